@@ -11,7 +11,7 @@ import {
 } from '../../public/shared/business-capabilities.ts';
 import { ROLES } from '../../public/shared/roles.ts';
 import { Misfit } from '../http/read.ts';
-import { refuse } from '../http/refusal.ts';
+import { Refusal, refuse } from '../http/refusal.ts';
 import type { Tenant } from '../store/businesses.ts';
 import type { Migration } from '../store/migrations.ts';
 import { enabledModules } from './modules.ts';
@@ -35,9 +35,25 @@ export function checkAccess(tenant: Tenant, role: string, method: string, path: 
   if (shut) refuseOff(`The ${BY_ID.get(moduleOf(shut))?.name} module is not enabled for this business.`);
 }
 
+/** Whether the caller may read what this path shows. */
+export function mayRead({ tenant, role }: { readonly tenant: Tenant; readonly role: string }, path: string): boolean {
+  try {
+    checkAccess(tenant, role, 'GET', path, undefined);
+    return true;
+  } catch (error) {
+    if (error instanceof Refusal) return false;
+    throw error;
+  }
+}
+
 /** Refuses keys that the role doesn't hold or the policy withholds. */
 export function checkKeys(tenant: Tenant, role: string, keys: readonly string[]): void {
   if (!keys.every((key) => roleHolds(role, key))) refuse(403, 'FORBIDDEN', 'Your role may not do this.');
+  checkPolicy(tenant, role, keys);
+}
+
+/** Refuses keys that the business has switched off or denied to the role. */
+export function checkPolicy(tenant: Tenant, role: string, keys: readonly string[]): void {
   const policy = policyOf(tenant);
   // To the owner nothing is denied: what the policy refuses even them is switched off.
   const off = capabilityRefusal(policy, 'owner', keys);

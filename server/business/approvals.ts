@@ -8,6 +8,7 @@ import { refuse } from '../http/refusal.ts';
 import type { Call } from '../http/route.ts';
 import type { Migration } from '../store/migrations.ts';
 import { anyNameOf, recordChange } from './audit.ts';
+import { rehearse } from './rehearse.ts';
 import { permissionsOf } from './roles.ts';
 
 /**
@@ -28,7 +29,8 @@ export function correction<C extends Call & { readonly params: object; readonly 
   WORKS.set(path, handle as unknown as Work);
   return (call) => {
     if (mayPost(call)) return handle(call);
-    const outcome = rehearse(call.book, () => handle(call));
+    // What can't be posted is refused now, not when a manager comes to approve it.
+    const outcome: Outcome = rehearse(call.book, () => handle(call));
     // It is in the books already, perhaps because somebody approved it.
     return outcome.replayed ? outcome : hold(call, path, outcome);
   };
@@ -46,21 +48,6 @@ interface Outcome {
   readonly replayed?: boolean;
   /** As text. */
   readonly total?: unknown;
-}
-
-/** Posts it and takes it back: what can't be posted is refused now, not when a manager comes to approve it. */
-function rehearse(book: SqliteLike, work: () => object): Outcome {
-  const done = new Error('Rehearsed');
-  let outcome = {};
-  try {
-    book.transaction(() => {
-      outcome = work();
-      throw done;
-    });
-  } catch (error) {
-    if (error !== done) throw error;
-  }
-  return outcome;
 }
 
 function hold(

@@ -15,6 +15,8 @@ export interface CommandReview {
   /** The key under which the confirmed request is sent; null until the person has confirmed it. */
   readonly submission_key: string | null;
   readonly posted_at: string | null;
+  /** 1 for an instruction, whose request may still change. */
+  readonly is_open: number;
 }
 
 /** Notes the very request that the person is about to confirm, and gives the id of its review. */
@@ -33,11 +35,37 @@ export function prepareReview(
   return id;
 }
 
+/** The same for an instruction: which request comes of it is known once the person has confirmed it in its form. */
+export function openReview(book: SqliteLike, personId: string, operation: string, now: Date): string {
+  const id = uuidv7(now.getTime());
+  book.run(
+    `INSERT INTO server_command_reviews (id, person_id, operation, method, path, body_digest, prepared_at, is_open)
+     VALUES (?, ?, ?, '', '', '', ?, 1)`,
+    [id, personId, operation, now.toISOString()],
+  );
+  return id;
+}
+
 /** The person has confirmed exactly this request; it is sent under this key. A repeat after a lost answer changes nothing. */
 export function confirmReview(book: SqliteLike, id: string, submission: Submission): void {
+  bindOpen(book, findReview(book, id, submission.personId), submission);
   const review = reviewOf(book, id, submission);
   if (review.posted_at !== null && review.submission_key !== submission.key) refusePosted();
   book.run('UPDATE server_command_reviews SET submission_key = ? WHERE id = ?', [submission.key, id]);
+}
+
+/**
+ * An instruction stands for the request that was confirmed last, for its terms may be edited in the form. Once one of them is
+ * in the books no other of its kind comes after it; a further step, such as a payment, is reviewed by itself.
+ */
+function bindOpen(book: SqliteLike, review: CommandReview, { method, path, body }: Submission): void {
+  if (review.is_open !== 1) return;
+  if (review.posted_at === null) {
+    book.run('UPDATE server_command_reviews SET method = ?, path = ?, body_digest = ? WHERE id = ?', [
+      ...[method, path, bodyDigest(body), review.id],
+    ]);
+  } else if (review.method === method && review.path === path && review.body_digest !== bodyDigest(body))
+    refusePosted();
 }
 
 /** Lets a confirmed write pass, once. Belongs in the transaction of the write, so that a refused one may come again. */
@@ -67,18 +95,24 @@ function reviewOf(book: SqliteLike, id: string, { personId, method, path, body }
 const refusePosted = () =>
   refuse(409, 'COMMAND_REVIEW_POSTED', 'What was reviewed here is saved already. Nothing was posted again.');
 
-export const reviewsMigration: Migration = {
-  id: '2026-12-26 command reviews',
-  sql: `
-    CREATE TABLE server_command_reviews (
-      id TEXT PRIMARY KEY,
-      person_id TEXT NOT NULL,
-      operation TEXT NOT NULL,
-      method TEXT NOT NULL,
-      path TEXT NOT NULL,
-      body_digest TEXT NOT NULL,
-      prepared_at TEXT NOT NULL,
-      submission_key TEXT,
-      posted_at TEXT
-    ) WITHOUT ROWID`,
-};
+export const reviewsMigrations: readonly Migration[] = [
+  {
+    id: '2026-12-26 command reviews',
+    sql: `
+      CREATE TABLE server_command_reviews (
+        id TEXT PRIMARY KEY,
+        person_id TEXT NOT NULL,
+        operation TEXT NOT NULL,
+        method TEXT NOT NULL,
+        path TEXT NOT NULL,
+        body_digest TEXT NOT NULL,
+        prepared_at TEXT NOT NULL,
+        submission_key TEXT,
+        posted_at TEXT
+      ) WITHOUT ROWID`,
+  },
+  {
+    id: '2026-12-28 reviews of instructions',
+    sql: 'ALTER TABLE server_command_reviews ADD COLUMN is_open INTEGER NOT NULL DEFAULT 0',
+  },
+];

@@ -1,30 +1,51 @@
-import { id, oneOf, optional, record, text } from '../http/read.ts';
+import type { CommandCatalogue } from '../../public/shared/instructions/review.ts';
+import { oneOf, optional, record, text } from '../http/read.ts';
 import { defineRoutes, get, post } from '../http/route.ts';
-import { interpret, prepareInstruction } from '../ledger/instructions.ts';
+import { interpret, PREPARED, prepareInstruction } from '../ledger/instructions/prepare.ts';
+import { prepareRequest } from '../ledger/instructions/read-command.ts';
+import cashbook from './cashbook.ts';
+import expenses from './expenses.ts';
+import journal from './journal.ts';
+import adjustments from './party-adjustments.ts';
+import payments from './payments.ts';
+import purchases from './purchases.ts';
+import sales from './sales.ts';
+import stockAdjustments from './stock-adjustments.ts';
+import stockTransfers from './stock-transfers.ts';
+
+/** Where the forms send what instructions lead to. */
+const POSTING = [
+  cashbook,
+  expenses,
+  journal,
+  adjustments,
+  payments,
+  purchases,
+  sales,
+  stockAdjustments,
+  stockTransfers,
+].flat();
 
 /** Typed and spoken entries. No provider writes speech down for this server, and the pages offer other ways. */
 export default defineRoutes(
   get('/ai-entry/capabilities', () => ({ external_transcription: false, reason: 'AI_NOT_CONFIGURED' })),
 
+  get(
+    '/ai-entry/commands',
+    { who: 'session' },
+    (): CommandCatalogue => ({
+      ...{ version: 1, operations: PREPARED, provider_available: false },
+    }),
+  ),
+
   // Whoever may do the thing itself may ask for its review.
   post(
     '/ai-entry/commands',
-    { who: 'session', body: record({ text: text(2000, { min: 1 }), mode: optional(oneOf('deterministic')) }) },
-    ({ body }) => interpret(body.text),
+    { who: 'session', body: record({ text: text(8000, { min: 1 }), mode: optional(oneOf('deterministic')) }) },
+    (call) => interpret(call, call.body.text),
   ),
 
-  post(
-    '/ai-entry/commands/prepare',
-    {
-      who: 'session',
-      body: record({
-        command: record({ operation: text(100), entity: id }),
-        selections: optional(record({ entity: optional(id) })),
-      }),
-    },
-    (call) => {
-      const { command, selections } = call.body;
-      return prepareInstruction(call, command.operation, selections?.entity ?? command.entity);
-    },
+  post('/ai-entry/commands/prepare', { who: 'session', body: prepareRequest }, (call) =>
+    prepareInstruction(call, call.body, POSTING),
   ),
 );

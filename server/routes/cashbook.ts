@@ -9,6 +9,7 @@ import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, minorOf } from '../ledger/amounts.ts';
 import { needUnseen } from '../ledger/banking/locks.ts';
 import { entriesOf, findDocument } from '../ledger/documents.ts';
+import { MOVEMENTS } from '../ledger/money/bank-accounts.ts';
 import { moneySource } from '../ledger/money/money-source.ts';
 import { needReversalDay } from '../ledger/reversals.ts';
 import { askedBefore } from '../ledger/versions.ts';
@@ -26,14 +27,6 @@ const transaction = record({
 const transfer = record({ ...common, from: id, to: id, transfer_fee: optional(amount) });
 
 const reversal = record({ id: optional(id), reason: optional(text(1000)), expected_reversal_date: optional(day) });
-
-/** Where the other side stands; the second word says whether the account itself gains. */
-const MOVEMENTS = {
-  deposit: ['1000', true],
-  withdrawal: ['1000', false],
-  charge: ['6350', false],
-  interest: ['4270', true],
-} as const;
 
 export default defineRoutes(
   get('/cashbook', { query: JOURNAL.query }, (call) => JOURNAL.list(call, { ...call.query, source_type: 'cashbook' })),

@@ -1,10 +1,10 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import { checkAccess } from '../business/access.ts';
-import { confirmReview, findReview, prepareReview, reviewsMigration } from '../http/command-reviews.ts';
+import { confirmReview, findReview, prepareReview, reviewsMigrations } from '../http/command-reviews.ts';
 import { oneOf, optional, record, text } from '../http/read.ts';
 import { defineRoutes, get, post } from '../http/route.ts';
 
-export const migrations = [reviewsMigration];
+export const migrations = reviewsMigrations;
 
 const request = {
   method: oneOf('POST', 'PUT', 'PATCH', 'DELETE'),

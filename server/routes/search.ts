@@ -1,9 +1,8 @@
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { decodeHlc } from '../../packages/shared/hlc.ts';
 import { normalizeSearch, searchDigits } from '../../public/shared/search-text.ts';
-import { checkAccess } from '../business/access.ts';
+import { mayRead } from '../business/access.ts';
 import { record, text } from '../http/read.ts';
-import { Refusal } from '../http/refusal.ts';
 import { type Call, defineRoutes, get } from '../http/route.ts';
 
 /** The search field of the top bar: the business's records by number, name, phone or reference. */
@@ -115,16 +114,6 @@ export default defineRoutes(
     return { source: 'online', results };
   }),
 );
-
-function mayRead({ tenant, role }: Call, path: string): boolean {
-  try {
-    checkAccess(tenant, role, 'GET', path, undefined);
-    return true;
-  } catch (error) {
-    if (error instanceof Refusal) return false;
-    throw error;
-  }
-}
 
 const tellResult = (kind: string, { id, label, secondary }: SqlRow) => ({
   id,

@@ -8,6 +8,74 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Preparing your workspace': 'آپ کا کام تیار ہو رہا ہے',
   'Loading your workspace…': 'آپ کا کام کھل رہا ہے…',
 
+  // What the server asks back about an instruction
+  'Choose the customer.': 'گاہک چنیں۔',
+  'No customer has exactly this name. Choose or correct it, or add the customer first.':
+    'بالکل اس نام کا کوئی گاہک نہیں۔ فہرست سے چنیں، نام درست کریں یا پہلے گاہک شامل کریں۔',
+  'Choose the supplier.': 'سپلائر چنیں۔',
+  'No supplier has exactly this name. Choose or correct it, or add the supplier first.':
+    'بالکل اس نام کا کوئی سپلائر نہیں۔ فہرست سے چنیں، نام درست کریں یا پہلے سپلائر شامل کریں۔',
+  'Choose the customer or supplier.': 'گاہک یا سپلائر چنیں۔',
+  'No customer or supplier has exactly this name. Choose or correct it.':
+    'بالکل اس نام کا کوئی گاہک یا سپلائر نہیں۔ فہرست سے چنیں یا نام درست کریں۔',
+  'Choose whose ledger it is.': 'چنیں کہ کس کا کھاتہ دیکھنا ہے۔',
+  'No customer, supplier, product or account has exactly this name. Choose or correct it.':
+    'بالکل اس نام کا کوئی گاہک، سپلائر، چیز یا کھاتہ نہیں۔ فہرست سے چنیں یا نام درست کریں۔',
+  'Choose the product or service.': 'چیز یا سروس چنیں۔',
+  'No product or service has exactly this name. Choose or correct it, or add it first.':
+    'بالکل اس نام کی کوئی چیز یا سروس نہیں۔ فہرست سے چنیں، نام درست کریں یا پہلے شامل کریں۔',
+  'Choose the product.': 'چیز چنیں۔',
+  'No product has exactly this name. Choose or correct it, or add it first.':
+    'بالکل اس نام کی کوئی چیز نہیں۔ فہرست سے چنیں، نام درست کریں یا پہلے شامل کریں۔',
+  'Choose the location.': 'جگہ چنیں۔',
+  'No location has exactly this name. Choose or correct it.':
+    'بالکل اس نام کی کوئی جگہ نہیں۔ فہرست سے چنیں یا نام درست کریں۔',
+  'Choose the cash or bank account.': 'نقد یا بینک کھاتہ چنیں۔',
+  'No cash or bank account has exactly this name. Choose or correct it.':
+    'بالکل اس نام کا کوئی نقد یا بینک کھاتہ نہیں۔ فہرست سے چنیں یا نام درست کریں۔',
+  'Choose the expense account.': 'خرچے کا کھاتہ چنیں۔',
+  'No expense account has exactly this name. Choose what the money was spent on.':
+    'بالکل اس نام کا کوئی خرچے کا کھاتہ نہیں۔ چنیں کہ پیسے کس پر خرچ ہوئے۔',
+  'Choose the account.': 'کھاتہ چنیں۔',
+  'No account has exactly this name. Choose or correct it.':
+    'بالکل اس نام کا کوئی کھاتہ نہیں۔ فہرست سے چنیں یا نام درست کریں۔',
+  'Choose the document.': 'دستاویز چنیں۔',
+  'This party has no such open document. Choose one, or keep it on account.':
+    'اس پارٹی کا ایسا کوئی کھلا بل نہیں۔ کوئی بل چنیں یا رقم کھاتے میں رہنے دیں۔',
+  'Say the amount.': 'رقم بتائیں۔',
+  'Write the amount as one figure above zero, such as 1500.': 'رقم صفر سے بڑے ایک ہندسے میں لکھیں، جیسے 1500۔',
+  'The amount has too many decimals.': 'رقم میں اعشاریے کے ہندسے زیادہ ہیں۔',
+  'Write discounts and taxes as figures, such as 17.': 'رعایت اور ٹیکس ہندسوں میں لکھیں، جیسے 17۔',
+  'Say the quantity of each line as one figure above zero.': 'ہر لائن کی مقدار صفر سے بڑے ایک ہندسے میں بتائیں۔',
+  'Write the date as year, month and day, such as 2026-03-31.': 'تاریخ سال، مہینہ اور دن میں لکھیں، جیسے 2026-03-31۔',
+  'Write the month as year and month, such as 2026-03.': 'مہینہ سال اور مہینے میں لکھیں، جیسے 2026-03۔',
+  'Write the period as today, yesterday, last_7_days, this_month, last_month or the like.':
+    'مدت یوں لکھیں: today، yesterday، last_7_days، this_month، last_month وغیرہ۔',
+  'Add a line with what it is for, its quantity and its price.': 'ایک لائن شامل کریں: کیا چیز، کتنی اور کس قیمت پر۔',
+  'Say the price of each line.': 'ہر لائن کی قیمت بتائیں۔',
+  'Say the price of each line: the total alone does not tell it.':
+    'ہر لائن کی قیمت بتائیں: صرف کل رقم سے پتا نہیں چلتا۔',
+  'Say whether it was paid in cash or by bank, or is on credit.': 'بتائیں کہ پیسے نقد ملے، بینک سے، یا ادھار ہے۔',
+  'This is more than is due on the document. Correct the amount, or keep the payment on account.':
+    'یہ بل کی باقی رقم سے زیادہ ہے۔ رقم درست کریں یا ادائیگی کھاتے میں رہنے دیں۔',
+  'Say how much is for each document.': 'ہر بل کی رقم بتائیں۔',
+  'One of the documents is not open for this party. Correct its number.':
+    'ان میں سے ایک بل اس پارٹی کا کھلا بل نہیں۔ اس کا نمبر درست کریں۔',
+  'The amounts of the documents must come to the amount paid.': 'بلوں کی رقمیں مل کر ادا شدہ رقم کے برابر ہونی چاہییں۔',
+  'Only money in credit can be refunded.': 'صرف جمع رقم واپس کی جا سکتی ہے۔',
+  'Name the account to debit and the account to credit.': 'ڈیبٹ اور کریڈٹ والے دونوں کھاتے بتائیں۔',
+  'Debits and credits must come to the same amount.': 'ڈیبٹ اور کریڈٹ کی کل رقم برابر ہونی چاہیے۔',
+  'Add a second location first.': 'پہلے دوسری جگہ شامل کریں۔',
+  'Choose two different locations.': 'دو الگ جگہیں چنیں۔',
+  'Choose whether the stock grew, shrank or was counted.': 'چنیں کہ اسٹاک بڑھا، گھٹا یا گنا گیا۔',
+  'Say which product, and how much of it.': 'بتائیں کون سی چیز اور کتنی۔',
+  'Say the name.': 'نام بتائیں۔',
+  'There is somebody of this name already. Write what tells them apart, such as the place.':
+    'اس نام کا کوئی پہلے سے ہے۔ ساتھ کوئی پہچان لکھیں، جیسے جگہ۔',
+  'Open the record on its page, and do it there.': 'ریکارڈ اس کے صفحے پر کھولیں اور وہیں کریں۔',
+  'This instruction is not understood. Use the screen for it.':
+    'یہ ہدایت سمجھ نہیں آئی۔ اس کے لیے اس کا صفحہ استعمال کریں۔',
+
   // Sign in
   'Offline-first accounting': 'آف لائن چلنے والا حساب کتاب',
   'Sign in': 'سائن اِن کریں',

@@ -25,6 +25,8 @@ export interface Command {
     document_reference: string | null;
     documents?: { document_reference: string | null; amount: string | null }[];
   };
+  /** The words for which each record was offered: a choice doesn't outlive the name that it was made for. */
+  offered?: Record<string, string>;
   /** Each workflow has its own part. */
   administration?: Terms<'period_name' | 'month' | 'account_name' | 'side'>;
   report?: Terms<'from' | 'to' | 'as_of' | 'preset' | 'month' | 'type'>;

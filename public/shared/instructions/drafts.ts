@@ -143,7 +143,13 @@ export interface CommandDrafts {
     payment_method?: 'cash' | 'bank' | 'credit' | 'split';
     paid?: string | null;
     /** What is paid with it; without one it is on credit, or an order. */
-    initial_payment?: { amount: string; cash_account_id: string; payment_method: 'cash' | 'bank' } | null;
+    initial_payment?: {
+      amount: string;
+      cash_account_id: string;
+      payment_method: 'cash' | 'bank';
+      /** `full`: it must come to the whole bill. */
+      settlement_mode: 'partial' | 'full';
+    } | null;
     discount?: string | null;
     tax_percent?: string | null;
     stated_total?: string | null;

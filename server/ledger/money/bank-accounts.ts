@@ -9,8 +9,19 @@ import type { LedgerCall } from '../feed.ts';
 import { createMaster, editMaster } from '../masters.ts';
 
 /** The heads of the chart under which cash and bank accounts stand. */
-const CASH = '1000';
-const BANK = '1010';
+export const CASH = '1000';
+export const BANK = '1010';
+
+/**
+ * What can happen to one account alone, with the account on which the other side stands. The second word says whether the
+ * account itself gains.
+ */
+export const MOVEMENTS = {
+  deposit: [CASH, true],
+  withdrawal: [CASH, false],
+  charge: ['6350', false],
+  interest: ['4270', true],
+} as const;
 
 type BookRead = Pick<ReadCall, 'book' | 'tenant'>;
 

@@ -1,0 +1,88 @@
+import type { Operation } from '../../../public/shared/instructions/workflows.ts';
+import { accountByCode } from '../accounts/journal.ts';
+import { majorText, minorOf } from '../amounts.ts';
+import { CASH, MOVEMENTS } from '../money/bank-accounts.ts';
+import { byJournal } from './journals.ts';
+import type { Preparation, Preparer, Proposal } from './preparation.ts';
+import { findSource, isCash, type Source } from './records.ts';
+
+type Movement = keyof typeof MOVEMENTS;
+
+/** Money between the business's own accounts, and what banks charge and pay. */
+export const OWN_MONEY = {
+  'bank.transfer': {
+    request: () => ['POST', '/cashbook/move'],
+    prepare(preparation) {
+      const { lines, total, bank } = preparation.command;
+      const amount = preparation.amount(total);
+      // The side that loses the money is credited, whichever was named first.
+      const [given, taken] = lines[0]?.debit || lines[1]?.credit ? [1, 0] : [0, 1];
+      const [from, to] = [given, taken].map((at) =>
+        findSource(preparation, `line:${at}`, lines[at]?.account_name, undefined),
+      );
+      const hasFee = /[1-9]/.test(bank?.transfer_fee ?? '');
+      const fee = hasFee ? preparation.amount(bank?.transfer_fee) : '0';
+      if (from && from.id === to?.id) return preparation.need('Choose two different accounts.');
+      return amount && from && to && fee ? moved(preparation, { amount, from, to, fee }) : undefined;
+    },
+  },
+  'bank.deposit': own('deposit'),
+  'bank.withdrawal': own('withdrawal'),
+  'bank.charge': own('charge'),
+  'bank.interest': own('interest'),
+} satisfies Partial<Record<Operation, Preparer>>;
+
+interface Move {
+  readonly amount: string;
+  readonly from: Source;
+  readonly to: Source;
+  readonly fee: string;
+}
+
+/** The form for transfers knows accounts by the names that people gave them; others are booked by a journal entry. */
+function moved(preparation: Preparation, { amount, from, to, fee }: Move): Proposal {
+  const { command, date, call } = preparation;
+  if (from.bank && to.bank) {
+    const terms = { from: from.bank.id, to: to.bank.id, amount, transfer_fee: fee, date, memo: command.memo };
+    return { draft: { ...terms, currency: call.tenant.currency }, posting: { path: '/cashbook/move', body: terms } };
+  }
+  // The cash ledger is the other side of every deposit and withdrawal.
+  if (to.bank && from.code === CASH && fee === '0') return alone(preparation, 'deposit', to.bank.id, amount);
+  if (from.bank && to.code === CASH && fee === '0') return alone(preparation, 'withdrawal', from.bank.id, amount);
+  const charges = accountByCode(call, MOVEMENTS.charge[0]);
+  return byJournal(preparation, [
+    { account_id: to.id, debit: amount, credit: '0' },
+    ...(fee === '0' ? [] : [{ account_id: charges, debit: fee, credit: '0' }]),
+    { account_id: from.id, debit: '0', credit: majorText(call, minorOf(call, amount) + minorOf(call, fee)) },
+  ]);
+}
+
+/** What happens to one account alone. */
+function alone({ command, date, call }: Preparation, type: Movement, bankId: string, amount: string): Proposal {
+  const terms = { type, bank_account_id: bankId, amount, date, memo: command.memo };
+  return {
+    draft: { ...terms, currency: call.tenant.currency },
+    posting: { path: '/cashbook/transaction', body: terms },
+  };
+}
+
+function own(type: Movement): Preparer {
+  const [code, gains] = MOVEMENTS[type];
+  return {
+    request: () => ['POST', '/cashbook/transaction'],
+    prepare(preparation) {
+      const { lines, total, settlement } = preparation.command;
+      const amount = preparation.amount(total);
+      const said = lines.map(({ account_name: name }) => name).find((name) => name && !isCash(name));
+      const account = findSource(preparation, 'line:0', said ?? settlement?.source_name, 'bank');
+      if (!account || !amount) return undefined;
+      if (account.bank) return alone(preparation, type, account.bank.id, amount);
+      const other = accountByCode(preparation.call, code);
+      const [debit, credit] = gains ? [account.id, other] : [other, account.id];
+      return byJournal(preparation, [
+        { account_id: debit, debit: amount, credit: '0' },
+        { account_id: credit, debit: '0', credit: amount },
+      ]);
+    },
+  };
+}

@@ -1,0 +1,88 @@
+import { normalizeSearch } from '../../../public/shared/search-text.ts';
+import { couldSound } from './urdu-names.ts';
+
+/** A record as people name it. */
+export interface Named {
+  readonly id: string;
+  readonly name: string;
+  /** Tells it apart from others of that name. */
+  readonly secondary?: string | null;
+  /** What names it as well: a code, a number, a name of its group. */
+  readonly codes?: readonly unknown[];
+}
+
+export interface Found<Row> {
+  /** Those that may be meant, the likeliest first. */
+  readonly likely: readonly Row[];
+  /** The only one that the words fit. Nobody is chosen among several, and nobody for a similar name. */
+  readonly meant: Row | undefined;
+}
+
+const MOST_LIKELY = 20;
+
+/** Finds the record that somebody named in passing: "Bilal" is Bilal Ahmed as long as there is no other Bilal. */
+export function findNamed<Row extends Named>(said: string, rows: readonly Row[]): Found<Row> {
+  const words = wordsOf(said);
+  const plain = words.filter((word) => !TITLES.has(word));
+  const found = rank(words, rows);
+  return found.likely.length > 0 || plain.length === words.length ? found : rank(plain, rows);
+}
+
+/** Called after a name, and seldom written down with it. */
+const TITLES = new Set('sahib saab sahab bhai jee ji janab mr mrs ms صاحب بھائی جی جناب'.split(' '));
+
+function rank<Row extends Named>(said: readonly string[], rows: readonly Row[]): Found<Row> {
+  if (said.length === 0) return { likely: [], meant: undefined };
+  // Of thousands of goods only a few hold the words at all.
+  const written = rows.filter((row) => {
+    const text = foldedOf([row.name, ...(row.codes ?? [])].join(' '));
+    return said.every((word) => text.includes(word));
+  });
+  const isCalled = ({ name, codes = [] }: Row) =>
+    [name, ...codes].some((one) => wordsOf(one).join(' ') === said.join(' '));
+  const tiers = [written.filter(isCalled), fitting(said, written, (word, own) => word === own)];
+  // What only sounds alike is looked for once nothing is written alike.
+  if (tiers.flat().length === 0) tiers.push(fitting(said, rows, isHeard), fitting(said, rows, isSimilar));
+  const best = tiers.find((tier) => tier.length > 0) ?? [];
+  const isSure = best.length === 1 && best !== tiers[SIMILAR];
+  return { likely: [...new Set(tiers.flat())].slice(0, MOST_LIKELY), meant: isSure ? best[0] : undefined };
+}
+
+/** Where those stand whose name was mistyped, or is another one. */
+const SIMILAR = 3;
+
+/** Those in whose name every word is found. */
+function fitting<Row extends Named>(
+  said: readonly string[],
+  rows: readonly Row[],
+  fits: (said: string, own: string) => boolean,
+): Row[] {
+  return rows.filter(({ name }) => {
+    const own = wordsOf(name);
+    return said.every((word) => own.some((other) => fits(word, other)));
+  });
+}
+
+const wordsOf = (text: unknown): string[] => (foldedOf(text).match(/[\p{L}\p{M}\p{N}]+/gu) ?? []).map(singular);
+
+/** Most names of a long list are plain, and quicker to read. */
+const foldedOf = (text: unknown): string =>
+  typeof text === 'string' && /^[ -~]*$/.test(text) ? text.toLowerCase() : normalizeSearch(text);
+
+const isHeard = (one: string, other: string) => one === other || couldSound(one, other);
+
+/** "Bags" are the same goods as "bag". */
+const singular = (word: string): string =>
+  word.length > 3 && !word.endsWith('ss') ? word.replace(/(?:(?<=ss|x|z|[cs]h|to)e)?s$/, '') : word;
+
+/** One letter more, less or other in a word of four and more, or the beginning of a longer one. */
+function isSimilar(one: string, other: string): boolean {
+  if (isHeard(one, other)) return true;
+  const [short, long] = one.length <= other.length ? [one, other] : [other, one];
+  if (short.length < 4 || long.length - short.length > 1) return short.length >= 3 && long.startsWith(short);
+  let at = 0;
+  while (at < short.length && short[at] === long[at]) at += 1;
+  const isSwapped =
+    short[at] === long[at + 1] && short[at + 1] === long[at] && short.slice(at + 2) === long.slice(at + 2);
+  return isSwapped || short.slice(at + (short.length === long.length ? 1 : 0)) === long.slice(at + 1);
+}

@@ -1,0 +1,81 @@
+import { isUuid } from '../../../packages/shared/uuid.ts';
+import { blankCommand, type Command } from '../../../public/shared/instructions/command.ts';
+import type { AnyDraft } from '../../../public/shared/instructions/drafts.ts';
+import type { Operation } from '../../../public/shared/instructions/workflows.ts';
+import type { Call } from '../../http/route.ts';
+import { readBooking } from '../jobs/bookings.ts';
+import { readJob } from '../jobs/jobs.ts';
+import { completionDraft } from '../production/production-costs.ts';
+import type { Preparer } from './preparation.ts';
+
+const ID = '([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})';
+
+const SENTENCES: readonly (readonly [words: RegExp, operation: Operation])[] = [
+  [new RegExp(`^cancel service booking ${ID}$`, 'i'), 'service.bookingcancel'],
+  [new RegExp(`^set service job ${ID} status completed$`, 'i'), 'service.jobstatus'],
+  [new RegExp(`^reverse production completion ${ID}$`, 'i'), 'manufacturing.completionreverse'],
+];
+
+/** What somebody wants done with one record, as the screens that show it put it into words. */
+export function readOwnWords(text: string): Command | undefined {
+  for (const [words, operation] of SENTENCES) {
+    const [, id] = words.exec(text.trim()) ?? [];
+    if (id) return { ...blankCommand(operation), reference: id.toLowerCase() };
+  }
+  return undefined;
+}
+
+/** What screens ask for needs no more than the right to do it. */
+export const isOwnCommand = ({ operation, reference }: Command): boolean =>
+  isUuid(reference) && Object.hasOwn(OWN_WORDS, operation);
+
+export const OWN_WORDS = {
+  'service.bookingcancel': ofRecord(
+    (id) => ['PATCH', `/appointments/${id}/status`],
+    (call, id) => {
+      const { allowed_actions, revision, reference, status, starts_at, ends_at, ...booking } = readBooking(call, id);
+      if (allowed_actions.length === 0) return `${reference} is ${status.replace('_', ' ')} and stays so.`;
+      const { customer_name, staff_name, service_name } = booking;
+      return {
+        ...{ action: 'bookingcancel', source_id: id, source_label: reference, expected_revision: revision },
+        ...{ customer_name, staff_name, service_name, original_starts_at: starts_at, original_ends_at: ends_at },
+      };
+    },
+  ),
+  'service.jobstatus': ofRecord(
+    (id) => ['PATCH', `/jobs/${id}/status`],
+    (call, id) => {
+      const { allowed_actions, revision, job_no, status, title, customer_name } = readJob(call, id);
+      if (allowed_actions.length === 0) return `${job_no} is ${status} already.`;
+      return {
+        ...{ action: 'jobstatus', source_id: id, source_label: job_no, expected_revision: revision },
+        ...{ title, customer_name, status: 'completed' },
+      };
+    },
+  ),
+  'manufacturing.completionreverse': ofRecord(
+    (id) => ['POST', `/production-completions/${id}/reverse`],
+    completionDraft,
+  ),
+} satisfies Partial<Record<Operation, Preparer>>;
+
+/** `draftOf` gives the terms that the person reviews, or why there is nothing to do. */
+function ofRecord(
+  request: (id: string) => readonly [method: string, path: string],
+  draftOf: (call: Call, id: string) => object | string,
+): Preparer {
+  return {
+    request: ({ reference }) => (isUuid(reference) ? request(reference) : undefined),
+    prepare(preparation) {
+      const { call, command, workflow } = preparation;
+      const id = command.reference;
+      if (!isUuid(id)) {
+        preparation.workflow = { ...workflow, adapter: 'workflow' };
+        return preparation.need('Open the record on its page, and do it there.');
+      }
+      const terms = draftOf(call, id);
+      if (typeof terms === 'string') return preparation.need(terms);
+      return { draft: { ...terms, currency: call.tenant.currency } as AnyDraft };
+    },
+  };
+}

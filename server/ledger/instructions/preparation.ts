@@ -1,0 +1,193 @@
+import { isCalendarDay } from '../../../packages/shared/calendar-day.ts';
+import { exponentOf } from '../../../packages/shared/currency.ts';
+import { decimalsIn } from '../../../packages/shared/exact-text.ts';
+import { plainSentence, positive, spokenNumbers } from '../../../public/shared/instructions/amounts.ts';
+import type { Command } from '../../../public/shared/instructions/command.ts';
+import type { AnyDraft } from '../../../public/shared/instructions/drafts.ts';
+import type {
+  CommandReview,
+  PrepareRequest,
+  ReviewEntity,
+  Selections,
+  SuggestedEntry,
+} from '../../../public/shared/instructions/review.ts';
+import type { Workflow } from '../../../public/shared/instructions/workflows.ts';
+import { plainDigits } from '../../../public/shared/search-text.ts';
+import type { Call } from '../../http/route.ts';
+import { findNamed, type Named } from './names.ts';
+
+/** How an operation is prepared, in a family's table: `{ 'expense.create': { request, prepare } }`. */
+export interface Preparer {
+  /** What it leads to. Whoever may not send this gets no draft, nor any of the business's names. */
+  request(command: Command): readonly [method: string, path: string, body?: object] | undefined;
+  /** Nothing while the person still has something to say. */
+  prepare(preparation: Preparation): Proposal | undefined;
+}
+
+export interface Proposal {
+  readonly draft: AnyDraft;
+  /** The write that its form will send, as far as it is known. It is rehearsed for the entry that it brings. */
+  readonly posting?: Posting | undefined;
+}
+
+/** What posting something would bring, by the very route to which the form will send it. */
+export interface Rehearsed {
+  readonly entry: SuggestedEntry;
+  /** Of the route; nothing where it refused. */
+  readonly answer?: unknown;
+}
+
+export interface Posting {
+  readonly path: string;
+  readonly params?: Readonly<Record<string, string>>;
+  readonly body: object;
+}
+
+/** A record that has to be found for a command. */
+export interface Wanted<Row> {
+  /** By which the person's choice comes back. */
+  readonly key: string;
+  readonly kind: Kind;
+  /** In the person's words. */
+  readonly said: string | null | undefined;
+  readonly rows: readonly Row[];
+  /** What is meant where nothing is said. */
+  readonly usual?: Row | undefined;
+  /** For which words the person chooses it, where nothing is looked for by them. */
+  readonly words?: string | null | undefined;
+}
+
+/** What has to be found, with what is said where nothing is named and where nothing has the name. */
+const KINDS = {
+  Customer: [
+    'Choose the customer.',
+    'No customer has exactly this name. Choose or correct it, or add the customer first.',
+  ],
+  Supplier: [
+    'Choose the supplier.',
+    'No supplier has exactly this name. Choose or correct it, or add the supplier first.',
+  ],
+  Party: ['Choose the customer or supplier.', 'No customer or supplier has exactly this name. Choose or correct it.'],
+  Record: [
+    'Choose whose ledger it is.',
+    'No customer, supplier, product or account has exactly this name. Choose or correct it.',
+  ],
+  'Product or service': [
+    'Choose the product or service.',
+    'No product or service has exactly this name. Choose or correct it, or add it first.',
+  ],
+  Product: ['Choose the product.', 'No product has exactly this name. Choose or correct it, or add it first.'],
+  Location: ['Choose the location.', 'No location has exactly this name. Choose or correct it.'],
+  'Cash or bank account': [
+    'Choose the cash or bank account.',
+    'No cash or bank account has exactly this name. Choose or correct it.',
+  ],
+  'Expense account': [
+    'Choose the expense account.',
+    'No expense account has exactly this name. Choose what the money was spent on.',
+  ],
+  Account: ['Choose the account.', 'No account has exactly this name. Choose or correct it.'],
+  Document: ['Choose the document.', 'This party has no such open document. Choose one, or keep it on account.'],
+} as const satisfies Readonly<Record<string, readonly [missing: string, unknown: string]>>;
+type Kind = keyof typeof KINDS;
+
+/** So few are offered whole. */
+const SHORT_LIST = 60;
+
+/** What is being made of one command: what was found, and what the person still has to say. */
+export class Preparation {
+  readonly call: Call;
+  readonly command: Command;
+  readonly date: string;
+  readonly entities: ReviewEntity[] = [];
+  /** For the next preparation of the command. */
+  readonly offered: Record<string, string> = {};
+  readonly requirements: string[] = [];
+  /** What doesn't keep the draft from its form, but should be looked at. */
+  readonly warnings: string[] = [];
+  /** What the review tells besides. */
+  readonly told: Partial<CommandReview> = {};
+  /** Records that nobody named: they are what is usual. */
+  readonly usual = new Set<string>();
+  /** Another form may finish it than the one that usually does. */
+  workflow: Workflow;
+  readonly rehearse: (posting: Posting) => Rehearsed;
+  private readonly selections: Selections;
+
+  constructor(
+    call: Call,
+    { command, selections }: PrepareRequest,
+    workflow: Workflow,
+    rehearse: (posting: Posting, preparation: Preparation) => Rehearsed,
+  ) {
+    this.call = call;
+    this.command = command;
+    this.selections = selections;
+    this.workflow = workflow;
+    this.rehearse = (posting) => rehearse(posting, this);
+    this.date = command.date ?? call.today;
+    if (!isCalendarDay(this.date)) this.need('Write the date as year, month and day, such as 2026-03-31.');
+    if (command.question) this.need(command.question);
+  }
+
+  /** Notes what the person has to do before there is a draft. */
+  need(requirement: string): undefined {
+    if (!this.requirements.includes(requirement)) this.requirements.push(requirement);
+    return undefined;
+  }
+
+  get isComplete(): boolean {
+    return this.requirements.length === 0;
+  }
+
+  /** The record that the person chose or named. Where several fit, or none, they are asked. */
+  find<Row extends Named>({ key, kind, said, rows, usual, words = said }: Wanted<Row>): Row | undefined {
+    const [missing, unknown] = KINDS[kind];
+    const { likely, meant } = said ? findNamed(said, rows) : { likely: [], meant: usual };
+    const others = rows.length <= SHORT_LIST ? rows : [];
+    const candidates = [...new Set([...likely, ...(meant ? [meant] : []), ...others])];
+    // Whoever writes another name after choosing means the name.
+    const wasOffered = this.command.offered?.[key] ?? words ?? '';
+    const chosen = wasOffered === (words ?? '') ? rows.find(({ id }) => id === this.selections[key]) : undefined;
+    const record = chosen ?? meant;
+    this.offered[key] = words ?? '';
+    this.entities.push({
+      ...{ key, name: kind, default: record?.id ?? null },
+      candidates: (record && !candidates.includes(record) ? [record, ...candidates] : candidates).map(
+        ({ id, name, secondary }) => ({ id, label: name, ...(secondary && { secondary }) }),
+      ),
+    });
+    if (!record) return this.need(said && likely.length < 2 ? unknown : missing);
+    if (!chosen && !said) this.usual.add(record.id);
+    return record;
+  }
+
+  /** An amount of money above zero, as its fields take it. */
+  amount(said: string | null | undefined, missing = 'Say the amount.'): string | undefined {
+    if (!said) return this.need(missing);
+    const amount = numberOf(said);
+    if (!amount) return this.need('Write the amount as one figure above zero, such as 1500.');
+    const decimals = exponentOf(this.call.tenant.currency);
+    if (decimalsIn(amount.replace(/\.?0+$/, '')) > decimals) return this.need('The amount has too many decimals.');
+    return amount;
+  }
+
+  /** What may be zero, or be left out. */
+  figure(said: string | null | undefined): string | null {
+    if (!said) return null;
+    const plain = plainDigits(said).trim();
+    return /^0+(?:\.0+)?$/.test(plain)
+      ? '0'
+      : (numberOf(said) ?? this.need('Write discounts and taxes as figures, such as 17.') ?? null);
+  }
+
+  quantity(said: string | null | undefined): string | undefined {
+    return (said && numberOf(said)) || this.need('Say the quantity of each line as one figure above zero.');
+  }
+}
+
+/** People type into the fields of a draft as they speak: "15 hazar", "1,50,000". */
+function numberOf(said: string): string | null {
+  const { text } = spokenNumbers(plainSentence(said));
+  return positive(text.replace(/^(?:rs\.?|pkr|rupees)\s+|\s+(?:rs\.?|pkr|rupees?|rupay)$/g, ''));
+}

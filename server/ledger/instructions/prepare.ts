@@ -1,0 +1,98 @@
+import { requestCapabilityKeys } from '../../../public/shared/business-capabilities.ts';
+import type { Command } from '../../../public/shared/instructions/command.ts';
+import { readInstruction } from '../../../public/shared/instructions/read-instruction.ts';
+import {
+  type CommandInterpretation,
+  type CommandReview,
+  NON_POSTING,
+  type PrepareRequest,
+} from '../../../public/shared/instructions/review.ts';
+import { type Operation, WORKFLOWS, type Workflow } from '../../../public/shared/instructions/workflows.ts';
+import { checkAccess, checkPolicy } from '../../business/access.ts';
+import { openReview } from '../../http/command-reviews.ts';
+import { refuse } from '../../http/refusal.ts';
+import type { Call, Route } from '../../http/route.ts';
+import { GOODS } from './goods.ts';
+import { JOURNALS } from './journals.ts';
+import { OWN_MONEY } from './movements.ts';
+import { isOwnCommand, OWN_WORDS, readOwnWords } from './own-words.ts';
+import { PARTIES } from './parties.ts';
+import { PAYMENTS } from './payments.ts';
+import { Preparation, type Preparer } from './preparation.ts';
+import { QUESTIONS } from './questions.ts';
+import { rehearsePosting } from './rehearsal.ts';
+import { TRADE } from './trade.ts';
+
+/**
+ * What people type and say goes two steps: a sentence becomes a command, which names everything in their words, and the
+ * command becomes a draft of actual records, for the form that posts it. Nothing is posted here. An operation is one entry
+ * of its family's table; what has none leads to the page that does it.
+ */
+const PREPARERS: Partial<Record<Operation, Preparer>> = {
+  ...TRADE,
+  ...PAYMENTS,
+  ...OWN_MONEY,
+  ...JOURNALS,
+  ...PARTIES,
+  ...GOODS,
+  ...QUESTIONS,
+  ...OWN_WORDS,
+};
+
+export const PREPARED = Object.keys(PREPARERS);
+
+export function interpret(call: Call, text: string): CommandInterpretation {
+  const own = readOwnWords(text);
+  if (own) return { ...NON_POSTING, command: own };
+  checkCommands(call);
+  const { command, question } = readInstruction(text, { today: call.today, currency: call.tenant.currency });
+  return command ? { ...NON_POSTING, command } : refuse(422, 'COMMAND_UNCLEAR', question);
+}
+
+/** `routes` are those to which the forms send what they post. */
+export function prepareInstruction(call: Call, asked: PrepareRequest, routes: readonly Route[]): CommandReview {
+  const { command } = asked;
+  const workflow = workflowOf(command);
+  if (!isOwnCommand(command)) checkCommands(call);
+  const preparer = PREPARERS[command.operation as Operation];
+  const request = preparer?.request(command);
+  if (request) checkAccess(call.tenant, call.role, ...paddedOf(request));
+
+  const preparation = new Preparation(
+    call,
+    asked,
+    preparer ? workflow : { ...workflow, adapter: 'workflow' },
+    (posting, own) => rehearsePosting(routes, posting, own),
+  );
+  const proposal = preparer?.prepare(preparation);
+  const { requirements, entities, told, date, warnings, offered } = preparation;
+  const isReady = proposal !== undefined && preparation.isComplete;
+  const entry = isReady && proposal.posting ? preparation.rehearse(proposal.posting).entry : undefined;
+  const isRead = preparation.workflow.adapter === 'report';
+  return {
+    ...NON_POSTING,
+    status: isReady ? 'ready' : 'needs_clarification',
+    ...{ command: { ...command, offered }, entities, requirements, workflow: preparation.workflow },
+    ...{ date, date_suggested: !command.date, currency: call.tenant.currency },
+    ...told,
+    ...(command.memo && { narration: command.memo }),
+    ...(entry && {
+      ...(entry.total_debit && { impact: { debit: entry.total_debit, credit: String(entry.total_credit) } }),
+      suggested_entry: { ...entry, warnings: [...warnings, ...(entry.warnings ?? [])] },
+    }),
+    ...(isReady && { draft: proposal.draft }),
+    ...(isReady &&
+      !isRead && { command_review_id: openReview(call.book, call.session.personId, command.operation, call.now) }),
+  };
+}
+
+/** A business may do without typed and spoken commands, or keep them from some. */
+const checkCommands = ({ tenant, role }: Call) =>
+  checkPolicy(tenant, role, requestCapabilityKeys('POST', '/ai-entry/commands', undefined));
+
+function workflowOf({ operation }: Command): Workflow {
+  if (Object.hasOwn(WORKFLOWS, operation)) return WORKFLOWS[operation as Operation];
+  refuse(422, 'COMMAND_UNKNOWN', 'This instruction is not understood. Use the screen for it.');
+}
+
+const paddedOf = ([method, path, body = {}]: readonly [string, string, object?]) => [method, path, body] as const;

@@ -1,0 +1,165 @@
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import type { Command } from '../../../public/shared/instructions/command.ts';
+import { mayRead } from '../../business/access.ts';
+import { moneyWriter } from '../amounts.ts';
+import { BANK, CASH, type MoneyAccount, moneyAccounts } from '../money/bank-accounts.ts';
+import { liveParties, type PartyType } from '../parties.ts';
+import { SERVICES } from '../services.ts';
+import { findNamed, type Named } from './names.ts';
+import type { Preparation } from './preparation.ts';
+
+// The records that instructions name, as they are looked for and offered.
+
+const text = (value: unknown) => (value === null || value === undefined ? null : String(value));
+
+const partyRow = ({ id, display_name, phone, email, address }: SqlRow): Named => ({
+  id: String(id),
+  name: String(display_name),
+  secondary: text(phone) || text(email) || text(address),
+  codes: [phone],
+});
+
+export const partiesOf = ({ call }: Pick<Preparation, 'call'>, type: PartyType): Named[] =>
+  liveParties(call, type).map(partyRow);
+
+/** The customer or supplier of a command. */
+export const findParty = (preparation: Preparation, type: PartyType): Named | undefined =>
+  preparation.find({
+    key: 'entity',
+    kind: type === 'customer' ? 'Customer' : 'Supplier',
+    said: preparation.command.party_name,
+    rows: partiesOf(preparation, type),
+  });
+
+export type Source = Named & Pick<MoneyAccount, 'method' | 'code' | 'bank'>;
+
+/** Where money comes from or goes to: cash, where nothing else was said. */
+export function findSource(
+  preparation: Preparation,
+  key: string,
+  said: string | null | undefined,
+  method?: 'cash' | 'bank',
+): Source | undefined {
+  // "From the bank" says which kind, and names none.
+  const way = said && isCash(said) ? 'cash' : said && isBank(said) ? 'bank' : method;
+  const isNamed = said && !isCash(said) && !isBank(said);
+  const accounts = sourcesOf(preparation).filter((one) => !way || one.method === way);
+  const usual = usualSource(accounts, way ?? 'cash');
+  const terms = { key, kind: 'Cash or bank account', said: isNamed ? said : null, words: said } as const;
+  const source = preparation.find({ ...terms, rows: accounts, usual });
+  // Whoever says "cash" has named it.
+  if (source && way) preparation.usual.delete(source.id);
+  return source;
+}
+
+export const isCash = (said: string): boolean => /^(?:cash|cash in hand|naqd|naqad|نقد|کیش)$/i.test(said.trim());
+const isBank = (said: string): boolean => /^(?:(?:my|the) )?(?:bank|bank account)$|^بینک$/i.test(said.trim());
+
+/** The accounts in the business's currency that hold money. */
+export const sourcesOf = ({ call }: Preparation): Source[] =>
+  moneyAccounts(call)
+    .filter(({ currency }) => currency === call.tenant.currency)
+    .map(({ id, code, name, method, bank }) => ({
+      ...{ id, code, method, bank },
+      name: bank?.name ?? name,
+      secondary: code,
+      codes: [code, name, bank?.institution].filter(Boolean),
+    }));
+
+/** The only one, or the main one; of several banks nobody can tell which is meant. */
+function usualSource(accounts: readonly Source[], method: 'cash' | 'bank'): Source | undefined {
+  const own = accounts.filter((one) => one.method === method);
+  const named = own.filter(({ bank }) => bank);
+  if (named.length > 1) return method === 'cash' ? own.find(({ code }) => code === CASH) : undefined;
+  return named[0] ?? own.find(({ code }) => code === CASH || code === BANK) ?? own[0];
+}
+
+/** The account to which a form posts that names only cash or bank. */
+export const isUsualSource = ({ code, method }: Source): boolean => code === (method === 'cash' ? CASH : BANK);
+
+/** Accounts of the chart that are in use, by their types. */
+export const accountsOf = ({ call }: Preparation, ...types: readonly string[]): Named[] =>
+  call.book
+    .all(
+      "SELECT id, code, name FROM accounts WHERE tenant_id = ? AND active = 1 AND sync_state <> 'deleted' AND (? = '[]' OR type IN (SELECT value FROM json_each(?))) ORDER BY code",
+      [call.tenant.id, JSON.stringify(types), JSON.stringify(types)],
+    )
+    .map(({ id, code, name }) => ({ id: String(id), name: String(name), secondary: String(code), codes: [code] }));
+
+/** What people call a head of the chart that every business has. */
+const HEADS: readonly (readonly [words: RegExp, code: string])[] = [
+  [/\b(?:rent|kiraya)\b|کرایہ/i, '6000'],
+  [/\b(?:salar(?:y|ies)|wages?|pay|tankhwah?)\b|تنخواہ/i, '6100'],
+  [/\b(?:electric(?:ity)?|bijli|gas|water|pani|internet|wifi|phone|mobile|utilit(?:y|ies))\b|بجلی|گیس|پانی/i, '6200'],
+  [/\b(?:petrol|diesel|fuel|transport|fare|freight|delivery|rickshaw|taxi)\b|پٹرول|پیٹرول|ڈیزل/i, '6300'],
+];
+const OTHER_EXPENSES = '6900';
+
+/** The head of an expense: its own, the one under which such things stand, or that of everything else. */
+export function findExpenseHead(preparation: Preparation, said: string | null | undefined): Named | undefined {
+  const rows = accountsOf(preparation, 'Expense');
+  const isCalled = said && findNamed(said, rows).likely.length > 0;
+  const code = (said && HEADS.find(([words]) => words.test(said))?.[1]) ?? OTHER_EXPENSES;
+  const usual = said ? rows.find(({ secondary }) => secondary === code) : undefined;
+  return preparation.find({
+    key: 'line:0',
+    kind: 'Expense account',
+    said: isCalled ? said : null,
+    rows,
+    usual,
+    words: said,
+  });
+}
+
+/** How something is paid, as far as it was said. */
+export const wayOf = ({ payment_method: way, settlement }: Command): 'cash' | 'bank' | undefined =>
+  way === 'cash' || way === 'bank' ? way : settlement?.method;
+
+export const saidSource = ({ settlement }: Command): string | null | undefined => settlement?.source_name;
+
+/** What can be sold or bought. */
+export interface Item extends Named {
+  readonly kind: 'product' | 'service';
+  /** Null where it has none, or is quoted for each job. */
+  readonly price: string | null;
+  readonly cost: string | null;
+  readonly isCounted: boolean;
+}
+
+/** The goods and the work of the business, as far as the person sees them. */
+export function itemsOf({ call }: Preparation): Item[] {
+  const money = moneyWriter(call);
+  const priceOf = (minor: unknown) => (Number(minor) > 0 ? money(minor) : null);
+  const products = mayRead(call, '/products')
+    ? call.book.all(
+        `SELECT id, name, sku, barcode, selling_price_minor, cost_price_minor, track_stock FROM products
+         WHERE tenant_id = ? AND active = 1 AND sync_state <> 'deleted' ORDER BY name COLLATE NOCASE`,
+        [call.tenant.id],
+      )
+    : [];
+  const services = mayRead(call, '/services') ? SERVICES.rows(call) : [];
+  return [
+    ...products.map(({ id, name, sku, barcode, ...row }) => ({
+      ...{ kind: 'product' as const, id: String(id), name: String(name), secondary: text(sku), codes: [sku, barcode] },
+      ...{
+        price: priceOf(row.selling_price_minor),
+        cost: priceOf(row.cost_price_minor),
+        isCounted: row.track_stock === 1,
+      },
+    })),
+    ...services.map(({ id, name, code, price, pricing_model: model }) => {
+      const fixed = model === 'quote' || Number(price) === 0 ? null : price;
+      const codes = { secondary: text(code) ?? 'Service', codes: [code] };
+      return { kind: 'service' as const, id, name, ...codes, price: fixed, cost: null, isCounted: false };
+    }),
+  ];
+}
+
+/** Where stock lies, the main place first. */
+export const placesOf = ({ call }: Preparation): Named[] =>
+  call.book
+    .all(
+      "SELECT id, name, code FROM warehouses WHERE tenant_id = ? AND active = 1 AND sync_state <> 'deleted' ORDER BY is_default DESC, code",
+      [call.tenant.id],
+    )
+    .map(({ id, name, code }) => ({ id: String(id), name: String(name), secondary: text(code), codes: [code] }));

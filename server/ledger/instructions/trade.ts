@@ -1,0 +1,212 @@
+import { percentUnits } from '../../../packages/shared/exact-text.ts';
+import type { CommandDrafts } from '../../../public/shared/instructions/drafts.ts';
+import type { Operation } from '../../../public/shared/instructions/workflows.ts';
+import { majorText, minorOf } from '../amounts.ts';
+import type { Posting, Preparation, Preparer, Proposal } from './preparation.ts';
+import { findParty, findSource, type Item, isUsualSource, itemsOf, type Source, saidSource, wayOf } from './records.ts';
+
+/** Goods and work that are sold, bought or ordered, and the papers that are written for them. */
+export const TRADE = {
+  'sale.create': { request: () => ['POST', '/sales'], prepare: sale },
+  'service.create': { request: () => ['POST', '/sales'], prepare: sale },
+  'purchase.create': { request: () => ['POST', '/purchases'], prepare: purchase },
+  'service.purchase': { request: () => ['POST', '/purchases'], prepare: purchase },
+  'purchase.order': { request: () => ['POST', '/purchase-orders'], prepare: order },
+  'invoice.create': { request: () => ['POST', '/invoices'], prepare: paper('customer') },
+  'bill.create': { request: () => ['POST', '/bills'], prepare: paper('supplier') },
+} satisfies Partial<Record<Operation, Preparer>>;
+
+const NO_WAY = 'Say whether it was paid in cash or by bank, or is on credit.';
+
+function sale(preparation: Preparation): Proposal | undefined {
+  const { date, call } = preparation;
+  const customer = findParty(preparation, 'customer');
+  const lines = linesOf(preparation, itemsOf(preparation), ({ price }) => price);
+  const terms = commonTerms(preparation);
+  const parts = receiptsOf(preparation);
+  if (!customer || !lines || !parts || !preparation.isComplete) return undefined;
+
+  const body = {
+    ...{ customer_id: customer.id, sale_date: date, discount: terms.discount ?? '0' },
+    ...taxOf(terms),
+    items: lines.filter(isGoods).map(({ product_id, quantity, unit_price }) => ({
+      ...{ product_id, qty: quantity, unit_price },
+    })),
+    service_items: lines.filter(isWork).map(({ service_id, quantity, unit_price }) => ({
+      ...{ service_id, qty: quantity, unit_price },
+    })),
+  };
+  const total = totalOf(preparation, { path: '/sales', body: { ...body, payment_method: 'credit' } });
+  compareTotals(preparation, terms.stated_total, total);
+  // Whoever pays at once pays all of it, unless they said how much. The change goes back to them.
+  const whole = terms.stated_total ?? total ?? '0';
+  const receipts = parts.map(({ source, amount }) => ({
+    amount: total && minorOf(call, amount ?? whole) > minorOf(call, total) ? total : (amount ?? whole),
+    cash_account_id: source.id,
+    payment_method: source.method,
+  }));
+  const paid = majorText(
+    call,
+    receipts.reduce((sum, { amount }) => sum + minorOf(call, amount), 0),
+  );
+  const [first] = parts;
+  const isPlain = !first || (parts.length === 1 && isUsualSource(first.source));
+  const way = first?.source.method ?? 'credit';
+  return {
+    draft: {
+      ...{ ...terms, party_id: customer.id, lines, payment_method: way },
+      ...(isPlain ? { paid } : { payments: receipts }),
+    },
+    posting: {
+      path: '/sales',
+      body: { ...body, payment_method: way, amount_received: paid, ...(first && { payment_splits: receipts }) },
+    },
+  };
+}
+
+/** What the customer pays at once, and into which accounts; nothing for a sale on credit. Without an amount it is all. */
+function receiptsOf(preparation: Preparation): { source: Source; amount: string | null }[] | undefined {
+  const { command } = preparation;
+  if (command.payment_method === 'credit') return [];
+  const named = command.payments ?? [];
+  const way = wayOf(command);
+  if (named.length === 0) {
+    if (!way) return preparation.need(NO_WAY);
+    const source = findSource(preparation, 'payment', saidSource(command), way);
+    const amount = preparation.figure(command.paid);
+    return source && [{ source, amount: amount === '0' ? null : amount }];
+  }
+  const receipts = named.flatMap(({ amount: said, source_name: name, method }, at) => {
+    const source = findSource(preparation, `payment:${at}`, name, method);
+    const amount = preparation.amount(said);
+    return source && amount ? [{ source, amount }] : [];
+  });
+  return receipts.length === named.length ? receipts : undefined;
+}
+
+function purchase(preparation: Preparation): Proposal | undefined {
+  const { command, date, call } = preparation;
+  const supplier = findParty(preparation, 'supplier');
+  const buysWork = command.operation === 'service.purchase';
+  const items = itemsOf(preparation).filter(({ kind }) => !buysWork || kind === 'service');
+  const lines = linesOf(preparation, items, () => null);
+  const terms = commonTerms(preparation);
+  const way = command.payment_method === 'credit' ? undefined : wayOf(command);
+  const source = way && findSource(preparation, 'payment', saidSource(command), way);
+  if (!way && command.payment_method !== 'credit') return preparation.need(NO_WAY);
+  if (!supplier || !lines || !preparation.isComplete) return undefined;
+
+  const body = {
+    ...{ supplier_id: supplier.id, purchase_date: date, discount: terms.discount ?? '0' },
+    ...taxOf(terms),
+    items: lines.filter(isGoods).map(({ product_id, quantity, unit_price }) => ({
+      ...{ product_id, qty: quantity, unit_cost: unit_price },
+    })),
+    service_items: lines.filter(isWork).map(({ service_id, quantity, unit_price }) => ({
+      ...{ service_id, qty: quantity, unit_cost: unit_price },
+    })),
+  };
+  const total = totalOf(preparation, { path: '/purchases', body });
+  compareTotals(preparation, terms.stated_total, total);
+  const part = preparation.figure(command.paid);
+  const amount = part && part !== '0' ? part : (terms.stated_total ?? total);
+  const isWhole = amount && total && minorOf(call, amount) === minorOf(call, total);
+  const payment =
+    source && amount
+      ? {
+          ...{ amount, cash_account_id: source.id, payment_method: source.method },
+          settlement_mode: isWhole ? ('full' as const) : ('partial' as const),
+        }
+      : null;
+  return {
+    draft: {
+      ...{ ...terms, party_id: supplier.id, lines, initial_payment: payment },
+      payment_method: payment?.payment_method ?? 'credit',
+    },
+    posting: { path: '/purchases', body: { ...body, ...(payment && { initial_payment: payment }) } },
+  };
+}
+
+function order(preparation: Preparation): Proposal | undefined {
+  const supplier = findParty(preparation, 'supplier');
+  const lines = linesOf(preparation, itemsOf(preparation), ({ cost }) => cost);
+  const terms = commonTerms(preparation);
+  // Nothing is posted until something comes.
+  return supplier && lines && { draft: { ...terms, party_id: supplier.id, lines } };
+}
+
+/** An invoice or a bill has words on its lines, and moves no stock. */
+function paper(type: 'customer' | 'supplier') {
+  return (preparation: Preparation): Proposal | undefined => {
+    const { command, date, call } = preparation;
+    const party = findParty(preparation, type);
+    const stated =
+      command.lines.length > 0
+        ? command.lines
+        : [{ item_name: command.memo, quantity: '1', unit_price: command.total }];
+    const lines = stated.map(({ item_name, quantity, unit_price }) => ({
+      description: item_name ?? '',
+      quantity: preparation.quantity(quantity ?? '1') ?? '',
+      unit_price: preparation.amount(unit_price ?? command.total, 'Say the price of each line.') ?? '',
+      ...(command.tax_percent && { tax_percent: preparation.figure(command.tax_percent) ?? '0' }),
+    }));
+    if (!party) return undefined;
+    const terms = { party_id: party.id, currency: call.tenant.currency, date, lines };
+    return type === 'customer'
+      ? { draft: { ...terms, customer_name: party.name, notes: command.memo } }
+      : { draft: { ...terms, reference: command.reference } };
+  };
+}
+
+function commonTerms(preparation: Preparation) {
+  const { command, date, call } = preparation;
+  return {
+    ...{ currency: call.tenant.currency, date, reference: command.reference, memo: command.memo },
+    discount: preparation.figure(command.discount),
+    tax_percent: preparation.figure(command.tax_percent),
+    stated_total: command.total ? (preparation.amount(command.total) ?? null) : null,
+  };
+}
+
+type Line = CommandDrafts['sale']['lines'][number];
+const isGoods = (line: Line) => Boolean(line.product_id);
+const isWork = (line: Line) => Boolean(line.service_id);
+
+function linesOf(
+  preparation: Preparation,
+  items: readonly Item[],
+  usualPrice: (item: Item) => string | null,
+): readonly Line[] | undefined {
+  const { lines, total } = preparation.command;
+  if (lines.length === 0) return preparation.need('Add a line with what it is for, its quantity and its price.');
+  const read = lines.map(({ item_name: said, quantity, unit_price }, at): Line | undefined => {
+    const item = preparation.find<Item>({ key: `line:${at}`, kind: 'Product or service', said, rows: items });
+    const count = preparation.quantity(quantity);
+    if (!item) return undefined;
+    const price = unit_price ? preparation.amount(unit_price) : usualPrice(item);
+    if (!price) return preparation.need(total ? PRICE_OF_TOTAL : 'Say the price of each line.');
+    if (!count) return undefined;
+    const terms = { quantity: count, unit_price: price };
+    return item.kind === 'service' ? { ...terms, service_id: item.id } : { ...terms, product_id: item.id };
+  });
+  const whole = read.filter((line) => line !== undefined);
+  return whole.length === read.length ? whole : undefined;
+}
+
+const PRICE_OF_TOTAL = 'Say the price of each line: the total alone does not tell it.';
+
+const taxOf = ({ tax_percent: percent }: { readonly tax_percent: string | null }) =>
+  percent === null ? {} : { tax_rate_ppm: Number(percentUnits(percent, 4) ?? 0n), tax_code: 'STD' };
+
+/** What it comes to with its taxes; nothing where it can't be posted as it stands. */
+function totalOf(preparation: Preparation, posting: Posting): string | undefined {
+  const { answer } = preparation.rehearse(posting);
+  const { total } = (answer ?? {}) as { total?: unknown };
+  return typeof total === 'string' ? total : undefined;
+}
+
+function compareTotals({ call, warnings }: Preparation, stated: string | null, total: string | undefined): void {
+  if (!total || !stated || minorOf(call, stated) === minorOf(call, total)) return;
+  const { currency } = call.tenant;
+  warnings.push(`You said ${currency} ${stated}, and the lines come to ${currency} ${total} with tax. Check both.`);
+}

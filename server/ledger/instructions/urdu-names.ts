@@ -1,0 +1,49 @@
+/**
+ * Whether one word is the other in the other script: who speaks Urdu says بلال, and the list of customers has Bilal. Urdu
+ * leaves short vowels out, and has several letters for one sound.
+ */
+export function couldSound(one: string, other: string): boolean {
+  const [urdu, latin] = URDU.test(one) ? [one, other] : [other, one];
+  return URDU.test(urdu) && /^[a-z]+$/.test(latin) && soundOf(urdu).test(latin);
+}
+
+const URDU = /^[\u0621-\u06d3]+$/;
+
+/** How each letter is written in Latin names. */
+const LETTERS: Readonly<Record<string, string>> = {
+  ...spell('ا', 'a+|[ui]'),
+  ...spell('آ', 'a+'),
+  ...spell('ع', '[aiue]*'),
+  ...spell('ءئؤ', '[aiey]*'),
+  ...spell('ب', 'b+'),
+  ...spell('پ', 'p+'),
+  ...spell('تطٹ', 't+h?'),
+  ...spell('ثسص', 's+|c'),
+  ...spell('ج', 'j+'),
+  ...spell('چ', 'c+h+'),
+  ...spell('حہھۃ', 'h*'),
+  ...spell('خ', 'k+h?'),
+  ...spell('دڈ', 'd+h?'),
+  ...spell('ذزضظ', 'z+'),
+  ...spell('ژ', 'zh?'),
+  ...spell('رڑ', 'r+h?'),
+  ...spell('ش', 's+h'),
+  ...spell('غگ', 'g+h?'),
+  ...spell('ف', 'f+|ph'),
+  ...spell('قک', 'k+|q+|c+'),
+  ...spell('ل', 'l+'),
+  ...spell('م', 'm+'),
+  ...spell('نں', 'n+'),
+  ...spell('و', 'w|v|o+u?|u+|au'),
+  ...spell('یے', 'y|i+|e+|ai|ay|ei|ey|ee'),
+};
+
+function spell(letters: string, latin: string): Record<string, string> {
+  return Object.fromEntries([...letters].map((letter) => [letter, `(?:${latin})`]));
+}
+
+const SHORT_VOWEL = '[aeiou]?';
+
+function soundOf(urdu: string): RegExp {
+  return new RegExp(`^${[...urdu].map((letter) => LETTERS[letter] ?? '').join(SHORT_VOWEL)}${SHORT_VOWEL}h?$`);
+}

@@ -1,0 +1,201 @@
+import { expect } from 'vitest';
+import { blankCommand, blankCommandLine, type Command } from '../../public/shared/instructions/command.ts';
+import { isNonPosting } from '../../public/shared/instructions/review.ts';
+import { type Answer, type Client, test } from './harness.ts';
+
+const PREPARE = '/ai-entry/commands/prepare';
+const line = (terms: object) => ({ ...blankCommandLine(), ...terms });
+const said = (operation: string, terms: Partial<Command>) => ({ ...blankCommand(operation), ...terms });
+const prepare = (client: Client, command: Command, selections: object = {}): Promise<Answer> =>
+  client.post(PREPARE, { command, selections });
+const entryOf = ({ suggested_entry: entry }: Answer) =>
+  entry.lines.map(({ code, party, debit, credit }: Answer) =>
+    [code, debit, credit, ...(party ? [party] : [])].join(' '),
+  );
+
+/** A shop that has bought 20 of rice at 60, and sold 5 of them to Bilal Ahmed, who owes 500. */
+async function openShop(owner: Client) {
+  const opening = { opening_balance: '0', opening_balance_date: '2026-03-01' };
+  const bilal = await owner.post('/customers', { name: 'Bilal Ahmed', ...opening });
+  const mill = await owner.post('/suppliers', { name: 'Al Noor Mills', ...opening });
+  const rice = await owner.post('/products', { name: 'Rice', sku: 'RC', selling_price: '100' });
+  const bought = { product_id: rice.id, qty: '20', unit_cost: '60' };
+  await owner.post('/purchases', { supplier_id: mill.id, items: [bought] });
+  const sold = { product_id: rice.id, qty: '5', unit_price: '100' };
+  await owner.post('/sales', { customer_id: bilal.id, payment_method: 'credit', items: [sold] });
+  return { bilal, mill, rice };
+}
+
+const rice = (quantity: string, terms: object = {}) => [line({ item_name: 'rice', quantity, ...terms })];
+
+test('an instruction shows the very entry that its form would post, and posts nothing', async ({ server }) => {
+  const owner = await server.signUp();
+  await openShop(owner);
+  const before = await owner.get('/ledger/trial-balance');
+  const cases: readonly (readonly [Command, readonly string[]])[] = [
+    [
+      said('receipt.create', { party_name: 'Bilal', total: '5 hazar' }),
+      ['1000 5000.00 0', '1100 0 5000.00 Bilal Ahmed'],
+    ],
+    [
+      said('payment.create', { party_name: 'al noor', total: '200', payment_method: 'bank' }),
+      ['2000 200.00 0 Al Noor Mills', '1010 0 200.00'],
+    ],
+    [
+      said('expense.create', { total: '8500', lines: [line({ account_name: 'bijli' })] }),
+      ['6200 8500.00 0', '1000 0 8500.00'],
+    ],
+    [
+      said('sale.create', { party_name: 'Bilal', payment_method: 'credit', lines: rice('2') }),
+      ['1100 200.00 0 Bilal Ahmed', '4000 0 200.00', '5000 120.00 0', '1200 0 120.00'],
+    ],
+    [
+      said('purchase.create', {
+        party_name: 'Al Noor',
+        payment_method: 'cash',
+        lines: rice('2', { unit_price: '50' }),
+      }),
+      ['1200 100.00 0', '2000 0 100.00 Al Noor Mills', '2000 100.00 0 Al Noor Mills', '1000 0 100.00'],
+    ],
+    [
+      said('bank.transfer', {
+        total: '700',
+        lines: [line({ account_name: 'cash', credit: '700' }), line({ account_name: 'bank', debit: '700' })],
+      }),
+      ['1010 700.00 0', '1000 0 700.00'],
+    ],
+    [
+      said('journal.create', {
+        lines: [line({ account_name: 'rent', debit: '900' }), line({ account_name: 'cash', credit: '900' })],
+      }),
+      ['6000 900.00 0', '1000 0 900.00'],
+    ],
+    [said('inventory.adjust', { stock: { mode: 'decrease' }, lines: rice('2') }), ['5100 120.00 0', '1200 0 120.00']],
+  ];
+  for (const [command, entry] of cases) {
+    const review = await prepare(owner, command);
+    expect(review, command.operation).toMatchObject({ status: 'ready', requirements: [], date: '2026-03-10' });
+    expect(isNonPosting(review)).toBe(true);
+    expect(entryOf(review), command.operation).toEqual(entry);
+  }
+  expect(await owner.get('/ledger/trial-balance')).toEqual(before);
+  expect(await owner.get('/sales')).toHaveLength(1);
+});
+
+test('who is meant is asked where several fit, and a choice ends with the name that it was made for', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const { bilal } = await openShop(owner);
+  const other = await owner.post('/customers', { name: 'Bilal Traders', phone: '0300 1234567' });
+  const receipt = said('receipt.create', { party_name: 'Bilal', total: '500' });
+  const asked = await prepare(owner, receipt);
+  expect(asked).toMatchObject({ status: 'needs_clarification', requirements: ['Choose the customer.'] });
+  expect(asked.draft).toBeUndefined();
+  expect(asked.entities[0]).toMatchObject({
+    key: 'entity',
+    default: null,
+    candidates: [{ label: 'Bilal Ahmed' }, { label: 'Bilal Traders', secondary: '0300 1234567' }],
+  });
+
+  const chosen = await prepare(owner, asked.command, { entity: other.id });
+  expect(chosen).toMatchObject({ status: 'ready', draft: { party_id: other.id } });
+  const renamed = await prepare(owner, { ...chosen.command, party_name: 'Bilal Ahmed' }, { entity: other.id });
+  expect(renamed.draft.party_id).toBe(bilal.id);
+
+  const partyFor = async (name: string) => (await prepare(owner, { ...receipt, party_name: name })).entities[0].default;
+  expect(await partyFor('بلال احمد')).toBe(bilal.id);
+  expect(await partyFor('Bilal Ahmad')).toBeNull();
+  expect(await partyFor('Kamrel')).toBeNull();
+});
+
+test('a payment settles the document that was named, or the one that comes to its amount', async ({ server }) => {
+  const owner = await server.signUp();
+  const { bilal } = await openShop(owner);
+  const receipt = (terms: Partial<Command>) => said('receipt.create', { party_name: 'Bilal', ...terms });
+  const [sale] = await owner.get('/sales');
+  const allocation = (amount: string) => [{ id: sale.id, kind: 'sale', amount }];
+
+  const whole = await prepare(owner, receipt({ total: '500' }));
+  expect(whole).toMatchObject({
+    party_outstanding: '500.00',
+    open_documents: [{ id: sale.id, outstanding: '500.00' }],
+  });
+  expect(whole.draft).toMatchObject({ party_id: bilal.id, direction: 'receipt', allocations: allocation('500') });
+  expect((await prepare(owner, receipt({ total: '400' }))).draft.allocations).toBeUndefined();
+
+  const named = receipt({ total: '400', payment: { document_reference: '1' } });
+  const part = await prepare(owner, named);
+  expect(part.draft.allocations).toEqual(allocation('400'));
+  expect((await prepare(owner, part.command, { document: 'on_account' })).draft.allocations).toBeUndefined();
+  expect(await prepare(owner, { ...named, total: '600' })).toMatchObject({ status: 'needs_clarification' });
+
+  const refund = await prepare(owner, said('payment.create', { party_name: 'Bilal', total: '50' }));
+  expect(refund).toMatchObject({ status: 'needs_clarification', alternative: { operation: 'customer.refund' } });
+});
+
+test('questions lead to a report or a ledger, and whatever is not prepared to its page', async ({ server }) => {
+  const owner = await server.signUp();
+  const { bilal } = await openShop(owner);
+  const draft = async (operation: string, terms: Partial<Command> = {}) =>
+    (await prepare(owner, said(operation, terms))).draft;
+  expect(await draft('report.ledger', { party_name: 'Bilal' })).toEqual({
+    destination: { kind: 'customers', id: bilal.id },
+    balance: { amount: '500.00', currency: 'PKR' },
+  });
+  expect(await draft('report.profit_loss', { report: { preset: 'last_month' } })).toEqual({
+    report_route: '/ledger?tab=pl',
+    report_filters: { from: '2026-02-01', to: '2026-02-28' },
+  });
+  expect(await draft('report.aging', { report: { type: 'supplier' } })).toMatchObject({
+    report_filters: { type: 'supplier', as_of: '2026-03-10' },
+  });
+  expect(await prepare(owner, said('payroll.run', {}))).toMatchObject({
+    workflow: { adapter: 'workflow', route: '/payroll' },
+  });
+  await expect(prepare(owner, said('nothing.known', {}))).rejects.toMatchObject({ code: 'COMMAND_UNKNOWN' });
+});
+
+test('nobody gets a draft of what they may not post', async ({ server }) => {
+  const owner = await server.signUp();
+  await openShop(owner);
+  const cashier = await server.hire(owner, 'cashier');
+  const journal = said('journal.create', { lines: [line({ account_name: 'rent' }), line({ account_name: 'cash' })] });
+  await expect(prepare(cashier, journal)).rejects.toMatchObject({ status: 403 });
+  const receipt = said('receipt.create', { party_name: 'Bilal', total: '500' });
+  expect(await prepare(cashier, receipt)).toMatchObject({ status: 'ready' });
+
+  const policy = { version: 1, revision: 0, disabled: ['assistance.commands'], role_denied: {} };
+  await owner.put('/capabilities', policy);
+  await expect(prepare(owner, receipt)).rejects.toMatchObject({ code: 'MODULE_NOT_ENABLED' });
+});
+
+test('what is edited in the form is posted once under the same review', async ({ server }) => {
+  const owner = await server.signUp();
+  await openShop(owner);
+  const { draft, command_review_id: id } = await prepare(
+    owner,
+    said('expense.create', { total: '300', lines: [line({ account_name: 'rent' })] }),
+  );
+  const outcome = () => owner.get(`/ai-entry/commands/reviews/${id}`);
+  expect(await outcome()).toMatchObject({ operation: 'expense.create', state: 'prepared', can_resume: true });
+
+  const { amount, account_code, payment_method } = draft;
+  const body = { amount, account_code, payment_method, expense_date: '2026-03-10' };
+  const confirm = (sent: object, key: string) =>
+    owner.post(`/ai-entry/commands/reviews/${id}/confirm`, {
+      ...{ method: 'POST', path: '/expenses', body: sent, submission_key: key },
+    });
+  const send = (sent: object, key: string) =>
+    owner.post('/expenses', sent, { 'x-command-review-id': id, 'idempotency-key': key });
+  const edited = { ...body, amount: '350' };
+  await confirm(body, 'first');
+  await confirm(edited, 'second');
+  await expect(send(body, 'first')).rejects.toMatchObject({ status: 409 });
+  const saved = await send(edited, 'second');
+  expect(await outcome()).toMatchObject({ state: 'saved', can_resume: false, record_ids: { id: saved.id } });
+
+  expect(await send(edited, 'second')).toEqual(saved);
+  await expect(confirm(body, 'third')).rejects.toMatchObject({ code: 'COMMAND_REVIEW_POSTED' });
+  expect(await owner.get('/expenses')).toMatchObject([{ amount: '350.00' }]);
+});
