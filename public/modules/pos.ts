@@ -1,5 +1,6 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import { actionButton, serveActions } from '../components/actions.ts';
+import { keepFresh } from '../components/keep-fresh.ts';
 import { definePage, type Page } from '../components/page.ts';
 import { addStyle } from '../core/add-style.ts';
 import { html } from '../core.ts';
@@ -9,7 +10,6 @@ import { addCalendarDays, fiscalToday } from '../services/fiscal-date.ts';
 import { liveSaleReview } from '../services/live-sale-review.ts';
 import { validators } from '../services/response-validators.ts';
 import { firstFocus } from '../services/shell-accessibility/first-focus.ts';
-import { listen } from '../shared/events.ts';
 import { signedIn } from '../shared/owner-snapshot.ts';
 import look from '../styles/till.css';
 import { type Bill, createBill } from './pos/bill.ts';
@@ -24,7 +24,6 @@ import { showSaleComplete } from './pos/receipt.ts';
 import { type PosSaleIntent, readTaxRules, type TaxRules } from './pos/ticket.ts';
 
 const FOCUS_AFTER_MS = 50;
-const REFRESH_EVERY_MS = 30_000;
 
 /** The till of those who sell against the server. */
 export const posPage = definePage(async (opened) => {
@@ -64,6 +63,7 @@ export const posPage = definePage(async (opened) => {
   void tryTax();
   await Promise.all([loadCustomers(page).then(bill.restoreCustomer), goods.loadProducts()]);
   bill.renderCart();
+  // The owner changes prices while the till is open, and a tile is sold at what it shows.
   keepFresh(page, () => {
     void goods.refresh();
     // Somebody may have set right by now what keeps the bill from being taxed.
@@ -73,16 +73,6 @@ export const posPage = definePage(async (opened) => {
     if (page.active()) firstFocus(page.root, goods.search);
   });
 });
-
-/** The owner changes prices while the till is open, and a tile is sold at what it shows. */
-function keepFresh({ signal }: Page, refresh: () => void): void {
-  const { page, timers } = browserPlatform();
-  const look = () => {
-    if (page.document.visibilityState === 'visible') refresh();
-  };
-  signal.addEventListener('abort', timers.every(REFRESH_EVERY_MS, look), { once: true });
-  listen(page, 'visibilitychange', look, { signal });
-}
 
 function isComputed({ preview }: Bill): boolean {
   try {

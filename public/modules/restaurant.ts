@@ -1,5 +1,6 @@
 import { type Actions, actionButton, rowAction, serveActions } from '../components/actions.ts';
 import type { Identified } from '../components/draw-rows.ts';
+import { keepFresh } from '../components/keep-fresh.ts';
 import { minorMoney } from '../components/operations/amounts.ts';
 import { definePage, fromServer, type Page } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
@@ -77,6 +78,8 @@ function ordersPage(path: '/orders' | '/kitchen'): PageFunction {
       }),
     });
     await orders.load();
+    // Waiters and the kitchen see what the others do without touching the screen.
+    keepFresh(page, () => isOffline() || orders.reload());
   }, fromServer);
 }
 

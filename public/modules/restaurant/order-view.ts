@@ -33,6 +33,9 @@ const STEPS: Readonly<Partial<Record<OrderStatus, string>>> = {
   cancelled: 'Cancel restaurant order',
 };
 
+/** What isn't the next thing to do with an order. */
+const ASIDE = ['cancelled', 'move'];
+
 /** Shows an order, and what the person may do with it now. */
 export async function openOrder(page: Page, id: string, may: Permits, changed: () => unknown): Promise<void> {
   const dialog = page.dialog();
@@ -60,7 +63,7 @@ export async function openOrder(page: Page, id: string, may: Permits, changed: (
     title: ['{name}', { name: order.title }],
     state: stateBadge(status),
     draw: (body) => drawOrder(body, order),
-    buttons: offered.map(([name, label], at) => actionButton(name, label, { isMain: at === 0 })).join(''),
+    buttons: offered.map(([name, label]) => actionButton(name, label, { isMain: !ASIDE.includes(name) })).join(''),
     actions: Object.fromEntries(offered.map(([name, , open]) => [name, () => open(change)])),
   });
 }

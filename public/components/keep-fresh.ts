@@ -1,0 +1,15 @@
+import { browserPlatform } from '../platform/browser-platform.ts';
+import { listen } from '../shared/events.ts';
+import type { Place } from './page.ts';
+
+const EVERY_MS = 30_000;
+
+/** Reads again what others change, while the page is on the screen: every half minute, and when somebody comes back to it. */
+export function keepFresh({ signal, active }: Pick<Place, 'signal' | 'active'>, refresh: () => unknown): void {
+  const { page, timers } = browserPlatform();
+  const look = () => {
+    if (page.document.visibilityState === 'visible' && active()) refresh();
+  };
+  signal.addEventListener('abort', timers.every(EVERY_MS, look), { once: true });
+  listen(page, 'visibilitychange', look, { signal });
+}
