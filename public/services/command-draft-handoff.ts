@@ -86,9 +86,9 @@ function bind(): void {
   if (isBound) return;
   isBound = true;
   onRelease(window, 'document', () => handed.clear());
-  listen(window, 'zarlen:command-result', async ({ reviewId }) => {
+  listen(window, 'zarlen:command-result', async ({ reviewId, originReviewId }) => {
     for (const [id, { handoff, lease }] of [...handed]) {
-      if (handoff.draft.command_review_id !== reviewId) continue;
+      if (handoff.draft.command_review_id !== (originReviewId ?? reviewId)) continue;
       // One that can't be asked about stays until it expires.
       const outcome = await readOutcome(reviewId).catch(() => ({}));
       if (lease() && isSaved(outcome)) await forget(id);

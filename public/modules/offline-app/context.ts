@@ -10,8 +10,7 @@
  *  4. Values that one section keeps and services change stand in a group: declare `PULL_STATE` in `ShellStates`. It is there,
  *     empty, before the first section, and is always the same record. What only the section needs is a plain variable.
  *  5. What draws a page is a function like any other, and has its row in `renders.ts`. A change of the book names no page: it
- *     says `persist()`, or `queue()` when there is something to send, and then tells the person by `saySaved('…')`. What later
- *     sections will add stands in `promised.ts`: call it by `callIfThere`.
+ *     says `persist()`, or `queue()` when there is something to send, and then tells the person by `saySaved('…')`.
  *  6. It stands in the list of `offline-app.ts`, in its place. A field of its own in `S`: see `ShellSettings`.
  */
 import { CodedError } from '../../../packages/shared/coded-error.ts';

@@ -62,8 +62,6 @@ export function coverMissingScreens(shell: Shell): void {
     .filter((id) => id !== 'dashboard')
     .flatMap((id) => [`[data-go="${id}"]`, `[data-daily="go"][data-value="${id}"]`]);
   if (!globalThis.ZarlenAiEntry) deadEnds.push('[data-sheet="aientry"]');
-  // Spoken words would only be told that nobody can review them.
-  if (!shell.offers('loadCommandReview')) deadEnds.push('#zarlenMic', '[data-say-it]');
   const style = document.createElement('style');
   style.textContent = `#zarlenRoot :is(${deadEnds}) { display: none !important; }`;
   document.head.append(style);
@@ -117,8 +115,6 @@ function missingScreens({ offers }: Shell): string[] {
   const isUndrawn = (id: string) => SHELL_PAGES[id]?.draws.some(([name]) => !offers(name)) === true;
   const undrawn = Object.keys(SHELL_PAGES).filter(isUndrawn);
   const unserved = MODULE_PAGES.filter(({ path }) => path && !hasPage(path));
-  const unspoken = [];
-  if (!globalThis.ZarlenAiEntry) unspoken.push('workspace-ai');
-  if (!offers('loadCommandReview')) unspoken.push('workspace-voice');
+  const unspoken = globalThis.ZarlenAiEntry ? [] : ['workspace-ai'];
   return [...undrawn, ...EMPTY, ...unserved.map(({ id }) => id), ...unspoken];
 }

@@ -1,6 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import type { Platform } from '../../platform/platform.ts';
-import { send } from '../../shared/events.ts';
+import { type CommandResult, send } from '../../shared/events.ts';
 import type { CommandReviewOptions, HttpClient, RequestOptions, Transport } from '../../shared/http-client.ts';
 import { confirmCreated, stampBody } from './creates.ts';
 import { captureOwner } from './exchange.ts';
@@ -66,7 +66,7 @@ export function createCommandReviews({ network, page }: Platform, { client, requ
         });
         verify();
         if (method === 'POST') confirmCreated(path, body);
-        announceResult(review.id, path, answer);
+        announceResult({ reviewId: review.id, originReviewId: given }, path, answer);
         return client.announceWarnings(answer);
       } finally {
         busy = false;
@@ -119,10 +119,14 @@ export function createCommandReviews({ network, page }: Platform, { client, requ
     };
   }
 
-  function announceResult(reviewId: string, path: string, answer: unknown): void {
+  function announceResult(
+    reviews: Pick<CommandResult, 'reviewId' | 'originReviewId'>,
+    path: string,
+    answer: unknown,
+  ): void {
     const { id, entry_id, entryId, invoiceId, billId, status } = isRecord(answer) ? answer : {};
     const recordId = id ?? entry_id ?? entryId ?? invoiceId ?? billId;
-    send(page, 'zarlen:command-result', { reviewId, path, recordId: textOf(recordId), status: textOf(status) });
+    send(page, 'zarlen:command-result', { ...reviews, path, recordId: textOf(recordId), status: textOf(status) });
   }
 
   return { prepareCommand, commandReviewTransport };

@@ -92,9 +92,9 @@ export function createCommandDrafts(platform: Platform): CommandDrafts {
       // Those that are kept for good have a place of their own.
       const counted = others.filter((record) => isLive(record) && record.expires !== FOR_GOOD);
       if (expires !== FOR_GOOD && counted.length >= MAX_DRAFTS) {
-        throw new Error(
-          'Ten command drafts are already saved. Finish or discard a saved draft before opening another.',
-        );
+        // Nothing shows the drafts that were handed to a form and left there, so nobody could discard one to make room.
+        const [left] = counted.filter(({ key }) => key.includes('|handoff:')).sort((a, b) => a.expires - b.expires);
+        if (left) records.delete(left.key);
       }
       for (const record of others) if (!isLive(record)) records.delete(record.key);
       records.put({ ...sealed, ...(documentId && { documentId }), expires } satisfies DraftRecord);

@@ -101,6 +101,10 @@ describe('what an instruction led to', () => {
     expect(headers?.get('idempotency-key')).toBe('command-r2');
     expect(headers?.get('x-command-review-id')).toBe('r2');
     expect(heard).toMatchObject([{ detail: { reviewId: 'r2', path: '/expenses', recordId: 'e1', status: 'posted' } }]);
+
+    // Who waits for the outcome of the instruction knows it by its first review.
+    await page.client.commandReviewTransport('r1', { operation: 'expense' }).post('/expenses', {});
+    expect(heard.at(-1)).toMatchObject({ detail: { reviewId: 'r2', originReviewId: 'r1' } });
   });
 
   test.for([

@@ -92,10 +92,15 @@ test('the draft of one document never takes the place of another’s', async () 
   expect(await load()).toBeUndefined();
 });
 
-test('a person has at most ten drafts, and expired ones don’t count', async () => {
-  for (let at = 0; at < 10; at += 1) await drafts.saveCommandState(handoff(at), at);
-  await expect(drafts.saveCommandState('voice-input', 1)).rejects.toThrow('Ten command drafts are already saved.');
-  await drafts.saveCommandState(handoff(3), 'again');
+test('of ten drafts, the one that was left in its form longest gives way to a new one', async () => {
+  for (let at = 0; at < 10; at += 1) {
+    await drafts.saveCommandState(handoff(at), at);
+    await platform.advance(1);
+  }
+  await drafts.saveCommandState(handoff(0), 'again');
+  await drafts.saveCommandState('voice-input', 1);
+  const kept = await Promise.all([0, 1, 2].map((at) => drafts.loadCommandState(handoff(at))));
+  expect(kept).toEqual(['again', undefined, 2]);
   await platform.advance(DAY_MS);
   await drafts.saveCommandState('voice-input', 1);
   expect(await stored((records) => answerOf(records.count()))).toBe(1);

@@ -4,13 +4,15 @@ import { loadVoiceDraft, saveVoiceDraft } from '../../../services/commands/shell
 import { fieldId } from '../../../services/forms/shell-form-runtime.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { publish } from '../../../shared/publish.ts';
-import type { VoiceFinancialDraft, VoiceRecommendation } from '../../../shared/voice-services.ts';
+import type { CommandReview, VoiceFinancialDraft, VoiceRecommendation } from '../../../shared/voice-services.ts';
 import type { Shell } from '../context.ts';
 
 /** Leads the words of an instruction to where they become an entry. Nothing is posted on the way. */
 export interface VoiceHandOffFunctions {
   /** Opens a form or the server's review for the words. Fails with a sentence, and the words stay kept. */
   reviewSharedCommand(words: string, current?: () => boolean): Promise<void>;
+  /** Loads the review of typed and spoken instructions on first use. */
+  loadCommandReview(): Promise<CommandReview>;
 }
 
 declare module '../context.ts' {
@@ -40,7 +42,6 @@ export function installVoiceHandOff(shell: Shell): VoiceHandOffFunctions {
   }
 
   async function reviewByServer(words: string, current: () => boolean): Promise<void> {
-    if (!shell.offers('loadCommandReview')) throw new Error(say(UNAVAILABLE));
     const owner = businessOwner();
     const review = await shell.loadCommandReview();
     if (!owner.holds() || !current()) return;
@@ -160,5 +161,5 @@ export function installVoiceHandOff(shell: Shell): VoiceHandOffFunctions {
     },
   };
 
-  return { reviewSharedCommand };
+  return { reviewSharedCommand, loadCommandReview: () => import('../../instructions/command-review.ts') };
 }

@@ -1,0 +1,157 @@
+import { element } from '../../core/element.ts';
+import { html } from '../../core/markup.ts';
+import { inMarkup, ownText, type Phrase, tell } from '../../core/phrases.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import type { Command } from '../../shared/instructions/command.ts';
+import type { CommandReview, Selections } from '../../shared/instructions/review.ts';
+import type { Adapter } from '../../shared/instructions/workflows.ts';
+import { actionOf, type ReadyAction } from './actions.ts';
+import { REVIEW_UNITS, type ReviewDesk } from './review-desk.ts';
+import { chosenIn, requirementsMarkup, reviewMarkup } from './review-view.ts';
+
+/** What the dialog does for the review that it shows. */
+export interface ReviewFrame {
+  /** Where the review stands, and where its one action does. */
+  readonly view: HTMLElement;
+  readonly footer: HTMLElement;
+  /** False once another interpretation has begun. */
+  isCurrent(): boolean;
+  say(phrase: Phrase): void;
+  /** Does one thing at a time; nothing while another is under way. Says why it failed. */
+  work(said: Phrase, run: () => Promise<unknown>): Promise<void>;
+  /** Has the server prepare the command, and draws the new review. */
+  prepare(command: Command, selections: Selections): Promise<void>;
+  /** Switches the controls on and off, as far as they may be pressed. */
+  setControls(): void;
+  /** Goes on elsewhere, with the dialog closed. */
+  leave(action: ReadyAction): Promise<void>;
+}
+
+/** Can be validated again without a record to choose. */
+const VALIDATED: ReadonlySet<Adapter> = new Set([
+  'party',
+  'partyarchive',
+  'asset',
+  'payroll',
+  'report',
+  'period',
+  'budget',
+  'opening',
+]);
+const CORRECTED: ReadonlySet<Adapter> = new Set(['payment', 'expense', 'prepaid', 'sale', 'purchase', 'bankmove']);
+
+/** Shows a prepared review. `chosen` are the records with which it was prepared. */
+export function drawReview(frame: ReviewFrame, review: CommandReview, chosen: Selections): void {
+  const { view, footer, isCurrent, say, work, prepare } = frame;
+  const { workflow, alternative, narration, currency } = review;
+  const { adapter } = workflow;
+  const edited = structuredClone(review.command);
+
+  const desk: ReviewDesk = {
+    review,
+    edited,
+    changed(said) {
+      for (const area of [view, footer]) {
+        for (const button of area.querySelectorAll<HTMLElement>(ACTION)) button.dataset.commandInvalid = 'true';
+      }
+      frame.setControls();
+      validate.className = 'btn btn--primary';
+      if (said) say(said);
+    },
+    prepareEdited: (said) => anew(said, edited, chosenIn(view)),
+  };
+
+  async function anew(said: Phrase, command: Command, selections: Selections, done?: Phrase): Promise<void> {
+    if (!isCurrent()) return;
+    await work(said, async () => {
+      await prepare(command, selections);
+      if (done && isCurrent()) say(done);
+    });
+  }
+
+  const button = (label: Phrase, press: () => unknown, kind = 'btn') => {
+    const made = element('button', { type: 'button', class: kind });
+    tell(made, label);
+    made.addEventListener('click', press);
+    return made;
+  };
+
+  const isNewParty = adapter === 'party' && !review.command.operation.endsWith('.update');
+  const validate = button('Validate selected records', () => {
+    if (!isCurrent()) return;
+    desk.changed();
+    void anew('Validating the selected records…', edited, isNewParty ? {} : chosenIn(view));
+  });
+  const understood = element('div', { class: 'dialog' });
+  understood.innerHTML = reviewMarkup(review, chosen);
+  understood.addEventListener('change', ({ target }) => {
+    if (target instanceof HTMLSelectElement) {
+      desk.changed('Selection changed. Validate the selected records again.');
+    }
+  });
+  view.append(understood);
+  const entry = review.suggested_entry;
+  if (entry) REVIEW_UNITS.suggestedEntry?.(view, { entry, currency });
+  if (alternative) {
+    const entity = chosen.entity;
+    view.append(
+      button('Review as customer refund', () =>
+        anew('Reviewing as a customer refund…', alternative, entity ? { entity } : {}),
+      ),
+    );
+  }
+  if (narration) {
+    view.insertAdjacentHTML('beforeend', html`<p>${inMarkup('Narration:')} ${ownText(narration)}</p>`);
+  }
+  REVIEW_UNITS.editors[adapter]?.(view, desk);
+  view.insertAdjacentHTML('beforeend', requirementsMarkup(review));
+  if (REVIEW_UNITS.correct && CORRECTED.has(adapter)) view.append(correctionBox(REVIEW_UNITS.correct));
+
+  const ready = actionOf(review);
+  if (ready) {
+    const { label, about, isPlain, danger } = ready;
+    const kind = danger ? 'btn--danger' : 'btn--primary';
+    if (about) {
+      view.insertAdjacentHTML('beforeend', html`<p role="status" data-command-balance>${inMarkup(about)}</p>`);
+    }
+    footer.append(button(label, () => void (isCurrent() && frame.leave(ready)), isPlain ? 'btn' : `btn ${kind}`));
+  }
+  for (const area of [view, footer]) {
+    for (const made of area.querySelectorAll('button')) made.dataset.commandAction = '';
+  }
+  // Once something has changed, it is the way on.
+  if (review.entities.length > 0 || VALIDATED.has(adapter)) footer.prepend(validate);
+  if (!ready) validate.className = 'btn btn--primary';
+  say(
+    review.status === 'ready'
+      ? 'Validated for further review. No posting from this review.'
+      : 'Clarification required. Your original instruction is kept.',
+  );
+
+  /** Puts the draft right in the person's own words. It is prepared again before it can go on. */
+  function correctionBox(correct: NonNullable<typeof REVIEW_UNITS.correct>): HTMLElement {
+    const box = element('div', { class: 'f' });
+    box.innerHTML = html`<label class="f">${inMarkup('Correct this draft')}
+      <input data-command-correction dir="auto" autocomplete="off" placeholder="${HINT}" data-i18n-placeholder="${HINT}"></label>`;
+    const input = box.querySelector('input');
+    const apply = () => {
+      if (!input || !isCurrent()) return;
+      const selections = { ...chosen, ...chosenIn(view) };
+      const result = correct(input.value, { command: edited, selections, review, today: fiscalToday() });
+      if ('error' in result) return say(result.error);
+      const changes = result.applied.join(', ');
+      const done = ['Corrected: {changes}. Review the updated draft; nothing is recorded.', { changes }] as const;
+      return anew('Applying the correction…', result.command, result.selections, done);
+    };
+    input?.addEventListener('keydown', (event) => {
+      if (event.key !== 'Enter' || event.isComposing) return;
+      event.preventDefault();
+      void apply();
+    });
+    box.append(button('Apply correction', apply));
+    return box;
+  }
+}
+
+const ACTION = '[data-command-action]';
+const HINT = 'e.g. 1500 nahi 2000 · naam Quvan hai · not cash, bank transfer · invoice 105 mein dalo · kal ki date';

@@ -1,0 +1,77 @@
+import { recordChoice } from '../../components/choices.ts';
+import { fmt } from '../../core/fmt.ts';
+import { html, safeHtml } from '../../core/markup.ts';
+import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
+import type { CommandReview, OpenDocument, ReviewEntity, Selections } from '../../shared/instructions/review.ts';
+
+/** Markup of how the sentence was understood, and which records are meant. `chosen` is what the person had chosen so far. */
+export function reviewMarkup(review: CommandReview, chosen: Selections): string {
+  const { workflow, command, entities, impact, open_documents: documents, settlement } = review;
+  const notes = notesOf(review).map((phrase) => html`${inMarkup(phrase)}`);
+  return html`<h3 tabindex="-1">${inMarkup(workflow.label)}</h3>
+    <p class="muted">${safeHtml(notes.join(' '))}</p>
+    ${safeHtml(command.total && html`<p>${inMarkup([STATED, { amount: amountIn(review, command.total) }])}</p>`)}
+    ${safeHtml(entities.map((entity) => picker(entity, chosen)).join(''))}
+    ${safeHtml(impact && html`<p>${inMarkup([IMPACT, { debit: amountIn(review, impact.debit), credit: amountIn(review, impact.credit) }])}</p>`)}
+    ${safeHtml(documents && documentsMarkup(documents, review))}
+    ${safeHtml(settlement && html`<p>${ownText(settlement)}</p>`)}`;
+}
+
+/** What has to be cleared up before it can go on. */
+export const requirementsMarkup = ({ requirements }: CommandReview): string =>
+  requirements.map((sentence) => html`<p class="note">${inMarkup(sentence)}</p>`).join('');
+
+/** The records that are chosen on the screen. */
+export function chosenIn(view: HTMLElement): Selections {
+  const lists = [...view.querySelectorAll<HTMLSelectElement>(`select[name^="${ENTITY}"]`)];
+  return Object.fromEntries(
+    lists.filter(({ value }) => value).map(({ name, value }) => [name.slice(ENTITY.length), value]),
+  );
+}
+
+const STATED = 'Stated total: {amount} — verify tax and line prices in the existing form.';
+const IMPACT = 'Debit {debit} · Credit {credit}';
+const ENTITY = 'entity:';
+
+function notesOf({ workflow, command, date, date_suggested, currency }: CommandReview): readonly Phrase[] {
+  if (workflow.adapter === 'report') {
+    return ['Read-only report. Review the date filters below; figures come from the saved book.'];
+  }
+  if (workflow.adapter === 'serviceworkflow' && command.operation !== 'service.jobinvoice') {
+    return ['Review the actual service details and absolute booking time. This action posts no money.'];
+  }
+  const day = date_suggested ? 'Suggested business date: {date} · {currency}' : 'Date: {date} · {currency}';
+  return ['Nothing recorded by this review.', [day, { date: fmt.date(date), currency }]];
+}
+
+function picker({ key, name, default: proposed, candidates }: ReviewEntity, chosen: Selections): string {
+  const saved = candidates.find(({ id }) => id === (chosen[key] ?? proposed));
+  const choices = candidates.map(({ id, label, name: called, secondary }) => ({
+    id,
+    name: `${label || called || ''} · ${secondary || id.slice(-8)}`,
+  }));
+  return recordChoice(ENTITY + key, ['{kind} · choose actual record', { kind: say(name) }], choices, {
+    none: 'Select…',
+    ...(saved && { saved: { id: saved.id } }),
+  });
+}
+
+function documentsMarkup(documents: readonly OpenDocument[], review: CommandReview): string {
+  const isReceipt = review.command.operation === 'receipt.create';
+  if (documents.length === 0) {
+    return html`<p>${inMarkup(isReceipt ? 'No open invoice for this party.' : 'No open bill for this party.')}</p>`;
+  }
+  const heading = isReceipt ? 'Open invoices · {amount} outstanding' : 'Open bills · {amount} outstanding';
+  const rows = documents.map(({ reference, date, outstanding }) => {
+    const amount = amountIn(review, outstanding);
+    return html`<li><bdi data-no-i18n>${reference} · ${fmt.date(date)} · ${amount}</bdi></li>`;
+  });
+  return html`<p>${inMarkup([heading, { amount: amountIn(review, review.party_outstanding ?? '') }])}</p>
+    <ul>${safeHtml(rows.join(''))}</ul>`;
+}
+
+/** What the currency can't hold is shown as it was said: the person has to see it. */
+function amountIn({ currency, date }: CommandReview, amount: string): string {
+  const written = fmt.money(amount, currency, date);
+  return /\d/.test(written) ? written : `${currency} ${amount}`;
+}
