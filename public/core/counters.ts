@@ -1,4 +1,8 @@
+import { keyValueStore } from '../platform/key-value-store.ts';
+import { localKeys } from '../shared/storage-keys.ts';
 import { type Amount, fmt } from './fmt.ts';
+
+const storage = keyValueStore(() => localStorage);
 
 /** Lets a number run up to its value. Not for money: a figure in between would be a wrong one. */
 export function countUp(
@@ -8,7 +12,7 @@ export function countUp(
   duration = 700,
 ): void {
   if (!element) return;
-  const still = matchMedia('(prefers-reduced-motion: reduce)').matches;
+  const still = matchMedia('(prefers-reduced-motion: reduce)').matches || storage.read(localKeys.ecoMode) === 'true';
   let start: number | undefined;
   requestAnimationFrame(function draw(now) {
     start ??= now;

@@ -1,6 +1,6 @@
 import { isCalendarDay } from '../../packages/shared/calendar-day.ts';
 import { esc } from './markup.ts';
-import { state } from './state.ts';
+import { type Settings, state } from './state.ts';
 
 /** An amount as its decimal text. A number is taken by its shortest text. */
 export type Amount = string | number | bigint | null | undefined;
@@ -18,11 +18,20 @@ const MOMENT = /^(\d{4}-\d\d-\d\d)(?:(T\d\d:\d\d(?::\d\d(?:\.\d+)?)?)(Z|[+-]\d\d
  * that the currency has on the accounting day `asOf`.
  */
 function money(value: Amount, currency?: string, asOf?: string): string {
+  return moneyAs(state.settings, value, currency, asOf);
+}
+
+/** As `fmt.money`, written in the way of these settings. */
+export function moneyAs(
+  { currency_symbol: own, currency_format: format }: Pick<Settings, 'currency_symbol' | 'currency_format'>,
+  value: Amount,
+  currency?: string,
+  asOf?: string,
+): string {
   const exact = exactFigure(value, currency, asOf);
   if (!exact) return UNKNOWN;
   const { sign, figure, code, isHome } = exact;
-  const symbol = (isHome && state.settings.currency_symbol) || code;
-  return sign + withSymbol(figure, symbol, code);
+  return sign + withSymbol(figure, (isHome && own) || code, code, format);
 }
 
 /** The figure alone, for a statement that names its currency once. "—" exactly when `money` is. */
@@ -95,8 +104,8 @@ function grouped(whole: string, fraction: string, decimals: number): string {
   return numbers(0, 0).format(BigInt(whole)) + decimalPart.map((part) => part.value).join('');
 }
 
-function withSymbol(figure: string, symbol: string, code: string): string {
-  switch (state.settings.currency_format) {
+function withSymbol(figure: string, symbol: string, code: string, format: string | undefined): string {
+  switch (format) {
     case 'prefix_space':
       return `${symbol} ${figure}`;
     case 'prefix_nospace':

@@ -144,6 +144,7 @@ import { installSignUp } from './offline-app/session/sign-up.ts';
 import { installTenantView } from './offline-app/session/tenant-view.ts';
 import { installTwoStep } from './offline-app/session/two-step.ts';
 import { installBusinessTimeZone } from './offline-app/settings/business-time-zone.ts';
+import { installServerSettings } from './offline-app/settings/server-settings.ts';
 import { installTaxRateChoice } from './offline-app/settings/tax-rate-choice.ts';
 import { installTaxSettings } from './offline-app/settings/tax-settings.ts';
 import { installTaxState } from './offline-app/settings/tax-state.ts';
@@ -184,6 +185,7 @@ const SECTIONS: readonly Section[] = [
   installRouting,
   installAppearance,
   installBusinessTimeZone,
+  installServerSettings,
   installHandOffs,
   installModuleScreens,
   installModulePageSection,

@@ -1,28 +1,81 @@
 import { definePage, fromServer } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
 import { element } from '../core/element.ts';
-import { say } from '../core/phrases.ts';
+import { inMarkup, say } from '../core/phrases.ts';
+import { html, safeHtml } from '../core.ts';
 import { mountSettingsHub } from '../services/settings/settings-hub.ts';
+import { shellOwnsPage } from '../services/staff/hosted-menu.ts';
+import { screenLink } from './pos/page.ts';
 import { backupCard } from './settings/backup.ts';
+import { businessProfileCard } from './settings/business-profile.ts';
 import type { SettingsCard } from './settings/card.ts';
+import { currencyCard } from './settings/currency.ts';
+import { databaseCard } from './settings/database.ts';
 import { openDesk } from './settings/desk.ts';
+import { devicesCard } from './settings/devices.ts';
+import { diagnosticsCard } from './settings/diagnostics.ts';
+import { ecoModeCard } from './settings/eco-mode.ts';
+import { mainBankCard } from './settings/main-bank.ts';
+import { permissionsCard } from './settings/permissions.ts';
 import { securityCard } from './settings/security.ts';
+import { supportCard } from './settings/support.ts';
 
-/** In the order of the page; within each section of the hub they keep it. */
-const CARDS: readonly SettingsCard[] = [backupCard, securityCard];
+/** In the order of the page, which each section of the hub keeps. */
+const CARDS: readonly SettingsCard[] = [
+  businessProfileCard,
+  currencyCard,
+  mainBankCard,
+  backupCard,
+  ecoModeCard,
+  devicesCard,
+  securityCard,
+  permissionsCard,
+  supportCard,
+  databaseCard,
+  diagnosticsCard,
+];
 
-/** What the owner settles for the whole business. What only one device does differently stands in the shell's own settings. */
+/** What is settled for the whole business, and what each person settles for themselves. */
 export const settingsPage = definePage(async (page) => {
   const desk = await openDesk(page);
   const shown = await Promise.all(CARDS.map(async (card) => ({ card, ...(await card.open(desk)) })));
 
-  page.root.innerHTML = pageHead({ title: 'Settings', about: 'Business profile, preferences, backup' });
+  page.root.innerHTML = headMarkup(desk.mayChange);
   for (const { card, markup, serve } of shown) {
     const section = element('section', { class: 'card', ...(card.id && { id: card.id }) });
     section.innerHTML = markup;
-    section.prepend(element('h3', { 'data-i18n': card.title }, say(card.title)));
+    if (card.title) section.prepend(element('h3', { 'data-i18n': card.title }, say(card.title)));
     page.root.append(section);
     serve?.(section);
+    if (!card.isForAll && !desk.mayChange) close(section);
   }
   mountSettingsHub(page.root);
 }, fromServer);
+
+const READ_ONLY =
+  'You can read these settings. Only the owner or an administrator can change the settings of the business.';
+
+function headMarkup(mayChange: boolean): string {
+  // Inside the shell the hub lists them all.
+  const links = shellOwnsPage()
+    ? []
+    : [
+        screenLink('/users', 'Staff accounts'),
+        screenLink('/business-controls', 'Period, stock and counter controls'),
+        screenLink('/integrations', 'Connections'),
+      ];
+  const head = pageHead({
+    title: 'Settings',
+    about: 'Business profile, preferences, backup',
+    buttons: screenLink('/conflicts', 'Sync Conflicts'),
+  });
+  return html`${safeHtml(head)}
+    ${safeHtml(links.join('') && html`<p class="toolbar">${safeHtml(links.join(''))}</p>`)}
+    ${safeHtml(mayChange ? '' : html`<p class="note">${inMarkup(READ_ONLY)}</p>`)}`;
+}
+
+/** What changes nothing for the business stays usable. */
+function close(card: HTMLElement): void {
+  const settings = 'form :is(input, select, textarea, button), [data-settings-field]';
+  for (const control of card.querySelectorAll<HTMLInputElement>(settings)) control.disabled = true;
+}

@@ -22,6 +22,8 @@ export interface PageEvents {
   /** Another tab uses the browser's session for something else: the server refuses what this page asks. */
   'zarlen:session-taken': SessionTaken;
   'zarlen:passphrase-changed': undefined;
+  /** The settings of the business as the server, or else the device book, has them now. */
+  'zarlen:business-settings': Readonly<Record<string, unknown>>;
   'zarlen:business-time-zone': { timezone: string; today: string };
   'zarlen:modules-changed': undefined;
   'zarlen:capabilities-changed': undefined;

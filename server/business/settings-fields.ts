@@ -32,7 +32,6 @@ export const SETTING_FIELDS: Readonly<Record<string, Reader<string>>> = {
   payment_account_title: upTo(120),
   payment_bank_name: upTo(120),
   main_bank_id: upTo(64),
-  pay_bank: upTo(64),
 
   currency_symbol: upTo(8),
   currency_format: oneOf('symbol_first', 'prefix_nospace', 'prefix_space', 'suffix', 'suffix_space', 'code_suffix'),
@@ -59,7 +58,11 @@ export const SETTING_FIELDS: Readonly<Record<string, Reader<string>>> = {
 };
 
 /** Other names of the same fact, from screens that grew apart. */
-export const SAME_SETTING: Readonly<Record<string, string>> = { full_name: 'owner_name', gst_rate: 'tax_percent' };
+export const SAME_SETTING: Readonly<Record<string, string>> = {
+  full_name: 'owner_name',
+  gst_rate: 'tax_percent',
+  pay_bank: 'main_bank_id',
+};
 
 const LABELS: Readonly<Record<string, string>> = {
   payment_raast_id: 'Raast ID',

@@ -2,6 +2,7 @@ import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
 import { Misfit } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import type { Call } from '../http/route.ts';
+import { bankAccounts, findBankAccount, setMainBankAccount } from '../ledger/money/bank-accounts.ts';
 import { saveProfile, type Tenant } from '../store/businesses.ts';
 import type { Migration } from '../store/migrations.ts';
 import { HIDDEN, recordChange } from './audit.ts';
@@ -27,7 +28,8 @@ export function storedSetting(book: SqliteLike, name: string): string | undefine
 }
 
 /** The whole record. */
-export function readSettings({ book, name, currency, timezone, countryCode }: Tenant): Settings {
+export function readSettings(tenant: Tenant): Settings {
+  const { book, name, currency, timezone, countryCode } = tenant;
   const stored = Object.fromEntries(
     book.all('SELECT name, value FROM server_settings').map((row) => [String(row.name), String(row.value)]),
   );
@@ -44,6 +46,7 @@ export function readSettings({ book, name, currency, timezone, countryCode }: Te
     currency,
     functional_currency: currency,
     timezone,
+    main_bank_id: bankAccounts({ book, tenant }).find(({ bank }) => bank.is_main)?.bank.id ?? '',
   };
   for (const [other, main] of Object.entries(SAME_SETTING)) {
     if (settings[main] !== undefined) settings[other] = settings[main];
@@ -77,7 +80,7 @@ function readSetting(name: string, value: unknown): string {
 
 /** Saves what differs and gives the whole record. */
 export function saveSettings(call: Call, changes: Settings): Settings {
-  const { book, role, tenant } = call;
+  const { role, tenant } = call;
   const present = readSettings(tenant);
   const changed = Object.entries(changes).filter(([name, value]) => {
     if (!SETTLED.includes(name)) return value !== present[name];
@@ -89,7 +92,7 @@ export function saveSettings(call: Call, changes: Settings): Settings {
   if (!changed.every(([name]) => mayChange(role, name))) {
     refuse(403, 'FORBIDDEN', 'Only the owner or an administrator can change the settings of the business.');
   }
-  for (const [name, value] of changed) keep(book, name, value);
+  for (const [name, value] of changed) keep(call, name, value);
   if (changed.length > 0) {
     const before = Object.fromEntries(changed.map(([name]) => [name, toldOf(name, present[name])]));
     const after = Object.fromEntries(changed.map(([name, value]) => [name, toldOf(name, value)]));
@@ -98,13 +101,14 @@ export function saveSettings(call: Call, changes: Settings): Settings {
   return readSettings({ ...tenant, name: changes.business_name ?? tenant.name });
 }
 
-function keep(book: SqliteLike, name: string, value: string): void {
-  if (name === 'business_name') {
-    saveProfile(book, { name: value });
-    return;
+function keep(call: Call, name: string, value: string): void {
+  const { book } = call;
+  if (name === 'business_name') saveProfile(book, { name: value });
+  else if (name === 'main_bank_id') setMainBankAccount(call, findBankAccount(call, value).bank.id);
+  else {
+    const sql = 'INSERT INTO server_settings VALUES (?, ?) ON CONFLICT DO UPDATE SET value = excluded.value';
+    book.run(sql, [name, value]);
   }
-  const sql = 'INSERT INTO server_settings VALUES (?, ?) ON CONFLICT DO UPDATE SET value = excluded.value';
-  book.run(sql, [name, value]);
 }
 
 const toldOf = (name: string, value: string | undefined) => (UNTOLD.includes(name) ? HIDDEN : (value ?? null));

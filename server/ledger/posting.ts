@@ -1,5 +1,6 @@
 import { type Book, finalPosting, type NumberPrefix, type Posting } from '../../packages/database/offline/frame.ts';
 import { type PurchaseTaxRule, purchaseTaxRuleOn } from '../../packages/database/offline/purchase-tax-rules.ts';
+import { storedSetting } from '../business/settings.ts';
 import { type LedgerCall, stamp } from './feed.ts';
 import { costOfNext } from './stock/stock-cost.ts';
 
@@ -10,7 +11,7 @@ export const postingOf = (call: LedgerCall, hlc: string = stamp(call)): Posting 
     identity: bookOf(call).identity,
     today: call.today,
     hlc,
-    numberFor: (prefix) => nextNumber(call, prefix),
+    numberFor: (prefix) => nextNumber(call, prefix === 'INV' ? salesPrefix(call) : prefix),
     costOfNext: (productId, placeId, qty) => costOfNext(call, { productId, placeId }, qty),
   });
 
@@ -28,6 +29,12 @@ export const bookOf = ({ book, tenant, session }: LedgerCall): Book => ({
 /** How a tax code works on a day; nothing for a code that the business doesn't have. */
 export const taxRuleOn = (call: LedgerCall, code: string, date: string): PurchaseTaxRule | undefined =>
   purchaseTaxRuleOn(bookOf(call), code, date);
+
+/** Sales are numbered as the owner has chosen, each choice in a series of its own. */
+function salesPrefix({ book }: LedgerCall): string {
+  const chosen = storedSetting(book, 'invoice_prefix')?.replace(/-+$/, '');
+  return chosen || 'INV';
+}
 
 /** The next number of a series, such as INV-000042. A refused document gives its number back. */
 export function nextNumber({ book }: Pick<LedgerCall, 'book'>, prefix: NumberPrefix | (string & {})): string {

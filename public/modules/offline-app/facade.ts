@@ -31,6 +31,7 @@ const PASSED_ON = [
   'saveFailed',
   'pendingCount',
   'autoUpload',
+  'chooseTheme',
 ] as const satisfies readonly (keyof ShellFunctions)[];
 
 /** Publishes what the shell offers the scripts outside it. */

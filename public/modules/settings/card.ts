@@ -16,9 +16,11 @@ import type { Settings } from '../../core/state.ts';
  *   };
  */
 export interface SettingsCard {
-  /** By its words the card finds its section, see `settings-hub/groups.ts`. */
-  readonly title: string;
+  /** By its words and the id the card finds its section, see `settings-hub/groups.ts`. Without one it brings its own. */
+  readonly title?: string;
   readonly id?: string;
+  /** Everybody may use it. The others can be read, and only who manages the settings changes them. */
+  readonly isForAll?: true;
   /** Reads what the card shows. All cards read at the same time; one that fails fails the page. */
   open(desk: SettingsDesk): ShownCard | Promise<ShownCard>;
 }
@@ -33,6 +35,7 @@ export interface ShownCard {
 /** The settings of the business, as one opening of the page has them. */
 export interface SettingsDesk {
   readonly page: Page;
+  readonly mayChange: boolean;
   /** As the server has them now. */
   readonly now: () => Settings;
   /** One of them as text, empty while it has none. */

@@ -1,18 +1,23 @@
 import type { Page } from '../../components/page.ts';
-import { state } from '../../core.ts';
+import type { Settings } from '../../core/state.ts';
+import { browserPlatform } from '../../platform/browser-platform.ts';
 import { validators } from '../../services/response-validators.ts';
+import { adoptSettings } from '../../services/settings/business-settings.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import type { SettingsDesk } from './card.ts';
 
 export async function openDesk(page: Page): Promise<SettingsDesk> {
+  let now: Settings = {};
   const take = (answer: unknown, name: string) => {
-    state.settings = validators.requiredObject(answer, name, ['business_name']);
+    now = validators.requiredObject(answer, name, ['business_name']);
+    adoptSettings(browserPlatform(), now);
   };
   take(await page.get('/settings'), 'GET /settings');
   return {
     page,
-    now: () => state.settings,
-    value: (name) => String(state.settings[name] ?? ''),
+    mayChange: globalThis.ZarlenBusinessAccess?.snapshot()?.permissions?.includes('settings.manage') ?? true,
+    now: () => now,
+    value: (name) => String(now[name] ?? ''),
     save: async (changes) => take(await page.put('/settings', changes), 'PUT /settings'),
   };
 }

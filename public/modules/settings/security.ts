@@ -8,6 +8,7 @@ import { serveForm } from './form.ts';
 /** The password of the person at the screen, whatever their role. */
 export const securityCard: SettingsCard = {
   title: 'Security & User Credentials',
+  isForAll: true,
   open: ({ page }) => ({
     markup: html`<form class="dialog">
       <p class="muted">${inMarkup('Change your own password. It holds from your next sign-in, and this device stays signed in.')}</p>

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../packages/shared/record.ts';
-import { applyTheme, hashParts, state, ui } from '../../core.ts';
+import { applyTheme, hashParts, ui } from '../../core.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
 import { fullBookAllowed, isHostedAccess } from '../../shared/offline-access.ts';
@@ -8,6 +8,7 @@ import { get } from '../api.ts';
 import { setupKeyboardShortcuts } from '../dialogs/keyboard-shortcuts.ts';
 import { holdsDraft } from '../live-sale-review.ts';
 import { installRecoveryUI } from '../reviews/pending-submissions.ts';
+import { adoptSettings } from '../settings/business-settings.ts';
 import { offerBusinesses } from './hosted-businesses.ts';
 import { markActive, paintMe, setupChrome, updateLowStockBadge } from './hosted-chrome.ts';
 import { hosted, showFrame } from './hosted-frame.ts';
@@ -93,13 +94,7 @@ export async function enterHosted(platform: Platform, initialRoute: string | nul
     globalThis.ZarlenBusinessAccess?.refresh().catch(() => null),
   ]);
   if (me !== globalThis.ZarlenTenantSession?.context()) return false;
-  const currency = me?.currency ?? '';
-  state.settings = {
-    ...(isRecord(settings) && settings),
-    functional_currency: currency,
-    currency_symbol: currency,
-    currency_format: 'prefix_space',
-  };
+  adoptSettings(platform, { ...(isRecord(settings) && settings), functional_currency: me?.currency ?? '' });
   setUpFrame(platform);
   void offerBusinesses();
   await open(platform, initialRoute !== null && isOffered(initialRoute) ? initialRoute : firstPage());

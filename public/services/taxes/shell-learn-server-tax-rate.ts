@@ -2,6 +2,7 @@ import { offlineSalesKeys } from '../../../packages/accounting-core/offline-sale
 import type { TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
 import type { LocalBook } from '../../../packages/database/open-book.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
+import type { Settings } from '../../core/state.ts';
 import { fullBookAllowed } from '../../shared/offline-access.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { publish } from '../../shared/publish.ts';
@@ -40,6 +41,7 @@ interface LearnNeeds {
   readonly TAX_LEARN_STATE: TaxLearnState;
   /** What the director view measures against. */
   readonly DIRECTOR_STATE: { directorSettings?: Readonly<Record<string, unknown>> | null };
+  adoptSettings(settings: Settings): void;
   /** Draws what depends on the type of business, and the switches. */
   apply(): void;
   ensureZeroTaxCode(): Promise<boolean>;
@@ -68,6 +70,7 @@ const learnModule = shellFunctionModule(
     RATE_SEQ_STATE: true,
     TAX_LEARN_STATE: true,
     DIRECTOR_STATE: true,
+    adoptSettings: true,
     apply: true,
     ensureZeroTaxCode: true,
     gstUI: true,
@@ -111,6 +114,7 @@ async function learn(needs: LearnNeeds, uploader: Uploader): Promise<unknown> {
     const isChosenHere = needs.S.bizUnsent || needs.S.biz !== biz;
     if (!isChosenHere && isBusinessType(settings.business_type)) needs.S.biz = settings.business_type;
     needs.DIRECTOR_STATE.directorSettings = settings;
+    needs.adoptSettings(settings);
     takeOver(needs, rates, locations, settings.gst_rate);
     if (needs.S.biz !== biz || needs.S.taxExcl !== taxExcl) needs.apply();
     purchaseRules = keepPurchaseRules(uploader, answers.rates, isLatest);

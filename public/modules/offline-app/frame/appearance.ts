@@ -9,6 +9,7 @@ import { formControls } from '../form-controls.ts';
 export interface AppearanceFunctions {
   /** Paints `S.theme` and remembers it on this device. */
   paint(): void;
+  chooseTheme(theme: BusinessSettings['theme']): void;
   renderSettingsLanguage(): void;
 }
 
@@ -46,12 +47,16 @@ export function installAppearance(shell: Shell): AppearanceFunctions {
     choose('thm', S.theme);
   }
 
+  function chooseTheme(theme: BusinessSettings['theme']): void {
+    S.theme = theme;
+    paint();
+    shell.persist();
+  }
+
   for (const radio of $$<HTMLInputElement>('[name="thm"]')) {
     radio.addEventListener('change', () => {
       shell.tap();
-      S.theme = radio.value as BusinessSettings['theme'];
-      paint();
-      shell.persist();
+      chooseTheme(radio.value as BusinessSettings['theme']);
     });
   }
   dark.addEventListener('change', () => {
@@ -87,5 +92,5 @@ export function installAppearance(shell: Shell): AppearanceFunctions {
   }
   listen(platform.page, 'zarlen:tenant-active', placePersonalChoices);
 
-  return { paint, renderSettingsLanguage };
+  return { paint, chooseTheme, renderSettingsLanguage };
 }

@@ -4,7 +4,7 @@ import { listen } from '../../../shared/events.ts';
 
 /** The last one takes every page that the others don't name. */
 const ADMIN_SECTIONS: readonly (readonly [title: string, ...pages: string[]])[] = [
-  ['Your business', 'setup', 'capabilities', 'systemsettings'],
+  ['Your business', 'settings', 'setup', 'capabilities', 'systemsettings'],
   ['People and security', 'users', 'controls', 'audit'],
   ['Data and sync', 'sync', 'conflicts'],
   ['Developer tools', 'integrations'],
@@ -22,7 +22,8 @@ interface Link {
 /** Ways to the administration screens: those of the shell's menu, which alone knows what the person may open. */
 export function mountAdministrationLinks(host: HTMLElement, bar: HTMLElement, signal: AbortSignal): void {
   const side = document.querySelector('#zarlenRoot #side');
-  if (!side) return;
+  // For staff the menu is there too, but its pages aren't.
+  if (!side || globalThis.DodevaVhell?.owns === false) return;
   const region = element('nav', { class: 'settings-links', 'aria-label': 'Settings and Administration', hidden: '' });
   bar.after(region);
   let drawn = '';
@@ -50,7 +51,8 @@ export function mountAdministrationLinks(host: HTMLElement, bar: HTMLElement, si
   function readMenu(): Link[] {
     const heading = side?.querySelector('[data-i18n="Administration"]');
     const group = side?.querySelector('[data-group="system"]') ?? heading?.closest('.workspace-group');
-    return [...(group?.querySelectorAll<HTMLButtonElement>('.nav') ?? [])].filter(isOffered).map(linkOf);
+    const entries = [...(group?.querySelectorAll<HTMLButtonElement>('.nav') ?? [])];
+    return entries.filter((entry) => isOffered(entry) && host.closest(`#p-${entry.dataset.go}`) === null).map(linkOf);
   }
 
   function buttonFor({ entry, name, tag }: Link): HTMLElement {
@@ -78,7 +80,7 @@ const isNamed = (page: string) => ADMIN_SECTIONS.some(([, ...pages]) => pages.in
 /** `hidden` says nothing here: a search in the menu hides entries as well. */
 function isOffered({ isConnected, dataset, disabled, classList, style }: HTMLButtonElement): boolean {
   const isWithheld = classList.contains('hide') || style.display === 'none' || dataset.businessHidden === 'true';
-  return isConnected && dataset.workspaceAvailable === 'true' && dataset.go !== 'settings' && !disabled && !isWithheld;
+  return isConnected && dataset.workspaceAvailable === 'true' && !disabled && !isWithheld;
 }
 
 function linkOf(entry: HTMLButtonElement): Link {

@@ -2,6 +2,7 @@ import { Window } from 'happy-dom';
 import { afterEach, beforeEach, expect, vi } from 'vitest';
 import { readSwitches } from '../../../../public/modules/offline-app/book/kept-switches.ts';
 import { newBusinessSettings } from '../../../../public/modules/offline-app/book/records.ts';
+import { installServerSettings } from '../../../../public/modules/offline-app/settings/server-settings.ts';
 import { installTaxRateChoice } from '../../../../public/modules/offline-app/settings/tax-rate-choice.ts';
 import { installTaxState } from '../../../../public/modules/offline-app/settings/tax-state.ts';
 import { installLearnServerTaxRate } from '../../../../public/services/taxes/shell-learn-server-tax-rate.ts';
@@ -41,7 +42,7 @@ function openTax(person: Client) {
   installLearnServerTaxRate();
   const platform = fakePlatform({ now: `${TODAY}T07:00:00.000Z` });
   const book = { persist: vi.fn(), persistNow: vi.fn(async () => true) };
-  const shell = openShell('', [installTaxState, installTaxRateChoice, () => book], platform);
+  const shell = openShell('', [installServerSettings, installTaxState, installTaxRateChoice, () => book], platform);
   return { shell, platform, line, said: () => shell.$('#toast')?.textContent };
 }
 

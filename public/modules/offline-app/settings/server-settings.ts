@@ -1,0 +1,36 @@
+import { type Settings, state } from '../../../core/state.ts';
+import { offlineSalesContext } from '../../../services/offline/offline-sales-caches.ts';
+import { adoptSettings } from '../../../services/settings/business-settings.ts';
+import { listen } from '../../../shared/events.ts';
+import type { Shell } from '../context.ts';
+
+/** What the server settles for the whole business. */
+export interface ServerSettingsFunctions {
+  /** Belongs after every reading of the settings. */
+  adoptSettings(settings: Settings): void;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends ServerSettingsFunctions {}
+}
+
+export function installServerSettings({ S, platform, callIfThere }: Shell): ServerSettingsFunctions {
+  const { page } = platform;
+  const adopt = (settings: Settings) => adoptSettings(platform, settings);
+  listen(page, 'zarlen:book-ready', () => {
+    try {
+      adopt(offlineSalesContext().settings);
+    } catch {
+      // The book has none yet; they come with the first answer.
+    }
+  });
+  listen(page, 'zarlen:business-settings', ({ business_name: name }) => {
+    if (typeof name !== 'string' || !name || name === S.tenant) return;
+    S.tenant = name;
+    callIfThere('apply');
+  });
+  listen(page, 'zarlen:tenant-reset', () => {
+    state.settings = {};
+  });
+  return { adoptSettings: adopt };
+}

@@ -1,0 +1,65 @@
+import { busy } from '../../core/busy-button.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup, say, tell } from '../../core/phrases.ts';
+import { html, safeHtml } from '../../core.ts';
+import { listen } from '../../shared/events.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+import type { SettingsCard, SettingsDesk } from './card.ts';
+import { serveSwitch, switchMarkup } from './switch.ts';
+
+const ON = 'Eco-Mode is on: devices send and fetch only when somebody asks them to.';
+const OFF = 'Eco-Mode is off: devices sync by themselves.';
+
+/** Saves the batteries of the devices on long days away from a socket. */
+export const ecoModeCard: SettingsCard = {
+  title: 'Eco-Mode & Battery Saver',
+  open: (desk) => ({
+    markup: markupOf(desk),
+    serve(card) {
+      serveSwitch(desk, card, 'eco_mode', (isOn) => {
+        tell(part(card, '[data-eco]'), isOn ? ON : OFF);
+        desk.page.toast(
+          isOn
+            ? 'Eco-Mode enabled: background syncs and animations are paused to save battery'
+            : 'Eco-Mode disabled: Standard background sync resumed',
+          'info',
+        );
+      });
+      const button = part<HTMLButtonElement>(card, '[data-sync]');
+      button.addEventListener('click', () => void syncNow(desk, button));
+    },
+  }),
+};
+
+/** One pass up and down, whatever Eco-Mode says. It goes on when its person leaves the page. */
+async function syncNow({ page }: SettingsDesk, button: HTMLButtonElement): Promise<void> {
+  const sync = globalThis.ZarlenDB?.sync;
+  if (!sync) return page.toast('Sync not initialized', 'error');
+  if (sync.pullManager.status === 'pulling') return page.toast('Sync already in progress', 'info');
+  const release = busy(button, say('Syncing with cloud...'));
+  const stop = listen(window, 'zarlen:sync:progress', ({ cursor, head, percent }) => {
+    if (head > 0) button.textContent = `${say('Syncing...')} ${cursor}/${head} (${percent}%)`;
+  });
+  try {
+    await sync.triggerManualSync();
+    page.toast('Sync complete! Database up to date.');
+  } catch (error) {
+    page.toast(['Sync failed: {reason}', { reason: say(reasonOf(error)) }], 'error');
+  } finally {
+    stop();
+    release();
+  }
+}
+
+const markupOf = (desk: SettingsDesk) => html`${safeHtml(
+  switchMarkup(
+    desk,
+    'eco_mode',
+    'Enable Eco-Mode (Battery Preservation)',
+    'For all devices of the business, each from its next contact with the server: nothing is sent or fetched by itself, and figures are shown without animation.',
+  ),
+)}
+  <p class="note" role="status" data-eco>${inMarkup(desk.value('eco_mode') === '1' ? ON : OFF)}</p>
+  <h4>${inMarkup('Manual Cloud Sync Override')}</h4>
+  <p class="muted">${inMarkup('Trigger an immediate one-time cloud synchronization to sync offline entries, overriding Eco-Mode.')}</p>
+  <div><button type="button" class="btn" data-sync>${inMarkup('Trigger Manual Cloud Sync Now')}</button></div>`;

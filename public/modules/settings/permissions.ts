@@ -1,0 +1,41 @@
+import { part } from '../../core/part.ts';
+import { inMarkup, tell } from '../../core/phrases.ts';
+import { html } from '../../core.ts';
+import type { SettingsCard } from './card.ts';
+
+/** What this device lets the application use. */
+export const permissionsCard: SettingsCard = {
+  title: 'App permissions',
+  isForAll: true,
+  open: ({ page }) => ({
+    markup: html`<p class="muted">${inMarkup('Each is asked for only when you use the feature that needs it.')}</p>
+      <div data-permissions></div>
+      <p>${inMarkup('Storage Persistence')}
+        <small class="hint">${inMarkup('Asks the browser not to clear the books of this device when it runs short of space.')}</small></p>
+      <div><button type="button" class="btn" data-persist>${inMarkup('Request / Check')}</button></div>
+      <p class="note" role="status" data-outcome hidden></p>`,
+    serve(card) {
+      const stop = globalThis.ZarlenPermissions?.renderSettings(part(card, '[data-permissions]'));
+      if (stop) page.signal.addEventListener('abort', stop);
+      const outcome = part(card, '[data-outcome]');
+      part(card, '[data-persist]').addEventListener('click', async () => {
+        const [message, kind] = await askToPersist();
+        outcome.hidden = false;
+        tell(outcome, message);
+        page.toast(message, kind);
+      });
+    },
+  }),
+};
+
+async function askToPersist(): Promise<readonly [message: string, kind: 'success' | 'error' | 'warn']> {
+  const { storage } = navigator;
+  if (!storage?.persist) return ['Persistent storage API not supported in this browser', 'error'];
+  const isGranted = await storage.persist().catch(() => false);
+  return isGranted
+    ? ['Storage persistence granted & verified!', 'success']
+    : [
+        'Storage persistence was not granted: the browser may clear this device’s books when space runs short. Upload often, and keep a backup.',
+        'warn',
+      ];
+}
