@@ -125,6 +125,9 @@ interface Change {
   readonly reason: string;
 }
 
+const NOT_POSSIBLE = 'This order cannot make that change.';
+const nextOf = ({ status }: SqlRow) => nextStatuses({ status: String(status) });
+
 /** Takes an order one step further, or cancels it. */
 export function moveOrder(
   call: Call,
@@ -132,10 +135,7 @@ export function moveOrder(
   { expected_version: seen, status, reason }: Change & { readonly status: OrderStatus },
 ) {
   const order = latestOrder(call, id, seen);
-  const present = String(order.status);
-  if (!nextStatuses({ status: present }).includes(status)) {
-    refuse(409, 'ORDER_STEP', `${order.title} is ${present} and can't be set to ${status}.`);
-  }
+  if (!nextOf(order).includes(status)) refuse(409, 'ORDER_STEP', NOT_POSSIBLE);
   changeOrder(call, order, { status, status_reason: reason });
   return readOrder(call, id);
 }
@@ -147,9 +147,7 @@ export function changeTable(
   { expected_version: seen, table_id, reason }: Change & { readonly table_id: string },
 ) {
   const order = latestOrder(call, id, seen);
-  if (nextStatuses({ status: String(order.status) }).length === 0) {
-    refuse(409, 'ORDER_FINAL', `${order.title} is ${order.status}.`);
-  }
+  if (nextOf(order).length === 0) refuse(409, 'ORDER_STEP', NOT_POSSIBLE);
   freeTable(call, table_id);
   changeOrder(call, order, { table_id, status_reason: reason });
   return readOrder(call, id);
@@ -171,7 +169,7 @@ interface Payment {
 export function settleOrder(call: Call, id: string, payment: Payment) {
   if (!askedBefore(call, id, payment)) {
     const order = latestOrder(call, id, payment.expected_version);
-    if (order.status !== 'served') refuse(409, 'ORDER_NOT_SERVED', `${order.title} is ${order.status}, not served.`);
+    if (order.status !== 'served') refuse(409, 'ORDER_NOT_SERVED', 'Mark the order served before taking payment.');
     needSession(call, payment.session_id);
     payOrder(call, order, payment);
   }
@@ -210,12 +208,9 @@ function payOrder(call: Call, order: SqlRow, payment: Payment): void {
   const tendered_minor = minorOf(call, payment.tendered);
   const change = tendered_minor - Number(billed.total_minor);
   if (change < 0 || (change > 0 && payment_method === 'bank')) {
-    const total = majorText(call, billed.total_minor);
-    refuse(
-      422,
-      'TENDER_MISMATCH',
-      change < 0 ? `The order comes to ${total}. Less was tendered.` : `A bank payment must be exactly ${total}.`,
-    );
+    const why =
+      change < 0 ? 'The order comes to {total}. Less was tendered.' : 'A bank payment must be exactly {total}.';
+    refuse(422, 'TENDER_MISMATCH', [why, { total: majorText(call, billed.total_minor) }]);
   }
   changeOrder(call, order, { status: 'settled', session_id, payment_method, tendered_minor });
 }

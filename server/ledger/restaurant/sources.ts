@@ -49,7 +49,8 @@ export function addMenuItem(
   terms: { readonly name: string; readonly product_id: string; readonly unit_minor: number },
 ) {
   const product = liveProduct(call, terms.product_id);
-  if (product.active !== 1) refuse(409, 'PRODUCT_INACTIVE', `${product.name} is no longer sold.`);
+  if (product.active !== 1)
+    refuse(409, 'PRODUCT_INACTIVE', ['{name} is no longer sold.', { name: String(product.name) }]);
   const id = uuidv7();
   insert(call.book, 'server_menu_items', { id, ...terms });
   recordChange(call, { entity: 'menu_item', id, action: 'create', after: terms });
@@ -84,14 +85,16 @@ function archive(
 /** A table at which somebody can be seated. */
 export function freeTable(call: LedgerCall, id: string): SqlRow {
   const table = findTable(call, id);
-  if (table.active !== 1) refuse(409, 'TABLE_ARCHIVED', `${table.name} is archived.`);
-  if (table.order_id) refuse(409, 'TABLE_OCCUPIED', `${table.name} has an open order.`);
+  const name = String(table.name);
+  if (table.active !== 1) refuse(409, 'TABLE_ARCHIVED', ['{name} is archived.', { name }]);
+  if (table.order_id) refuse(409, 'TABLE_OCCUPIED', ['{name} has an open order.', { name }]);
   return table;
 }
 
 export function liveMenuItem(call: LedgerCall, id: string): SqlRow {
   const item = findMenuItem(call, id);
-  if (item.active !== 1) refuse(409, 'MENU_ITEM_ARCHIVED', `${item.name} is no longer on the menu.`);
+  if (item.active !== 1)
+    refuse(409, 'MENU_ITEM_ARCHIVED', ['{name} is no longer on the menu.', { name: String(item.name) }]);
   return item;
 }
 
