@@ -114,6 +114,22 @@ export async function openFullShop(owner: Client): Promise<FullShop> {
   const visit = { customer_id: party_id, service_id };
   await add('/jobs', { ...visit, title: 'Repair', lines: [{ service_id, quantity: '1', unit_price: '20' }] });
   await add('/appointments', { ...visit, staff_id, starts_at: '2026-03-10T10:00:00Z', duration_minutes: 30 });
+  await add('/tables', { name: 'T1', seats: 4 });
+  const menu_id = await add('/menu', { name: 'Pulao', product_id, unit_price: '250' });
+  const lunch = await add('/orders', {
+    title: 'Lunch',
+    table_id: shop['/tables'],
+    lines: [{ menu_id, quantity: '2' }],
+  });
+  const steps = { sent: 'status', preparing: 'kitchen', ready: 'kitchen', served: 'status' };
+  for (const [at, [status, road]] of Object.entries(steps).entries()) {
+    await owner.post(`/orders/${lunch}/${road}`, { expected_version: at + 1, status, reason: 'Next' });
+  }
+  const session = await owner.post('/cashier-sessions');
+  await owner.post(`/orders/${lunch}/settle`, {
+    ...{ expected_version: 5, session_id: session.id, sale_date: '2026-03-10', expected_net: '500' },
+    ...{ payment_method: 'cash', tendered: '500', tax_code: 'STD', tax_amount: '0' },
+  });
   const cake = await owner.post('/products', { name: 'Rice cake' });
   await add('/work-centers', { code: 'OVEN', name: 'Oven', labor_rate: '300' });
   const batch = { product_id: cake.id, code: 'CAKE', batch_size: '10' };

@@ -32,6 +32,7 @@ import {
   readTrend,
   readValuation,
 } from '../../public/modules/reports/report-answers.ts';
+import { readMenu, readOrder, readOrders, readTables } from '../../public/modules/restaurant/rows.ts';
 import { listAmounts } from '../../public/modules/returns/list-amounts.ts';
 import { readServices } from '../../public/modules/services/service-row.ts';
 import { readChecklist, readDesignations, readHistory } from '../../public/modules/statement-notes/checklist.ts';
@@ -189,6 +190,9 @@ const READERS: Readonly<Record<string, Reader>> = {
   '/ledger/pl': ({ comparison, ...answer }) =>
     profitLossCsvRows({ ...answer, comparison: { ...comparison, mode: 'previous-year' } }),
   '/ledger/trial-balance': trialBalanceCsvRows,
+  '/menu': readMenu,
+  '/orders': readOrders,
+  '/orders/:id': (answer) => readOrder(answer).terms,
   '/parties/:id': (_answer, customer_id, _shop, owner) => savedSaleCustomer({ customer_id }, owner),
   '/payment-requests': (answer, _id, shop) =>
     readPaymentRequests(answer, { partyId: shop['/customers'] ?? '', currency: 'PKR' }),
@@ -252,6 +256,7 @@ const READERS: Readonly<Record<string, Reader>> = {
   '/suppliers': partyRows,
   '/suppliers/:id/history': statement,
   '/suppliers/:id/purchases': (answer, id) => partyContext.latest(answer, id, 'purchase'),
+  '/tables': readTables,
   '/tax/codes': readTaxCodes,
   '/tax/countries': readTaxCountries,
   '/tax/location': (answer) => each(answer.history, isTaxLocation) && readTaxLocations(answer),
