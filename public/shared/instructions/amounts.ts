@@ -42,11 +42,15 @@ export const plainSentence = (text: string): string =>
     .replace(/[،؛]/g, ' ')
     .replace(/(\d)\s*\/-(?=\s|$|[.,;])/g, '$1')
     .replace(/(?<![a-z\d])(rs\.?|rupees)(?=\d)/g, '$1 ')
-    .replace(/(?<=^|\s)(\d+(?:\.\d+)?)(k|lakhs?|lacs?|crores?|hazaa?r|rs|rupees|rupay|pkr)(?![a-z\d])/g, splitUnit)
+    .replace(/(?<=^|\s)(\d+(?:\.\d+)?)([a-z]+)(?![a-z\d])/g, splitUnit)
     .replace(/\s+/g, ' ')
     .trim();
 
-const splitUnit = (_: string, digits: string, unit: string) => `${digits} ${unit === 'k' ? 'thousand' : unit}`;
+/** "5k", "20hazar" and "500rs", but not "500mg". */
+function splitUnit(written: string, digits: string, unit: string): string {
+  if (unit === 'k') return `${digits} thousand`;
+  return isMultiplier(unit) || RUPEES.has(unit) ? `${digits} ${unit}` : written;
+}
 
 /** The marked amount wins over a bare number, wherever it stands. */
 export function readAmount(text: string): ReadAmount {

@@ -26,10 +26,13 @@ export type Piece =
   | { readonly number: string; readonly words: string; readonly mark: '' | '@' | '=' };
 
 const VERB_WORDS: readonly (readonly [Verb, string])[] = [
-  ['receive', 'received receive recieved recieve recived receved recd rcvd got get collected collect'],
+  ['receive', 'received receive recieved recieve recived receved recd rcvd got get collected collect recvd'],
   ['receive', 'wasool wasul vasool wusool mile mila mili mil milay miley aaye aye aya aaya aayi'],
-  ['pay', 'paid pay payed gave give given sent send diye diya di dia dye diay do dein bheje bheja bheji bhej ada'],
-  ['take', 'liye liya li lia lie'],
+  [
+    'pay',
+    'paid pay payed payd pd gave give given sent send diye diya di dia dye diay do dein bheje bheja bheji bhej ada dedo dediye dedia dedi',
+  ],
+  ['take', 'liye liya li lia lie lo took taken'],
   ['spend', 'spent spend kharch kharcha kharche lage laga lag'],
   ['deposit', 'deposited deposit jama'],
   ['withdraw', 'withdrew withdraw withdrawn nikale nikala nikali nikalwaye'],
@@ -63,7 +66,7 @@ const BEHIND = new Map<string, Role>([
 /** They add nothing where they stand alone or at the end of a phrase. */
 const SILENT = new Set(
   `hain hai hen ha tha the thay thi hue hui hua huay huye ho gaye gaya gayi gae kiye kiya kie kar kardo kardi kardiye karo karaye
-karwaye de den dediye has have had been was were i we us please only just already rupay rupaye rupees rupee rs pkr paise`.split(
+karwaye de den le has have had been was were i we us please only just already rupay rupaye rupe rupye rupees rupee rs pkr paise`.split(
     /\s/,
   ),
 );
@@ -103,6 +106,9 @@ const SCRIPT: readonly (readonly [words: string, roman: string])[] = [
   ['میں نے|ہم نے', 'i'],
 ];
 
+/** "Ali and Sons" are one party. */
+const FIRM = / and (?=(?:sons?|co|company|brothers|bros|partners|associates)(?:$|[ ,.]))/g;
+
 const whole = (words: string) => new RegExp(String.raw`(?<=^|[\s,])(?:${words})(?=$|[\s,])`, 'g');
 const FOLDS = [
   ...SCRIPT.slice(-1),
@@ -114,14 +120,21 @@ const FOLDS = [
     ['(?<=(?:paid|gave|sent|give|owes?|transferred) )me', 'us'],
     ['mein|main|mei|men|me', 'mein'],
     [String.raw`rs\.`, 'rs'],
+    ['(?:ki|kee|ka) (?:taraf|tarf|طرف) se', 'se'],
     ['sey', 'se'],
+    ['frm', 'from'],
     ['pe|per(?= \\d)', 'par'],
   ] as const),
 ].map(([words, means]) => [whole(words), means] as const);
 
 /** Takes a plain sentence. Number words become digits, and the little words have one spelling. */
 export const folded = (plain: string): string =>
-  FOLDS.reduce((text, [words, means]) => text.replace(words, means), spokenNumbers(plain).text);
+  FOLDS.reduce((text, [words, means]) => text.replace(words, means), spokenNumbers(plain).text).replace(FIRM, ' and_');
+
+/** In what goods are counted. */
+export const UNIT_WORDS =
+  'bags?|bori|boriyan|بوری|بوریاں|kgs?|kilos?|کلو|grams?|gm|lit(?:er|re)s?|ltr|لیٹر|pcs?|pieces?|cartons?|ctn|packets?|packs?|box(?:es)?|sacks?|bottles?|tins?|rolls?|bundles?|met(?:er|re)s?|gaz|feet|ft|maunds?|mann?|tons?|crates?|petis?';
+const UNIT = new RegExp(`^(?:${UNIT_WORDS})$`);
 
 const NUMBER = /^([@=]?)(\d[\d,]*(?:\.\d+)?)$/;
 
@@ -129,6 +142,7 @@ export function clauseOf(text: string): Clause {
   const verbs = new Set<Verb>();
   const pieces: Piece[] = [];
   let isJoined = false;
+  let isJoining = false;
   let isVerbLast = false;
   let words: string[] = [];
   let role: Role | null = null;
@@ -138,6 +152,8 @@ export function clauseOf(text: string): Clause {
     while (words.length > 0 && SILENT.has(words.at(-1) ?? '')) words.pop();
     while (words.length > 0 && role === null && SILENT.has(words[0] ?? '')) words.shift();
     const phrase = words.join(' ');
+    if (number !== null || phrase) isJoined ||= isJoining && pieces.length > 0;
+    if (number !== null || phrase) isJoining = false;
     if (number !== null) pieces.push({ ...number, words: phrase });
     else if (phrase) pieces.push({ role: as ?? (verbs.size > 0 ? 'after' : 'before'), words: phrase });
     words = [];
@@ -162,7 +178,7 @@ export function clauseOf(text: string): Clause {
       verbs.add(verb);
     } else if (JOINS.has(token)) {
       close();
-      isJoined = true;
+      isJoining = true;
     } else if (behind) {
       closeBehind(behind);
     } else if (before) {
@@ -175,10 +191,12 @@ export function clauseOf(text: string): Clause {
   close();
   return { verbs: [...verbs], pieces, isJoined, isVerbLast };
 
-  /** "5000 bilal ko": the number has no part in it. */
+  /** The number has no part in "5000 bilal ko", and all but the last word in "10 bori cement dukan mein". */
   function closeBehind(as: Role): void {
     if (number !== null && words.length > 0) {
-      pieces.push({ ...number, words: '' });
+      const own = UNIT.test(words[0] ?? '') ? words.slice(0, -1) : [];
+      pieces.push({ ...number, words: own.join(' ') });
+      words = words.slice(own.length);
       number = null;
     }
     close(as);
@@ -187,8 +205,11 @@ export function clauseOf(text: string): Clause {
 
 /** Words in the letters in which they were given. */
 export function asGiven(sentence: string, words: string): string {
-  const pattern = words.replace(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`).replaceAll(' ', String.raw`\s+`);
-  return (new RegExp(pattern, 'i').exec(sentence)?.[0] ?? words).replace(/\s+/g, ' ');
+  const pattern = words
+    .replaceAll('_', ' ')
+    .replace(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`)
+    .replaceAll(' ', String.raw`\s+`);
+  return (new RegExp(pattern, 'i').exec(sentence)?.[0] ?? words.replaceAll('_', ' ')).replace(/\s+/g, ' ');
 }
 
 /** A name; one in small letters gets its capitals. */

@@ -63,4 +63,17 @@ export function namedDays(sentence: string, today: string): NamedDays {
   return { text: text.replace(/\s+/g, ' ').trim(), days: found.map(({ day }) => day) };
 }
 
+/** "In november": the last one that has begun, as YYYY-MM. */
+export function namedMonth(sentence: string, today: string): { text: string; month: string | null } {
+  const [found, name = '', year] =
+    new RegExp(String.raw`(?<=^|\s)(?:(?:in|for|of) )?${MONTH}(?: (\d{4}))?(?: (?:ka|ki|ke|mein))?(?=\s|$)`).exec(
+      sentence,
+    ) ?? [];
+  if (found === undefined) return { text: sentence, month: null };
+  const written = String(MONTHS.indexOf(name.slice(0, 3)) + 1).padStart(2, '0');
+  const own = Number(today.slice(0, 4));
+  const month = `${year ?? (written > today.slice(5, 7) ? own - 1 : own)}-${written}`;
+  return { text: sentence.replace(found, ' ').replace(/\s+/g, ' ').trim(), month };
+}
+
 const real = (written: string): string | null => (isCalendarDay(written) ? written : null);

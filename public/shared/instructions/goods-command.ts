@@ -1,7 +1,9 @@
-import { asGiven, type Clause, clauseOf, nameGiven, type Piece, type Role, type Verb } from './clause.ts';
+import { asGiven, type Clause, clauseOf, nameGiven, type Piece, type Role, UNIT_WORDS, type Verb } from './clause.ts';
 import { blankCommand, blankCommandLine, type Command, type CommandLine } from './command.ts';
 import { personNamed } from './person-movement.ts';
 import { type Answer, ASK_ONE, type Sentence } from './sentence.ts';
+import { isCost } from './word-order.ts';
+import type { Operation } from './workflows.ts';
 
 const ASK_PRICE = 'Say whether that is the price of one, as in "at 500 each", or of all, as in "for 2500".';
 const ASK_GOODS = 'Say how many of what, for example "5 bags cement".';
@@ -12,6 +14,22 @@ const ASK_PAID = 'Say either cash, bank or credit.';
 export function readGoods({ original, text }: Sentence): Answer {
   const stock = readStock(text, original);
   if (stock) return stock;
+  const paper = PAPERS.find(([, words]) => words.test(text));
+  if (paper) {
+    const [operation, words, verb] = paper;
+    const answer = readTrade(text.replace(words, `${verb} `), original);
+    return answer && typeof answer === 'object' ? { ...answer, operation } : blankCommand(operation);
+  }
+  return readTrade(text, original);
+}
+
+/** They say what was sold or bought, and mean its paper. */
+const PAPERS: readonly (readonly [Operation, RegExp, string])[] = [
+  ['invoice.create', /^(?:please )?(?:make|create|write|prepare|new) (?:an? |new )?invoice (?:for|to) /, 'sold to'],
+  ['purchase.order', /^(?:please )?order(?:ed)? /, 'bought'],
+];
+
+function readTrade(text: string, original: string): Answer {
   const { paid, rest } = paidAtOnce(marked(text));
   const settled = settlementIn(rest);
   const clause = clauseOf(settled.rest.replace(/(?<=^|\s)(?:an?|one) (?=[a-z\u0600-\u06ff]{2})/g, '1 '));
@@ -27,7 +45,9 @@ export function readGoods({ original, text }: Sentence): Answer {
   const person = people[0] ? personNamed(people[0]) : null;
   const isOdd = people.length > 1 || phrases(clause, ...others, 'by').length > 0 || (people[0] && !person);
   if (isOdd) return ASK_PARTY;
-  const { lines, total } = goods;
+  const { lines, total, buyers } = goods;
+  // "Bought petrol for 500" is an expense.
+  if (!isSale && buyers.length > 0) return !person && lines.length === 0 && buyers.every(isCost) ? null : ASK_GOODS;
   if (lines.length === 0 && !total) return ASK_GOODS;
   const method = paid ? 'split' : settled.method;
   const way = paid?.method ?? (method === 'cash' || method === 'bank' ? method : null);
@@ -54,7 +74,7 @@ function tradeOf(clause: Clause): boolean | null {
   const isPriced = clause.pieces.some((piece) => 'number' in piece && piece.mark);
   if (!isGoods && !isPriced) return null;
   if (has('take') && phrases(clause, 'from').length > 0) return false;
-  return has('pay') && isGoods && phrases(clause, 'to').length > 0 ? true : null;
+  return has('pay') && isGoods && isPriced && phrases(clause, 'to').length > 0 ? true : null;
 }
 
 // Prices
@@ -109,8 +129,6 @@ function paidAtOnce(text: string): { paid: { amount: string; method: 'cash' | 'b
 
 // Lines
 
-const UNIT_WORDS =
-  'bags?|bori|boriyan|بوری|بوریاں|kgs?|kilos?|کلو|grams?|gm|lit(?:er|re)s?|ltr|لیٹر|pcs?|pieces?|cartons?|ctn|packets?|packs?|box(?:es)?|sacks?|bottles?|tins?|rolls?|bundles?|met(?:er|re)s?|gaz|feet|ft|maunds?|mann?|tons?|crates?|petis?';
 const UNITS = new RegExp(`^(?:${UNIT_WORDS})(?= |$)`);
 const UNIT_OF = new RegExp(`^(?:${UNIT_WORDS}) (?:of )?`);
 
@@ -129,7 +147,7 @@ function goodsOf({ pieces }: Clause): Goods | string {
   for (const piece of pieces) {
     if ('role' in piece) {
       if (piece.role === 'of') owner = piece.words;
-      else if (piece.role === 'after' && !/^(?:stock|goods|items|maal)$/.test(piece.words)) buyers.push(piece.words);
+      else if (piece.role === 'after' && !GOODS.test(piece.words)) buyers.push(piece.words);
       else if (piece.role === 'before' || piece.role === 'for' || piece.role === 'into') return ASK_GOODS;
       continue;
     }
@@ -152,7 +170,7 @@ function add(
   owner: string,
 ) {
   const last = lines.at(-1);
-  if (mark && words) return ASK_PRICE;
+  if (mark && words && !GOODS.test(words)) return ASK_PRICE;
   if (mark === '=') totals.push(number);
   else if (mark === '@') {
     if (!last || last.unit_price) return ASK_PRICE;
@@ -166,6 +184,8 @@ function add(
   return null;
 }
 
+/** Said for anything. */
+const GOODS = /^(?:stock|goods|items?|maal|saman|samaan)$/;
 const DOZEN = /^(?:dozens?|darjan|gross|pairs?)\b/;
 
 /** The price of one, where the total can be shared out exactly. */

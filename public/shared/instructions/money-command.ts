@@ -16,7 +16,9 @@ export function readMoney(sentence: Sentence): Answer {
     .replace(WALLET_NAMED, ' ')
     .replace(/\b(bank|online) transfer\b/g, '$1')
     .replace(ORDER, (_, expense?: string) => (expense ? 'spent ' : ''))
-    .replace(NOUNS, asVerb);
+    .replace(NOUNS, asVerb)
+    .replace(/\brefund(?:ed)?\b/, 'paid')
+    .replace(/ of (?=(?:rs )?\d)/g, ' ');
   const charge = /\bbank (?:service )?charges? (?:of )?(?:rs )?(\d\S*)$/.exec(text)?.[1];
   if (charge) return { ...blankCommand('bank.charge'), total: charge.replaceAll(',', '') };
   const { verbs } = clauseOf(text);
@@ -26,17 +28,21 @@ export function readMoney(sentence: Sentence): Answer {
     const moved = betweenAccounts(clauseOf(text), verb);
     if (moved) return moved;
   }
-  const { method, rest } = methodIn(text);
+  const { method, rest: whole } = methodIn(text);
+  const rest = whole.replace(ON_ACCOUNT, ' ');
   if (method === 'both') return ASK_METHOD;
   const clause = clauseOf(rest);
   const amount = onlyAmount(clause);
   const answer = clause.isJoined ? ASK_ONE : withPerson(clause, sentence.original);
   if (!answer || typeof answer === 'string') return answer;
   if (!amount) return ASK_AMOUNT;
-  const { source } = answer;
+  const { source, command } = answer;
+  const isRefund = command.operation === 'payment.create' && /\brefund/.test(sentence.text);
   const paidBy = method ?? (source ? (/\bcash\b/.test(source) ? 'cash' : 'bank') : null);
   return {
-    ...answer.command,
+    ...command,
+    ...(isRefund && { operation: 'customer.refund' }),
+    ...(rest !== whole && { payment: { document_reference: 'On account' } }),
     total: amount,
     payment_method: paidBy,
     settlement: paidBy && { method: paidBy, source_name: source },
@@ -63,9 +69,12 @@ const phrases = ({ pieces }: Clause, ...roles: Role[]): string[] =>
 
 // How it was paid
 
+/** Money that settles no document yet. */
+const ON_ACCOUNT = /(?<=^|\s)(?:(?:in|as|an?) )*(?:on account|advance|peshgi)(?=$|[\s,])/g;
+
 const alone = (words: string) => new RegExp(String.raw`(?<=^|\s)(?:${words})(?=$|[\s,])`, 'g');
 const BANK = alone(
-  '(?:(?:by|through|via|from|in|into|to|using) )?(?:(?:my|our|the) )?bank(?: (?:account|transfer))?(?: (?:se|mein|ko))?|(?:by )?online(?: transfer)?|(?:by )?(?:cheque|check)(?: se)?',
+  '(?:(?:by|through|via|from|in|into|to|using) )?(?:(?:my|our|the) )?bank(?: (?:account|transfer))?(?: (?:se|mein|ko))?|(?:by )?online(?: transfer)?|(?:by )?(?:an? )?(?:cheque|check)(?: se| of)?',
 );
 const CASH = alone('(?:(?:in|by|from) )?(?:cash|naqd|naqad|naqdi)(?: (?:se|mein))?');
 
@@ -143,25 +152,44 @@ function withPerson(clause: Clause, original: string): WithPerson {
     // "Bilal 5000 diye" leaves open who gave.
     if (isVerbLast && given('before').some((words) => !isPurpose(words))) return ASK_DIRECTION;
     const people = [...given('to'), ...loose].filter((words) => !isPurpose(words));
-    const costs = [...purposes, ...loose.filter(isPurpose)];
+    const costs = [...purposes, ...loose.filter(isPurpose)].map(withoutBill).filter(Boolean);
     if (people.length > 1 || sources.length > 0) return ASK_ONE;
-    if (costs.length > 0) return expense(costs, source);
+    const known = costs.filter(isPurpose);
+    // "Bilal ka bill" is owed to him, and "paid Bilal for cement" pays him, whatever it was for.
+    const isOwed = [...given('of'), ...loose.filter(isPurpose)]
+      .map(withoutBill)
+      .some((words) => words && !isPurpose(words));
+    if (isOwed && known.length === 0) return ASK_PURPOSE;
+    if (known.length > 0) return expense(known, source);
+    if (costs.length > 0 && people.length === 0) return expense(costs, source);
     return people[0] ? party('payment.create', people[0], source) : ASK_PURPOSE;
   }
   const costs = [...payers, ...loose, ...purposes];
-  if (verb === 'spend') return costs.length > 0 ? expense(costs, source) : ASK_PURPOSE;
+  if (verb === 'spend' || verb === 'buy') return costs.length > 0 ? expense(costs, source) : ASK_PURPOSE;
   // Without a verb only a known kind of cost is one: "petrol 2000".
   if (verb || clause.pieces.length === 0 || !onlyAmount(clause)) return null;
-  return costs.length === 1 && isPurpose(costs[0] ?? '') ? expense(costs, source) : ASK_DIRECTION;
+  const [cost = ''] = costs;
+  return costs.length === 1 && isPurpose(cost) && !TRADE.test(cost) ? expense(costs, source) : ASK_DIRECTION;
 }
 
-const isPurpose = (words: string) => personNamed(words) === null || isCost(words);
+const isPurpose = (words: string) => personNamed(words) === null || isCost(words) || FEES.test(words);
+/** Too little to say what happened. */
+const TRADE = /\b(?:sales?|purchase|stock|items?|maal|deposit|withdraw|bank|i|we|me|us)\b/;
+const FEES = /\b(?:fees?|zakat|donation|fare|parking|toll|courier|labou?r|mazdoori|lunch|dinner|refreshments?)\b/;
+
+const withoutBill = (words: string) =>
+  words
+    .replace(/\bbills?\b/g, ' ')
+    .replace(/\s+/g, ' ')
+    .trim();
 
 function expense(costs: readonly string[], source: string | undefined): WithPerson {
   const name = accountWords(costs.join(' '))
     .replace(/\b(?:bills?|the|an?|of)\b/g, ' ')
     .replace(/\s+/g, ' ')
-    .trim();
+    .trim()
+    // "Ahmed salary": whose it is stands in the memo.
+    .replace(/^.*\b(salary|salaries|wages)\b.*$/, '$1');
   if (!name) return ASK_PURPOSE;
   const line = { ...blankCommandLine(), account_name: name };
   return { command: { ...blankCommand('expense.create'), lines: [line] }, source: source ?? null };

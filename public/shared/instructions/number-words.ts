@@ -44,8 +44,8 @@ const PARTS: readonly (readonly [kind: 'half' | 'quarter', quarters: number, wor
   ['half', 6, 'derh dedh ڈیڑھ'],
   ['half', 10, 'dhai dhaai ڈھائی'],
   ['quarter', 1, 'sawa سوا'],
-  ['quarter', 2, 'sarhe saarhe ساڑھے'],
-  ['quarter', -1, 'paune pauna پونے'],
+  ['quarter', 2, 'sarhe saarhe sade saade sadhe ساڑھے'],
+  ['quarter', -1, 'paune pauna pone پونے'],
 ];
 
 export const NUMBER_WORDS: ReadonlyMap<string, NumberWord> = new Map([

@@ -1,15 +1,14 @@
 import { folded, nameGiven } from './clause.ts';
 import { blankCommand, type Command } from './command.ts';
-import { namedDays } from './days.ts';
+import { namedDays, namedMonth } from './days.ts';
 import type { Operation } from './workflows.ts';
 
 /** Questions about the business: a report answers them, or the ledger of one customer, supplier or account. */
 export function readQuestion(plain: string, original: string, today: string): Command | null {
   const preset = PRESETS.find(([, words]) => words.test(plain))?.[0];
-  const { text: undated, days } = namedDays(
-    PRESETS.reduce((text, [, words]) => text.replace(words, ' '), plain),
-    today,
-  );
+  const plainly = PRESETS.reduce((text, [, words]) => text.replace(words, ' '), plain);
+  const { text: dayless, days } = namedDays(plainly, today);
+  const { text: undated, month } = namedMonth(dayless, today);
   const text = folded(undated).replace(/\s+/g, ' ').replace(/ ?\?$/, '').trim();
   // With an amount it tells what happened.
   if (/\d/.test(text) || /^(?:set|create|add|make|record|new)\b/.test(text)) return null;
@@ -17,7 +16,8 @@ export function readQuestion(plain: string, original: string, today: string): Co
   const report = REPORTS.find(([, words]) => words.test(text));
   if (report) {
     const [operation, , type] = report;
-    return { ...blankCommand(operation), report: { ...periodOf(operation, preset, days), ...(type && { type }) } };
+    const period = month && !preset ? { month } : periodOf(operation, preset, days);
+    return { ...blankCommand(operation), report: { ...period, ...(type && { type }) } };
   }
   const name = LEDGERS.map((words) => words.exec(text)?.groups?.name?.trim()).find(Boolean);
   return name && !/^(?:my|the|all|our)$/.test(name)
@@ -105,6 +105,9 @@ const LEDGERS = [
   `^how much (?:does|do|did|has) ${NAME} owe(?: us| mein| me)?$`,
   `^what does ${NAME} owe(?: us| mein| me)?$`,
   `^how much do (?:i|we) owe (?:to )?${NAME}$`,
-  `^${NAME} (?:se|ko) kitn[aei] (?:paise |paisay |rupay )?(?:len|den)[aei]y?${END}`,
+  `^(?:us |i |mein )*${NAME} (?:se|ko|ne) kitn[aei] (?:paise |paisay |rupay )?(?:len|den)[aei]y?${END}`,
   `^${SHOW}${NAME} ${LEDGER}${END}`,
+  `^${SHOW}(?:the )?stock (?:of|for) ${NAME}${END}`,
+  `^${SHOW}${NAME} ka stock${END}`,
+  `^how much ${NAME} (?:do (?:i|we) have|is there|is left|is in stock)$`,
 ].map((pattern) => new RegExp(pattern));

@@ -1,4 +1,4 @@
-import { CURRENCY_CODES, plainSentence } from './amounts.ts';
+import { CURRENCY_CODES, NUMBER, plainSentence } from './amounts.ts';
 import { asGiven, folded } from './clause.ts';
 import type { Command } from './command.ts';
 import { namedDays } from './days.ts';
@@ -48,7 +48,7 @@ function readStatement(plain: string, original: string, { today, currency }: Rea
     return `This book uses ${currency}. The stated currency needs the existing foreign-currency form.`;
   }
   if (DOUBTS.test(text)) return NOT_DONE;
-  if (/\d k\b/.test(text)) return SCALE_UNCLEAR;
+  if (/\d k\b/.test(text) || UNEVEN.test(text)) return SCALE_UNCLEAR;
   const [date = null] = days;
   if (days.length > 1 || (days.length === 1 && (date === null || date > today))) return NO_DAY;
 
@@ -69,7 +69,10 @@ function readStatement(plain: string, original: string, { today, currency }: Rea
 }
 
 const DOUBTS =
-  /(?<=^|\s)(?:not|never|dont|don't|didnt|didn't|nahi|nahin|nai|or|ya|if|agar|will|shall|should|tomorrow|maybe|perhaps|shayad|about|around|approx|owes?|den[aei]|denay|len[aei]|lenay|dunga|denge|dega|lunga|lenge|chahiye|cancel|undo)(?=$|\s)/;
+  /(?<=^|\s)(?:not|never|dont|don't|didnt|didn't|nahi|nahin|nai|or|ya|if|agar|will|shall|should|tomorrow|maybe|perhaps|shayad|about|around|approx|owes?|den[aei]|denay|len[aei]|lenay|dunga|denge|dega|lunga|lenge|chahiye|cancel|undo|must|asked?|remind|needs?|wants?|promised?|(?:has|have|going)? ?to (?:pay|give|send|receive|collect))(?=$|\s)/;
+
+/** "5,00" may be 500 or 5. */
+const UNEVEN = new RegExp(String.raw`(?<=^|\s)(?!${NUMBER}(?:$|\s|,(?:\s|$)))\d[\d.]*,[\d.,]*\d`);
 
 const MONEY_WORDS = /\b(?:dollars?|euros?|pounds?|dirhams?|riyals?|rials?)\b|\$/;
 

@@ -1,5 +1,5 @@
 import type { SpokenAccount } from '../voice-entry.ts';
-import { significant } from './words.ts';
+import { significant, singular } from './words.ts';
 
 /**
  * Brings an Urdu or Roman Urdu sentence into the order of an English one: "kiraya 5000 bank se diya" becomes "paid rs 5000
@@ -114,12 +114,13 @@ const GLOSSARY =
     ' ',
   );
 const MONEY = ['cash', 'bank', 'petty', 'till', 'wallet', 'jazzcash', 'easypaisa'];
+const COSTS = new Set(GLOSSARY.filter((word) => !VERBS.has(word) && !MONEY.includes(word)).map(singular));
 
 /** True for words that name what money is spent on, and never a person. */
 export const isCost = (text: string): boolean =>
   accountWords(text)
     .split(' ')
-    .every((word) => GLOSSARY.includes(word) && !VERBS.has(word) && !MONEY.includes(word));
+    .every((word) => COSTS.has(singular(word)));
 
 /** Little words follow their noun, so what stands before one belongs to it. */
 function reordered(tokens: readonly string[], chart: readonly SpokenAccount[]): string {

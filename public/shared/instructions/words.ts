@@ -20,7 +20,7 @@ export const title = (text: string): string =>
     .map((word) => word.charAt(0).toUpperCase() + word.slice(1))
     .join(' ');
 
-function singular(word: string): string {
+export function singular(word: string): string {
   if (word.length >= 5 && word.endsWith('ies')) return `${word.slice(0, -3)}y`;
   return word.length >= 4 && /[^s]s$/.test(word) ? word.slice(0, -1) : word;
 }
