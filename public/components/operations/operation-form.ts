@@ -65,6 +65,8 @@ export interface Operation<Sent extends Body> extends Pick<HeldForm<OperationReq
   accepts?(answer: unknown, body: Sent): boolean;
   /** Said when the answer doesn't show it. */
   readonly unconfirmed?: string;
+  /** Said when `verify`, which reads the record again, doesn't find it as it was sent. */
+  readonly unverified?: string;
   /** The change is saved, and the form has closed. */
   saved(answer: unknown): unknown;
 }
@@ -86,6 +88,7 @@ export function reviewedOperationForm<Sent extends Body>(dialog: Dialog, operati
       retry: 'Retry same action',
       saving: 'Saving…',
       unconfirmed: operation.unconfirmed ?? 'The result is unconfirmed. Retry the same action.',
+      unverified: operation.unverified,
       ...(!mayWait && { offline: 'Reconnect before saving. Nothing was queued.' }),
     },
     request: (typed, reason) => ({ method, path, body: body(typed, reason) }),

@@ -1,0 +1,47 @@
+import { isCalendarDay } from '../../../packages/shared/calendar-day.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
+import { html } from '../../core.ts';
+
+const INSTANT = /^\d{4}-\d\d-\d\dT\d\d:\d\d(?::\d\d(?:\.\d{1,3})?)?(?:Z|[+-]\d\d:\d\d)$/;
+
+/** A typed moment as the server has it: in UTC, to the millisecond. A time without its offset could be anybody's. */
+export function timestamp(typed: unknown): string {
+  const text = String(typed ?? '').trim();
+  const at = INSTANT.test(text) ? Date.parse(text) : Number.NaN;
+  if (Number.isNaN(at)) throw new Error('Enter a date and time with Z or an explicit UTC offset.');
+  if (!isCalendarDay(text.slice(0, 10))) throw new Error('Enter a valid calendar date.');
+  return new Date(at).toISOString();
+}
+
+/**
+ * Markup of a field for a moment. Nobody has to type its offset: what is chosen by the clock of this device stands in the field
+ * with the offset that it has then. Belongs with `serveInstants` in the form's `ready`.
+ */
+export const instantField = (name: string, label: Phrase, value = ''): string =>
+  html`<label class="f">${inMarkup(label)}<input name="${name}" required autocomplete="off" dir="ltr"
+      placeholder="2027-01-04T10:00:00+05:00" value="${value && withOffset(value)}"></label>
+    <label class="f">${inMarkup('Choose by this device’s clock')}<input type="datetime-local" data-fills="${name}"
+      aria-label="${say(label)}: ${say('Choose by this device’s clock')}"></label>`;
+
+export function serveInstants(form: HTMLFormElement): void {
+  for (const picker of form.querySelectorAll<HTMLInputElement>('[data-fills]')) {
+    const field = part<HTMLInputElement>(form, `[name="${picker.dataset.fills}"]`);
+    picker.value = field.value && withOffset(field.value).slice(0, 16);
+    picker.addEventListener('input', () => {
+      if (!picker.value) return;
+      field.value = withOffset(picker.value);
+      field.dispatchEvent(new Event('input', { bubbles: true }));
+    });
+  }
+}
+
+/** As the clock of this device shows the moment, with its offset from UTC at that time: "2027-01-04T10:00:00+05:00". */
+function withOffset(moment: string): string {
+  const at = new Date(moment);
+  if (Number.isNaN(at.getTime())) return moment;
+  const minutes = -at.getTimezoneOffset();
+  const local = new Date(at.getTime() + minutes * 60_000).toISOString().slice(0, 19);
+  const two = (value: number) => String(Math.trunc(value)).padStart(2, '0');
+  return `${local}${minutes < 0 ? '-' : '+'}${two(Math.abs(minutes) / 60)}:${two(Math.abs(minutes) % 60)}`;
+}

@@ -1,0 +1,88 @@
+import { actionButton, rowAction, serveActions } from '../components/actions.ts';
+import { filterBar, watchFilters } from '../components/filters.ts';
+import { definePage } from '../components/page.ts';
+import { pageHead } from '../components/page-head.ts';
+import { readPermissions } from '../components/permissions.ts';
+import { recordCards } from '../components/record-cards.ts';
+import { type Listed, openRegister, type Register, unavailable } from '../components/register.ts';
+import { part } from '../core/part.ts';
+import { inMarkup, say } from '../core/phrases.ts';
+import { html, safeHtml } from '../core.ts';
+import { addCalendarDays, fiscalToday } from '../services/fiscal-date.ts';
+import { type Booking, readCalendar, readStaff, type StaffMember, timesMarkup } from './calendar/booking-row.ts';
+import { newBooking } from './calendar/new-booking.ts';
+import { openBooking } from './calendar/open-booking.ts';
+import { newStaffMember, openWorkingHours } from './calendar/staff.ts';
+import { statusBadge } from './jobs/job-status.ts';
+
+/** Who is expected when and by whom. */
+export const calendarPage = definePage(async (page) => {
+  const { root } = page;
+  const may = await readPermissions(page);
+  const staff = may('staff.manage') ? readStaff(await page.get('/staff')) : [];
+  root.innerHTML = html`${safeHtml(
+    pageHead({
+      title: 'Appointments',
+      about: 'UTC agenda and staff working hours. Bookings create no invoice or payment.',
+      buttons: [
+        actionButton('new', 'New booking', {
+          icon: 'plus',
+          isMain: true,
+          isOff: !may('appointment.manage', 'staff.manage', 'service.view', 'customer.view'),
+        }),
+        actionButton('staff', 'Add staff member', { isOff: !may('staff.manage') }),
+        actionButton('hours', 'Working hours', { isOff: !may('staff.manage') }),
+        actionButton('refresh', 'Refresh', { icon: 'refresh' }),
+      ].join(''),
+    }),
+  )}${safeHtml(toolbar(staff))}<section data-list></section>`;
+
+  const bookings: Register = openRegister<Listed<Booking>>(page, part(root, '[data-list]'), {
+    async read() {
+      const { from = '', to = '', staff_id: id = '' } = filters();
+      if (!from || !to || from > to) throw new Error('Choose a valid date range.');
+      const [first, end] = [from, addCalendarDays(to, 1)].map((day) => encodeURIComponent(`${day}T00:00:00Z`));
+      const asked = `/calendar?from=${first}&to=${end}${id && `&staff_id=${id}`}`;
+      return { rows: readCalendar(await page.get(asked)) };
+    },
+    draw: cards.draw,
+    empty: () => ({ icon: 'users', title: 'No appointments in this period.' }),
+    failure: unavailable('users', 'Calendar data is unavailable.'),
+    actions: { open: ({ id }) => openBooking(page, id, may, bookings.reload) },
+  });
+  const filters = watchFilters(part(root, 'form'), bookings.load);
+  serveActions(page, root, {
+    new: () => newBooking(page, staff, page.redraw),
+    staff: () => newStaffMember(page, page.redraw),
+    hours: () =>
+      openWorkingHours(
+        page,
+        staff.find(({ id }) => id === filters().staff_id),
+        page.redraw,
+      ),
+    refresh: page.redraw,
+  });
+  await bookings.load();
+});
+
+function toolbar(staff: readonly StaffMember[]): string {
+  const today = fiscalToday();
+  const day = (name: string, label: string, value: string) =>
+    html`<label class="f">${inMarkup(label)}<input type="date" name="${name}" value="${value}"></label>`;
+  const options = staff.map(({ id, name }) => html`<option value="${id}" dir="auto" data-no-i18n>${name}</option>`);
+  return filterBar(
+    day('from', 'From day (UTC)', today),
+    day('to', 'Through day (UTC)', addCalendarDays(today, 6)),
+    html`<label class="f">${inMarkup('Staff filter')}<select name="staff_id">
+      <option value="" data-i18n="All staff">${say('All staff')}</option>${safeHtml(options.join(''))}</select></label>`,
+  );
+}
+
+const cards = recordCards<Booking>((booking) => {
+  const { staff_name, customer_name, service_name, reference, status } = booking;
+  return {
+    title: [staff_name, customer_name].filter(Boolean).join(' · '),
+    lines: [[timesMarkup(booking)], [service_name, reference, statusBadge(status)]],
+    buttons: rowAction('open', 'Open booking', { hint: ['Open booking: {name}', { name: reference }] }),
+  };
+});

@@ -1,0 +1,51 @@
+import { timestamp } from '../../components/operations/instant.ts';
+import type { TrustedMarkup } from '../../core/markup.ts';
+import { inMarkup } from '../../core/phrases.ts';
+import { fmt, html, safeHtml } from '../../core.ts';
+import { isDocumentId } from '../../services/document-identity.ts';
+import {
+  type Fields,
+  type FieldsRead,
+  isIdentityText,
+  isList,
+  isText,
+  must,
+  optional,
+  readRows,
+  recordOf,
+} from '../../services/values/answer-reading.ts';
+
+export type Booking = Fields & FieldsRead<typeof BOOKING>;
+export type StaffMember = Fields & FieldsRead<typeof STAFF>;
+
+const UNAVAILABLE = 'Calendar data is unavailable.';
+const NO_STAFF = 'Staff is unavailable. Reopen this screen.';
+const text = must(isText, UNAVAILABLE);
+
+const BOOKING = {
+  id: must(isDocumentId, UNAVAILABLE),
+  staff_name: text,
+  customer_name: optional(text),
+  service_name: optional(text),
+  reference: text,
+  status: text,
+  starts_at: timestamp,
+  ends_at: timestamp,
+};
+
+const STAFF = { id: must(isDocumentId, NO_STAFF), name: must(isIdentityText, NO_STAFF) };
+
+export const readCalendar = (answer: unknown): readonly Booking[] =>
+  readRows(must(isList, UNAVAILABLE)(answer), recordOf(BOOKING, UNAVAILABLE));
+
+export const readStaff = (answer: unknown): readonly StaffMember[] =>
+  readRows(must(isList, NO_STAFF)(answer), recordOf(STAFF, NO_STAFF));
+
+/** From when to when, by the clock of whoever reads it and in UTC, by which the staff's hours go. */
+export function timesMarkup({ starts_at, ends_at }: Fields): TrustedMarkup {
+  const [start, end] = [String(starts_at), String(ends_at)];
+  const inUtc = ['{start} → {end} UTC', { start: start.slice(11, 16), end: end.slice(11, 16) }] as const;
+  return safeHtml(
+    html`<span data-no-i18n>${fmt.moment(start)} → ${fmt.time(end)}</span> <small class="muted">${inMarkup(inUtc)}</small>`,
+  );
+}

@@ -1,0 +1,132 @@
+import { actionButton } from '../../components/actions.ts';
+import { instantField, serveInstants, timestamp } from '../../components/operations/instant.ts';
+import { reviewedOperationForm } from '../../components/operations/operation-form.ts';
+import type { Page } from '../../components/page.ts';
+import type { Permits } from '../../components/permissions.ts';
+import { openRecordView } from '../../components/record-view.ts';
+import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
+import { checked } from '../../core/wrong-field.ts';
+import { fmt, html, safeHtml } from '../../core.ts';
+import { readServiceRecord, type ServiceBooking } from '../../services/service-record-contract.ts';
+import { statusBadge, statusWord } from '../jobs/job-status.ts';
+import { timesMarkup } from './booking-row.ts';
+
+/** Shows a booking as it is saved, with what can become of it. */
+export async function openBooking(page: Page, id: string, may: Permits, changed: () => unknown): Promise<void> {
+  const dialog = page.dialog();
+  const booking = readServiceRecord(await dialog.get(`/appointments/${id}`), id, true);
+  const steps = stepsOf(booking, may);
+  const { close } = openRecordView(dialog, {
+    title: ['{name}', { name: booking.reference }],
+    state: statusBadge(booking.status),
+    draw(body) {
+      const { notes, cancelled_reason: reason, job_id: job } = booking;
+      body.innerHTML = html`<p><b>${ownText(namesOf(booking))}</b><br>${timesMarkup(booking)}</p>
+        ${safeHtml(notes ? html`<p>${ownText(String(notes))}</p>` : '')}
+        ${safeHtml(reason ? html`<p>${inMarkup('Cancellation reason')}: ${ownText(String(reason))}</p>` : '')}
+        ${safeHtml(job ? html`<a class="btn" href="#/services?job=${encodeURIComponent(String(job))}">${inMarkup('Open actual job')}</a>` : '')}`;
+    },
+    buttons: steps.map(({ name, label }) => actionButton(name, label)).join(''),
+    actions: Object.fromEntries(
+      steps.map((step) => [
+        step.name,
+        () => {
+          close();
+          takeStep(page, booking, step, changed);
+        },
+      ]),
+    ),
+  });
+}
+
+interface Step {
+  readonly name: string;
+  readonly label: string;
+  /** The last part of its path. */
+  readonly path: 'status' | 'reschedule' | 'convert-reviewed';
+  readonly status?: string;
+}
+
+const MARKS: readonly Step[] = [
+  { name: 'confirmed', label: 'Mark confirmed' },
+  { name: 'arrived', label: 'Mark arrived' },
+  { name: 'completed', label: 'Mark completed' },
+  { name: 'no_show', label: 'Mark no-show' },
+].map((step) => ({ ...step, path: 'status', status: step.name }));
+
+const RESCHEDULE: Step = { name: 'reschedule', label: 'Reschedule booking', path: 'reschedule' };
+const CANCEL: Step = { name: 'cancelled', label: 'Cancel booking', path: 'status', status: 'cancelled' };
+const CONVERT: Step = { name: 'convert', label: 'Create service job', path: 'convert-reviewed' };
+
+function stepsOf({ status, service_id, job_id }: ServiceBooking, may: Permits): readonly Step[] {
+  const isOver = ['completed', 'cancelled', 'no_show'].includes(status);
+  const changes = [...MARKS.filter(({ name }) => name !== status), RESCHEDULE, CANCEL];
+  const wasKept = status === 'arrived' || status === 'completed';
+  return [
+    ...(wasKept && service_id && !job_id && may('job.create') ? [CONVERT] : []),
+    ...(!isOver && may('appointment.manage') ? changes : []),
+  ];
+}
+
+const namesOf = ({ staff_name, customer_name, service_name }: ServiceBooking) =>
+  [customer_name, staff_name, service_name].filter(Boolean).join(' · ');
+
+function takeStep(page: Page, booking: ServiceBooking, { path, status }: Step, saved: () => unknown): void {
+  const { id, revision: expected_revision, reference } = booking;
+  const named = [reference, booking.staff_name, booking.customer_name].filter(Boolean).join(' · ');
+  const form = {
+    key: `${path}:${id}:${status ?? ''}`,
+    path: `/appointments/${id}/${path}`,
+    terms: html`<p><b>${ownText(named)}</b><br>${timesMarkup(booking)}</p>`,
+    saved,
+  };
+  const described = (...phrases: readonly Phrase[]) => [named, ...phrases, 'No invoice or payment is posted.'];
+
+  if (path === 'convert-reviewed') {
+    reviewedOperationForm(page.dialog(), {
+      ...form,
+      title: 'Create job from booking',
+      note: html`<p>${inMarkup('Save completed job; invoicing remains separate.')}</p>`,
+      body: () => ({ expected_revision }),
+      describe: () =>
+        described(
+          'Create one completed job at the service catalogue’s current rate. Review its saved lines before invoicing.',
+        ),
+    });
+    return;
+  }
+  if (path === 'reschedule') {
+    const momentIn = (typed: FormData, name: string) => checked(name, () => timestamp(typed.get(name)));
+    reviewedOperationForm(page.dialog(), {
+      ...form,
+      method: 'PATCH',
+      title: 'Reschedule booking',
+      fields: html`<div class="grid2">
+        ${safeHtml(instantField('starts_at', 'Start time with UTC offset', booking.starts_at))}
+        ${safeHtml(instantField('ends_at', 'End time with UTC offset', booking.ends_at))}
+      </div>`,
+      ready: serveInstants,
+      body: (typed) => ({
+        expected_revision,
+        starts_at: momentIn(typed, 'starts_at'),
+        ends_at: momentIn(typed, 'ends_at'),
+      }),
+      describe: ({ starts_at, ends_at }) => described(`${fmt.moment(starts_at)} → ${fmt.moment(ends_at)}`),
+    });
+    return;
+  }
+  const isCancelled = status === 'cancelled';
+  reviewedOperationForm(page.dialog(), {
+    ...form,
+    method: 'PATCH',
+    title: 'Change booking status',
+    danger: isCancelled,
+    ...(isCancelled
+      ? { reason: { label: 'Cancellation reason', min: 8, max: 500, short: true, refusal: SHORT_REASON } }
+      : { note: html`<p>${inMarkup('New status')}: ${statusBadge(status ?? '')}</p>` }),
+    body: (_typed, reason) => ({ expected_revision, status, ...(isCancelled && { reason }) }),
+    describe: ({ reason }) => described(reason ?? say(statusWord(status ?? ''))),
+  });
+}
+
+const SHORT_REASON = 'Give a cancellation reason of at least eight characters.';

@@ -1,0 +1,116 @@
+import { lineEditor } from '../../components/line-editor.ts';
+import { heldBody, operationField, reviewedOperationForm } from '../../components/operations/operation-form.ts';
+import type { Page } from '../../components/page.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup, ownText, say } from '../../core/phrases.ts';
+import { fmt, html } from '../../core.ts';
+import { isDocumentId } from '../../services/document-identity.ts';
+import { fieldsOf, isList, must } from '../../services/values/answer-reading.ts';
+import type { StaffMember } from './booking-row.ts';
+
+/** Adds somebody who takes bookings. They need no account here. */
+export function newStaffMember(page: Page, saved: () => unknown): void {
+  reviewedOperationForm(page.dialog(), {
+    title: 'Add staff member',
+    key: 'new-staff',
+    path: '/staff',
+    fields: [
+      operationField('Name', html`<input name="name" required maxlength="200" dir="auto" autocomplete="off">`),
+      operationField('Role title', html`<input name="role_title" maxlength="120" dir="auto" autocomplete="off">`),
+    ].join(''),
+    body: (typed) => ({
+      name: String(typed.get('name')).trim(),
+      role_title: String(typed.get('role_title')).trim(),
+    }),
+    describe: ({ name, role_title }) => [
+      [name, role_title].filter(Boolean).join(' · '),
+      'This adds a practitioner, not a login or payroll record.',
+    ],
+    accepts: (answer) => isDocumentId(fieldsOf(answer).id),
+    unconfirmed: 'Staff save is unconfirmed. Retry the same action.',
+    saved,
+  });
+}
+
+const WEEKDAYS = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday'];
+
+type Shift = { weekday: string; starts_time: string; ends_time: string };
+type Slot = { readonly weekday: number; readonly starts_time: string; readonly ends_time: string };
+
+const NEW_SHIFT: Shift = { weekday: '1', starts_time: '09:00', ends_time: '17:00' };
+
+/** Sets when somebody can be booked, for the whole week at once. */
+export async function openWorkingHours(
+  page: Page,
+  member: StaffMember | undefined,
+  saved: () => unknown,
+): Promise<void> {
+  if (!member) throw new Error('Choose the actual staff member first.');
+  const dialog = page.dialog();
+  const { id, name } = member;
+  const key = `availability:${id}`;
+  const path = `/staff/${id}/availability`;
+  const readSlots = must(isList, 'Working hours is unavailable. Reopen this screen.');
+  const slots = heldBody<{ readonly slots: readonly Slot[] }>(key)?.slots ?? readSlots(await dialog.get(path));
+  let shifts: ReturnType<typeof lineEditor<Shift>>;
+
+  reviewedOperationForm(dialog, {
+    title: 'Staff working hours',
+    key,
+    method: 'PUT',
+    path,
+    terms: html`<p>${ownText(name)} · ${inMarkup('UTC. Empty hours mean unrestricted booking.')}</p>`,
+    fields: html`<div data-shifts></div>
+      <button type="button" class="btn" data-add>${inMarkup('Add shift')}</button>`,
+    ready(form) {
+      shifts = lineEditor<Shift>(part(form, '[data-shifts]'), {
+        name: 'Shift {number}',
+        columns: [
+          {
+            label: 'Weekday',
+            field: 'weekday',
+            isBrief: true,
+            choices: () => WEEKDAYS.map((day, at) => [String(at), say(day)] as const),
+          },
+          { label: 'Start time (UTC)', field: 'starts_time', isTime: true },
+          { label: 'End time (UTC)', field: 'ends_time', isTime: true },
+          { label: 'By this device’s clock', show: hereOf },
+        ],
+        lines: slots.map(shiftOf),
+        remove: 'Remove shift',
+      });
+      part(form, '[data-add]').addEventListener('click', () => shifts.add(NEW_SHIFT));
+    },
+    body: () => ({
+      slots: shifts.all().map(({ weekday, starts_time, ends_time }) => ({
+        weekday: Number(weekday),
+        starts_time: `${starts_time}:00`,
+        ends_time: `${ends_time}:00`,
+      })),
+    }),
+    describe: ({ slots: week }) => [
+      `${name} · UTC`,
+      ...week.map(
+        ({ weekday, starts_time, ends_time }) =>
+          `${say(WEEKDAYS[weekday] ?? '')} ${starts_time.slice(0, 5)} → ${ends_time.slice(0, 5)}`,
+      ),
+      ...(week.length === 0 ? ['No working-hour restriction. Existing bookings remain unchanged.'] : []),
+    ],
+    accepts: isList,
+    unconfirmed: 'Saved working hours is unavailable. Reopen this screen.',
+    saved,
+  });
+}
+
+function shiftOf(slot: unknown): Shift {
+  const { weekday, starts_time, ends_time } = fieldsOf(slot);
+  return {
+    weekday: String(weekday),
+    starts_time: String(starts_time).slice(0, 5),
+    ends_time: String(ends_time).slice(0, 5),
+  };
+}
+
+/** Nobody has to work out by how much UTC differs. */
+const hereOf = ({ starts_time, ends_time }: Shift) =>
+  [starts_time, ends_time].map((time) => fmt.time(`${new Date().toISOString().slice(0, 10)}T${time}:00Z`)).join(' → ');

@@ -1,0 +1,137 @@
+import { choicesOf, offered } from '../../components/choices.ts';
+import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
+import {
+  heldBody,
+  namesIn,
+  operationalPartyPicker,
+  operationField,
+  reviewedOperationForm,
+} from '../../components/operations/operation-form.ts';
+import type { Dialog, Page } from '../../components/page.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup, say } from '../../core/phrases.ts';
+import { html, safeHtml } from '../../core.ts';
+import { moneyString } from '../../services/exact-input.ts';
+import { summaryCurrency } from '../../services/financial-summary.ts';
+import { saleQuantity } from '../../services/pos-cart-values.ts';
+import { readServiceRecord } from '../../services/service-record-contract.ts';
+import { fieldsOf, minorOf } from '../../services/values/answer-reading.ts';
+
+type WorkLine = {
+  service_id: string;
+  quantity: string;
+  unit_price: string;
+  discount: string;
+  tax_amount: string;
+};
+
+type JobBody = {
+  readonly title: string;
+  readonly customer_id: string;
+  readonly status: 'draft';
+  readonly lines: readonly WorkLine[];
+};
+
+const KEY = 'new-job';
+
+/** Writes down work for a customer. It is invoiced once it is completed. */
+export async function newJob(page: Page, saved: () => unknown): Promise<void> {
+  const dialog = page.dialog();
+  const [services, customer] = await Promise.all([choicesOf(dialog, 'services'), operationalPartyPicker(dialog)]);
+  if (services.length === 0) throw new Error('Create a service in the catalogue first.');
+  const serviceName = namesIn(services);
+  let lines: LineEditor<WorkLine>;
+
+  reviewedOperationForm<JobBody>(dialog, {
+    title: 'New service job',
+    key: KEY,
+    path: '/jobs',
+    fields: html`<div class="grid2">
+        ${safeHtml(operationField('Title', html`<input name="title" required maxlength="200" dir="auto" autocomplete="off">`))}
+        ${safeHtml(customer.field)}
+      </div>
+      <h3>${inMarkup('Work lines')}</h3>
+      <div data-lines></div>
+      <button type="button" class="btn" data-add>${inMarkup('Add work line')}</button>`,
+    ready(form) {
+      lines = lineEditor<WorkLine>(part(form, '[data-lines]'), {
+        columns: [
+          {
+            label: 'Service',
+            field: 'service_id',
+            choices: () => [['', say('Choose service')], ...offered(services)],
+            check({ service_id }) {
+              if (!service_id) throw new Error('Choose a service for every work line.');
+            },
+          },
+          { label: 'Quantity', field: 'quantity', check: ({ quantity }) => saleQuantity(quantity) },
+          { label: 'Unit price', field: 'unit_price', check: ({ unit_price }) => moneyString(unit_price) },
+          { label: 'Discount amount', field: 'discount', check: ({ discount }) => moneyString(discount) },
+          { label: 'Tax amount', field: 'tax_amount', check: ({ tax_amount }) => moneyString(tax_amount) },
+        ],
+        lines: heldBody<JobBody>(KEY)?.lines ?? [NEW_LINE],
+        remove: 'Remove line',
+        least: 1,
+        entered(line, field) {
+          if (field === 'service_id') line.unit_price = priceOf(services.find(({ id }) => id === line.service_id));
+        },
+      });
+      part(form, '[data-add]').addEventListener('click', () => lines.add(NEW_LINE));
+    },
+    body(typed) {
+      lines.check();
+      return {
+        title: String(typed.get('title')).trim(),
+        customer_id: String(typed.get('customer_id')),
+        status: 'draft',
+        lines: lines.all().map((line) => ({ ...line, quantity: saleQuantity(line.quantity) })),
+      };
+    },
+    describe: ({ title, customer_id, lines: work }) => [
+      `${title} · ${customer.nameOf(customer_id)}`,
+      ...work.map(
+        (line) =>
+          [
+            '{service} · {quantity} × {price} · discount {discount} · tax {tax}',
+            {
+              service: serviceName(line.service_id),
+              quantity: line.quantity,
+              price: `${summaryCurrency()} ${line.unit_price}`,
+              discount: line.discount,
+              tax: line.tax_amount,
+            },
+          ] as const,
+      ),
+      'Save a draft job only. No invoice, payment or stock movement.',
+    ],
+    verify: async (answer, { body }) => isSavedAs(dialog, String(fieldsOf(answer).id), body),
+    unverified: 'Saved job terms differ. Keep this request for review.',
+    saved,
+  });
+}
+
+const NEW_LINE: WorkLine = { service_id: '', quantity: '1', unit_price: '', discount: '0', tax_amount: '0' };
+
+/** Nothing for what is priced by a quote: somebody has to enter it. */
+function priceOf(service: unknown): string {
+  const { pricing_model: model, hourly_rate_exact: hourly, price_exact: price } = fieldsOf(service);
+  if (model === 'quote') return '';
+  return String((model === 'hourly' ? hourly : price) ?? '');
+}
+
+/** Reads the job again: the server made its own lines of what was sent. */
+async function isSavedAs(dialog: Dialog, id: string, sent: JobBody): Promise<boolean> {
+  const { title, customer_id, currency, lines } = readServiceRecord(await dialog.get(`/jobs/${id}`), id, false);
+  const isSame = (line: WorkLine, saved = fieldsOf(undefined)) =>
+    saved.service_id === line.service_id &&
+    saleQuantity(saved.quantity_exact) === line.quantity &&
+    (['unit_price', 'discount', 'tax_amount'] as const).every(
+      (name) => minorOf(saved[name], currency, undefined) === minorOf(line[name], currency, undefined),
+    );
+  return (
+    title === sent.title &&
+    customer_id === sent.customer_id &&
+    lines.length === sent.lines.length &&
+    sent.lines.every((line, at) => isSame(line, lines[at]))
+  );
+}

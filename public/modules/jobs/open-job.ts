@@ -1,0 +1,123 @@
+import { actionButton } from '../../components/actions.ts';
+import { heldBody, operationField, reviewedOperationForm } from '../../components/operations/operation-form.ts';
+import type { Page } from '../../components/page.ts';
+import type { Permits } from '../../components/permissions.ts';
+import { recordTable } from '../../components/record-table.ts';
+import { openRecordView } from '../../components/record-view.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup, ownText } from '../../core/phrases.ts';
+import { fmt, html } from '../../core.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { readServiceRecord, type ServiceJob } from '../../services/service-record-contract.ts';
+import { statusBadge, statusPhrase } from './job-status.ts';
+
+/** Shows a job as it is saved, with what can be done next. */
+export async function openJob(page: Page, id: string, may: Permits, changed: () => unknown): Promise<void> {
+  const dialog = page.dialog();
+  const job = readServiceRecord(await dialog.get(`/jobs/${id}`), id, false);
+  const steps = stepsOf(job, may);
+  const { close } = openRecordView(dialog, {
+    title: ['{name}', { name: job.job_no }],
+    state: statusBadge(job.status),
+    draw(body) {
+      drawJob(body, job);
+      if (!job.sale_id) return;
+      const sale = `#/sales?id=${encodeURIComponent(job.sale_id)}`;
+      body.insertAdjacentHTML('beforeend', html`<a class="btn" href="${sale}">${inMarkup('Open actual sale')}</a>`);
+    },
+    buttons: steps.map(({ status, label }) => actionButton(status, label)).join(''),
+    actions: Object.fromEntries(
+      steps.map(({ status }) => [
+        status,
+        () => {
+          close();
+          if (status === 'invoiced') invoiceJob(page, job, changed);
+          else changeStatus(page, job, status, changed);
+        },
+      ]),
+    ),
+  });
+}
+
+interface Step {
+  readonly status: string;
+  readonly label: string;
+}
+
+const START: Step = { status: 'in_progress', label: 'Start work' };
+const COMPLETE: Step = { status: 'completed', label: 'Complete job' };
+const CANCEL: Step = { status: 'cancelled', label: 'Cancel job' };
+const INVOICE: Step = { status: 'invoiced', label: 'Review job invoice' };
+
+function stepsOf({ status, sale_id }: ServiceJob, may: Permits): readonly Step[] {
+  if (sale_id || status === 'cancelled') return [];
+  const isCompleted = status === 'completed';
+  const open = isCompleted ? [] : status === 'in_progress' ? [COMPLETE] : [START, COMPLETE];
+  return [...(isCompleted && may('invoice.create') ? [INVOICE] : []), ...(may('job.create') ? [...open, CANCEL] : [])];
+}
+
+const customerOf = ({ customer_name, customer_id }: ServiceJob) => String(customer_name ?? customer_id);
+const totalOf = ({ total, currency }: ServiceJob) => fmt.money(String(total), currency);
+
+/** What the work is, and what it comes to. */
+function drawJob(host: HTMLElement, job: ServiceJob): void {
+  host.insertAdjacentHTML(
+    'beforeend',
+    html`<p><b>${ownText(job.title)}</b><br>${ownText(customerOf(job))} · <span class="num">${totalOf(job)}</span></p>`,
+  );
+  const rows = job.lines.map((line, at) => ({ ...line, id: String(at) }));
+  LINES.draw(host, { rows });
+}
+
+type Line = ServiceJob['lines'][number] & { readonly id: string };
+
+const LINES = recordTable<Line>('Work lines', [
+  { title: 'Service', cell: ({ service_name: name }) => name },
+  { title: 'Quantity', cell: ({ quantity_exact: quantity }) => quantity, isFigure: true },
+  { title: 'Unit price', cell: ({ unit_price: price }) => price, isFigure: true },
+  { title: 'Discount amount', cell: ({ discount }) => String(discount), isFigure: true },
+  { title: 'Tax amount', cell: ({ tax_amount: tax }) => String(tax), isFigure: true },
+]);
+
+/** The same above the fields of a form. */
+const termsOf = (job: ServiceJob) => ({
+  terms: html`<div data-job></div>`,
+  ready: (form: HTMLFormElement) => drawJob(part(form, '[data-job]'), job),
+});
+
+function changeStatus(page: Page, job: ServiceJob, pressed: string, changed: () => unknown): void {
+  const key = `status:${job.id}`;
+  // A change whose outcome is open goes first, whatever was pressed.
+  const status = heldBody<{ readonly status: string }>(key)?.status ?? pressed;
+  reviewedOperationForm(page.dialog(), {
+    title: 'Change job status',
+    key,
+    method: 'PATCH',
+    path: `/jobs/${job.id}/status`,
+    ...termsOf(job),
+    note: html`<p>${inMarkup('New status')}: ${statusBadge(status)}</p>`,
+    danger: status === 'cancelled',
+    body: () => ({ expected_revision: job.revision, status }),
+    describe: () => [statusPhrase('Change {name} to {status}. No invoice or payment is posted.', job.job_no, status)],
+    saved: changed,
+  });
+}
+
+function invoiceJob(page: Page, job: ServiceJob, changed: () => unknown): void {
+  reviewedOperationForm(page.dialog(), {
+    title: 'Post completed job invoice',
+    key: `invoice:${job.id}`,
+    path: `/jobs/${job.id}/invoice`,
+    ...termsOf(job),
+    fields: operationField(
+      'Invoice date',
+      html`<input type="date" name="invoice_date" required value="${fiscalToday()}">`,
+    ),
+    body: (typed) => ({ expected_revision: job.revision, invoice_date: String(typed.get('invoice_date')) }),
+    describe: ({ invoice_date: day }) => [
+      `${customerOf(job)} · ${totalOf(job)} · ${fmt.date(day)}`,
+      'This posts the actual saved job to customer receivables and service revenue/tax. Payment is separate. No stock or COGS.',
+    ],
+    saved: changed,
+  });
+}

@@ -1,0 +1,120 @@
+import { expect } from 'vitest';
+import { test } from './harness.ts';
+import { cutFirstAnswer } from './lost-answers.ts';
+
+test('a visit is booked, kept, and becomes a job that is invoiced once though answers are lost', async ({ shop }) => {
+  shop.expectError(/net::ERR_FAILED/);
+  const { owner } = shop;
+  await owner.post('/modules/enable', { modules: ['services', 'appointments'] });
+  await owner.post('/customers', { name: 'Ayesha' });
+  await owner.post('/services', { name: 'Haircut', price: '1500', duration_minutes: 45, taxable: false });
+  const page = await shop.open({ timeZone: 'Asia/Karachi' });
+  const screen = page.locator('.page.on');
+  const dialog = page.getByRole('dialog').first();
+  const press = (name: string) => dialog.getByRole('button', { name, exact: true }).click();
+  const confirm = async () => {
+    await press('Review action');
+    await page.getByRole('button', { name: 'Confirm action' }).click();
+  };
+  const saveTwice = async () => {
+    await confirm();
+    await press('Retry same action');
+    await dialog.waitFor({ state: 'detached' });
+  };
+
+  await page.locator('[data-go="appointments"]').first().click();
+  await screen.getByRole('button', { name: 'Add staff member' }).click();
+  await dialog.getByLabel('Name').fill('Sana');
+  await confirm();
+  await dialog.waitFor({ state: 'detached' });
+  await screen.getByLabel('Staff filter').selectOption({ label: 'Sana' });
+  await screen.getByRole('button', { name: 'New booking' }).click();
+  await dialog.getByLabel('Customer').selectOption({ label: 'Ayesha' });
+  await dialog.getByLabel('Staff member').selectOption({ label: 'Sana' });
+  await dialog.getByLabel('Service').selectOption({ label: 'Haircut' });
+  expect(await dialog.getByLabel('Duration in minutes').inputValue()).toBe('45');
+  const start = dialog.getByLabel('Start time with UTC offset', { exact: true });
+  const day = new Date().toISOString().slice(0, 10);
+  await start.fill(`${day}T15:00`);
+  await press('Review action');
+  await dialog.getByText('Enter a date and time with Z or an explicit UTC offset.').waitFor();
+  await dialog.locator('[type="datetime-local"]').fill(`${day}T15:00`);
+  expect(await start.inputValue()).toBe(`${day}T15:00:00+05:00`);
+  const bookings = await cutFirstAnswer(page, '**/api/appointments');
+  await saveTwice();
+  expect(new Set(bookings).size).toBe(1);
+
+  await screen.getByText('10:00 → 10:45 UTC').waitFor();
+  await screen.getByRole('button', { name: 'Open booking' }).click();
+  await press('Mark arrived');
+  await confirm();
+  await dialog.waitFor({ state: 'detached' });
+  await screen.getByText('arrived').waitFor();
+  await screen.getByRole('button', { name: 'Open booking' }).click();
+  await press('Create service job');
+  await confirm();
+  await dialog.waitFor({ state: 'detached' });
+
+  await page.locator('[data-go="servicejobs"]').first().click();
+  const open = () => screen.getByRole('button', { name: 'Open job' }).click();
+  await open();
+  await press('Review job invoice');
+  const invoices = await cutFirstAnswer(page, '**/api/jobs/*/invoice');
+  await saveTwice();
+  expect(new Set(invoices).size).toBe(1);
+  await open();
+  await dialog.getByRole('link', { name: 'Open actual sale' }).waitFor();
+  expect(await dialog.getByRole('button').allInnerTexts()).toEqual(['Close']);
+  expect(await owner.get('/sales')).toMatchObject([{ total: '1500.00' }]);
+});
+
+test('work is written down without a connection, and a change that may be saved goes before another one', async ({
+  shop,
+}) => {
+  shop.expectError(/net::ERR_FAILED/);
+  const { owner } = shop;
+  await owner.post('/modules/enable', { modules: ['services'] });
+  await owner.post('/customers', { name: 'Bilal' });
+  await owner.post('/services', { name: 'Repair', pricing_model: 'hourly', hourly_rate: '800', taxable: false });
+  const page = await shop.open({ width: 360 });
+  const screen = page.locator('.page.on');
+  const dialog = page.getByRole('dialog').first();
+  const press = (name: string) => dialog.getByRole('button', { name, exact: true }).click();
+  const confirm = async () => {
+    await press('Review action');
+    await page.getByRole('button', { name: 'Confirm action' }).click();
+  };
+  await page.evaluate(() => location.assign('#/jobs'));
+  await screen.getByText('No jobs on this page.').waitFor();
+
+  await page.context().setOffline(true);
+  await screen.getByRole('button', { name: 'New service job' }).click();
+  await dialog.getByLabel('Title').fill('Pump');
+  await dialog.getByLabel('Customer').selectOption({ label: 'Bilal' });
+  await dialog.getByLabel('Service').selectOption({ label: 'Repair' });
+  expect(await dialog.getByLabel('Unit price').inputValue()).toBe('800.00');
+  await dialog.getByLabel('Quantity').fill('1.50');
+  await confirm();
+  await press('Done');
+  await page.context().setOffline(false);
+  await expect.poll(async () => (await owner.get('/jobs?limit=20')).items).toMatchObject([{ total: '1200.00' }]);
+
+  await screen.getByRole('button', { name: 'Refresh' }).click();
+  const open = () => screen.getByRole('button', { name: 'Open job' }).click();
+  await open();
+  await press('Complete job');
+  const sent = await cutFirstAnswer(page, '**/api/jobs/*/status');
+  await confirm();
+  await dialog.getByRole('button', { name: 'Retry same action' }).waitFor();
+  await press('Cancel');
+  await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
+  await dialog.waitFor({ state: 'detached' });
+  await open();
+  // It is completed already, which the page doesn't know yet: nothing may be cancelled under that request.
+  await press('Cancel job');
+  await dialog.getByText('completed').waitFor();
+  await press('Retry same action');
+  await dialog.waitFor({ state: 'detached' });
+  expect(new Set(sent).size).toBe(1);
+  expect((await owner.get('/jobs?limit=20')).items).toMatchObject([{ status: 'completed' }]);
+});
