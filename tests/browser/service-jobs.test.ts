@@ -76,7 +76,7 @@ test('work is written down without a connection, and a change that may be saved 
   await owner.post('/modules/enable', { modules: ['services'] });
   await owner.post('/customers', { name: 'Bilal' });
   await owner.post('/services', { name: 'Repair', pricing_model: 'hourly', hourly_rate: '800', taxable: false });
-  const page = await shop.open({ width: 360 });
+  const page = await shop.open({ path: '/app.html#/jobs', width: 360 });
   const screen = page.locator('.page.on');
   const dialog = page.getByRole('dialog').first();
   const press = (name: string) => dialog.getByRole('button', { name, exact: true }).click();
@@ -84,7 +84,6 @@ test('work is written down without a connection, and a change that may be saved 
     await press('Review action');
     await page.getByRole('button', { name: 'Confirm action' }).click();
   };
-  await page.evaluate(() => location.assign('#/jobs'));
   await screen.getByText('No jobs on this page.').waitFor();
 
   await page.context().setOffline(true);
@@ -95,7 +94,8 @@ test('work is written down without a connection, and a change that may be saved 
   expect(await dialog.getByLabel('Unit price').inputValue()).toBe('800.00');
   await dialog.getByLabel('Quantity').fill('1.50');
   await confirm();
-  await press('Done');
+  await dialog.getByText('Saved on this device. Not posted yet.').waitFor();
+  await press('Close');
   await page.context().setOffline(false);
   await expect.poll(async () => (await owner.get('/jobs?limit=20')).items).toMatchObject([{ total: '1200.00' }]);
 
@@ -103,7 +103,7 @@ test('work is written down without a connection, and a change that may be saved 
   const open = () => screen.getByRole('button', { name: 'Open job' }).click();
   await open();
   await press('Complete job');
-  const sent = await cutFirstAnswer(page, '**/api/jobs/*/status');
+  const sent = await cutFirstAnswer(page, '**/api/jobs/*/status', 'PATCH');
   await confirm();
   await dialog.getByRole('button', { name: 'Retry same action' }).waitFor();
   await press('Cancel');

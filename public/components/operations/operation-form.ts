@@ -93,7 +93,7 @@ export function reviewedOperationForm<Sent extends Body>(dialog: Dialog, operati
     },
     request: (typed, reason) => ({ method, path, body: body(typed, reason) }),
     question: (request) => ({
-      title: `${say(title)}?`,
+      title: say(['{action}?', { action: say(title) }]),
       message: describe(request.body).map(say).join('\n'),
       confirmText: 'Confirm action',
     }),
