@@ -16,6 +16,7 @@ export function readMoney(sentence: Sentence): Answer {
     .replace(WALLET_NAMED, ' ')
     .replace(/\b(bank|online) transfer\b/g, '$1')
     .replace(ORDER, (_, expense?: string) => (expense ? 'spent ' : ''))
+    .replace(/\bpayments? (?=received\b)/, '')
     .replace(NOUNS, asVerb)
     .replace(/\brefund(?:ed)?\b/, 'paid')
     .replace(/ of (?=(?:rs )?\d)/g, ' ');
@@ -55,7 +56,7 @@ const ORDER =
 
 // "a receipt of 500 from …" says the same as "received 500 from …".
 const NOUNS =
-  /\b(?:(?:ka |ki )?payments? (?=received|kar\b|kar |ki\b|kiya|hain)|(receipt|payment)s?(?: of)?(?= (?:rs )?\d.* (from|to) | (from|to) ))/g;
+  /\b(?:(?:ka |ki )?payments? (?=kar\b|kar |ki\b|kiya|hain)|(receipt|payment)s?(?: of)?(?= (?:rs )?\d.* (from|to) | (from|to) ))/g;
 const asVerb = (_: string, noun?: string, far?: string, near?: string) =>
   noun === undefined ? 'diye ' : (far ?? near) === 'from' ? 'received' : 'paid';
 

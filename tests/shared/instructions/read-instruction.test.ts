@@ -191,6 +191,48 @@ bilal owes me 5000 => ?
 paid 500 usd to bilal => ?
 1500 nahi 2000 => ?
 hello => ?
+
+# All kinds, written before the reader and tried after it
+Recd 8000 from Ahmed => receipt.create Ahmed 8000
+Ahmed has paid 12,000 by cheque => receipt.create Ahmed 12000 bank
+we collected 3 lakh from Siddiqui Brothers yesterday => receipt.create Siddiqui Brothers 300000 2026-12-27
+ahmed bhai ne aaj 15 hazar diye => receipt.create Ahmed Bhai 15000 2026-12-28
+rashid se paune do lakh mile => receipt.create Rashid 175000
+راشد نے کل پچیس ہزار دیے => receipt.create راشد 25000 2026-12-27
+Ahmed transferred 20000 to my bank account => receipt.create Ahmed 20000 bank
+payment received from Ahmed 6500 => receipt.create Ahmed 6500
+paid Rs.7500/- to Siddiqui Brothers through bank => payment.create Siddiqui Brothers 7500 bank
+rashid ko sarhe saat hazar naqad diye => payment.create Rashid 7500 cash
+Gave Rashid 500 for lunch => expense.create 500 [lunch]
+راشد کو ۱۵۰۰ روپے دیے => payment.create راشد 1500
+rashid ko 12 hazar ka payment kar diya => payment.create Rashid 12000
+paid 45,000 office rent through bank => expense.create 45000 bank [office rent]
+internet ka bill 3200 bank se ada kiya => expense.create 3200 bank [internet]
+diesel par 4500 lag gaye => expense.create 4500 [diesel]
+پٹرول کے 2000 نقد دیے => expense.create 2000 cash [petrol]
+put 30000 cash into Meezan Bank => bank.transfer 30000 [cash-30000] [meezan bank+30000]
+HBL se 15000 cash nikala => bank.transfer 15000 [hbl-15000] [cash+15000]
+sold 12 cartons of juice to Rashid at Rs 850 per carton, cash => sale.create Rashid cash [12 juice @850]
+rashid ko 3 carton juice udhar diye 2550 ke => sale.create Rashid 2550 credit [3 juice @850]
+sold one mobile to Ahmed for 45k => sale.create Ahmed 45000 [1 mobile @45000]
+purchase 100 kg wheat from Rashid at 95 per kg on credit => purchase.create Rashid credit [100 wheat @95]
+rashid se 20 carton juice khareede 16000 mein => purchase.create Rashid 16000 [20 juice @800]
+Debit Utilities 4,000 Credit HBL 4,000 => journal.create 4000 [utilities+4000] [hbl-4000]
+create customer "Ahmed & Sons" => customer.create Ahmed & Sons
+rashid naam ka naya supplier banao => supplier.create Rashid
+3 cartons juice expired => inventory.adjust decrease [3 juice]
+transfer 5 cartons juice from godown to shop => inventory.transfer transfer godown>shop [5 juice]
+what is Ahmed's balance => report.ledger Ahmed
+pichle mahine ka nafa nuqsan => report.profit_loss preset=last_month
+kis kis se paise lene hain => report.aging type=customer
+sales last week => report.sales preset=last_week
+ahmed se 5000 lene hain => ?
+ahmed ko 5000 ya 6000 diye => ?
+cancel it => ?
+Ahmed paid 5000 and Rashid paid 3000 => ?
+maybe paid rashid 4000 => ?
+rashid ko paise diye => ?
+received 100 dollars from Ahmed => ?
 `;
 
 const DAY = { today: '2026-12-28', currency: 'PKR' };
