@@ -1,5 +1,6 @@
 import { plainDigits } from '../search-text.ts';
 import { NUMBER_WORDS, type NumberWord } from './number-words.ts';
+import { UNIT_WORDS } from './words.ts';
 
 /**
  * Amounts as people write and say them: "Rs 1,00,000", "dhai hazar", "2.5 lakh", "one thousand and fifty". What can be read
@@ -46,10 +47,12 @@ export const plainSentence = (text: string): string =>
     .replace(/\s+/g, ' ')
     .trim();
 
-/** "5k", "20hazar" and "500rs", but not "500mg". */
+const UNIT = new RegExp(`^(?:${UNIT_WORDS})$`);
+
+/** "5k", "20hazar", "500rs" and "10kg", but not "500mg". */
 function splitUnit(written: string, digits: string, unit: string): string {
   if (unit === 'k') return `${digits} thousand`;
-  return isMultiplier(unit) || RUPEES.has(unit) ? `${digits} ${unit}` : written;
+  return isMultiplier(unit) || RUPEES.has(unit) || UNIT.test(unit) ? `${digits} ${unit}` : written;
 }
 
 /** The marked amount wins over a bare number, wherever it stands. */

@@ -1,5 +1,5 @@
 import { spokenNumbers } from './amounts.ts';
-import { title } from './words.ts';
+import { alone, title, UNIT_WORDS } from './words.ts';
 
 /** What somebody did, in any of the languages. */
 export type Verb = 'receive' | 'pay' | 'take' | 'spend' | 'deposit' | 'withdraw' | 'move' | 'sell' | 'buy';
@@ -109,7 +109,6 @@ const SCRIPT: readonly (readonly [words: string, roman: string])[] = [
 /** "Ali and Sons" are one party. */
 const FIRM = / and (?=(?:sons?|co|company|brothers|bros|partners|associates)(?:$|[ ,.]))/g;
 
-const whole = (words: string) => new RegExp(String.raw`(?<=^|[\s,])(?:${words})(?=$|[\s,])`, 'g');
 const FOLDS = [
   ...SCRIPT.slice(-1),
   ...SCRIPT.slice(0, -1),
@@ -125,15 +124,12 @@ const FOLDS = [
     ['frm', 'from'],
     ['pe|per(?= \\d)', 'par'],
   ] as const),
-].map(([words, means]) => [whole(words), means] as const);
+].map(([words, means]) => [alone(words), means] as const);
 
 /** Takes a plain sentence. Number words become digits, and the little words have one spelling. */
 export const folded = (plain: string): string =>
   FOLDS.reduce((text, [words, means]) => text.replace(words, means), spokenNumbers(plain).text).replace(FIRM, ' and_');
 
-/** In what goods are counted. */
-export const UNIT_WORDS =
-  'bags?|bori|boriyan|بوری|بوریاں|kgs?|kilos?|کلو|grams?|gm|lit(?:er|re)s?|ltr|لیٹر|pcs?|pieces?|cartons?|ctn|packets?|packs?|box(?:es)?|sacks?|bottles?|tins?|rolls?|bundles?|met(?:er|re)s?|gaz|feet|ft|maunds?|mann?|tons?|crates?|petis?';
 const UNIT = new RegExp(`^(?:${UNIT_WORDS})$`);
 
 const NUMBER = /^([@=]?)(\d[\d,]*(?:\.\d+)?)$/;
@@ -202,6 +198,10 @@ export function clauseOf(text: string): Clause {
     close(as);
   }
 }
+
+/** What belongs to the sentence in one of these ways. */
+export const phrasesOf = ({ pieces }: Clause, ...roles: readonly Role[]): string[] =>
+  pieces.flatMap((piece) => ('role' in piece && roles.includes(piece.role) ? [piece.words] : []));
 
 /** Words in the letters in which they were given. */
 export function asGiven(sentence: string, words: string): string {

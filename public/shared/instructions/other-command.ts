@@ -76,6 +76,8 @@ const ROUTES: readonly (readonly [Operation, RegExp])[] = [
   ['journal.reverse', /\breverse\b.*\b(?:journal|entry|voucher)\b/],
   ['purchase.return', /\breturn(?:ed)?\b.*\b(?:bill|purchase|to supplier)\b/],
   ['sale.return', /\breturn(?:ed)?\b.*\b(?:invoice|sale|from customer)\b/],
+  ['invoice.create', /^(?:please )?(?:make|create|new|write|prepare) (?:an? |new )?invoice$/],
+  ['payroll.batch', /^pay (?:the |all )?(?:salaries|staff|wages)$/],
   ['budget.create', /\bbudget\b/],
   ['administration.access', /\b(?:users?|permissions?|staff access)\b/],
   ['inventory.opening', /\bopening stock\b/],

@@ -1,4 +1,5 @@
 import { NUMBER } from './amounts.ts';
+import { alone } from './words.ts';
 
 /**
  * Money between the business and a named person, as in "Bilal paid 5000" or "bilal ko 5000 diye". It changes that person's
@@ -57,19 +58,17 @@ const NOT_A_PERSON = new Set(
 کرایہ بل بجلی تنخواہ خرچ بینک قرض ٹیکس مال`.split(/\s/),
 );
 
-const between = (words: string) => new RegExp(String.raw`(?<=^|\s)(?:${words})(?=\s|$)`, 'gi');
-
 const FIXED = /\b(?:(?:supplier|customer) (?:payment|collection)|(?:pay|paid) supplier)\b/i;
 const WALLET = 'jazz ?cash|easy ?pa[iy]sa|sada ?pay|nayapay|جاز ?کیش|ایزی ?پیسہ';
-export const WALLET_SENT = between(`(?:${WALLET}) (?:kiye hain|kiye|kiya|kie|kar diye|kar diya)`);
-const WALLET_SENT_URDU = between(`(?:${WALLET}) (?:کیے|کیا|کر دیے)`);
-export const WALLET_NAMED = between(`(?:(?:by|via|through|from) )?(?:${WALLET})(?: (?:se|سے|account|wallet))?`);
-const BANK = between(
+export const WALLET_SENT = alone(`(?:${WALLET}) (?:kiye hain|kiye|kiya|kie|kar diye|kar diya)`);
+const WALLET_SENT_URDU = alone(`(?:${WALLET}) (?:کیے|کیا|کر دیے)`);
+export const WALLET_NAMED = alone(`(?:(?:by|via|through|from) )?(?:${WALLET})(?: (?:se|سے|account|wallet))?`);
+const BANK = alone(
   'bank transfer|online transfer|bank (?:se|mein|men|me)|(?:by|through|via) bank|bank|online|بینک سے|بینک',
 );
-const CASH = between('(?:in|by) cash|cash|naqd|naqad|naqdi|نقد|کیش');
-const RUPEES = between(String.raw`rs\.?|pkr|rupees?|rupaye?|روپے|روپیہ|روپیے`);
-const ELSEWHERE = between('into|in|mein|men|for|میں');
+const CASH = alone('(?:in|by) cash|cash|naqd|naqad|naqdi|نقد|کیش');
+const RUPEES = alone(String.raw`rs\.?|pkr|rupees?|rupaye?|روپے|روپیہ|روپیے`);
+const ELSEWHERE = alone('into|in|mein|men|for|میں');
 const TITLES = /^(?:supplier|vendor|customer|client|mrs?\.?|ms\.?)\s+/i;
 const ON_BEHALF = /\s+(?:kee|ki|کی)\s+(?:taraf|tarf|طرف)$/i;
 

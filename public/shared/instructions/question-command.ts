@@ -81,7 +81,7 @@ const REPORTS: readonly Report[] = [
   having('report.balance_sheet', 'balance sheet'),
   having(
     'report.profit_loss',
-    'profit and loss|profit aur loss|profit|loss|p&l|income statement|munafa|nafa nuqsan|nafa|nuqsan|earn',
+    'expenses?|kharcha|kharch|spend|spent|profit and loss|profit aur loss|profit|loss|p&l|income statement|munafa|nafa nuqsan|nafa|nuqsan|earn',
   ),
   having('report.tax', 'tax|gst|vat|ٹیکس'),
   having('report.inventory', 'stock|inventory|maal'),
@@ -109,5 +109,5 @@ const LEDGERS = [
   `^${SHOW}${NAME} ${LEDGER}${END}`,
   `^${SHOW}(?:the )?stock (?:of|for) ${NAME}${END}`,
   `^${SHOW}${NAME} ka stock${END}`,
-  `^how much ${NAME} (?:do (?:i|we) have|is there|is left|is in stock)$`,
+  `^how (?:much|many) (?:[a-z]+ of )?${NAME} (?:do (?:i|we) have|is there|is left|is in stock)$`,
 ].map((pattern) => new RegExp(pattern));

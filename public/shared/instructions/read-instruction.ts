@@ -2,18 +2,19 @@ import { CURRENCY_CODES, NUMBER, plainSentence } from './amounts.ts';
 import { asGiven, folded } from './clause.ts';
 import type { Command } from './command.ts';
 import { namedDays } from './days.ts';
-import { readGoods } from './goods-command.ts';
 import { readMoney } from './money-command.ts';
 import { readOther } from './other-command.ts';
 import { readQuestion } from './question-command.ts';
 import { type Answer, documentsIn, type Sentence } from './sentence.ts';
+import { readStock } from './stock-command.ts';
+import { readTrade } from './trade-command.ts';
 
 /**
  * What a typed or spoken sentence asks for, in English, Urdu or Roman Urdu. The command names records only in the person's
  * words: whoever prepares it finds the actual ones, and asks where several fit. A sentence that can be read in two ways, or
  * not at all, gives a question for the person instead.
  *
- * Each family of sentences has a reader: questions (`question-command.ts`), goods, money, and all the other work of a
+ * Each family of sentences has a reader: questions (`question-command.ts`), stock, trade, money, and all the other work of a
  * business. The first that knows the sentence answers.
  */
 export type InstructionReading = { command: Command; question?: never } | { question: string; command?: never };
@@ -58,7 +59,7 @@ function readStatement(plain: string, original: string, { today, currency }: Rea
   if (references.length > 1) return ONE_DOCUMENT;
   const [reference] = references.map((number) => asGiven(original, number));
   const sentence: Sentence = { original, text: rest };
-  const answer = readOther({ original, text }) ?? readGoods(sentence) ?? readMoney(sentence);
+  const answer = readOther({ original, text }) ?? readStock(sentence) ?? readTrade(sentence) ?? readMoney(sentence);
   if (!answer || typeof answer === 'string') return answer;
   const isSettled = answer.operation === 'receipt.create' || answer.operation === 'payment.create';
   return {

@@ -1,3 +1,4 @@
+import type { Clause } from './clause.ts';
 import type { Command } from './command.ts';
 
 /** A sentence on its way to a command: its day and its document are taken out already. */
@@ -21,4 +22,10 @@ const DOCUMENT =
 export function documentsIn(text: string): { references: readonly string[]; rest: string } {
   const references = [...text.matchAll(DOCUMENT)].flatMap(([, number, code]) => number ?? code ?? []);
   return { references, rest: text.replace(DOCUMENT, ' ').replace(/\s+/g, ' ').trim() };
+}
+
+/** The amount of a sentence that has no other number. */
+export function amountIn({ pieces }: Clause): string | null {
+  const [amount, ...others] = pieces.flatMap((piece) => ('number' in piece ? [piece.number] : []));
+  return amount && others.length === 0 && /[1-9]/.test(amount) ? amount : null;
 }

@@ -24,3 +24,10 @@ export function singular(word: string): string {
   if (word.length >= 5 && word.endsWith('ies')) return `${word.slice(0, -3)}y`;
   return word.length >= 4 && /[^s]s$/.test(word) ? word.slice(0, -1) : word;
 }
+
+/** In what goods are counted. */
+export const UNIT_WORDS =
+  'bags?|bori|boriyan|بوری|بوریاں|kgs?|kilos?|کلو|grams?|gm|lit(?:er|re)s?|ltr|لیٹر|pcs?|pieces?|cartons?|ctn|packets?|packs?|box(?:es)?|sacks?|bottles?|tins?|rolls?|bundles?|met(?:er|re)s?|gaz|feet|ft|maunds?|mann?|tons?|crates?|petis?';
+
+/** These words where they stand alone, in any script: `\b` knows only Latin letters. */
+export const alone = (words: string): RegExp => new RegExp(String.raw`(?<=^|[\s,])(?:${words})(?=$|[\s,])`, 'g');

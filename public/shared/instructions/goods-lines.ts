@@ -1,0 +1,70 @@
+import { asGiven, type Piece } from './clause.ts';
+import { blankCommandLine, type CommandLine } from './command.ts';
+import { ASK_ONE } from './sentence.ts';
+import { UNIT_WORDS } from './words.ts';
+
+export const ASK_GOODS = 'Say how many of what, for example "5 bags cement".';
+const ASK_PRICE = 'Say whether that is the price of one, as in "at 500 each", or of all, as in "for 2500".';
+
+export interface Goods {
+  lines: CommandLine[];
+  /** For all of them together. */
+  total: string | null;
+  /** What was named without a quantity: a buyer, or goods that nobody counted. */
+  others: readonly string[];
+  /** An item stands before its quantity: "sugar 10 kg". */
+  isItemBefore: boolean;
+}
+
+/** The goods of a sentence with their quantities and prices; a question where a number may be either. */
+export function goodsIn(pieces: readonly Piece[], original: string): Goods | string {
+  const lines: CommandLine[] = [];
+  const others: string[] = [];
+  const bare: string[] = [];
+  const totals: string[] = [];
+  let isItemBefore = false;
+  for (const [at, piece] of pieces.entries()) {
+    if ('role' in piece) {
+      if (!GOODS.test(piece.words)) others.push(piece.words);
+      continue;
+    }
+    const { number, mark, words } = piece;
+    const last = lines.at(-1);
+    const before = pieces[at - 1];
+    // "Cheeni 10 kilo", "cement ki 5 bori"
+    const owner = UNIT.test(words) && before && 'role' in before && others.at(-1) === before.words ? before.role : null;
+    isItemBefore ||= owner !== null && owner !== 'of';
+    const item = owner ? others.pop() : words.replace(UNIT_OF, '');
+    if (mark && words && !GOODS.test(words)) return ASK_PRICE;
+    if (mark === '=') totals.push(number);
+    else if (mark === '@' && last && !last.unit_price) last.unit_price = number;
+    else if (mark === '@') return ASK_PRICE;
+    else if (!item) bare.push(number);
+    else if (DOZEN.test(item)) return 'Say how many pieces.';
+    else lines.push({ ...blankCommandLine(), item_name: asGiven(original, item), quantity: number });
+  }
+  // "Sale 5000" names nothing else.
+  if (lines.length === 0 && bare.length === 1 && totals.length === 0) totals.push(...bare.splice(0));
+  if (bare.length > 0) return ASK_PRICE;
+  if (totals.length > 1) return ASK_ONE;
+  const [total = null] = totals;
+  const [line] = lines;
+  if (line && total && lines.length === 1 && !line.unit_price) line.unit_price = share(total, line.quantity ?? '');
+  return { lines, total, others, isItemBefore };
+}
+
+const UNIT = new RegExp(`^(?:${UNIT_WORDS})$`);
+const UNIT_OF = new RegExp(`^(?:${UNIT_WORDS}) (?:of )?`);
+/** Said for anything. */
+const GOODS = /^(?:stock|goods|items?|maal|saman|samaan)$/;
+const DOZEN = /^(?:dozens?|darjan|gross|pairs?)\b/;
+
+/** The price of one, where the total can be shared out exactly. */
+function share(total: string, quantity: string): string | null {
+  const [whole = '', fraction = ''] = total.split('.');
+  if (!/^[1-9]\d*$/.test(quantity) || fraction.length > 2) return null;
+  const cents = BigInt(whole + fraction.padEnd(2, '0'));
+  if (cents % BigInt(quantity) !== 0n) return null;
+  const one = String(cents / BigInt(quantity)).padStart(3, '0');
+  return `${one.slice(0, -2)}.${one.slice(-2)}`.replace(/\.?0+$/, '');
+}

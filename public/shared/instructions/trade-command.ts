@@ -1,0 +1,127 @@
+import { type Clause, clauseOf, nameGiven, phrasesOf, type Verb } from './clause.ts';
+import { blankCommand } from './command.ts';
+import { ASK_GOODS, goodsIn } from './goods-lines.ts';
+import { personNamed } from './person-movement.ts';
+import { type Answer, ASK_ONE, type Sentence } from './sentence.ts';
+import { isCost } from './word-order.ts';
+import { alone } from './words.ts';
+import type { Operation } from './workflows.ts';
+
+const ASK_PARTY = 'Say one customer or supplier, for example "sold 5 bags to Bilal".';
+const ASK_PAID = 'Say either cash, bank or credit.';
+
+/** Goods that are sold, bought or ordered. */
+export function readTrade(sentence: Sentence): Answer {
+  const { text } = sentence;
+  const paper = PAPERS.find(([, words]) => words.test(text));
+  if (!paper) return traded(sentence);
+  const [operation, words, verb] = paper;
+  const answer = traded({ ...sentence, text: text.replace(words, `${verb} `) });
+  return answer && typeof answer === 'object' ? { ...answer, operation } : blankCommand(operation);
+}
+
+/** They say what was sold or bought, and mean its paper. */
+const PAPERS: readonly (readonly [Operation, RegExp, string])[] = [
+  ['invoice.create', /^(?:please )?(?:make|create|write|prepare|new) (?:an? |new )?invoice (?:for|to) /, 'sold to'],
+  ['purchase.order', /^(?:please )?order(?:ed)? /, 'bought'],
+];
+
+function traded({ original, text }: Sentence): Answer {
+  const { paid, rest } = paidAtOnce(marked(text));
+  const { method, rest: plain } = settlementIn(rest);
+  const clause = clauseOf(plain.replace(/(?<=^|\s)(?:an?|one) (?=[a-z\u0600-\u06ff]{2})/g, '1 '));
+  const isOurSale = tradeOf(clause);
+  if (isOurSale === null) return null;
+  if (clause.verbs.length > 1) return ASK_ONE;
+  if (method === 'both') return ASK_PAID;
+
+  // What Bilal bought was sold to him.
+  const subjects = phrasesOf(clause, 'ne', ...(clause.isVerbLast ? [] : (['before'] as const)));
+  const isSale = isOurSale !== subjects.length > 0;
+  const pieces = clause.pieces.filter((piece) => 'number' in piece || !subjects.includes(piece.words));
+  const goods = goodsIn(
+    pieces.filter((piece) => 'number' in piece || ['of', 'before', 'after'].includes(piece.role)),
+    original,
+  );
+  if (typeof goods === 'string') return goods;
+  const { lines, total, others } = goods;
+  const isNamed = subjects.length > 0 || !isOurSale || phrasesOf(clause, 'to').length > 0;
+  // "Sold Bilal 5 bags" and "sold sugar 5 bags" look the same.
+  if (!isNamed && goods.isItemBefore) return ASK_GOODS;
+  const named = [...subjects, ...phrasesOf(clause, isOurSale ? 'to' : 'from')];
+  // "Sold Kamrel 5 bags"
+  if (isOurSale && named.length === 0 && lines.length > 0) named.push(...others);
+  else if (others.length > 0) return named.length === 0 && others.every(isCost) ? null : ASK_GOODS;
+  const person = personNamed(named[0] ?? '');
+  const isOdd = named.length > 1 || phrasesOf(clause, isOurSale ? 'from' : 'to', 'by', 'for', 'into').length > 0;
+  if (isOdd || (named[0] && !person)) return ASK_PARTY;
+  if (lines.length === 0 && !total) return ASK_GOODS;
+
+  const way = paid ? paid.method : method === 'credit' ? null : method;
+  return {
+    ...blankCommand(isSale ? 'sale.create' : 'purchase.create'),
+    ...{ party_name: person && nameGiven(original, person), total, lines },
+    payment_method: paid ? 'split' : method,
+    ...(paid && { paid: paid.amount }),
+    settlement: way && { method: way, source_name: null },
+  };
+}
+
+/** True for a sale, false for a purchase. "Kamrel se 10 bori 5000 mein li" buys, "kamrel se 5000 liye" is money alone. */
+function tradeOf(clause: Clause): boolean | null {
+  const has = (verb: Verb) => clause.verbs.includes(verb);
+  if (has('sell')) return true;
+  if (has('buy')) return false;
+  const numbers = clause.pieces.flatMap((piece) => ('number' in piece ? [piece] : []));
+  const isGoods = numbers.some(({ mark, words }) => !mark && words !== '');
+  const isPriced = numbers.some(({ mark }) => mark !== '');
+  if (has('take') && (isGoods || isPriced) && phrasesOf(clause, 'from', 'ne').length > 0) return false;
+  return has('pay') && isGoods && isPriced && phrasesOf(clause, 'to', 'ne').length > 0 ? true : null;
+}
+
+// Prices
+
+const FIGURE = String.raw`(?:rs\.? )?(\d[\d,]*(?:\.\d+)?)(?: (?:rs|rupay|rupaye|rupees))?`;
+const EACH = 'each|apiece|a piece|per (?!cent)[a-z]+|fi [a-z]+|(?:ka|ke) hisab se|ki rate|wal[aei]';
+const [START, END] = [String.raw`(?<=^|\s)`, String.raw`(?=$|[\s,])`];
+const UNIT_PRICE = new RegExp(
+  `${START}(?:(?:at|@|for) ?)?${FIGURE} (?:${EACH})${END}|${START}(?:at |@ ?)${FIGURE}${END}`,
+  'g',
+);
+const TOTAL = new RegExp(
+  `${START}(?:for|worth|total(?: of)?) ${FIGURE}${END}|${START}${FIGURE} (?:mein|ka|ki|ke|total)${END}`,
+  'g',
+);
+
+/** Writes "@500" for the price of one and "=2500" for that of all. */
+const marked = (text: string): string =>
+  text
+    .replace(UNIT_PRICE, (_, one?: string, other?: string) => `@${one ?? other}`)
+    .replace(TOTAL, (_, one?: string, other?: string) => `=${one ?? other}`)
+    .replace(/\b(sales?|purchases?) of (?=\d)/g, '$1 ');
+
+// How it is paid
+
+const WAYS = [
+  ['credit', alone('on (?:credit|account)|credit|udh?a+r(?: (?:par|mein))?')],
+  ['bank', alone('(?:paid )?(?:(?:by|through|via|in|from) )?(?:bank(?: transfer)?|online|cheque)(?: se)?')],
+  ['cash', alone('(?:paid |received )?(?:(?:in|by|from) )?(?:cash|naqd|naqad)(?: (?:se|mein|paid|received))?')],
+] as const;
+
+function settlementIn(text: string): { method: 'credit' | 'bank' | 'cash' | 'both' | null; rest: string } {
+  const [found, ...others] = WAYS.filter(([, words]) => text.search(words) >= 0);
+  const rest = WAYS.reduce((left, [, words]) => left.replace(words, ' '), text);
+  return { method: others.length > 0 ? 'both' : (found?.[0] ?? null), rest };
+}
+
+const PART = new RegExp(
+  `,? ?(?:(?:and|aur) )?(?:received|paid|got|took|advance)? ?${FIGURE}(?: (?:received|paid))?(?: (?:in |by )?(cash|bank|online|naqd))?(?: (?:received|paid|diye|mile|liye))?,? ?(?:(?:and|aur) )?(?:the )?(?:rest|remaining|balance|baqi|baaqi|باقی) (?:is )?(?:on )?(?:credit|udh?a+r)`,
+);
+
+/** "…, received 4000 cash rest on credit". */
+function paidAtOnce(text: string): { paid: { amount: string; method: 'cash' | 'bank' | null } | null; rest: string } {
+  const [part, amount = '', how] = PART.exec(text) ?? [];
+  if (part === undefined) return { paid: null, rest: text };
+  const method = how === undefined ? null : how === 'cash' || how === 'naqd' ? 'cash' : 'bank';
+  return { paid: { amount: amount.replaceAll(',', ''), method }, rest: text.replace(part, ' ') };
+}
