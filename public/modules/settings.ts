@@ -5,6 +5,7 @@ import { inMarkup, say } from '../core/phrases.ts';
 import { html, safeHtml } from '../core.ts';
 import { mountSettingsHub } from '../services/settings/settings-hub.ts';
 import { shellOwnsPage } from '../services/staff/hosted-menu.ts';
+import { loadSettingsCard } from '../services/taxes/settings-cards.ts';
 import { screenLink } from './pos/page.ts';
 import { backupCard } from './settings/backup.ts';
 import { businessProfileCard } from './settings/business-profile.ts';
@@ -19,18 +20,21 @@ import { mainBankCard } from './settings/main-bank.ts';
 import { permissionsCard } from './settings/permissions.ts';
 import { securityCard } from './settings/security.ts';
 import { supportCard } from './settings/support.ts';
+import { complianceCard, taxCard } from './settings/tax.ts';
 
 /** In the order of the page, which each section of the hub keeps. */
 const CARDS: readonly SettingsCard[] = [
   businessProfileCard,
   currencyCard,
   mainBankCard,
+  taxCard,
   backupCard,
   ecoModeCard,
   devicesCard,
   securityCard,
   permissionsCard,
   supportCard,
+  ...(loadSettingsCard.compliance ? [complianceCard] : []),
   databaseCard,
   diagnosticsCard,
 ];

@@ -37,11 +37,9 @@ export const backupCard: SettingsCard = {
           <input type="file" accept=".json,.enc.json" hidden>
         </div>
         <div class="toolbar">
-          ${safeHtml(TABLES.map((table) => actionButton(table, ['CSV: {table}', { table: say(table) }], { icon: 'download' })).join(''))}
-        </div>
-        <div class="toolbar">
-          ${safeHtml(actionButton('', 'Export SQLite File (.db)', { isOff: true }))}
-          ${safeHtml(actionButton('', 'Restore SQLite File (.db)', { isOff: true }))}
+          ${safeHtml(TABLES.map((table) => rowAction(table, ['CSV: {table}', { table: say(table) }], { icon: 'download' })).join(''))}
+          ${safeHtml(rowAction('', 'Export SQLite File (.db)', { isOff: true }))}
+          ${safeHtml(rowAction('', 'Restore SQLite File (.db)', { isOff: true }))}
         </div>
         <p class="muted">${inMarkup('SQLite file transfer is not offered on this server. Use JSON backup.')}</p>
         <h4>${inMarkup('Backup history')}</h4>

@@ -8700,6 +8700,52 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'No answer came, so the backup may have been restored or not. Open the pages again and compare the figures before anybody records anything.':
     'جواب نہیں آیا: بیک اپ بحال ہوا ہو سکتا ہے اور نہیں بھی۔ کچھ بھی درج کرنے سے پہلے صفحے دوبارہ کھول کر رقمیں ملا لیں۔',
 
+  // Tax codes and dated rates on that page
+  'Sales Tax Rules & Automation': 'سیلز ٹیکس کے قاعدے',
+  'A tax code is a tax you charge; a rate is what it was on a given date. Rates are effective-dated, so a rate change never alters an invoice you already issued. Tax posts to Tax Payable (2100) as a liability, never to revenue.':
+    'ٹیکس کوڈ وہ ٹیکس ہے جو آپ لیتے ہیں، اور شرح یہ کہ کس تاریخ کو کتنا تھا۔ شرح بدلنے سے پہلے کی انوائس نہیں بدلتی۔ ٹیکس آمدنی نہیں، واجب الادا ٹیکس (2100) میں جاتا ہے۔',
+  'Loading tax rules...': 'ٹیکس کے قاعدے کھل رہے ہیں…',
+  'Failed to load tax rules: {reason}': 'ٹیکس کے قاعدے نہیں کھلے: {reason}',
+  'Tax rules': 'ٹیکس کے قاعدے',
+  'In force': 'کب سے کب تک',
+  Purchase: 'خریداری',
+  Withholding: 'ود ہولڈنگ',
+  'No rate — not enforced': 'شرح نہیں — جانچ نہیں ہوتی',
+  current: 'ابھی نافذ',
+  'No tax codes yet. Configure the applicable code and effective-dated rule before charging tax.':
+    'ابھی کوئی ٹیکس کوڈ نہیں۔ ٹیکس لینے سے پہلے کوڈ اور تاریخ کے ساتھ شرح رکھیں۔',
+  'Add a tax code and a rate to have the server check every invoice against it.':
+    'کوڈ اور شرح رکھیں تو سرور ہر انوائس اسی سے ملا کر دیکھے گا۔',
+  '{enforced} of {count} tax code enforced': '{count} میں سے {enforced} ٹیکس کوڈ نافذ',
+  '{enforced} of {count} tax codes enforced': '{count} میں سے {enforced} ٹیکس کوڈ نافذ',
+  'invoices are checked against these rates': 'انوائس انہی شرحوں سے ملائی جاتی ہیں',
+  'no rates yet — invoices are not checked': 'ابھی شرح نہیں — انوائس کی جانچ نہیں ہوتی',
+  'Rates cannot overlap. To change a rate, add its replacement from the day on which it holds: the current one ends the day before.':
+    'ایک کوڈ کی دو شرحیں ایک ہی دن نہیں ہو سکتیں۔ شرح بدلنی ہو تو نئی شرح اس کے پہلے دن سے رکھیں: موجودہ شرح ایک دن پہلے ختم ہو جائے گی۔',
+  Compliance: 'قانونی تقاضے',
+  'Add Tax Code': 'نیا ٹیکس کوڈ',
+  'e.g. STD, GST, VAT': 'مثلاً STD، GST، VAT',
+  'e.g. Standard sales tax': 'مثلاً عام سیلز ٹیکس',
+  'Sales — tax you charge customers': 'فروخت — جو ٹیکس گاہک سے لیتے ہیں',
+  'Purchase — tax you can reclaim': 'خریداری — جو ٹیکس واپس ملتا ہے',
+  'Adding a code changes nothing on its own. Invoices are only checked once the code has a rate.':
+    'صرف کوڈ رکھنے سے کچھ نہیں بدلتا۔ انوائس کی جانچ تب ہوتی ہے جب کوڈ کی شرح ہو۔',
+  'Save Tax Code': 'ٹیکس کوڈ محفوظ کریں',
+  'Tax code saved': 'ٹیکس کوڈ محفوظ ہو گیا',
+  'There is a tax code of this name already.': 'اس نام کا ٹیکس کوڈ پہلے سے ہے۔',
+  'Add a tax code first — a rate belongs to one': 'پہلے ٹیکس کوڈ رکھیں — شرح کسی کوڈ کی ہوتی ہے',
+  'Add Tax Rate': 'نئی شرح',
+  'Rate (%)': 'شرح (%)',
+  'In force from': 'کب سے',
+  'Until (leave blank for open-ended)': 'کب تک (خالی رہے تو کھلی)',
+  Applied: 'کیسے لگے',
+  'Exclusive — added on top of the price': 'قیمت کے اوپر لگے',
+  'Inclusive — already inside the price': 'قیمت میں شامل ہے',
+  'Once a rate exists, an invoice for this code that declares a different rate will be refused rather than posted.':
+    'شرح ہو تو اس کوڈ کی وہ انوائس درج نہیں ہوگی جس پر کوئی اور شرح لکھی ہو۔',
+  'Save Rate': 'شرح محفوظ کریں',
+  'Tax rate saved — invoices for this code are now checked': 'شرح محفوظ ہو گئی — اب اس کوڈ کی انوائس ملائی جائیں گی',
+
   // What comes again
   'A recurring schedule amount or currency is unavailable': 'بار بار کے ایک اندراج کی رقم یا کرنسی معلوم نہیں',
   'A recurring schedule frequency is unavailable': 'بار بار کے ایک اندراج کا وقفہ معلوم نہیں',
@@ -8928,7 +8974,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   // Typed and spoken instructions
   Sale: 'فروخت',
   Invoice: 'انوائس',
-  Purchase: 'خریداری',
   'Enter an instruction of at most 8,000 characters.': 'زیادہ سے زیادہ 8,000 حروف کی ہدایت لکھیں۔',
   'Review failed. Your instruction is kept; retry.': 'جانچ نہیں ہو سکی۔ آپ کی ہدایت محفوظ ہے؛ دوبارہ کوشش کریں۔',
   'Nothing recorded by this review.': 'اس جانچ سے کچھ درج نہیں ہوا۔',

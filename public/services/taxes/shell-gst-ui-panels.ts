@@ -4,9 +4,7 @@ import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { messageOf } from '../../shared/reason-of.ts';
 import type { ShellSettings } from '../../shared/shell-records.ts';
 import { block } from '../shell-assets/parts.ts';
-
-/** Fills the host with a card; does nothing where the card stands already. */
-type Mount = (host: HTMLElement) => unknown;
+import { loadSettingsCard, type MountCard } from './settings-cards.ts';
 
 interface Panel {
   /** The id of its host. */
@@ -18,8 +16,8 @@ interface Panel {
   /** What stands there while the server can't be asked. */
   readonly offline?: string;
   readonly failed: string;
-  /** Fetched when the settings page is drawn. A panel that isn't built yet has none: `async () => (await import('./x.ts')).mountX` */
-  readonly load?: () => Promise<Mount>;
+  /** Fetched when the settings page is drawn. A panel that isn't built yet has none. */
+  readonly load: (() => Promise<MountCard>) | undefined;
 }
 
 /** The cards that other units bring to the settings page, in the order in which they are made. */
@@ -34,6 +32,7 @@ const PANELS: readonly Panel[] = [
     isOnline: true,
     offline: 'Reconnect and sign in to open these server settings.',
     failed: 'Compliance workflows could not load. Reopen Settings while online.',
+    load: loadSettingsCard.compliance,
   },
   {
     id: 'taxLocationHost',
@@ -41,31 +40,32 @@ const PANELS: readonly Panel[] = [
     offline:
       'Reconnect and sign in to change tax location. Saved reviewed rules remain available to supported offline sales.',
     failed: 'Tax location could not load. Reopen Settings while online.',
-    load: async () => (await import('./tax-location-settings.ts')).mountTaxLocation,
+    load: loadSettingsCard.location,
   },
   {
     id: 'taxCountryHost',
     after: 'taxLocationHost',
     isOnline: true,
     failed: 'Country taxes could not load. Reopen Settings while online.',
-    load: async () => (await import('./tax-country-pack.ts')).mountTaxCountryPack,
+    load: loadSettingsCard.country,
   },
   {
     id: 'taxRuleReviewHost',
     isOnline: true,
     failed: 'Tax rule reviews could not load. Reopen Settings while online.',
-    load: async () => (await import('./tax-rule-review.ts')).mountTaxRuleReviews,
+    load: loadSettingsCard.ruleReviews,
   },
   {
     id: 'taxWithholdingReviewHost',
     after: 'taxRuleReviewHost',
     isOnline: true,
     failed: 'Withholding reviews could not load. Reopen Settings while online.',
+    load: loadSettingsCard.withholdingReviews,
   },
 ];
 
 /** Groups the cards of the page; it is called again after every drawing. */
-const loadGrouping = async (): Promise<Mount> => (await import('../settings/settings-hub.ts')).mountSettingsHub;
+const loadGrouping = async (): Promise<MountCard> => (await import('../settings/settings-hub.ts')).mountSettingsHub;
 
 export function mountSettingsPanels(screen: HTMLElement, S: ShellSettings, panels = PANELS, grouping = loadGrouping) {
   const owner = businessOwner();
@@ -118,7 +118,7 @@ function mountPermissions(screen: HTMLElement): void {
   if (host) permissions.renderSettings(host);
 }
 
-async function group(screen: HTMLElement, load: () => Promise<Mount>): Promise<void> {
+async function group(screen: HTMLElement, load: () => Promise<MountCard>): Promise<void> {
   try {
     const mount = await load();
     await mount(screen);

@@ -52,7 +52,8 @@ export function exportSealed(place: Place, { read, deliver }: SealedExport): voi
     title: 'Export Encrypted JSON Backup',
     fields: html`<p>${inMarkup('Set a password to encrypt your entire database backup with AES-256-GCM. You will need this password to restore your data.')}</p>
       ${passwordField('password', 'Encryption Passphrase', 'Enter secret passphrase', 'new-password')}
-      ${passwordField('again', 'Confirm Passphrase', 'Repeat passphrase', 'new-password')}`,
+      ${passwordField('again', 'Confirm Passphrase', 'Repeat passphrase', 'new-password')}
+      <p class="muted">${inMarkup(PASSPHRASE_TOO_SHORT)}</p>`,
     submit: 'Download Encrypted Backup',
     working: 'Encrypting...',
     bodyOf(typed) {

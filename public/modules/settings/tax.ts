@@ -1,0 +1,148 @@
+import { coversDay, type TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
+import { actionButton, serveActions } from '../../components/actions.ts';
+import type { Page } from '../../components/page.ts';
+import { recordTable } from '../../components/record-table.ts';
+import { badge } from '../../core/badge.ts';
+import { dateMarkup } from '../../core/date-markup.ts';
+import { element } from '../../core/element.ts';
+import type { TrustedMarkup } from '../../core/markup.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup, tell } from '../../core/phrases.ts';
+import { html, safeHtml } from '../../core.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { loadSettingsCard } from '../../services/taxes/settings-cards.ts';
+import { percentOf } from '../../services/taxes/shell-tax-state.ts';
+import { readTaxCodes, readTaxRates, type TaxCodeRecord } from '../../services/values/tax-settings-contract.ts';
+import { listen, send } from '../../shared/events.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+import type { SettingsCard } from './card.ts';
+import { openCodeDialog, openRateDialog } from './tax/dialogs.ts';
+
+const SET_UP = ['location', 'country', 'ruleReviews', 'withholdingReviews'] as const;
+
+/** Where the business is taxed, under which codes and at which rates. */
+export const taxCard: SettingsCard = {
+  title: 'Sales Tax Rules & Automation',
+  open: ({ page }) => ({
+    markup: html`<div class="toolbar">
+        ${safeHtml(actionButton('code', 'Tax code', { icon: 'plus' }))}
+        ${safeHtml(actionButton('rate', 'Rate', { icon: 'plus', isMain: true }))}
+      </div>
+      <p class="muted">${inMarkup('A tax code is a tax you charge; a rate is what it was on a given date. Rates are effective-dated, so a rate change never alters an invoice you already issued. Tax posts to Tax Payable (2100) as a liability, never to revenue.')}</p>
+      ${safeHtml(SET_UP.map((card) => (loadSettingsCard[card] ? html`<div class="card" data-mount="${card}"></div>` : '')).join(''))}
+      <div data-rules>${inMarkup('Loading tax rules...')}</div>`,
+
+    serve(card) {
+      const rules = part(card, '[data-rules]');
+      for (const host of card.querySelectorAll<HTMLElement>('[data-mount]')) void mountCard(host);
+      const load = rulesLoader(page, rules);
+      for (const event of ['zarlen:tax-location-changed', 'zarlen:tax-rule-reviewed'] as const) {
+        listen(window, event, load, { signal: page.signal });
+      }
+      serveActions(page, card, {
+        code: () => openCodeDialog(page, load),
+        // The cards above and the till go by the rates too.
+        rate: () => openRateDialog(page, () => send(window, 'zarlen:tax-rule-reviewed')),
+      });
+      void load();
+    },
+  }),
+};
+
+/** What a business keeps for its authorities, for an owner or administrator. */
+export const complianceCard: SettingsCard = {
+  title: 'Compliance',
+  id: 'complianceWorkspaceHost',
+  open: () => ({
+    markup: html`<div data-mount="compliance"></div>`,
+    serve: (card) => mountCard(part(card, '[data-mount]')),
+  }),
+};
+
+async function mountCard(host: HTMLElement): Promise<void> {
+  try {
+    const load = Object.entries(loadSettingsCard).find(([name]) => name === host.dataset.mount)?.[1];
+    const mount = await load?.();
+    await mount?.(host);
+  } catch (error) {
+    tell(host, reasonOf(error));
+  }
+}
+
+/** Gives what reads the rules and shows them. It never fails, and the newest reading wins. */
+function rulesLoader(page: Page, host: HTMLElement): () => Promise<void> {
+  let last = 0;
+  return async function loadTaxRules() {
+    last += 1;
+    const own = last;
+    try {
+      const [codes, rates] = await Promise.all([page.get('/tax/codes'), page.get('/tax/rates')]);
+      if (own === last) drawRules(host, readTaxCodes(codes), readTaxRates(rates));
+    } catch (error) {
+      if (own !== last || !page.active()) return;
+      const problem = element('p', { class: 'report-error', role: 'alert' });
+      tell(problem, ['Failed to load tax rules: {reason}', { reason: reasonOf(error) }]);
+      host.replaceChildren(problem);
+    }
+  };
+}
+
+interface Rule {
+  readonly id: string;
+  readonly code: TaxCodeRecord;
+  readonly rate?: TaxRateRow;
+  /** The code's name and kind stand once. */
+  readonly isFirst: boolean;
+  readonly isCurrent: boolean;
+}
+
+const rulesTable = recordTable<Rule>('Tax rules', [
+  { title: 'Code', cell: ({ code }) => safeHtml(html`<b>${code.code}</b>`), isCode: true },
+  { title: 'Name', cell: ({ code, isFirst }) => (isFirst ? code.name : '') },
+  { title: 'Type', cell: ({ code, isFirst }) => (isFirst ? inMarkup(TYPES[code.tax_type] ?? code.tax_type) : '') },
+  { title: 'Rate', cell: ({ rate }) => (rate ? `${percentOf(rate.rate_ppm)}%` : '—'), isFigure: true },
+  { title: 'In force', cell: periodOf },
+]);
+
+const TYPES: Readonly<Record<string, string>> = {
+  sales: 'Sales',
+  purchase: 'Purchase',
+  withholding: 'Withholding',
+  other: 'Other',
+};
+
+function periodOf({ rate, isCurrent }: Rule): TrustedMarkup {
+  if (!rate) return badge('No rate — not enforced');
+  const end = rate.valid_to ? dateMarkup(rate.valid_to) : inMarkup('open');
+  return safeHtml(html`${dateMarkup(rate.valid_from)} → ${end} ${isCurrent ? badge('current', 'ok') : ''}`);
+}
+
+function drawRules(host: HTMLElement, codes: readonly TaxCodeRecord[], rates: readonly TaxRateRow[]): void {
+  if (codes.length === 0) {
+    host.innerHTML = html`<p>${inMarkup('No tax codes yet. Configure the applicable code and effective-dated rule before charging tax.')}</p>
+      <p class="muted">${inMarkup('Add a tax code and a rate to have the server check every invoice against it.')}</p>`;
+    return;
+  }
+  const today = fiscalToday();
+  const rows = codes.flatMap((code): Rule[] => {
+    const dated = rates
+      .filter(({ tax_code }) => tax_code === code.code)
+      .sort((one, other) => other.valid_from.localeCompare(one.valid_from));
+    if (dated.length === 0) return [{ id: code.code, code, isFirst: true, isCurrent: false }];
+    return dated.map((rate, at) => ({
+      ...{ id: `${code.code} ${rate.valid_from}`, code, rate },
+      ...{ isFirst: at === 0, isCurrent: coversDay(rate, today) },
+    }));
+  });
+  const enforced = codes.filter(({ code }) => rates.some(({ tax_code }) => tax_code === code)).length;
+  const count = { enforced, count: codes.length };
+  host.innerHTML = html`<p>
+      ${inMarkup([codes.length === 1 ? '{enforced} of {count} tax code enforced' : '{enforced} of {count} tax codes enforced', count])}
+      <b>${inMarkup(enforced ? 'invoices are checked against these rates' : 'no rates yet — invoices are not checked')}</b>
+    </p>`;
+  rulesTable.draw(host, { rows });
+  host.insertAdjacentHTML(
+    'beforeend',
+    html`<p class="muted">${inMarkup('Rates cannot overlap. To change a rate, add its replacement from the day on which it holds: the current one ends the day before.')}</p>`,
+  );
+}
