@@ -9117,4 +9117,123 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Aging report': 'پرانے بقایا کی رپورٹ',
   'Inventory report': 'سٹاک کی رپورٹ',
   'Users and roles': 'صارف اور اختیارات',
+
+  // What a spoken entry lacks
+  'Say or type the entry first.': 'پہلے اندراج بولیں یا لکھیں۔',
+  'The amount "{words}" is not a positive number.': 'رقم "{words}" درست نہیں، صفر سے زیادہ رقم بتائیں۔',
+  'Heard "{words}" as {amount}. Check the amount.': '"{words}" کو {amount} سمجھا گیا۔ رقم دیکھ لیں۔',
+  'More than one number was heard. Enter one amount explicitly and review the other numbers.':
+    'ایک سے زیادہ نمبر سنے گئے۔ ایک رقم صاف لکھیں اور باقی نمبر دیکھ لیں۔',
+  'Say the amount, for example Rs 1000.': 'رقم بتائیں، مثلاً 1000 روپے۔',
+  'Rupees do not match this book currency. State the currency explicitly.':
+    'اس کھاتے کی کرنسی روپے نہیں۔ کرنسی صاف بتائیں۔',
+  'This book uses {currency}. The stated currency needs the existing foreign-currency form.':
+    'یہ کھاتہ {currency} میں ہے۔ دوسری کرنسی کے لیے غیر ملکی کرنسی کا فارم استعمال کریں۔',
+  '{name} paid you: record it as their payment from their khata (Receive payment / Make payment), so their balance changes. It is not income or an expense.':
+    '{name} نے آپ کو ادائیگی کی: اسے ان کے کھاتے سے ادائیگی کے طور پر لکھیں (ادائیگی وصول کریں / ادائیگی کریں) تاکہ ان کا بیلنس بدلے۔ یہ آمدنی یا خرچہ نہیں۔',
+  'You paid {name}: record it as their payment from their khata (Receive payment / Make payment), so their balance changes. It is not income or an expense.':
+    'آپ نے {name} کو ادائیگی کی: اسے ان کے کھاتے سے ادائیگی کے طور پر لکھیں (ادائیگی وصول کریں / ادائیگی کریں) تاکہ ان کا بیلنس بدلے۔ یہ آمدنی یا خرچہ نہیں۔',
+  'Say which account the money moved from and to, for example "from cash to bank".':
+    'بتائیں رقم کس کھاتے سے کس کھاتے میں گئی، مثلاً "کیش سے بینک میں"۔',
+  'The money has to move between two different accounts.': 'رقم دو الگ کھاتوں کے درمیان جانی چاہیے۔',
+  'Choose the exact source account before saving.': 'محفوظ کرنے سے پہلے وہ کھاتہ چنیں جس سے رقم دی گئی۔',
+  'Say what the money was for, for example "for entertainment".': 'بتائیں رقم کس چیز کی تھی، مثلاً "چائے کے لیے"۔',
+  'Say what the money was received for, for example "for repair service".':
+    'بتائیں رقم کس چیز کی ملی، مثلاً "مرمت کے لیے"۔',
+  'Your chart has no "{name}" account for the debit line.': 'آپ کے کھاتوں میں ڈیبٹ کے لیے "{name}" نام کا کھاتہ نہیں۔',
+  'Your chart has no "{name}" account for the credit line.':
+    'آپ کے کھاتوں میں کریڈٹ کے لیے "{name}" نام کا کھاتہ نہیں۔',
+  'Choose the exact debit account: {names}': 'ڈیبٹ کا درست کھاتہ چنیں: {names}',
+  'Choose the exact credit account: {names}': 'کریڈٹ کا درست کھاتہ چنیں: {names}',
+
+  // What is asked back about an instruction
+  'This instruction is not understood. Say who, what and how much, for example "received 5000 from Bilal", or use the screen for it.':
+    'یہ بات سمجھ نہیں آئی۔ بتائیں کون، کیا اور کتنا، مثلاً "بلال سے 5000 ملے"، یا اس کا صفحہ کھولیں۔',
+  'Only what has happened can be recorded. Say it without "not", "or" and "will", for example "paid 5000 to Bilal".':
+    'صرف وہی لکھا جا سکتا ہے جو ہو چکا ہے۔ "نہیں"، "یا" اور "دینے ہیں" کے بغیر بتائیں، مثلاً "بلال کو 5000 دیے"۔',
+  'Say one day that has come already, for example "yesterday" or "20 december".':
+    'ایک ایسا دن بتائیں جو آ چکا ہو، مثلاً "کل" یا "20 دسمبر"۔',
+  'Name one document at a time.': 'ایک وقت میں ایک ہی بل یا انوائس بتائیں۔',
+  'That is not the currency of this book. Enter the amount in the foreign-currency form.':
+    'یہ اس کھاتے کی کرنسی نہیں۔ رقم غیر ملکی کرنسی کے فارم میں لکھیں۔',
+  'Write the amount in full, for example 5000.': 'رقم پوری لکھیں، مثلاً 5000۔',
+  'Say who paid whom, for example "received 5000 from Bilal" or "paid 5000 to Bilal".':
+    'بتائیں کس نے کس کو دیے، مثلاً "بلال سے 5000 ملے" یا "بلال کو 5000 دیے"۔',
+  'Say whom you paid or what it was for, for example "paid 5000 to Bilal" or "paid 5000 for rent".':
+    'بتائیں کس کو دیے یا کس چیز کے، مثلاً "بلال کو 5000 دیے" یا "کرایہ 5000 دیا"۔',
+  'Say either cash or bank. Enter a payment that was split as two entries.':
+    'کیش یا بینک میں سے ایک بتائیں۔ دونوں سے دی گئی رقم دو اندراجوں میں لکھیں۔',
+  'Say one customer or supplier, for example "sold 5 bags to Bilal".':
+    'ایک گاہک یا سپلائر بتائیں، مثلاً "بلال کو 5 بوری بیچی"۔',
+  'Say either cash, bank or credit.': 'کیش، بینک یا ادھار میں سے ایک بتائیں۔',
+  'Say how many of what, for example "5 bags cement".': 'بتائیں کیا چیز اور کتنی، مثلاً "5 بوری سیمنٹ"۔',
+  'Say whether that is the price of one, as in "at 500 each", or of all, as in "for 2500".':
+    'بتائیں یہ ایک کی قیمت ہے، جیسے "500 کے حساب سے"، یا سب کی، جیسے "2500 میں"۔',
+  'Say how many pieces.': 'بتائیں کتنے عدد۔',
+  'Say the name, for example "add customer Bilal Traders".': 'نام بتائیں، مثلاً "نیا گاہک بلال ٹریڈرز"۔',
+  'Say one exact amount, for example "Rs 5000".': 'ایک پوری رقم بتائیں، مثلاً "5000 روپے"۔',
+  'Say one entry at a time, with one amount and one name, so that nothing is mixed up.':
+    'ایک وقت میں ایک اندراج بتائیں، ایک رقم اور ایک نام کے ساتھ، تاکہ کچھ گڈمڈ نہ ہو۔',
+
+  // What the device book proposes
+  'Confirm one exact positive amount in {currency}.': '{currency} میں ایک پوری رقم کی تصدیق کریں۔',
+  'Confirm {name} and whether this settles a balance or is an advance.':
+    '{name} کی تصدیق کریں، اور یہ کہ رقم بقایا کی ہے یا پیشگی۔',
+  'Choose the actual customer; similar names are not verified matches.': 'اصل گاہک چنیں؛ ملتے جلتے نام کافی نہیں۔',
+  'Choose the actual supplier; similar names are not verified matches.': 'اصل سپلائر چنیں؛ ملتے جلتے نام کافی نہیں۔',
+  'Choose two different verified cash/bank accounts.': 'کیش یا بینک کے دو الگ کھاتے چنیں۔',
+  'Choose actual items, quantities, tax and inventory details in the existing form. Revenue, tax and COGS amounts are not validated here.':
+    'اصل اشیا، مقدار، ٹیکس اور سٹاک فارم میں چنیں۔ فروخت، ٹیکس اور لاگت کی رقمیں یہاں نہیں جانچی جاتیں۔',
+  'This tax, advance or dated instruction needs the authoritative online workflow. The words remain a draft; no treatment or date is assumed.':
+    'ٹیکس، پیشگی یا کسی اور دن کا اندراج انٹرنیٹ پر جانچا جاتا ہے۔ آپ کے الفاظ محفوظ ہیں؛ اپنی طرف سے کچھ فرض نہیں کیا گیا۔',
+  'Expense / destination': 'خرچہ / جہاں رقم گئی',
+  'Cash / bank source': 'کیش / بینک جس سے رقم دی گئی',
+  'Cash / bank destination': 'کیش / بینک جس میں رقم آئی',
+  'Income account': 'آمدنی کا کھاتہ',
+  'Sales income (tax/items required)': 'فروخت کی آمدنی (ٹیکس اور اشیا درکار)',
+  'Inventory / expense (actual items required)': 'سٹاک / خرچہ (اصل اشیا درکار)',
+  'Open and unlock the current business book before matching accounts.':
+    'کھاتے ملانے سے پہلے اس کاروبار کی کتاب کھولیں۔',
+  'Use the authorized online review for this role.': 'آپ کے کردار کے لیے یہ جانچ انٹرنیٹ پر ہوتی ہے۔',
+  'Use the account search in the existing review for this large chart.':
+    'کھاتے بہت زیادہ ہیں؛ فارم میں کھاتہ تلاش کریں۔',
+  'Use the party search in the existing review for this large directory.':
+    'گاہک اور سپلائر بہت زیادہ ہیں؛ فارم میں نام تلاش کریں۔',
+  'The actual receivable control account is not verified. Reconnect and review the configured chart.':
+    'گاہکوں سے لینے کا کھاتہ تصدیق شدہ نہیں۔ انٹرنیٹ سے جڑ کر کھاتے دیکھیں۔',
+  'The actual payable control account is not verified. Reconnect and review the configured chart.':
+    'سپلائرز کو دینے کا کھاتہ تصدیق شدہ نہیں۔ انٹرنیٹ سے جڑ کر کھاتے دیکھیں۔',
+  'The canonical party balance is unavailable. Reconnect and review the actual receivable or payable; no zero balance was assumed.':
+    'اس پارٹی کا بیلنس دستیاب نہیں۔ انٹرنیٹ سے جڑ کر اصل بقایا دیکھیں؛ بیلنس صفر نہیں مانا گیا۔',
+  'The requested document is missing, paid or ambiguous in this business. Reconnect and choose the actual outstanding invoice or bill.':
+    'یہ بل یا انوائس نہیں ملا، ادا ہو چکا ہے یا ایک سے زیادہ ہیں۔ انٹرنیٹ سے جڑ کر اصل بقایا بل چنیں۔',
+  'No outstanding balance is verified for this party. Clarify whether this is a balance settlement, advance or income in the authoritative review.':
+    'اس پارٹی کا کوئی بقایا ثابت نہیں۔ جانچ میں بتائیں کہ یہ بقایا کی رقم ہے، پیشگی ہے یا آمدنی۔',
+  'The amount exceeds the verified outstanding balance. Review the actual documents and any advance separately; no allocation was assumed.':
+    'رقم بقایا سے زیادہ ہے۔ بل اور پیشگی الگ الگ دیکھیں؛ رقم خود سے کسی بل پر نہیں لگائی گئی۔',
+  'Suggested Debit/Credit Entry': 'تجویز کردہ ڈیبٹ/کریڈٹ اندراج',
+  'Pending item review': 'اشیا دیکھنا باقی',
+  'Pending clarification': 'وضاحت باقی',
+  'Account Code': 'کھاتے کا کوڈ',
+  'Account Name': 'کھاتے کا نام',
+  'Amount needs review': 'رقم دیکھیں',
+  Unresolved: 'طے نہیں ہوا',
+  'Provisional account roles only. Final debit/credit totals require actual items and tax.':
+    'ابھی صرف کھاتوں کی قسم طے ہے۔ پوری رقم کے لیے اصل اشیا اور ٹیکس چاہییں۔',
+  'Account selection needs clarification. No complete journal is proposed.':
+    'کھاتوں کی وضاحت چاہیے۔ پورا اندراج تجویز نہیں کیا گیا۔',
+  'Proposed totals: Debit {debit} · Credit {credit}. Final validation happens in the editable form.':
+    'تجویز کردہ رقم: ڈیبٹ {debit} · کریڈٹ {credit}۔ آخری جانچ فارم میں ہوتی ہے۔',
+  'Open {number} · {date} · {currency} {due}': 'بقایا {number} · {date} · {currency} {due}',
+  'Local sales/purchases only, up to 50 open documents. Review allocation in the payment form; formal invoices/bills or advances may require an online workflow.':
+    'صرف اس موبائل کی فروخت اور خریداری، زیادہ سے زیادہ 50 بقایا بل۔ رقم کس بل کی ہے، ادائیگی کے فارم میں دیکھیں؛ باقاعدہ انوائس، بل یا پیشگی کے لیے انٹرنیٹ چاہیے ہو سکتا ہے۔',
+  'Choose or configure the actual Expense / destination.': 'خرچے یا منزل کا اصل کھاتہ چنیں یا بنائیں۔',
+  'Choose or configure the actual Cash / bank source.': 'وہ اصل کیش یا بینک کھاتہ چنیں یا بنائیں جس سے رقم دی گئی۔',
+  'Choose or configure the actual Cash / bank destination.': 'وہ اصل کیش یا بینک کھاتہ چنیں یا بنائیں جس میں رقم آئی۔',
+  'Choose or configure the actual Income account.': 'آمدنی کا اصل کھاتہ چنیں یا بنائیں۔',
+  'Choose or configure the actual Accounts Receivable.': 'گاہکوں سے لینے کا اصل کھاتہ چنیں یا بنائیں۔',
+  'Choose or configure the actual Accounts Payable.': 'سپلائرز کو دینے کا اصل کھاتہ چنیں یا بنائیں۔',
+  'Choose or configure the actual Sales income (tax/items required).': 'فروخت کی آمدنی کا اصل کھاتہ چنیں یا بنائیں۔',
+  'Choose or configure the actual Inventory / expense (actual items required).':
+    'سٹاک یا خرچے کا اصل کھاتہ چنیں یا بنائیں۔',
 });

@@ -32,6 +32,7 @@ const NOT_DONE =
   'Only what has happened can be recorded. Say it without "not", "or" and "will", for example "paid 5000 to Bilal".';
 const NO_DAY = 'Say one day that has come already, for example "yesterday" or "20 december".';
 const ONE_DOCUMENT = 'Name one document at a time.';
+const OTHER_CURRENCY = 'That is not the currency of this book. Enter the amount in the foreign-currency form.';
 const SCALE_UNCLEAR = 'Write the amount in full, for example 5000.';
 
 export function readInstruction(text: string, day: ReadingDay): InstructionReading {
@@ -46,7 +47,7 @@ function readStatement(plain: string, original: string, { today, currency }: Rea
   const { text: undated, days } = namedDays(plain, today);
   const text = folded(undated);
   if (isOtherCurrency(text, currency)) {
-    return `This book uses ${currency}. The stated currency needs the existing foreign-currency form.`;
+    return OTHER_CURRENCY;
   }
   if (DOUBTS.test(text)) return NOT_DONE;
   if (/\d k\b/.test(text) || UNEVEN.test(text)) return SCALE_UNCLEAR;
