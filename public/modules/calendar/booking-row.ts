@@ -1,6 +1,5 @@
 import { timestamp } from '../../components/operations/instant.ts';
 import type { TrustedMarkup } from '../../core/markup.ts';
-import { inMarkup } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { isDocumentId } from '../../services/document-identity.ts';
 import {
@@ -44,8 +43,7 @@ export const readStaff = (answer: unknown): readonly StaffMember[] =>
 /** From when to when, by the clock of whoever reads it and in UTC, by which the staff's hours go. */
 export function timesMarkup({ starts_at, ends_at }: Fields): TrustedMarkup {
   const [start, end] = [String(starts_at), String(ends_at)];
-  const inUtc = ['{start} → {end} UTC', { start: start.slice(11, 16), end: end.slice(11, 16) }] as const;
   return safeHtml(
-    html`<span data-no-i18n>${fmt.moment(start)} → ${fmt.time(end)}</span> <small class="muted">${inMarkup(inUtc)}</small>`,
+    html`<span data-no-i18n>${fmt.moment(start)} → ${fmt.time(end)}</span> <small class="muted" dir="ltr" data-no-i18n>${start.slice(11, 16)} → ${end.slice(11, 16)} UTC</small>`,
   );
 }

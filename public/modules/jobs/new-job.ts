@@ -10,12 +10,13 @@ import {
 import type { Dialog, Page } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
-import { html, safeHtml } from '../../core.ts';
+import { fmt, html, safeHtml } from '../../core.ts';
 import { moneyString } from '../../services/exact-input.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
 import { saleQuantity } from '../../services/pos-cart-values.ts';
 import { readServiceRecord } from '../../services/service-record-contract.ts';
 import { fieldsOf, minorOf } from '../../services/values/answer-reading.ts';
+import { pageMoney } from '../../shared/money.ts';
 
 type WorkLine = {
   service_id: string;
@@ -68,6 +69,7 @@ export async function newJob(page: Page, saved: () => unknown): Promise<void> {
           { label: 'Unit price', field: 'unit_price', check: ({ unit_price }) => moneyString(unit_price) },
           { label: 'Discount amount', field: 'discount', check: ({ discount }) => moneyString(discount) },
           { label: 'Tax amount', field: 'tax_amount', check: ({ tax_amount }) => moneyString(tax_amount) },
+          { label: 'Line Total', show: totalOf },
         ],
         lines: heldBody<JobBody>(KEY)?.lines ?? [NEW_LINE],
         remove: 'Remove line',
@@ -111,6 +113,14 @@ export async function newJob(page: Page, saved: () => unknown): Promise<void> {
 }
 
 const NEW_LINE: WorkLine = { service_id: '', quantity: '1', unit_price: '', discount: '0', tax_amount: '0' };
+
+/** Nothing can be said of it until all of it is entered. */
+function totalOf({ quantity, unit_price, discount, tax_amount }: WorkLine): string {
+  const money = pageMoney();
+  const minor = (amount: string) => money.toMinorExact(moneyString(amount));
+  const worth = money.timesQtyExact(minor(unit_price), saleQuantity(quantity));
+  return fmt.money(money.format(worth - minor(discount) + minor(tax_amount)));
+}
 
 /** Nothing for what is priced by a quote: somebody has to enter it. */
 function priceOf(service: unknown): string {

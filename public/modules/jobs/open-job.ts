@@ -65,18 +65,23 @@ function drawJob(host: HTMLElement, job: ServiceJob): void {
     'beforeend',
     html`<p><b>${ownText(job.title)}</b><br>${ownText(customerOf(job))} · <span class="num">${totalOf(job)}</span></p>`,
   );
-  const rows = job.lines.map((line, at) => ({ ...line, id: String(at) }));
+  const { currency } = job;
+  const rows = job.lines.map((line, at) => ({ ...line, id: String(at), currency }));
   LINES.draw(host, { rows });
 }
 
-type Line = ServiceJob['lines'][number] & { readonly id: string };
+type Line = ServiceJob['lines'][number] & { readonly id: string; readonly currency: string };
 
 const LINES = recordTable<Line>('Work lines', [
   { title: 'Service', cell: ({ service_name: name }) => name },
   { title: 'Quantity', cell: ({ quantity_exact: quantity }) => quantity, isFigure: true },
-  { title: 'Unit price', cell: ({ unit_price: price }) => price, isFigure: true },
-  { title: 'Discount amount', cell: ({ discount }) => String(discount), isFigure: true },
-  { title: 'Tax amount', cell: ({ tax_amount: tax }) => String(tax), isFigure: true },
+  { title: 'Unit price', cell: ({ unit_price: price, currency }) => fmt.amount(price, currency), isFigure: true },
+  {
+    title: 'Discount amount',
+    cell: ({ discount, currency }) => fmt.amount(String(discount), currency),
+    isFigure: true,
+  },
+  { title: 'Tax amount', cell: ({ tax_amount: tax, currency }) => fmt.amount(String(tax), currency), isFigure: true },
 ]);
 
 /** The same above the fields of a form. */

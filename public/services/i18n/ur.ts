@@ -5578,7 +5578,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'No appointments in this period.': 'ان دنوں میں کوئی بکنگ نہیں۔',
   'Calendar data is unavailable.': 'بکنگ نہیں مل سکیں۔',
   'Staff is unavailable. Reopen this screen.': 'عملہ نہیں ملا۔ یہ صفحہ دوبارہ کھولیں۔',
-  '{start} → {end} UTC': '{start} ← {end} UTC',
   'Open booking': 'بکنگ کھولیں',
   'Open booking: {name}': 'بکنگ کھولیں: {name}',
   'Add an active staff member first.': 'پہلے عملے میں کسی کو شامل کریں۔',

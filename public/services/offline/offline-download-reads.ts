@@ -3,7 +3,7 @@ import { getFromServer } from '../api.ts';
 import { addCalendarDays, fiscalToday } from '../fiscal-date.ts';
 
 const PRODUCTS = '/products?pageSize=1000&status=active';
-const CUSTOMERS = '/parties?partyType=customer&limit=50&offset=0';
+const CUSTOMERS = '/customers';
 
 /** What the form of a page asks for when it opens, so that a change can be made without a connection too. */
 const FORM_READS: Readonly<Record<string, readonly string[]>> = {
