@@ -199,13 +199,15 @@ function entryMarkup(entry: VoiceRecommendation): string {
     ? 'Pending item review'
     : clarificationRequired
       ? 'Pending clarification'
-      : (amount ?? '—');
+      : amount
+        ? documentMoney.amount(amount)
+        : '—';
   const heads = ['Account Code', 'Account Name', 'Debit', 'Credit'].map((head) => html`<th>${inMarkup(head)}</th>`);
   const notes: Phrase[] = [...problems, ...documents.map((document) => openDocument(document, currency))];
   const summary = [
     inMarkup(KINDS[kind]),
     ownText(currency),
-    amount ? ownText(amount) : inMarkup('Amount needs review'),
+    amount ? ownText(documentMoney.amount(amount)) : inMarkup('Amount needs review'),
     ...(party ? [ownText(party.name)] : []),
   ];
   return html`<p>${joined(

@@ -9235,4 +9235,74 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Choose or configure the actual Sales income (tax/items required).': 'فروخت کی آمدنی کا اصل کھاتہ چنیں یا بنائیں۔',
   'Choose or configure the actual Inventory / expense (actual items required).':
     'سٹاک یا خرچے کا اصل کھاتہ چنیں یا بنائیں۔',
+
+  // Quick voice entry: the microphone, and where its words lead
+  'Account suggestions unavailable in this device book. Reconnect and review; nothing has been posted.':
+    'اس موبائل کی کتاب سے کھاتے تجویز نہیں ہو سکے۔ انٹرنیٹ سے جڑ کر دیکھیں؛ کچھ درج نہیں ہوا۔',
+  'Customer receivable · verify party and invoice in review': 'گاہک سے لینا · گاہک اور انوائس جانچ میں دیکھیں',
+  'Supplier payable · verify party and bill in review': 'سپلائر کو دینا · سپلائر اور بل جانچ میں دیکھیں',
+  'Choose actual debit account in review': 'ڈیبٹ کا اصل کھاتہ جانچ میں چنیں',
+  'Choose actual credit account in review': 'کریڈٹ کا اصل کھاتہ جانچ میں چنیں',
+  'Type your entry, or tap the microphone to record.': 'اپنا اندراج لکھیں، یا بولنے کے لیے مائیک دبائیں۔',
+  'Reading spoken entries is unavailable in this build. Enter the lines below.':
+    'بولا ہوا اندراج یہاں نہیں پڑھا جا سکتا۔ نیچے خود لکھیں۔',
+  'Adding an account needs a connection, so this phone’s book knows it before the entry is saved. Choose an existing account below, or connect and try again.':
+    'نیا کھاتہ بنانے کے لیے انٹرنیٹ چاہیے، تاکہ اندراج سے پہلے یہ کتاب میں آ جائے۔ نیچے موجود کھاتہ چنیں، یا جڑ کر دوبارہ کوشش کریں۔',
+  'Reconnect for the authoritative tax, advance or date review.':
+    'ٹیکس، پیشگی یا تاریخ کی جانچ کے لیے انٹرنیٹ سے جڑیں۔',
+  'Draft only: {reason} Your instruction is saved; no treatment was assumed.':
+    'ابھی صرف مسودہ: {reason} آپ کے الفاظ محفوظ ہیں؛ اپنی طرف سے کچھ فرض نہیں کیا گیا۔',
+  'Draft only: use New sale or Purchase to select actual items, quantities and reviewed tax. Your instruction is saved; no inventory or posting was invented.':
+    'ابھی صرف مسودہ: اصل اشیا، مقدار اور ٹیکس نئی فروخت یا خریداری میں چنیں۔ آپ کے الفاظ محفوظ ہیں؛ سٹاک یا اندراج خود سے نہیں بنایا گیا۔',
+  'This instruction needs an online workflow. Your draft is kept; nothing was posted.':
+    'اس کے لیے انٹرنیٹ چاہیے۔ آپ کا مسودہ محفوظ ہے؛ کچھ درج نہیں ہوا۔',
+  'Confirm the actual party, purpose and cash/bank account. Nothing is selected as a verified match when the instruction is ambiguous. Refunds and dedicated advances require their online workflow.':
+    'اصل پارٹی، مقصد اور کیش یا بینک کھاتہ خود چنیں۔ بات صاف نہ ہو تو کچھ خود سے نہیں چنا جاتا۔ رقم کی واپسی اور پیشگی کے لیے انٹرنیٹ چاہیے۔',
+  'Open the current business before reviewing this command.': 'پہلے یہ کاروبار کھولیں۔',
+  'Review the currency in the original message.': 'اصل پیغام میں کرنسی دیکھیں۔',
+  'Your role cannot record this entry.': 'آپ کے کردار کو یہ اندراج کرنے کی اجازت نہیں۔',
+  'Your role cannot create sales.': 'آپ کے کردار کو فروخت لکھنے کی اجازت نہیں۔',
+  'A sale needs the actual customer, products and payment source. Open New sale and review those details. Your original command is kept; nothing has been recorded.':
+    'فروخت کے لیے اصل گاہک، اشیا اور ادائیگی کا کھاتہ چاہیے۔ نئی فروخت کھول کر یہ دیکھیں۔ آپ کے الفاظ محفوظ ہیں؛ کچھ درج نہیں ہوا۔',
+  'Choose the actual transaction in the merchant entry form.': 'اندراج کے فارم میں اصل لین دین چنیں۔',
+  'Speak, import a voice note, or paste a message. Review before recording.':
+    'بولیں، وائس نوٹ لائیں یا پیغام پیسٹ کریں۔ درج کرنے سے پہلے دیکھ لیں۔',
+  'Keep the instruction within 8,000 characters.': 'ہدایت 8,000 حروف سے کم رکھیں۔',
+  'The saved instruction is invalid. No action was repeated.': 'محفوظ ہدایت درست نہیں۔ کچھ دوبارہ نہیں کیا گیا۔',
+  'Microphone access was denied. Tap the microphone to retry, or type.':
+    'مائیک کی اجازت نہیں ملی۔ دوبارہ کوشش کے لیے مائیک دبائیں، یا لکھیں۔',
+  'Microphone access is blocked. Enable it in this site’s browser permissions, then return and tap the microphone to retry, or type.':
+    'مائیک بند کیا گیا ہے۔ براؤزر میں اس سائٹ کو مائیک کی اجازت دیں، پھر واپس آ کر مائیک دبائیں، یا لکھیں۔',
+  'Microphone access is blocked. Enable it in Android Settings → Apps → Zarlen → Permissions → Microphone, then return here.':
+    'مائیک بند کیا گیا ہے۔ موبائل کی سیٹنگز → ایپس → Zarlen → اجازتیں → مائیک میں کھولیں، پھر یہاں واپس آئیں۔',
+  'Microphone access requires HTTPS or a trusted local app. Open the HTTPS app, or type.':
+    'مائیک صرف محفوظ (HTTPS) پتے پر چلتا ہے۔ اسے کھولیں، یا لکھیں۔',
+  'Speech is not supported for this language here. Roman Urdu is typed input; Urdu recognition may return Urdu script.':
+    'اس زبان میں بولنا یہاں نہیں چلتا۔ رومن اردو لکھی جاتی ہے؛ اردو بولنے پر اردو حروف آ سکتے ہیں۔',
+  'The speech service could not be reached. Check your connection, retry, or type.':
+    'آواز پہچاننے کی سروس تک رسائی نہیں ہوئی۔ انٹرنیٹ دیکھیں، دوبارہ کوشش کریں، یا لکھیں۔',
+  'Speech could not be transcribed. Retry or type; your previous input is kept.':
+    'آواز لکھی نہیں جا سکی۔ دوبارہ کوشش کریں یا لکھیں؛ آپ کے پہلے الفاظ محفوظ ہیں۔',
+  'The microphone could not record. Retry or type.': 'مائیک ریکارڈ نہیں کر سکا۔ دوبارہ کوشش کریں یا لکھیں۔',
+  'Microphone permission did not finish. Close any permission prompt, then retry, or type. No recording was accepted.':
+    'مائیک کی اجازت پوری نہیں ہوئی۔ اجازت کا سوال بند کریں، پھر دوبارہ کوشش کریں، یا لکھیں۔ کچھ ریکارڈ نہیں ہوا۔',
+  'The speech service did not start. Check device speech availability, then retry, or type.':
+    'آواز پہچاننے کی سروس نہیں چلی۔ موبائل کی سیٹنگ دیکھیں، دوبارہ کوشش کریں، یا لکھیں۔',
+  'Speech capture timed out. Retry or type; your previous input is kept.':
+    'سننے کا وقت ختم ہو گیا۔ دوبارہ کوشش کریں یا لکھیں؛ آپ کے پہلے الفاظ محفوظ ہیں۔',
+  'No microphone is available. Connect one, then retry, or type.':
+    'مائیک نہیں ملا۔ مائیک لگا کر دوبارہ کوشش کریں، یا لکھیں۔',
+  'Recording was interrupted. Retry or type; your previous input is kept.':
+    'ریکارڈنگ رک گئی۔ دوبارہ کوشش کریں یا لکھیں؛ آپ کے پہلے الفاظ محفوظ ہیں۔',
+  'The microphone could not open. Close any other app using it, then retry, or type.':
+    'مائیک نہیں کھلا۔ جو ایپ اسے استعمال کر رہی ہے اسے بند کریں، پھر دوبارہ کوشش کریں، یا لکھیں۔',
+  'Another recording is already active. Stop it first.': 'ایک ریکارڈنگ پہلے سے چل رہی ہے۔ پہلے اسے روکیں۔',
+  'No speech recognized.': 'کوئی بات سمجھ نہیں آئی۔',
+  'Checking speech availability…': 'آواز کی سہولت دیکھی جا رہی ہے…',
+  'Finishing speech capture…': 'سننا ختم ہو رہا ہے…',
+  'Checking speech language…': 'زبان دیکھی جا رہی ہے…',
+  'Starting speech recognition…': 'سننا شروع ہو رہا ہے…',
+  'Android speech service; availability depends on this device': 'موبائل کی اپنی آواز کی سروس؛ ہر موبائل پر نہیں ہوتی',
+  'Verified on-device browser speech': 'آواز اسی آلے پر پہچانی جاتی ہے',
+  'Browser speech; may use the browser’s online service': 'براؤزر کی آواز کی سروس؛ انٹرنیٹ استعمال ہو سکتا ہے',
 });

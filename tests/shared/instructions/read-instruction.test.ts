@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest';
+import { QV_EXAMPLES } from '../../../public/services/commands/shell-qv-sheet.ts';
 import type { Command } from '../../../public/shared/instructions/command.ts';
 import { readInstruction } from '../../../public/shared/instructions/read-instruction.ts';
 
@@ -247,6 +248,10 @@ describe('sentences', () => {
     const { command } = readInstruction(words ?? '', DAY);
     expect(command && !command.question ? inShort(command) : '?').toBe(expected);
   });
+});
+
+test.each(Object.values(QV_EXAMPLES).flat())('the application proposes "%s", and understands it', (words) => {
+  expect(readInstruction(words, DAY).question).toBeUndefined();
 });
 
 function inShort(command: Command): string {
