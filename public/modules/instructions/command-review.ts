@@ -109,14 +109,18 @@ export async function openAccountingCommandReview(original: string): Promise<Mod
   }
 
   async function interpret(): Promise<void> {
-    const text = words.value;
-    if (!text.trim()) return;
+    if (!words.value.trim()) return;
     await work('Interpreting locally…', async () => {
       revision += 1;
       const ticket = revision;
       empty();
       isInterpreted = false;
-      const request: InterpretRequest = { text, mode: mode.value === 'provider' ? 'provider' : 'deterministic' };
+      const next = plan?.next(words.value) ?? { instruction: words.value };
+      if ('refusal' in next) return tell(status, next.refusal);
+      const request: InterpretRequest = {
+        text: next.instruction,
+        mode: mode.value === 'provider' ? 'provider' : 'deterministic',
+      };
       const answer = await dialog.post('/ai-entry/commands', request);
       if (ticket !== revision) return;
       if (!isNonPosting(answer) || !isRecord(answer.command)) throw new Error('Invalid interpretation response.');
@@ -131,6 +135,7 @@ export async function openAccountingCommandReview(original: string): Promise<Mod
     const review = await dialog.post('/ai-entry/commands/prepare', request);
     if (ticket !== revision) return;
     if (!isReview(review)) throw new Error('Invalid command review response.');
+    plan?.prepared(review);
     empty();
     const frame = {
       ...{ view, footer, work, setControls, leave },
@@ -143,7 +148,7 @@ export async function openAccountingCommandReview(original: string): Promise<Mod
     interpretButton.hidden = true;
   }
 
-  async function leave({ open, show }: ReadyAction): Promise<void> {
+  async function leave({ open, show, isAnswer }: ReadyAction): Promise<void> {
     const ticket = revision;
     const isCurrent = () => ticket === revision && dialog.active();
     await work('Opening…', async () => {
@@ -152,6 +157,7 @@ export async function openAccountingCommandReview(original: string): Promise<Mod
       // Nothing of it is a draft any more: what was typed goes along.
       if (globalThis.ZarlenDismissal) globalThis.ZarlenDismissal.markClean(el);
       show?.();
+      if (isAnswer) plan?.answered();
       const { activeElement: first } = document;
       close();
       // The form that has opened keeps the focus.
@@ -160,6 +166,15 @@ export async function openAccountingCommandReview(original: string): Promise<Mod
   }
 
   words.value = original;
+  const plan = REVIEW_UNITS.plan?.({
+    ...{ host: part(el, '[data-plan]'), get: dialog.get, active: dialog.active, clear, fail, work },
+    text: () => words.value,
+    write(text) {
+      words.value = text;
+      clear();
+    },
+    say: (phrase) => tell(status, phrase),
+  });
   words.addEventListener('input', clear);
   words.addEventListener('keydown', (event) => {
     if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || event.isComposing) return;
@@ -219,6 +234,7 @@ const markup = () => html`<div class="dialog" data-command-review>
     <textarea rows="4" maxlength="${MOST_CHARACTERS}" dir="auto" data-no-voice data-command-text aria-label="Original accounting instruction"></textarea></label>
   <label class="f" hidden>${inMarkup('Interpretation')}<select name="mode">${safeHtml(option('deterministic', 'Local interpretation'))}</select></label>
   <p class="muted" data-provider>${inMarkup(LOCAL)}</p>
+  <div data-plan></div>
   <div class="dialog" data-review></div>
   <div class="dialog__actions">
     <p role="status"></p>

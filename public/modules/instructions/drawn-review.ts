@@ -7,7 +7,7 @@ import type { CommandReview, Selections } from '../../shared/instructions/review
 import type { Adapter } from '../../shared/instructions/workflows.ts';
 import { actionOf, type ReadyAction } from './actions.ts';
 import { REVIEW_UNITS, type ReviewDesk } from './review-desk.ts';
-import { chosenIn, requirementsMarkup, reviewMarkup } from './review-view.ts';
+import { chosenIn, reviewMarkup } from './review-view.ts';
 
 /** What the dialog does for the review that it shows. */
 export interface ReviewFrame {
@@ -104,7 +104,6 @@ export function drawReview(frame: ReviewFrame, review: CommandReview, chosen: Se
     view.insertAdjacentHTML('beforeend', html`<p>${inMarkup('Narration:')} ${ownText(narration)}</p>`);
   }
   REVIEW_UNITS.editors[adapter]?.(view, desk);
-  view.insertAdjacentHTML('beforeend', requirementsMarkup(review));
   if (REVIEW_UNITS.correct && CORRECTED.has(adapter)) view.append(correctionBox(REVIEW_UNITS.correct));
 
   const ready = actionOf(review);

@@ -1,4 +1,5 @@
 import type { Phrase } from '../../core/phrases.ts';
+import type { Transport } from '../../shared/http-client.ts';
 import type { Command } from '../../shared/instructions/command.ts';
 import type { CommandReview, Selections, SuggestedEntry } from '../../shared/instructions/review.ts';
 import type { Adapter } from '../../shared/instructions/workflows.ts';
@@ -15,9 +16,36 @@ export interface ReviewUnits {
   readonly suggestedEntry?: (host: HTMLElement, proposed: { entry?: SuggestedEntry; currency: string }) => void;
   /** Understands what somebody says to put a draft right: "not 1500, 2000". */
   readonly correct?: (said: string, draft: Corrected & { readonly review: CommandReview; today: string }) => Correction;
+  /** Works through a text that holds several instructions. Without it, each text is one. */
+  readonly plan?: (desk: InstructionDesk) => InstructionPlan;
 }
 
 export const REVIEW_UNITS: ReviewUnits = { editors: {} };
+
+/** The dialog, for whoever leads through several instructions. */
+export interface InstructionDesk extends Pick<Transport, 'get'> {
+  /** Between the text and what it came to. */
+  readonly host: HTMLElement;
+  /** The whole text. A new one clears the review. */
+  text(): string;
+  write(text: string): void;
+  /** Empties the review: what was asked for it counts no more. */
+  clear(): void;
+  active(): boolean;
+  say(phrase: Phrase): void;
+  fail(error: unknown): void;
+  /** Does one thing at a time; nothing while another is under way. */
+  work(said: Phrase, run: () => Promise<unknown>): Promise<void>;
+}
+
+export interface InstructionPlan {
+  /** The instruction of the text that is to be interpreted now, or why there is none. Fails for a text that can't be split. */
+  next(text: string): { readonly instruction: string } | { readonly refusal: Phrase };
+  /** It was prepared, whether it can go on or not. */
+  prepared(review: CommandReview): void;
+  /** A report or ledger was its answer. */
+  answered(): void;
+}
 
 /** Fills the part of the review in which its own terms can be edited. */
 export type DraftEditor = (host: HTMLElement, desk: ReviewDesk) => void;

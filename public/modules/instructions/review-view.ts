@@ -2,6 +2,7 @@ import { recordChoice } from '../../components/choices.ts';
 import { fmt } from '../../core/fmt.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
+import { isDocumentId } from '../../services/document-identity.ts';
 import type { CommandReview, OpenDocument, ReviewEntity, Selections } from '../../shared/instructions/review.ts';
 
 /** Markup of how the sentence was understood, and which records are meant. `chosen` is what the person had chosen so far. */
@@ -10,16 +11,13 @@ export function reviewMarkup(review: CommandReview, chosen: Selections): string 
   const notes = notesOf(review).map((phrase) => html`${inMarkup(phrase)}`);
   return html`<h3 tabindex="-1">${inMarkup(workflow.label)}</h3>
     <p class="muted">${safeHtml(notes.join(' '))}</p>
+    ${safeHtml(review.requirements.map((sentence) => html`<p class="note">${inMarkup(sentence)}</p>`).join(''))}
     ${safeHtml(command.total && html`<p>${inMarkup([STATED, { amount: amountIn(review, command.total) }])}</p>`)}
     ${safeHtml(entities.map((entity) => picker(entity, chosen)).join(''))}
     ${safeHtml(impact && html`<p>${inMarkup([IMPACT, { debit: amountIn(review, impact.debit), credit: amountIn(review, impact.credit) }])}</p>`)}
     ${safeHtml(documents && documentsMarkup(documents, review))}
     ${safeHtml(settlement && html`<p>${ownText(settlement)}</p>`)}`;
 }
-
-/** What has to be cleared up before it can go on. */
-export const requirementsMarkup = ({ requirements }: CommandReview): string =>
-  requirements.map((sentence) => html`<p class="note">${inMarkup(sentence)}</p>`).join('');
 
 /** The records that are chosen on the screen. */
 export function chosenIn(view: HTMLElement): Selections {
@@ -48,7 +46,8 @@ function picker({ key, name, default: proposed, candidates }: ReviewEntity, chos
   const saved = candidates.find(({ id }) => id === (chosen[key] ?? proposed));
   const choices = candidates.map(({ id, label, name: called, secondary }) => ({
     id,
-    name: `${label || called || ''} · ${secondary || id.slice(-8)}`,
+    // Two of one name are told apart by the end of their ids, if by nothing else.
+    name: [label || called, secondary || (isDocumentId(id) && id.slice(-8))].filter(Boolean).join(' · '),
   }));
   return recordChoice(ENTITY + key, ['{kind} · choose actual record', { kind: say(name) }], choices, {
     none: 'Select…',

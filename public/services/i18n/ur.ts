@@ -9305,4 +9305,33 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Android speech service; availability depends on this device': 'موبائل کی اپنی آواز کی سروس؛ ہر موبائل پر نہیں ہوتی',
   'Verified on-device browser speech': 'آواز اسی آلے پر پہچانی جاتی ہے',
   'Browser speech; may use the browser’s online service': 'براؤزر کی آواز کی سروس؛ انٹرنیٹ استعمال ہو سکتا ہے',
+  'Choose the sale.': 'فروخت چنیں۔',
+  'There is no such posted sale. Choose it, or correct its number.':
+    'ایسی کوئی درج فروخت نہیں۔ اسے چنیں یا نمبر درست کریں۔',
+  'Choose the purchase.': 'خریداری چنیں۔',
+  'There is no such posted purchase. Choose it, or correct its number.':
+    'ایسی کوئی درج خریداری نہیں۔ اسے چنیں یا نمبر درست کریں۔',
+  'Choose the stock adjustment.': 'سٹاک کی درستی چنیں۔',
+  'There is no such stock adjustment. Choose it, or correct its number.':
+    'سٹاک کی ایسی کوئی درستی نہیں۔ اسے چنیں یا نمبر درست کریں۔',
+  'Choose the stock transfer.': 'سٹاک کی منتقلی چنیں۔',
+  'There is no such stock transfer. Choose it, or correct its number.':
+    'سٹاک کی ایسی کوئی منتقلی نہیں۔ اسے چنیں یا نمبر درست کریں۔',
+  'Choose the bank movement.': 'بینک کا اندراج چنیں۔',
+  'There is no such bank movement. Choose it, or correct its number.':
+    'بینک کا ایسا کوئی اندراج نہیں۔ اسے چنیں یا نمبر درست کریں۔',
+  'Choose the journal entry.': 'جرنل کا اندراج چنیں۔',
+  'There is no such entry written by hand. Choose it, or correct its number.':
+    'ہاتھ سے لکھا ایسا کوئی اندراج نہیں۔ اسے چنیں یا نمبر درست کریں۔',
+  'Choose the period.': 'مدت چنیں۔',
+  'No open period has this name. Choose or correct it.': 'اس نام کی کوئی کھلی مدت نہیں۔ اسے چنیں یا درست کریں۔',
+  'Bank movement': 'بینک کا اندراج',
+  'Say what one of each product cost, for example "20 rice at 60".':
+    'ہر چیز کی فی عدد لاگت بتائیں، مثلاً "20 چاول 60 کے حساب سے"۔',
+  'The accounts of the opening stock are missing.': 'ابتدائی سٹاک کے کھاتے موجود نہیں۔',
+  'Say how much it is each time.': 'بتائیں ہر بار کتنی رقم ہے۔',
+  'Write how often: Weekly, Monthly, Quarterly or Yearly.': 'لکھیں کتنی بار: Weekly، Monthly، Quarterly یا Yearly۔',
+  'Say how many times, for example "for 12 months".': 'بتائیں کتنی بار، مثلاً "for 12 months"۔',
+  'Say how much it is each time, for example "recognize 1000 prepaid rent monthly for 12 months".':
+    'بتائیں ہر بار کتنی رقم ہے، مثلاً "recognize 1000 prepaid rent monthly for 12 months"۔',
 });

@@ -1,3 +1,4 @@
+import { readBookkeeping } from './bookkeeping-command.ts';
 import { asGiven, nameGiven } from './clause.ts';
 import { blankCommand, blankCommandLine, type Command } from './command.ts';
 import { type Answer, documentsIn, type Sentence } from './sentence.ts';
@@ -8,7 +9,7 @@ const ASK_EVEN = 'Debits and credits must come to the same amount.';
 
 /** New customers and suppliers, journal entries, and the work for which another page is opened. */
 export const readOther = (sentence: Sentence): Answer =>
-  readJournal(sentence) ?? readParty(sentence) ?? readRoute(sentence);
+  readJournal(sentence) ?? readParty(sentence) ?? readBookkeeping(sentence) ?? readRoute(sentence);
 
 // "Debit rent 5000 credit cash 5000"
 
@@ -94,6 +95,7 @@ const ROUTES: readonly (readonly [Operation, RegExp])[] = [
 function readRoute({ original, text }: Sentence): Command | null {
   const operation = ROUTES.find(([, words]) => words.test(text))?.[0];
   if (!operation) return null;
-  const [reference] = documentsIn(text).references;
+  // "Correct journal J-1"
+  const [reference = /(?<=\s)[a-z]+-\d[\w/-]*$/.exec(text)?.[0]] = documentsIn(text).references;
   return { ...blankCommand(operation), reference: reference ? asGiven(original, reference) : null };
 }

@@ -82,7 +82,7 @@ const findPlace = (
   usual: Named | undefined,
 ) => preparation.find({ key, kind: 'Location', said, rows, usual });
 
-function countedLines(preparation: Preparation) {
+export function countedLines(preparation: Preparation) {
   const { lines } = preparation.command;
   const goods = itemsOf(preparation).filter(({ isCounted }) => isCounted);
   if (lines.length === 0) return preparation.need('Say which product, and how much of it.');

@@ -172,7 +172,7 @@ function settledSeveral(
 }
 
 /** "Invoice 105" is INV-000105. */
-const numberOf = (reference: string): string => /0*(\d+)\D*$/.exec(reference)?.[1] ?? reference;
+export const numberOf = (reference: string): string => /0*(\d+)\D*$/.exec(reference)?.[1] ?? reference;
 
-const wordsFor = (said: string, rows: readonly Named[]): string =>
+export const wordsFor = (said: string, rows: readonly Named[]): string =>
   rows.some(({ name }) => name.toLowerCase() === said.trim().toLowerCase()) ? said : numberOf(said);

@@ -88,8 +88,24 @@ const KINDS = {
   ],
   Account: ['Choose the account.', 'No account has exactly this name. Choose or correct it.'],
   Document: ['Choose the document.', 'This party has no such open document. Choose one, or keep it on account.'],
+  Sale: ['Choose the sale.', 'There is no such posted sale. Choose it, or correct its number.'],
+  Purchase: ['Choose the purchase.', 'There is no such posted purchase. Choose it, or correct its number.'],
+  'Stock adjustment': [
+    'Choose the stock adjustment.',
+    'There is no such stock adjustment. Choose it, or correct its number.',
+  ],
+  'Stock transfer': [
+    'Choose the stock transfer.',
+    'There is no such stock transfer. Choose it, or correct its number.',
+  ],
+  'Bank movement': ['Choose the bank movement.', 'There is no such bank movement. Choose it, or correct its number.'],
+  'Journal entry': [
+    'Choose the journal entry.',
+    'There is no such entry written by hand. Choose it, or correct its number.',
+  ],
+  Period: ['Choose the period.', 'No open period has this name. Choose or correct it.'],
 } as const satisfies Readonly<Record<string, readonly [missing: string, unknown: string]>>;
-type Kind = keyof typeof KINDS;
+export type Kind = keyof typeof KINDS;
 
 /** So few are offered whole. */
 const SHORT_LIST = 60;

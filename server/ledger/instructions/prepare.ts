@@ -12,6 +12,7 @@ import { checkAccess, checkPolicy } from '../../business/access.ts';
 import { openReview } from '../../http/command-reviews.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call, Route } from '../../http/route.ts';
+import { BOOKKEEPING } from './bookkeeping.ts';
 import { GOODS } from './goods.ts';
 import { JOURNALS } from './journals.ts';
 import { OWN_MONEY } from './movements.ts';
@@ -21,6 +22,7 @@ import { PAYMENTS } from './payments.ts';
 import { Preparation, type Preparer } from './preparation.ts';
 import { QUESTIONS } from './questions.ts';
 import { rehearsePosting } from './rehearsal.ts';
+import { REVERSALS } from './reversals.ts';
 import { TRADE } from './trade.ts';
 
 /**
@@ -35,6 +37,8 @@ const PREPARERS: Partial<Record<Operation, Preparer>> = {
   ...JOURNALS,
   ...PARTIES,
   ...GOODS,
+  ...REVERSALS,
+  ...BOOKKEEPING,
   ...QUESTIONS,
   ...OWN_WORDS,
 };

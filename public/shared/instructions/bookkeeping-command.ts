@@ -1,0 +1,54 @@
+import { blankCommand, blankCommandLine } from './command.ts';
+import type { Answer, Sentence } from './sentence.ts';
+import { readTrade } from './trade-command.ts';
+
+/** What the bookkeeper does once in a while. */
+export const readBookkeeping = (sentence: Sentence): Answer =>
+  readPeriod(sentence) ?? readOpeningStock(sentence) ?? readSchedule(sentence);
+
+const MONTHS =
+  'jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sep(?:tember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?';
+const PERIOD = new RegExp(
+  String.raw`^(?:please )?(close|lock) (?:(?:the|books|fiscal|period|month|year|of|for) ?)*((?:${MONTHS})?(?: ?\d{4})?)$`,
+);
+
+/** "Close november 2026" */
+function readPeriod({ text }: Sentence): Answer {
+  const [, action, name = ''] = PERIOD.exec(text) ?? [];
+  if (!action) return null;
+  return { ...blankCommand(`period.${action}`), administration: { period_name: name.trim() || null } };
+}
+
+/** "Opening stock 20 rice at 60" */
+function readOpeningStock({ original, text }: Sentence): Answer {
+  const [all] = /^(?:please )?(?:(?:add|record|enter) )?(?:the )?opening stock(?: of| is|:)? ?/.exec(text) ?? [];
+  if (all === undefined) return null;
+  const bought = text === all.trim() ? null : readTrade({ original, text: `bought ${text.slice(all.length)}` });
+  if (typeof bought === 'string') return bought;
+  return { ...blankCommand('inventory.opening'), lines: bought?.lines ?? [], stock: { mode: 'opening' } };
+}
+
+const SCHEDULE =
+  /^(?:please )?(?:schedule|recogni[sz]e) (?:rs\.? )?(\d[\d,]*(?:\.\d+)?) (?:of )?(prepaid|loan|interest) ?(.*?) ?(weekly|monthly|quarterly|yearly|every month|every week|every year)? (?:for|over) (\d+) (?:weeks?|months?|quarters?|years?|times)$/;
+const ASK_EACH = 'Say how much it is each time, for example "recognize 1000 prepaid rent monthly for 12 months".';
+
+/** "Recognize 1000 prepaid rent monthly for 12 months" */
+function readSchedule({ text }: Sentence): Answer {
+  const [, total, kind, name, how, occurrences] = SCHEDULE.exec(text) ?? [];
+  if (!total) return null;
+  // Of a whole year's rent or of one month's: nobody can tell.
+  if (!how) return ASK_EACH;
+  const isPrepaid = kind === 'prepaid';
+  return {
+    ...blankCommand(isPrepaid ? 'expense.schedule' : 'liability.schedule'),
+    total: total.replaceAll(',', ''),
+    lines: [{ ...blankCommandLine(), account_name: name || (isPrepaid ? null : 'interest') }, blankCommandLine()],
+    recurrence: { frequency: frequencyOf(how), occurrences: occurrences ?? null },
+  };
+}
+
+function frequencyOf(said: string): string {
+  if (/week/.test(said)) return 'Weekly';
+  if (/quarter/.test(said)) return 'Quarterly';
+  return /year/.test(said) ? 'Yearly' : 'Monthly';
+}

@@ -1,0 +1,102 @@
+import type { Operation } from '../../../public/shared/instructions/workflows.ts';
+import { hasCurrentYear, listPeriods, openCurrentYear } from '../accounts/periods.ts';
+import { minorOf } from '../amounts.ts';
+import { countedLines } from './goods.ts';
+import type { Preparation, Preparer } from './preparation.ts';
+import { accountsOf, findExpenseHead, placesOf } from './records.ts';
+
+/** What the bookkeeper does once in a while: ends a period, brings the first stock in, spreads what was paid ahead. */
+export const BOOKKEEPING = {
+  'period.close': period('close'),
+  'period.lock': period('lock'),
+
+  'inventory.opening': {
+    request: () => ['POST', '/opening-balances'],
+    prepare(preparation) {
+      const { command, call, date } = preparation;
+      const places = placesOf(preparation);
+      const said = command.stock?.from_location_name;
+      const place = preparation.find({ key: 'from', kind: 'Location', said, rows: places, usual: places[0] });
+      const lines = countedLines(preparation);
+      const costs = command.lines.map(({ unit_price }) =>
+        preparation.amount(unit_price, 'Say what one of each product cost, for example "20 rice at 60".'),
+      );
+      const accounts = accountsOf(preparation);
+      const [inventory, equity] = [INVENTORY, OPENING_EQUITY].map((code) =>
+        accounts.find(({ secondary }) => secondary === code),
+      );
+      if (!inventory || !equity) return preparation.need('The accounts of the opening stock are missing.');
+      if (!place || !lines || !costs.every((cost) => cost !== undefined)) return undefined;
+      return {
+        draft: {
+          ...{ currency: call.tenant.currency, date, warehouse_id: place.id, memo: command.memo },
+          ...{ inventory_account_id: inventory.id, equity_account_id: equity.id },
+          items: lines.map(({ item, quantity }, at) => ({
+            ...{ product_id: item.id, qty: quantity },
+            unit_cost: costs[at] ?? '',
+          })),
+        },
+      };
+    },
+  },
+
+  'expense.schedule': schedule(true),
+  'liability.schedule': schedule(false),
+} satisfies Partial<Record<Operation, Preparer>>;
+
+const INVENTORY = '1200';
+const OPENING_EQUITY = '3900';
+
+function period(action: 'close' | 'lock'): Preparer {
+  return {
+    request: () => ['POST', `/fiscal-periods/-/${action}`],
+    prepare(preparation) {
+      const { call, command } = preparation;
+      // Nobody sets up a year: it is there when its first day comes.
+      if (!hasCurrentYear(call)) openCurrentYear(call);
+      const rows = listPeriods(call)
+        .filter(({ status }) => status === 'open')
+        .map(({ id, name, start, end }) => ({ id, name, secondary: `${start} → ${end}` }));
+      const said = command.administration?.period_name;
+      const found = preparation.find({ key: 'entity', kind: 'Period', said, rows });
+      return found && { draft: { action, period_id: found.id } };
+    },
+  };
+}
+
+const FREQUENCIES = ['Weekly', 'Monthly', 'Quarterly', 'Yearly'] as const;
+
+/** Entries that come a known number of times: an expense, against what was paid ahead or what is owed. */
+function schedule(recognition: boolean): Preparer {
+  return {
+    request: () => ['POST', '/recurring'],
+    prepare(preparation) {
+      const { command, call, date } = preparation;
+      const expense = findExpenseHead(preparation, command.lines[0]?.account_name);
+      const other = findOther(preparation, recognition);
+      const amount = preparation.amount(command.total, 'Say how much it is each time.');
+      const { frequency: how = 'Monthly', occurrences } = command.recurrence ?? {};
+      const frequency = FREQUENCIES.find((known) => known.toLowerCase() === how?.trim().toLowerCase());
+      if (!frequency) preparation.need('Write how often: Weekly, Monthly, Quarterly or Yearly.');
+      const runs = Number(occurrences?.trim());
+      if (!Number.isInteger(runs) || runs < 1) preparation.need('Say how many times, for example "for 12 months".');
+      if (!expense || !other || !amount || !frequency || !preparation.isComplete) return undefined;
+      const terms = {
+        ...{ title: expense.name, memo: command.memo ?? '', date, currency: call.tenant.currency, frequency },
+        ...{ amount_minor: String(minorOf(call, amount)), max_runs: runs },
+        ...{ debit_account_id: expense.id, credit_account_id: other.id },
+      };
+      return { draft: recognition ? { ...terms, recognition } : { ...terms, recognition: false as const } };
+    },
+  };
+}
+
+/** Where the money still stands that was paid ahead, or what the loan is owed on. */
+function findOther(preparation: Preparation, recognition: boolean) {
+  const rows = accountsOf(preparation, recognition ? 'Asset' : 'Liability');
+  const called = rows.filter(({ name }) => (recognition ? /prepa/i : /accrued|loan|interest/i).test(name));
+  return preparation.find({
+    ...{ key: 'line:1', kind: 'Account', said: preparation.command.lines[1]?.account_name, rows },
+    usual: called.length === 1 ? called[0] : undefined,
+  });
+}

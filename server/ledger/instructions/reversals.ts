@@ -1,0 +1,93 @@
+import type { Operation } from '../../../public/shared/instructions/workflows.ts';
+import { JOURNAL } from '../accounts/journal-list.ts';
+import { PURCHASES } from '../purchases/purchases.ts';
+import { SALES } from '../sales/sales.ts';
+import { ADJUSTMENTS } from '../stock/stock-adjustments.ts';
+import { TRANSFERS } from '../stock/stock-transfers.ts';
+import type { Named } from './names.ts';
+import { numberOf, wordsFor } from './payments.ts';
+import type { Kind, Preparation, Preparer } from './preparation.ts';
+
+/** What was posted, and is taken back or put right as a whole. */
+export const REVERSALS = {
+  'sale.reverse': reversal('Sale', '/sales/-/reverse', (call, asked) =>
+    SALES.rows(call, { ...asked, status: 'posted' }).map(({ id, invoice_no, sale_date, total, customer_name }) =>
+      posted(id, invoice_no, sale_date, total, customer_name),
+    ),
+  ),
+  'purchase.reverse': reversal('Purchase', '/purchases/-/reverse', (call, asked) =>
+    PURCHASES.rows(call, { ...asked, status: 'posted' }).map(({ id, bill_no, purchase_date, total, supplier_name }) =>
+      posted(id, bill_no, purchase_date, total, supplier_name),
+    ),
+  ),
+  'inventory.reverse': reversal(
+    'Stock adjustment',
+    '/stock-adjustments/-/reverse',
+    (call, asked) =>
+      ADJUSTMENTS.rows(call, asked)
+        .filter(({ status }) => status !== 'void')
+        .map(({ id, adjustment_no, date, reason }) => posted(id, adjustment_no, date, reason)),
+    { source_kind: 'adjustment' },
+  ),
+  'inventory.transferreverse': reversal(
+    'Stock transfer',
+    '/stock-transfers/-/reverse',
+    (call, asked) =>
+      TRANSFERS.rows(call, asked)
+        .filter(({ status }) => status === 'posted')
+        .map(({ id, transfer_no, transfer_date, reason }) => posted(id, transfer_no, transfer_date, reason)),
+    { source_kind: 'transfer' },
+  ),
+  'bank.reverse': reversal('Bank movement', '/cashbook/-/reverse', (call, asked) => entries(call, asked, 'cashbook')),
+  'journal.reverse': reversal('Journal entry', '/journal/-/reverse', (call, asked) => entries(call, asked, 'manual')),
+  'journal.correct': reversal('Journal entry', '/journal/-/correct', (call, asked) => entries(call, asked, 'manual'), {
+    action: 'correct',
+  }),
+} satisfies Partial<Record<Operation, Preparer>>;
+
+type Call = Preparation['call'];
+interface Asked {
+  readonly q?: string;
+  readonly limit: number;
+}
+
+/** Whoever names none has one of the latest in mind. */
+const LATEST = 20;
+
+function reversal(
+  kind: Kind,
+  path: string,
+  rowsOf: (call: Call, asked: Asked) => readonly Named[],
+  terms: object = {},
+): Preparer {
+  return {
+    request: () => ['POST', path],
+    prepare(preparation) {
+      const { call, command } = preparation;
+      const said = command.reference;
+      const named = said ? rowsOf(call, { q: said, limit: LATEST }) : [];
+      const latest = rowsOf(call, { limit: LATEST }).filter(({ id }) => !named.some((one) => one.id === id));
+      const rows = [...named, ...latest];
+      const found = preparation.find({ key: 'entity', kind, said: said && wordsFor(said, rows), rows });
+      if (!found) return undefined;
+      const source = { source_id: found.id, source_reference: found.name, action: 'reverse' as const };
+      return { draft: { ...source, date: call.today, currency: call.tenant.currency, ...terms } };
+    },
+  };
+}
+
+const posted = (id: unknown, number: unknown, ...facts: readonly unknown[]): Named => ({
+  id: String(id),
+  name: String(number),
+  secondary: facts.filter(Boolean).join(' · '),
+  codes: [numberOf(String(number))],
+});
+
+/** Those that nobody has taken back yet. */
+function entries(call: Call, asked: Asked, source_type: string): readonly Named[] {
+  const isLeft = (id: unknown) =>
+    !call.book.get("SELECT 1 FROM journal_entries WHERE source_type = 'reversal' AND source_id = ?", [String(id)]);
+  return JOURNAL.rows(call, { ...asked, source_type })
+    .filter(({ id, source_id }) => isLeft(id) && (source_type === 'manual' || source_id === id))
+    .map(({ id, reference, date, total, memo }) => posted(id, reference, date, total, memo));
+}
