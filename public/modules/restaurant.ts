@@ -9,6 +9,7 @@ import { type RecordCard, recordCards } from '../components/record-cards.ts';
 import { openRegister, type Register, readListPage, unavailable } from '../components/register.ts';
 import { badge } from '../core/badge.ts';
 import { element } from '../core/element.ts';
+import { part } from '../core/part.ts';
 import { inMarkup } from '../core/phrases.ts';
 import { html, isOffline, safeHtml } from '../core.ts';
 import type { PageFunction } from '../shared/page.ts';
@@ -102,6 +103,8 @@ function openList<Row extends Identified>(page: Page, path: Path, { read, cardOf
       about: 'Saved menu prices, kitchen preparation and reviewed till checkout.',
       buttons: `${addButton ?? ''}${actionButton('refresh', 'Refresh', { icon: 'refresh' })}`,
     }) + waysMarkup(path);
+  // On a phone the ways are wider than the screen.
+  part(root, '[aria-current]').scrollIntoView({ block: 'nearest', inline: 'nearest' });
   const host = element('section', {});
   root.append(host);
   const list: Register = openRegister(page, host, {

@@ -93,7 +93,7 @@ function drawOrder(body: HTMLElement, { table, currency, net_minor, settlement, 
       ['Status', inMarkup(status === 'void' ? 'Reversed' : 'Posted')],
       ['Total', money(total_minor)],
       ['Payment method', inMarkup(method === 'bank' ? 'Bank' : 'Cash')],
-      ['Change', money(change_minor)],
+      ['Change due', money(change_minor)],
     ]);
     body.insertAdjacentHTML('beforeend', facts);
   }
