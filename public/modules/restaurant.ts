@@ -38,7 +38,9 @@ export const restaurantTablesPage = definePage(async (page) => {
       buttons: archiveButton(active && may('table.manage'), 'Archive table', name),
     }),
     actions: { archive: (table) => archiveSource(page, '/tables', table, tables.reload) },
-    add: ['Add restaurant table', may('table.manage') && (() => openNewTable(page, tables.load))],
+    ...(!isOffline() && {
+      add: ['Add restaurant table', may('table.manage') && (() => openNewTable(page, tables.load))],
+    }),
   });
   await tables.load();
 }, fromServer);
@@ -53,7 +55,9 @@ export const restaurantMenuPage = definePage(async (page) => {
       buttons: archiveButton(active && may('menu.manage'), 'Archive menu item', name),
     }),
     actions: { archive: (item) => archiveSource(page, '/menu', item, menu.reload) },
-    add: ['Add restaurant menu item', may('menu.manage') && (() => openNewMenuItem(page, menu.load))],
+    ...(!isOffline() && {
+      add: ['Add restaurant menu item', may('menu.manage') && (() => openNewMenuItem(page, menu.load))],
+    }),
   });
   await menu.load();
 }, fromServer);

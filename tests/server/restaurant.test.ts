@@ -4,12 +4,12 @@ import { type Answer, type Client, type TestServer, test } from './harness.ts';
 import { balances, expectAgreement } from './proved.ts';
 
 /** Tea at 80.50 and biryani, two tables, and the people of the house. */
-async function openRestaurant(server: TestServer, tables = 2) {
+async function openRestaurant(server: TestServer, { tables = 2, opening_qty = '100' } = {}) {
   const owner = await server.signUp({ currency: 'PKR' });
   await owner.post('/modules/enable', { modules: ['restaurant'] });
   const [cashier, waiter] = [await server.hire(owner, 'cashier'), await server.hire(owner, 'employee')];
   const dish = async (name: string, unit_price: string) => {
-    const goods = { name, opening_qty: '100', purchase_price: '50', selling_price: '1' };
+    const goods = { name, opening_qty, purchase_price: '50', selling_price: '1' };
     const { id: product_id } = await owner.post('/products', goods);
     return (await done(owner, '/menu', { name, product_id, unit_price })).id as string;
   };
@@ -49,7 +49,7 @@ const payment = (session_id: string, terms: object = {}) => ({
 });
 
 test('an evening: every order of twelve tables is cooked, billed and paid once', async ({ server }) => {
-  const { owner, cashier, waiter, menu, tables } = await openRestaurant(server, 12);
+  const { owner, cashier, waiter, menu, tables } = await openRestaurant(server, { tables: 12 });
   const { id: till } = await cashier.post('/cashier-sessions');
   const orders: string[] = [];
   for (const [at, table] of tables.entries()) {
@@ -119,7 +119,7 @@ test('an order is paid as it was reviewed, into an open till, by whom the till i
 });
 
 test('one order a table, each step once, and nothing from the menu of yesterday', async ({ server }) => {
-  const { owner, waiter, menu, tables } = await openRestaurant(server);
+  const { owner, waiter, menu, tables } = await openRestaurant(server, { opening_qty: '0' });
   const [first = '', second = ''] = tables;
   const { id } = await done(waiter, '/orders', lunch(menu, first));
   await expect(waiter.post('/orders', lunch(menu, first))).rejects.toMatchObject({ code: 'TABLE_OCCUPIED' });
@@ -139,6 +139,9 @@ test('one order a table, each step once, and nothing from the menu of yesterday'
   await step('status', 'cancelled');
   expect(await waiter.get('/tables')).toMatchObject([{ id: second, order_id: null }, { id: first }]);
 
+  // Guests may be eating it.
+  const [{ product_id: dish }] = await owner.get('/menu');
+  await expect(owner.delete(`/products/${dish}`)).rejects.toMatchObject({ code: 'PRODUCT_IN_USE' });
   await done(owner, `/menu/${menu.tea}/archive`, archiving);
   await expect(waiter.post('/orders', lunch(menu))).rejects.toMatchObject({ code: 'MENU_ITEM_ARCHIVED' });
 });
