@@ -117,7 +117,7 @@ const RIGHTS: Readonly<Record<string, Rights>> = {
   'tools.ai-entry': { read: EVERYBODY, write: BOOKKEEPER },
   'tools.boms': { read: ['manufacturing.view'], write: ['manufacturing.manage'] },
   'tools.budget-plans': { read: ['report.view'], write: ['budget.manage'] },
-  'tools.calendar': { read: EVERYBODY, write: ['appointment.manage'] },
+  'tools.calendar': { read: ['appointment.view'], write: ['appointment.manage'] },
   'tools.conflicts': { read: ['report.view'], write: SETTINGS },
   'tools.correction-approvals': { read: ['correction.approve'], write: ['correction.approve'] },
   'tools.credit-notes': { read: ['invoice.view'], write: ['invoice.create'] },

@@ -98,8 +98,8 @@ export function reviewedOperationForm<Sent extends Body>(dialog: Dialog, operati
       confirmText: 'Confirm action',
     }),
     ...(mayWait && {
-      waits: () => ({
-        label: title,
+      waits: (request) => ({
+        label: [title, ...describe(request.body).slice(0, 1).map(say)].join(' · '),
         notice: ['{action}: saved on this device. It is sent when the connection returns.', { action: say(title) }],
       }),
     }),

@@ -6,6 +6,7 @@ import { recordChange } from '../../business/audit.ts';
 import { permissionsOf } from '../../business/roles.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
+import { shift } from '../accounts/periods.ts';
 import { priceOf } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
 import {
@@ -87,15 +88,21 @@ function needFree(
   const { name } = findPractitioner(call, staffId);
   const other = call.book.get(
     `SELECT number FROM server_documents
-     WHERE kind = 'booking' AND id <> ? AND status IN ('booked', 'confirmed', 'arrived')
+     WHERE kind = 'booking' AND document_date BETWEEN ? AND ? AND id <> ?
+       AND status IN ('booked', 'confirmed', 'arrived')
        AND content ->> 'staff_id' = ? AND content ->> 'starts_at' < ? AND content ->> 'ends_at' > ?`,
-    [id, staffId, endsAt, startsAt],
+    [...daysAround(startsAt, endsAt), id, staffId, endsAt, startsAt],
   );
   if (other) refuse(409, 'BOOKING_OVERLAP', `${name} has ${other.number} at that time.`);
   if (!isAtWork(call, staffId, startsAt, endsAt)) {
     refuse(409, 'OUTSIDE_WORKING_HOURS', `${name} does not work at that time.`);
   }
 }
+
+const LONGEST_MS = 24 * 60 * 60_000;
+
+/** On which days everything begins that touches this time: by them the bookings of years needn't be read. */
+const daysAround = (from: string, to: string) => [shift(from.slice(0, 10), { days: -1 }), to.slice(0, 10)] as const;
 
 export function setBookingStatus(
   call: Call,
@@ -125,6 +132,9 @@ export function moveBooking(
   if (starts_at === startsAt && ends_at === endsAt) return;
   needOpen(call, booking, seen);
   if (endsAt <= startsAt) refuse(422, 'BOOKING_TIMES', 'An appointment ends after it starts.');
+  if (Date.parse(endsAt) - Date.parse(startsAt) > LONGEST_MS) {
+    refuse(422, 'BOOKING_TIMES', 'An appointment lasts a day at most.');
+  }
   needFree(call, { id, staffId, startsAt, endsAt });
   const content = { ...booking.content, starts_at: startsAt, ends_at: endsAt };
   updateDocument(call, booking, { content, date: startsAt.slice(0, 10) });
@@ -197,10 +207,10 @@ export function listBookings(call: Call, { from, to, staffId }: { from: string; 
   const { columns, join, where } = ownDocuments('booking');
   return call.book
     .all(
-      `SELECT ${columns} FROM server_documents r ${join} WHERE ${where}
+      `SELECT ${columns} FROM server_documents r ${join} WHERE ${where} AND r.document_date BETWEEN ?4 AND ?5
          AND r.content ->> 'starts_at' < ?1 AND r.content ->> 'ends_at' > ?2
          AND (?3 IS NULL OR r.content ->> 'staff_id' = ?3) ORDER BY r.content ->> 'starts_at', r.rowid`,
-      [to, from, staffId ?? null],
+      [to, from, staffId ?? null, ...daysAround(from, to)],
     )
     .map((row) => tellBooking(call, documentOf<Content>(row)));
 }
