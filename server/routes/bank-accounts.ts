@@ -14,6 +14,7 @@ import {
   bankParent,
   findBankAccount,
   linkBankAccount,
+  mainFirst,
   moneyAccounts,
   readRegister,
   setMainBankAccount,
@@ -94,9 +95,9 @@ export default defineRoutes(
     return tellBank(findBankAccount(call, bank.id));
   }),
 
-  /** What can be paid from or into, by the accounts that documents post to. */
+  /** What can be paid from or into, by the accounts that documents post to. The main one comes first. */
   get('/payment-sources', (call) =>
-    moneyAccounts(call).map(({ bank, ...source }) => ({ ...source, name: bank?.name ?? source.name })),
+    mainFirst(moneyAccounts(call)).map(({ bank, ...source }) => ({ ...source, name: bank?.name ?? source.name })),
   ),
 );
 

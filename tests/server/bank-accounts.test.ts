@@ -28,9 +28,9 @@ test('the accounts of the chart get names, and new ones an opening balance', asy
     rows: [{ entry_date: '2026-03-01', in: '1250.50', balance: '1250.50', cleared: 1, match_remaining_minor: '0' }],
   });
   expect((await owner.get('/payment-sources')).map(({ name }: Answer) => name)).toEqual([
+    'Meezan',
     'Till',
     'Bank Account',
-    'Meezan',
   ]);
 
   await owner.put(`/bank-accounts/${bank.id}`, { name: 'Meezan Bank', institution: '', is_main: 0 });

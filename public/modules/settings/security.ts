@@ -10,10 +10,11 @@ export const securityCard: SettingsCard = {
   title: 'Security & User Credentials',
   isForAll: true,
   open: ({ page }) => ({
-    markup: html`<form class="dialog">
-      <p class="muted">${inMarkup('Change your own password. It holds from your next sign-in, and this device stays signed in.')}</p>
+    markup: html`<form class="dialog" id="changePasswordForm">
+      <p class="muted">${inMarkup('Changes your own password at once. Devices that are signed in stay so.')}</p>
       <label class="f">${inMarkup('Current Password')}<input name="current_password" type="password" autocomplete="current-password" required></label>
-      <label class="f">${inMarkup('New Password')}<input name="new_password" type="password" autocomplete="new-password" required></label>
+      <label class="f">${inMarkup('New Password')}<input name="new_password" type="password" autocomplete="new-password" required>
+        <small class="hint">${inMarkup('At least 15 characters')}</small></label>
       <div><button type="submit" class="btn btn--primary">${inMarkup('Change Password')}</button></div>
     </form>`,
     serve(card) {

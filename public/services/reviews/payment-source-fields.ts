@@ -65,14 +65,19 @@ export function paymentSourceFields(
   };
 }
 
-/** The accounts that hold money: the two heads, what stands right below them, and those of the bank accounts. */
+/**
+ * The accounts that hold money: the two heads, what stands right below them, and those of the bank accounts. The main one
+ * comes first.
+ */
 function moneyLedgers(accounts: readonly Fields[], banks: readonly Fields[]): Fields[] {
   const roots = accounts.filter(({ code }) => ROOTS.includes(String(code))).map(({ id }) => id);
   const named = banks.map(({ account_id }) => account_id);
-  return accounts.filter(({ id, type, active, is_control, parent_id }) => {
+  const main = banks.find(({ is_main }) => Boolean(is_main))?.account_id;
+  const offered = accounts.filter(({ id, type, active, is_control, parent_id }) => {
     const isOpen = type === 'Asset' && active !== false && active !== 0 && is_control !== true;
     return isOpen && (roots.includes(id) || roots.includes(parent_id) || named.includes(id));
   });
+  return offered.sort((one, other) => Number(other.id === main) - Number(one.id === main));
 }
 
 const optionFor = ({ id, name, code }: Fields) =>

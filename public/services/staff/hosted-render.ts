@@ -8,7 +8,7 @@ import { moduleForRoute } from '../module-routes.ts';
 import { type OwnedView, ownedView } from '../view-workflow.ts';
 import { closeMenus, markActive, updateLowStockBadge } from './hosted-chrome.ts';
 import { hosted } from './hosted-frame.ts';
-import { hasScreen, isClosedToCounter, opensWithModules, roleMayOpen, shellOwnsPage } from './hosted-menu.ts';
+import { isClosedToCounter, opensWithModules, roleMayOpen, shellOwnsPage } from './hosted-menu.ts';
 
 const ASK_OWNER = 'The owner decides in Settings what this business uses.';
 const NO_SCREEN = 'This screen is not available in this version of Zarlen.';
@@ -56,12 +56,7 @@ export function panel(icon: 'shield' | 'alert', title: string, ...content: strin
 export const retryButton = () => html`<button type="button" class="btn btn--primary" data-reload>Retry</button>`;
 
 async function showModuleOff(view: HTMLElement, module: string, owner: OwnedView): Promise<void> {
-  view.innerHTML = panel(
-    'shield',
-    'This module is off for this business',
-    html`<p>${hasScreen('/settings') ? 'Enable this module in Settings before using it.' : ASK_OWNER}</p>`,
-    hasScreen('/settings') ? html`<a class="btn" href="#/settings">Open Settings</a>` : '',
-  );
+  view.innerHTML = panel('shield', 'This module is off for this business', html`<p>${ASK_OWNER}</p>`);
   const shown = view.querySelector<HTMLElement>('.hosted-panel');
   if (shown) shown.dataset.moduleGate = module;
   const modules = await get('/modules').catch(() => null);

@@ -78,9 +78,10 @@ export type BankAccount = MoneyAccount & { readonly bank: NonNullable<MoneyAccou
 
 /** The main one first. */
 export const bankAccounts = (call: BookRead): BankAccount[] =>
-  moneyAccounts(call)
-    .filter((account): account is BankAccount => account.bank !== null)
-    .sort((one, other) => Number(other.bank.is_main) - Number(one.bank.is_main));
+  mainFirst(moneyAccounts(call).filter((account): account is BankAccount => account.bank !== null));
+
+export const mainFirst = <Account extends MoneyAccount>(accounts: readonly Account[]): Account[] =>
+  accounts.toSorted((one, other) => Number(other.bank?.is_main ?? false) - Number(one.bank?.is_main ?? false));
 
 export const findBankAccount = (call: BookRead, id: string): BankAccount =>
   bankAccounts(call).find(({ bank }) => bank.id === id) ??

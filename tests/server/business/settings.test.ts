@@ -1,7 +1,10 @@
+import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { expect } from 'vitest';
+import { databaseDetails } from '../../../public/modules/settings/database.ts';
 import { openSqlite } from '../../../server/sqlite.ts';
 import { test } from '../harness.ts';
+import { openShop } from '../ledger/device.ts';
 import { actAs } from './act-as.ts';
 
 const PROFILE = {
@@ -117,4 +120,44 @@ test('another time zone moves the business day, and the trail says who did it', 
     },
     { user_email: owner.email, before_state: '{"phone":"hidden"}', after_state: '{"phone":"hidden"}' },
   ]);
+});
+
+test('what the owner settles takes effect: the numbers of sales, and the account that stands first', async ({
+  server,
+}) => {
+  const owner = await server.signUp({ country_code: 'PK', registration_status: 'not_registered' });
+  const { rice } = await openShop(owner);
+  const sell = async () => {
+    const items = [{ product_id: rice, qty: '1', unit_price: '150' }];
+    const sale = { id: randomUUID(), currency: 'PKR', items, tax_rate_ppm: 0, tax_code: 'STD' };
+    const paid = { payment_method: 'cash', amount_received: '150', payment_id: randomUUID() };
+    return (await owner.post('/sales', { ...sale, ...paid, sale_date: '2026-03-10' })).invoice_no;
+  };
+  const prefixes = ['', 'SHP-', 'SHP', ''];
+  const numbers: string[] = [];
+  for (const invoice_prefix of prefixes) {
+    await owner.put('/settings', { invoice_prefix });
+    numbers.push(await sell());
+  }
+  expect(numbers).toEqual(['INV-000001', 'SHP-000001', 'SHP-000002', 'INV-000002']);
+
+  const sources = await owner.get('/payment-sources');
+  for (const { id: account_id, name } of sources) await owner.post('/bank-accounts', { account_id, name });
+  const [till, bank] = await owner.get('/bank-accounts');
+  expect(await owner.get('/settings')).toMatchObject({ main_bank_id: till.id, pay_bank: till.id });
+  const chosen = { main_bank_id: bank.id, pay_bank: bank.id };
+  expect(await owner.put('/settings', chosen)).toMatchObject(chosen);
+  expect((await owner.get('/bank-accounts'))[0]).toMatchObject({ id: bank.id, is_main: true });
+  expect((await owner.get('/payment-sources'))[0].id).toBe(bank.account_id);
+  await expect(owner.put('/settings', { pay_bank: 'none' })).rejects.toMatchObject({ status: 404 });
+});
+
+test('how the books are stored is told to who manages the settings', async ({ server }) => {
+  const owner = await server.signUp();
+  const [storage, , schema] = databaseDetails(await owner.get('/db/info'));
+  expect(storage?.[1]).toMatch(/^SQLite 3\.\S+ · WAL$/);
+  expect(schema?.[1]).toMatch(/^(\d+) \/ \1$/);
+  expect(() => databaseDetails({ engine: 'SQLite' })).toThrow('GET /db/info returned an invalid response');
+  actAs(server, 'manager');
+  await expect(owner.get('/db/info')).rejects.toMatchObject({ status: 403 });
 });
