@@ -203,9 +203,9 @@ test('an invoice is paid into a named account, which a retry shows again', async
   const offered = await source.locator('option').allTextContents();
   expect(offered).toEqual([
     'Choose the actual account…',
+    'Meezan (1011)',
     'Cash in Hand (1000)',
     'Bank Account (1010)',
-    'Meezan (1011)',
   ]);
   await form.getByLabel('Amount').fill('500');
   await source.selectOption(bank.account_id);
