@@ -9,7 +9,14 @@ import { REGISTRATIONS, taxLocations } from '../ledger/tax/tax-locations.ts';
 import { moveTaxLocation } from '../ledger/tax/tax-moves.ts';
 import { addTaxRate, saveTaxCode, TAX_TYPES, taxCodes, taxRates } from '../ledger/tax/tax-rates.ts';
 import { readTaxReport } from '../ledger/tax/tax-report.ts';
-import { listTaxReviews, reviewTaxRate } from '../ledger/tax/tax-reviews.ts';
+import { listReviews, rateRules, recordReview } from '../ledger/tax/tax-reviews.ts';
+import {
+  addWithholdingRule,
+  endWithholdingRule,
+  FILER_STATUSES,
+  reviewedWithholding,
+  withholdingRulesMigration,
+} from '../ledger/tax/withholding-rules.ts';
 
 /** Where the business is taxed, under which codes, at which rates, and what it checked them against. */
 
@@ -40,13 +47,14 @@ const taxRate = record({
   valid_to: emptyOr(day),
 });
 
+export const migrations = [withholdingRulesMigration];
+
 const isTrue: Reader<true> = (value) => {
   if (value !== true) throw new Misfit('must be confirmed');
   return value;
 };
 
-const review = record({
-  rate_id: id,
+const review = {
   snapshot_digest: text(64, { min: 64 }),
   expected_review_id: optional(id),
   source_type: oneOf('authority', 'professional', 'internal'),
@@ -58,6 +66,18 @@ const review = record({
   }),
   review_note: text(1000, { min: 1 }),
   confirmed: isTrue,
+};
+
+const reviewsOf = record({ date: day, limit: optional(digits({ min: 1, max: 100 })), cursor: optional(digits()) });
+
+const withholdingRule = record({
+  section: text(200, { min: 1 }),
+  filer_status: oneOf(...FILER_STATUSES),
+  rate_percent: percent,
+  threshold_minor: optional(digits()),
+  valid_from: day,
+  valid_to: emptyOr(day),
+  is_exempt: flag,
 });
 
 const period = record({ month: optional(month), from: optional(day), to: optional(day) });
@@ -101,15 +121,26 @@ export default defineRoutes(
     return taxRates(call).find((rate) => rate.id === rateId);
   }),
 
-  get(
-    '/tax/rate-reviews',
-    { query: record({ date: day, limit: optional(digits({ min: 1, max: 100 })), cursor: optional(digits()) }) },
-    (call) => listTaxReviews(call, call.query.date, { limit: call.query.limit ?? 25, offset: call.query.cursor ?? 0 }),
-  ),
-  post('/tax/rate-reviews', { body: review }, (call) => {
-    const { confirmed: _, ...terms } = call.body;
-    return reviewTaxRate(call, terms);
+  get('/tax/rate-reviews', { query: reviewsOf }, (call) => listReviews(call, rateRules(call), call.query)),
+  post('/tax/rate-reviews', { body: record({ rate_id: id, ...review }) }, (call) => {
+    const { rate_id, confirmed: _, ...terms } = call.body;
+    return recordReview(call, rateRules, rate_id, terms);
   }),
+
+  get('/tax/withholding-reviews', { query: reviewsOf }, (call) =>
+    listReviews(call, reviewedWithholding(call), call.query),
+  ),
+  post('/tax/withholding-reviews', { body: record({ rule_id: id, ...review }) }, (call) => {
+    const { rule_id, confirmed: _, ...terms } = call.body;
+    return recordReview(call, reviewedWithholding, rule_id, terms);
+  }),
+  post('/tax/withholding-rules', { body: withholdingRule }, (call) => {
+    const { section, rate_percent: rate_ppm, threshold_minor = null, valid_to = null, ...terms } = call.body;
+    return addWithholdingRule(call, { ...terms, section: section.trim(), rate_ppm, threshold_minor, valid_to });
+  }),
+  post('/tax/withholding-rules/:id/close', { body: record({ valid_to: day }) }, (call) =>
+    endWithholdingRule(call, call.params.id, call.body.valid_to),
+  ),
 );
 
 /** Sales are calculated line by line, with the discounts, price modes and reviewed rules of each. */

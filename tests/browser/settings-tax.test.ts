@@ -34,3 +34,45 @@ test('an owner adds a tax code and its rate, and the page knows what holds today
     { tax_code: 'GST', rate_ppm: '83750', valid_from: businessDay(), valid_to: null },
   ]);
 });
+
+test('a withholding rule whose answer is lost is saved once, then reviewed and ended', async ({ shop }) => {
+  shop.expectError(/ERR_FAILED/);
+  const page = await shop.open({ width: 360 });
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('systemsettings'));
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).filter({ visible: true }).click();
+  await page.locator('summary', { hasText: 'Accounting & Taxes' }).filter({ visible: true }).click();
+  await press('Add withholding rule');
+  await page.getByLabel('Statutory section').fill('153(1)(a)');
+  await page.getByLabel('Withholding percentage').fill('5.5');
+  await page.getByLabel('Payment threshold').fill('75000.555');
+  await press('Save withholding rule');
+  await page.getByText('Financial amount exceeds its currency precision').waitFor();
+  await page.getByLabel('Payment threshold').fill('75000');
+  await page.route(
+    '**/tax/withholding-rules',
+    async (route) => {
+      await route.fetch();
+      await route.abort();
+    },
+    { times: 1 },
+  );
+  await press('Save withholding rule');
+  await press('Retry same rule');
+  const rules = async () => (await shop.owner.get(`/tax/withholding-reviews?date=${businessDay()}`)).rows;
+  const card = page.locator('[data-mount="withholdingReviews"]');
+  await card.getByText('threshold 75000.00').waitFor();
+  expect(await rules()).toMatchObject([{ section: '153(1)(a)', snapshot: { threshold_minor: '7500000' } }]);
+
+  await card.getByLabel('Source document / section').fill('Income Tax Ordinance 2001');
+  await card.getByLabel('Applicability and review explanation').fill('Goods bought from filers');
+  await card.getByLabel('I checked the section').check();
+  await card.getByRole('button', { name: 'Record rule review' }).click();
+  await card.getByText('Business review recorded').waitFor();
+  await press('End selected rule period');
+  const next = new Date(Date.parse(businessDay()) + 86_400_000).toISOString().slice(0, 10);
+  await page.getByLabel('Exclusive end date', { exact: true }).fill(next);
+  await press('End rule period');
+  await card.getByText('(exclusive end)').waitFor();
+  expect(await rules()).toMatchObject([{ review_state: 'recorded', valid_to: next }]);
+});

@@ -299,6 +299,7 @@ const QUESTIONS: Readonly<Record<string, string>> = {
   '/search': '?q=rice',
   '/sync/manifest': '?upto=1',
   '/tax/rate-reviews': '?date=2026-03-10',
+  '/tax/withholding-reviews': '?date=2026-03-10',
 };
 
 test('every address answers in a business that has used everything, and the pages can read it', async ({ server }) => {

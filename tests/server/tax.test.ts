@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
+import { readWithholdingReviews } from '../../public/services/values/tax-settings-contract.ts';
 import { type Answer, type Client, test } from './harness.ts';
 import { openShop, purchaseOf } from './ledger/device.ts';
 import { inPunjab, register, reviewAll } from './register.ts';
@@ -211,6 +212,48 @@ test('a review holds for the terms that were checked', async ({ server }) => {
     { review_state: 'recorded', account_labels: { payable: 'Tax Payable', receivable: '' } },
   ]);
   await expect(owner.post('/tax/codes', { code: 'STD', tax_type: 'purchase' })).rejects.toMatchObject({ status: 409 });
+});
+
+test('withholding rules never overlap, end before the day that they name, and are reviewed like rates', async ({
+  server,
+}) => {
+  const owner = await server.signUp({ country_code: 'PK' });
+  const add = (terms: object = {}) =>
+    owner.post('/tax/withholding-rules', {
+      ...{ section: '153(1)(a)', filer_status: 'filer', rate_percent: '5.5', threshold_minor: '7500000' },
+      ...{ valid_from: '2026-03-01', valid_to: null, is_exempt: false, ...terms },
+    });
+  const rulesOn = async (day: string) => (await owner.get(`/tax/withholding-reviews?date=${day}`)).rows;
+  const rule = await add();
+  await expect(add({ valid_from: '2026-06-01' })).rejects.toMatchObject({ code: 'WITHHOLDING_RULE_OVERLAPS' });
+  await expect(add({ filer_status: 'any' })).rejects.toMatchObject({ code: 'WITHHOLDING_RULE_OVERLAPS' });
+  await expect(add({ section: '149', is_exempt: true })).rejects.toMatchObject({ code: 'WITHHOLDING_EXEMPT_RATE' });
+  await expect(add({ section: '149', rate_percent: '150' })).rejects.toMatchObject({ status: 422 });
+  await add({ filer_status: 'non_filer', rate_percent: '11' });
+
+  const [seen] = await rulesOn('2026-03-10');
+  expect(readWithholdingReviews({ date: 'x', rows: [seen] }, 'x').rules).toMatchObject([
+    { rule_id: rule.id, rate_ppm: '55000', account_labels: { payable: 'Withholding Tax Payable' } },
+  ]);
+  const review = {
+    ...{ rule_id: rule.id, snapshot_digest: seen.snapshot_digest, expected_review_id: null, confirmed: true },
+    ...{ source_type: 'authority', source_reference: 'Ordinance 2001', source_url: null, review_note: 'Goods' },
+  };
+  expect(await owner.post('/tax/withholding-reviews', review)).toMatchObject({ review_state: 'recorded' });
+  await expect(owner.post('/tax/withholding-reviews', review)).rejects.toMatchObject({ code: 'TAX_REVIEW_STALE' });
+
+  const end = (valid_to: string) => owner.post(`/tax/withholding-rules/${rule.id}/close`, { valid_to });
+  await expect(end('2026-03-01')).rejects.toMatchObject({ code: 'WITHHOLDING_RULE_PERIOD_EMPTY' });
+  expect(await end('2026-07-01')).toMatchObject({ id: rule.id, valid_to: '2026-07-01' });
+  await expect(end('2026-08-01')).rejects.toMatchObject({ code: 'WITHHOLDING_RULE_IS_CLOSED' });
+  expect(await rulesOn('2026-06-30')).toMatchObject([{ review_state: 'recorded' }, {}]);
+  expect(await rulesOn('2026-07-01')).toHaveLength(1);
+
+  const [{ revision }] = (await owner.get('/tax/location')).history;
+  const there = { country_code: 'AE', subdivision: '', registration_status: 'registered', reason: 'Moved' };
+  await owner.post('/tax/location', { ...there, effective_from: '2026-05-01', revision });
+  expect(await rulesOn('2026-04-30')).toHaveLength(2);
+  expect(await rulesOn('2026-05-01')).toEqual([]);
 });
 
 test('the countries are those of today, by name', async ({ server }) => {

@@ -8744,6 +8744,67 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Save Rate': 'شرح محفوظ کریں',
   'Tax rate saved — invoices for this code are now checked': 'شرح محفوظ ہو گئی — اب اس کوڈ کی انوائس ملائی جائیں گی',
 
+  // What is kept back at the source
+  'Withholding sources and review': 'ود ہولڈنگ کے قاعدے اور جانچ',
+  'Review the exact section, filer status, threshold, exemption, dates, jurisdiction and withholding accounts before using a rule. Your business supplies the source; recording it is not independent legal validation. No statutory rate is supplied.':
+    'قاعدہ استعمال کرنے سے پہلے دفعہ، فائلر کی حیثیت، حد، چھوٹ، تاریخیں، علاقہ اور کھاتے دیکھ لیں۔ حوالہ آپ کا کاروبار دیتا ہے؛ اسے درج کرنا قانونی تصدیق نہیں۔ یہاں کوئی سرکاری شرح پہلے سے نہیں۔',
+  'No withholding rule covers this date. Add the applicable schedule, then record its source review.':
+    'اس تاریخ کا کوئی ود ہولڈنگ قاعدہ نہیں۔ لاگو قاعدہ رکھیں، پھر اس کی جانچ درج کریں۔',
+  'Withholding rule': 'ود ہولڈنگ کا قاعدہ',
+  'Applicability and review explanation': 'کس پر لاگو ہے، اور جانچ کی وضاحت',
+  'I checked the section, filer status, threshold, exemption, dates, jurisdiction and accounts':
+    'میں نے دفعہ، فائلر کی حیثیت، حد، چھوٹ، تاریخیں، علاقہ اور کھاتے دیکھ لیے ہیں',
+  'Withholding at source is not part of the tax set-up for your business’s country, so there is nothing to configure here.':
+    'آپ کے کاروبار کے ملک میں ادائیگی پر ٹیکس نہیں کٹتا، اس لیے یہاں کچھ رکھنا نہیں۔',
+  'Any status': 'کوئی بھی',
+  Filer: 'فائلر',
+  'Non-filer': 'نان فائلر',
+  'section {section}': 'دفعہ {section}',
+  'Not exempt': 'چھوٹ نہیں',
+  'threshold {amount}': 'حد {amount}',
+  'threshold none': 'حد نہیں',
+  '{from} to {to} (exclusive end)': '{from} سے {to} سے پہلے تک',
+  'Add withholding rule': 'ود ہولڈنگ کا قاعدہ رکھیں',
+  'End selected rule period': 'چنا ہوا قاعدہ ختم کریں',
+  'Enter the rule that applies to your business. No statutory rate is supplied. Review its source separately before using it.':
+    'وہ قاعدہ لکھیں جو آپ کے کاروبار پر لاگو ہے۔ یہاں کوئی سرکاری شرح پہلے سے نہیں۔ استعمال سے پہلے اس کی جانچ الگ درج کریں۔',
+  'Statutory section': 'قانون کی دفعہ',
+  'Party filer status': 'فائلر کی حیثیت',
+  'Withholding percentage': 'کٹوتی فیصد',
+  'Payment threshold (business currency, optional)': 'ادائیگی کی حد (کاروبار کی کرنسی، اختیاری)',
+  'Exclusive end date (optional)': 'پہلا دن جب لاگو نہ ہو (اختیاری)',
+  'Exclusive end date': 'پہلا دن جب لاگو نہ ہو',
+  'This is an exemption with a zero rate': 'یہ چھوٹ ہے، شرح صفر',
+  'Save withholding rule': 'قاعدہ محفوظ کریں',
+  'Reconnect before saving a withholding rule. This is not queued offline.':
+    'قاعدہ محفوظ کرنے کے لیے آن لائن آئیں۔ یہ آف لائن نہیں رکھا جاتا۔',
+  'Saving the withholding schedule…': 'قاعدہ محفوظ ہو رہا ہے…',
+  'Save corrected rule': 'درست کیا ہوا قاعدہ محفوظ کریں',
+  'Retry same rule': 'وہی قاعدہ دوبارہ بھیجیں',
+  "The threshold can't be below zero.": 'حد صفر سے کم نہیں ہو سکتی۔',
+  'Enter a percentage from 0 to 100.': '0 سے 100 تک فیصد لکھیں۔',
+  'The saved withholding rule could not be confirmed. Retry the same rule.':
+    'قاعدے کی تصدیق نہیں ہوئی۔ وہی قاعدہ دوبارہ بھیجیں۔',
+  'End withholding rule period': 'ود ہولڈنگ کا قاعدہ ختم کریں',
+  '{section}. An exclusive end stops new deductions on that date. Existing deductions and their reviews remain unchanged. You cannot reopen or extend a closed period.':
+    '{section}۔ اس دن سے نئی کٹوتی نہیں ہوگی۔ پہلے کی کٹوتیاں اور جانچ ویسی ہی رہیں گی۔ ختم ہوئی مدت دوبارہ کھل یا بڑھ نہیں سکتی۔',
+  'End rule period': 'قاعدہ ختم کریں',
+  'Reconnect before ending a withholding rule. This is not queued offline.':
+    'قاعدہ ختم کرنے کے لیے آن لائن آئیں۔ یہ آف لائن نہیں رکھا جاتا۔',
+  'Saving the exclusive end date…': 'آخری تاریخ محفوظ ہو رہی ہے…',
+  'Save corrected end date': 'درست تاریخ محفوظ کریں',
+  'Retry same end date': 'وہی تاریخ دوبارہ بھیجیں',
+  'The end date could not be confirmed. Retry this same change.': 'تاریخ کی تصدیق نہیں ہوئی۔ وہی تبدیلی دوبارہ بھیجیں۔',
+  'An exemption has a rate of 0.': 'چھوٹ کی شرح 0 ہوتی ہے۔',
+  'This would overlap the rule of section {section} that starts on {date}.':
+    'یہ دفعہ {section} کے اس قاعدے سے ٹکراتا ہے جو {date} سے شروع ہوتا ہے۔',
+  'This period has ended and cannot be extended. Add a new rule.':
+    'یہ مدت ختم ہو چکی ہے اور بڑھ نہیں سکتی۔ نیا قاعدہ رکھیں۔',
+  'The end is the first day without the rule, so it comes after the start.':
+    'یہ وہ پہلا دن ہے جب قاعدہ نہ ہو، اس لیے شروع کے بعد آتا ہے۔',
+  'The withholding rule of section {section} starts on {date}. Choose a later day for the change.':
+    'دفعہ {section} کا قاعدہ {date} سے شروع ہوتا ہے۔ تبدیلی کے لیے بعد کا دن چنیں۔',
+
   // What comes again
   'A recurring schedule amount or currency is unavailable': 'بار بار کے ایک اندراج کی رقم یا کرنسی معلوم نہیں',
   'A recurring schedule frequency is unavailable': 'بار بار کے ایک اندراج کا وقفہ معلوم نہیں',

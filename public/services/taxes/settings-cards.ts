@@ -9,5 +9,12 @@ export const loadSettingsCard: Readonly<
 > = {
   location: async () => (await import('./tax-location-settings.ts')).mountTaxLocation,
   country: async () => (await import('./tax-country-pack.ts')).mountTaxCountryPack,
-  ruleReviews: async () => (await import('./tax-rule-review.ts')).mountTaxRuleReviews,
+  async ruleReviews() {
+    const { mountTaxRuleReviews } = await import('./tax-rule-review.ts');
+    return (host) => mountTaxRuleReviews(host);
+  },
+  async withholdingReviews() {
+    const { mountTaxRuleReviews } = await import('./tax-rule-review.ts');
+    return (host) => mountTaxRuleReviews(host, { withholding: true });
+  },
 };

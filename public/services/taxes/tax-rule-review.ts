@@ -1,13 +1,17 @@
+import { taxLocationOn } from '../../../packages/accounting-core/tax-review.ts';
 import { element } from '../../core/element.ts';
 import { type Phrase, tell } from '../../core/phrases.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { listen, send } from '../../shared/events.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import { getFromServer } from '../api.ts';
 import { fiscalToday } from '../fiscal-date.ts';
-import type { TaxRuleReviewRow } from '../values/tax-settings-contract.ts';
+import { readTaxLocations } from '../values/tax-settings-contract.ts';
 import { percentOf } from './shell-tax-state.ts';
+import { countryUsesWithholding } from './tax-country-catalogue.ts';
 import { type Drafts, reviewForm } from './tax-rule-review/form.ts';
+import { type RuleKind, type RuleToReview, TAX_RULES, WITHHOLDING_RULES } from './tax-rule-review/kinds.ts';
 import {
   factsOf,
   labeller,
@@ -26,19 +30,25 @@ const STATES: Readonly<Record<string, string>> = {
 
 const RULES_A_PAGE = 25;
 
-/** Lists the tax rules of a day, and records what the business checked one of them against. */
+/**
+ * Lists the tax rules of a day, and records what the business checked one of them against. With `withholding`, those by which
+ * it keeps tax back at the source, which are made and ended here too.
+ */
 export async function mountTaxRuleReviews(
   host: HTMLElement | null,
+  { withholding = false }: { readonly withholding?: boolean } = {},
   platform: Platform = browserPlatform(),
 ): Promise<void> {
-  const card = host && openTaxCard(host, 'Tax rule sources and review', platform);
-  if (card) await drawReviews(host, card, platform);
+  const kind = withholding ? WITHHOLDING_RULES : TAX_RULES;
+  const card = host && openTaxCard(host, kind.title, platform);
+  if (card) await drawReviews(host, card, kind, platform);
 }
 
-async function drawReviews(host: HTMLElement, card: TaxCard, platform: Platform): Promise<void> {
+async function drawReviews(host: HTMLElement, card: TaxCard, kind: RuleKind, platform: Platform): Promise<void> {
   const { signal } = card;
   const drafts: Drafts = new Map();
-  let rules: readonly TaxRuleReviewRow[] = [];
+  const isWithholding = kind === WITHHOLDING_RULES;
+  let rules: readonly RuleToReview[] = [];
   /** Rises with every load and every change of the day: an older answer is for nobody. */
   let ticket = 0;
   let isSaving = false;
@@ -66,10 +76,18 @@ async function drawReviews(host: HTMLElement, card: TaxCard, platform: Platform)
     status.setAttribute('role', 'status');
     tell(status, 'Loading tax rules and review records…');
     try {
-      const page = await readReviewPage(card, day, RULES_A_PAGE, cursor);
+      const [page, isUsed] = await Promise.all([
+        readReviewPage(card, kind, { day, limit: RULES_A_PAGE, cursor }),
+        cursor || !isWithholding || usesWithholding(card, platform),
+      ]);
       if (!isLatest()) return;
       rules = cursor ? [...rules, ...page.rules] : page.rules;
-      draw(day, page.next);
+      // Rules from before it moved there stay in reach.
+      const isOffered = isUsed || rules.length > 0;
+      choosing.hidden = !isOffered;
+      tell(note, isOffered ? kind.note : NOT_USED);
+      if (isOffered) draw(day, page.next);
+      else clear();
     } catch (error) {
       if (isLatest()) clear('Tax review records unavailable.', reasonOf(error));
     } finally {
@@ -78,21 +96,22 @@ async function drawReviews(host: HTMLElement, card: TaxCard, platform: Platform)
   }
 
   function draw(day: string, next: string | null): void {
-    clear(
-      rules.length > 0
-        ? 'Review the selected rule and its accounting mapping.'
-        : 'No rule covers this date. Configure an applicable rate in Tax settings first.',
-    );
+    clear(rules.length > 0 ? 'Review the selected rule and its accounting mapping.' : kind.none);
     if (rules.length > 0) area.append(element('ul', { class: 'tax-rows' }, ...rules.map(rowOf)));
     if (next) area.append(pressing('Load more rules', () => void loadRules(next)));
     if (!maySetTaxes()) {
       area.append(element('p', {}, 'Ask an owner or admin to record or update a review.'));
       return;
     }
+    const buttons = element('div', { class: 'toolbar' });
+    if (isWithholding) {
+      buttons.append(pressing('Add withholding rule', addRule));
+      area.append(buttons);
+    }
     const [first, ...others] = rules.filter(({ review_state }) => review_state !== 'disabled');
     if (!first) return;
     const form = reviewForm({
-      ...{ card, platform, status, day, drafts, chosen },
+      ...{ kind, card, platform, status, day, drafts, chosen },
       rules: [first, ...others],
       choose(id) {
         chosen = id;
@@ -109,6 +128,23 @@ async function drawReviews(host: HTMLElement, card: TaxCard, platform: Platform)
       },
     });
     area.append(form);
+    if (isWithholding) buttons.append(pressing('End selected rule period', endRule));
+  }
+
+  async function addRule(): Promise<void> {
+    const { openWithholdingRuleForm } = await import('./withholding-rule-form.ts');
+    if (isSaving || !card.active()) return;
+    openWithholdingRuleForm(card, platform, (added) => {
+      chosen = added?.id ?? chosen;
+      date.value = added?.valid_from ?? date.value;
+      void loadRules();
+    });
+  }
+
+  async function endRule(): Promise<void> {
+    const { openWithholdingRuleEndForm } = await import('./withholding-rule-form.ts');
+    const rule = rules.find(({ id }) => id === chosen);
+    if (rule && !isSaving && card.active()) openWithholdingRuleEndForm(card, platform, rule, () => void loadRules());
   }
 
   date.addEventListener('change', () => {
@@ -119,23 +155,27 @@ async function drawReviews(host: HTMLElement, card: TaxCard, platform: Platform)
   for (const event of ['zarlen:tax-location-changed', 'zarlen:tax-rule-reviewed'] as const) {
     listen(platform.page, event, () => void loadRules(), { signal });
   }
-  host.append(
-    element(
-      'p',
-      { class: 'muted' },
-      'A recorded review ties your source and explanation to the exact rate, dates, jurisdiction and tax accounts. Registered businesses need this review before using a rule. An unregistered business also needs a review for supplier-charged tax recorded as purchase cost; it cannot collect output tax or claim that input tax. Source references are supplied by your business; independent legal validation remains unverified.',
-    ),
-    element('div', { class: 'tax-day' }, labeller(platform)('date', 'Tax date to review', date), load),
-    status,
-    area,
-  );
+  const note = element('p', { class: 'muted' });
+  tell(note, kind.note);
+  const choosing = element('div', { class: 'tax-day' }, labeller(platform)('date', 'Tax date to review', date), load);
+  host.append(note, choosing, status, area);
   await loadRules();
 }
 
-const rowOf = ({ tax_code, rate_ppm, review_state, review_required }: TaxRuleReviewRow): HTMLElement =>
+const NOT_USED =
+  'Withholding at source is not part of the tax set-up for your business’s country, so there is nothing to configure here.';
+
+/** Whether tax is kept back at the source where the business is today. */
+async function usesWithholding({ signal }: TaxCard, { clock }: Platform): Promise<boolean> {
+  const history = readTaxLocations(await getFromServer('/tax/location', { signal }));
+  const location = taxLocationOn(history, fiscalToday(clock.now()));
+  return !location || countryUsesWithholding(location.country_code);
+}
+
+const rowOf = ({ label, rate_ppm, review_state, review_required }: RuleToReview): HTMLElement =>
   factsOf(
     'li',
-    tax_code,
+    label,
     `${percentOf(rate_ppm)}%`,
     STATES[review_state] ?? 'Review not recorded',
     ...(review_required ? ['required'] : []),

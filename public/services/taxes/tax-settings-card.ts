@@ -9,7 +9,6 @@ import { administers } from '../../shared/roles.ts';
 import { notifySettingsSave } from '../api/settings-save-notice.ts';
 import { getFromServer, postOnceToServer } from '../api.ts';
 import { documentLease } from '../document-delivery.ts';
-import { readTaxRuleReviews } from '../values/tax-settings-contract.ts';
 
 /** A card of the tax settings, on its host for as long as its business is open. */
 export interface TaxCard {
@@ -49,15 +48,20 @@ export function openTaxCard(host: HTMLElement, title: string, { page }: Platform
   return card;
 }
 
+/** Where the rules of one kind are listed and reviewed. */
+export interface ReviewList<Page> {
+  readonly path: string;
+  read(answer: unknown, day: string): Page;
+}
+
 /** One page of the rules that cover a day, with the terms to review. */
-export async function readReviewPage(
+export async function readReviewPage<Page>(
   { signal }: TaxCard,
-  day: string,
-  limit: number,
-  cursor: string | null,
-): Promise<ReturnType<typeof readTaxRuleReviews>> {
+  { path, read }: ReviewList<Page>,
+  { day, limit, cursor }: { readonly day: string; readonly limit: number; readonly cursor: string | null },
+): Promise<Page> {
   const query = new URLSearchParams({ date: day, limit: String(limit), ...(cursor && { cursor }) });
-  return readTaxRuleReviews(await getFromServer(`/tax/rate-reviews?${query}`, { signal }), day);
+  return read(await getFromServer(`${path}?${query}`, { signal }), day);
 }
 
 /** The others see how the business is taxed, and can't change it. */
@@ -124,8 +128,12 @@ export interface TaxForm {
   /** What a failure means here. */
   explain(message: string, code: unknown): readonly Phrase[];
   /** Called as a sending begins and as it has failed. */
-  busy(isBusy: boolean): void;
+  busy?(isBusy: boolean): void;
+  /** Fails on an answer that doesn't show what was saved: the outcome stays open then. */
+  prove?(answer: unknown, sent: object): void;
   saved(): void;
+  /** The server has taken nothing of it, so another request may be made. Without it: it found fault with the request. */
+  isRefused?(error: unknown): boolean;
 }
 
 /** Tells the settings page how far a save is, and the person when it is done. `values`: what it covers, by field. */
@@ -167,7 +175,7 @@ export function sendOnSubmit(tax: TaxForm): void {
   function setBusy(isNow: boolean): void {
     isBusy = isNow;
     save.disabled = isNow;
-    tax.busy(isNow);
+    tax.busy?.(isNow);
   }
 
   async function submit(): Promise<void> {
@@ -176,14 +184,22 @@ export function sendOnSubmit(tax: TaxForm): void {
       tell(status, texts.offline);
       return;
     }
-    pending ??= prepare();
+    try {
+      pending ??= prepare();
+    } catch (error) {
+      tell(status, reasonOf(error));
+      return;
+    }
     const { key, body, values } = pending;
     setBusy(true);
     fields.disabled = true;
     status.setAttribute('role', 'status');
     tell(status, texts.saving);
     try {
-      await announceSave(tax, values, () => postOnceToServer(path, body, key, { signal: card.signal }));
+      await announceSave(tax, values, async () => {
+        const answer = await postOnceToServer(path, body, key, { signal: card.signal });
+        tax.prove?.(answer, body);
+      });
     } catch (error) {
       if (card.active()) fail(error);
       return;
@@ -193,7 +209,7 @@ export function sendOnSubmit(tax: TaxForm): void {
 
   function fail(error: unknown): void {
     const { status: answer, code } = error instanceof ApiError ? error : {};
-    const isFaulty = FAULTY.includes(answer);
+    const isFaulty = tax.isRefused?.(error) ?? FAULTY.includes(answer);
     if (isFaulty) pending = null;
     fields.disabled = !isFaulty;
     tell(save, isFaulty ? texts.correct : texts.retry);

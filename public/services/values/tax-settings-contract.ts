@@ -3,6 +3,7 @@ import type { TaxRateRow } from '../../../packages/accounting-core/tax-review.ts
 import { isDigits } from '../../../packages/shared/exact-text.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import {
+  type Check,
   isBoolean,
   isCount,
   isDigest,
@@ -66,41 +67,64 @@ export const readTaxLocations = (answer: unknown): TaxLocationRevision[] =>
 const text = must(isText, REVIEW_INCOMPLETE);
 const filled = must(isFilledText, REVIEW_INCOMPLETE);
 
+const RULE = {
+  rate_ppm: must(isDigits, REVIEW_INCOMPLETE),
+  valid_from: filled,
+  review_state: text,
+  review_required: must(isBoolean, REVIEW_INCOMPLETE),
+  snapshot_digest: must(isDigest, REVIEW_INCOMPLETE),
+  account_labels: recordOf({ payable: optional(text), receivable: optional(text) }, REVIEW_INCOMPLETE),
+  review: optional(
+    recordOf(
+      {
+        id: filled,
+        revision: must(isCount, REVIEW_INCOMPLETE),
+        reviewed_at: filled,
+        source_type: must(isOneOf(...SOURCE_TYPES), REVIEW_INCOMPLETE),
+        source_reference: text,
+        source_url: optional(text),
+        review_note: text,
+      },
+      REVIEW_INCOMPLETE,
+    ),
+  ),
+};
+
+const TERMS = {
+  location: optional(recordOf({ country_code: filled, subdivision: optional(text) }, REVIEW_INCOMPLETE)),
+  currency: filled,
+  valid_from: filled,
+  valid_to: optional(text),
+};
+
 const readRule = recordOf(
   {
     rate_id: filled,
     tax_code: filled,
-    rate_ppm: must(isDigits, REVIEW_INCOMPLETE),
-    valid_from: filled,
-    review_state: text,
-    review_required: must(isBoolean, REVIEW_INCOMPLETE),
+    ...RULE,
     snapshot: recordOf(
-      {
-        location: optional(recordOf({ country_code: filled, subdivision: optional(text) }, REVIEW_INCOMPLETE)),
-        currency: filled,
-        valid_from: filled,
-        valid_to: optional(text),
-        tax_type: filled,
-        recoverable: must(isBoolean, REVIEW_INCOMPLETE),
-        mode: filled,
-      },
+      { ...TERMS, tax_type: filled, recoverable: must(isBoolean, REVIEW_INCOMPLETE), mode: filled },
       REVIEW_INCOMPLETE,
     ),
-    snapshot_digest: must(isDigest, REVIEW_INCOMPLETE),
-    account_labels: recordOf({ payable: optional(text), receivable: optional(text) }, REVIEW_INCOMPLETE),
-    review: optional(
-      recordOf(
-        {
-          id: filled,
-          revision: must(isCount, REVIEW_INCOMPLETE),
-          reviewed_at: filled,
-          source_type: must(isOneOf(...SOURCE_TYPES), REVIEW_INCOMPLETE),
-          source_reference: text,
-          source_url: optional(text),
-          review_note: text,
-        },
-        REVIEW_INCOMPLETE,
-      ),
+  },
+  REVIEW_INCOMPLETE,
+);
+
+const readWithholdingRule = recordOf(
+  {
+    rule_id: filled,
+    section: filled,
+    valid_to: optional(filled),
+    ...RULE,
+    snapshot: recordOf(
+      {
+        ...TERMS,
+        section: filled,
+        filer_status: filled,
+        is_exempt: must(isBoolean, REVIEW_INCOMPLETE),
+        threshold_minor: optional(must(isDigits, REVIEW_INCOMPLETE)),
+      },
+      REVIEW_INCOMPLETE,
     ),
   },
   REVIEW_INCOMPLETE,
@@ -108,10 +132,13 @@ const readRule = recordOf(
 
 /** A tax rule with the terms that a review of it is about. */
 export type TaxRuleReviewRow = ReturnType<typeof readRule>;
+/** The same of a rule by which tax is kept back. Its last day is the one before `valid_to`. */
+export type WithholdingReviewRow = ReturnType<typeof readWithholdingRule>;
 
 /** A review, as it is sent. It holds for the very terms and the review that the person saw. */
 export interface TaxRuleReviewBody {
-  readonly rate_id: string;
+  readonly rate_id?: string;
+  readonly rule_id?: string;
   readonly tax_date: string;
   readonly snapshot_digest: string;
   readonly expected_review_id: string | null;
@@ -123,9 +150,12 @@ export interface TaxRuleReviewBody {
 }
 
 /** One page of the rules that cover the day; `next` asks for the page after it. */
-export function readTaxRuleReviews(answer: unknown, day: string): { rules: TaxRuleReviewRow[]; next: string | null } {
+export const readTaxRuleReviews = (answer: unknown, day: string) => readReviews(answer, day, readRule);
+export const readWithholdingReviews = (answer: unknown, day: string) => readReviews(answer, day, readWithholdingRule);
+
+function readReviews<Row>(answer: unknown, day: string, read: Check<Row>): { rules: Row[]; next: string | null } {
   if (!isRecord(answer) || answer.date !== day) refuse(REVIEW_INCOMPLETE);
-  const rules = readRows(must(isList, REVIEW_INCOMPLETE)(answer.rows), readRule);
+  const rules = readRows(must(isList, REVIEW_INCOMPLETE)(answer.rows), read);
   return { rules, next: optional(text)(answer.next_cursor) || null };
 }
 

@@ -17,6 +17,7 @@ const KEPT: ReadonlySet<string> = new Set([
   'server_tax_reviews',
   'payroll_tax_rules',
   'server_withholding',
+  'server_withholding_rules',
   'fx_rates',
   'server_field_stamps',
   'server_ledger',

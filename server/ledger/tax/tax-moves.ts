@@ -7,6 +7,7 @@ import type { LedgerCall } from '../feed.ts';
 import { needLatest } from '../versions.ts';
 import { REGISTRATIONS, type TaxLocation, taxLocations } from './tax-locations.ts';
 import { addTaxRate, dropTaxRate, endTaxRates, isUntried, taxRates } from './tax-rates.ts';
+import { endWithholdingRules } from './withholding-rules.ts';
 
 /** Keeps what a new business said of its taxes at sign-up. */
 export function startTaxes(call: LedgerCall): void {
@@ -46,6 +47,7 @@ export function moveTaxLocation(call: Call, { reason, revision, ...location }: T
   const isSameTax = location.country_code === latest?.country_code && location.registration_status !== 'not_registered';
   if (!isSameTax) for (const rate of later) dropTaxRate(call, rate);
   endTaxRates(call, shift(effective_from, { days: -1 }));
+  endWithholdingRules(call, effective_from);
   keepLocation(call, location, reason);
   recordChange(call, {
     entity: 'tax_location',

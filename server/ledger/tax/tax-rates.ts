@@ -157,10 +157,7 @@ export function reviewedRates(call: LedgerCall) {
      WHERE r.tenant_id = ? ORDER BY c.code, r.valid_from`,
     [tenant.id],
   );
-  // Beside a MAX, SQLite gives the other columns of that very row.
-  const reviews = new Map(
-    book.all('SELECT *, MAX(revision) FROM server_tax_reviews GROUP BY rate_id').map((row) => [row.rate_id, row]),
-  );
+  const reviews = latestReviews(call);
   return rows.map((row) => {
     const location = taxLocationOn(history, String(row.valid_from));
     const snapshot = {
@@ -171,7 +168,7 @@ export function reviewedRates(call: LedgerCall) {
       valid_to: row.valid_to ?? null,
     };
     const digest = digestOf(row, snapshot);
-    const review = reviews.get(row.id ?? null);
+    const review = reviews.get(row.id);
     const isTaxed = Number(row.rate_ppm) > 0;
     const rate: TaxRate = {
       id: String(row.id),
@@ -189,7 +186,14 @@ export function reviewedRates(call: LedgerCall) {
   });
 }
 
-function stateOf(review: SqlRow | undefined, digest: string): TaxRate['review_state'] {
+/** By the rule that each is about. */
+export const latestReviews = ({ book }: LedgerCall) =>
+  // Beside a MAX, SQLite gives the other columns of that very row.
+  new Map<unknown, SqlRow>(
+    book.all('SELECT *, MAX(revision) FROM server_tax_reviews GROUP BY rate_id').map((row) => [row.rate_id, row]),
+  );
+
+export function stateOf(review: SqlRow | undefined, digest: string): TaxRate['review_state'] {
   if (!review) return 'unreviewed';
   return review.digest === digest ? 'recorded' : 'outdated';
 }
@@ -226,7 +230,7 @@ function checkRegistration(call: LedgerCall, from: string): void {
 }
 
 /** Rules belong to one location: none holds from before a change until after it. */
-function checkLocation(call: LedgerCall, from: string, to: string | null): void {
+export function checkLocation(call: LedgerCall, from: string, to: string | null): void {
   const change = taxLocations(call).find(
     ({ effective_from }) => effective_from > from && effective_from <= (to ?? FOREVER),
   );

@@ -1,27 +1,55 @@
 import { coversDay } from '../../../packages/accounting-core/tax-review.ts';
 import { insert } from '../../../packages/database/insert.ts';
-import type { SqlValue } from '../../../packages/database/sqlite-like.ts';
+import type { SqlRow, SqlValue } from '../../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { recordChange } from '../../business/audit.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
+import type { LedgerCall } from '../feed.ts';
 import { findMaster } from '../masters.ts';
 import { tell } from '../record.ts';
 import { reviewedRates } from './tax-rates.ts';
 
+/** What the business checked its tax rules against: the dated rates, and what it keeps back at the source. */
+
+export interface ReviewedRule {
+  readonly id: string;
+  /** By which the trail of changes names it. */
+  readonly name: string;
+  /** What the screens read of it. */
+  readonly told: Readonly<Record<'rate_ppm' | 'valid_from', SqlValue | boolean>>;
+  /** The terms that a review is about, and their mark: a change of them asks for another review. */
+  readonly snapshot: object;
+  readonly digest: string;
+  /** The latest one. */
+  readonly review: SqlRow | undefined;
+  readonly accounts: Readonly<Record<'payable_account_id' | 'receivable_account_id', SqlValue | boolean | undefined>>;
+  covers(day: string): boolean;
+}
+
+export const rateRules = (call: LedgerCall): ReviewedRule[] =>
+  reviewedRates(call).map(({ rate: { id, ...rate }, ...reviewed }) => ({
+    ...reviewed,
+    ...{ id, name: rate.tax_code, told: { rate_id: id, ...rate } },
+    covers: (day) => coversDay(rate, day),
+  }));
+
 /** The rules that cover a day, with the terms that a review is about. */
-export function listTaxReviews(call: Call, date: string, { limit, offset }: { limit: number; offset: number }) {
-  const covering = reviewedRates(call).filter(({ rate }) => coversDay(rate, date));
+export function listReviews(
+  call: Call,
+  rules: readonly ReviewedRule[],
+  { date, limit = 25, cursor: offset = 0 }: { date: string; limit?: number | undefined; cursor?: number | undefined },
+) {
+  const covering = rules.filter((rule) => rule.covers(date));
   const end = offset + limit;
   return {
     date,
-    rows: covering.slice(offset, end).map((reviewed) => tellReviewed(call, reviewed)),
+    rows: covering.slice(offset, end).map((rule) => tellReviewed(call, rule)),
     next_cursor: end < covering.length ? String(end) : null,
   };
 }
 
-export interface NewTaxReview {
-  readonly rate_id: string;
+export interface NewReview {
   /** The digest and the review that the person saw. */
   readonly snapshot_digest: string;
   readonly expected_review_id: string | null | undefined;
@@ -32,8 +60,13 @@ export interface NewTaxReview {
 }
 
 /** Records what the business checked a rule against. */
-export function reviewTaxRate(call: Call, { snapshot_digest, expected_review_id, ...review }: NewTaxReview) {
-  const find = () => reviewedRates(call).find(({ rate }) => rate.id === review.rate_id);
+export function recordReview(
+  call: Call,
+  readRules: (call: LedgerCall) => readonly ReviewedRule[],
+  id: string,
+  { snapshot_digest, expected_review_id, ...review }: NewReview,
+) {
+  const find = () => readRules(call).find((rule) => rule.id === id);
   const present = find() ?? refuse(404, 'TAX_RATE_NOT_FOUND', 'There is no such tax rule.');
   if (present.digest !== snapshot_digest || (present.review?.id ?? null) !== (expected_review_id ?? null)) {
     refuse(
@@ -44,33 +77,29 @@ export function reviewTaxRate(call: Call, { snapshot_digest, expected_review_id,
   }
   insert(call.book, 'server_tax_reviews', {
     id: uuidv7(),
+    rate_id: id,
     ...review,
     source_url: review.source_url ?? null,
     revision: Number(present.review?.revision ?? 0) + 1,
     digest: snapshot_digest,
     reviewed_at: call.now.toISOString(),
   });
-  const { tax_code, rate_ppm, valid_from } = present.rate;
+  const { rate_ppm, valid_from } = present.told;
   const { source_type, source_reference } = review;
   recordChange(call, {
     entity: 'tax_rate',
-    id: review.rate_id,
+    id,
     action: 'approve',
-    reference: tax_code,
+    reference: present.name,
     after: { rate_ppm, valid_from, source_type, source_reference },
   });
   return tellReviewed(call, find() ?? present);
 }
 
-function tellReviewed(
-  call: Call,
-  { rate, snapshot, digest, review, accounts }: ReturnType<typeof reviewedRates>[number],
-) {
-  const nameOf = (id: SqlValue | boolean) => (id ? findMaster(call, 'account', String(id))?.name : undefined) ?? '';
-  const { id, ...terms } = rate;
+function tellReviewed(call: Call, { told, snapshot, digest, review, accounts }: ReviewedRule) {
+  const nameOf = (id: unknown) => (id ? findMaster(call, 'account', String(id))?.name : undefined) ?? '';
   return {
-    rate_id: id,
-    ...terms,
+    ...told,
     snapshot,
     snapshot_digest: digest,
     account_labels: {

@@ -5,6 +5,7 @@ import { getFromServer, postOnceToServer } from '../../api.ts';
 import {
   readTaxAccount,
   readTaxAccounts,
+  readTaxRuleReviews,
   type TaxCodeRecord,
   type TaxRuleReviewBody,
   type TaxRuleReviewRow,
@@ -99,13 +100,18 @@ async function saveRate({ rates, from, isInclusive, send }: TaxSetUp, rule: Read
   await send('/tax/rates', tax_code, { tax_code, rate_ppm, valid_from: from, mode });
 }
 
+const RATE_REVIEWS = { path: '/tax/rate-reviews', read: readTaxRuleReviews };
 const REVIEWS_A_PAGE = 100;
 
 async function readReviews({ card, from }: TaxSetUp): Promise<TaxRuleReviewRow[]> {
   const rows: TaxRuleReviewRow[] = [];
   let cursor: string | null = null;
   do {
-    const { rules, next } = await readReviewPage(card, from, REVIEWS_A_PAGE, cursor);
+    const { rules, next }: ReturnType<typeof readTaxRuleReviews> = await readReviewPage(card, RATE_REVIEWS, {
+      day: from,
+      limit: REVIEWS_A_PAGE,
+      cursor,
+    });
     rows.push(...rules);
     cursor = next;
   } while (cursor);

@@ -1,10 +1,9 @@
 import { element } from '../../../core/element.ts';
-import type { Phrase } from '../../../core/phrases.ts';
 import type { Platform } from '../../../platform/platform.ts';
-import { savedTime } from '../../values/saved-time.ts';
-import type { SOURCE_TYPES, TaxRuleReviewBody, TaxRuleReviewRow } from '../../values/tax-settings-contract.ts';
+import type { SOURCE_TYPES, TaxRuleReviewBody } from '../../values/tax-settings-contract.ts';
 import { percentOf } from '../shell-tax-state.ts';
 import { choice, factsOf, labeller, sendOnSubmit, type TaxCard } from '../tax-settings-card.ts';
+import type { RuleKind, RuleToReview } from './kinds.ts';
 
 /** What is typed about a rule: kept while the person looks at another, and while the list is read again. */
 interface Draft {
@@ -18,12 +17,13 @@ interface Draft {
 export type Drafts = Map<string, Draft>;
 
 export interface ReviewScreen {
+  readonly kind: RuleKind;
   readonly card: TaxCard;
   readonly platform: Platform;
   readonly status: HTMLElement;
   /** The day for which the rules were read. */
   readonly day: string;
-  readonly rules: readonly [TaxRuleReviewRow, ...TaxRuleReviewRow[]];
+  readonly rules: readonly [RuleToReview, ...RuleToReview[]];
   readonly drafts: Drafts;
   /** The rule that was chosen last. */
   readonly chosen: string | undefined;
@@ -40,15 +40,15 @@ const SOURCES: Readonly<Record<(typeof SOURCE_TYPES)[number], string>> = {
 
 /** The form that records what one of the rules was checked against. */
 export function reviewForm(screen: ReviewScreen): HTMLFormElement {
-  const { card, platform, status, day, rules, drafts } = screen;
+  const { kind, card, platform, status, day, rules, drafts } = screen;
   const labelled = labeller(platform);
   const picker = element(
     'select',
     { required: '' },
-    ...rules.map(({ rate_id, tax_code, rate_ppm, valid_from }) =>
-      choice(rate_id, [
+    ...rules.map(({ id, label, rate_ppm, valid_from }) =>
+      choice(id, [
         '{rule} · {rate}% · from {date}',
-        { rule: tax_code, rate: String(percentOf(rate_ppm)), date: valid_from },
+        { rule: label, rate: String(percentOf(rate_ppm)), date: valid_from },
       ]),
     ),
   );
@@ -65,26 +65,26 @@ export function reviewForm(screen: ReviewScreen): HTMLFormElement {
   const fields = element(
     'fieldset',
     {},
-    labelled('rate_id', 'Tax rule', picker),
+    labelled(kind.idField, kind.rule, picker),
     terms,
     labelled('source_type', 'Source type', source),
     labelled('source_reference', 'Source document / section', reference),
     labelled('source_url', 'Source HTTPS URL (optional)', url),
-    labelled('review_note', 'Tax treatment and review explanation', note),
-    labelled('confirmed', 'I checked the rate, treatment, dates, jurisdiction and account mapping', confirmed),
+    labelled('review_note', kind.explanation, note),
+    labelled('confirmed', kind.confirmation, confirmed),
   );
   const save = element('button', { class: 'btn btn--primary' }, 'Record rule review');
   const form = element('form', { class: 'tax-form' }, fields, status, element('div', { class: 'toolbar' }, save));
 
-  const keyOf = ({ rate_id }: TaxRuleReviewRow) => `${day}:${rate_id}`;
-  const ruleOf = (id: string | undefined) => rules.find(({ rate_id }) => rate_id === id);
+  const keyOf = ({ id }: RuleToReview) => `${day}:${id}`;
+  const ruleOf = (id: string | undefined) => rules.find((rule) => rule.id === id);
   let shown = ruleOf(screen.chosen) ?? rules.find(({ review_state }) => review_state !== 'recorded') ?? rules[0];
 
-  function show(rule: TaxRuleReviewRow): void {
+  function show(rule: RuleToReview): void {
     shown = rule;
-    picker.value = rule.rate_id;
-    screen.choose(rule.rate_id);
-    terms.replaceChildren(factsOf('span', ...termsOf(rule)));
+    picker.value = rule.id;
+    screen.choose(rule.id);
+    terms.replaceChildren(factsOf('span', ...rule.terms));
     const known = drafts.get(keyOf(rule)) ?? rule.review;
     source.value = known?.source_type ?? 'authority';
     reference.value = known?.source_reference ?? '';
@@ -111,7 +111,7 @@ export function reviewForm(screen: ReviewScreen): HTMLFormElement {
 
   sendOnSubmit({
     ...{ card, platform, form, fields, save, status },
-    path: '/tax/rate-reviews',
+    path: kind.path,
     texts: {
       offline: 'Reconnect before recording a rule review. Your explanation remains here; this is never queued offline.',
       saving: 'Recording the reviewed rule and source…',
@@ -119,7 +119,7 @@ export function reviewForm(screen: ReviewScreen): HTMLFormElement {
       retry: 'Retry same review',
     },
     read: (entered): TaxRuleReviewBody => ({
-      rate_id: shown.rate_id,
+      [kind.idField]: shown.id,
       tax_date: day,
       snapshot_digest: shown.snapshot_digest,
       expected_review_id: shown.review?.id ?? null,
@@ -141,30 +141,4 @@ export function reviewForm(screen: ReviewScreen): HTMLFormElement {
     },
   });
   return form;
-}
-
-function termsOf({ snapshot, account_labels, review }: TaxRuleReviewRow): Phrase[] {
-  const { location, currency, tax_type, recoverable, mode, valid_from, valid_to } = snapshot;
-  const place: Phrase[] = location
-    ? [location.country_code, location.subdivision || 'Jurisdiction unspecified']
-    : ['No country selected'];
-  return [
-    ...place,
-    currency,
-    recoverable ? ['{type} / recoverable', { type: tax_type }] : tax_type,
-    mode,
-    valid_to ? ['{from} to {to}', { from: valid_from, to: valid_to }] : ['{from} to open-ended', { from: valid_from }],
-    account_labels.payable ? ['liability account {name}', { name: account_labels.payable }] : 'liability account none',
-    account_labels.receivable
-      ? ['receivable account {name}', { name: account_labels.receivable }]
-      : 'receivable account none',
-    ...(review
-      ? ([
-          [
-            'business review {revision} recorded at {time}',
-            { revision: review.revision, time: savedTime(review.reviewed_at, { year: 'numeric' }) },
-          ],
-        ] satisfies Phrase[])
-      : []),
-  ];
 }

@@ -1,0 +1,155 @@
+import { createHash } from 'node:crypto';
+import { taxLocationOn } from '../../../packages/accounting-core/tax-review.ts';
+import { insert } from '../../../packages/database/insert.ts';
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { recordChange } from '../../business/audit.ts';
+import { refuse } from '../../http/refusal.ts';
+import type { Call } from '../../http/route.ts';
+import type { Migration } from '../../store/migrations.ts';
+import { accountByCode } from '../accounts/journal.ts';
+import { shift } from '../accounts/periods.ts';
+import type { LedgerCall } from '../feed.ts';
+import { tell } from '../record.ts';
+import { taxLocations } from './tax-locations.ts';
+import { checkLocation, latestReviews, stateOf } from './tax-rates.ts';
+import type { ReviewedRule } from './tax-reviews.ts';
+
+/** What the business keeps back from payments at their source, by section of the law and by who is paid. */
+
+export const withholdingRulesMigration: Migration = {
+  id: '2026-12-28 withholding rules',
+  sql: `
+    CREATE TABLE server_withholding_rules (
+      id TEXT PRIMARY KEY,
+      section TEXT NOT NULL,
+      filer_status TEXT NOT NULL,
+      rate_ppm INTEGER NOT NULL,
+      threshold_minor INTEGER,
+      is_exempt INTEGER NOT NULL,
+      valid_from TEXT NOT NULL,
+      -- The first day on which it holds no more.
+      valid_to TEXT
+    )`,
+};
+
+export const FILER_STATUSES = ['any', 'filer', 'non_filer', 'unknown'] as const;
+
+export interface NewWithholdingRule {
+  readonly section: string;
+  readonly filer_status: (typeof FILER_STATUSES)[number];
+  readonly rate_ppm: number;
+  readonly threshold_minor: number | null;
+  readonly valid_from: string;
+  readonly valid_to: string | null;
+  readonly is_exempt: boolean;
+}
+
+const FOREVER = '9999-12-31';
+
+export function addWithholdingRule(call: Call, rule: NewWithholdingRule) {
+  const { section, filer_status, valid_from, valid_to } = rule;
+  if (rule.is_exempt && rule.rate_ppm > 0) {
+    refuse(422, 'WITHHOLDING_EXEMPT_RATE', 'An exemption has a rate of 0.', { field: 'rate_percent' });
+  }
+  checkPeriod(valid_from, valid_to);
+  checkLocation(call, valid_from, valid_to && shift(valid_to, { days: -1 }));
+  // "Any status" covers whoever another rule names.
+  const overlapping = call.book.get(
+    `SELECT valid_from FROM server_withholding_rules WHERE section = ?1 COLLATE NOCASE
+       AND (filer_status = ?2 OR 'any' IN (filer_status, ?2)) AND valid_from < ?4 AND COALESCE(valid_to, ?5) > ?3`,
+    [section, filer_status, valid_from, valid_to ?? FOREVER, FOREVER],
+  );
+  if (overlapping) {
+    refuse(422, 'WITHHOLDING_RULE_OVERLAPS', [
+      'This would overlap the rule of section {section} that starts on {date}.',
+      { section, date: String(overlapping.valid_from) },
+    ]);
+  }
+  const id = uuidv7();
+  insert(call.book, 'server_withholding_rules', { id, ...rule, is_exempt: rule.is_exempt ? 1 : 0 });
+  recordChange(call, { entity: 'withholding_rule', id, action: 'create', reference: section, after: { ...rule } });
+  return ruleOf(call, id);
+}
+
+/** Lets no new deduction go by it from that day on. A period that has an end can only become shorter. */
+export function endWithholdingRule(call: Call, id: string, valid_to: string) {
+  const rule = ruleOf(call, id);
+  checkPeriod(String(rule.valid_from), valid_to);
+  if (rule.valid_to && valid_to > String(rule.valid_to)) {
+    refuse(422, 'WITHHOLDING_RULE_IS_CLOSED', 'This period has ended and cannot be extended. Add a new rule.');
+  }
+  call.book.run('UPDATE server_withholding_rules SET valid_to = ? WHERE id = ?', [valid_to, id]);
+  recordChange(call, {
+    ...{ entity: 'withholding_rule', id, action: 'update', reference: String(rule.section) },
+    ...{ before: { valid_to: rule.valid_to }, after: { valid_to } },
+  });
+  return ruleOf(call, id);
+}
+
+/** The rules of one place end where the business moves to another. Those that were to begin there go, unless reviewed. */
+export function endWithholdingRules(call: LedgerCall, from: string): void {
+  const { book } = call;
+  const reviews = latestReviews(call);
+  const later = book.all('SELECT id, section, valid_from FROM server_withholding_rules WHERE valid_from >= ?', [from]);
+  const tried = later.find(({ id }) => reviews.has(id));
+  if (tried) {
+    refuse(422, 'TAX_LOCATION_PERIOD', [
+      'The withholding rule of section {section} starts on {date}. Choose a later day for the change.',
+      { section: String(tried.section), date: String(tried.valid_from) },
+    ]);
+  }
+  book.run('DELETE FROM server_withholding_rules WHERE valid_from >= ?', [from]);
+  book.run('UPDATE server_withholding_rules SET valid_to = ?1 WHERE COALESCE(valid_to, ?2) > ?1', [from, FOREVER]);
+}
+
+function checkPeriod(from: string, to: string | null): void {
+  if (to !== null && to <= from) {
+    refuse(
+      422,
+      'WITHHOLDING_RULE_PERIOD_EMPTY',
+      'The end is the first day without the rule, so it comes after the start.',
+    );
+  }
+}
+
+function ruleOf({ book }: LedgerCall, id: string) {
+  const row = book.get('SELECT * FROM server_withholding_rules WHERE id = ?', [id]);
+  return row ? tellRule(row) : refuse(404, 'WITHHOLDING_RULE_NOT_FOUND', 'There is no such withholding rule.');
+}
+
+const tellRule = (row: SqlRow) => ({
+  ...tell(row, 'id section filer_status threshold_minor valid_from valid_to'),
+  rate_ppm: String(row.rate_ppm),
+  is_exempt: row.is_exempt === 1,
+});
+
+/** Every rule with the terms that a review is about. */
+export function reviewedWithholding(call: LedgerCall): ReviewedRule[] {
+  const { book, tenant } = call;
+  const history = taxLocations(call);
+  const reviews = latestReviews(call);
+  const accounts = {
+    payable_account_id: accountByCode(call, '2160'),
+    receivable_account_id: accountByCode(call, '1350'),
+  };
+  return book.all('SELECT * FROM server_withholding_rules ORDER BY section, filer_status, valid_from').map((row) => {
+    const { id, rate_ppm, valid_to, ...terms } = tellRule(row);
+    const location = taxLocationOn(history, String(row.valid_from));
+    const place = location ? { country_code: location.country_code, subdivision: location.subdivision } : null;
+    const content = JSON.stringify([place, tenant.currency, terms, rate_ppm, accounts]);
+    const digest = createHash('sha256').update(content).digest('hex');
+    const review = reviews.get(id);
+    return {
+      id: String(id),
+      name: String(row.section),
+      told: {
+        ...{ rule_id: id, section: terms.section, rate_ppm, valid_from: terms.valid_from, valid_to },
+        ...{ review_required: true, review_state: stateOf(review, digest) },
+      },
+      snapshot: { location: place, currency: tenant.currency, ...terms, valid_to },
+      covers: (day) => String(row.valid_from) <= day && (!valid_to || day < String(valid_to)),
+      ...{ digest, review, accounts },
+    };
+  });
+}
