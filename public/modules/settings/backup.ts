@@ -13,8 +13,8 @@ import type { Uploader } from '../../shared/uploader.ts';
 import { restoreFromFile } from './backup/restore-dialog.ts';
 import { exportSealed } from './backup/sealed-file.ts';
 import type { SettingsCard } from './card.ts';
-import { NOT_FOR_ROLE, readUnlessRefused } from './desk.ts';
-import { serveSwitch, switchMarkup } from './switch.ts';
+import { NOT_FOR_ROLE, sectionRead } from './desk.ts';
+import { saveAutomaticSetting, switchMarkup } from './switch.ts';
 
 const TABLES = ['products', 'sales', 'customers', 'suppliers'] as const;
 
@@ -23,7 +23,7 @@ export const backupCard: SettingsCard = {
   title: 'Backup & Restore',
   async open(desk) {
     const { page } = desk;
-    const readHistory = () => readUnlessRefused(page, '/backup/history', keptBackups);
+    const readHistory = () => sectionRead(page, '/backup/history', keptBackups);
     let history = await readHistory();
     const about = 'The server keeps one with the first work of each day, and the last seven of them.';
     const daily = switchMarkup(desk, 'auto_backup', 'Automatic daily backup', about);
@@ -48,7 +48,7 @@ export const backupCard: SettingsCard = {
       serve(card) {
         const list = part(card, '[data-history]');
         drawHistory(list, history);
-        serveSwitch(desk, card, 'auto_backup', (isOn) =>
+        saveAutomaticSetting(desk, card, 'auto_backup', (isOn) =>
           page.toast(isOn ? 'Automatic daily backup enabled' : 'Automatic backup disabled'),
         );
 

@@ -7,7 +7,7 @@ import type { Settings } from '../../core/state.ts';
  *   export const counterCard: SettingsCard = {
  *     title: 'Counter',
  *     async open(desk) {
- *       const rules = await readUnlessRefused(desk.page, '/counter/rules', readRules);
+ *       const rules = await sectionRead(desk.page, '/counter/rules', readRules);
  *       return {
  *         markup: html`<form>…</form>`,
  *         serve: (card) => serveForm(desk.page, part(card, 'form'), (typed) => desk.save({ … })),

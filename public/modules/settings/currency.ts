@@ -11,7 +11,7 @@ import { localKeys } from '../../shared/storage-keys.ts';
 import type { SettingsCard, SettingsDesk } from './card.ts';
 import { saveButton, settingField, textsOf } from './fields.ts';
 import { serveForm } from './form.ts';
-import { serveSwitch, switchMarkup } from './switch.ts';
+import { saveAutomaticSetting, switchMarkup } from './switch.ts';
 
 const FORMATS = [
   ['prefix_nospace', 'Symbol before number'],
@@ -31,7 +31,7 @@ export const currencyCard: SettingsCard = {
       markup: markupOf(desk, rates),
       serve(card) {
         const form = part<HTMLFormElement>(card, 'form');
-        const preview = () => drawPreview(desk, form);
+        const preview = () => updateCurrencyPreview(desk, form);
         form.addEventListener('input', preview);
         preview();
         serveForm(desk.page, form, async (typed) => {
@@ -39,7 +39,7 @@ export const currencyCard: SettingsCard = {
           desk.page.toast('Currency & regional preferences saved — applied across all reports & views');
         });
         serveLanguage(card);
-        serveSwitch(desk, card, 'dark_mode', (isDark) => {
+        saveAutomaticSetting(desk, card, 'dark_mode', (isDark) => {
           const theme = isDark ? 'dark' : 'light';
           keyValueStore(() => localStorage).write(localKeys.themePreference, theme);
           if (globalThis.DodevaVhell?.owns) globalThis.ZarlenOpeningBooks?.chooseTheme?.(theme);
@@ -51,7 +51,7 @@ export const currencyCard: SettingsCard = {
 };
 
 /** Written by what writes every amount. Its samples have the decimals of the currency. */
-function drawPreview({ value }: SettingsDesk, form: HTMLFormElement): void {
+function updateCurrencyPreview({ value }: SettingsDesk, form: HTMLFormElement): void {
   const typed = textsOf(new FormData(form));
   const code = value('functional_currency');
   for (const [at, place] of [...form.querySelectorAll('[data-sample]')].entries()) {

@@ -5,7 +5,7 @@ import { inMarkup, ownText } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
 import { validators } from '../../services/response-validators.ts';
 import type { SettingsCard } from './card.ts';
-import { NOT_FOR_ROLE, readUnlessRefused } from './desk.ts';
+import { NOT_FOR_ROLE, sectionRead } from './desk.ts';
 
 const FIELDS = { engine: '', database: '', mode: '', schema_version: 0, expected_schema_version: 0 };
 
@@ -15,7 +15,7 @@ type Row = readonly [label: string, value: string];
 export const databaseCard: SettingsCard = {
   title: 'Database',
   async open({ page }) {
-    const details = await readUnlessRefused(page, '/db/info', databaseDetails);
+    const details = await sectionRead(page, '/db/info', databaseDetails);
     const { productName = 'Zarlen', version = '' } = globalThis.ZarlenProductIdentity ?? {};
     const refused = inMarkup(NOT_FOR_ROLE);
     return {

@@ -26,7 +26,7 @@ export async function openDesk(page: Page): Promise<SettingsDesk> {
 export const NOT_FOR_ROLE = 'Not available for your role';
 
 /** What a card shows beside the settings. Nothing where the role may not see it; any other failure fails the page. */
-export async function readUnlessRefused<Value>(
+export async function sectionRead<Value>(
   page: Page,
   path: string,
   read: (answer: unknown) => Value,

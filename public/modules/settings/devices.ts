@@ -18,7 +18,7 @@ export const devicesCard: SettingsCard = {
         part(card, '[data-queue]').textContent = manager()?.getSyncStatusDisplay() ?? '';
       };
       /** Fails when the server doesn't answer. The list alone says so itself. */
-      async function update(): Promise<void> {
+      async function updateSyncStatus(): Promise<void> {
         await manager()?.getSyncStatus();
         showQueue();
         await showDevices(part(card, '[data-devices]'));
@@ -28,10 +28,10 @@ export const devicesCard: SettingsCard = {
         async register() {
           await manager()?.registerDevice();
           page.toast('Device registered successfully');
-          await update();
+          await updateSyncStatus();
         },
         async check() {
-          await update();
+          await updateSyncStatus();
           page.toast('Sync status updated');
         },
       });

@@ -5,7 +5,7 @@ import { html, safeHtml } from '../../core.ts';
 import { listen } from '../../shared/events.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import type { SettingsCard, SettingsDesk } from './card.ts';
-import { serveSwitch, switchMarkup } from './switch.ts';
+import { saveAutomaticSetting, switchMarkup } from './switch.ts';
 
 const ON = 'Eco-Mode is on: devices send and fetch only when somebody asks them to.';
 const OFF = 'Eco-Mode is off: devices sync by themselves.';
@@ -16,7 +16,7 @@ export const ecoModeCard: SettingsCard = {
   open: (desk) => ({
     markup: markupOf(desk),
     serve(card) {
-      serveSwitch(desk, card, 'eco_mode', (isOn) => {
+      saveAutomaticSetting(desk, card, 'eco_mode', (isOn) => {
         tell(part(card, '[data-eco]'), isOn ? ON : OFF);
         desk.page.toast(
           isOn

@@ -4,7 +4,7 @@ import { html, safeHtml } from '../../core.ts';
 import { validators } from '../../services/response-validators.ts';
 import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
 import type { SettingsCard } from './card.ts';
-import { readUnlessRefused } from './desk.ts';
+import { sectionRead } from './desk.ts';
 import { saveButton } from './fields.ts';
 import { serveForm } from './form.ts';
 
@@ -15,7 +15,7 @@ export const mainBankCard: SettingsCard = {
   title: 'Main Bank Account & Banking Defaults',
   async open(desk) {
     const readList = (answer: unknown) => validators.requiredArray(answer, 'GET /bank-accounts').map(fieldsOf);
-    const accounts = (await readUnlessRefused(desk.page, '/bank-accounts', readList)) ?? [];
+    const accounts = (await sectionRead(desk.page, '/bank-accounts', readList)) ?? [];
     const isMain = ({ id, is_main }: Fields) => Number(is_main) === 1 || String(id) === desk.value('pay_bank');
     const options = accounts.map((account) => {
       const { id, name, bank_name: bank } = account;

@@ -5,14 +5,19 @@ import { notifySettingsSave } from '../../services/api/settings-save-notice.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import type { SettingsDesk } from './card.ts';
 
-/** Markup of a setting that is on or off, and is saved as soon as it is switched. `serveSwitch` serves it. */
+/** Markup of a setting that is on or off, and is saved as soon as it is switched. `saveAutomaticSetting` serves it. */
 export const switchMarkup = ({ value }: SettingsDesk, setting: string, label: string, about: string) =>
   html`<label class="check"><input type="checkbox" role="switch" data-settings-field="${setting}"
     ${safeHtml(value(setting) === '1' ? 'checked' : '')}>${inMarkup(label)}</label>
     <p class="muted">${inMarkup(about)}</p>`;
 
 /** `saved` does what the switch does on this device. Only what the server keeps comes into effect. */
-export function serveSwitch(desk: SettingsDesk, card: HTMLElement, setting: string, saved: (isOn: boolean) => void) {
+export function saveAutomaticSetting(
+  desk: SettingsDesk,
+  card: HTMLElement,
+  setting: string,
+  saved: (isOn: boolean) => void,
+) {
   const control = part<HTMLInputElement>(card, `[data-settings-field="${setting}"]`);
   const isOn = () => desk.value(setting) === '1';
   control.addEventListener('change', async () => {
