@@ -10,9 +10,11 @@ import { openRegister, type Register, readListPage, unavailable } from '../compo
 import { badge } from '../core/badge.ts';
 import { element } from '../core/element.ts';
 import { part } from '../core/part.ts';
-import { inMarkup } from '../core/phrases.ts';
+import { inMarkup, tell } from '../core/phrases.ts';
 import { html, isOffline, safeHtml } from '../core.ts';
+import { listen } from '../shared/events.ts';
 import type { PageFunction } from '../shared/page.ts';
+import { mountKeptOrders } from './restaurant/kept-orders.ts';
 import { openNewOrder } from './restaurant/order-form.ts';
 import { openOrder } from './restaurant/order-view.ts';
 import { readMenu, readOrders, readTables, seatOf, stateBadge } from './restaurant/rows.ts';
@@ -68,6 +70,7 @@ export const restaurantKitchenPage = ordersPage('/kitchen');
 function ordersPage(path: '/orders' | '/kitchen'): PageFunction {
   return definePage(async (page) => {
     const may = await readPermissions(page);
+    const add = () => (isOffline() ? kept.open() : openNewOrder(page, orders.load));
     const orders: Register = openList(page, path, {
       read: readOrders,
       cardOf: ({ title, status, table_name }) => ({
@@ -79,14 +82,25 @@ function ordersPage(path: '/orders' | '/kitchen'): PageFunction {
       }),
       actions: { open: ({ id }) => openOrder(page, id, may, orders.reload) },
       ...(path === '/orders' && {
-        add: ['New restaurant order', may('order.create') && (() => openNewOrder(page, orders.load))],
+        add: [newOrderLabel(), may('order.create') && add],
       }),
     });
+    const kept = mountKeptOrders(page, part(page.root, '.tabs'), {
+      isKitchen: path === '/kitchen',
+      may,
+      changed: orders.reload,
+    });
+    const addLabel = page.root.querySelector('[data-act="add"] > span');
+    for (const event of ['online', 'offline', 'zarlen:server-reached'] as const) {
+      listen(window, event, () => tell(addLabel, newOrderLabel()), { signal: page.signal });
+    }
     await orders.load();
     // Waiters and the kitchen see what the others do without touching the screen.
     keepFresh(page, () => isOffline() || orders.reload());
   }, fromServer);
 }
+
+const newOrderLabel = () => (isOffline() ? 'New order on this device' : 'New restaurant order');
 
 interface ListParts<Row extends Identified> {
   read(answer: unknown): readonly Row[];

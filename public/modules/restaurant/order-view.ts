@@ -11,7 +11,7 @@ import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { html, isOffline } from '../../core.ts';
 import { KITCHEN_STEPS, nextStatuses, type OrderStatus } from '../../shared/restaurant-orders.ts';
 import { openCheckout } from './checkout.ts';
-import { readFreeTables } from './order-form.ts';
+import { readFreeTables } from './order-fields.ts';
 import { type Order, readOrder, seatOf, stateBadge, stateWord } from './rows.ts';
 
 /** A change of an order that is shown. */

@@ -9030,6 +9030,63 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'This cashier session is closed. Open one in POS and review the payment again.':
     'یہ کیشیئر سیشن بند ہے۔ POS میں نیا کھولیں اور ادائیگی دوبارہ دیکھیں۔',
 
+  // Orders that a restaurant takes without a connection
+  'Orders kept on this device': 'اس ڈیوائس پر رکھے آرڈر',
+  'No orders taken on this device.': 'اس ڈیوائس پر کوئی آرڈر نہیں لیا گیا۔',
+  "The orders kept on this device can't be read.": 'اس ڈیوائس پر رکھے آرڈر پڑھے نہیں جا سکے۔',
+  'This browser keeps offline orders only until the tab closes. Set a book PIN in Settings to keep them safely.':
+    'یہ براؤزر آف لائن آرڈر صرف ٹیب بند ہونے تک رکھتا ہے۔ انہیں محفوظ رکھنے کے لیے سیٹنگز میں کھاتے کا پن لگائیں۔',
+  'Taken while offline. They are sent to the server, step by step, when the connection returns; the sale is posted then.':
+    'آف لائن لیے گئے۔ انٹرنیٹ آنے پر ایک ایک قدم کر کے سرور کو جاتے ہیں؛ فروخت تب درج ہوتی ہے۔',
+  'Without a connection, only an owner or accountant can take orders, on their own device.':
+    'انٹرنیٹ کے بغیر صرف مالک یا اکاؤنٹنٹ اپنی ڈیوائس پر آرڈر لے سکتے ہیں۔',
+  'Orders on this device that an earlier PIN sealed, and that nobody can open any more: {count}. Enter again what the server lacks.':
+    'اس ڈیوائس کے وہ آرڈر جو پرانے پن سے بند ہوئے اور اب کوئی نہیں کھول سکتا: {count}۔ جو سرور پر نہیں وہ دوبارہ درج کریں۔',
+  'Needs review': 'دیکھنا باقی ہے',
+  'Retry upload': 'دوبارہ اپ لوڈ کریں',
+  'paid by cash {amount}, posted when uploaded': 'نقد {amount} ملے، اپ لوڈ ہونے پر درج ہوں گے',
+  'paid by bank {amount}, posted when uploaded': 'بینک سے {amount} ملے، اپ لوڈ ہونے پر درج ہوں گے',
+  'sale {number}': 'فروخت {number}',
+  '{count} uploaded.': '{count} اپ لوڈ ہو گئے۔',
+  '{count} need review.': '{count} دیکھنے باقی ہیں۔',
+  'The server could not be reached; the rest stay on this device.': 'سرور تک رسائی نہیں ہوئی؛ باقی اسی ڈیوائس پر ہیں۔',
+  'Dismiss this order?': 'یہ آرڈر ہٹا دیں؟',
+  '{title} is no longer sent from this device.': '{title} اب اس ڈیوائس سے نہیں بھیجا جائے گا۔',
+  'The server has the order as far as it was uploaded. Finish it on the Orders screen.':
+    'آرڈر جتنا اپ لوڈ ہوا سرور پر ہے۔ اسے آرڈروں کی اسکرین پر مکمل کریں۔',
+  'As far as this device knows, the server does not have the order.':
+    'جہاں تک اس ڈیوائس کو معلوم ہے، سرور پر یہ آرڈر نہیں۔',
+  'A payment of {amount} is recorded here only. Record it on the server, or it is lost.':
+    '{amount} کی ادائیگی صرف یہیں درج ہے۔ اسے سرور پر درج کریں، ورنہ کھو جائے گی۔',
+  'New order on this device': 'اس ڈیوائس پر نیا آرڈر',
+  'Order net {amount}': 'آرڈر کا خالص {amount}',
+  'Prices are the menu prices saved on this device. The server checks them when the order is uploaded.':
+    'قیمتیں اس ڈیوائس پر محفوظ مینو کی ہیں۔ آرڈر اپ لوڈ ہونے پر سرور انہیں جانچتا ہے۔',
+  'Save order on this device': 'آرڈر اس ڈیوائس پر محفوظ کریں',
+  'Order saved on this device.': 'آرڈر اس ڈیوائس پر محفوظ ہو گیا۔',
+  'Open the restaurant menu and tables once while online so this device keeps a copy.':
+    'آن لائن ہو کر ایک بار ریستوران کا مینو اور میزیں کھولیں تاکہ یہ ڈیوائس ان کی کاپی رکھے۔',
+  'This device has no saved menu. Open the restaurant menu once while online.':
+    'اس ڈیوائس پر مینو محفوظ نہیں۔ آن لائن ہو کر ایک بار ریستوران کا مینو کھولیں۔',
+  'Add a title and at least one menu line.': 'نام اور مینو کی کم از کم ایک لائن لکھیں۔',
+  'Unlock this business on this device to keep offline orders.':
+    'آف لائن آرڈر رکھنے کے لیے اس ڈیوائس پر یہ کاروبار کھولیں۔',
+  'Take payment': 'ادائیگی لیں',
+  'Total {amount}': 'کل {amount}',
+  'Kept on this device. The server posts the sale, receipt and stock issue when this is uploaded, on that day and to the open cashier session.':
+    'اسی ڈیوائس پر رہتی ہے۔ اپ لوڈ ہونے پر سرور اسی دن، کھلے کیشیئر سیشن میں، فروخت، رسید اور اسٹاک درج کرتا ہے۔',
+  'Save payment on this device': 'ادائیگی اس ڈیوائس پر محفوظ کریں',
+  'Payment saved on this device.': 'ادائیگی اس ڈیوائس پر محفوظ ہو گئی۔',
+  'A bank payment must equal the total.': 'بینک کی ادائیگی کل رقم کے برابر ہونی چاہیے۔',
+  'The tendered amount is less than the total.': 'دی گئی رقم کل سے کم ہے۔',
+  'The server did not confirm this order. It will be tried again.':
+    'سرور نے اس آرڈر کی تصدیق نہیں کی۔ دوبارہ کوشش ہوگی۔',
+  'The server refused this order.': 'سرور نے یہ آرڈر نہیں لیا۔',
+  'The server prices this order at {price}; it was {offline_price} when taken offline. The order is uploaded; review it and its payment on the Orders screen.':
+    'سرور پر اس آرڈر کی قیمت {price} ہے؛ آف لائن لیتے وقت {offline_price} تھی۔ آرڈر اپ لوڈ ہو گیا ہے؛ اسے اور اس کی ادائیگی آرڈروں کی اسکرین پر دیکھیں۔',
+  'Open a cashier session in POS, then retry: the order is uploaded and waits for payment.':
+    'پی او ایس میں کیشیئر سیشن کھولیں، پھر دوبارہ کوشش کریں: آرڈر اپ لوڈ ہے اور ادائیگی کا منتظر ہے۔',
+
   // Typed and spoken instructions
   Sale: 'فروخت',
   Invoice: 'انوائس',

@@ -1,0 +1,61 @@
+import type { Dialog, Page } from '../../components/page.ts';
+import { openRecordDialog } from '../../components/record-dialog.ts';
+import { inMarkup } from '../../core/phrases.ts';
+import { html, safeHtml } from '../../core.ts';
+import {
+  listOfflineOrders,
+  type NewOfflineOrder,
+  type OfflineRestaurantOrder,
+  takeOfflineOrder,
+} from '../../services/restaurant-offline-orders.ts';
+import { isHostedAccess } from '../../shared/offline-access.ts';
+import { codeOf } from '../../shared/reason-of.ts';
+import { orderFields, readOrderChoices } from './order-fields.ts';
+
+/** The others have no copy of the menu. */
+export const NOT_HERE = 'Without a connection, only an owner or accountant can take orders, on their own device.';
+
+/** Takes an order without a connection, at the prices of the menu that this device saw last. */
+export async function openNewKeptOrder(page: Page, changed: () => unknown): Promise<void> {
+  if (isHostedAccess()) throw new Error(NOT_HERE);
+  const dialog = page.dialog();
+  const { menu, tables } = await readKeptChoices(dialog);
+  const currency = menu.find(({ active }) => active)?.currency;
+  if (!currency) throw new Error('This device has no saved menu. Open the restaurant menu once while online.');
+  const order = orderFields({ menu, tables });
+
+  const form = openRecordDialog(dialog, {
+    isNew: true,
+    title: 'New order on this device',
+    fields: html`${safeHtml(order.fields)}
+      <p class="note">${inMarkup('Prices are the menu prices saved on this device. The server checks them when the order is uploaded.')}</p>`,
+    submit: 'Save order on this device',
+    bodyOf(typed): NewOfflineOrder {
+      const { title, table_id: id, lines } = order.orderOf(typed);
+      const priced = lines.flatMap((line) => {
+        const item = menu.find((one) => one.id === line.menu_id);
+        return item ? [{ ...line, name: item.name, unit_minor: item.unit_minor }] : [];
+      });
+      return { title, table: tables.find((table) => table.id === id) ?? null, lines: priced, currency };
+    },
+    save: takeOfflineOrder,
+    saved: 'Order saved on this device.',
+    changed,
+  });
+  order.ready(form);
+}
+
+async function readKeptChoices(dialog: Dialog) {
+  try {
+    const { menu, tables } = await readOrderChoices(dialog);
+    const taken = new Set((await listOfflineOrders()).filter(isSeated).map(({ table_id }) => table_id));
+    return { menu, tables: tables.filter(({ id }) => !taken.has(id)) };
+  } catch (error) {
+    if (codeOf(error) !== 'OFFLINE_COPY_MISSING') throw error;
+    throw new Error('Open the restaurant menu and tables once while online so this device keeps a copy.');
+  }
+}
+
+/** Its guests are at their table, of which the server knows nothing yet. */
+const isSeated = ({ state, status, settle }: OfflineRestaurantOrder) =>
+  state !== 'done' && status !== 'cancelled' && !settle;

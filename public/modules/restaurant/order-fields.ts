@@ -1,0 +1,121 @@
+import { type Choice, offered, recordChoice } from '../../components/choices.ts';
+import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
+import { minorMoney } from '../../components/operations/amounts.ts';
+import { operationField } from '../../components/operations/operation-form.ts';
+import type { Place } from '../../components/page.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup, say, tell } from '../../core/phrases.ts';
+import { html, safeHtml } from '../../core.ts';
+import { summaryCurrency } from '../../services/financial-summary.ts';
+import { saleQuantity } from '../../services/pos-cart-values.ts';
+import { lineNetMinor, netMinor } from '../../shared/restaurant-orders.ts';
+import { type DiningTable, type MenuItem, readMenu, readTables } from './rows.ts';
+
+/** An order as the server takes it. */
+export type NewOrder = {
+  readonly title: string;
+  readonly table_id?: string;
+  readonly lines: readonly OrderLine[];
+};
+
+interface OrderLine {
+  readonly menu_id: string;
+  readonly quantity: string;
+  readonly preparation_note: string;
+}
+
+interface OrderChoices {
+  readonly menu: readonly MenuItem[];
+  /** Where guests can be seated. */
+  readonly tables: readonly DiningTable[];
+}
+
+/** What a form for a new order offers. */
+export async function readOrderChoices(place: Pick<Place, 'get'>): Promise<OrderChoices> {
+  const [menu, tables] = await Promise.all([place.get('/menu').then(readMenu), readFreeTables(place)]);
+  return { menu, tables };
+}
+
+export const readFreeTables = async (place: Pick<Place, 'get'>): Promise<readonly DiningTable[]> =>
+  readTables(await place.get('/tables')).filter(({ active, order_id: order }) => active && !order);
+
+/** The fields of a form in which somebody takes an order, at the prices of the menu. */
+export function orderFields({ menu, tables }: OrderChoices, held?: NewOrder) {
+  const currency = summaryCurrency() ?? '';
+  const textOf = (item: Choice) => `${item.name} · ${minorMoney(item.unit_minor, String(item.currency))}`;
+  const itemOf = ({ menu_id: id }: OrderLine) => menu.find((item) => item.id === id);
+  let lines: LineEditor<OrderLine>;
+
+  /** Nothing for a line that isn't complete yet. */
+  function netOf(line: OrderLine): { net_minor: string }[] {
+    const item = itemOf(line);
+    try {
+      return item ? [{ net_minor: lineNetMinor(saleQuantity(line.quantity), item.unit_minor) }] : [];
+    } catch {
+      return [];
+    }
+  }
+
+  return {
+    fields: html`<div class="grid2">
+        ${safeHtml(operationField('Order title', '<input name="title" required maxlength="200" autocomplete="off">'))}
+        ${safeHtml(recordChoice('table_id', 'Dining table', tables, { none: 'Takeaway / choose table' }))}
+      </div>
+      <div data-lines></div>
+      <div class="row-actions">
+        <button type="button" class="btn" data-add>${inMarkup('Add menu line')}</button>
+        <output class="num" data-net></output>
+      </div>`,
+
+    ready(form: HTMLFormElement): void {
+      lines = lineEditor<OrderLine>(part(form, '[data-lines]'), {
+        name: 'Menu line {number}',
+        columns: [
+          {
+            label: 'Menu item',
+            field: 'menu_id',
+            choices: ({ menu_id: id }) => [['', say('Choose menu item')], ...offered(menu, { saved: { id }, textOf })],
+            check({ menu_id: id }) {
+              if (!id) throw new Error('Choose a menu item on every line.');
+            },
+          },
+          { label: 'Quantity', field: 'quantity', check: ({ quantity }) => saleQuantity(quantity) },
+          { label: 'Preparation note (no charge)', field: 'preparation_note', isText: true },
+          {
+            label: 'Line Total',
+            show(line) {
+              const [net] = netOf(line);
+              return net ? minorMoney(net.net_minor, currency) : '—';
+            },
+          },
+        ],
+        lines: held?.lines ?? [EMPTY],
+        remove: 'Remove line',
+        keepsOne: 'Add at least one menu line.',
+      });
+      part(form, '[data-add]').addEventListener('click', () => lines.add(EMPTY));
+      const showNet = () => {
+        const net = netMinor(lines.all().flatMap(netOf));
+        tell(part(form, '[data-net]'), ['Order net {amount}', { amount: minorMoney(net, currency) }]);
+      };
+      form.addEventListener('input', showNet);
+      showNet();
+    },
+
+    orderOf(typed: FormData): NewOrder {
+      lines.check();
+      const table = String(typed.get('table_id') ?? '');
+      return {
+        title: String(typed.get('title')).trim(),
+        ...(table && { table_id: table }),
+        lines: lines.all().map(({ menu_id, quantity, preparation_note: note }) => ({
+          menu_id,
+          quantity: saleQuantity(quantity),
+          preparation_note: note.trim(),
+        })),
+      };
+    },
+  };
+}
+
+const EMPTY: OrderLine = { menu_id: '', quantity: '1', preparation_note: '' };
