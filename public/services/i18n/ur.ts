@@ -9281,6 +9281,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'کیش یا بینک میں سے ایک بتائیں۔ دونوں سے دی گئی رقم دو اندراجوں میں لکھیں۔',
   'Say one customer or supplier, for example "sold 5 bags to Bilal".':
     'ایک گاہک یا سپلائر بتائیں، مثلاً "بلال کو 5 بوری بیچی"۔',
+  'Choose whether this is an expense. Goods for sale are entered as a purchase.':
+    'چنیں کہ یہ خرچہ ہے یا نہیں۔ بیچنے کا مال خریداری میں لکھا جاتا ہے۔',
   'Say either cash, bank or credit.': 'کیش، بینک یا ادھار میں سے ایک بتائیں۔',
   'Say how many of what, for example "5 bags cement".': 'بتائیں کیا چیز اور کتنی، مثلاً "5 بوری سیمنٹ"۔',
   'Say whether that is the price of one, as in "at 500 each", or of all, as in "for 2500".':

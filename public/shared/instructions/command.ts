@@ -27,6 +27,8 @@ export interface Command {
   };
   /** The words for which each record was offered: a choice doesn't outlive the name that it was made for. */
   offered?: Record<string, string>;
+  /** Of a new party. */
+  contacts?: Terms<'phone'>;
   /** Each workflow has its own part. */
   administration?: Terms<'period_name' | 'month' | 'account_name' | 'side'>;
   report?: Terms<'from' | 'to' | 'as_of' | 'preset' | 'month' | 'type'>;

@@ -1,4 +1,4 @@
-import { type Clause, clauseOf, nameGiven, phrasesOf } from './clause.ts';
+import { type Clause, clauseOf, nameGiven, phrasesOf, type Verb } from './clause.ts';
 import { blankCommand, blankCommandLine } from './command.ts';
 import { personNamed, WALLET_NAMED, WALLET_SENT } from './person-movement.ts';
 import { type Answer, ASK_AMOUNT, ASK_ONE, amountIn, type Sentence } from './sentence.ts';
@@ -8,6 +8,7 @@ import { alone } from './words.ts';
 
 const ASK_DIRECTION = 'Say who paid whom, for example "received 5000 from Bilal" or "paid 5000 to Bilal".';
 const ASK_PURPOSE = 'Say whom you paid or what it was for, for example "paid 5000 to Bilal" or "paid 5000 for rent".';
+const ASK_COST = 'Choose whether this is an expense. Goods for sale are entered as a purchase.';
 const ASK_METHOD = 'Say either cash or bank. Enter a payment that was split as two entries.';
 
 /** Receipts, payments, expenses, and money that moves between the business's own accounts. */
@@ -29,12 +30,12 @@ export function readMoney({ original, text }: Sentence): Answer {
   const total = amountIn(clause);
   if (!total) return ASK_AMOUNT;
 
-  const { operation, party, cost, source = null } = movement;
+  const { operation, party, cost, question = null, source = null } = movement;
   const way = method ?? (source ? (/\bcash\b/.test(source) ? 'cash' : 'bank') : null);
   const isRefund = operation === 'payment.create' && /\brefund/.test(text);
   return {
     ...blankCommand(isRefund ? 'customer.refund' : operation),
-    total,
+    ...{ total, question },
     party_name: party ? nameGiven(original, party) : null,
     lines: cost ? [{ ...blankCommandLine(), account_name: cost }] : [],
     ...(settled !== rest && { payment: { document_reference: 'On account' } }),
@@ -84,6 +85,8 @@ interface Movement {
   party?: string;
   /** What it was spent on. */
   cost?: string;
+  /** What has to be asked about it. */
+  question?: string | null;
   /** Where it came from or went to, by name. */
   source?: string | undefined;
 }
@@ -150,19 +153,22 @@ function paid(clause: Clause): Reading {
   if (owned.length > 0) return ASK_PURPOSE;
   const [person] = people;
   // "Paid Bilal for cement" pays him, whatever it was for.
-  if (!person) return spent(costs, source);
+  if (!person) return spent(costs, source, 'pay');
   const party = personNamed(person);
   return party ? { operation: 'payment.create', party, source } : ASK_PURPOSE;
 }
 
-function spent(costs: readonly string[], source: string | undefined): Reading {
+function spent(costs: readonly string[], source: string | undefined, verb?: Verb): Reading {
   const cost = accountWords(costs.join(' '))
     .replace(/\b(?:bills?|the|my|our|an?|of)\b/g, ' ')
     .replace(/\s+/g, ' ')
     .trim()
     // Whose salary it is stands in the memo.
     .replace(/^.*\b(salary|salaries|wages)\b.*$/, '$1');
-  return cost ? { operation: 'expense.create', cost, source } : ASK_PURPOSE;
+  if (!cost) return ASK_PURPOSE;
+  // "Paid 5000 for cement" may have bought stock, and "for Bilal" is no cost at all.
+  const question = verb === 'pay' && !costs.every(isPurpose) ? ASK_COST : null;
+  return { operation: 'expense.create', cost, question, source };
 }
 
 const isPurpose = (words: string) => personNamed(words) === null || isCost(words) || FEES.test(words);

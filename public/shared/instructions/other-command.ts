@@ -50,6 +50,7 @@ const CHANGED = new RegExp(
 
 function readParty({ original, text }: Sentence): Answer {
   const plain = text.replace(PHONE, '');
+  const phone = PHONE.exec(text)?.[1];
   const added = ADDED.map((words) => words.exec(plain)?.groups).find(Boolean);
   const changed = CHANGED.exec(plain)?.groups;
   const { who = '', name = '', how = '' } = added ?? changed ?? {};
@@ -57,7 +58,11 @@ function readParty({ original, text }: Sentence): Answer {
   if (!name.trim()) return ASK_NAME;
   const kind = /supplier|vendor/.test(who) ? 'supplier' : 'customer';
   const action = !how ? 'create' : /archive|delete|remove/.test(how) ? 'archive' : 'update';
-  return { ...blankCommand(`${kind}.${action}`), party_name: nameGiven(original, name.trim()) };
+  return {
+    ...blankCommand(`${kind}.${action}`),
+    party_name: nameGiven(original, name.trim()),
+    ...(phone && { contacts: { phone } }),
+  };
 }
 
 // What a page of its own does

@@ -17,14 +17,22 @@ function added(type: PartyType): Preparer {
   return {
     request: () => ['POST', `/${type}s`],
     prepare(preparation) {
-      const name = preparation.command.party_name?.trim();
+      const { party_name, contacts } = preparation.command;
+      const name = party_name?.trim();
       if (!name) return preparation.need('Say the name.');
       if (findDuplicates(preparation.call, type, { name }).matches.length > 0) {
         return preparation.need(
           'There is somebody of this name already. Write what tells them apart, such as the place.',
         );
       }
-      return { draft: { kind: `${type}s`, action: 'create', name } };
+      return {
+        draft: {
+          kind: `${type}s`,
+          action: 'create',
+          name,
+          ...(contacts?.phone && { contacts: { phone: contacts.phone } }),
+        },
+      };
     },
   };
 }

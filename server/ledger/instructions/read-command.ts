@@ -56,6 +56,7 @@ const command: Reader<Command> = given(
       ),
     ),
     offered: optional(texts),
+    contacts: terms('phone'),
     administration: terms('period_name', 'month', 'account_name', 'side'),
     report: terms('from', 'to', 'as_of', 'preset', 'month', 'type'),
     manufacturing: terms(
