@@ -31,6 +31,7 @@ test('a waiter takes an order, the kitchen cooks it and the cashier is paid once
   await owner.post('/modules/enable', { modules: ['restaurant'] });
   const goods = { name: 'Biryani', opening_qty: '40', purchase_price: '200', selling_price: '450' };
   await owner.post('/products', goods);
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '5', valid_from: '2026-01-01', mode: 'exclusive' });
 
   const office = await shop.open();
   await office.locator('[data-go="restaurantmenu"]').first().click();
@@ -91,12 +92,15 @@ test('a waiter takes an order, the kitchen cooks it and the cashier is paid once
   await cashier.getByRole('link', { name: 'Restaurant orders' }).first().click();
   await cashier.getByRole('button', { name: 'Open restaurant order' }).click();
   await press(cashier, 'Review restaurant checkout');
-  await dialogOf(cashier).getByLabel('Tendered amount').fill('2000');
+  const tendered = dialogOf(cashier).getByLabel('Tendered amount');
+  expect(await tendered.inputValue(), 'with the tax of the day').toBe('1890.00');
+  await tendered.fill('2000');
   const sent = await cutFirstAnswer(cashier, '**/api/orders/*/settle');
   await confirm(cashier);
   await press(cashier, 'Retry same action');
   await dialogOf(cashier).getByText('INV-000001').waitFor();
+  await dialogOf(cashier).getByText('PKR 110.00').waitFor();
   expect(sent[1] ?? sent[0]).toBe(sent[0]);
-  expect(await owner.get('/sales')).toMatchObject([{ total: '1800.00' }]);
+  expect(await owner.get('/sales')).toMatchObject([{ total: '1890.00' }]);
   expect(await owner.get('/tables')).toMatchObject([{ name: 'Window', order_id: null }]);
 });

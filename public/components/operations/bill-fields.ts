@@ -14,6 +14,8 @@ export interface Billed {
   net(form: HTMLFormElement): bigint | string;
   /** What is billed today anyway, as at a till, has no field for its day. */
   readonly day?: string;
+  /** What the form begins with, where the tax of the bill is known. */
+  readonly tax?: string;
 }
 
 /** The part of a bill's request that its fields fill. The server bills nothing but the net that was reviewed. */
@@ -36,7 +38,7 @@ export type BillTerms = {
  *     describe: (body) => [order.title, bill.phraseOf(body), 'Post one sale. No payment is collected.'],
  *   });
  */
-export function billFields({ currency, net, day: fixedDay }: Billed) {
+export function billFields({ currency, net, day: fixedDay, tax: dueTax = '0' }: Billed) {
   let netMinor = 0n;
   const taxIn = (typed: FormData) => moneyString(typed.get('tax_amount'), { currency });
   const dayIn = (typed: FormData) => String(typed.get('invoice_date'));
@@ -44,7 +46,7 @@ export function billFields({ currency, net, day: fixedDay }: Billed) {
     fields: html`<div class="grid2">
         ${safeHtml(fixedDay ? html`<input type="hidden" name="invoice_date" value="${fixedDay}">` : dayField())}
         <label class="f">${inMarkup('Tax code')}<input name="tax_code" required maxlength="32" value="STD" autocomplete="off"></label>
-        <label class="f">${inMarkup('Reviewed tax amount')}<input name="tax_amount" required inputmode="decimal" value="0" autocomplete="off"></label>
+        <label class="f">${inMarkup('Reviewed tax amount')}<input name="tax_amount" required inputmode="decimal" value="${dueTax}" autocomplete="off"></label>
       </div>
       <p class="num" data-bill-total></p>`,
 

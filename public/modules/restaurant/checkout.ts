@@ -1,3 +1,5 @@
+import { ratePpm, type TaxRateRow, taxRulesOn } from '../../../packages/accounting-core/tax-review.ts';
+import { divRound } from '../../../packages/shared/decimal.ts';
 import { wordOptions } from '../../components/filters.ts';
 import { majorText, minorMoney } from '../../components/operations/amounts.ts';
 import { billFields } from '../../components/operations/bill-fields.ts';
@@ -8,6 +10,7 @@ import { html, safeHtml } from '../../core.ts';
 import { moneyString } from '../../services/exact-input.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { fieldsOf, isIdentityText } from '../../services/values/answer-reading.ts';
+import { readTaxRates } from '../../services/values/tax-settings-contract.ts';
 import type { OrderChange } from './order-view.ts';
 import { seatOf } from './rows.ts';
 
@@ -15,10 +18,12 @@ import { seatOf } from './rows.ts';
 export async function openCheckout({ page, order, leave, saved }: OrderChange): Promise<void> {
   const { id, title, table, version, currency, net_minor: net } = order;
   const dialog = page.dialog();
-  const { id: session, session_no: number } = fieldsOf(await dialog.get('/cashier-sessions/current'));
+  const [till, rates] = await Promise.all([dialog.get('/cashier-sessions/current'), dialog.get('/tax/rates')]);
+  const { id: session, session_no: number } = fieldsOf(till);
   if (!isIdentityText(session)) throw new Error('Open a cashier session in POS before checkout.');
   const day = fiscalToday();
-  const bill = billFields({ currency, net: () => net, day });
+  const tax = taxOn(BigInt(net), readTaxRates(rates), day);
+  const bill = billFields({ currency, net: () => net, day, tax: majorText(tax, currency, day) });
   leave();
   reviewedOperationForm(dialog, {
     title: 'Review restaurant checkout',
@@ -28,7 +33,7 @@ export async function openCheckout({ page, order, leave, saved }: OrderChange): 
       <p>${inMarkup(['Current till {number} · {date}', { number: String(number ?? session), date: day }])}</p>`,
     fields: html`<div class="grid2">
         ${safeHtml(operationField('Payment method', html`<select name="payment_method">${wordOptions(METHODS)}</select>`))}
-        ${safeHtml(operationField('Tendered amount', html`<input name="tendered" required inputmode="decimal" autocomplete="off" value="${majorText(net, currency, day)}">`))}
+        ${safeHtml(operationField('Tendered amount', html`<input name="tendered" required inputmode="decimal" autocomplete="off" value="${majorText(BigInt(net) + tax, currency, day)}">`))}
       </div>
       ${safeHtml(bill.fields)}`,
     note: html`<p class="note">${inMarkup('Post one till sale and issue the stocked products at their actual cost. Cash may return change; bank must equal the total. No automatic ingredient issue, tip, service charge or split bill.')}</p>`,
@@ -59,6 +64,12 @@ export async function openCheckout({ page, order, leave, saved }: OrderChange): 
     ],
     saved,
   });
+}
+
+/** What the standard rate of the day adds to the prices of the menu. */
+function taxOn(net: bigint, rates: readonly TaxRateRow[], day: string): bigint {
+  const [rule] = taxRulesOn(rates, 'STD', day);
+  return rule?.mode === 'exclusive' ? divRound(net * ratePpm(rule), 1_000_000n) : 0n;
 }
 
 const METHODS = [
