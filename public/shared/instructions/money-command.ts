@@ -1,6 +1,6 @@
 import { type Clause, clauseOf, nameGiven, phrasesOf, type Verb } from './clause.ts';
 import { blankCommand, blankCommandLine } from './command.ts';
-import { personNamed, WALLET_NAMED, WALLET_SENT } from './person-movement.ts';
+import { personNamed, WALLET_NAMED, WALLET_SENT, walletIn } from './person-movement.ts';
 import { type Answer, ASK_AMOUNT, ASK_ONE, amountIn, type Sentence } from './sentence.ts';
 import { readTransfer } from './transfer-command.ts';
 import { accountWords, isCost } from './word-order.ts';
@@ -30,8 +30,8 @@ export function readMoney({ original, text }: Sentence): Answer {
   const total = amountIn(clause);
   if (!total) return ASK_AMOUNT;
 
-  const { operation, party, cost, question = null, source = null } = movement;
-  const way = method ?? (source ? (/\bcash\b/.test(source) ? 'cash' : 'bank') : null);
+  const { operation, party, cost, question = null, source = walletIn(text) } = movement;
+  const way = method ?? (movement.source ? (/\bcash\b/.test(movement.source) ? 'cash' : 'bank') : null);
   const isRefund = operation === 'payment.create' && /\brefund/.test(text);
   return {
     ...blankCommand(isRefund ? 'customer.refund' : operation),
@@ -40,7 +40,7 @@ export function readMoney({ original, text }: Sentence): Answer {
     lines: cost ? [{ ...blankCommandLine(), account_name: cost }] : [],
     ...(settled !== rest && { payment: { document_reference: 'On account' } }),
     payment_method: way,
-    settlement: way && { method: way, source_name: source },
+    settlement: way || source ? { method: way ?? 'bank', source_name: source } : null,
   };
 }
 

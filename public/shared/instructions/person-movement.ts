@@ -63,6 +63,10 @@ const WALLET = 'jazz ?cash|easy ?pa[iy]sa|sada ?pay|nayapay|جاز ?کیش|ای�
 export const WALLET_SENT = alone(`(?:${WALLET}) (?:kiye hain|kiye|kiya|kie|kar diye|kar diya)`);
 const WALLET_SENT_URDU = alone(`(?:${WALLET}) (?:کیے|کیا|کر دیے)`);
 export const WALLET_NAMED = alone(`(?:(?:by|via|through|from) )?(?:${WALLET})(?: (?:se|سے|account|wallet))?`);
+
+/** "JazzCash", where the money went through a wallet. */
+export const walletIn = (text: string): string | null => alone(WALLET).exec(text)?.[0] ?? null;
+
 const BANK = alone(
   'bank transfer|online transfer|bank (?:se|mein|men|me)|(?:by|through|via) bank|bank|online|بینک سے|بینک',
 );

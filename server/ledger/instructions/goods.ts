@@ -1,5 +1,5 @@
 import type { Operation } from '../../../public/shared/instructions/workflows.ts';
-import type { Named } from './names.ts';
+import { findNamed, type Named } from './names.ts';
 import type { Preparation, Preparer } from './preparation.ts';
 import { type Item, itemsOf, placesOf } from './records.ts';
 
@@ -74,13 +74,20 @@ export const GOODS = {
   },
 } satisfies Partial<Record<Operation, Preparer>>;
 
-const findPlace = (
+/** Most people have one shop, and call it that. */
+const SHOP = /^(?:(?:the|my|main) )*(?:shop|store|dukaa?n|دکان)$/i;
+
+function findPlace(
   preparation: Preparation,
   key: string,
   said: string | null | undefined,
   rows: readonly Named[],
   usual: Named | undefined,
-) => preparation.find({ key, kind: 'Location', said, rows, usual });
+): Named | undefined {
+  const isShop = said && SHOP.test(said.trim()) && !findNamed(said, rows).meant;
+  const terms = isShop ? { said: null, usual: rows[0] } : { said, usual };
+  return preparation.find({ key, kind: 'Location', rows, words: said, ...terms });
+}
 
 export function countedLines(preparation: Preparation) {
   const { lines } = preparation.command;

@@ -99,7 +99,7 @@ function purchase(preparation: Preparation): Proposal | undefined {
   const body = {
     ...{ supplier_id: supplier.id, purchase_date: date, discount: terms.discount ?? '0' },
     // What the supplier charged stands on the bill alone: the form asks for it.
-    ...(terms.tax_percent === null ? { tax_amount: '0' } : taxOf(terms)),
+    ...(terms.tax_percent === null ? { tax_code: 'ZERO', tax_rate_ppm: 0 } : taxOf(terms)),
     items: lines.filter(isGoods).map(({ product_id, quantity, unit_price }) => ({
       ...{ product_id, qty: quantity, unit_cost: unit_price },
     })),
