@@ -27,10 +27,10 @@ export type Piece =
 
 const VERB_WORDS: readonly (readonly [Verb, string])[] = [
   ['receive', 'received receive recieved recieve recived receved recd rcvd got get collected collect recvd'],
-  ['receive', 'wasool wasul vasool wusool mile mila mili mil milay miley aaye aye aya aaya aayi'],
+  ['receive', 'aa aagaye aagai wasool wasul vasool wusool mile mila mili mil milay miley aaye aye aya aaya aayi'],
   [
     'pay',
-    'paid pay payed payd pd gave give given sent send diye diya di dia dye diay do dein bheje bheja bheji bhej ada dedo dediye dedia dedi',
+    'paid pay payed payd pd cleared settled gave give given sent send diye diya di dia dye diay do dein bheje bheja bheji bhej ada dedo dediye dedia dedi',
   ],
   ['take', 'liye liya li lia lie lo took taken'],
   ['spend', 'spent spend kharch kharcha kharche lage laga lag'],
@@ -65,7 +65,7 @@ const BEHIND = new Map<string, Role>([
 
 /** They add nothing where they stand alone or at the end of a phrase. */
 const SILENT = new Set(
-  `hain hai hen ha tha the thay thi hue hui hua huay huye ho gaye gaya gayi gae kiye kiya kie kar kardo kardi kardiye karo karaye
+  `hain hai hen ha tha the thay thi hue hui hua huay huye ho gaye gaya gayi gai gae kiye kiya kie kar kardo kardi kardiye karo karaye
 karwaye de den le has have had been was were i we us please only just already rupay rupaye rupe rupye rupees rupee rs pkr paise`.split(
     /\s/,
   ),

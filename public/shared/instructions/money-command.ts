@@ -1,4 +1,4 @@
-import { type Clause, clauseOf, nameGiven, phrasesOf, type Verb } from './clause.ts';
+import { type Clause, clauseOf, nameGiven, phrasesOf } from './clause.ts';
 import { blankCommand, blankCommandLine } from './command.ts';
 import { personNamed, WALLET_NAMED, WALLET_SENT, walletIn } from './person-movement.ts';
 import { type Answer, ASK_AMOUNT, ASK_ONE, amountIn, type Sentence } from './sentence.ts';
@@ -51,7 +51,7 @@ const withVerb = (text: string): string =>
     .replace(WALLET_NAMED, ' ')
     .replace(/\b(bank|online) transfer\b/g, '$1')
     .replace(ORDER, (_, expense?: string) => (expense ? 'spent ' : ''))
-    .replace(/\bpayments? (?=received\b)/, '')
+    .replace(/\b(?:ki )?payments? (?=(?:received|aa|mil|mili|wasool)\b)/, '')
     .replace(/\b(?:ka |ki )?payments? (?=kar\b|ki\b|kiya|hain)/, 'diye ')
     .replace(/\b(?:receipt|payment)s?(?: of)?(?= (?:rs )?\d.* from | from )/, 'received')
     .replace(/\b(?:receipt|payment)s?(?: of)?(?= (?:rs )?\d.* to | to )/, 'paid')
@@ -100,21 +100,29 @@ function movementIn(clause: Clause): Reading {
   if (verb === 'pay' || verb === 'move' || verb === 'deposit') {
     return subjectsOf(clause).length > 0 ? broughtBy(clause) : paid(clause);
   }
-  const costs = [...subjectsOf(clause), ...looseIn(clause), ...phrasesOf(clause, 'for', 'of')];
-  if (verb === 'spend' || verb === 'buy') return spent(costs, sourcesIn(clause)[0]);
+  const costs = [...looseIn(clause), ...phrasesOf(clause, 'for', 'of')].map(withoutBill).filter(Boolean);
+  const known = costs.filter((words) => isPurpose(words) && !TOO_LITTLE.test(words));
+  const [source] = sourcesIn(clause);
+  if (verb === 'spend' || verb === 'buy') return subjectsOf(clause).length > 0 ? ASK_PURPOSE : spent(costs, source);
   if (verb || !amountIn(clause)) return null;
-  // Without a verb only a known kind of cost is one: "petrol 2000".
-  const [cost = '', ...others] = costs;
-  const isKnown = others.length === 0 && isPurpose(cost) && !TOO_LITTLE.test(cost);
-  return isKnown ? spent(costs, sourcesIn(clause)[0]) : ASK_DIRECTION;
+  // Without a verb only a known kind of cost is one: "petrol 2000", "gaari ka petrol 2000".
+  const isKnown =
+    known.length === 1 &&
+    subjectsOf(clause).length === 0 &&
+    costs.length - known.length <= phrasesOf(clause, 'of').length;
+  return isKnown ? spent(known, source) : ASK_DIRECTION;
 }
 
-/** In Urdu only "ne" makes a subject: "kiraya 5000 diya" has none. */
-const subjectsOf = (clause: Clause) => phrasesOf(clause, 'ne', ...(clause.isVerbLast ? [] : (['before'] as const)));
+/** In Urdu only "ne" makes a subject: "kiraya 5000 diya" has none, and neither has "rent paid 5000". */
+const subjectsOf = (clause: Clause): string[] => [
+  ...phrasesOf(clause, 'ne'),
+  ...(clause.isVerbLast ? [] : phrasesOf(clause, 'before').filter((words) => !isPurpose(withoutBill(words)))),
+];
 
 /** What no little word ties to the sentence. */
 const looseIn = (clause: Clause): string[] => [
-  ...phrasesOf(clause, 'after', ...(clause.isVerbLast ? (['before'] as const) : [])),
+  ...phrasesOf(clause, 'after'),
+  ...phrasesOf(clause, 'before').filter((words) => clause.isVerbLast || isPurpose(withoutBill(words))),
   ...clause.pieces.flatMap((piece) => ('number' in piece && piece.words ? [piece.words] : [])),
 ];
 
@@ -123,7 +131,7 @@ const sourcesIn = (clause: Clause) => phrasesOf(clause, 'from', 'by', 'into');
 function received(clause: Clause): Reading {
   const [payer = '', ...others] = phrasesOf(clause, 'from');
   const odd = [...others, ...subjectsOf(clause), ...looseIn(clause), ...phrasesOf(clause, 'to')];
-  const party = personNamed(payer);
+  const party = partyNamed(payer);
   if (!party || odd.length > 0) return ASK_DIRECTION;
   return { operation: 'receipt.create', party, source: phrasesOf(clause, 'into', 'by')[0] };
 }
@@ -132,7 +140,7 @@ function received(clause: Clause): Reading {
 function broughtBy(clause: Clause): Reading {
   const [payer = '', ...others] = subjectsOf(clause);
   const odd = [...others, ...looseIn(clause), ...phrasesOf(clause, 'to', 'from', 'for', 'of')];
-  const party = personNamed(payer);
+  const party = partyNamed(payer);
   if (!party || odd.length > 0) return ASK_DIRECTION;
   return { operation: 'receipt.create', party, source: sourcesIn(clause)[0] };
 }
@@ -153,12 +161,12 @@ function paid(clause: Clause): Reading {
   if (owned.length > 0) return ASK_PURPOSE;
   const [person] = people;
   // "Paid Bilal for cement" pays him, whatever it was for.
-  if (!person) return spent(costs, source, 'pay');
-  const party = personNamed(person);
+  if (!person) return spent(costs, source);
+  const party = partyNamed(person);
   return party ? { operation: 'payment.create', party, source } : ASK_PURPOSE;
 }
 
-function spent(costs: readonly string[], source: string | undefined, verb?: Verb): Reading {
+function spent(costs: readonly string[], source: string | undefined): Reading {
   const cost = accountWords(costs.join(' '))
     .replace(/\b(?:bills?|the|my|our|an?|of)\b/g, ' ')
     .replace(/\s+/g, ' ')
@@ -167,9 +175,12 @@ function spent(costs: readonly string[], source: string | undefined, verb?: Verb
     .replace(/^.*\b(salary|salaries|wages)\b.*$/, '$1');
   if (!cost) return ASK_PURPOSE;
   // "Paid 5000 for cement" may have bought stock, and "for Bilal" is no cost at all.
-  const question = verb === 'pay' && !costs.every(isPurpose) ? ASK_COST : null;
+  const question = costs.every(isPurpose) ? null : ASK_COST;
   return { operation: 'expense.create', cost, question, source };
 }
+
+/** "Al Noor's invoice" is not his name. */
+const partyNamed = (words: string) => (/\b(?:invoice|khata|balance)\b/.test(words) ? null : personNamed(words));
 
 const isPurpose = (words: string) => personNamed(words) === null || isCost(words) || FEES.test(words);
 const FEES = /\b(?:fees?|zakat|donation|fare|parking|toll|courier|labou?r|mazdoori|lunch|dinner|refreshments?)\b/;

@@ -14,12 +14,12 @@ export interface PersonMovement {
   method: 'cash' | 'bank' | null;
 }
 
-const GIVE = `diye|diya|di|dye|diay|de diye|de diya|de di|bhej diye|bhej diya|bhej di|wapis kiye|wapis kiya|wapas kiye|wapas kiya
+const MOVE_GIVE = `diye|diya|di|dye|diay|de diye|de diya|de di|bhej diye|bhej diya|bhej di|wapis kiye|wapis kiya|wapas kiye|wapas kiya
 wapis kar diye|wapas kar diye|lauta diye|lotaye|lautaye|bheje|bheja|bhejay|ada kiye|ada kiya|ada kie|payment ki|payment kar di
 payment kiya|paid`;
-const RECEIVE = `mil gaye|mil gaya|mil gayi|mil gae|aa gaye|aa gaya|a gaye|a gaya|mile|mila|mili|milay|miley|liye|liya|li|wasool
+const MOVE_RECEIVE = `mil gaye|mil gaya|mil gayi|mil gae|aa gaye|aa gaya|a gaye|a gaya|mile|mila|mili|milay|miley|liye|liya|li|wasool
 vasool|wusool|receive|received|aaye|aye|aya|aaya`;
-const AUXILIARY = 'huay|hue|huye|hua|hui|kiye|kiya|kie|hain|hai|hen|gaye|gaya|gayi|diye|diya|de|kar|di';
+const MOVE_AUX = 'huay|hue|huye|hua|hui|kiye|kiya|kie|hain|hai|hen|gaye|gaya|gayi|diye|diya|de|kar|di';
 
 const either = (words: string) => `(?:${words.replaceAll('\n', '|').replaceAll(' ', String.raw`\s+`)})`;
 const ending = (verbs: string, auxiliaries: string) => String.raw`${either(verbs)}(?:\s+${either(auxiliaries)})*`;
@@ -30,15 +30,15 @@ const shape = (text: string) =>
   );
 
 /** The first that fits the whole sentence decides. P is the person, A the amount. */
-const RULES: readonly (readonly [PersonMovement['kind'], RegExp])[] = [
+const MOVE_RULES: readonly (readonly [PersonMovement['kind'], RegExp])[] = [
   ['receipt', shape('P (?:has )?(?:paid|gave|sent|transferred|deposited) (?:(?:me|us|the shop|to me|to us) )?A')],
   ['receipt', shape('(?:(?:i|we) )?(?:received|receive|got|collected|collect) A from P')],
   ['payment', shape('(?:i|we) (?:paid|gave|sent|transferred) P A')],
   ['payment', shape(String.raw`(?:paid|gave|sent) (?!supplier\b)P A`)],
   ['payment', shape('(?:(?:i|we) )?(?:paid|gave|sent|transferred) A to P')],
-  ['receipt', shape(`P se A ${ending(RECEIVE, AUXILIARY)}`)],
-  ['receipt', shape(`P ne A ${ending(GIVE, AUXILIARY)}`)],
-  ['payment', shape(`P ko A ${ending(GIVE, AUXILIARY)}`)],
+  ['receipt', shape(`P se A ${ending(MOVE_RECEIVE, MOVE_AUX)}`)],
+  ['receipt', shape(`P ne A ${ending(MOVE_GIVE, MOVE_AUX)}`)],
+  ['payment', shape(`P ko A ${ending(MOVE_GIVE, MOVE_AUX)}`)],
   [
     'receipt',
     shape(`P سے A ${ending('مل گئے|مل گیا|آ گئے|آگئے|ملے|ملا|ملی|وصول|آئے', 'ہوئے|ہوئی|ہوا|کیے|کئے|کیا|ہیں|ہے')}`),
@@ -94,7 +94,7 @@ export function personMovement(text: string): PersonMovement | null {
   without(RUPEES);
   if ((isBank && isCash) || rest.search(ELSEWHERE) >= 0) return null;
   rest = rest.replace(/\s+/g, ' ').trim();
-  for (const [kind, pattern] of RULES) {
+  for (const [kind, pattern] of MOVE_RULES) {
     const { person: phrase = '', amount = '' } = pattern.exec(rest)?.groups ?? {};
     if (!phrase) continue;
     const person = personNamed(phrase);

@@ -20,7 +20,7 @@ export function readQuestion(plain: string, original: string, today: string): Co
     return { ...blankCommand(operation), report: { ...period, ...(type && { type }) } };
   }
   const name = LEDGERS.map((words) => words.exec(text)?.groups?.name?.trim()).find(Boolean);
-  return name && !/^(?:my|the|all|our)$/.test(name)
+  return name && !/^(?:my|the|all|our|total|sab|sara|mera)$/.test(name)
     ? { ...blankCommand('report.ledger'), party_name: nameGiven(original, name) }
     : null;
 }

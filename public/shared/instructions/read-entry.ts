@@ -112,9 +112,9 @@ function entryOf(reading: Reading): Sides {
 // Names
 
 const NAME = String.raw`(?<name>[a-z\u0600-\u06ff][a-z\u0600-\u06ff.' -]*?)`;
-const ENDS = 'for|as|from|by|through|via|using|out of|on|to|into|with|being|rs|rupees?|pkr';
+const STOPWORDS_AFTER = 'for|as|from|by|through|via|using|out of|on|to|into|with|being|rs|rupees?|pkr';
 const endsAt = (words: string) => String.raw`(?=\s(?:${words})\b|\s\d|\s?[,.;]|\s*$)`;
-const after = (prepositions: string, skipped: string, ends = `${ENDS}|in`) =>
+const after = (prepositions: string, skipped: string, ends = `${STOPWORDS_AFTER}|in`) =>
   new RegExp(String.raw`\b(?<word>${prepositions})\s(?:(?:${skipped})\s)?${NAME}${endsAt(ends)}`, 'g');
 
 const nameAfter = (text: string, phrase: RegExp): string =>
@@ -124,7 +124,7 @@ const PERSON = String.raw`mr\.?|ms\.?`;
 const PAYEE = after('to', PERSON);
 const PAYER = after('from', PERSON);
 const PURPOSE = after('for|on|as|towards', 'the|an?');
-const SOURCE = after('from|by|through|via|using|out of|in', 'the|my', ENDS);
+const SOURCE = after('from|by|through|via|using|out of|in', 'the|my', STOPWORDS_AFTER);
 const DESTINATION = after('into|in|to', 'the|my');
 const TRANSFER_FROM = after('from', 'the|my', 'to|into|in');
 const TRANSFER_TO = after('to|into|in', 'the|my', 'from');

@@ -37,6 +37,8 @@ function traded({ original, text }: Sentence): Answer {
 
   // What Bilal bought was sold to him.
   const subjects = phrasesOf(clause, 'ne', ...(clause.isVerbLast ? [] : (['before'] as const)));
+  // "Total sale" has none.
+  if (subjects.length > 0 && /\b(?:sale|purchase)\b/.test(plain)) return ASK_PARTY;
   const isSale = isOurSale !== subjects.length > 0;
   const pieces = clause.pieces.filter((piece) => 'number' in piece || !subjects.includes(piece.words));
   const goods = goodsIn(
@@ -98,7 +100,8 @@ const marked = (text: string): string =>
   text
     .replace(UNIT_PRICE, (_, one?: string, other?: string) => `@${one ?? other}`)
     .replace(TOTAL, (_, one?: string, other?: string) => `=${one ?? other}`)
-    .replace(/\b(sales?|purchases?) of (?=\d)/g, '$1 ');
+    .replace(/\b(sales?|purchases?) of (?=\d)/g, '$1 ')
+    .replace(/^(?:total|net|daily|counter|shop) (?=sales?\b)/, '');
 
 // How it is paid
 

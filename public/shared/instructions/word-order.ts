@@ -109,12 +109,12 @@ export const accountWords = (text: string): string =>
   NAMES.reduce((words, [urdu, english]) => words.replace(urdu, english), text);
 
 const VERBS = new Set(['paid', 'received', 'deposited', 'withdrew']);
-const GLOSSARY =
+const GLOSSARY_EN =
   `advertising bank capital cash cleaning commission deposited diesel electricity entertainment expense food gas income interest internet office paid petrol petty phone received rent repair rs salary sales stationery tax tea transport wages water withdrew`.split(
     ' ',
   );
 const MONEY = ['cash', 'bank', 'petty', 'till', 'wallet', 'jazzcash', 'easypaisa'];
-const COSTS = new Set(GLOSSARY.filter((word) => !VERBS.has(word) && !MONEY.includes(word)).map(singular));
+const COSTS = new Set(GLOSSARY_EN.filter((word) => !VERBS.has(word) && !MONEY.includes(word)).map(singular));
 
 /** True for words that name what money is spent on, and never a person. */
 export const isCost = (text: string): boolean =>
@@ -125,7 +125,7 @@ export const isCost = (text: string): boolean =>
 /** Little words follow their noun, so what stands before one belongs to it. */
 function reordered(tokens: readonly string[], chart: readonly SpokenAccount[]): string {
   const money = new Set([...MONEY, ...chart.filter(isBankOrCash).flatMap(({ n }) => significant(n))]);
-  const known = new Set([...GLOSSARY, ...chart.flatMap(({ n }) => significant(n))]);
+  const known = new Set([...GLOSSARY_EN, ...chart.flatMap(({ n }) => significant(n))]);
   const verbs: string[] = [];
   const parts: string[] = [];
   const loose: string[] = [];
