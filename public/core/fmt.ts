@@ -21,9 +21,11 @@ function money(value: Amount, currency?: string, asOf?: string): string {
   return moneyAs(state.settings, value, currency, asOf);
 }
 
+export type MoneyLook = Pick<Settings, 'currency_symbol' | 'currency_format'>;
+
 /** As `fmt.money`, written in the way of these settings. */
 export function moneyAs(
-  { currency_symbol: own, currency_format: format }: Pick<Settings, 'currency_symbol' | 'currency_format'>,
+  { currency_symbol: own, currency_format: format }: MoneyLook,
   value: Amount,
   currency?: string,
   asOf?: string,

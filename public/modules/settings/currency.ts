@@ -1,4 +1,4 @@
-import { moneyAs } from '../../core/fmt.ts';
+import { type MoneyLook, moneyAs } from '../../core/fmt.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { applyTheme, html, safeHtml } from '../../core.ts';
@@ -7,6 +7,7 @@ import { fiscalToday } from '../../services/fiscal-date.ts';
 import { languageChoices } from '../../services/i18n/language-choices.ts';
 import { saleTaxPercent } from '../../services/pos-cart-values.ts';
 import { moneyLookOf } from '../../services/settings/business-settings.ts';
+import { listen } from '../../shared/events.ts';
 import { localKeys } from '../../shared/storage-keys.ts';
 import type { SettingsCard, SettingsDesk } from './card.ts';
 import { saveButton, settingField, textsOf } from './fields.ts';
@@ -14,10 +15,10 @@ import { serveForm } from './form.ts';
 import { saveAutomaticSetting, switchMarkup } from './switch.ts';
 
 const FORMATS = [
-  ['prefix_nospace', 'Symbol before number'],
-  ['prefix_space', 'Symbol with space'],
-  ['suffix', 'Symbol after number'],
-  ['code_suffix', 'ISO Code after number'],
+  ['prefix_nospace', 'Symbol before number ({sample})'],
+  ['prefix_space', 'Symbol with space ({sample})'],
+  ['suffix', 'Symbol after number ({sample})'],
+  ['code_suffix', 'ISO Code after number ({sample})'],
 ] as const;
 
 const SAMPLES = ['1234.56', '-50.00'];
@@ -38,7 +39,7 @@ export const currencyCard: SettingsCard = {
           await desk.save(textsOf(typed));
           desk.page.toast('Currency & regional preferences saved — applied across all reports & views');
         });
-        serveLanguage(card);
+        serveLanguage(card, desk.page.signal);
         saveAutomaticSetting(desk, card, 'dark_mode', (isDark) => {
           const theme = isDark ? 'dark' : 'light';
           keyValueStore(() => localStorage).write(localKeys.themePreference, theme);
@@ -50,23 +51,27 @@ export const currencyCard: SettingsCard = {
   },
 };
 
-/** Written by what writes every amount. Its samples have the decimals of the currency. */
 function updateCurrencyPreview({ value }: SettingsDesk, form: HTMLFormElement): void {
   const typed = textsOf(new FormData(form));
-  const code = value('functional_currency');
   for (const [at, place] of [...form.querySelectorAll('[data-sample]')].entries()) {
-    const sample = SAMPLES[at] ?? '';
-    const shown = moneyAs(typed, sample, code);
-    place.textContent = shown === '—' ? moneyAs(typed, sample.replace(/\.\d+$/, ''), code) : shown;
+    place.textContent = sampleOf(typed, SAMPLES[at] ?? '', value('functional_currency'));
   }
 }
 
+/** Written by what writes every amount, with the decimals that the currency has. */
+function sampleOf(look: MoneyLook, sample: string, code: string): string {
+  const shown = moneyAs(look, sample, code);
+  return shown === '—' ? moneyAs(look, sample.replace(/\.\d+$/, ''), code) : shown;
+}
+
 /** The language of the screens belongs to the device. */
-function serveLanguage(card: HTMLElement): void {
+function serveLanguage(card: HTMLElement, signal: AbortSignal): void {
   const choice = part<HTMLSelectElement>(card, '[data-language]');
   const i18n = globalThis.ZarlenI18n;
   choice.disabled = !i18n;
-  if (i18n) choice.replaceChildren(...languageChoices(i18n));
+  const draw = () => i18n && choice.replaceChildren(...languageChoices(i18n));
+  listen(window, 'zarlen:language-change', draw, { signal });
+  draw();
   choice.addEventListener('change', (event) => {
     // Nothing is left to save.
     event.stopPropagation();
@@ -77,9 +82,12 @@ function serveLanguage(card: HTMLElement): void {
 function markupOf(desk: SettingsDesk, rates: unknown): string {
   const look = moneyLookOf(desk.now());
   const code = desk.value('functional_currency') || desk.value('currency');
+  // Both are written alike.
+  const chosen = look.currency_format === 'suffix_space' ? 'suffix' : look.currency_format;
   const options = FORMATS.map(([format, label]) => {
-    const sample = moneyAs({ ...look, currency_format: format }, '1234', code);
-    return html`<option value="${format}" ${safeHtml(format === look.currency_format ? 'selected' : '')}>${say(label)} (${sample})</option>`;
+    const values = { sample: sampleOf({ ...look, currency_format: format }, '1234.56', code) };
+    return html`<option value="${format}" ${safeHtml(format === chosen ? 'selected' : '')}
+      data-i18n-template="${label}" data-i18n-values="${JSON.stringify(values)}">${say([label, values])}</option>`;
   });
   return html`<form class="dialog">
     <label class="f">${inMarkup('Functional currency')}<input value="${code}" dir="ltr" readonly>

@@ -2,7 +2,14 @@ import type { Page } from '../../components/page.ts';
 import { busy } from '../../core/busy-button.ts';
 import { part } from '../../core/part.ts';
 import { showWrongField } from '../../core/wrong-field.ts';
+import { gotNoAnswer } from '../../shared/api-error.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+
+/** Nothing on this page waits for the connection by itself. */
+export const whyNotSaved = (error: unknown) =>
+  gotNoAnswer(error)
+    ? 'The server gave no answer, so this may not be saved. Save it again when you are online.'
+    : reasonOf(error);
 
 /** A form in a card: what was typed is saved once at a time, and stays when that fails. `save` says itself what it did. */
 export function serveForm(page: Page, form: HTMLFormElement, save: (typed: FormData) => Promise<unknown>): void {
@@ -16,7 +23,7 @@ export function serveForm(page: Page, form: HTMLFormElement, save: (typed: FormD
     try {
       await save(typed);
     } catch (error) {
-      page.toast(reasonOf(error), 'error');
+      page.toast(whyNotSaved(error), 'error');
       showWrongField(form, error);
     } finally {
       isSaving = false;

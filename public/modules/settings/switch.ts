@@ -2,8 +2,8 @@ import { part } from '../../core/part.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
 import { notifySettingsSave } from '../../services/api/settings-save-notice.ts';
-import { reasonOf } from '../../shared/reason-of.ts';
 import type { SettingsDesk } from './card.ts';
+import { whyNotSaved } from './form.ts';
 
 /** Markup of a setting that is on or off, and is saved as soon as it is switched. `saveAutomaticSetting` serves it. */
 export const switchMarkup = ({ value }: SettingsDesk, setting: string, label: string, about: string) =>
@@ -29,7 +29,7 @@ export function saveAutomaticSetting(
       if (!desk.page.active()) return;
       control.checked = isOn();
       notifySettingsSave(window, 'reverted', { [setting]: desk.value(setting) });
-      desk.page.toast(reasonOf(error), 'error');
+      desk.page.toast(whyNotSaved(error), 'error');
     } finally {
       control.disabled = false;
     }

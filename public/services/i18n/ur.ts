@@ -9454,6 +9454,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Say how much it is each time, for example "recognize 1000 prepaid rent monthly for 12 months".':
     'بتائیں ہر بار کتنی رقم ہے، مثلاً "recognize 1000 prepaid rent monthly for 12 months"۔',
   // The settings page of the business
+  'The server gave no answer, so this may not be saved. Save it again when you are online.':
+    'سرور سے جواب نہیں ملا، شاید یہ محفوظ نہیں ہوا۔ انٹرنیٹ آنے پر دوبارہ محفوظ کریں۔',
   'Business profile, preferences, backup': 'کاروبار کی معلومات، پسند، بیک اپ',
   'You can read these settings. Only the owner or an administrator can change the settings of the business.':
     'آپ یہ سیٹنگز دیکھ سکتے ہیں۔ بدل صرف مالک یا ایڈمن سکتا ہے۔',
@@ -9488,10 +9490,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Currency Symbol': 'کرنسی کا نشان',
   'Empty: the code of the currency.': 'خالی ہو تو کرنسی کا کوڈ لکھا جائے گا۔',
   'Currency Display Format': 'رقم لکھنے کا انداز',
-  'Symbol before number': 'نشان رقم سے پہلے',
-  'Symbol with space': 'نشان، پھر جگہ، پھر رقم',
-  'Symbol after number': 'نشان رقم کے بعد',
-  'ISO Code after number': 'کرنسی کا کوڈ رقم کے بعد',
+  'Symbol before number ({sample})': 'نشان رقم سے پہلے ({sample})',
+  'Symbol with space ({sample})': 'نشان، پھر جگہ، پھر رقم ({sample})',
+  'Symbol after number ({sample})': 'نشان رقم کے بعد ({sample})',
+  'ISO Code after number ({sample})': 'کرنسی کا کوڈ رقم کے بعد ({sample})',
   'Live Currency Preview': 'رقم ایسے دکھے گی',
   'Positive:': 'جمع:',
   'Negative:': 'منفی:',

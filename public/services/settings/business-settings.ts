@@ -1,3 +1,4 @@
+import type { MoneyLook } from '../../core/fmt.ts';
 import { type Settings, state } from '../../core/state.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { send } from '../../shared/events.ts';
@@ -13,7 +14,7 @@ export function adoptSettings({ page, storage }: Pick<Platform, 'page' | 'storag
 }
 
 /** How the owner wants amounts of the home currency written. As long as nobody has chosen, they begin with its code. */
-export const moneyLookOf = (answer: Settings): Pick<Settings, 'currency_symbol' | 'currency_format'> =>
+export const moneyLookOf = (answer: Settings): MoneyLook =>
   answer.currency_format === 'symbol_first'
     ? codeOf(answer)
     : { currency_symbol: answer.currency_symbol ?? '', currency_format: answer.currency_format ?? 'prefix_space' };
