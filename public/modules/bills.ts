@@ -1,5 +1,6 @@
 import { actionButton, rowAction, rowActions, serveActions } from '../components/actions.ts';
 import { filterBar, filterChoice, searchField, watchFilters } from '../components/filters.ts';
+import { showOfflineChanges } from '../components/offline-changes.ts';
 import { anyPlace, definePage, fromServer, type Page } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
 import { recordTable } from '../components/record-table.ts';
@@ -12,9 +13,7 @@ import { type Bill, type BillDetail, readBillSummary } from '../services/bill-va
 import type { CommandDraft } from '../services/command-draft-handoff.ts';
 import { summaryCurrency } from '../services/financial-summary.ts';
 import { heldIntent } from '../services/live-sale-review.ts';
-import { mountOfflineCommands } from '../services/offline-commands-panel.ts';
 import { pagedList } from '../services/response-validators.ts';
-import { listen } from '../shared/events.ts';
 import { signedIn } from '../shared/owner-snapshot.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import { billModal, readBill } from './bills/bill-editor.ts';
@@ -28,7 +27,6 @@ import { openTradePosting } from './trade/trade-posting.ts';
 export const billsPage = definePage(async (page) => {
   const { root, params } = page;
   root.innerHTML = pageMarkup();
-  mountOfflineCommands(part(root, '[data-offline]'), { kinds: ['supplier bill'] });
 
   const filters = watchFilters(part(root, 'form'), () => bills.load());
   const bills: Register = openRegister(page, part(root, '[data-list]'), {
@@ -64,9 +62,7 @@ export const billsPage = definePage(async (page) => {
     new: () => billModal(page, {}, bills.reload),
     goods: () => location.assign('#/purchases?action=new'),
   });
-  listen(window, 'zarlen:offline-commands-replayed', ({ done }) => void (done > 0 && bills.reload()), {
-    signal: page.signal,
-  });
+  showOfflineChanges(page, ['supplier bill'], bills.reload);
   await bills.load();
 
   const id = params.get('id');

@@ -1,5 +1,6 @@
 import { actionButton, rowAction, serveActions } from '../components/actions.ts';
 import { filterBar, watchFilters } from '../components/filters.ts';
+import { showOfflineChanges } from '../components/offline-changes.ts';
 import { definePage } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
 import { readPermissions } from '../components/permissions.ts';
@@ -35,7 +36,7 @@ export const calendarPage = definePage(async (page) => {
         actionButton('refresh', 'Refresh', { icon: 'refresh' }),
       ].join(''),
     }),
-  )}${safeHtml(toolbar(staff))}<section data-list></section>`;
+  )}<div data-offline></div>${safeHtml(toolbar(staff))}<section data-list></section>`;
 
   const bookings: Register = openRegister<Listed<Booking>>(page, part(root, '[data-list]'), {
     async read() {
@@ -62,6 +63,7 @@ export const calendarPage = definePage(async (page) => {
       ),
     refresh: page.redraw,
   });
+  showOfflineChanges(page, ['appointment', 'appointment status', 'appointment time'], bookings.reload);
   await bookings.load();
 });
 

@@ -1,5 +1,6 @@
 import { actionButton, rowAction, serveActions } from '../components/actions.ts';
 import { filterBar, filterChoice, watchFilters } from '../components/filters.ts';
+import { showOfflineChanges } from '../components/offline-changes.ts';
 import { definePage } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
 import { readPermissions } from '../components/permissions.ts';
@@ -27,7 +28,7 @@ export const jobsPage = definePage(async (page) => {
       }) + actionButton('refresh', 'Refresh', { icon: 'refresh' }),
   });
   const toolbar = filterBar(filterChoice('status', 'Job status', [['', 'All statuses'], ...JOB_STATUSES]));
-  root.innerHTML = html`${safeHtml(head)}${safeHtml(toolbar)}<section data-list></section>`;
+  root.innerHTML = html`${safeHtml(head)}<div data-offline></div>${safeHtml(toolbar)}<section data-list></section>`;
 
   /** Where each page begins, as the server said with the one before. */
   const cursors = [''];
@@ -47,6 +48,7 @@ export const jobsPage = definePage(async (page) => {
   });
   const filters = watchFilters(part(root, 'form'), jobs.load);
   serveActions(page, root, { new: () => newJob(page, jobs.reload), refresh: jobs.reload });
+  showOfflineChanges(page, ['service job', 'service job status'], jobs.reload);
   await jobs.load();
 });
 

@@ -1,5 +1,6 @@
 import { actionButton, serveActions } from '../components/actions.ts';
 import { filterBar, filterChoice, searchField, watchFilters } from '../components/filters.ts';
+import { showOfflineChanges } from '../components/offline-changes.ts';
 import { definePage, fromServer, type Page } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
 import type { Register } from '../components/register.ts';
@@ -9,8 +10,6 @@ import { inMarkup } from '../core/phrases.ts';
 import { html, safeHtml } from '../core.ts';
 import { takeCommandDraft } from '../services/command-draft-handoff.ts';
 import { isDocumentId } from '../services/document-identity.ts';
-import { mountOfflineCommands } from '../services/offline-commands-panel.ts';
-import { listen } from '../shared/events.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import { deliveryList } from './purchases/delivery-list.ts';
 import type { PurchaseInstruction } from './purchases/instruction.ts';
@@ -59,7 +58,6 @@ export const purchasesPage = definePage(async (page) => {
   });
   root.innerHTML = html`${safeHtml(head)}<div data-offline></div>
     ${safeHtml(tabBar('Purchase Orders & Deliveries', TABS, params.get('tab')))}<div data-list></div>`;
-  mountOfflineCommands(part(root, '[data-offline]'), { kinds: ['purchase', 'purchase order'] });
 
   let list: Register;
   const reload = () => list.reload();
@@ -76,9 +74,7 @@ export const purchasesPage = definePage(async (page) => {
     'new-order': () => createPOModal(page, { isDirect: false }, reload),
   });
   await openTabs(part(root, '.tabs'), show);
-  listen(window, 'zarlen:offline-commands-replayed', ({ done }) => void (done > 0 && reload()), {
-    signal: page.signal,
-  });
+  showOfflineChanges(page, ['purchase', 'purchase order'], reload);
   if (!page.active()) return;
   // The list is there, whatever becomes of what was asked for besides.
   await openAsked(page, reload).catch((error) => page.toast(reasonOf(error), 'error'));

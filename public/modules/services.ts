@@ -1,5 +1,6 @@
 import { actionButton, rowAction, rowActions, serveActions } from '../components/actions.ts';
 import { filterBar, searchField, watchFilters } from '../components/filters.ts';
+import { showOfflineChanges } from '../components/offline-changes.ts';
 import { definePage, type Page } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
 import { recordTable } from '../components/record-table.ts';
@@ -10,7 +11,6 @@ import { inMarkup, ownText, say, tell } from '../core/phrases.ts';
 import { fmt, html, isOffline, safeHtml } from '../core.ts';
 import { isDocumentId } from '../services/document-identity.ts';
 import { summaryCurrency } from '../services/financial-summary.ts';
-import { mountOfflineCommands } from '../services/offline-commands-panel.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import { openServiceEditor } from './services/service-editor.ts';
 import { showServiceRecord } from './services/service-record.ts';
@@ -32,7 +32,6 @@ async function cataloguePage(page: Page): Promise<void> {
   root.innerHTML = html`${safeHtml(head)}<div data-offline></div>
     ${safeHtml(isOffline() ? html`<p class="note" role="status">${inMarkup(ON_DEVICE)}</p>` : '')}
     ${safeHtml(toolbar)}<section class="card" data-list></section>`;
-  mountOfflineCommands(part(root, '[data-offline]'), { kinds: ['service', 'service change'] });
 
   const services: Register = openRegister(page, part(root, '[data-list]'), {
     async read() {
@@ -53,6 +52,7 @@ async function cataloguePage(page: Page): Promise<void> {
   });
   const filters = watchFilters(part(root, 'form'), services.load);
   serveActions(page, root, { new: () => openServiceEditor(page, null, services.reload) });
+  showOfflineChanges(page, ['service', 'service change'], services.reload);
   await services.load();
 }
 

@@ -1,5 +1,6 @@
 import { actionButton, rowAction, rowActions, serveActions } from '../components/actions.ts';
 import { filterBar, searchField, watchFilters } from '../components/filters.ts';
+import { showOfflineChanges } from '../components/offline-changes.ts';
 import { anyPlace, definePage, fromServer } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
 import { recordTable } from '../components/record-table.ts';
@@ -11,10 +12,8 @@ import { inMarkup } from '../core/phrases.ts';
 import { fmt, html, safeHtml } from '../core.ts';
 import type { CommandDraft } from '../services/command-draft-handoff.ts';
 import { movementQuantity } from '../services/inventory-values.ts';
-import { mountOfflineCommands } from '../services/offline-commands-panel.ts';
 import { validators } from '../services/response-validators.ts';
 import { fieldsOf, isIdentityText, must, readFields } from '../services/values/answer-reading.ts';
-import { listen } from '../shared/events.ts';
 import { adjustmentModal } from './stock-adjustments/new-adjustment.ts';
 import { reverseAdjustment } from './stock-adjustments/reversal.ts';
 
@@ -32,7 +31,6 @@ const PAGE_SIZE = '50';
 export const stockAdjustmentsPage = definePage(async (page) => {
   const { root } = page;
   root.innerHTML = pageMarkup();
-  mountOfflineCommands(part(root, '[data-offline]'), { kinds: ['stock adjustment'] });
   const tell = (name: string, text = '—') => {
     part(root, `[data-figure="${name}"]`).textContent = text;
   };
@@ -71,9 +69,7 @@ export const stockAdjustmentsPage = definePage(async (page) => {
     new: () => adjustmentModal(page, { isCount: false }, list.reload),
     count: () => adjustmentModal(page, { isCount: true }, list.reload),
   });
-  listen(window, 'zarlen:offline-commands-replayed', ({ done }) => void (done > 0 && list.reload()), {
-    signal: page.signal,
-  });
+  showOfflineChanges(page, ['stock adjustment'], list.reload);
   await list.load();
 });
 

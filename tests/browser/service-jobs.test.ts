@@ -96,10 +96,10 @@ test('work is written down without a connection, and a change that may be saved 
   await confirm();
   await dialog.getByText('Saved on this device. Not posted yet.').waitFor();
   await press('Close');
+  await screen.getByText('New service job · Pump · Bilal').waitFor();
   await page.context().setOffline(false);
   await expect.poll(async () => (await owner.get('/jobs?limit=20')).items).toMatchObject([{ total: '1200.00' }]);
 
-  await screen.getByRole('button', { name: 'Refresh' }).click();
   const open = () => screen.getByRole('button', { name: 'Open job' }).click();
   await open();
   await press('Complete job');

@@ -29,7 +29,7 @@
  *   version, the terms. Without it nothing counts as saved, so a form checks nothing of that again. For a path that isn't
  *   there, it gives `accepts`.
  * - Which changes can wait for the connection stands in `services/offline/offline-commands-routes.ts`. The others don't open
- *   without one.
+ *   without one. What waits a page shows by `showOfflineChanges` (`components/offline-changes.ts`).
  * - Fields with a name show a held request by themselves. What they can't show, such as lines, begins with `heldBody`.
  * - Customers, services, accounts and goods are chosen by `recordChoice` (`components/choices.ts`), lines are a `lineEditor`, one
  *   record is shown by `openRecordView`, and work is billed with `billFields` beside this file.

@@ -1,0 +1,17 @@
+import { part } from '../core/part.ts';
+import { mountOfflineCommands } from '../services/offline-commands-panel.ts';
+import { listen } from '../shared/events.ts';
+import type { Page } from './page.ts';
+
+/**
+ * Shows in the page's `[data-offline]`, below its head, what was changed here without a connection and still waits. Once the
+ * server has it, the list is read again. The kinds are those of `offline-commands-routes.ts`.
+ */
+export function showOfflineChanges(
+  { root, signal }: Pick<Page, 'root' | 'signal'>,
+  kinds: readonly string[],
+  reload: () => unknown,
+): void {
+  mountOfflineCommands(part(root, '[data-offline]'), { kinds });
+  listen(window, 'zarlen:offline-commands-replayed', ({ done }) => void (done > 0 && reload()), { signal });
+}
