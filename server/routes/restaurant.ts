@@ -2,7 +2,7 @@ import { day, id, list, oneOf, optional, record, text, whole } from '../http/rea
 import { defineRoutes, get, post } from '../http/route.ts';
 import { amount, priceOf } from '../ledger/amounts.ts';
 import { quantity } from '../ledger/read-amounts.ts';
-import { restaurantMigration } from '../ledger/restaurant/migration.ts';
+import { orderListMigration, restaurantMigration } from '../ledger/restaurant/migration.ts';
 import {
   changeTable,
   KITCHEN,
@@ -35,7 +35,7 @@ const payment = record({
   tax_amount: amount,
 });
 
-export const migrations = [restaurantMigration];
+export const migrations = [restaurantMigration, orderListMigration];
 
 export default defineRoutes(
   get('/tables', { query: TABLES.query }, (call) => TABLES.list(call, call.query)),

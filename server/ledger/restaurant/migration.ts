@@ -39,3 +39,10 @@ export const restaurantMigration: Migration = {
     CREATE UNIQUE INDEX one_order_a_table ON server_restaurant_orders (table_id)
       WHERE status NOT IN ('settled', 'cancelled');`,
 };
+
+/** The list of orders begins with those that somebody still has to do with, among years of others. */
+export const orderListMigration: Migration = {
+  id: '2026-12-28 restaurant orders by time',
+  sql: `CREATE INDEX restaurant_orders_by_time
+    ON server_restaurant_orders (status IN ('settled', 'cancelled'), created_at DESC)`,
+};

@@ -45,7 +45,12 @@ const tellRow = () => (row: SqlRow) => tell(row, 'id version title table_name st
 /** Those that somebody still has to do with come first. */
 export const ORDERS = listOf(
   'server_restaurant_orders',
-  { columns, join, search: ['r.title', 't.name'], order: "r.status IN ('settled', 'cancelled'), r.rowid DESC" },
+  {
+    columns,
+    join,
+    search: ['r.title', 't.name'],
+    order: "r.status IN ('settled', 'cancelled'), r.created_at DESC, r.rowid DESC",
+  },
   tellRow,
 );
 
