@@ -1,6 +1,8 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
 import { RESET_CONFIRMATION } from '../../public/shared/reset-confirmation.ts';
+import { readFamilies } from '../../server/start.ts';
+import { openFullShop } from './full-shop.ts';
 import { type Answer, type Client, test } from './harness.ts';
 import { device, openShop, purchaseOf } from './ledger/device.ts';
 
@@ -66,6 +68,30 @@ test('a restore brings back the books as they were, and what came since can be s
   const { balanced } = await owner.get('/ledger/trial-balance');
   expect(balanced).toBe(true);
 });
+
+test('after a restore every address of a business that has used everything answers as before', async ({ server }) => {
+  const owner = await server.signUp({ currency: 'PKR', country_code: 'PK', registration_status: 'not_registered' });
+  const shop = await openFullShop(owner);
+  const addresses = (await readFamilies())
+    .flatMap((family) => family.default)
+    .filter(({ method, path }) => method === 'GET' && !SPEAKS_OF_NOW.test(path))
+    .map(({ path }) => path.replace(/^(.+?)\/:\w+/, (_, root) => `${root}/${shop[root] ?? 'none'}`));
+  const answers = async () => {
+    const told = [];
+    for (const address of addresses) told.push([address, await (await owner.send('GET', address)).text()]);
+    return told;
+  };
+  const then = await answers();
+  const backup = await owner.get('/backup');
+  server.pass({ minutes: 1 });
+  await owner.post('/customers', { name: 'Bilal' });
+  await owner.post('/products', { name: 'Tea', purchase_price: '5', selling_price: '9', opening_qty: '7' });
+  await restore(owner, backup);
+  expect(await answers()).toEqual(then);
+});
+
+/** Who did what, how devices stand, and when the answer was made. */
+const SPEAKS_OF_NOW = /^\/(auth|audit-logs|backup|cloud-backups|sync)\b|daily-briefing|expense-breakdown/;
 
 test('a backup that can not be right is named and changes nothing', async ({ server }) => {
   const owner = await server.signUp();
