@@ -95,6 +95,13 @@ test('books leave under a password and come back with every figure as it was', a
   await recovery.getByRole('button', { name: 'Rebuild this device from the server' }).click();
   await recovery.waitFor({ state: 'hidden' });
   expect(await page.evaluate(() => globalThis.D?.customers.map(({ n }) => n))).toEqual(['Ayesha Traders']);
+
+  // The page where devices sync takes the same file.
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('sync'));
+  await page.setInputFiles('#impFile', { name: 'backup.json', mimeType: 'application/json', buffer: sealed });
+  await page.getByLabel('Decryption Passphrase').fill(PASSPHRASE);
+  await press('Decrypt & Restore');
+  await page.getByText('Verified backup for').waitFor();
 });
 
 test('a restore that can not be right, or would lose unsent work, changes nothing', async ({ shop }) => {
@@ -141,4 +148,50 @@ test('a restore whose answer is lost is found out from the server', async ({ sho
   await toast('Backup restored');
   await page.getByRole('alertdialog', { name: 'Device recovery required' }).waitFor();
   expect(await figuresOf(shop.owner)).toEqual(then);
+});
+
+test('an administrator, who keeps no book on the device, restores one too', async ({ shop }) => {
+  shop.expectError(/status of 401/);
+  const { till, sale } = await openShop(shop.owner);
+  await till.do(['sale', sale('2')]);
+  const then = await figuresOf(shop.owner);
+  const backup = await shop.owner.get('/backup');
+  await till.do(['sale', sale('4')]);
+  const { email, password } = await shop.server.hire(shop.owner, 'admin');
+  const page = await shop.open({ signedIn: false });
+  await page.fill('#inEmail', email);
+  await page.fill('#inPass', password);
+  await page.press('#inPass', 'Enter');
+  await page.getByText('Canonical ledger').waitFor();
+  await page.evaluate(() => {
+    location.hash = '#/settings';
+  });
+  const { press, openCard, choose } = desk(page);
+  await openCard();
+  await choose(JSON.stringify(backup));
+  await page.getByLabel('Type the business name to confirm').fill('Corner shop');
+  const reloaded = page.waitForEvent('load');
+  await press('Restore');
+  await reloaded;
+  expect(await figuresOf(shop.owner)).toEqual(then);
+  await page.getByRole('heading', { name: 'Settings', exact: true }).waitFor();
+});
+
+test('on a phone, a backup whose share sheet was sent away is not called saved', async ({ shop }) => {
+  const page = await shop.open({ phone: true, signedIn: false });
+  await page.fill('#inEmail', shop.owner.email);
+  await page.fill('#inPass', shop.owner.password);
+  await page.press('#inPass', 'Enter');
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await toSettings(page);
+  const { press, openCard, toast } = desk(page);
+  await openCard();
+  await page.evaluate(() => ZarlenPhoneTest?.fail('share cancelled'));
+  await press('Standard JSON');
+  await toast('The backup was not saved. Export it again.');
+  await page.evaluate(() => ZarlenPhoneTest?.heal());
+  await press('Standard JSON');
+  await toast('Backup downloaded');
+  const [shared] = await page.evaluate(() => ZarlenPhoneTest?.shared ?? []);
+  expect(atob(String(shared?.contents[0]))).toContain('zarlen-backup-v1');
 });
