@@ -1,5 +1,5 @@
 import { normalizeSearch } from '../../../public/shared/search-text.ts';
-import { couldSound } from './urdu-names.ts';
+import { soundsLike } from './urdu-names.ts';
 
 /** A record as people name it. */
 export interface Named {
@@ -33,35 +33,57 @@ const TITLES = new Set('sahib saab sahab bhai jee ji janab mr mrs ms صاحب ب
 
 function rank<Row extends Named>(said: readonly string[], rows: readonly Row[]): Found<Row> {
   if (said.length === 0) return { likely: [], meant: undefined };
+  const whole = said.join(' ');
   // Of thousands of goods only a few hold the words at all.
-  const written = rows.filter((row) => {
-    const text = foldedOf([row.name, ...(row.codes ?? [])].join(' '));
-    return said.every((word) => text.includes(word));
-  });
-  const isCalled = ({ name, codes = [] }: Row) =>
-    [name, ...codes].some((one) => wordsOf(one).join(' ') === said.join(' '));
-  const tiers = [written.filter(isCalled), fitting(said, written, (word, own) => word === own)];
+  const written = rows.filter((_, at) => said.every((word) => textsOf(rows)[at]?.includes(word)));
+  const isCalled = ({ name, codes = [] }: Row) => [name, ...codes].some((one) => wordsOf(one).join(' ') === whole);
+  const tiers = [written.filter(isCalled), fitting(said.map(asWritten), written)];
   // What only sounds alike is looked for once nothing is written alike.
-  if (tiers.flat().length === 0) tiers.push(fitting(said, rows, isHeard), fitting(said, rows, isSimilar));
+  if (tiers.flat().length === 0) tiers.push(fitting(said.map(asHeard), rows));
+  if (tiers.flat().length === 0) tiers.push(fitting(said.map(asMistyped), rows));
   const best = tiers.find((tier) => tier.length > 0) ?? [];
-  const isSure = best.length === 1 && best !== tiers[SIMILAR];
+  const isSure = best.length === 1 && best !== tiers[MISTYPED];
   return { likely: [...new Set(tiers.flat())].slice(0, MOST_LIKELY), meant: isSure ? best[0] : undefined };
 }
 
 /** Where those stand whose name was mistyped, or is another one. */
-const SIMILAR = 3;
+const MISTYPED = 3;
+
+/** Whether a word of a name is the one that was said. */
+type Fits = (own: string) => boolean;
 
 /** Those in whose name every word is found. */
-function fitting<Row extends Named>(
-  said: readonly string[],
-  rows: readonly Row[],
-  fits: (said: string, own: string) => boolean,
-): Row[] {
+function fitting<Row extends Named>(said: readonly Fits[], rows: readonly Row[]): Row[] {
   return rows.filter(({ name }) => {
     const own = wordsOf(name);
-    return said.every((word) => own.some((other) => fits(word, other)));
+    return said.every((fits) => own.some(fits));
   });
 }
+
+const asWritten = (word: string): Fits => {
+  return (own) => own === word;
+};
+
+function asHeard(word: string): Fits {
+  const sounds = soundsLike(word);
+  return (own) => own === word || sounds(own);
+}
+
+function asMistyped(word: string): Fits {
+  const isHeard = asHeard(word);
+  return (own) => isHeard(own) || isSimilar(word, own);
+}
+
+/** The names and codes of each row, as long as a list is looked through. */
+function textsOf(rows: readonly Named[]): readonly string[] {
+  const known = texts.get(rows);
+  if (known) return known;
+  const all = rows.map(({ name, codes = [] }) => foldedOf(`${name} ${codes.join(' ')}`));
+  texts.set(rows, all);
+  return all;
+}
+
+const texts = new WeakMap<readonly Named[], readonly string[]>();
 
 const wordsOf = (text: unknown): string[] => (foldedOf(text).match(/[\p{L}\p{M}\p{N}]+/gu) ?? []).map(singular);
 
@@ -69,15 +91,14 @@ const wordsOf = (text: unknown): string[] => (foldedOf(text).match(/[\p{L}\p{M}\
 const foldedOf = (text: unknown): string =>
   typeof text === 'string' && /^[ -~]*$/.test(text) ? text.toLowerCase() : normalizeSearch(text);
 
-const isHeard = (one: string, other: string) => one === other || couldSound(one, other);
-
 /** "Bags" are the same goods as "bag". */
 const singular = (word: string): string =>
-  word.length > 3 && !word.endsWith('ss') ? word.replace(/(?:(?<=ss|x|z|[cs]h|to)e)?s$/, '') : word;
+  word.endsWith('s') && word.length > 3 && !word.endsWith('ss')
+    ? word.replace(/(?:(?<=ss|x|z|[cs]h|to)e)?s$/, '')
+    : word;
 
 /** One letter more, less or other in a word of four and more, or the beginning of a longer one. */
 function isSimilar(one: string, other: string): boolean {
-  if (isHeard(one, other)) return true;
   const [short, long] = one.length <= other.length ? [one, other] : [other, one];
   if (short.length < 4 || long.length - short.length > 1) return short.length >= 3 && long.startsWith(short);
   let at = 0;

@@ -161,6 +161,8 @@ export class Preparation {
     const [missing, unknown] = KINDS[kind];
     const { likely, meant } = said ? findNamed(said, rows) : { likely: [], meant: usual };
     const others = rows.length <= SHORT_LIST ? rows : [];
+    // Its page adds the first one.
+    if (rows.length === 0) this.workflow = { ...this.workflow, adapter: 'workflow' };
     const candidates = [...new Set([...likely, ...(meant ? [meant] : []), ...others])];
     // Whoever writes another name after choosing means the name.
     const wasOffered = this.command.offered?.[key] ?? words ?? '';

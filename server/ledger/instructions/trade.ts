@@ -89,7 +89,7 @@ function purchase(preparation: Preparation): Proposal | undefined {
   const supplier = findParty(preparation, 'supplier');
   const buysWork = command.operation === 'service.purchase';
   const items = itemsOf(preparation).filter(({ kind }) => !buysWork || kind === 'service');
-  const lines = linesOf(preparation, items, () => null);
+  const lines = linesOf(preparation, items, () => 0);
   const terms = commonTerms(preparation);
   const way = command.payment_method === 'credit' ? undefined : wayOf(command);
   const source = way && findSource(preparation, 'payment', saidSource(command), way);
@@ -176,15 +176,17 @@ const isWork = (line: Line) => Boolean(line.service_id);
 function linesOf(
   preparation: Preparation,
   items: readonly Item[],
-  usualPrice: (item: Item) => string | null,
+  usualPrice: (item: Item) => number,
 ): readonly Line[] | undefined {
-  const { lines, total } = preparation.command;
+  const { call, command } = preparation;
+  const { lines, total } = command;
   if (lines.length === 0) return preparation.need('Add a line with what it is for, its quantity and its price.');
   const read = lines.map(({ item_name: said, quantity, unit_price }, at): Line | undefined => {
     const item = preparation.find<Item>({ key: `line:${at}`, kind: 'Product or service', said, rows: items });
     const count = preparation.quantity(quantity);
     if (!item) return undefined;
-    const price = unit_price ? preparation.amount(unit_price) : usualPrice(item);
+    const usual = usualPrice(item);
+    const price = unit_price ? preparation.amount(unit_price) : usual > 0 && majorText(call, usual);
     if (!price) return preparation.need(total ? PRICE_OF_TOTAL : 'Say the price of each line.');
     if (!count) return undefined;
     const terms = { quantity: count, unit_price: price };

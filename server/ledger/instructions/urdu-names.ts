@@ -1,10 +1,11 @@
 /**
- * Whether one word is the other in the other script: who speaks Urdu says بلال, and the list of customers has Bilal. Urdu
- * leaves short vowels out, and has several letters for one sound.
+ * Whether a word is this one in the other script: who speaks Urdu says بلال, and the list of customers has Bilal. Urdu leaves
+ * short vowels out, and has several letters for one sound.
  */
-export function couldSound(one: string, other: string): boolean {
-  const [urdu, latin] = URDU.test(one) ? [one, other] : [other, one];
-  return URDU.test(urdu) && /^[a-z]+$/.test(latin) && soundOf(urdu).test(latin);
+export function soundsLike(word: string): (other: string) => boolean {
+  if (!URDU.test(word)) return (other) => URDU.test(other) && soundOf(other).test(word);
+  const sound = soundOf(word);
+  return (other) => sound.test(other);
 }
 
 const URDU = /^[\u0621-\u06d3]+$/;
