@@ -9,7 +9,9 @@ import {
 } from '../../packages/accounting-core/offline-sales-context.ts';
 import { cachedPurchaseTaxRule, cachePurchaseTaxRules } from '../../packages/database/offline/purchase-tax-rules.ts';
 import { readActivity, readBudgets, readPlans } from '../../public/modules/budgeting/budget-rows.ts';
+import { readCalendar, readStaff } from '../../public/modules/calendar/booking-row.ts';
 import { readExpenseList } from '../../public/modules/expenses/expense-list.ts';
+import { readJobs } from '../../public/modules/jobs/job-row.ts';
 import { readAging } from '../../public/modules/ledger/aging-rows.ts';
 import { readAssets } from '../../public/modules/ledger/asset-rows.ts';
 import { readBom } from '../../public/modules/manufacturing/bom.ts';
@@ -146,6 +148,7 @@ const READERS: Readonly<Record<string, Reader>> = {
   '/budget-plans': (answer) => readPlans(answer),
   '/budgets': (answer) => readBudgets(answer, 'PKR').rules,
   '/budgets/:id/drilldown': (answer) => readActivity(answer, 'PKR'),
+  '/calendar': readCalendar,
   '/capabilities': readConfiguration,
   '/credit-notes': ({ rows }) => listAmounts(rows, 'balance'),
   '/credit-notes/:id': (answer, id) =>
@@ -180,6 +183,7 @@ const READERS: Readonly<Record<string, Reader>> = {
   '/fixed-assets': readAssets,
   '/invoices': readInvoiceList,
   '/invoices/:id': readInvoiceDetail,
+  '/jobs': (answer) => readJobs(answer).rows,
   '/jobs/:id': (answer, id) => readServiceRecord(answer, id, false),
   '/journal': readJournalList,
   '/journal/:id': (answer, id) => readJournalDetail(answer, id, 'PKR'),
@@ -253,6 +257,7 @@ const READERS: Readonly<Record<string, Reader>> = {
     salesOrderContent(answer, { id, reference: answer.order_no, currency: 'PKR' }).rows,
   '/search': ({ results }) => readSearchResults(results),
   '/services': (answer) => each(answer, isServiceRow) && readServices(answer),
+  '/staff': readStaff,
   '/suppliers': partyRows,
   '/suppliers/:id/history': statement,
   '/suppliers/:id/purchases': (answer, id) => partyContext.latest(answer, id, 'purchase'),
