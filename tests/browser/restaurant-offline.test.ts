@@ -43,7 +43,8 @@ test('half an hour without a connection: every order is cooked, billed and paid 
   const till = await shop.open();
   await till.locator('[data-go="restaurantorders"]').first().click();
   const isKept = (path: string) => ZarlenOfflineCopies?.recallCopy(path).then(Boolean);
-  for (const path of ['/menu', '/tables']) await expect.poll(() => till.evaluate(isKept, path)).toBe(true);
+  for (const path of ['/menu', '/tables', '/tax/rates'])
+    await expect.poll(() => till.evaluate(isKept, path)).toBe(true);
 
   await till.context().setOffline(true);
   await take(till, 'Four guests', BIRYANI, '4', 'Window');

@@ -169,7 +169,7 @@ export function mountKeptOrders(
   );
   /** For the time without a connection. */
   const keepCopies = () => {
-    for (const path of ['/menu', '/tables']) void page.get(path).catch(() => {});
+    for (const path of ['/menu', '/tables', '/tax/rates']) void page.get(path).catch(() => {});
   };
   void draw();
   if (!isOffline()) {

@@ -9072,7 +9072,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Unlock this business on this device to keep offline orders.':
     'آف لائن آرڈر رکھنے کے لیے اس ڈیوائس پر یہ کاروبار کھولیں۔',
   'Take payment': 'ادائیگی لیں',
-  'Total {amount}': 'کل {amount}',
   'Kept on this device. The server posts the sale, receipt and stock issue when this is uploaded, on that day and to the open cashier session.':
     'اسی ڈیوائس پر رہتی ہے۔ اپ لوڈ ہونے پر سرور اسی دن، کھلے کیشیئر سیشن میں، فروخت، رسید اور اسٹاک درج کرتا ہے۔',
   'Save payment on this device': 'ادائیگی اس ڈیوائس پر محفوظ کریں',
