@@ -28,9 +28,15 @@ test('what the owner changes is kept and shows; what can’t be kept says why', 
   await pressed(page, 'Save Profile', 'The IBAN is not right');
   expect(await page.getByRole('textbox', { name: 'Business name' }).inputValue()).toBe('Bahar Traders');
   await page.getByLabel('IBAN').fill('');
+  // Somebody else has the page open, too.
+  await owner.put('/settings', { phone: '0300 1234567' });
   await pressed(page, 'Save Profile', 'Business profile saved');
   await page.getByText('Saved successfully.').waitFor();
   expect(await page.locator('#zarlenRoot #bizName').textContent()).toBe('Bahar Traders');
+
+  await page.getByLabel('Owner name').fill('Amna Riaz');
+  await page.getByRole('button', { name: 'Save Profile' }).click();
+  await expect.poll(() => owner.get('/settings')).toMatchObject({ owner_name: 'Amna Riaz', phone: '0300 1234567' });
 
   const preview = page.locator('[data-sample]');
   expect(await preview.allTextContents()).toEqual(['PKR 1,234.56', '-PKR 50.00']);
@@ -39,7 +45,7 @@ test('what the owner changes is kept and shows; what can’t be kept says why', 
   expect(await preview.allTextContents()).toEqual(['1,234.56 PKR', '-50.00 PKR']);
   await page.getByLabel('Currency Symbol').fill('Rs');
   await pressed(page, 'Save Currency & Regional Preferences', 'Currency & regional preferences saved');
-  expect(await owner.get('/settings')).toMatchObject({ currency_symbol: 'Rs', currency_format: 'suffix', logo: '' });
+  expect(await owner.get('/settings')).toMatchObject({ currency_symbol: 'Rs', currency_format: 'suffix' });
 
   // It holds after a reload, too, before anybody opens the settings.
   await page.evaluate(() => {

@@ -3,8 +3,8 @@ import { inMarkup, tell } from '../../core/phrases.ts';
 import { fileToDataUrl, html, safeHtml } from '../../core.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import type { SettingsCard, SettingsDesk } from './card.ts';
-import { saveButton, settingField, textsOf } from './fields.ts';
-import { serveForm } from './form.ts';
+import { saveButton, settingField } from './fields.ts';
+import { serveSettings } from './form.ts';
 
 /** Of the longer side, in pixels: what a letterhead shows. */
 const LOGO_SIZE = 200;
@@ -17,10 +17,7 @@ export const businessProfileCard: SettingsCard = {
     serve(card) {
       const form = part<HTMLFormElement>(card, 'form');
       const logo = servePicture(desk, form);
-      serveForm(desk.page, form, async (typed) => {
-        await desk.save({ ...textsOf(typed), logo: logo() });
-        desk.page.toast('Business profile saved');
-      });
+      serveSettings(desk, form, 'Business profile saved', () => ({ logo: logo() }));
     },
   }),
 };

@@ -11,7 +11,7 @@ import { listen } from '../../shared/events.ts';
 import { localKeys } from '../../shared/storage-keys.ts';
 import type { SettingsCard, SettingsDesk } from './card.ts';
 import { saveButton, settingField, textsOf } from './fields.ts';
-import { serveForm } from './form.ts';
+import { serveSettings } from './form.ts';
 import { saveAutomaticSetting, switchMarkup } from './switch.ts';
 
 const FORMATS = [
@@ -35,10 +35,7 @@ export const currencyCard: SettingsCard = {
         const preview = () => updateCurrencyPreview(desk, form);
         form.addEventListener('input', preview);
         preview();
-        serveForm(desk.page, form, async (typed) => {
-          await desk.save(textsOf(typed));
-          desk.page.toast('Currency & regional preferences saved — applied across all reports & views');
-        });
+        serveSettings(desk, form, 'Currency & regional preferences saved — applied across all reports & views');
         serveLanguage(card, desk.page.signal);
         saveAutomaticSetting(desk, card, 'dark_mode', (isDark) => {
           const theme = isDark ? 'dark' : 'light';

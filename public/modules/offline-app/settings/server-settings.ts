@@ -19,7 +19,8 @@ export function installServerSettings({ S, platform, callIfThere }: Shell): Serv
   const adopt = (settings: Settings) => adoptSettings(platform, settings);
   listen(page, 'zarlen:book-ready', () => {
     try {
-      adopt(offlineSalesContext().settings);
+      // Who signed in has heard the name since.
+      adopt({ ...offlineSalesContext().settings, business_name: S.tenant });
     } catch {
       // The book has none yet; they come with the first answer.
     }
@@ -28,6 +29,12 @@ export function installServerSettings({ S, platform, callIfThere }: Shell): Serv
     if (typeof name !== 'string' || !name || name === S.tenant) return;
     S.tenant = name;
     callIfThere('apply');
+  });
+  // The device book keeps them for the time without a connection.
+  listen(page, 'zarlen:settings-save', ({ phase }) => {
+    if (phase !== 'saved') return;
+    globalThis.ZarlenUploader?.forgetKeptReads();
+    callIfThere('learnServerTaxRate');
   });
   listen(page, 'zarlen:tenant-reset', () => {
     state.settings = {};
