@@ -30,7 +30,8 @@ let isBound = false;
 export async function handoffCommandDraft(operation: string, draft: CommandDraft, route: string): Promise<void> {
   bind();
   const lease = documentLease();
-  const id = draft.command_review_id;
+  // Drafts are kept under ids in small letters.
+  const id = String(draft.command_review_id).toLowerCase();
   if (!lease() || !isDocumentId(id) || handoffRoute(operation) !== route) {
     throw new Error('Review an actual supported command in the current business.');
   }

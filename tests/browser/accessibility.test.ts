@@ -96,5 +96,12 @@ test.for(LOOKS)('the main screens can be read and used by everybody, in "%s"', a
   await page.locator('#createSheet [data-sheet="customer"]').first().click();
   await page.locator('#formSheet.on').waitFor();
   await check(page, 'form');
+  await page.keyboard.press('Escape');
+  await page.locator('#formSheet.on').waitFor({ state: 'detached' });
+  await page.click('#zarlenMic');
+  await page.fill('#qvText', 'received 500 from Ayesha');
+  await page.click('#qvGo');
+  await page.locator('.accounting-command-dialog h3').waitFor();
+  await check(page, 'review of an instruction');
   expect(found).toEqual([]);
 });

@@ -52,6 +52,8 @@ test('a period, the first stock and what was paid ahead are prepared for their r
   expect(await prepared('opening stock 20 rice at 60')).toMatchObject({
     ...{ status: 'ready', draft: { items: [{ product_id: rice.id, qty: '20', unit_cost: '60' }] } },
   });
+  const bank = await owner.post('/bank-accounts', { code: '1011', name: 'Meezan' });
+  expect(await prepared('reconcile bank')).toMatchObject({ status: 'ready', draft: { bank_account_id: bank.id } });
   expect(await prepared('recognize 1,000 prepaid rent monthly for 12 months')).toMatchObject({
     status: 'ready',
     draft: { recognition: true, amount_minor: '100000', max_runs: 12, frequency: 'Monthly', credit_account_id: ahead },

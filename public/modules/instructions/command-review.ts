@@ -77,8 +77,11 @@ export async function openAccountingCommandReview(original: string): Promise<Mod
       isBusy = false;
       if (dialog.active()) {
         setControls();
-        // A button that was switched off has lost the focus.
-        if (document.activeElement === document.body && pressed instanceof HTMLElement) pressed.focus();
+        // A button that was switched off or drawn anew has lost the focus.
+        if (document.activeElement === document.body) {
+          const next = [...footer.querySelectorAll<HTMLElement>('button:enabled')].at(-1) ?? interpretButton;
+          (pressed instanceof HTMLElement && pressed.isConnected ? pressed : next).focus({ preventScroll: true });
+        }
       }
     }
   }

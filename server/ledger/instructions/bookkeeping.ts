@@ -3,7 +3,7 @@ import { hasCurrentYear, listPeriods, openCurrentYear } from '../accounts/period
 import { minorOf } from '../amounts.ts';
 import { countedLines } from './goods.ts';
 import type { Preparation, Preparer } from './preparation.ts';
-import { accountsOf, findExpenseHead, placesOf } from './records.ts';
+import { accountsOf, findExpenseHead, placesOf, sourcesOf } from './records.ts';
 
 /** What the bookkeeper does once in a while: ends a period, brings the first stock in, spreads what was paid ahead. */
 export const BOOKKEEPING = {
@@ -37,6 +37,19 @@ export const BOOKKEEPING = {
           })),
         },
       };
+    },
+  },
+
+  'bank.reconcile': {
+    request: () => ['GET', '/bank/reconciliation-summary'],
+    prepare(preparation) {
+      const banks = sourcesOf(preparation).flatMap(({ bank, ...source }) =>
+        bank && source.method === 'bank' ? [{ ...source, id: bank.id }] : [],
+      );
+      const said = preparation.command.lines[0]?.account_name;
+      const usual = banks.length === 1 ? banks[0] : undefined;
+      const found = preparation.find({ key: 'line:0', kind: 'Cash or bank account', said, rows: banks, usual });
+      return found && { draft: { bank_account_id: found.id, date: preparation.date } };
     },
   },
 
