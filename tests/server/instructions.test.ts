@@ -103,10 +103,22 @@ test('who is meant is asked where several fit, and a choice ends with the name t
   const renamed = await prepare(owner, { ...chosen.command, party_name: 'Bilal Ahmed' }, { entity: other.id });
   expect(renamed.draft.party_id).toBe(bilal.id);
 
-  const partyFor = async (name: string) => (await prepare(owner, { ...receipt, party_name: name })).entities[0].default;
-  expect(await partyFor('بلال احمد')).toBe(bilal.id);
-  expect(await partyFor('Bilal Ahmad')).toBeNull();
-  expect(await partyFor('Kamrel')).toBeNull();
+  // What only sounds or looks alike is proposed, and counts once the person has said so.
+  for (const name of ['بلال احمد', 'Bilal Ahmad']) {
+    const proposed = await prepare(owner, { ...receipt, party_name: name });
+    expect(proposed).toMatchObject({ status: 'needs_clarification', entities: [{ default: bilal.id }, {}] });
+    expect(await prepare(owner, proposed.command, { entity: bilal.id })).toMatchObject({ status: 'ready' });
+  }
+  expect((await prepare(owner, { ...receipt, party_name: 'Kamrel' })).entities[0].default).toBeNull();
+});
+
+test('a total that the price list does not come to is asked about', async ({ server }) => {
+  const owner = await server.signUp();
+  await openShop(owner);
+  const sale = (total: string) =>
+    prepare(owner, said('sale.create', { party_name: 'Bilal', payment_method: 'cash', total, lines: rice('3') }));
+  expect(await sale('300')).toMatchObject({ status: 'ready', draft: { paid: '300.00' } });
+  expect(await sale('200')).toMatchObject({ status: 'needs_clarification' });
 });
 
 test('a payment settles the document that was named, or the one that comes to its amount', async ({ server }) => {

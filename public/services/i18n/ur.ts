@@ -9,6 +9,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Loading your workspace…': 'آپ کا کام کھل رہا ہے…',
 
   // What the server asks back about an instruction
+  'Check whether the chosen record is the one that you mean, then validate it.':
+    'دیکھیں کہ چنا ہوا ریکارڈ وہی ہے جو آپ کا مطلب ہے، پھر اسے جانچیں۔',
   'Choose the customer.': 'گاہک چنیں۔',
   'No customer has exactly this name. Choose or correct it, or add the customer first.':
     'بالکل اس نام کا کوئی گاہک نہیں۔ فہرست سے چنیں، نام درست کریں یا پہلے گاہک شامل کریں۔',

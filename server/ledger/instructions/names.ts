@@ -16,6 +16,8 @@ export interface Found<Row> {
   readonly likely: readonly Row[];
   /** The only one that the words fit. Nobody is chosen among several, and nobody for a similar name. */
   readonly meant: Row | undefined;
+  /** The only one of a similar name, or of one that sounds so in Urdu: the person has to say whether it is meant. */
+  readonly guess?: Row | undefined;
 }
 
 const MOST_LIKELY = 20;
@@ -42,12 +44,14 @@ function rank<Row extends Named>(said: readonly string[], rows: readonly Row[]):
   if (tiers.flat().length === 0) tiers.push(fitting(said.map(asHeard), rows));
   if (tiers.flat().length === 0) tiers.push(fitting(said.map(asMistyped), rows));
   const best = tiers.find((tier) => tier.length > 0) ?? [];
-  const isSure = best.length === 1 && best !== tiers[MISTYPED];
-  return { likely: [...new Set(tiers.flat())].slice(0, MOST_LIKELY), meant: isSure ? best[0] : undefined };
+  const only = best.length === 1 ? best[0] : undefined;
+  const isWritten = tiers.length === WRITTEN;
+  const likely = [...new Set(tiers.flat())].slice(0, MOST_LIKELY);
+  return isWritten ? { likely, meant: only } : { likely, meant: undefined, guess: only };
 }
 
-/** Where those stand whose name was mistyped, or is another one. */
-const MISTYPED = 3;
+/** So many ways to look for a name are sure. */
+const WRITTEN = 2;
 
 /** Whether a word of a name is the one that was said. */
 type Fits = (own: string) => boolean;
@@ -97,8 +101,9 @@ const singular = (word: string): string =>
     ? word.replace(/(?:(?<=ss|x|z|[cs]h|to)e)?s$/, '')
     : word;
 
-/** One letter more, less or other in a word of four and more, or the beginning of a longer one. */
+/** One letter more, less or other in a word of four and more, or the beginning of a longer one. Numbers are no words. */
 function isSimilar(one: string, other: string): boolean {
+  if (/\d/.test(one + other)) return false;
   const [short, long] = one.length <= other.length ? [one, other] : [other, one];
   if (short.length < 4 || long.length - short.length > 1) return short.length >= 3 && long.startsWith(short);
   let at = 0;

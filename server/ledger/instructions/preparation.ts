@@ -14,7 +14,7 @@ import type {
 import type { Workflow } from '../../../public/shared/instructions/workflows.ts';
 import { plainDigits } from '../../../public/shared/search-text.ts';
 import type { Call } from '../../http/route.ts';
-import { findNamed, type Named } from './names.ts';
+import { type Found, findNamed, type Named } from './names.ts';
 
 /** How an operation is prepared, in a family's table: `{ 'expense.create': { request, prepare } }`. */
 export interface Preparer {
@@ -159,7 +159,7 @@ export class Preparation {
   /** The record that the person chose or named. Where several fit, or none, they are asked. */
   find<Row extends Named>({ key, kind, said, rows, usual, words = said }: Wanted<Row>): Row | undefined {
     const [missing, unknown] = KINDS[kind];
-    const { likely, meant } = said ? findNamed(said, rows) : { likely: [], meant: usual };
+    const { likely, meant, guess }: Found<Row> = said ? findNamed(said, rows) : { likely: [], meant: usual };
     const others = rows.length <= SHORT_LIST ? rows : [];
     // Its page adds the first one.
     if (rows.length === 0) this.workflow = { ...this.workflow, adapter: 'workflow' };
@@ -170,11 +170,13 @@ export class Preparation {
     const record = chosen ?? meant;
     this.offered[key] = words ?? '';
     this.entities.push({
-      ...{ key, name: kind, default: record?.id ?? null },
+      ...{ key, name: kind, default: (record ?? guess)?.id ?? null },
       candidates: (record && !candidates.includes(record) ? [record, ...candidates] : candidates).map(
         ({ id, name, secondary }) => ({ id, label: name, ...(secondary && { secondary }) }),
       ),
     });
+    if (!record && guess)
+      return this.need('Check whether the chosen record is the one that you mean, then validate it.');
     if (!record) return this.need(said && likely.length < 2 ? unknown : missing);
     if (!chosen && !said) this.usual.add(record.id);
     return record;

@@ -98,8 +98,10 @@ const OTHER_EXPENSES = '6900';
 /** The head of an expense: its own, the one under which such things stand, or that of everything else. */
 export function findExpenseHead(preparation: Preparation, said: string | null | undefined): Named | undefined {
   const rows = accountsOf(preparation, 'Expense');
-  const isCalled = said && findNamed(said, rows).likely.length > 0;
-  const code = (said && HEADS.find(([words]) => words.test(said))?.[1]) ?? OTHER_EXPENSES;
+  const known = said ? HEADS.find(([words]) => words.test(said))?.[1] : undefined;
+  const { meant, likely } = said ? findNamed(said, rows) : { likely: [] };
+  const isCalled = meant !== undefined || (!known && likely.length > 0);
+  const code = known ?? OTHER_EXPENSES;
   const usual = said ? rows.find(({ secondary }) => secondary === code) : undefined;
   return preparation.find({
     key: 'line:0',

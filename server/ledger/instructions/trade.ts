@@ -37,7 +37,11 @@ function sale(preparation: Preparation): Proposal | undefined {
     })),
   };
   const total = totalOf(preparation, { path: '/sales', body: { ...body, payment_method: 'credit' } });
-  compareTotals(preparation, terms.stated_total, total);
+  const isStated = compareTotals(preparation, terms.stated_total, total);
+  // "30 for 200" is no price that can be written down, and the price list knows another.
+  if (!isStated && preparation.command.lines.some(({ unit_price }) => !unit_price)) {
+    return preparation.need(PRICE_OF_TOTAL);
+  }
   // Whoever pays at once pays all of it, unless they said how much. The change goes back to them.
   const whole = terms.stated_total ?? total ?? '0';
   const receipts = parts.map(({ source, amount }) => ({
@@ -208,8 +212,12 @@ function totalOf(preparation: Preparation, posting: Posting): string | undefined
   return typeof total === 'string' ? total : undefined;
 }
 
-function compareTotals({ call, warnings }: Preparation, stated: string | null, total: string | undefined): void {
-  if (!total || !stated || minorOf(call, stated) === minorOf(call, total)) return;
+/** Whether it comes to what the person said, where they said it. */
+function compareTotals({ call, warnings }: Preparation, stated: string | null, total: string | undefined): boolean {
+  if (!stated || (total && minorOf(call, stated) === minorOf(call, total))) return true;
   const { currency } = call.tenant;
-  warnings.push(`You said ${currency} ${stated}, and the lines come to ${currency} ${total} with tax. Check both.`);
+  if (total) {
+    warnings.push(`You said ${currency} ${stated}, and the lines come to ${currency} ${total} with tax. Check both.`);
+  }
+  return false;
 }

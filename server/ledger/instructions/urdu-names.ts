@@ -12,7 +12,7 @@ const URDU = /^[\u0621-\u06d3]+$/;
 
 /** How each letter is written in Latin names. */
 const LETTERS: Readonly<Record<string, string>> = {
-  ...spell('ا', 'a+|[ui]'),
+  ...spell('ا', 'a+|u'),
   ...spell('آ', 'a+'),
   ...spell('ع', '[aiue]*'),
   ...spell('ءئؤ', '[aiey]*'),
