@@ -45,6 +45,8 @@ const NAMES: Readonly<Record<string, string>> = {
   dining_table: 'name FROM server_dining_tables',
   menu_item: 'name FROM server_menu_items',
   restaurant_order: 'title AS name FROM server_restaurant_orders',
+  rental_asset: 'identity AS name FROM server_rental_assets',
+  rental_contract: 'title AS name FROM server_rental_contracts',
 };
 const NUMBER = 'number AS name FROM server_documents';
 

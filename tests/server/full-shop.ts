@@ -125,6 +125,19 @@ export async function openFullShop(owner: Client): Promise<FullShop> {
   for (const [at, [status, road]] of Object.entries(steps).entries()) {
     await owner.post(`/orders/${lunch}/${road}`, { expected_version: at + 1, status, reason: 'Next' });
   }
+  const asset_id = await add('/rentals', { kind: 'equipment', identity: 'Pots', description: 'For weddings' });
+  const hired = { from_date: '2026-03-10', to_date: '2026-03-10', amount: '90' };
+  const hire = await add('/contracts', {
+    ...{ ...visit, asset_id, title: 'Wedding', start_date: '2026-03-10', end_date: '2026-03-10' },
+    ...{ deposit_amount: '50', charges: [hired] },
+  });
+  const agreed = { expected_version: 1, reason: 'Agreed' };
+  await owner.post(`/contracts/${hire}/status`, { ...agreed, status: 'checked_out', event_date: '2026-03-10' });
+  const [charge] = (await owner.get(`/contracts/${hire}`)).charges;
+  await owner.post(`/contracts/${hire}/bill`, {
+    ...{ expected_version: 2, charge_id: charge.id, expected_net: '90', invoice_date: '2026-03-10' },
+    ...{ tax_code: 'STD', tax_amount: '0' },
+  });
   const session = await owner.post('/cashier-sessions');
   await owner.post(`/orders/${lunch}/settle`, {
     ...{ expected_version: 5, session_id: session.id, sale_date: '2026-03-10', expected_net: '500' },

@@ -94,7 +94,7 @@ export const BILL = {
   expected_net: amount,
 };
 
-interface BillBody {
+export interface BillBody {
   readonly invoice_date: string;
   readonly tax_code: string;
   readonly tax_amount: string;

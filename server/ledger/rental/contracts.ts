@@ -1,0 +1,181 @@
+import { insert } from '../../../packages/database/insert.ts';
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { recordChange } from '../../business/audit.ts';
+import { refuse } from '../../http/refusal.ts';
+import type { Call } from '../../http/route.ts';
+import { minorOf } from '../amounts.ts';
+import type { LedgerCall } from '../feed.ts';
+import { readParty } from '../parties.ts';
+import { tell } from '../record.ts';
+import { type BillBody, billingsOf, billSource, billTerms } from '../sales/billing.ts';
+import { findService } from '../services.ts';
+import { needLatest } from '../versions.ts';
+import { findAsset, isOut, needFree } from './assets.ts';
+import { changeContract, findContract, latestContract } from './contract-rows.ts';
+import { depositOf, heldDeposit } from './deposits.ts';
+
+/**
+ * Operating hire. The agreement itself posts nothing: each charge becomes a sale once its period is over, and the deposit is the
+ * customer's money until it is paid back.
+ */
+export interface NewContract {
+  readonly title: string;
+  readonly asset_id: string;
+  readonly customer_id: string;
+  readonly service_id: string;
+  readonly start_date: string;
+  readonly end_date: string;
+  readonly deposit_minor: number;
+  readonly charges: readonly Charge[];
+}
+
+interface Charge {
+  readonly from_date: string;
+  readonly to_date: string;
+  readonly net_minor: number;
+}
+
+const chargesOf = ({ book }: LedgerCall, id: string): SqlRow[] =>
+  book.all('SELECT * FROM server_rental_charges WHERE contract_id = ? ORDER BY from_date, rowid', [id]);
+
+/** The sale of a charge that stands: one that was taken back is billed anew. */
+const saleOf = (call: LedgerCall, { id }: SqlRow): SqlRow | undefined =>
+  billingsOf(call, { kind: 'rental_charge', id: String(id) }).find(({ status }) => status !== 'void');
+
+export function readContract(call: LedgerCall, id: string) {
+  const contract = findContract(call, id);
+  const charges = chargesOf(call, id);
+  return {
+    ...tell(contract, 'id version title status status_reason asset_id customer_id customer_name service_id'),
+    ...tell(contract, 'start_date end_date checkout_date return_date deposit_minor'),
+    currency: call.tenant.currency,
+    asset: { id: contract.asset_id, identity: contract.asset_identity },
+    taxable: findService(call, String(contract.service_id))?.taxable ?? false,
+    deposit: depositOf(call, id),
+    charges: charges.map((charge) => tell(charge, 'id from_date to_date net_minor')),
+    billings: charges.flatMap((charge) => {
+      const sale = saleOf(call, charge);
+      return sale ? [{ charge_id: charge.id, sale_id: sale.id, ...tell(sale, 'invoice_no status paid_minor') }] : [];
+    }),
+  };
+}
+
+export function addContract(call: Call, { charges, ...terms }: NewContract) {
+  const { title, customer_id, service_id, start_date: from, end_date: to } = terms;
+  if (from > to) refuse(422, 'BAD_RANGE', 'The agreement must not end before it starts.');
+  readParty(call, customer_id, 'customer');
+  if (!findService(call, service_id)) refuse(404, 'SERVICE_NOT_FOUND', 'There is no such service.');
+  needFree(call, findAsset(call, terms.asset_id), { from, to });
+  const id = uuidv7();
+  insert(call.book, 'server_rental_contracts', { id, ...terms });
+  for (const charge of charges) {
+    if (charge.from_date > charge.to_date || charge.from_date < from || charge.to_date > to) {
+      refuse(422, 'BAD_CHARGE_PERIOD', 'Every charge period lies within the days of the agreement.');
+    }
+    if (charge.net_minor <= 0) refuse(422, 'INVALID_AMOUNT', 'Enter a charge above zero for every period.');
+    insert(call.book, 'server_rental_charges', { id: uuidv7(), contract_id: id, ...charge });
+  }
+  recordChange(call, { entity: 'rental_contract', id, action: 'create', after: { title, from, to } });
+  return readContract(call, id);
+}
+
+/** Where an agreement can go from its status. */
+const NEXT: Readonly<Record<string, readonly string[]>> = {
+  reserved: ['checked_out', 'cancelled'],
+  checked_out: ['returned'],
+  returned: ['closed', 'cancelled'],
+};
+
+interface Custody {
+  readonly expected_version: number;
+  readonly status: 'checked_out' | 'returned' | 'closed' | 'cancelled';
+  readonly reason: string;
+  /** When the asset left or came back. */
+  readonly event_date?: string | undefined;
+}
+
+export function setCustody(call: Call, id: string, { expected_version: seen, status, reason, event_date }: Custody) {
+  const contract = latestContract(call, id, seen);
+  if (!NEXT[String(contract.status)]?.includes(status)) {
+    refuse(409, 'CONTRACT_STEP', 'This agreement cannot make that change.');
+  }
+  const dated: Readonly<Record<string, string>> = { checked_out: 'checkout_date', returned: 'return_date' };
+  const field = dated[status];
+  if (field) checkHandOver(call, contract, status, event_date);
+  if (status === 'closed') needSettled(call, id);
+  changeContract(call, contract, { status, status_reason: reason, ...(field && { [field]: event_date }) }, reason);
+  return readContract(call, id);
+}
+
+function checkHandOver(call: Call, contract: SqlRow, status: string, date: string | undefined): void {
+  if (!date || date > call.today) refuse(422, 'BAD_EVENT_DATE', 'Enter the day on which it happened, today or before.');
+  if (status === 'returned') {
+    if (date >= String(contract.checkout_date)) return;
+    refuse(422, 'BAD_EVENT_DATE', ['It was only checked out on {date}.', { date: String(contract.checkout_date) }]);
+  }
+  const asset = findAsset(call, String(contract.asset_id));
+  if (isOut(call, String(asset.id))) {
+    refuse(409, 'RENTAL_ASSET_OUT', ['{name} is still checked out.', { name: String(asset.identity) }]);
+  }
+  const end = String(contract.end_date);
+  needFree(call, asset, { from: date, to: date > end ? date : end }, String(contract.id));
+}
+
+function needSettled(call: LedgerCall, id: string): void {
+  for (const charge of chargesOf(call, id)) {
+    const { paid_minor = 0, total_minor = 1 } = saleOf(call, charge) ?? {};
+    if (Number(paid_minor) >= Number(total_minor)) continue;
+    refuse(409, 'CHARGES_UNPAID', [
+      'The charge from {from} to {to} is not paid yet.',
+      { from: String(charge.from_date), to: String(charge.to_date) },
+    ]);
+  }
+  if (heldDeposit(call, id) !== 0) refuse(409, 'DEPOSIT_HELD', 'Refund the deposit first.');
+}
+
+interface Bill extends BillBody {
+  readonly expected_version: number;
+  readonly charge_id: string;
+  readonly expected_net: string;
+}
+
+/** Bills one charge, once its period is over, as a sale on credit. */
+export function billCharge(call: Call, id: string, bill: Bill) {
+  const contract = findContract(call, id);
+  const charge = chargesOf(call, id).find((one) => one.id === bill.charge_id);
+  if (!charge) refuse(404, 'CHARGE_NOT_FOUND', 'There is no such charge in this agreement.');
+  // Whoever asks again for the same invoice is told of it.
+  if (!saleOf(call, charge)) checkEarned(call, contract, charge, bill);
+  const [net, service] = [Number(charge.net_minor), findService(call, String(contract.service_id))];
+  const period = `${charge.from_date} – ${charge.to_date}`;
+  const billed = billSource(
+    call,
+    { kind: 'rental_charge', id: bill.charge_id, name: `${contract.title} · ${period}` },
+    {
+      ...billTerms(call, bill, service?.taxable ? net : 0),
+      customerId: String(contract.customer_id),
+      notes: `${contract.title} · ${contract.asset_identity}`,
+      serviceLines: [
+        {
+          serviceId: String(contract.service_id),
+          qty: '1',
+          unitPriceMinor: net,
+          description: `${service?.name ?? contract.title} · ${period}`,
+        },
+      ],
+    },
+    minorOf(call, bill.expected_net),
+  );
+  return { contract_id: id, charge_id: bill.charge_id, ...billed };
+}
+
+function checkEarned({ today }: Call, contract: SqlRow, charge: SqlRow, bill: Bill): void {
+  needLatest(contract.title, Number(contract.version), bill.expected_version);
+  if (!['checked_out', 'returned'].includes(String(contract.status))) {
+    refuse(409, 'CONTRACT_STEP', 'Charges are invoiced while the asset is out, or after its return.');
+  }
+  const end = String(charge.to_date);
+  if (end <= today && end <= bill.invoice_date) return;
+  refuse(409, 'CHARGE_NOT_EARNED', ['This period ends on {date}. Invoice it from that day on.', { date: end }]);
+}
