@@ -148,7 +148,7 @@ export async function openAccountingCommandReview(original: string): Promise<Mod
     };
     drawReview(frame, review, selections);
     // Who changes the words finds it again.
-    interpretButton.hidden = true;
+    interpretButton.hidden = footer.childElementCount > 0;
   }
 
   async function leave({ open, show, isAnswer }: ReadyAction): Promise<void> {

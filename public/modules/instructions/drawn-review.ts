@@ -119,7 +119,8 @@ export function drawReview(frame: ReviewFrame, review: CommandReview, chosen: Se
     for (const made of area.querySelectorAll('button')) made.dataset.commandAction = '';
   }
   // Once something has changed, it is the way on.
-  if (review.entities.length > 0 || VALIDATED.has(adapter)) footer.prepend(validate);
+  const canChange = review.entities.length > 0 || VALIDATED.has(adapter) || adapter in REVIEW_UNITS.editors;
+  if (canChange) footer.prepend(validate);
   if (!ready) validate.className = 'btn btn--primary';
   say(
     review.status === 'ready'
