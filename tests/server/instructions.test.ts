@@ -110,6 +110,11 @@ test('who is meant is asked where several fit, and a choice ends with the name t
     expect(await prepare(owner, proposed.command, { entity: bilal.id })).toMatchObject({ status: 'ready' });
   }
   expect((await prepare(owner, { ...receipt, party_name: 'Kamrel' })).entities[0].default).toBeNull();
+  // The customer and the supplier are both called so in part.
+  await owner.post('/customers', { name: 'Noor Bakers' });
+  const paid = (name: string) => prepare(owner, said('payment.create', { party_name: name, total: '50' }));
+  expect(await paid('Noor')).toMatchObject({ status: 'needs_clarification' });
+  expect(await paid('Al Noor Mills')).toMatchObject({ status: 'ready' });
 });
 
 test('a total that the price list does not come to is asked about', async ({ server }) => {

@@ -18,6 +18,8 @@ export interface Found<Row> {
   readonly meant: Row | undefined;
   /** The only one of a similar name, or of one that sounds so in Urdu: the person has to say whether it is meant. */
   readonly guess?: Row | undefined;
+  /** The name was said as it is written, and not in part. */
+  readonly isWhole?: boolean;
 }
 
 const MOST_LIKELY = 20;
@@ -47,7 +49,7 @@ function rank<Row extends Named>(said: readonly string[], rows: readonly Row[]):
   const only = best.length === 1 ? best[0] : undefined;
   const isWritten = tiers.length === WRITTEN;
   const likely = [...new Set(tiers.flat())].slice(0, MOST_LIKELY);
-  return isWritten ? { likely, meant: only } : { likely, meant: undefined, guess: only };
+  return isWritten ? { likely, meant: only, isWhole: best === tiers[0] } : { likely, meant: undefined, guess: only };
 }
 
 /** So many ways to look for a name are sure. */

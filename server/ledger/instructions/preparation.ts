@@ -51,6 +51,8 @@ export interface Wanted<Row> {
   /** In the person's words. */
   readonly said: string | null | undefined;
   readonly rows: readonly Row[];
+  /** Records of another kind that a part of a name may mean as well. */
+  readonly others?: () => readonly Named[];
   /** What is meant where nothing is said. */
   readonly usual?: Row | undefined;
   /** For which words the person chooses it, where nothing is looked for by them. */
@@ -157,13 +159,16 @@ export class Preparation {
   }
 
   /** The record that the person chose or named. Where several fit, or none, they are asked. */
-  find<Row extends Named>({ key, kind, said, rows, usual, words = said }: Wanted<Row>): Row | undefined {
+  find<Row extends Named>({ key, kind, said, rows, others, usual, words = said }: Wanted<Row>): Row | undefined {
     const [missing, unknown] = KINDS[kind];
-    const { likely, meant, guess }: Found<Row> = said ? findNamed(said, rows) : { likely: [], meant: usual };
-    const others = rows.length <= SHORT_LIST ? rows : [];
+    const found: Found<Row> = said ? findNamed(said, rows) : { likely: [], meant: usual };
+    const { likely } = found;
+    const isDoubtful = said && found.meant && !found.isWhole && others && isWritten(findNamed(said, others()));
+    const [meant, guess] = isDoubtful ? [undefined, found.meant] : [found.meant, found.guess];
+    const rest = rows.length <= SHORT_LIST ? rows : [];
     // Its page adds the first one.
     if (rows.length === 0) this.workflow = { ...this.workflow, adapter: 'workflow' };
-    const candidates = [...new Set([...likely, ...(meant ? [meant] : []), ...others])];
+    const candidates = [...new Set([...likely, ...(meant ? [meant] : []), ...rest])];
     // Whoever writes another name after choosing means the name.
     const wasOffered = this.command.offered?.[key] ?? words ?? '';
     const chosen = wasOffered === (words ?? '') ? rows.find(({ id }) => id === this.selections[key]) : undefined;
@@ -205,6 +210,9 @@ export class Preparation {
     return (said && numberOf(said)) || this.need('Say the quantity of each line as one figure above zero.');
   }
 }
+
+/** Whether the words stand in a name, and are no guess. */
+const isWritten = ({ likely, guess }: Found<Named>) => likely.length > 0 && !guess;
 
 /** People type into the fields of a draft as they speak: "15 hazar", "1,50,000". */
 function numberOf(said: string): string | null {

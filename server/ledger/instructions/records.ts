@@ -20,7 +20,7 @@ const partyRow = ({ id, display_name, phone, email, address }: SqlRow): Named =>
 });
 
 export const partiesOf = ({ call }: Pick<Preparation, 'call'>, type: PartyType): Named[] =>
-  liveParties(call, type).map(partyRow);
+  mayRead(call, `/${type}s/-`) ? liveParties(call, type).map(partyRow) : [];
 
 /** The customer or supplier of a command. */
 export const findParty = (preparation: Preparation, type: PartyType): Named | undefined =>
@@ -29,6 +29,8 @@ export const findParty = (preparation: Preparation, type: PartyType): Named | un
     kind: type === 'customer' ? 'Customer' : 'Supplier',
     said: preparation.command.party_name,
     rows: partiesOf(preparation, type),
+    // "Paid Karim": the supplier Karim Traders, or the customer Haji Karim?
+    others: () => partiesOf(preparation, type === 'customer' ? 'supplier' : 'customer'),
   });
 
 export type Source = Named & Pick<MoneyAccount, 'method' | 'code' | 'bank'>;
