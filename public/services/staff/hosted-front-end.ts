@@ -45,6 +45,10 @@ export function setUpFrame(platform: Platform): void {
     paintMe(platform);
     location.hash = '#/login';
   });
+  listen(platform.page, 'zarlen:business-settings', ({ business_name: name }) => {
+    const title = hosted('bizName');
+    if (title && name) title.textContent = String(name);
+  });
   listen(platform.page, 'zarlen:capabilities-changed', () => {
     if (takesNewRole(platform)) return;
     paintMe(platform);

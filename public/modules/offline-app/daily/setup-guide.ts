@@ -45,7 +45,8 @@ export function installSetupGuide(shell: Shell): SetupGuideFunctions {
         '1. Review your business',
         'Review business type, tax status and fiscal dates. Logo and contact details are optional.',
         [
-          ['Business settings', 'settings'],
+          ['Settings', 'settings'],
+          ['Business settings', 'systemsettings'],
           ['Capabilities', 'capabilities'],
         ],
         `${businessName} · ${currency}`,
