@@ -9253,6 +9253,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Say which account the money moved from and to, for example "from cash to bank".':
     'بتائیں رقم کس کھاتے سے کس کھاتے میں گئی، مثلاً "کیش سے بینک میں"۔',
   'The money has to move between two different accounts.': 'رقم دو الگ کھاتوں کے درمیان جانی چاہیے۔',
+  'The words name another day. Set the date of the entry.': 'آپ نے کسی اور دن کا کہا ہے۔ اندراج کی تاریخ ٹھیک کریں۔',
   'Choose the exact source account before saving.': 'محفوظ کرنے سے پہلے وہ کھاتہ چنیں جس سے رقم دی گئی۔',
   'Say what the money was for, for example "for entertainment".': 'بتائیں رقم کس چیز کی تھی، مثلاً "چائے کے لیے"۔',
   'Say what the money was received for, for example "for repair service".':

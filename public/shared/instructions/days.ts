@@ -63,6 +63,12 @@ export function namedDays(sentence: string, today: string): NamedDays {
   return { text: text.replace(/\s+/g, ' ').trim(), days: found.map(({ day }) => day) };
 }
 
+/** "Kal", "today": how many days from today that is, and the sentence without it. */
+export function relativeDay(sentence: string): { text: string; days: number } {
+  const [days, words] = RELATIVE.find(([, words]) => sentence.search(words) >= 0) ?? [0];
+  return { text: words ? sentence.replace(words, ' ').replace(/\s+/g, ' ').trim() : sentence, days };
+}
+
 /** "In november": the last one that has begun, as YYYY-MM. */
 export function namedMonth(sentence: string, today: string): { text: string; month: string | null } {
   const [found, name = '', year] =

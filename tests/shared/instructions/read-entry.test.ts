@@ -65,6 +65,12 @@ test('an amount in words is to be checked', () => {
   expect([amount, problems.map(spoken)]).toEqual(['1000', ['Heard "one thousand" as 1000. Check the amount.']]);
 });
 
+test('another day is no part of a name, and not forgotten', () => {
+  const { payee, problems } = readEntry('kal kamrel se 5000 mile', CHART, 'PKR');
+  expect(payee).toBe('Kamrel');
+  expect(problems).toContain('The words name another day. Set the date of the entry.');
+});
+
 test('of several accounts that fit, none is picked', () => {
   const chart = [CASH, PETTY, ...OTHERS];
   const entry = readEntry('paid 500 for stationery from cash', chart, 'PKR');
