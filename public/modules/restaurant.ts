@@ -13,6 +13,7 @@ import { part } from '../core/part.ts';
 import { inMarkup, tell } from '../core/phrases.ts';
 import { html, isOffline, safeHtml } from '../core.ts';
 import { listen } from '../shared/events.ts';
+import { isHostedAccess } from '../shared/offline-access.ts';
 import type { PageFunction } from '../shared/page.ts';
 import { mountKeptOrders } from './restaurant/kept-orders.ts';
 import { openNewOrder } from './restaurant/order-form.ts';
@@ -100,7 +101,7 @@ function ordersPage(path: '/orders' | '/kitchen'): PageFunction {
   }, fromServer);
 }
 
-const newOrderLabel = () => (isOffline() ? 'New order on this device' : 'New restaurant order');
+const newOrderLabel = () => (isOffline() && !isHostedAccess() ? 'New order on this device' : 'New restaurant order');
 
 interface ListParts<Row extends Identified> {
   read(answer: unknown): readonly Row[];
