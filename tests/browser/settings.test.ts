@@ -94,6 +94,7 @@ test('everybody changes their own password; the settings of the business are the
     location.hash = '#/settings';
   });
   await page.getByText('You can read these settings.').waitFor();
+  for (const name of ['Restore JSON', 'Rate']) expect(await page.getByRole('button', { name }).count()).toBe(0);
   expect(await page.getByRole('button', { name: 'Save Profile' }).isDisabled()).toBe(true);
   expect(await page.getByLabel('Dark mode').isDisabled()).toBe(true);
 

@@ -29,19 +29,8 @@ export const backupCard: SettingsCard = {
     const daily = switchMarkup(desk, 'auto_backup', 'Automatic daily backup', about);
     return {
       markup: html`${safeHtml(daily)}
-        <div class="toolbar">
-          ${safeHtml(actionButton('sealed', 'Encrypted Backup (JSON)', { icon: 'lock', isMain: true }))}
-          ${safeHtml(actionButton('plain', 'Standard JSON', { icon: 'download' }))}
-          ${safeHtml(actionButton('snapshot', 'Snapshot DB', { icon: 'file' }))}
-          ${safeHtml(actionButton('restore', 'Restore JSON', { icon: 'unlock' }))}
-          <input type="file" accept=".json,.enc.json" hidden>
-        </div>
-        <div class="toolbar">
-          ${safeHtml(TABLES.map((table) => rowAction(table, ['CSV: {table}', { table: say(table) }], { icon: 'download' })).join(''))}
-          ${safeHtml(rowAction('', 'Export SQLite File (.db)', { isOff: true }))}
-          ${safeHtml(rowAction('', 'Restore SQLite File (.db)', { isOff: true }))}
-        </div>
-        <p class="muted">${inMarkup('SQLite file transfer is not offered on this server. Use JSON backup.')}</p>
+        ${safeHtml(history && filesMarkup())}
+        <input type="file" accept=".json,.enc.json" hidden>
         <h4>${inMarkup('Backup history')}</h4>
         <div data-history></div>`,
 
@@ -88,6 +77,20 @@ export const backupCard: SettingsCard = {
     };
   },
 };
+
+/** Only for who may read the books whole. */
+const filesMarkup = () => html`<div class="toolbar">
+    ${safeHtml(actionButton('sealed', 'Encrypted Backup (JSON)', { icon: 'lock', isMain: true }))}
+    ${safeHtml(actionButton('plain', 'Standard JSON', { icon: 'download' }))}
+    ${safeHtml(actionButton('snapshot', 'Snapshot DB', { icon: 'file' }))}
+    ${safeHtml(actionButton('restore', 'Restore JSON', { icon: 'unlock' }))}
+  </div>
+  <div class="toolbar">
+    ${safeHtml(TABLES.map((table) => rowAction(table, ['CSV: {table}', { table: say(table) }], { icon: 'download' })).join(''))}
+    ${safeHtml(rowAction('', 'Export SQLite File (.db)', { isOff: true }))}
+    ${safeHtml(rowAction('', 'Restore SQLite File (.db)', { isOff: true }))}
+  </div>
+  <p class="muted">${inMarkup('SQLite file transfer is not offered on this server. Use JSON backup.')}</p>`;
 
 /** The page's own calls are given up after some seconds. The books of years take longer. */
 function server(): Uploader {

@@ -20,14 +20,16 @@ import { openCodeDialog, openRateDialog } from './tax/dialogs.ts';
 
 const SET_UP = ['location', 'country', 'ruleReviews', 'withholdingReviews'] as const;
 
+const buttonsMarkup = () => html`<div class="toolbar">
+  ${safeHtml(actionButton('code', 'Tax code', { icon: 'plus' }))}
+  ${safeHtml(actionButton('rate', 'Rate', { icon: 'plus', isMain: true }))}
+</div>`;
+
 /** Where the business is taxed, under which codes and at which rates. */
 export const taxCard: SettingsCard = {
   title: 'Sales Tax Rules & Automation',
-  open: ({ page }) => ({
-    markup: html`<div class="toolbar">
-        ${safeHtml(actionButton('code', 'Tax code', { icon: 'plus' }))}
-        ${safeHtml(actionButton('rate', 'Rate', { icon: 'plus', isMain: true }))}
-      </div>
+  open: ({ page, mayChange }) => ({
+    markup: html`${safeHtml(mayChange ? buttonsMarkup() : '')}
       <p class="muted">${inMarkup('A tax code is a tax you charge; a rate is what it was on a given date. Rates are effective-dated, so a rate change never alters an invoice you already issued. Tax posts to Tax Payable (2100) as a liability, never to revenue.')}</p>
       ${safeHtml(SET_UP.map((card) => (loadSettingsCard[card] ? html`<div class="card" data-mount="${card}"></div>` : '')).join(''))}
       <div data-rules>${inMarkup('Loading tax rules...')}</div>`,
@@ -51,7 +53,6 @@ export const taxCard: SettingsCard = {
 
 /** What a business keeps for its authorities, for an owner or administrator. */
 export const complianceCard: SettingsCard = {
-  title: 'Compliance',
   id: 'complianceWorkspaceHost',
   open: () => ({
     markup: html`<div data-mount="compliance"></div>`,

@@ -8722,7 +8722,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'no rates yet — invoices are not checked': 'ابھی شرح نہیں — انوائس کی جانچ نہیں ہوتی',
   'Rates cannot overlap. To change a rate, add its replacement from the day on which it holds: the current one ends the day before.':
     'ایک کوڈ کی دو شرحیں ایک ہی دن نہیں ہو سکتیں۔ شرح بدلنی ہو تو نئی شرح اس کے پہلے دن سے رکھیں: موجودہ شرح ایک دن پہلے ختم ہو جائے گی۔',
-  Compliance: 'قانونی تقاضے',
   'Add Tax Code': 'نیا ٹیکس کوڈ',
   'e.g. STD, GST, VAT': 'مثلاً STD، GST، VAT',
   'e.g. Standard sales tax': 'مثلاً عام سیلز ٹیکس',
