@@ -1,6 +1,7 @@
-import { folded, nameGiven } from './clause.ts';
+import { nameGiven } from './clause.ts';
 import { blankCommand, type Command } from './command.ts';
 import { namedDays, namedMonth } from './days.ts';
+import { folded } from './grammar-words.ts';
 import type { Operation } from './workflows.ts';
 
 /** Questions about the business: a report answers them, or the ledger of one customer, supplier or account. */

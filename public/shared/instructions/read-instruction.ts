@@ -1,7 +1,8 @@
 import { CURRENCY_CODES, NUMBER, plainSentence } from './amounts.ts';
-import { asGiven, folded } from './clause.ts';
+import { asGiven } from './clause.ts';
 import type { Command } from './command.ts';
 import { namedDays } from './days.ts';
+import { folded } from './grammar-words.ts';
 import { readMoney } from './money-command.ts';
 import { readOther } from './other-command.ts';
 import { readQuestion } from './question-command.ts';
@@ -39,16 +40,17 @@ export function readInstruction(text: string, day: ReadingDay): InstructionReadi
   const original = text.replace(/["“”]/g, ' ').trim();
   const plain = plainSentence(original).replace(/[.۔!?؟\s]+$/, '');
   if (!plain) return { question: 'Say or type the entry first.' };
-  const answer = readQuestion(plain, original, day.today) ?? readStatement(plain, original, day) ?? UNKNOWN;
+  const question = readQuestion(plain, original, day.today);
+  if (question) return { command: question };
+  const answer = readStatement(plain, original, day) ?? UNKNOWN;
+  // What is posted keeps the person's own words.
   return typeof answer === 'string' ? { question: answer } : { command: { ...answer, memo: answer.memo ?? original } };
 }
 
 function readStatement(plain: string, original: string, { today, currency }: ReadingDay): Answer {
   const { text: undated, days } = namedDays(plain, today);
   const text = folded(undated);
-  if (isOtherCurrency(text, currency)) {
-    return OTHER_CURRENCY;
-  }
+  if (isOtherCurrency(text, currency)) return OTHER_CURRENCY;
   if (DOUBTS.test(text)) return NOT_DONE;
   if (/\d k\b/.test(text) || UNEVEN.test(text)) return SCALE_UNCLEAR;
   const [date = null] = days;

@@ -1,6 +1,7 @@
-import { type Clause, clauseOf, nameGiven, phrasesOf, type Verb } from './clause.ts';
+import { type Clause, clauseOf, nameGiven, phrasesOf } from './clause.ts';
 import { blankCommand } from './command.ts';
 import { ASK_GOODS, goodsIn } from './goods-lines.ts';
+import type { Verb } from './grammar-words.ts';
 import { personNamed } from './person-movement.ts';
 import { type Answer, ASK_ONE, type Sentence } from './sentence.ts';
 import { isCost } from './word-order.ts';

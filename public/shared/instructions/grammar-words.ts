@@ -1,0 +1,121 @@
+import { spokenNumbers } from './amounts.ts';
+import { alone } from './words.ts';
+
+/** The little words and verbs of English, Urdu and Roman Urdu, with the spellings and slips that are common. */
+
+/** What somebody did, in any of the languages. */
+export type Verb = 'receive' | 'pay' | 'take' | 'spend' | 'deposit' | 'withdraw' | 'move' | 'sell' | 'buy';
+
+/**
+ * How a phrase belongs to the sentence. English says so before it ("to Bilal"), Urdu behind it ("bilal ko"); `before` and
+ * `after` stand beside the verb without such a word.
+ */
+export type Role = 'from' | 'to' | 'into' | 'for' | 'by' | 'ne' | 'of' | 'before' | 'after';
+
+const VERB_WORDS: readonly (readonly [Verb, string])[] = [
+  ['receive', 'received receive recieved recieve recived receved recd rcvd got get collected collect recvd'],
+  ['receive', 'aa aagaye aagai wasool wasul vasool wusool mile mila mili mil milay miley aaye aye aya aaya aayi'],
+  [
+    'pay',
+    'paid pay payed payd pd cleared settled gave give given sent send diye diya di dia dye diay do dein bheje bheja bheji bhej ada dedo dediye dedia dedi',
+  ],
+  ['take', 'liye liya li lia lie lo took taken'],
+  ['spend', 'spent spend kharch kharcha kharche lage laga lag'],
+  ['deposit', 'deposited deposit jama'],
+  ['withdraw', 'withdrew withdraw withdrawn nikale nikala nikali nikalwaye'],
+  ['move', 'transferred transfer moved move shifted shift put'],
+  ['sell', 'sold sell sale becha beche bechi bechay bechdi farokht'],
+  ['buy', 'bought buy purchased purchase khareeda khareede khareedi kharida kharide kharidi khareeday'],
+];
+export const VERBS = new Map(
+  VERB_WORDS.flatMap(([verb, words]) => words.split(' ').map((word) => [word, verb] as const)),
+);
+
+/** English says what a phrase is before it. */
+export const BEFORE = new Map<string, Role>([
+  ...'for on as against towards'.split(' ').map((word) => [word, 'for'] as const),
+  ...'by through via using'.split(' ').map((word) => [word, 'by'] as const),
+  ...'into in at'.split(' ').map((word) => [word, 'into'] as const),
+  ...([
+    ['from', 'from'],
+    ['to', 'to'],
+  ] as const),
+]);
+/** Urdu says it behind. */
+export const BEHIND = new Map<string, Role>([
+  ...([
+    ['ko', 'to'],
+    ['se', 'from'],
+    ['ne', 'ne'],
+    ['mein', 'into'],
+    ['par', 'for'],
+    ['keliye', 'for'],
+  ] as const),
+  ...'ka ki ke kay k'.split(' ').map((word) => [word, 'of'] as const),
+]);
+
+/** They add nothing where they stand alone or at the end of a phrase. */
+export const SILENT = new Set(
+  `hain hai hen ha tha the thay thi hue hui hua huay huye ho gaye gaya gayi gai gae kiye kiya kie kar kardo kardi kardiye karo karaye
+karwaye de den le has have had been was were i we us please only just already rupay rupaye rupe rupye rupees rupee rs pkr paise`.split(
+    /\s/,
+  ),
+);
+export const JOINS = new Set(['and', 'aur', ',', ';']);
+
+/** In Latin letters, so that one grammar reads both scripts. Names stay as they are. */
+const SCRIPT: readonly (readonly [words: string, roman: string])[] = [
+  ['میں نے|ہم نے', 'i'],
+  ['کے لیے|کے لئے|کیلئے|کیلیے|کے واسطے', 'keliye'],
+  ['کو', 'ko'],
+  ['سے', 'se'],
+  ['نے', 'ne'],
+  ['میں', 'mein'],
+  ['پر', 'par'],
+  ['کا|کی|کے', 'ka'],
+  ['اور', 'aur'],
+  ['یا', 'ya'],
+  ['نہیں|مت', 'nahi'],
+  ['دیے|دیئے|دیا|دی|دو|ادا|بھیجے|بھیجا', 'diye'],
+  ['ملے|ملا|ملی|مل|آئے|آیا|وصول', 'mile'],
+  ['لیے|لیا|لی', 'liye'],
+  ['خرچ', 'kharch'],
+  ['جمع', 'jama'],
+  ['نکالے|نکالا|نکلوائے', 'nikale'],
+  ['بیچا|بیچے|بیچی|فروخت', 'becha'],
+  ['خریدا|خریدے|خریدی|خریدیں', 'khareeda'],
+  ['کیے|کئے|کیا|ہیں|ہے|تھے|تھا|گئے|گیا|گئی|ہوئے|ہوا|ہوئی|کر|دیں', 'hain'],
+  ['نقد|نقدی|کیش', 'cash'],
+  ['بینک', 'bank'],
+  ['ادھار', 'udhaar'],
+  ['روپے|روپیہ|روپیے', 'rupay'],
+  ['بل', 'bill'],
+  ['کھاتہ|کھاتا|حساب', 'khata'],
+  ['گاہک', 'customer'],
+  ['سپلائر', 'supplier'],
+  ['نیا|نئی', 'new'],
+  ['منافع|نفع', 'profit'],
+];
+
+/** "Ali and Sons" are one party. */
+const FIRM = / and (?=(?:sons?|co|company|brothers|bros|partners|associates)(?:$|[ ,.]))/g;
+
+const FOLDS = [
+  ...SCRIPT,
+  ...([
+    ['(?:ke|kay|k|ki) (?:liye|liay|liey|lye|lie)', 'keliye'],
+    ['(?:main|mein|mai|hum|ham) ne|maine|mene|humne|hamne', 'i'],
+    ['mujhe|mujhay|hamen|humein|hamein|humko|hamko|to (?:me|us)', 'us'],
+    ['(?<=(?:paid|gave|sent|give|owes?|transferred) )me', 'us'],
+    ['mein|main|mei|men|me', 'mein'],
+    [String.raw`rs\.`, 'rs'],
+    ['(?:ki|kee|ka) (?:taraf|tarf|طرف) se', 'se'],
+    ['sey', 'se'],
+    ['frm', 'from'],
+    ['pe|per(?= \\d)', 'par'],
+  ] as const),
+].map(([words, means]) => [alone(words), means] as const);
+
+/** Takes a plain sentence. Number words become digits, and the little words have one spelling. */
+export const folded = (plain: string): string =>
+  FOLDS.reduce((text, [words, means]) => text.replace(words, means), spokenNumbers(plain).text).replace(FIRM, ' and_');
