@@ -79,6 +79,9 @@ test('a switch holds once the server has it, and goes back when it is refused', 
   const other = await shop.open();
   await expect.poll(() => other.evaluate(() => localStorage.getItem('eco_mode'))).toBe('true');
   await pressed(page, 'Trigger Manual Cloud Sync Now', 'Sync complete! Database up to date.');
+  await page.locator('summary', { hasText: 'Data & Integrations' }).click();
+  await pressed(page, 'Register Device', 'Device registered successfully');
+  await page.getByText('Registered Devices:').waitFor();
 });
 
 test('everybody changes their own password; the settings of the business are the owner’s', async ({ shop }) => {

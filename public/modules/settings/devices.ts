@@ -28,7 +28,7 @@ export const devicesCard: SettingsCard = {
         async register() {
           await manager()?.registerDevice();
           page.toast('Device registered successfully');
-          await updateSyncStatus();
+          await updateSyncStatus().catch((error) => console.warn('[settings] sync status:', error));
         },
         async check() {
           await updateSyncStatus();
