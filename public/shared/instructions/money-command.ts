@@ -55,11 +55,13 @@ const withVerb = (text: string): string =>
     .replace(/\b(?:ka |ki )?payments? (?=kar\b|ki\b|kiya|hain)/, 'diye ')
     .replace(/\b(?:receipt|payment)s?(?: of)?(?= (?:rs )?\d.* from | from )/, 'received')
     .replace(/\b(?:receipt|payment)s?(?: of)?(?= (?:rs )?\d.* to | to )/, 'paid')
-    .replace(/\brefund(?:ed)?\b/, 'paid')
+    .replace(/\bpayment made\b|\bmade (?:an? )?payment\b|\brefund(?:ed)?\b/, 'paid')
+    .replace(/\b(?:an? |the )?(?:sum|amount)(?: of)? (?=(?:rs )?\d|paid\b|received\b)/, '')
+    .replace(/\bm\/s\.? /, '')
     .replace(/ of (?=(?:rs )?\d)/g, ' ');
 
 const ORDER =
-  /^(?:please |kindly )?(?:(?:(?:record|enter|log|note)(?: down)?|(?:add|make|create|book|post|write)(?= (?:an? |the |new )?(?:payment|receipt|expense|entry)\b)) (?:an? |the |new )?)?(?:(expenses?)(?: of)? |entry (?:of )?)?/;
+  /^(?:please |kindly )?(?:(?:(?:record|enter|log|note)(?: down| that)?|(?:add|make|create|book|post|write)(?= (?:an? |the |new )?(?:payment|receipt|expense|entry)\b)) (?:an? |the |new )?)?(?:(expenses?)(?: of)? |entry (?:of )?)?/;
 
 // How it was paid
 
@@ -185,7 +187,8 @@ const partyNamed = (words: string) => (/\b(?:invoice|khata|balance)\b/.test(word
 const isPurpose = (words: string) => personNamed(words) === null || isCost(words) || FEES.test(words);
 const FEES = /\b(?:fees?|zakat|donation|fare|parking|toll|courier|labou?r|mazdoori|lunch|dinner|refreshments?)\b/;
 /** With an amount alone they don't say what happened. */
-const TOO_LITTLE = /\b(?:sales?|purchase|stock|items?|maal|deposit|withdraw|bank|i|we|me|us)\b/;
+const TOO_LITTLE =
+  /\b(?:sales?|purchase|stock|items?|maal|deposit|withdraw|bank|interest|commission|income|capital|tax|i|we|me|us)\b/;
 
 const withoutBill = (words: string) =>
   words

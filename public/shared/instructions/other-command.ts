@@ -25,7 +25,14 @@ function readJournal({ text }: Sentence): Answer {
   }));
   const amounts = new Set(said.flatMap(({ amount }) => amount ?? []));
   const [total] = amounts;
-  if (said.length !== 2 || said[0]?.isDebit === said[1]?.isDebit || amounts.size > 1 || !total) return ASK_EVEN;
+  if (
+    said.length !== 2 ||
+    said.some(({ name }) => !/\p{L}/u.test(name)) ||
+    said[0]?.isDebit === said[1]?.isDebit ||
+    amounts.size > 1 ||
+    !total
+  )
+    return ASK_EVEN;
   const lines = said.map(({ isDebit, name }) => ({
     ...{ ...blankCommandLine(), account_name: name },
     ...(isDebit ? { debit: total } : { credit: total }),

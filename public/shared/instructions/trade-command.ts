@@ -54,7 +54,10 @@ function traded({ original, text }: Sentence): Answer {
   const named = [...subjects, ...phrasesOf(clause, isOurSale ? 'to' : 'from')];
   // "Sold Kamrel 5 bags"
   if (isOurSale && named.length === 0 && lines.length > 0) named.push(...others);
-  else if (others.length > 0) return named.length === 0 && others.every(isCost) ? null : ASK_GOODS;
+  else if (others.length > 0)
+    return named.length === 0 && others.every((words) => isCost(words) || personNamed(words) === null)
+      ? null
+      : ASK_GOODS;
   const person = personNamed(named[0] ?? '');
   const isOdd = named.length > 1 || phrasesOf(clause, isOurSale ? 'from' : 'to', 'by', 'for', 'into').length > 0;
   if (isOdd || (named[0] && !person)) return ASK_PARTY;
@@ -99,6 +102,7 @@ const TOTAL = new RegExp(
 /** Writes "@500" for the price of one and "=2500" for that of all. */
 const marked = (text: string): string =>
   text
+    .replace(/(\d)\/(?=[a-z])/g, '$1 per ')
     .replace(UNIT_PRICE, (_, one?: string, other?: string) => `@${one ?? other}`)
     .replace(TOTAL, (_, one?: string, other?: string) => `=${one ?? other}`)
     .replace(/\b(sales?|purchases?) of (?=\d)/g, '$1 ')

@@ -19,9 +19,11 @@ export function readTransfer(clause: Clause): Answer {
   if (verb === 'move' && !saidFrom && !(cash && phrasesOf(clause, 'into')[0])) return null;
   const from = saidFrom ?? (verb === 'withdraw' ? undefined : cash) ?? defaults.from;
   const to = saidTo ?? defaults.to;
+  // A cheque of somebody's is no cash of the business.
+  const isOther = loose.some((words) => words !== '' && words !== cash);
   // "Ghar ke liye nikale" is no transfer, and "bilal ke khate mein" no account of the business.
   const isMore = phrasesOf(clause, 'from', 'to', 'into').length > 2 || phrasesOf(clause, 'by', 'for', 'of').length > 0;
-  if (!from || !to || from === to || clause.isJoined || isMore) return ASK_ACCOUNTS;
+  if (!from || !to || from === to || clause.isJoined || isOther || isMore) return ASK_ACCOUNTS;
   const total = amountIn(clause);
   if (!total) return ASK_AMOUNT;
   const lines = [

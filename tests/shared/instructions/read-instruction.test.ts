@@ -11,6 +11,7 @@ const SENTENCES = `
 # Money received
 received 5000 from Bilal => receipt.create Bilal 5000
 Received Rs. 5,000 from Bilal in cash. => receipt.create Bilal 5000 cash
+Kindly record that Mr. Bilal Ahmed has paid us Rs. 25,000/- in cash on 15/12/2026. => receipt.create Bilal Ahmed 25000 cash 2026-12-15
 bilal paid 5000 => receipt.create Bilal 5000
 Bilal paid me 5000 cash => receipt.create Bilal 5000 cash
 got 12,500 from Al Noor Traders by bank transfer => receipt.create Al Noor Traders 12500 bank
@@ -189,6 +190,8 @@ paid 5000 for Bilal => ?
 paid Bilal's bill 5000 => ?
 remind Bilal to pay 5000 => ?
 Bilal settled his bill 5000 => ?
+Bank interest 500 => ?
+Deposited Bilal's cheque 50000 => ?
 ghar ke liye 5000 nikale => ?
 bilal ke khate mein 5000 jama karo => ?
 Bilal 5000 diye => ?
