@@ -7,7 +7,7 @@ import { test } from './harness.ts';
 interface Case {
   readonly words: string;
   /** The buttons from the review to the books. */
-  readonly presses: readonly [open: string, send: string, confirm: string];
+  readonly presses: readonly [open: string, send: string, confirm?: string];
   /** What the words don't say. */
   fill?(page: Page): Promise<unknown>;
 }
@@ -27,12 +27,39 @@ const CASES: readonly Case[] = [
   },
   {
     words: 'deposited 700 cash in bank',
+    presses: ['Review bank movement', 'Record movement', 'Confirm movement'],
+  },
+  {
+    words: 'debit rent 900 credit cash 900',
     presses: ['Edit journal and review posting', 'Post Entry', 'Post entry'],
+  },
+  {
+    words: 'received 100 from Bilal',
+    presses: ['Review on-account payment', 'Review payment', 'Record payment'],
+  },
+  {
+    words: 'refund 40 to Bilal',
+    fill: (page) => page.getByLabel('Reason').fill('Paid too much'),
+    presses: ['Review customer credit refund', 'Record refund', 'Confirm refund'],
+  },
+  {
+    words: 'add customer Sana phone 0300-1234567',
+    presses: ['Review new party profile', 'Add Customer', 'Create profile'],
   },
   {
     words: '2 bags rice damaged',
     fill: (page) => page.getByLabel('Reason *').fill('Damaged'),
     presses: ['Review stock change', 'Post Adjustment', 'Confirm stock change'],
+  },
+  {
+    words: 'move 3 bags rice from shop to godown',
+    fill: (page) => page.getByLabel('Reason').fill('Restock'),
+    presses: ['Review stock change', 'Post transfer', 'Confirm transfer'],
+  },
+  {
+    words: 'ordered 2 bags rice from Al Noor at 50 each',
+    fill: (page) => page.getByLabel('Tax code').selectOption('ZERO'),
+    presses: ['Edit purchase order and review posting', 'Create Purchase Order'],
   },
   {
     words: 'bought 2 bags rice from Al Noor at 50 each cash',
@@ -58,17 +85,22 @@ test('what the review of an instruction shows is what its form posts', async ({ 
     const prepared = page.waitForResponse('**/api/ai-entry/commands/prepare');
     await page.locator('#qvGo').click();
     const { suggested_entry: entry }: Answer = await (await prepared).json();
-    for (const { code, debit, credit } of entry.lines) {
+    for (const { code, debit, credit } of entry?.lines ?? []) {
       expected[code] = (expected[code] ?? 0) + Number(debit) - Number(credit);
     }
     await button(open).click();
     await button(send).waitFor();
     await fill?.(page);
+    const saved = page.waitForResponse((answer) => 'x-command-review-id' in answer.request().headers());
     await button(send).click();
-    await button(confirm).click();
+    if (confirm) await button(confirm).click();
+    await saved;
     await expect.poll(() => netsOf(owner), { message: words }).toEqual(expected);
     await page.evaluate(() => dispatchEvent(new Event('zarlen:route-change')));
   }
+  expect(await owner.get('/customers?q=Sana')).toMatchObject([{ phone: '0300-1234567' }]);
+  expect(await owner.get('/stock-transfers')).toHaveLength(1);
+  expect((await owner.get('/purchase-orders')).rows).toHaveLength(1);
 });
 
 /** A registered shop that has rice, a supplier of it, and a customer who owes 590 for some. */
@@ -77,6 +109,8 @@ async function openShop(owner: Client): Promise<void> {
   const opening = { opening_balance: '0', opening_balance_date: '2026-01-01' };
   const bilal = await owner.post('/customers', { name: 'Bilal Ahmed', ...opening });
   const mill = await owner.post('/suppliers', { name: 'Al Noor Mills', ...opening });
+  await owner.post('/bank-accounts', { name: 'HBL', code: '1011', opening_balance: '0' });
+  await owner.post('/locations', { name: 'Godown', code: 'GD' });
   const { id: product_id } = await owner.post('/products', { name: 'Rice', sku: 'RC', selling_price: '100' });
   await owner.post('/purchases', { supplier_id: mill.id, items: [{ product_id, qty: '20', unit_cost: '60' }] });
   const items = [{ product_id, qty: '5', unit_price: '100' }];
