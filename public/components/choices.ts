@@ -22,6 +22,8 @@ const PATHS = {
   banks: '/bank-accounts',
   products: '/products?pageSize=1000&status=active',
   services: '/services',
+  /** Where money is paid from, or into. */
+  sources: '/payment-sources',
 } as const;
 
 /** Of kinds that a business may have more of than are read at once, the others are found here. */

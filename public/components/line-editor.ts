@@ -75,6 +75,8 @@ export interface LineColumn<Line> {
   isSigned?: boolean;
   /** Hours and minutes. */
   isTime?: boolean;
+  /** A day of the calendar. */
+  isDay?: boolean;
   /** Stands in the field while it is empty. */
   hint?: string;
   /**
@@ -229,14 +231,14 @@ function cellOf<Line extends object>(line: Line, column: LineColumn<Line>): HTML
 
 /** A field that is searched has an id. */
 function controlOf<Line extends object>(line: Line, column: LineColumn<Line>): Control | undefined {
-  const { field, isText, isSigned, isTime, hint, choices, find } = column;
+  const { field, isText, isSigned, isTime, isDay, hint, choices, find } = column;
   if (!field) return undefined;
   const keyboard: Readonly<Record<string, string>> = isText
     ? { dir: 'auto' }
     : isSigned
       ? { inputmode: 'text', class: 'num' }
       : { inputmode: 'decimal' };
-  if (isTime) return element('input', { 'data-field': field, type: 'time', required: '' });
+  if (isTime || isDay) return element('input', { 'data-field': field, type: isDay ? 'date' : 'time', required: '' });
   if (!choices) {
     const told = hint && { placeholder: say(hint), 'data-i18n-placeholder': hint };
     return element('input', { 'data-field': field, autocomplete: 'off', ...keyboard, ...told });

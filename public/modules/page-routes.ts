@@ -59,6 +59,8 @@ const PAGES: Readonly<Partial<Record<PagePath, LoadPage>>> = {
   '/menu': async () => (await import('./restaurant.ts')).restaurantMenuPage,
   '/orders': async () => (await import('./restaurant.ts')).restaurantOrdersPage,
   '/kitchen': async () => (await import('./restaurant.ts')).restaurantKitchenPage,
+  '/rentals': async () => (await import('./rental.ts')).rentalAssetsPage,
+  '/contracts': async () => (await import('./rental.ts')).rentalContractsPage,
   '/payroll': async () => (await import('./payroll.ts')).payrollPage,
 };
 

@@ -27,6 +27,12 @@ import {
   readSuggestions,
 } from '../../public/modules/reconciliation/statement-rows.ts';
 import {
+  readAgreement,
+  readAgreements,
+  readAvailability,
+  readAssets as readRentalAssets,
+} from '../../public/modules/rental/rows.ts';
+import {
   readCustomers,
   readExpenseTotals,
   readProducts,
@@ -157,6 +163,8 @@ const READERS: Readonly<Record<string, Reader>> = {
     customerPurchaseOrderContent(answer, { id, reference: answer.order_no, currency: 'PKR' }).rows,
   '/customers': partyRows,
   '/customers/:id/history': statement,
+  '/contracts': readAgreements,
+  '/contracts/:id': (answer) => readAgreement(answer).billings,
   '/customers/:id/payments': async (answer, partyId, _shop, owner) => {
     partyContext.latest(answer, partyId, 'payment');
     readPayments(answer);
@@ -220,6 +228,8 @@ const READERS: Readonly<Record<string, Reader>> = {
     }),
   '/recurring': (answer) => [...recurringCommitments(readSchedules(answer).rows, pageMoney())],
   '/reminders': (answer) => reminderContract.queue(answer, 'PKR'),
+  '/rentals': readRentalAssets,
+  '/rentals/:id': (answer) => readAvailability(answer).identity,
   '/reports/customer-aging': (answer) => readAging(answer, { kind: 'customer', day: answer.as_of, currency: 'PKR' }),
   '/reports/supplier-aging': (answer) => readAging(answer, { kind: 'supplier', day: answer.as_of, currency: 'PKR' }),
   '/reports/collections': balancesIn('total_receivable'),

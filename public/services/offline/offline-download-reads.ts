@@ -23,7 +23,7 @@ const FORM_READS: Readonly<Record<string, readonly string[]>> = {
   projects: ['/services', CUSTOMERS],
   workshop: [CUSTOMERS],
   workshopassets: [CUSTOMERS],
-  rentalcontracts: [CUSTOMERS],
+  rentalcontracts: ['/rentals', '/services', CUSTOMERS],
   servicejobs: ['/services', CUSTOMERS],
   appointments: ['/services', '/staff', CUSTOMERS],
 };

@@ -64,5 +64,12 @@ export const INVENTORY = {
     staff: { place: 27, icon: 'box', label: 'Manufacturing & MRP' },
   },
   wip: { label: 'Production / WIP', icon: 'cog', for: leads },
-  rentalassets: { path: '/rentals', label: 'Rental assets', icon: 'key', module: 'rental', redraw: 'always' },
+  rentalassets: {
+    path: '/rentals',
+    label: 'Rental assets',
+    icon: 'key',
+    module: 'rental',
+    redraw: 'always',
+    staff: { place: 15.8, icon: 'box' },
+  },
 } as const satisfies PageRows;

@@ -128,5 +128,12 @@ export const SALES = {
   projects: { path: '/projects', label: 'Projects', icon: 'kanban', module: 'projects', redraw: 'always' },
   workshop: { path: '/job-cards', label: 'Workshop work orders', icon: 'wrench', module: 'workshop', redraw: 'always' },
   workshopassets: { path: '/vehicles', label: 'Customer assets', icon: 'car', module: 'workshop', redraw: 'always' },
-  rentalcontracts: { path: '/contracts', label: 'Rental agreements', icon: 'pen', module: 'rental', redraw: 'always' },
+  rentalcontracts: {
+    path: '/contracts',
+    label: 'Rental agreements',
+    icon: 'pen',
+    module: 'rental',
+    redraw: 'always',
+    staff: { place: 15.6, icon: 'file' },
+  },
 } as const satisfies PageRows;

@@ -1,0 +1,153 @@
+import { readFiscalPeriod } from '../../../packages/accounting-core/offline-sales-context.ts';
+import { type Choice, choicesOf, recordChoice } from '../../components/choices.ts';
+import { majorText, minorMoney } from '../../components/operations/amounts.ts';
+import { namesIn, operationField, reviewedOperationForm } from '../../components/operations/operation-form.ts';
+import type { Place } from '../../components/page.ts';
+import { dateMarkup } from '../../core/date-markup.ts';
+import { inMarkup, ownText, say } from '../../core/phrases.ts';
+import { checked } from '../../core/wrong-field.ts';
+import { fmt, html, safeHtml } from '../../core.ts';
+import { moneyString } from '../../services/exact-input.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { newRequestId } from '../../services/reviews/held-form.ts';
+import { fieldsOf, isList, must, refuse } from '../../services/values/answer-reading.ts';
+import type { AgreementChange } from './agreement-changes.ts';
+import { type Agreement, type Movement, movementWord } from './rows.ts';
+
+/** The deposit of an agreement is the customer's money: it goes between cash or bank and a liability, and nowhere else. */
+
+const FORMS = {
+  receipt: {
+    title: 'Receive rental deposit',
+    note: 'Debit cash or bank; credit refundable-deposit liability. No revenue, tax or customer invoice allocation.',
+    effect: 'Debit cash/bank and credit deposit liability. No invoice, tax or revenue.',
+  },
+  refund: {
+    title: 'Refund rental deposit',
+    note: 'Debit refundable-deposit liability; credit cash or bank. No revenue, tax or customer invoice allocation.',
+    effect: 'Debit deposit liability and credit cash/bank. No invoice, tax or revenue.',
+  },
+} as const;
+
+export async function moveDeposit(
+  { page, agreement, leave, saved }: AgreementChange,
+  kind: 'receipt' | 'refund',
+): Promise<void> {
+  const { id, version, title, customer_name, asset, currency, deposit } = agreement;
+  const dialog = page.dialog();
+  const [sources, accounts] = await Promise.all([choicesOf(dialog, 'sources'), choicesOf(dialog, 'accounts')]);
+  const ledgers = accounts.filter((account) => isDepositLedger(account, agreement));
+  if (ledgers.length === 0) {
+    throw new Error('Create an active separate refundable-deposit liability account first.');
+  }
+  const held = BigInt(deposit.held_minor);
+  const due = kind === 'receipt' ? BigInt(agreement.deposit_minor) - held : held;
+  const { note, effect, ...form } = FORMS[kind];
+  leave();
+  reviewedOperationForm(dialog, {
+    ...form,
+    key: `rental-${kind}:${id}`,
+    path: `/contracts/${id}/deposits`,
+    terms: html`<p>${ownText(customer_name)} · ${ownText(asset.identity)}</p>`,
+    fields: html`<div class="grid2">
+      ${safeHtml(operationField('Deposit movement date', html`<input type="date" name="movement_date" required value="${fiscalToday()}">`))}
+      ${safeHtml(operationField('Deposit amount', html`<input name="amount" required inputmode="decimal" value="${majorText(due, currency)}" autocomplete="off">`))}
+      ${safeHtml(
+        recordChoice('cash_account_id', 'Cash or bank ledger', sources, {
+          none: 'Choose cash or bank ledger',
+          isRequired: true,
+          textOf: ({ name, method }) => `${name} · ${say(method === 'bank' ? 'Bank' : 'Cash')}`,
+        }),
+      )}
+      ${safeHtml(
+        recordChoice('liability_account_id', 'Refundable-deposit liability ledger', ledgers, {
+          none: 'Choose separate liability ledger',
+          isRequired: true,
+          textOf: ({ code, name }) => `${code} · ${name}`,
+          saved: { id: ledgers.length === 1 ? ledgers[0]?.id : undefined },
+        }),
+      )}</div>`,
+    reason: { label: 'Reason', refusal: 'Give a reason' },
+    note: html`<p class="note">${inMarkup(note)}</p>`,
+    body: (typed, reason) => ({
+      id: newRequestId(),
+      expected_version: version,
+      kind,
+      movement_date: String(typed.get('movement_date')),
+      amount: checked('amount', () => moneyString(typed.get('amount'), { currency, positive: true })),
+      cash_account_id: String(typed.get('cash_account_id')),
+      liability_account_id: String(typed.get('liability_account_id')),
+      reason,
+    }),
+    describe: ({ amount, movement_date: day, cash_account_id, liability_account_id, reason }) => [
+      [title, customer_name, `${currency} ${amount}`, fmt.date(day)].join(' · '),
+      `${namesIn(sources)(cash_account_id)} ↔ ${namesIn(ledgers)(liability_account_id)}`,
+      reason,
+      effect,
+    ],
+    saved,
+  });
+}
+
+/** A liability of its own, to which nothing else posts by itself. A deposit stays in the one where it began. */
+function isDepositLedger(account: Choice, { currency, deposit }: Agreement): boolean {
+  const { id, type, code, active, isControl, system, currency: own } = account;
+  const isFree = active === true && !isControl && !system && code !== '2100' && (!own || own === currency);
+  return type === 'Liability' && isFree && id === (deposit.liability_account_id ?? id);
+}
+
+/** Takes back a movement that was recorded wrongly. */
+export async function correctDeposit(
+  { page, agreement, leave, saved }: AgreementChange,
+  movement: Movement,
+): Promise<void> {
+  const { id, version, title, currency } = agreement;
+  const { movement_date: day, delta_minor } = movement;
+  const dialog = page.dialog();
+  const date = await correctionDay(dialog, day);
+  const amount = minorMoney(delta_minor, currency, day);
+  leave();
+  reviewedOperationForm(dialog, {
+    title: 'Correct deposit movement',
+    key: `rental-reverse:${movement.id}:${id}`,
+    path: `/contracts/${id}/deposits/${movement.id}/reverse`,
+    terms: html`<p>${inMarkup(movementWord(movement))} · ${ownText(amount)} · ${dateMarkup(day)}</p>
+      <p>${inMarkup('Correction date')}: ${dateMarkup(date)}</p>`,
+    reason: { label: 'Reason', refusal: 'Give a reason' },
+    danger: true,
+    note: html`<p class="note">${inMarkup('Post the exact opposite of this original deposit movement. The original journal and custody history remain.')}</p>`,
+    body: (_typed, reason) => ({ id: newRequestId(), expected_version: version, expected_reversal_date: date, reason }),
+    describe: ({ reason }) => [
+      `${title} · ${say(movementWord(movement))} · ${amount}`,
+      ['Correction date {date} · {reason}', { date: fmt.date(date), reason }],
+      'Post the exact opposite cash/bank and liability amounts. No invoice or custody change.',
+    ],
+    accepts(answer) {
+      const opposite = fieldsOf(fieldsOf(answer).movement);
+      return (
+        opposite.delta_minor === String(-BigInt(delta_minor)) &&
+        opposite.cash_account_id === movement.cash_account_id &&
+        opposite.liability_account_id === movement.liability_account_id
+      );
+    },
+    unconfirmed: 'Deposit correction is unconfirmed.',
+    saved,
+  });
+}
+
+const UNAVAILABLE = 'Rental data is unavailable.';
+
+/** The movement's own day; today where that is closed. A day is open when its year and its month are. */
+async function correctionDay(place: Pick<Place, 'get'>, own: string): Promise<string> {
+  const answer = await place.get('/fiscal-periods');
+  const list = isList(answer) ? answer : fieldsOf(answer).periods;
+  const periods = must(isList, UNAVAILABLE)(list).map((period) => readFiscalPeriod(period) ?? refuse(UNAVAILABLE));
+  const isOpen = (day: string) => {
+    const around = periods.filter(({ start, end }) => start <= day && end >= day);
+    return around.length > 0 && around.every(({ status }) => status === 'open');
+  };
+  if (periods.length === 0 || isOpen(own)) return own;
+  const today = fiscalToday();
+  if (isOpen(today)) return today;
+  throw new Error('No open period is available for this correction.');
+}

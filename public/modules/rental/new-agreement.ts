@@ -1,0 +1,174 @@
+import { choicesOf, recordChoice } from '../../components/choices.ts';
+import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
+import {
+  heldBody,
+  namesIn,
+  operationalPartyPicker,
+  operationField,
+  reviewedOperationForm,
+} from '../../components/operations/operation-form.ts';
+import type { Dialog, Page } from '../../components/page.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup, ownText, type Phrase, tell } from '../../core/phrases.ts';
+import { checked } from '../../core/wrong-field.ts';
+import { html, safeHtml } from '../../core.ts';
+import { moneyString } from '../../services/exact-input.ts';
+import { summaryCurrency } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { sameJson } from '../../services/values/answer-reading.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+import { type Availability, assetChoices, daysText, readAvailability } from './rows.ts';
+
+type AgreementBody = {
+  readonly title: string;
+  readonly asset_id: string;
+  readonly customer_id: string;
+  readonly service_id: string;
+  readonly start_date: string;
+  readonly end_date: string;
+  readonly deposit_amount: string;
+  readonly charges: readonly ChargePeriod[];
+};
+
+interface ChargePeriod {
+  from_date: string;
+  to_date: string;
+  amount: string;
+}
+
+const KEY = 'rental-contract';
+const MOST_CHARGES = 200;
+
+/** What was chosen before the form opened. */
+interface Beginning {
+  readonly asset_id?: string;
+  readonly from?: string;
+  readonly to?: string;
+}
+
+/** Agrees with a customer on what they hire, for how long and for how much. These terms stay as they are saved. */
+export async function newAgreement(page: Page, saved: () => unknown, begin: Beginning = {}): Promise<void> {
+  const dialog = page.dialog();
+  const [services, assets, customer] = await Promise.all([
+    choicesOf(dialog, 'services'),
+    dialog.get('/rentals').then(assetChoices),
+    operationalPartyPicker(dialog),
+  ]);
+  if (services.length === 0) throw new Error('Create an actual rental service first.');
+  const currency = summaryCurrency();
+  const { asset_id: chosen, from = fiscalToday(), to = from } = begin;
+  let charges: LineEditor<ChargePeriod>;
+
+  reviewedOperationForm<AgreementBody>(dialog, {
+    title: 'New rental agreement',
+    key: KEY,
+    path: '/contracts',
+    fields: html`<div class="grid2">
+        ${safeHtml(operationField('Agreement title', html`<input name="title" required maxlength="200" dir="auto" autocomplete="off">`))}
+        ${safeHtml(recordChoice('asset_id', 'Rental asset', assets, { none: 'Choose rental asset', isRequired: true, saved: { id: chosen } }))}
+        ${safeHtml(customer.field)}
+        ${safeHtml(recordChoice('service_id', 'Rental service', services, { none: 'Choose service', isRequired: true }))}
+        ${safeHtml(operationField('Agreement starts', html`<input type="date" name="start_date" required value="${from}">`))}
+        ${safeHtml(operationField('Agreement ends', html`<input type="date" name="end_date" required value="${to}">`))}
+      </div>
+      <div class="row-actions">
+        <button type="button" class="btn" data-check>${inMarkup('Check selected availability')}</button>
+        <span role="status" data-availability></span>
+      </div>
+      ${safeHtml(operationField('Agreed refundable deposit', html`<input name="deposit_amount" required inputmode="decimal" value="0" autocomplete="off">`))}
+      <div data-charges></div>
+      <button type="button" class="btn" data-add>${inMarkup('Add charge period')}</button>`,
+    note: html`<p class="note">${inMarkup('Save explicit charge periods and a deposit term only. Receive the deposit separately. Charges invoice only after their service period ends. No automatic proration, late fee or finance lease.')}</p>`,
+    ready(form) {
+      charges = editCharges(form, heldBody<AgreementBody>(KEY)?.charges);
+      serveAvailability(dialog, form);
+    },
+    body(typed) {
+      charges.check();
+      const text = (name: string) => String(typed.get(name)).trim();
+      return {
+        ...{ title: text('title'), asset_id: text('asset_id'), customer_id: text('customer_id') },
+        ...{ service_id: text('service_id'), start_date: text('start_date'), end_date: text('end_date') },
+        deposit_amount: checked('deposit_amount', () => moneyString(text('deposit_amount'))),
+        charges: charges.all().map((charge) => ({ ...charge })),
+      };
+    },
+    describe: ({ title, asset_id, customer_id, service_id, start_date, end_date, charges, deposit_amount }) => [
+      title,
+      [namesIn(assets)(asset_id), customer.nameOf(customer_id), namesIn(services)(service_id)].join(' · '),
+      daysText(start_date, end_date),
+      ...charges.map(
+        ({ from_date, to_date, amount }): Phrase => `${daysText(from_date, to_date)} · ${currency} ${amount}`,
+      ),
+      [
+        'Agreed refundable deposit {amount}. Save immutable terms only; no money received or revenue posted.',
+        { amount: `${currency} ${deposit_amount}` },
+      ],
+    ],
+    saved,
+  });
+}
+
+function editCharges(form: HTMLFormElement, held: readonly ChargePeriod[] | undefined): LineEditor<ChargePeriod> {
+  const [start, end] = ['start_date', 'end_date'].map((name) => part<HTMLInputElement>(form, `[name="${name}"]`));
+  const wholeTime = () => ({ from_date: start?.value ?? '', to_date: end?.value ?? '', amount: '' });
+  const charges = lineEditor<ChargePeriod>(part(form, '[data-charges]'), {
+    name: 'Agreed charge period {number}',
+    columns: [
+      { label: 'Charge starts', field: 'from_date', isDay: true },
+      { label: 'Charge ends', field: 'to_date', isDay: true },
+      {
+        label: 'Agreed charge amount',
+        field: 'amount',
+        check: ({ amount }) => moneyString(amount, { positive: true }),
+      },
+    ],
+    lines: held ?? [wholeTime()],
+    remove: 'Remove charge period',
+    least: 1,
+  });
+  part(form, '[data-add]').addEventListener('click', () => {
+    if (charges.all().length < MOST_CHARGES) charges.add(wholeTime());
+  });
+
+  // A charge that nobody has entered yet still stands for the whole time.
+  let before = wholeTime();
+  form.addEventListener('change', () => {
+    const now = wholeTime();
+    for (const charge of charges.all()) {
+      const isUntouched = sameJson(charge, before);
+      if (isUntouched) Object.assign(charge, now);
+    }
+    before = now;
+    charges.refresh();
+  });
+  return charges;
+}
+
+/** Says whether the chosen asset is free on the chosen days, before anything is agreed. */
+function serveAvailability(dialog: Dialog, form: HTMLFormElement): void {
+  const place = part(form, '[data-availability]');
+  const written = (name: string) => part<HTMLInputElement>(form, `[name="${name}"]`).value;
+  let newest = 0;
+  part(form, '[data-check]').addEventListener('click', async () => {
+    newest += 1;
+    const own = newest;
+    try {
+      const [asset, from, to] = ['asset_id', 'start_date', 'end_date'].map(written);
+      if (!asset || !from || !to || from > to) throw new Error('Choose an asset and valid availability dates.');
+      const answer = readAvailability(await dialog.get(`/rentals/${asset}?from=${from}&to=${to}`));
+      if (own === newest) place.innerHTML = availabilityMarkup(answer);
+    } catch (error) {
+      if (own === newest) tell(place, reasonOf(error));
+    }
+  });
+}
+
+const availabilityMarkup = ({ identity, available, currently_checked_out: isOut }: Availability): string =>
+  [
+    ownText(identity),
+    inMarkup(available ? 'Available for these dates' : 'Unavailable for these dates'),
+    ...(isOut ? [inMarkup('Still checked out')] : []),
+  ]
+    .map((word) => html`${word}`)
+    .join(' · ');
