@@ -146,7 +146,7 @@ const MOVEMENTS = recordTable<Movement & { readonly amount: string; readonly isO
     title: 'Date',
     cell: ({ movement_date: day }) => dateMarkup(day),
     below: {
-      title: 'Movement',
+      title: 'Reference',
       cell: ({ id, reverses_id }) => [id, reverses_id].map(briefly).filter(Boolean).join(' · '),
     },
   },
