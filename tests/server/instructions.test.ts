@@ -120,10 +120,14 @@ test('who is meant is asked where several fit, and a choice ends with the name t
 test('a total that the price list does not come to is asked about', async ({ server }) => {
   const owner = await server.signUp();
   await openShop(owner);
-  const sale = (total: string) =>
-    prepare(owner, said('sale.create', { party_name: 'Bilal', payment_method: 'cash', total, lines: rice('3') }));
+  const sale = (total: string, quantity = '3') =>
+    prepare(owner, said('sale.create', { party_name: 'Bilal', payment_method: 'cash', total, lines: rice(quantity) }));
   expect(await sale('300')).toMatchObject({ status: 'ready', draft: { paid: '300.00' } });
   expect(await sale('200')).toMatchObject({ status: 'needs_clarification' });
+  // More than there is: its form says so too, and may take it from another place.
+  const short = await sale('4000', '40');
+  expect(short).toMatchObject({ status: 'ready', draft: { paid: '4000.00' } });
+  expect(short.suggested_entry.warnings[0]).toMatch('not enough of Rice');
 });
 
 test('a payment settles the document that was named, or the one that comes to its amount', async ({ server }) => {

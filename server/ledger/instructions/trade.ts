@@ -1,7 +1,11 @@
+import { priceSale } from '../../../packages/database/offline/sale-pricing.ts';
 import { percentUnits } from '../../../packages/shared/exact-text.ts';
 import type { CommandDrafts } from '../../../public/shared/instructions/drafts.ts';
 import type { Operation } from '../../../public/shared/instructions/workflows.ts';
+import { refusalOf } from '../../http/errors.ts';
+import { readBody } from '../../http/read.ts';
 import { majorText, minorOf } from '../amounts.ts';
+import { saleBody, saleFromBody } from '../sales/sale-body.ts';
 import type { Posting, Preparation, Preparer, Proposal } from './preparation.ts';
 import { findParty, findSource, type Item, isUsualSource, itemsOf, type Source, saidSource, wayOf } from './records.ts';
 
@@ -36,7 +40,7 @@ function sale(preparation: Preparation): Proposal | undefined {
       ...{ service_id, qty: quantity, unit_price },
     })),
   };
-  const total = totalOf(preparation, { path: '/sales', body: { ...body, payment_method: 'credit' } });
+  const total = priceOfSale(preparation, body);
   const isStated = compareTotals(preparation, terms.stated_total, total);
   // "30 for 200" is no price that can be written down, and the price list knows another.
   if (!isStated && preparation.command.lines.some(({ unit_price }) => !unit_price)) {
@@ -204,6 +208,17 @@ const PRICE_OF_TOTAL = 'Say the price of each line: the total alone does not tel
 
 const taxOf = ({ tax_percent: percent }: { readonly tax_percent: string | null }) =>
   percent === null ? {} : { tax_rate_ppm: Number(percentUnits(percent, 4) ?? 0n), tax_code: 'STD' };
+
+/** What a sale comes to with its taxes, whether the goods are there or not; nothing where it can't be priced. */
+function priceOfSale({ call }: Preparation, body: object): string | undefined {
+  try {
+    return majorText(call, priceSale(saleFromBody(call, readBody(saleBody, body))).totalMinor);
+  } catch (error) {
+    // Posting it says why.
+    if (refusalOf(error).status >= 500) throw error;
+    return undefined;
+  }
+}
 
 /** What it comes to with its taxes; nothing where it can't be posted as it stands. */
 function totalOf(preparation: Preparation, posting: Posting): string | undefined {
