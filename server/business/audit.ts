@@ -47,6 +47,8 @@ const NAMES: Readonly<Record<string, string>> = {
   restaurant_order: 'title AS name FROM server_restaurant_orders',
   rental_asset: 'identity AS name FROM server_rental_assets',
   rental_contract: 'title AS name FROM server_rental_contracts',
+  customer_asset: 'identity AS name FROM server_customer_assets',
+  work_order: 'title AS name FROM server_work_orders',
 };
 const NUMBER = 'number AS name FROM server_documents';
 

@@ -237,6 +237,7 @@ const ROUTE_PERMISSIONS: Readonly<Record<'read' | 'write', readonly RoutePermiss
     [/^\/payments\/[^/]+\/allocations\//, 'correction.approve'],
     [/^\/projects(?!\/[^/]+\/time$)/, 'project.manage'],
     [/^\/vehicles(\/|$)/, 'asset.manage'],
+    [/^\/job-cards(\/|$)/, 'jobcard.create'],
     [/^\/tables(\/|$)/, 'table.manage'],
     [/^\/menu(\/|$)/, 'menu.manage'],
     [/^\/orders\/[^/]+\/settle$/, 'pos.use'],

@@ -139,7 +139,7 @@ export function meantBySku(call: LedgerCall, sku: string, name: string): { known
 export function removeProduct(call: LedgerCall, id: string): void {
   const { book } = call;
   const { name } = liveProduct(call, id);
-  const isNamed = ['sale_items', 'purchase_items', 'server_menu_items'].some((table) =>
+  const isNamed = ['sale_items', 'purchase_items', 'server_menu_items', 'server_work_order_lines'].some((table) =>
     book.get(`SELECT 1 FROM ${table} WHERE product_id = ? LIMIT 1`, [id]),
   );
   if (isNamed || hasMoved(call, id))

@@ -27,7 +27,8 @@ export interface PricedLine {
 
 /** Prices a sale by the calculation that it asks for. A tax that it claims must be the calculated one. */
 export function priceSale(sale: OfflineSale): PricedSale {
-  const calculated = sale.calculationVersion === 2 ? priceDocument(sale) : pricePlain(sale);
+  const hasLineDiscounts = linesOf(sale).some(({ discountMinor }) => discountMinor);
+  const calculated = sale.calculationVersion === 2 || hasLineDiscounts ? priceDocument(sale) : pricePlain(sale);
   const subtotalMinor = exactToNumber(calculated.subtotalMinor, 'A sale subtotal');
   const discountMinor = exactToNumber(calculated.discountMinor, 'A sale discount');
   const calculatedTax = exactToNumber(calculated.taxMinor, 'A sale tax');
@@ -84,9 +85,11 @@ function pricePlain(sale: OfflineSale) {
 }
 
 function priceDocument(sale: OfflineSale) {
+  // A tax that is stated by itself needs no rate.
+  const isUnrated = sale.calculationVersion !== 2 && !isStated(sale.taxRatePpm) && !hasLineRates(sale);
   const totals = calculateSaleDocument({
     discountMinor: exact(sale.discountMinor, 'A sale discount'),
-    ...taxRule(sale),
+    ...taxRule(isUnrated ? { taxRatePpm: 0 } : sale),
     lines: linesOf(sale).map((line, at) => ({
       quantity: String(line.qty),
       unitPriceMinor: exact(line.unitPriceMinor, `Line ${at + 1} price`),

@@ -11,6 +11,7 @@ import { keepDocument, type OwnDocument, ownList, readOwn, repeatedOwn, updateDo
 import { readParty } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
 import { billingsOf, billSource } from '../sales/billing.ts';
+import { type EnteredLine, priceWork } from '../sales/work-line.ts';
 import { findService } from '../services.ts';
 import { worthOf } from '../stock/stock-moves.ts';
 import { needLatest, withRevision } from '../versions.ts';
@@ -24,12 +25,8 @@ export interface NewJob {
   readonly status?: 'draft' | 'completed';
 }
 
-export interface NewJobLine {
+export interface NewJobLine extends EnteredLine {
   readonly serviceId: string;
-  readonly qty: string | number;
-  readonly priceMinor: number;
-  /** Off the whole line. */
-  readonly discountMinor: number;
   readonly taxMinor: number;
 }
 
@@ -72,15 +69,11 @@ export function addJob(call: Call, job: NewJob): void {
 function lineOf(call: Call, { serviceId, qty, priceMinor, discountMinor, taxMinor }: NewJobLine): JobLine {
   const service = findService(call, serviceId);
   if (!service) refuse(422, 'SERVICE_NOT_FOUND', 'One of the services is not in the list of this business.');
-  const scaled = qtyToScaled(qty);
-  if (scaled <= 0n) refuse(422, 'BAD_QTY', 'Enter a quantity above zero.');
-  if (discountMinor > worthOf(priceMinor, scaled)) {
-    refuse(422, 'BAD_DISCOUNT', `The discount exceeds the price of ${service.name}.`);
-  }
+  const { qtyScaled } = priceWork(service.name, { qty, priceMinor, discountMinor });
   return {
     service_id: serviceId,
     service_name: service.name,
-    qty: writeShortDecimal(scaled, QTY_DECIMALS),
+    qty: writeShortDecimal(qtyScaled, QTY_DECIMALS),
     price_minor: priceMinor,
     discount_minor: discountMinor,
     tax_minor: taxMinor,
