@@ -8,6 +8,8 @@ interface Case {
   readonly words: string;
   /** The buttons from the review to the books. */
   readonly presses: readonly [open: string, send: string, confirm?: string];
+  /** Said of the draft before it goes on. */
+  readonly correction?: string;
   /** What the words don't say. */
   fill?(page: Page): Promise<unknown>;
 }
@@ -35,6 +37,7 @@ const CASES: readonly Case[] = [
   },
   {
     words: 'received 100 from Bilal',
+    correction: '100 nahi 90',
     presses: ['Review on-account payment', 'Review payment', 'Record payment'],
   },
   {
@@ -77,14 +80,18 @@ test('what the review of an instruction shows is what its form posts', async ({ 
   await openShop(owner);
   const page = await shop.open();
   const button = (name: string) => page.getByRole('button', { name, exact: true });
-  for (const { words, presses, fill } of CASES) {
+  for (const { words, correction, presses, fill } of CASES) {
     const [open, send, confirm] = presses;
     const expected = await netsOf(owner);
     await page.locator('#zarlenMic').click();
     await page.locator('#qvText').fill(words);
-    const prepared = page.waitForResponse('**/api/ai-entry/commands/prepare');
-    await page.locator('#qvGo').click();
-    const { suggested_entry: entry }: Answer = await (await prepared).json();
+    const prepared = () => page.waitForResponse('**/api/ai-entry/commands/prepare');
+    let [response] = await Promise.all([prepared(), page.locator('#qvGo').click()]);
+    if (correction) {
+      await page.getByLabel('Correct this draft').fill(correction);
+      [response] = await Promise.all([prepared(), page.keyboard.press('Enter')]);
+    }
+    const { suggested_entry: entry }: Answer = await response.json();
     for (const { code, debit, credit } of entry?.lines ?? []) {
       expected[code] = (expected[code] ?? 0) + Number(debit) - Number(credit);
     }

@@ -1,6 +1,6 @@
 import { element } from '../../core/element.ts';
 import { html } from '../../core/markup.ts';
-import { inMarkup, ownText, type Phrase, tell } from '../../core/phrases.ts';
+import { inMarkup, say as inWords, ownText, type Phrase, tell } from '../../core/phrases.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import type { Command } from '../../shared/instructions/command.ts';
 import type { CommandReview, Selections } from '../../shared/instructions/review.ts';
@@ -27,17 +27,6 @@ export interface ReviewFrame {
   leave(action: ReadyAction): Promise<void>;
 }
 
-/** Can be validated again without a record to choose. */
-const VALIDATED: ReadonlySet<Adapter> = new Set([
-  'party',
-  'partyarchive',
-  'asset',
-  'payroll',
-  'report',
-  'period',
-  'budget',
-  'opening',
-]);
 const CORRECTED: ReadonlySet<Adapter> = new Set(['payment', 'expense', 'prepaid', 'sale', 'purchase', 'bankmove']);
 
 /** Shows a prepared review. `chosen` are the records with which it was prepared. */
@@ -119,8 +108,7 @@ export function drawReview(frame: ReviewFrame, review: CommandReview, chosen: Se
     for (const made of area.querySelectorAll('button')) made.dataset.commandAction = '';
   }
   // Once something has changed, it is the way on.
-  const canChange = review.entities.length > 0 || VALIDATED.has(adapter) || adapter in REVIEW_UNITS.editors;
-  if (canChange) footer.prepend(validate);
+  if (review.entities.length > 0 || REVIEW_UNITS.editors[adapter]) footer.prepend(validate);
   if (!ready) validate.className = 'btn btn--primary';
   say(
     review.status === 'ready'
@@ -130,16 +118,16 @@ export function drawReview(frame: ReviewFrame, review: CommandReview, chosen: Se
 
   /** Puts the draft right in the person's own words. It is prepared again before it can go on. */
   function correctionBox(correct: NonNullable<typeof REVIEW_UNITS.correct>): HTMLElement {
-    const box = element('div', { class: 'f' });
+    const box = element('div', { class: 'draft-terms__line' });
     box.innerHTML = html`<label class="f">${inMarkup('Correct this draft')}
       <input data-command-correction dir="auto" autocomplete="off" placeholder="${HINT}" data-i18n-placeholder="${HINT}"></label>`;
     const input = box.querySelector('input');
     const apply = () => {
       if (!input || !isCurrent()) return;
-      const selections = { ...chosen, ...chosenIn(view) };
+      const selections = chosenIn(view);
       const result = correct(input.value, { command: edited, selections, review, today: fiscalToday() });
       if ('error' in result) return say(result.error);
-      const changes = result.applied.join(', ');
+      const changes = result.applied.map(inWords).join(', ');
       const done = ['Corrected: {changes}. Review the updated draft; nothing is recorded.', { changes }] as const;
       return anew('Applying the correction…', result.command, result.selections, done);
     };

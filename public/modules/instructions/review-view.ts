@@ -43,7 +43,9 @@ function notesOf({ workflow, command, date, date_suggested, currency }: CommandR
 }
 
 function picker({ key, name, default: proposed, candidates }: ReviewEntity, chosen: Selections): string {
-  const saved = candidates.find(({ id }) => id === (chosen[key] ?? proposed));
+  // The server lets go of a choice when the person writes another name.
+  const meant = proposed === undefined ? chosen[key] : proposed;
+  const saved = candidates.find(({ id }) => id === meant);
   const choices = candidates.map(({ id, label, name: called, secondary }) => ({
     id,
     // Two of one name are told apart by the end of their ids, if by nothing else.

@@ -90,7 +90,7 @@ export interface ReviewEntity {
   key: string;
   /** The kind of record, such as `customer`. */
   name: string;
-  /** The id that the server proposes. It proposes none of several that fit equally. */
+  /** The id that the person chose, or else the one that the server proposes: none of several that fit equally. */
   default?: string | null;
   candidates: readonly EntityCandidate[];
 }

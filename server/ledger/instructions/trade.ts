@@ -79,7 +79,8 @@ function receiptsOf(preparation: Preparation): { source: Source; amount: string 
   const named = command.payments ?? [];
   const way = wayOf(command);
   if (named.length === 0) {
-    if (!way) return preparation.need(NO_WAY);
+    // Who pays a part chooses the account in the review.
+    if (!way && command.payment_method !== 'split') return preparation.need(NO_WAY);
     const source = findSource(preparation, 'payment', saidSource(command), way);
     const amount = preparation.figure(command.paid);
     return source && [{ source, amount: amount === '0' ? null : amount }];
@@ -159,6 +160,13 @@ function paper(type: 'customer' | 'supplier') {
       unit_price: preparation.amount(unit_price ?? command.total, 'Say the price of each line.') ?? '',
       ...(command.tax_percent && { tax_percent: preparation.figure(command.tax_percent) ?? '0' }),
     }));
+    // Neither form takes them, and nobody should believe that they count.
+    if (preparation.figure(command.discount)?.match(/[1-9]/)) {
+      preparation.need('Take the discount off the prices of the lines, and leave its field empty.');
+    }
+    if (preparation.figure(command.paid)?.match(/[1-9]/)) {
+      preparation.need('Leave out what is paid already: record it as a receipt or payment of its own.');
+    }
     if (!party) return undefined;
     const terms = { party_id: party.id, currency: call.tenant.currency, date, lines };
     return type === 'customer'
@@ -169,6 +177,8 @@ function paper(type: 'customer' | 'supplier') {
 
 function commonTerms(preparation: Preparation) {
   const { command, date, call } = preparation;
+  const isOpen = command.payment_method === 'split' && !command.paid && !command.payments?.length;
+  if (isOpen) preparation.need('Say how much is paid now, or choose cash, bank or credit.');
   return {
     ...{ currency: call.tenant.currency, date, reference: command.reference, memo: command.memo },
     discount: preparation.figure(command.discount),

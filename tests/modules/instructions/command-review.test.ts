@@ -70,7 +70,10 @@ test('only what the server has prepared goes on: another customer is validated f
   expect(offered()).toEqual(['Validate selected records']);
   expect(said()[0]).toBe('Selection changed. Validate the selected records again.');
   await press('Validate selected records');
-  expect(prepareCommand.mock.lastCall?.[1]).toEqual({ command, selections: { entity: BILALS[1]?.id } });
+  expect(prepareCommand.mock.lastCall?.[1]).toEqual({
+    command: { ...command, date: '2026-03-10' },
+    selections: { entity: BILALS[1]?.id },
+  });
   expect(offered()).toContain('Review on-account payment');
 
   answers['/ai-entry/commands/prepare'] = review({ status: 'needs_clarification', requirements: ['Say the amount.'] });

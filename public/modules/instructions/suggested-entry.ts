@@ -1,0 +1,65 @@
+import { html, safeHtml } from '../../core/markup.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup, ownText, say } from '../../core/phrases.ts';
+import type { SuggestedEntry, SuggestedLine } from '../../shared/instructions/review.ts';
+
+export interface ProposedEntry {
+  /** Missing where the server could not prepare the accounts. */
+  readonly entry?: SuggestedEntry;
+  readonly currency: string;
+}
+
+/** Shows which accounts an instruction would be booked to. It is the server's proposal, as it stands: nothing is added up here. */
+export function renderSuggestedEntry(host: HTMLElement, { entry = {}, currency }: ProposedEntry): HTMLElement {
+  const { lines = [], total_debit: debit, total_credit: credit, warnings = [] } = entry;
+  const rows = (lines.length > 0 ? lines : UNKNOWN).map(rowOf);
+  host.insertAdjacentHTML(
+    'beforeend',
+    html`<section class="dialog" data-suggested-entry aria-label="${say(TITLE)}">
+      <h4>${inMarkup(TITLE)}</h4>
+      <p class="muted">${inMarkup(PROVISIONAL)}</p>
+      <div class="table-wrap" role="region" tabindex="0" aria-label="${say('Suggested accounting lines')}">
+        <table class="table" dir="ltr">
+          <thead><tr>
+            <th scope="col">${inMarkup('Account Code')}</th><th scope="col">${inMarkup('Account Name')}</th>
+            <th scope="col" class="num">${inMarkup('Debit')}</th><th scope="col" class="num">${inMarkup('Credit')}</th>
+          </tr></thead>
+          <tbody>${safeHtml(rows.join(''))}</tbody>
+          <tfoot><tr><td></td><th scope="row">${inMarkup('Total')} · ${ownText(currency)}</th>
+            <td class="num">${debit ? ownText(debit) : PENDING()}</td><td class="num">${credit ? ownText(credit) : PENDING()}</td></tr></tfoot>
+        </table>
+      </div>
+      ${safeHtml(warnings.map((warning) => html`<p class="note">${inMarkup(warning)}</p>`).join(''))}
+      <div><button type="button" class="btn btn--secondary">${inMarkup('Edit instruction')}</button></div>
+    </section>`,
+  );
+  const section = part(host, ':scope > [data-suggested-entry]:last-child');
+  part(section, 'button').addEventListener('click', () => {
+    section.closest('[data-command-review]')?.querySelector<HTMLElement>('[data-command-text]')?.focus();
+  });
+  return section;
+}
+
+const TITLE = 'Suggested Debit/Credit Entry';
+const PROVISIONAL =
+  'Provisional review only. Suggested accounts need validation; final amounts, tax, cost and permissions are rechecked in the existing posting form.';
+const UNKNOWN: readonly SuggestedLine[] = [
+  { account: 'Debit account — unresolved', debit: null, credit: '0' },
+  { account: 'Credit account — unresolved', debit: '0', credit: null },
+];
+
+const PENDING = () => inMarkup('Pending');
+
+function rowOf({ code, name, party, account, debit, credit, state }: SuggestedLine): string {
+  const called = name ? [name, party].filter(Boolean).join(' — ') : account || 'Account unresolved';
+  const label = state === 'suggested' ? 'Suggested — validate' : 'Unresolved — choose or configure an account';
+  const about = state && state !== 'verified' ? html`<br><small>${inMarkup(label)}</small>` : '';
+  return html`<tr data-account-state="${state ?? 'unresolved'}">
+    <td>${ownText(code || '—')}</td><td>${name ? ownText(called) : inMarkup(called)}${safeHtml(about)}</td>
+    <td class="num">${figure(debit)}</td><td class="num">${figure(credit)}</td></tr>`;
+}
+
+function figure(amount: string | null) {
+  if (amount === null || amount === undefined) return PENDING();
+  return ownText(amount === '0' ? '—' : amount);
+}

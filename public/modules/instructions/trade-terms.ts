@@ -1,0 +1,178 @@
+import type { Command } from '../../shared/instructions/command.ts';
+import type { Adapter, Operation } from '../../shared/instructions/workflows.ts';
+import type { DraftTerms, Term } from './draft-editor.ts';
+
+export const only =
+  (...operations: readonly Operation[]) =>
+  ({ operation }: Command): boolean =>
+    operations.some((one) => one === operation);
+
+export const except =
+  (...operations: readonly Operation[]) =>
+  (command: Command): boolean =>
+    !only(...operations)(command);
+
+export const WAYS = { cash: 'Cash', bank: 'Bank' };
+export const SIDES = { debit: 'Debit', credit: 'Credit' };
+
+/** The account was named for the old way. */
+function settleBy(command: Command, way: string | null): void {
+  command.settlement = way === 'cash' || way === 'bank' ? { method: way, source_name: null } : null;
+}
+
+function payBy(command: Command, way: string | null): void {
+  command.payment_method = WAYS_TO_PAY.find((one) => one === way) ?? null;
+  if (way !== 'split') settleBy(command, way);
+}
+const WAYS_TO_PAY = ['cash', 'bank', 'credit', 'split'] as const;
+
+const isPartPaidPurchase = (command: Command) =>
+  command.payment_method === 'split' && only('purchase.create', 'service.purchase')(command);
+const sells = only('sale.create', 'service.create');
+
+const TRADE: DraftTerms = {
+  changed: 'Draft changed. Validate the selected records and amounts again.',
+  hasOwnLines: true,
+  terms: [
+    ['Transaction date', 'date'],
+    ['Party name', 'party_name'],
+    ['Line {number} item name', 'lines.*.item_name'],
+    ['Line {number} quantity', 'lines.*.quantity'],
+    ['Line {number} quoted unit price', 'lines.*.unit_price'],
+    ['Quoted discount (leave blank if unstated)', 'discount'],
+    ['Quoted tax % (leave blank if unstated)', 'tax_percent'],
+    [
+      'Settlement',
+      'payment_method',
+      { choices: { ...WAYS, credit: 'Credit', split: 'Partial / split settlement' }, set: payBy },
+    ],
+    ['Upfront payment method', 'settlement.method', { when: isPartPaidPurchase, choices: WAYS, set: settleBy }],
+    ['Amount already paid / received', 'paid'],
+    ['Receipt {number} amount', 'payments.*.amount', { when: sells }],
+    ['Receipt {number} source name', 'payments.*.source_name', { when: sells }],
+    ['Receipt {number} method', 'payments.*.method', { when: sells, choices: WAYS, isGiven: true }],
+  ],
+};
+
+const isParty = ({ operation }: Command) => /\.(?:update|archive)$/.test(operation);
+const PARTY: DraftTerms = {
+  answers: true,
+  terms: [
+    ['Existing party name', 'party_name', { most: 120, when: isParty }],
+    ['New party name', 'party_name', { most: 120, when: (command) => !isParty(command) }],
+  ],
+};
+
+const EXPENSE = (account: Term): DraftTerms => ({
+  changed: 'Expense changed. Validate the selected records and amount again.',
+  isTyped: true,
+  terms: [
+    ['Expense date', 'date'],
+    account,
+    ['Stated expense amount', 'total'],
+    ['Supplier name (if applicable)', 'party_name', { when: only('expense.create') }],
+    [
+      'Expense settlement',
+      'payment_method',
+      { choices: { ...WAYS, credit: 'Accrued / supplier payable' }, set: payBy },
+    ],
+    [
+      'Clarify classification',
+      'question',
+      {
+        when: ({ question }) => Boolean(question),
+        choices: { expense: 'This is a direct expense', journal: 'Advance / prepaid asset — separate journal review' },
+        set(command, kind, given) {
+          command.question = kind === 'expense' ? null : given.question;
+        },
+      },
+    ],
+  ],
+});
+
+const moves = only('inventory.transfer');
+const opens = only('inventory.opening');
+const STOCK: DraftTerms = {
+  terms: [
+    ['Stock action', 'stock.mode', { when: moves, choices: { transfer: 'Transfer' } }],
+    ['Stock action', 'stock.mode', { when: opens, choices: { opening: 'Opening' } }],
+    [
+      'Stock action',
+      'stock.mode',
+      {
+        when: except('inventory.transfer', 'inventory.opening'),
+        choices: { increase: 'Increase', decrease: 'Decrease', count: 'Absolute physical count' },
+      },
+    ],
+    ['Stock date', 'date'],
+    ['Source location name', 'stock.from_location_name'],
+    ['Destination location name', 'stock.to_location_name', { when: moves }],
+    ['Product {number} name', 'lines.*.item_name'],
+    ['Line {number} quantity / count', 'lines.*.quantity'],
+    ['Quoted unit cost {number}', 'lines.*.unit_price', { when: opens }],
+  ],
+};
+
+/** Of goods, money and the people behind them. */
+export const TRADE_TERMS = {
+  sale: TRADE,
+  purchase: TRADE,
+  invoice: TRADE,
+  bill: TRADE,
+
+  payment: {
+    isTyped: true,
+    terms: [
+      ['Party name', 'party_name'],
+      ['Actual document reference', 'payment.document_reference', { when: ({ payment }) => Boolean(payment) }],
+      ['Payment date', 'date'],
+      ['Amount actually paid / received', 'total'],
+      ['Document reference {number}', 'payment.documents.*.document_reference'],
+      ['Allocated amount {number}', 'payment.documents.*.amount'],
+    ],
+  },
+
+  party: PARTY,
+  partyarchive: PARTY,
+
+  refund: {
+    terms: [
+      ['Customer name', 'party_name'],
+      ['Refund amount', 'total'],
+      ['Refund date', 'date'],
+    ],
+  },
+
+  return: {
+    terms: [
+      ['Original document reference', 'reference'],
+      ['Return date', 'date'],
+      ['Returned item {number}', 'lines.*.item_name'],
+      ['Return quantity {number}', 'lines.*.quantity'],
+    ],
+  },
+
+  purchasereceipt: {
+    terms: [
+      ['Original document reference', 'reference'],
+      ['Receipt date', 'date'],
+      ['Delivered item {number}', 'lines.*.item_name'],
+      ['Delivered quantity {number}', 'lines.*.quantity'],
+    ],
+  },
+
+  partyopening: {
+    terms: [
+      ['Actual party name', 'party_name'],
+      ['Opening amount', 'total'],
+      ['Opening date', 'date'],
+      ['Opening side', 'administration.side', { choices: SIDES }],
+    ],
+  },
+
+  expense: EXPENSE(['Expense account name', 'lines.0.account_name']),
+  prepaid: EXPENSE(['Prepaid asset account name', 'lines.0.account_name']),
+
+  stock: STOCK,
+  stockopening: STOCK,
+} satisfies Partial<Record<Adapter, DraftTerms>>;
