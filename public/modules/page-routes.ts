@@ -61,6 +61,8 @@ const PAGES: Readonly<Partial<Record<PagePath, LoadPage>>> = {
   '/kitchen': async () => (await import('./restaurant.ts')).restaurantKitchenPage,
   '/rentals': async () => (await import('./rental.ts')).rentalAssetsPage,
   '/contracts': async () => (await import('./rental.ts')).rentalContractsPage,
+  '/job-cards': async () => (await import('./workshop.ts')).workshopPage,
+  '/vehicles': async () => (await import('./workshop.ts')).workshopAssetsPage,
   '/payroll': async () => (await import('./payroll.ts')).payrollPage,
 };
 

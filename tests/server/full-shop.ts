@@ -125,6 +125,20 @@ export async function openFullShop(owner: Client): Promise<FullShop> {
   for (const [at, [status, road]] of Object.entries(steps).entries()) {
     await owner.post(`/orders/${lunch}/${road}`, { expected_version: at + 1, status, reason: 'Next' });
   }
+  const car = await add('/vehicles', {
+    ...{ customer_id: party_id, kind: 'vehicle', identity: 'LEA-1234', description: 'Blue' },
+  });
+  const brakes = await add('/job-cards', {
+    ...{ asset_id: car, title: 'Brakes', parts: [{ product_id, quantity: '1', unit_price: '150' }] },
+    labour: [{ service_id, quantity: '1', unit_price: '50', discount: '5' }],
+  });
+  for (const [at, status] of ['approved', 'completed'].entries()) {
+    const step = { expected_version: at + 1, status, reason: 'Next', approval_reference: 'By phone' };
+    await owner.post(`/job-cards/${brakes}/status`, step);
+  }
+  await owner.post(`/job-cards/${brakes}/bill`, {
+    ...{ expected_version: 3, invoice_date: '2026-03-10', tax_code: 'STD', tax_amount: '0', expected_net: '195' },
+  });
   const asset_id = await add('/rentals', { kind: 'equipment', identity: 'Pots', description: 'For weddings' });
   const hired = { from_date: '2026-03-10', to_date: '2026-03-10', amount: '90' };
   const hire = await add('/contracts', {

@@ -45,6 +45,12 @@ import { listAmounts } from '../../public/modules/returns/list-amounts.ts';
 import { readServices } from '../../public/modules/services/service-row.ts';
 import { readChecklist, readDesignations, readHistory } from '../../public/modules/statement-notes/checklist.ts';
 import { readAccounts } from '../../public/modules/users/accounts.ts';
+import {
+  readWorkOrder,
+  readWorkOrders,
+  readAsset as readWorkshopAsset,
+  readAssets as readWorkshopAssets,
+} from '../../public/modules/workshop/rows.ts';
 import { linkableLedgerAccounts, readBanks, readRegister } from '../../public/services/bank-account-contract.ts';
 import { readBillDetail, readBillList } from '../../public/services/bill-values.ts';
 import { journalExportCsvRows, journalExportXeroRows } from '../../public/services/files/journal-export.ts';
@@ -191,6 +197,8 @@ const READERS: Readonly<Record<string, Reader>> = {
   '/fixed-assets': readAssets,
   '/invoices': readInvoiceList,
   '/invoices/:id': readInvoiceDetail,
+  '/job-cards': readWorkOrders,
+  '/job-cards/:id': (answer) => readWorkOrder(answer).terms.parts,
   '/jobs': (answer) => readJobs(answer).rows,
   '/jobs/:id': (answer, id) => readServiceRecord(answer, id, false),
   '/journal': readJournalList,
@@ -283,6 +291,8 @@ const READERS: Readonly<Record<string, Reader>> = {
   },
   '/users': readAccounts,
   '/work-centers': readWorkCentres,
+  '/vehicles': readWorkshopAssets,
+  '/vehicles/:id': (answer) => readWorkshopAsset(answer).history,
 };
 
 const MARCH = '?from=2026-03-01&to=2026-03-31&compare_from=2025-03-01&compare_to=2025-03-31';

@@ -4,6 +4,8 @@ import { ownText, type Phrase, say } from '../../core/phrases.ts';
 
 const WORDS: Readonly<Record<string, readonly [word: string, tone: BadgeTone]>> = {
   draft: ['draft', 'plain'],
+  estimate: ['estimate', 'plain'],
+  approved: ['approved', 'info'],
   scheduled: ['scheduled', 'info'],
   in_progress: ['in progress', 'warn'],
   completed: ['completed', 'ok'],
@@ -15,7 +17,7 @@ const WORDS: Readonly<Record<string, readonly [word: string, tone: BadgeTone]>> 
   no_show: ['no-show', 'danger'],
 };
 
-/** How people call the state of a job or a booking. */
+/** How people call the state of a job, a work order or a booking. */
 export const statusWord = (status: string): string => WORDS[status]?.[0] ?? status;
 
 export function statusBadge(status: string): TrustedMarkup {

@@ -7,6 +7,7 @@ import {
   operationField,
   reviewedOperationForm,
 } from '../../components/operations/operation-form.ts';
+import { type PricedWork, servicePrice, workNet } from '../../components/operations/work-lines.ts';
 import type { Dialog, Page } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
@@ -18,13 +19,10 @@ import { readServiceRecord } from '../../services/service-record-contract.ts';
 import { fieldsOf, minorOf } from '../../services/values/answer-reading.ts';
 import { pageMoney } from '../../shared/money.ts';
 
-type WorkLine = {
+interface WorkLine extends PricedWork {
   service_id: string;
-  quantity: string;
-  unit_price: string;
-  discount: string;
   tax_amount: string;
-};
+}
 
 type JobBody = {
   readonly title: string;
@@ -75,7 +73,7 @@ export async function newJob(page: Page, saved: () => unknown): Promise<void> {
         remove: 'Remove line',
         least: 1,
         entered(line, field) {
-          if (field === 'service_id') line.unit_price = priceOf(services.find(({ id }) => id === line.service_id));
+          if (field === 'service_id') line.unit_price = servicePrice(services.find(({ id }) => id === line.service_id));
         },
       });
       part(form, '[data-add]').addEventListener('click', () => lines.add(NEW_LINE));
@@ -114,20 +112,10 @@ export async function newJob(page: Page, saved: () => unknown): Promise<void> {
 
 const NEW_LINE: WorkLine = { service_id: '', quantity: '1', unit_price: '', discount: '0', tax_amount: '0' };
 
-/** Nothing can be said of it until all of it is entered. */
-function totalOf({ quantity, unit_price, discount, tax_amount }: WorkLine): string {
+const totalOf = ({ tax_amount: tax, ...line }: WorkLine): string => {
   const money = pageMoney();
-  const minor = (amount: string) => money.toMinorExact(moneyString(amount));
-  const worth = money.timesQtyExact(minor(unit_price), saleQuantity(quantity));
-  return fmt.money(money.format(worth - minor(discount) + minor(tax_amount)));
-}
-
-/** Nothing for what is priced by a quote: somebody has to enter it. */
-function priceOf(service: unknown): string {
-  const { pricing_model: model, hourly_rate_exact: hourly, price_exact: price } = fieldsOf(service);
-  if (model === 'quote') return '';
-  return String((model === 'hourly' ? hourly : price) ?? '');
-}
+  return fmt.money(money.format(workNet(line) + money.toMinorExact(moneyString(tax))));
+};
 
 /** Reads the job again: the server made its own lines of what was sent. */
 async function isSavedAs(dialog: Dialog, id: string, sent: JobBody): Promise<boolean> {

@@ -5,6 +5,8 @@ import { addCalendarDays, fiscalToday } from '../fiscal-date.ts';
 const PRODUCTS = '/products?pageSize=1000&status=active';
 const CUSTOMERS = '/customers';
 
+const WORK_ORDERS = ['/vehicles?limit=50', '/services', PRODUCTS, '/staff', CUSTOMERS];
+
 /** What the form of a page asks for when it opens, so that a change can be made without a connection too. */
 const FORM_READS: Readonly<Record<string, readonly string[]>> = {
   purchases: [
@@ -21,8 +23,8 @@ const FORM_READS: Readonly<Record<string, readonly string[]>> = {
   billsserver: ['/suppliers', '/accounts', '/tax/codes'],
   stockadj: ['/locations', PRODUCTS],
   projects: ['/services', CUSTOMERS],
-  workshop: [CUSTOMERS],
-  workshopassets: [CUSTOMERS],
+  workshop: WORK_ORDERS,
+  workshopassets: WORK_ORDERS,
   rentalcontracts: ['/rentals', '/services', CUSTOMERS],
   servicejobs: ['/services', CUSTOMERS],
   appointments: ['/services', '/staff', CUSTOMERS],

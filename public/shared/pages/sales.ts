@@ -126,8 +126,23 @@ export const SALES = {
     staff: { place: 15.4, icon: 'history' },
   },
   projects: { path: '/projects', label: 'Projects', icon: 'kanban', module: 'projects', redraw: 'always' },
-  workshop: { path: '/job-cards', label: 'Workshop work orders', icon: 'wrench', module: 'workshop', redraw: 'always' },
-  workshopassets: { path: '/vehicles', label: 'Customer assets', icon: 'car', module: 'workshop', redraw: 'always' },
+  workshop: {
+    path: '/job-cards',
+    label: 'Workshop work orders',
+    icon: 'wrench',
+    module: 'workshop',
+    redraw: 'always',
+    // Who works on cars begins the day here.
+    staff: { place: 1.25, icon: 'edit' },
+  },
+  workshopassets: {
+    path: '/vehicles',
+    label: 'Customer assets',
+    icon: 'car',
+    module: 'workshop',
+    redraw: 'always',
+    staff: { place: 1.45, icon: 'box' },
+  },
   rentalcontracts: {
     path: '/contracts',
     label: 'Rental agreements',

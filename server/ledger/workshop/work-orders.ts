@@ -85,7 +85,7 @@ export function readWorkOrder(call: LedgerCall, id: string) {
     net_minor: String(netOf(lines)),
     taxable_minor: String(taxableOf(lines)),
     terms: { parts: told('product_id'), labour: told('service_id') },
-    ...(sale && { billing: tell(sale, 'invoice_no status total_minor') }),
+    ...(sale && { billing: { sale_id: sale.id, ...tell(sale, 'invoice_no status total_minor') } }),
   };
 }
 

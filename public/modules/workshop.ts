@@ -1,0 +1,95 @@
+import { actionButton, rowAction, serveActions } from '../components/actions.ts';
+import type { Identified } from '../components/draw-rows.ts';
+import { filterBar, searchField, watchFilters } from '../components/filters.ts';
+import { showOfflineChanges } from '../components/offline-changes.ts';
+import { definePage, type Page } from '../components/page.ts';
+import { pageHead } from '../components/page-head.ts';
+import { type Permits, readPermissions } from '../components/permissions.ts';
+import { type RecordCard, recordCards } from '../components/record-cards.ts';
+import { openRegister, type Register, readListPage, unavailable } from '../components/register.ts';
+import { part } from '../core/part.ts';
+import { html, safeHtml } from '../core.ts';
+import { statusBadge } from './jobs/job-status.ts';
+import { newAsset, openAsset } from './workshop/assets.ts';
+import { newWorkOrder } from './workshop/new-work-order.ts';
+import { openWorkOrder } from './workshop/open-work-order.ts';
+import { activeBadge, readAssets, readWorkOrders } from './workshop/rows.ts';
+
+interface WorkshopList<Row> {
+  readonly title: string;
+  readonly path: '/job-cards' | '/vehicles';
+  /** New work begins here. Customers' assets can be added on both pages. */
+  readonly hasOrders?: true;
+  read(answer: unknown): readonly Row[];
+  cardOf(row: Row): RecordCard;
+  open(page: Page, id: string, may: Permits, changed: () => unknown): Promise<void>;
+}
+
+/** Customers' vehicles and equipment, and the work on them. Only the invoice of completed work posts anything. */
+const workshopList = <Row extends Identified>({ title, path, hasOrders, read, cardOf, open }: WorkshopList<Row>) =>
+  definePage(async (page) => {
+    const { root } = page;
+    const may = await readPermissions(page);
+    const buttons = [
+      hasOrders &&
+        actionButton('order', 'New workshop work order', { icon: 'plus', isMain: true, isOff: !may('jobcard.create') }),
+      actionButton('asset', 'Add customer asset', {
+        ...(!hasOrders && { icon: 'plus', isMain: true }),
+        isOff: !may('asset.manage', 'customer.view'),
+      }),
+      actionButton('refresh', 'Refresh', { icon: 'refresh' }),
+    ];
+    const head = pageHead({
+      title,
+      about: 'Customer asset history, approved estimates and separately reviewed labour/parts billing.',
+      buttons: buttons.filter(Boolean).join(''),
+    });
+    const toolbar = filterBar(searchField('Search workshop records', 'Search registration, customer or work…'));
+    root.innerHTML = html`${safeHtml(head)}<div data-offline></div>${safeHtml(toolbar)}<section data-list></section>`;
+
+    const list: Register = openRegister(page, part(root, '[data-list]'), {
+      read(number) {
+        const { q } = filters();
+        return readListPage(page, q ? `${path}?q=${encodeURIComponent(q)}` : path, number, read);
+      },
+      draw: recordCards(cardOf).draw,
+      empty: () => ({ icon: 'box', title: 'No workshop records on this page.' }),
+      failure: unavailable('box', 'Workshop data is unavailable.'),
+      actions: { open: ({ id }) => open(page, id, may, list.reload) },
+    });
+    const filters = watchFilters(part(root, 'form'), list.load);
+    serveActions(page, root, {
+      order: () => newWorkOrder(page, may, list.reload),
+      asset: () => newAsset(page, list.reload),
+      refresh: list.reload,
+    });
+    showOfflineChanges(page, ['work order', 'customer asset'], list.reload);
+    await list.load();
+  });
+
+export const workshopPage = workshopList({
+  title: 'Workshop work orders',
+  path: '/job-cards',
+  hasOrders: true,
+  read: readWorkOrders,
+  cardOf: ({ title, customer_name, asset_identity, status }) => ({
+    title,
+    lines: [[customer_name, asset_identity, statusBadge(status)]],
+    buttons: rowAction('open', 'Open work order', { hint: ['Open work order: {name}', { name: title }] }),
+  }),
+  open: openWorkOrder,
+});
+
+export const workshopAssetsPage = workshopList({
+  title: 'Customer assets',
+  path: '/vehicles',
+  read: readAssets,
+  cardOf: (asset) => ({
+    title: asset.identity,
+    lines: [[asset.customer_name, activeBadge(asset)]],
+    buttons: rowAction('open', 'Open customer asset', {
+      hint: ['Open customer asset: {name}', { name: asset.identity }],
+    }),
+  }),
+  open: openAsset,
+});
