@@ -44,7 +44,9 @@ export const lineAgain = (saved: SavedLine, currency: string): OrderLine => ({
 export const linesField = ({ id, title, add }: LineKind, isOff: boolean): string =>
   html`<h3>${inMarkup(title)}</h3>
     <div data-lines="${id}"></div>
-    <button type="button" class="btn" data-add="${id}" ${isOff ? 'disabled' : ''}>${inMarkup(add)}</button>`;
+    <div class="row-actions">
+      <button type="button" class="btn" data-add="${id}" ${isOff ? 'disabled' : ''}>${inMarkup(add)}</button>
+    </div>`;
 
 interface Offer {
   readonly items: readonly Choice[];

@@ -9894,4 +9894,96 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Leave out what is paid already: record it as a receipt or payment of its own.':
     'جو رقم دی جا چکی وہ یہاں نہ لکھیں: اسے الگ وصولی یا ادائیگی میں درج کریں۔',
   'Say how much is paid now, or choose cash, bank or credit.': 'بتائیں ابھی کتنی رقم دی، یا نقد، بینک یا ادھار چنیں۔',
+
+  // Workshops
+  'Customer asset history, approved estimates and separately reviewed labour/parts billing.':
+    'گاہکوں کی گاڑیاں اور سامان، منظور شدہ تخمینے، اور مزدوری اور پرزوں کے بل۔',
+  'Search workshop records': 'ورکشاپ کے ریکارڈ میں تلاش',
+  'Search registration, customer or work…': 'نمبر، گاہک یا کام تلاش کریں…',
+  'No workshop records on this page.': 'اس صفحے پر ورکشاپ کا کوئی ریکارڈ نہیں۔',
+  'Workshop data is unavailable.': 'ورکشاپ کی معلومات نہیں ملیں۔',
+  'Workshop records are unavailable.': 'ورکشاپ کے ریکارڈ نہیں ملے۔',
+  'Workshop amounts are unavailable.': 'ورکشاپ کی رقمیں نہیں ملیں۔',
+  'Saved workshop terms are unavailable.': 'کام کی محفوظ تفصیل نہیں ملی۔',
+  'Customer asset history is unavailable.': 'اس چیز کا ریکارڈ نہیں ملا۔',
+  estimate: 'تخمینہ',
+  'Customer asset': 'گاہک کی چیز',
+  'Add customer asset': 'گاہک کی چیز شامل کریں',
+  'Open customer asset': 'چیز کھولیں',
+  'Open customer asset: {name}': 'چیز کھولیں: {name}',
+  Vehicle: 'گاڑی',
+  'Registration or serial number': 'گاڑی کا نمبر یا سیریل نمبر',
+  'Customer and asset identity are saved with the service history. Archive incorrect assets and create a replacement; no accounting entry is posted.':
+    'گاہک اور چیز کا نام کام کے ریکارڈ کے ساتھ محفوظ رہتے ہیں۔ غلط لکھی چیز فہرست سے ہٹا کر نئی بنائیں؛ کھاتے میں کچھ نہیں لکھا جاتا۔',
+  'Save a customer asset only. No stock, invoice or payment.':
+    'صرف گاہک کی چیز محفوظ ہوگی۔ نہ اسٹاک، نہ بل، نہ ادائیگی۔',
+  'Recent service history': 'حال کے کام',
+  'Latest 20 work orders. The work order screen supports paging through all records.':
+    "آخری 20 کام۔ باقی سب 'ورکشاپ کے کام' میں ہیں۔",
+  'No work on it yet.': 'ابھی اس پر کوئی کام نہیں ہوا۔',
+  'Archive customer asset': 'چیز فہرست سے ہٹائیں',
+  'Retain service history; this asset cannot receive new work or resume.':
+    'کام کا ریکارڈ رہے گا؛ اس چیز پر نیا کام نہیں ہو سکے گا اور یہ فہرست میں واپس نہیں آئے گی۔',
+  'Work order': 'کام',
+  'New workshop work order': 'نیا کام',
+  'Open work order': 'کام کھولیں',
+  'Open work order: {name}': 'کام کھولیں: {name}',
+  'Replace workshop work order': 'کام نئی شرائط پر لکھیں',
+  'Choose customer asset': 'گاہک کی چیز چنیں',
+  'Choose an active customer asset.': 'ایسی چیز چنیں جو فہرست سے ہٹائی نہ گئی ہو۔',
+  'Work order title': 'کام کا نام',
+  Technician: 'کاریگر',
+  Unassigned: 'کوئی نہیں',
+  Parts: 'پرزے',
+  'Labour {number}': 'مزدوری {number}',
+  'Part {number}': 'پرزہ {number}',
+  'Add labour line': 'مزدوری شامل کریں',
+  'Add part line': 'پرزہ شامل کریں',
+  'Item or service': 'چیز یا سروس',
+  'Choose actual item': 'چنیں',
+  'Choose an item or service on every line.': 'ہر سطر میں چیز یا سروس چنیں۔',
+  'The discount exceeds the price.': 'رعایت قیمت سے زیادہ ہے۔',
+  'The discount exceeds the price of {name}.': 'رعایت {name} کی قیمت سے زیادہ ہے۔',
+  'Enter a quantity above zero.': 'صفر سے زیادہ مقدار لکھیں۔',
+  'Create an actual service or stocked part first.': 'پہلے کوئی سروس یا پرزہ بنائیں۔',
+  'Add at least one labour or part line.': 'مزدوری یا پرزے کی کم از کم ایک سطر شامل کریں۔',
+  'This work order has parts, and your role may not see the stock ("inventory.view"). Somebody else has to replace it.':
+    'اس کام میں پرزے ہیں اور آپ کو اسٹاک دیکھنے کی اجازت (inventory.view) نہیں۔ اسے کوئی اور نئی شرائط پر لکھے۔',
+  'This work order has labour, and your role may not see the services ("service.view"). Somebody else has to replace it.':
+    'اس کام میں مزدوری ہے اور آپ کو خدمات دیکھنے کی اجازت (service.view) نہیں۔ اسے کوئی اور نئی شرائط پر لکھے۔',
+  'Save an estimate. Approval and completion do not post. Parts are issued only when a separately reviewed invoice posts. No reservation, WIP or warranty charge is calculated.':
+    'یہ تخمینہ محفوظ ہوتا ہے۔ منظوری اور تکمیل سے کھاتے میں کچھ نہیں لکھا جاتا۔ پرزے اسٹاک سے تبھی نکلتے ہیں جب بل بنے؛ پہلے سے الگ نہیں رکھے جاتے۔',
+  '{item} · {quantity} × {price} · discount {discount}': '{item} · {quantity} × {price} · رعایت {discount}',
+  'Save immutable estimate terms. No invoice, payment or stock movement.':
+    'تخمینہ محفوظ ہوگا اور بعد میں نہیں بدلے گا۔ نہ بل، نہ ادائیگی، نہ اسٹاک۔',
+  'Net saved work': 'کام کی رقم، ٹیکس کے بغیر',
+  'Recorded approval reference': 'گاہک کی منظوری',
+  'Parts are issued on reviewed invoicing. Posted corrections use the existing sales reversal; original work and invoice links remain.':
+    'پرزے بل بننے پر اسٹاک سے نکلتے ہیں۔ غلط بل اس کی فروخت منسوخ کر کے درست ہوتا ہے؛ اصل کام اور بل کا ریکارڈ رہتا ہے۔',
+  'Record customer approval': 'گاہک کی منظوری لکھیں',
+  'Start workshop work': 'ورکشاپ میں کام شروع کریں',
+  'Complete workshop work': 'کام مکمل ہو گیا',
+  'Cancel work order': 'کام منسوخ کریں',
+  'Replace work order': 'نئی شرائط پر لکھیں',
+  'Change workshop status': 'کام کی حالت بدلیں',
+  'Customer approval reference': 'منظوری کا حوالہ، جیسے فون یا پیغام',
+  'This records the approval reference supplied by the operator. Customer consent is not independently verified.':
+    'یہ وہی حوالہ ہے جو آپ لکھتے ہیں۔ گاہک کی رضامندی خود سے نہیں جانچی جاتی۔',
+  'No invoice, payment or stock movement. Cancelled work cannot resume.':
+    'نہ بل، نہ ادائیگی، نہ اسٹاک۔ منسوخ کام دوبارہ شروع نہیں ہو سکتا۔',
+  'Review workshop invoice': 'کام کا بل دیکھیں',
+  'Stock location': 'اسٹاک کی جگہ',
+  'Post customer receivables, labour and parts revenue, tax and the cost of issued parts. No payment is collected.':
+    'گاہک کا ادھار، مزدوری اور پرزوں کی آمدنی، ٹیکس اور پرزوں کی لاگت لکھی جائے گی۔ ادائیگی ابھی نہیں لی جاتی۔',
+  'Post one mixed sale, issue parts and record COGS. No payment is collected.':
+    'ایک فروخت لکھی جائے گی اور پرزے اپنی لاگت کے ساتھ اسٹاک سے نکلیں گے۔ ادائیگی ابھی نہیں لی جاتی۔',
+  'Post one service sale. No payment is collected.': 'سروس کی ایک فروخت لکھی جائے گی۔ ادائیگی ابھی نہیں لی جاتی۔',
+  'There is no such customer asset.': 'گاہک کی ایسی کوئی چیز نہیں۔',
+  'There is no such work order.': 'ایسا کوئی کام نہیں۔',
+  'Cancel {title} first, or take back its sale.': 'پہلے {title} منسوخ کریں یا اس کی فروخت واپس لیں۔',
+  '{title} is replaced already, by {other}.': '{title} کی جگہ پہلے ہی {other} لکھا جا چکا ہے۔',
+  'This work order cannot make that change.': 'اس کام میں یہ تبدیلی نہیں ہو سکتی۔',
+  'Enter the approval reference of the customer.': 'گاہک کی منظوری کا حوالہ لکھیں۔',
+  'Complete {title} first.': 'پہلے {title} مکمل کریں۔',
+  'One of the services is not in the list of this business.': 'ان میں سے ایک سروس اس کاروبار کی فہرست میں نہیں۔',
 });
