@@ -128,8 +128,9 @@ function markupOf(terms: readonly Term[], command: Command, { isTyped = false, h
       const rows = readRows(command, list);
       const isRemoved = hasOwnLines && rows.length > 1;
       const lines = rows.map((_, at) => {
+        const fields = own.map((one) => fieldOf(one, at)).join('');
         const remove = isRemoved ? removeButton(at) : '';
-        return html`<div class="draft-terms__line">${safeHtml(own.map((one) => fieldOf(one, at)).join('') + remove)}</div>`;
+        return own.length > 1 ? html`<div class="draft-terms__line">${safeHtml(fields + remove)}</div>` : fields;
       });
       return lines.join('') + (hasOwnLines && list === 'lines' ? ADD_LINE() : '');
     })

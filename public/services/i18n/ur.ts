@@ -9873,6 +9873,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Say or type the correction.': 'بتائیں یا لکھیں کیا درست کرنا ہے۔',
   'name {name}': 'نام {name}',
   'amount {amount}': 'رقم {amount}',
+  'price {amount}': 'قیمت {amount}',
   'already by bank': 'پہلے ہی بینک سے',
   'already in cash': 'پہلے ہی نقد',
   'paid by bank': 'ادائیگی بینک سے',

@@ -3,6 +3,7 @@ import { numbersIn, plainSentence, positive, spokenNumbers } from './amounts.ts'
 import { asGiven } from './clause.ts';
 import type { Command } from './command.ts';
 import { namedDays } from './days.ts';
+import { priceOfOne } from './goods-lines.ts';
 import type { CommandReview, Selections } from './review.ts';
 import { documentsIn } from './sentence.ts';
 import { alone } from './words.ts';
@@ -38,14 +39,16 @@ export function applyCommandCorrection(said: string, draft: DraftToCorrect): Cor
   const selections = { ...draft.selections };
   const applied: Phrase[] = [];
 
-  if (isAboutAmount(rest)) {
-    const amount = exactAmount(corrected(rest));
+  const figures = spokenNumbers(rest).text;
+  const right = figures.replace(OLD_AMOUNT, ' ').trim();
+  if (ABOUT_AMOUNT.test(figures) || ONLY_AMOUNT.test(right)) {
+    const amount = exactAmount(right);
     if (!amount) return { error: ASK_AMOUNT };
-    command.total = amount;
-    applied.push(['amount {amount}', { amount }]);
+    applied.push(setAmount(command, amount, exactAmount(OLD_AMOUNT.exec(figures)?.[0] ?? '')));
   }
 
-  const way = wayIn(text);
+  // Money between own accounts has none.
+  const way = draft.review.workflow.adapter === 'bankmove' ? undefined : wayIn(text);
   if (way && way === command.payment_method) {
     applied.push(way === 'bank' ? 'already by bank' : 'already in cash');
   } else if (way && references.length === 0) {
@@ -120,10 +123,21 @@ const ONLY_AMOUNT = new RegExp(
   `^(?:(?:nahi|not?),? )?(?:it (?:is|was|should be) )?(?:rs\\.? )?${FIGURE}(?: (?:karo|hai|tha|the|thay|thi|hain|rupay|rupaye|rupees|rs))*$`,
 );
 
-const corrected = (text: string) => spokenNumbers(text).text.replace(OLD_AMOUNT, ' ').trim();
+const ABOUT_AMOUNT = /\b(?:amount|raqam|total)\b|^(?:change|make|set) (?:it )?(?:to )?\d/;
 
-const isAboutAmount = (text: string): boolean =>
-  /\b(?:amount|raqam|total)\b|^(?:change|make|set) (?:it )?(?:to )?\d/.test(text) || ONLY_AMOUNT.test(corrected(text));
+/** Of goods it may be the price of one: "100 nahi 90" where they were sold at 100 each. */
+function setAmount(command: Command, amount: string, old: string | null): Phrase {
+  const priced = command.lines.filter(({ unit_price: price }) => price);
+  const [line, ...others] = priced.filter(({ unit_price: price }) => price === old);
+  if (line && others.length === 0 && command.total !== old) {
+    line.unit_price = amount;
+    return ['price {amount}', { amount }];
+  }
+  command.total = amount;
+  const [only] = priced;
+  if (only && command.lines.length === 1) only.unit_price = priceOfOne(amount, only.quantity);
+  return ['amount {amount}', { amount }];
+}
 
 // Names
 

@@ -49,7 +49,7 @@ export function goodsIn(pieces: readonly Piece[], original: string): Goods | str
   if (totals.length > 1) return ASK_ONE;
   const [total = null] = totals;
   const [line] = lines;
-  if (line && total && lines.length === 1 && !line.unit_price) line.unit_price = share(total, line.quantity ?? '');
+  if (line && total && lines.length === 1 && !line.unit_price) line.unit_price = priceOfOne(total, line.quantity);
   return { lines, total, others, isItemBefore };
 }
 
@@ -60,9 +60,9 @@ const GOODS = /^(?:stock|goods|items?|maal|saman|samaan)$/;
 const DOZEN = /^(?:dozens?|darjan|gross|pairs?)\b/;
 
 /** The price of one, where the total can be shared out exactly. */
-function share(total: string, quantity: string): string | null {
+export function priceOfOne(total: string, quantity: string | null): string | null {
   const [whole = '', fraction = ''] = total.split('.');
-  if (!/^[1-9]\d*$/.test(quantity) || fraction.length > 2) return null;
+  if (!quantity || !/^[1-9]\d*$/.test(quantity) || fraction.length > 2) return null;
   const cents = BigInt(whole + fraction.padEnd(2, '0'));
   if (cents % BigInt(quantity) !== 0n) return null;
   const one = String(cents / BigInt(quantity)).padStart(3, '0');

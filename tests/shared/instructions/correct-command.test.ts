@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { blankCommand } from '../../../public/shared/instructions/command.ts';
+import { blankCommand, blankCommandLine } from '../../../public/shared/instructions/command.ts';
 import { applyCommandCorrection } from '../../../public/shared/instructions/correct-command.ts';
 import { WORKFLOWS } from '../../../public/shared/instructions/workflows.ts';
 
@@ -65,4 +65,13 @@ test.each([
 ])('a correction changes what was said, and the records that hung on it: %s', (said, command, selections) => {
   expect(corrected(said)).toMatchObject({ command, selections });
   expect(Object.keys((corrected(said) as { selections: object }).selections)).toEqual(Object.keys(selections));
+});
+
+test.each([
+  ['100 nahi 90', null, { total: null, lines: [{ unit_price: '90' }] }],
+  ['200 nahi 180', '200', { total: '180', lines: [{ unit_price: '90' }] }],
+])('the amount of goods may be the price of one: %s', (said, total, command) => {
+  const lines = [{ ...blankCommandLine(), item_name: 'rice', quantity: '2', unit_price: '100' }];
+  const sale = { ...RECEIPT, command: { ...blankCommand('sale.create'), total, lines } };
+  expect(applyCommandCorrection(said, sale)).toMatchObject({ command });
 });
