@@ -9740,6 +9740,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Your role may not move deposits between accounts.': 'آپ کے کردار کو ضمانت کا لین دین کرنے کی اجازت نہیں۔',
 
   // What can be changed of an instruction's draft
+  'Product or service': 'چیز یا سروس',
+  Record: 'ریکارڈ',
   'Draft changed. Validate the selected records and amounts again.': 'مسودہ بدل گیا۔ ریکارڈ اور رقمیں دوبارہ جانچیں۔',
   'Draft changed. Validate again.': 'مسودہ بدل گیا۔ دوبارہ جانچیں۔',
   'Expense changed. Validate the selected records and amount again.': 'خرچ بدل گیا۔ ریکارڈ اور رقم دوبارہ جانچیں۔',
