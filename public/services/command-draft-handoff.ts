@@ -97,10 +97,12 @@ function bind(): void {
   });
 }
 
-const readOutcome = async (id: string) =>
+/** What became of a review, as the server knows it. */
+export const readOutcome = async (id: string) =>
   fieldsOf(await getFromServer(`/ai-entry/commands/reviews/${encodeURIComponent(id)}`));
 
-const isSaved = ({ state, record_ids }: Readonly<Record<string, unknown>>) =>
+/** It led to a record. */
+export const isSaved = ({ state, record_ids }: Readonly<Record<string, unknown>>) =>
   state === 'saved' && Object.keys(fieldsOf(record_ids)).length > 0;
 
 async function forget(id: string): Promise<void> {

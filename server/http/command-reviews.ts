@@ -68,6 +68,16 @@ function bindOpen(book: SqliteLike, review: CommandReview, { method, path, body 
     refusePosted();
 }
 
+/**
+ * The instruction is taken up anew: whatever was prepared or confirmed here can't be posted any more. False when it is posted
+ * already.
+ */
+export function withdrawReview(book: SqliteLike, id: string, personId: string): boolean {
+  const own = [id, personId];
+  book.run('DELETE FROM server_command_reviews WHERE id = ? AND person_id = ? AND posted_at IS NULL', own);
+  return !book.get('SELECT 1 FROM server_command_reviews WHERE id = ? AND person_id = ?', own);
+}
+
 /** Lets a confirmed write pass, once. Belongs in the transaction of the write, so that a refused one may come again. */
 export function passReviewed(book: SqliteLike, id: string, submission: Submission | undefined, now: Date): void {
   if (!submission) refuse(400, 'IDEMPOTENCY_KEY_REQUIRED', 'A reviewed request is sent under the key of its review.');

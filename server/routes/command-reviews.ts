@@ -1,6 +1,12 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import { checkAccess } from '../business/access.ts';
-import { confirmReview, findReview, prepareReview, reviewsMigrations } from '../http/command-reviews.ts';
+import {
+  confirmReview,
+  findReview,
+  prepareReview,
+  reviewsMigrations,
+  withdrawReview,
+} from '../http/command-reviews.ts';
 import { oneOf, optional, record, text } from '../http/read.ts';
 import { defineRoutes, get, post } from '../http/route.ts';
 
@@ -38,6 +44,10 @@ export default defineRoutes(
       return { id, confirmed: true };
     },
   ),
+
+  post('/ai-entry/commands/reviews/:id/withdraw', { who: 'session' }, ({ book, params: { id }, session }) => ({
+    ...{ id, posting_allowed: false, withdrawn: withdrawReview(book, id, session.personId) },
+  })),
 
   // For an instruction that is taken up again: whether it led to anything yet.
   get('/ai-entry/commands/reviews/:id', { who: 'session' }, ({ book, params: { id }, session }) => {

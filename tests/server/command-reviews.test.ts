@@ -33,6 +33,24 @@ test('a reviewed request is posted once, and only as it was confirmed', async ({
   await expect(confirm({ submission_key: 'zone-2' })).rejects.toMatchObject({ code: 'COMMAND_REVIEW_POSTED' });
 });
 
+test("what is withdrawn can't be posted any more, and what is posted stays", async ({ server }) => {
+  const owner = await server.signUp();
+  const cashier = await server.hire(owner, 'cashier');
+  const { id } = await owner.post(REVIEWS, proposal);
+  const send = () => owner.put(request.path, request.body, { 'x-command-review-id': id, 'idempotency-key': 'zone-1' });
+  await owner.post(`${REVIEWS}/${id}/confirm`, confirmation);
+  await cashier.post(`${REVIEWS}/${id}/withdraw`, {});
+  await send();
+  expect(await owner.post(`${REVIEWS}/${id}/withdraw`, {})).toMatchObject({ withdrawn: false });
+  expect(await owner.get(`${REVIEWS}/${id}`)).toMatchObject({ state: 'saved' });
+
+  const { id: left } = await owner.post(REVIEWS, proposal);
+  await owner.post(`${REVIEWS}/${left}/confirm`, { ...confirmation, submission_key: 'zone-2' });
+  expect(await owner.post(`${REVIEWS}/${left}/withdraw`, {})).toMatchObject({ withdrawn: true });
+  const late = { 'x-command-review-id': left, 'idempotency-key': 'zone-2' };
+  await expect(owner.put(request.path, request.body, late)).rejects.toMatchObject({ code: 'COMMAND_REVIEW_UNKNOWN' });
+});
+
 test('a refused request may come again under its review', async ({ server }) => {
   const owner = await server.signUp();
   const refused = { method: 'POST', path: '/modules/nothing/disable', body: {} };

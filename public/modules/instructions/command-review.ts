@@ -43,7 +43,9 @@ export async function openAccountingCommandReview(original: string): Promise<Mod
   const [provider, status, failure] = ['[data-provider]', '[role="status"]', '[role="alert"]'].map((name) =>
     part(el, name),
   ) as [HTMLElement, HTMLElement, HTMLElement];
-  const [view, footer] = [part(el, '[data-review]'), part(el, '[data-ready]')];
+  const [steps, view, recovery, footer] = ['[data-plan]', '[data-review]', '[data-recovery]', '[data-ready]'].map(
+    (name) => part(el, name),
+  ) as [HTMLElement, HTMLElement, HTMLElement, HTMLElement];
   const interpretButton = part<HTMLButtonElement>(el, '[data-interpret]');
 
   let isBusy = false;
@@ -55,7 +57,7 @@ export async function openAccountingCommandReview(original: string): Promise<Mod
     interpretButton.disabled = isBusy;
     mode.disabled = isBusy;
     words.readOnly = isBusy;
-    for (const area of [view, footer]) {
+    for (const area of [steps, view, recovery, footer]) {
       for (const control of area.querySelectorAll<HTMLButtonElement>('button, input, select, textarea')) {
         control.disabled = isBusy || control.dataset.commandInvalid === 'true';
       }
@@ -94,7 +96,7 @@ export async function openAccountingCommandReview(original: string): Promise<Mod
       REVIEW_UNITS.suggestedEntry?.(view, { entry: { warnings }, currency: '' });
     }
     tell(failure, reason);
-    tell(status, 'Nothing recorded by this review.');
+    tell(status, plan?.hasSeveral() ? OTHERS_KEPT : 'Nothing recorded by this review.');
   }
 
   function clear(): void {
@@ -118,7 +120,8 @@ export async function openAccountingCommandReview(original: string): Promise<Mod
       const ticket = revision;
       empty();
       isInterpreted = false;
-      const next = plan?.next(words.value) ?? { instruction: words.value };
+      const next = (await plan?.next(words.value)) ?? { instruction: words.value };
+      if (ticket !== revision || !dialog.active()) return;
       if ('refusal' in next) return tell(status, next.refusal);
       const request: InterpretRequest = {
         text: next.instruction,
@@ -170,7 +173,7 @@ export async function openAccountingCommandReview(original: string): Promise<Mod
 
   words.value = original;
   const plan = REVIEW_UNITS.plan?.({
-    ...{ host: part(el, '[data-plan]'), get: dialog.get, active: dialog.active, clear, fail, work },
+    ...{ host: steps, foot: recovery, active: dialog.active, clear, fail, work, reopen: openAccountingCommandReview },
     text: () => words.value,
     write(text) {
       words.value = text;
@@ -178,7 +181,10 @@ export async function openAccountingCommandReview(original: string): Promise<Mod
     },
     say: (phrase) => tell(status, phrase),
   });
-  words.addEventListener('input', clear);
+  words.addEventListener('input', () => {
+    clear();
+    plan?.rewritten();
+  });
   words.addEventListener('keydown', (event) => {
     if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || event.isComposing) return;
     event.preventDefault();
@@ -222,6 +228,7 @@ function beginDialog(): Dialog {
 const isReview = (answer: unknown): answer is CommandReview & Record<string, unknown> =>
   isNonPosting(answer) && Array.isArray(answer.entities) && Array.isArray(answer.requirements);
 
+const OTHERS_KEPT = 'No new posting from this instruction review. Earlier saved instructions keep their results.';
 const LOCAL = 'Local interpretation sends no text to an AI provider.';
 const PROVIDER =
   'Optional interpretation sends your instruction text to the configured provider; availability, quotas and costs depend on that provider. No account directory or balances are sent.';
@@ -237,8 +244,9 @@ const markup = () => html`<div class="dialog" data-command-review>
     <textarea rows="4" maxlength="${MOST_CHARACTERS}" dir="auto" data-no-voice data-command-text aria-label="Original accounting instruction"></textarea></label>
   <label class="f" hidden>${inMarkup('Interpretation')}<select name="mode">${safeHtml(option('deterministic', 'Local interpretation'))}</select></label>
   <p class="muted" data-provider>${inMarkup(LOCAL)}</p>
-  <div data-plan></div>
+  <div class="dialog" data-plan></div>
   <div class="dialog" data-review></div>
+  <div class="dialog" data-recovery></div>
   <div class="dialog__actions">
     <p role="status"></p>
     <p role="alert"></p>

@@ -1,5 +1,4 @@
 import type { Phrase } from '../../core/phrases.ts';
-import type { Transport } from '../../shared/http-client.ts';
 import type { Command } from '../../shared/instructions/command.ts';
 import {
   applyCommandCorrection,
@@ -9,6 +8,7 @@ import {
 import type { CommandReview, SuggestedEntry } from '../../shared/instructions/review.ts';
 import type { Adapter } from '../../shared/instructions/workflows.ts';
 import { DRAFT_EDITORS } from './draft-editors.ts';
+import { instructionPlan } from './instruction-plan.ts';
 import { renderSuggestedEntry } from './suggested-entry.ts';
 
 /** What the review of an instruction is made of, besides its frame. */
@@ -27,12 +27,15 @@ export const REVIEW_UNITS: ReviewUnits = {
   editors: DRAFT_EDITORS,
   suggestedEntry: renderSuggestedEntry,
   correct: applyCommandCorrection,
+  plan: instructionPlan,
 };
 
 /** The dialog, for whoever leads through several instructions. */
-export interface InstructionDesk extends Pick<Transport, 'get'> {
+export interface InstructionDesk {
   /** Between the text and what it came to. */
   readonly host: HTMLElement;
+  /** Below the review, for what few need. */
+  readonly foot: HTMLElement;
   /** The whole text. A new one clears the review. */
   text(): string;
   write(text: string): void;
@@ -43,11 +46,17 @@ export interface InstructionDesk extends Pick<Transport, 'get'> {
   fail(error: unknown): void;
   /** Does one thing at a time; nothing while another is under way. */
   work(said: Phrase, run: () => Promise<unknown>): Promise<void>;
+  /** Opens the dialog again, after a form has taken its place. */
+  reopen(text: string): Promise<unknown>;
 }
 
 export interface InstructionPlan {
   /** The instruction of the text that is to be interpreted now, or why there is none. Fails for a text that can't be split. */
-  next(text: string): { readonly instruction: string } | { readonly refusal: Phrase };
+  next(text: string): Promise<{ readonly instruction: string } | { readonly refusal: Phrase }>;
+  /** Other instructions of the text may have been recorded already. */
+  hasSeveral(): boolean;
+  /** The person writes another text. */
+  rewritten(): void;
   /** It was prepared, whether it can go on or not. */
   prepared(review: CommandReview): void;
   /** A report or ledger was its answer. */

@@ -9103,6 +9103,63 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Optional interpretation sends your instruction text to the configured provider; availability, quotas and costs depend on that provider. No account directory or balances are sent.':
     'اس صورت میں آپ کے الفاظ مقرر کردہ کمپنی کو بھیجے جاتے ہیں؛ دستیابی، حد اور خرچ اسی پر منحصر ہیں۔ کھاتے یا بیلنس نہیں بھیجے جاتے۔',
   'Review instruction': 'ہدایت دیکھیں',
+  'Not reviewed': 'ابھی نہیں دیکھی',
+  'Ready for native review': 'درج کرنے کے لیے تیار',
+  'Clarification needed': 'کچھ اور بتانا ہوگا',
+  'Workspace navigation requested': 'صفحہ کھولا گیا',
+  'Review unavailable: verify actual records before re-entering':
+    'جانچ نہیں ملی: دوبارہ لکھنے سے پہلے اصل ریکارڈ دیکھیں',
+  'Saved; approval pending': 'محفوظ؛ منظوری باقی ہے',
+  'Saved response verified': 'درج ہو گئی',
+  'Confirmed request: reconcile Pending submissions': 'بھیجی گئی تھی: زیر التوا اندراجات دیکھیں',
+  'Check the actual saved record and Pending submissions before continuing.':
+    'آگے بڑھنے سے پہلے اصل ریکارڈ اور زیر التوا اندراجات دیکھ لیں۔',
+  'Saved response needs server verification': 'سرور سے تصدیق ہو رہی ہے',
+  'The saved instruction plan is incomplete.': 'محفوظ ہدایات ادھوری ہیں۔',
+  'The saved instruction plan is invalid. Re-enter the original instructions.':
+    'محفوظ ہدایات پڑھی نہیں جا سکتیں۔ انہیں دوبارہ لکھیں۔',
+  'Saved result needs server verification': 'درج ہونے کی سرور سے تصدیق باقی ہے',
+  'Restored; review again': 'واپس لائی گئی؛ دوبارہ دیکھیں',
+  'The earlier action is saved but still awaits approval. Review its actual approved record before a dependent action; state the exact name/reference again.':
+    'پہلا کام محفوظ ہے مگر منظوری باقی ہے۔ منظور شدہ ریکارڈ دیکھ کر نام یا نمبر دوبارہ بتائیں۔',
+  'The earlier action has no verified saved result. Reconcile its actual outcome first, then state the exact record name/reference for this separate action.':
+    'پہلے کام کے درج ہونے کی تصدیق نہیں ہوئی۔ پہلے اسے دیکھ لیں، پھر اس کام کے لیے پورا نام یا نمبر بتائیں۔',
+  'State the actual record name/reference and exact terms for this separate action. “Same/previous/it” does not select an accounting source, even after an earlier save.':
+    'اس کام کے لیے پورا نام یا نمبر اور رقم بتائیں۔ ”وہی“ یا ”پچھلا“ کہنے سے کوئی ریکارڈ نہیں چنا جاتا۔',
+  'Instructions were not saved for reload: {reason}': 'ہدایات محفوظ نہیں ہوئیں: {reason}',
+  'Restore saved instructions': 'محفوظ ہدایات واپس لائیں',
+  'Restoring the saved instructions…': 'محفوظ ہدایات واپس لائی جا رہی ہیں…',
+  'Discard saved instructions': 'محفوظ ہدایات ہٹائیں',
+  'Discarding the saved instructions…': 'محفوظ ہدایات ہٹائی جا رہی ہیں…',
+  'Keep instructions for reload': 'ہدایات محفوظ رکھیں',
+  'Keeping the instructions…': 'ہدایات محفوظ کی جا رہی ہیں…',
+  'Saved instruction recovery is unavailable: {reason}': 'محفوظ ہدایات نہیں مل سکیں: {reason}',
+  'This instruction already has a saved response. Check the saved record. Start a new instruction to intentionally record another action.':
+    'یہ ہدایت پہلے ہی درج ہو چکی ہے۔ محفوظ ریکارڈ دیکھ لیں۔ ایک اور اندراج چاہیے تو نئی ہدایت لکھیں۔',
+  'This workspace was already requested. Check its current data or start a new instruction.':
+    'یہ صفحہ کھولا جا چکا ہے۔ اسے دیکھ لیں یا نئی ہدایت لکھیں۔',
+  'This instruction has an earlier response that needs verification. Check actual records and Pending submissions before re-entering it.':
+    'اس ہدایت کا پہلا جواب ابھی جانچنا باقی ہے۔ دوبارہ لکھنے سے پہلے اصل ریکارڈ اور زیر التوا اندراجات دیکھ لیں۔',
+  'These instructions are separate reviews. Each saved action keeps its own result; the group is not one atomic transaction. Recheck the saved outcome before a dependent action.':
+    'ہر ہدایت الگ دیکھی اور الگ درج ہوتی ہے۔ ایک کا نتیجہ دوسری پر اثر نہیں ڈالتا۔',
+  'Instructions encrypted on this device for this user and business for up to 24 hours. Recovery will not submit an action.':
+    'ہدایات اس آلے پر آپ کے لیے 24 گھنٹے تک محفوظ ہیں۔ واپس لانے سے کچھ درج نہیں ہوگا۔',
+  'Instructions restored. Saved responses were checked with the server; each remaining action still needs a fresh review and confirmation.':
+    'ہدایات واپس آ گئیں۔ درج ہو چکے کام سرور سے دیکھ لیے گئے؛ باقی ہر کام دوبارہ دیکھ کر درج کریں۔',
+  'Saved instructions discarded. Posted records and pending submissions are unchanged.':
+    'محفوظ ہدایات ہٹا دی گئیں۔ درج شدہ ریکارڈ ویسے ہی ہیں۔',
+  'Instruction {number} · {state}': 'ہدایت {number} · {state}',
+  'Instruction to review': 'کون سی ہدایت دیکھنی ہے',
+  'Continue instructions ({count})': 'باقی ہدایات ({count})',
+  'No new posting from this instruction review. Earlier saved instructions keep their results.':
+    'اس جانچ سے کچھ نیا درج نہیں ہوا۔ پہلے درج ہو چکی ہدایات ویسی ہی ہیں۔',
+  'Enter instructions of at most 8,000 characters.': 'ہدایات 8,000 حروف سے کم میں لکھیں۔',
+  'Each instruction needs its own details. No empty instruction was discarded.':
+    'ہر ہدایت کی اپنی تفصیل ہونی چاہیے۔ ایک خالی ہے۔',
+  'Complete the final instruction before reviewing.': 'پہلے آخری ہدایت پوری لکھیں۔',
+  'Review at most 10 separate instructions at a time. None were truncated.':
+    'ایک وقت میں 10 ہدایات تک دیکھی جا سکتی ہیں۔ کوئی ہدایت چھوڑی نہیں گئی۔',
+  'Close the quoted name or detail before reviewing the instructions.': 'پہلے واوین (") بند کریں۔',
   'Your instruction': 'آپ کی ہدایت',
   Interpretation: 'سمجھنے کا طریقہ',
   'Local interpretation': 'یہیں سمجھنا',

@@ -28,6 +28,8 @@ beforeEach(() => {
     '/ai-entry/commands/prepare': review(),
   };
   prepareCommand.mockClear();
+  vi.stubGlobal('Money', { functionalCurrency: () => 'PKR' });
+  vi.stubGlobal('ZarlenCommandDrafts', { loadCommandState: async () => undefined });
   vi.stubGlobal('ZarlenHttpClient', { prepareCommand, getFromServer: async () => ({ version: 1, operations: [] }) });
 });
 afterEach(() => vi.unstubAllGlobals());
@@ -146,4 +148,15 @@ test.each([
   ['/settings', {}, 'Unsupported report destination.'],
 ])('what no report of ours takes is refused: %s %o', (report_route, report_filters, refusal) => {
   expect(() => reportAddress({ report_route, report_filters }, 'report.sales')).toThrow(refusal);
+});
+
+test.each([
+  ['paid 500 to the same supplier', 'State the actual record name'],
+  ['pichla bill 500 diya', 'State the actual record name'],
+  ['اسی گاہک سے 500 ملے', 'State the actual record name'],
+  ['received 500 from "same customer" Ltd', undefined],
+])('nothing is chosen by what was said before: %s', async (words, question) => {
+  const { said } = await open(words);
+  expect(prepareCommand).toHaveBeenCalledTimes(question ? 0 : 2);
+  if (question) expect(said()[0]).toContain(question);
 });
