@@ -216,7 +216,8 @@ function cellOf<Line extends object>(line: Line, column: LineColumn<Line>): HTML
   const control = controlOf(line, column);
   if (control) {
     const remark = element('small', { role: 'alert' });
-    const kind = `f ${isName ? 'line-editor__name' : column.isBrief ? 'line-editor__brief' : ''}`.trim();
+    const isBrief = column.isBrief || column.isDay;
+    const kind = `f ${isName ? 'line-editor__name' : isBrief ? 'line-editor__brief' : ''}`.trim();
     if (!control.id) return element('label', { class: kind }, label, control, remark);
     // Two fields, of which each has its own name.
     const search = element('div', { class: 'line-editor__search' });

@@ -15,26 +15,19 @@ test('a generator is hired out with a deposit, and each step of it is saved once
   const screen = page.locator('.page.on');
   const dialog = page.getByRole('dialog').first();
   const press = (name: string) => dialog.getByRole('button', { name, exact: true }).click();
-  const shot = async (name: string) =>
-    process.env.SHOTS && page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
   const confirm = async () => {
     await press('Review action');
     await page.getByRole('button', { name: 'Confirm action' }).click();
   };
-  const opened = async (status: string) => {
-    await dialog.getByRole('heading', { name: `Wedding ${status}` }).waitFor();
-    await shot(status);
-  };
+  const opened = (status: string) => dialog.getByRole('heading', { name: `Wedding ${status}` }).waitFor();
 
   await page.locator('[data-go="rentalassets"]').first().click();
   await screen.getByRole('button', { name: 'Add rental asset' }).click();
   await dialog.getByLabel('Rental asset identity').fill('GEN-7');
   await dialog.getByLabel('Asset description').fill('10 kVA, with trolley');
-  await shot('asset-form');
   await confirm();
   await screen.getByRole('button', { name: 'Check rental availability' }).click();
   await dialog.getByText('Available for these dates').waitFor();
-  await shot('asset');
   await press('New rental agreement');
   await dialog.getByLabel('Agreement title').fill('Wedding');
   expect(await dialog.getByLabel('Rental asset').locator(':checked').textContent()).toBe('GEN-7');
@@ -47,7 +40,6 @@ test('a generator is hired out with a deposit, and each step of it is saved once
   await dialog.getByLabel('Agreement starts').fill(yesterday);
   expect(await dialog.getByLabel('Charge starts').inputValue(), 'the whole time').toBe(yesterday);
   await dialog.getByLabel('Agreed charge amount').fill('4000');
-  await shot('agreement-form');
   const agreements = await cutFirstAnswer(page, '**/api/contracts');
   await confirm();
   await press('Retry same action');
@@ -62,7 +54,6 @@ test('a generator is hired out with a deposit, and each step of it is saved once
   await dialog.getByLabel('Cash or bank ledger').selectOption({ index: 1 });
   await dialog.getByLabel('Refundable-deposit liability ledger').selectOption({ label: '2300 · Rental deposits' });
   await dialog.getByLabel('Reason').fill('Paid at the counter');
-  await shot('deposit-form');
   const deposits = await cutFirstAnswer(page, '**/api/contracts/*/deposits');
   await confirm();
   await press('Retry same action');
@@ -77,7 +68,6 @@ test('a generator is hired out with a deposit, and each step of it is saved once
   await confirm();
   await opened('Returned');
   await press('Review rental invoice');
-  await shot('bill-form');
   const bills = await cutFirstAnswer(page, '**/api/contracts/*/bill');
   await confirm();
   await press('Retry same action');

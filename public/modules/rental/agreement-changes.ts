@@ -86,7 +86,7 @@ export async function billCharge({ page, agreement, leave, saved }: AgreementCha
     title: 'Review rental invoice',
     key: `rental-bill:${charge.id}:${id}`,
     path: `/contracts/${id}/bill`,
-    terms: html`<p>${ownText(customer_name)} · ${daysMarkup(from_date, to_date)} · ${ownText(amount)}</p>`,
+    terms: html`<p>${ownText(customer_name)} · ${daysMarkup(from_date, to_date)} · <span class="num">${amount}</span></p>`,
     fields: bill.fields,
     note: html`<p class="note">${inMarkup('Post this earned service charge to customer receivables, revenue and reviewed tax. Payment is separate; no stock is issued.')}</p>`,
     preview: bill.preview,

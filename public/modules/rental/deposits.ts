@@ -111,7 +111,7 @@ export async function correctDeposit(
     title: 'Correct deposit movement',
     key: `rental-reverse:${movement.id}:${id}`,
     path: `/contracts/${id}/deposits/${movement.id}/reverse`,
-    terms: html`<p>${inMarkup(movementWord(movement))} · ${ownText(amount)} · ${dateMarkup(day)}</p>
+    terms: html`<p>${inMarkup(movementWord(movement))} · <span class="num">${amount}</span> · ${dateMarkup(day)}</p>
       <p>${inMarkup('Correction date')}: ${dateMarkup(date)}</p>`,
     reason: { label: 'Reason', refusal: 'Give a reason' },
     danger: true,
@@ -138,7 +138,7 @@ export async function correctDeposit(
 const UNAVAILABLE = 'Rental data is unavailable.';
 
 /** The movement's own day; today where that is closed. A day is open when its year and its month are. */
-async function correctionDay(place: Pick<Place, 'get'>, own: string): Promise<string> {
+export async function correctionDay(place: Pick<Place, 'get'>, own: string): Promise<string> {
   const answer = await place.get('/fiscal-periods');
   const list = isList(answer) ? answer : fieldsOf(answer).periods;
   const periods = must(isList, UNAVAILABLE)(list).map((period) => readFiscalPeriod(period) ?? refuse(UNAVAILABLE));
