@@ -18,6 +18,7 @@ import { importCustomers, importSuppliers } from '../ledger/imports/parties.ts';
 import type { RowImport, Taken } from '../ledger/imports/row-import.ts';
 import { importStockList } from '../ledger/imports/stock-list.ts';
 import { importTaxCodes, importTaxRates } from '../ledger/imports/taxes.ts';
+import { assignLots } from '../ledger/pharmacy/lot-moves.ts';
 
 /** Whole lists at once, as a business brings them along from a spreadsheet. */
 
@@ -96,7 +97,11 @@ function takeRows(call: Call, kind: RowImport, rows: readonly unknown[]) {
   const results = rows.map((content, at): RowResult => {
     const number = at + 1;
     try {
-      const taken: Taken = call.book.transaction(() => take(content));
+      const taken = call.book.transaction((): Taken => {
+        const done = take(content);
+        assignLots(call);
+        return done;
+      });
       counts[taken] += 1;
       if (taken !== 'skipped') counts.imported += 1;
       return { row: number, ok: true };

@@ -5,6 +5,7 @@ import { refusalOf } from '../../http/errors.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { repeatMaster } from '../masters.ts';
+import { assignLots } from '../pharmacy/lot-moves.ts';
 import { withAliases } from './aliases.ts';
 import { APPLIERS } from './appliers.ts';
 import { closeConflict, isDropped, openConflict } from './conflicts.ts';
@@ -52,6 +53,7 @@ export function applyOperation(call: Call, operation: Operation): SyncResult {
   try {
     const outcome = book.transaction(() => {
       const done = apply(call, operation);
+      assignLots({ ...call, isPushed: true });
       book.run('INSERT INTO server_operations VALUES (?, ?, ?)', [
         op_id,
         done.entityId ?? String(entity_id),

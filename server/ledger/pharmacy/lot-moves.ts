@@ -1,0 +1,214 @@
+import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import { insert } from '../../../packages/database/insert.ts';
+import { exactToNumber } from '../../../packages/database/offline/frame-amounts.ts';
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { magnitude, sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { refuse } from '../../http/refusal.ts';
+import type { LedgerCall } from '../feed.ts';
+import { undoingOf } from '../stock/stock-layers.ts';
+import { type Medicine, medicineOfProduct } from './medicines.ts';
+import { needDispenser } from './reviews.ts';
+
+/** A part of a lot that comes, goes or could go. */
+interface LotPart {
+  readonly lotId: string;
+  readonly qty: bigint;
+  /** The earlier move that it continues or takes back. */
+  readonly follows?: number;
+}
+
+interface Move {
+  readonly medicine: Medicine;
+  readonly placeId: string;
+  readonly date: string;
+  readonly type: string;
+  readonly sourceType: string;
+  readonly sourceId: string;
+  /** The document of which all or a part is taken back. */
+  readonly undone?: string | undefined;
+}
+
+/**
+ * Gives every new movement of a medicine to its lots, at the end of the transaction that wrote it: what expires first is sold
+ * first, and what comes back finds its lot. Whatever no lot allows is refused with all of its document. So the lots always hold
+ * what the stock says.
+ */
+export function assignLots(call: LedgerCall): void {
+  const { book } = call;
+  const moved = book.all(
+    'SELECT m.* FROM server_unassigned_moves u JOIN stock_movements m ON m.id = u.movement_id ORDER BY u.id',
+  );
+  if (moved.length === 0) return;
+  for (const row of moved) assign(call, row);
+  book.run('DELETE FROM server_unassigned_moves');
+}
+
+function assign(call: LedgerCall, row: SqlRow): void {
+  const medicine = medicineOfProduct(call, String(row.product_id));
+  if (!medicine) return;
+  const sourceId = String(row.source_id);
+  const move: Move = {
+    medicine,
+    placeId: String(row.warehouse_id),
+    date: String(row.movement_date),
+    type: String(row.movement_type),
+    sourceType: String(row.source_type),
+    sourceId,
+    undone: undoingOf(call.book, row, sourceId)?.undone,
+  };
+  const change = BigInt(Number(row.qty_delta_scaled));
+  const wanted = magnitude(change);
+  const parts = take(change > 0n ? arriving(call, move, wanted) : leaving(call, move), wanted);
+  const found = sum(parts.map(({ qty }) => qty));
+  if (found < wanted) refuseShortage(call, move, found);
+  for (const part of parts) write(call, move, part, change > 0n ? part.qty : -part.qty);
+}
+
+function take(from: readonly LotPart[], wanted: bigint): LotPart[] {
+  return from.flatMap((part) => {
+    const qty = part.qty < wanted ? part.qty : wanted;
+    wanted -= qty;
+    return qty > 0n ? [{ ...part, qty }] : [];
+  });
+}
+
+function arriving(call: LedgerCall, move: Move, wanted: bigint): LotPart[] {
+  const { sourceId, sourceType, placeId, medicine, type } = move;
+  const received = call.book.get('SELECT id FROM server_medicine_lots WHERE id = ? AND product_id = ?', [
+    sourceId,
+    medicine.productId,
+  ]);
+  if (received) return [{ lotId: sourceId, qty: wanted }];
+  const isTransfer = sourceType === 'stock_transfer';
+  const before = isTransfer ? sourceId : move.undone;
+  if (!before) {
+    refuse(409, 'MEDICINE_LOT_REQUIRED', [
+      '{name} is a medicine: receive it as a lot, under Pharmacy lots.',
+      { name: medicine.name },
+    ]);
+  }
+  // What a customer had at home is sold again only once somebody has looked at it.
+  const isReturned = !isTransfer && type !== 'reversal';
+  return openMoves(call, move, before, 'qty_scaled < 0', 'DESC').map((part) => ({
+    ...part,
+    lotId: lotLike(call, part.lotId, { placeId, isReturned }),
+  }));
+}
+
+function leaving(call: LedgerCall, move: Move): LotPart[] {
+  const { medicine, placeId, sourceType, sourceId, undone } = move;
+  if (undone) {
+    const held = new Map(lotsAt(call, move, 'true').map(({ lotId, qty }) => [lotId, qty]));
+    return openMoves(call, move, undone, 'qty_scaled > 0', 'ASC').map((part) => {
+      const there = held.get(part.lotId) ?? 0n;
+      const qty = part.qty < there ? part.qty : there;
+      held.set(part.lotId, there - qty);
+      return { ...part, qty };
+    });
+  }
+  if (sourceType === 'stock_adjustment') {
+    const chosen = call.book.get(
+      `SELECT l.id, l.qty_scaled FROM server_pharmacy_records r JOIN server_medicine_lots l ON l.id = r.content ->> 'lot_id'
+       WHERE r.id = ? AND r.kind = 'writeoffs' AND l.product_id = ? AND l.place_id = ?`,
+      [sourceId, medicine.productId, placeId],
+    );
+    if (chosen) return [partOf(chosen)];
+    refuse(409, 'MEDICINE_LOT_REQUIRED', [
+      '{name} is a medicine: write it off from its lot, under Pharmacy lots.',
+      { name: medicine.name },
+    ]);
+  }
+  const day = dayOfMove(call, move);
+  if (sourceType !== 'stock_transfer') {
+    needDispenser(call, day);
+    if (medicine.isRestricted) {
+      refuse(409, 'MEDICINE_RESTRICTED', [
+        '{name} has additional sale restrictions, which need a workflow of their own.',
+        { name: medicine.name },
+      ]);
+    }
+  }
+  return lotsAt(call, move, "status = 'available' AND expires_on > ?", day);
+}
+
+/** Nobody sells an expired medicine by an earlier date. What a device pushes was sold on its day. */
+const dayOfMove = ({ today, isPushed }: LedgerCall, { date }: Move) => (isPushed || date > today ? date : today);
+
+/** What the place holds in lots, with what expires first at the beginning. */
+const lotsAt = ({ book }: LedgerCall, { medicine, placeId }: Move, which: string, ...bound: string[]): LotPart[] =>
+  book
+    .all(
+      `SELECT id, qty_scaled FROM server_medicine_lots
+       WHERE product_id = ? AND place_id = ? AND qty_scaled > 0 AND ${which} ORDER BY expires_on, rowid`,
+      [medicine.productId, placeId, ...bound],
+    )
+    .map(partOf);
+
+const partOf = (lot: SqlRow): LotPart => ({ lotId: String(lot.id), qty: BigInt(Number(lot.qty_scaled)) });
+
+/** What a document moved of the medicine, as far as that wasn't taken back or moved on. */
+const openMoves = ({ book }: LedgerCall, { medicine }: Move, document: string, which: string, order: string) =>
+  book
+    .all(
+      `SELECT m.id, m.lot_id, m.open_scaled FROM server_lot_moves m
+       JOIN server_medicine_lots l ON l.id = m.lot_id AND l.medicine_id = ?
+       WHERE m.source_id = ? AND m.open_scaled > 0 AND m.${which} ORDER BY m.id ${order}`,
+      [medicine.id, document],
+    )
+    .map(
+      (row): LotPart => ({
+        lotId: String(row.lot_id),
+        qty: BigInt(Number(row.open_scaled)),
+        follows: Number(row.id),
+      }),
+    );
+
+/** The lot itself, or the same batch in another place, or of what customers brought back. */
+function lotLike(
+  { book }: LedgerCall,
+  id: string,
+  { placeId, isReturned }: { readonly placeId: string; readonly isReturned: boolean },
+): string {
+  const lot = book.get('SELECT * FROM server_medicine_lots WHERE id = ?', [id]) ?? {};
+  const status = isReturned && lot.status === 'available' ? 'quarantined' : String(lot.status);
+  if (lot.place_id === placeId && lot.status === status) return id;
+  const { medicine_id = null, batch_no = null, expires_on = null } = lot;
+  const other = book.get(
+    `SELECT id FROM server_medicine_lots
+     WHERE medicine_id = ? AND batch_no = ? AND expires_on = ? AND place_id = ? AND status = ? ORDER BY rowid LIMIT 1`,
+    [medicine_id, batch_no, expires_on, placeId, status],
+  );
+  if (other) return String(other.id);
+  const added = uuidv7();
+  insert(book, 'server_medicine_lots', { ...lot, id: added, place_id: placeId, status, qty_scaled: 0 });
+  return added;
+}
+
+function write({ book }: LedgerCall, move: Move, { lotId, qty, follows }: LotPart, change: bigint): void {
+  insert(book, 'server_lot_moves', {
+    lot_id: lotId,
+    source_type: move.sourceType,
+    source_id: move.sourceId,
+    movement_date: move.date,
+    qty_scaled: exactToNumber(change, 'A quantity'),
+    follows_id: follows ?? null,
+    open_scaled: exactToNumber(qty, 'A quantity'),
+  });
+  book.run('UPDATE server_medicine_lots SET qty_scaled = qty_scaled + ? WHERE id = ?', [change, lotId]);
+  if (follows === undefined) return;
+  book.run('UPDATE server_lot_moves SET open_scaled = open_scaled - ? WHERE id = ?', [qty, follows]);
+  // A return that was taken back can be made again.
+  book.run(
+    'UPDATE server_lot_moves SET open_scaled = open_scaled + ? WHERE id = (SELECT follows_id FROM server_lot_moves WHERE id = ?)',
+    [qty, follows],
+  );
+}
+
+function refuseShortage({ book }: LedgerCall, { medicine, placeId }: Move, found: bigint): never {
+  const place = book.get('SELECT name FROM warehouses WHERE id = ?', [placeId]);
+  refuse(409, 'MEDICINE_LOT_UNAVAILABLE', [
+    'Only {quantity} of {name} in {place} can go: the rest isn’t there, or is expired, quarantined or recalled.',
+    { quantity: writeShortDecimal(found, QTY_DECIMALS), name: medicine.name, place: String(place?.name) },
+  ]);
+}

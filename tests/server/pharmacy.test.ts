@@ -1,0 +1,135 @@
+import { randomUUID } from 'node:crypto';
+import { expect } from 'vitest';
+import { type Answer, type Client, type TestServer, test } from './harness.ts';
+import { balances, expectAgreement, proved } from './proved.ts';
+
+/** The harness's clock. */
+const today = '2026-03-10';
+const reviewed = { country_code: 'PK', effective_from: '2026-03-01', valid_until: '2026-12-31' };
+const evidence = { evidence_sha256: 'a'.repeat(64) };
+const reason = 'Seen and checked by the pharmacist';
+
+/** A pharmacy with one medicine, which its owner may dispense. */
+async function openPharmacy(server: TestServer) {
+  const owner = await server.signUp({ currency: 'PKR', country_code: 'PK' });
+  await owner.post('/modules/enable', { modules: ['pharmacy'] });
+  const [{ id: warehouse_id }] = await owner.get('/warehouses');
+  const { id: supplier_id } = await owner.post('/suppliers', { name: 'Medico' });
+  const { id: product_id } = await owner.post('/products', { name: 'Paracetamol', sku: 'PCM', selling_price: '5' });
+  const { id: medicine_id } = await proved(owner, '/pharmacy/medicines', {
+    ...{ id: randomUUID(), ...reviewed, product_id, regulatory_class: 'otc', additional_sale_restrictions: false },
+    ...{ registration_reference: 'DRAP 1', classification_reference: 'OTC list' },
+  });
+  const attest = async (user_id: string, review_state = 'operator_review_recorded') =>
+    proved(owner, '/pharmacy/dispensers', {
+      ...{ id: randomUUID(), ...reviewed, user_id, review_state, license_reference: 'L-1', ...evidence, reason },
+    });
+  const review = async () =>
+    proved(owner, '/pharmacy/country-reviews', {
+      ...{ id: randomUUID(), ...reviewed, review_state: 'operator_review_recorded' },
+      ...{ dispensing_scope: 'reviewed_otc_only', expiry_policy: 'before_expiry_day', allocation_policy: 'fefo' },
+      ...{ source_reference: 'Gazette', ...evidence, reviewer_reference: 'Dr Khan', notes: reason },
+    });
+  const receive = async (batch_no: string, expires_on: string, quantity: string, unit_cost: string) =>
+    proved(owner, '/pharmacy/receipts', {
+      ...{ id: randomUUID(), medicine_id, supplier_id, warehouse_id, movement_date: today, batch_no, expires_on },
+      ...{ quantity, unit_cost, tax_code: 'STD', tax_amount: '0' },
+      expected_total: String(Number(quantity) * Number(unit_cost)),
+    });
+  const judge = async (batch_no: string, status: string) =>
+    proved(owner, '/pharmacy/batch-events', { id: randomUUID(), medicine_id, batch_no, status, reason });
+  const sell = (qty: string, client: Client = owner) =>
+    client.post('/sales', { payment_method: 'cash', items: [{ product_id, qty, unit_price: '5' }] });
+  const { id: owner_id } = await owner.get('/auth/me');
+  return { owner, owner_id, product_id, warehouse_id, attest, review, receive, judge, sell };
+}
+
+/** What the lots hold, which must be what the stock says, as the ledger values it. */
+async function lotsOf(owner: Client): Promise<string[]> {
+  const { lots } = await owner.get('/batches');
+  const [{ stock_qty }] = await owner.get('/products');
+  const held = lots.reduce((sum: number, { quantity }: Answer) => sum + Number(quantity), 0);
+  expect(held).toBe(Number(stock_qty));
+  await expectAgreement(owner);
+  return lots.map(({ batch_no, quantity, status }: Answer) => `${batch_no} ${quantity} ${status}`);
+}
+
+test('what expires first is sold first, and a recalled batch never again', async ({ server }) => {
+  const { owner, owner_id, attest, review, receive, judge, sell } = await openPharmacy(server);
+  await expect(receive('A', '2027-01-01', '10', '2')).rejects.toMatchObject({ code: 'PHARMACY_REVIEW_REQUIRED' });
+  await review();
+  await receive('LATE', '2027-01-01', '10', '2');
+  await receive('SOON', '2026-03-12', '4', '3');
+  expect(await lotsOf(owner)).toEqual(['SOON 4 available', 'LATE 10 available']);
+  expect((await owner.get('/expiry')).lots[0].batch_no).toBe('SOON');
+
+  await expect(sell('1')).rejects.toMatchObject({ code: 'DISPENSER_REVIEW_REQUIRED' });
+  await attest(owner_id);
+  const sale = await sell('5');
+  expect(await lotsOf(owner)).toEqual(['LATE 9 available', 'SOON 0 available']);
+  const cashier = await server.hire(owner, 'cashier');
+  await expect(sell('1', cashier)).rejects.toMatchObject({ code: 'DISPENSER_REVIEW_REQUIRED' });
+
+  // What a customer brings back waits until somebody has looked at it. The last goods of a sale come back first.
+  const [{ product_id }] = (await owner.get(`/sales/${sale.id}`)).items;
+  await owner.post('/returns', { sale_id: sale.id, items: [{ product_id, qty: '2' }] });
+  expect(await lotsOf(owner)).toEqual([
+    'SOON 1 quarantined',
+    'LATE 9 available',
+    'LATE 1 quarantined',
+    'SOON 0 available',
+  ]);
+  await judge('late', 'released');
+  expect(await lotsOf(owner)).toContain('LATE 1 available');
+
+  await judge('LATE', 'recalled');
+  await expect(sell('1')).rejects.toMatchObject({ code: 'MEDICINE_LOT_UNAVAILABLE' });
+  await expect(judge('LATE', 'released')).rejects.toMatchObject({ code: 'BATCH_RECALLED' });
+  // The same batch that comes again is recalled as well, however its number is typed.
+  await receive('late', '2027-01-01', '5', '2');
+  await expect(sell('1')).rejects.toMatchObject({ code: 'MEDICINE_LOT_UNAVAILABLE' });
+  await judge('SOON', 'released');
+  server.pass({ days: 2 });
+  await expect(sell('1'), 'on the day of expiry').rejects.toMatchObject({ code: 'MEDICINE_LOT_UNAVAILABLE' });
+  expect(await lotsOf(owner)).toHaveLength(5);
+});
+
+test('a lot is written off at its cost in the books, and its receipt goes back whole', async ({ server }) => {
+  const { owner, owner_id, product_id, warehouse_id, attest, review, receive, sell } = await openPharmacy(server);
+  await review();
+  await attest(owner_id);
+  const { id: lot_id } = await receive('A', '2027-01-01', '10', '2.50');
+  const terms = { lot_id, movement_date: today, quantity: '2.5' };
+  const quote = await owner.post('/pharmacy/writeoff-quote', terms);
+  expect(quote).toEqual({ ...terms, cost_minor: '625', currency: 'PKR' });
+  const writeOff = (expected_cost: string) =>
+    proved(owner, '/pharmacy/writeoffs', { id: randomUUID(), ...terms, expected_cost, reason });
+  await expect(writeOff('6')).rejects.toMatchObject({ code: 'AMOUNT_CHANGED' });
+  const { id } = await writeOff('6.25');
+  expect(await balances(owner, '1200', '5100', '2000')).toEqual(['18.75', '6.25', '-25.00']);
+  expect(await lotsOf(owner)).toEqual(['A 7.5 available']);
+
+  // Nothing else changes what no lot accounts for.
+  const adjusted = { id: randomUUID(), delta: '1', note: 'Found', date: today };
+  await expect(owner.post(`/products/${product_id}/adjust`, adjusted)).rejects.toMatchObject({
+    code: 'MEDICINE_LOT_REQUIRED',
+  });
+  const bought = { items: [{ product_id, qty: '1', unit_cost: '2' }] };
+  await expect(owner.post('/purchases', bought)).rejects.toMatchObject({ code: 'MEDICINE_LOT_REQUIRED' });
+
+  const { id: to } = await owner.post('/locations', { name: 'Branch', code: 'BR' });
+  const moved = { from_warehouse_id: warehouse_id, to_warehouse_id: to, reason, items: [{ product_id, qty: '3' }] };
+  const transfer = await owner.post('/stock-transfers', moved);
+  expect(await lotsOf(owner)).toEqual(['A 4.5 available', 'A 3 available']);
+  await expect(owner.post(`/purchases/${lot_id}/reverse`, { reason })).rejects.toMatchObject({ status: 409 });
+  await owner.post(`/stock-transfers/${transfer.id}/reverse`, { reason });
+  const sale = await sell('7.5');
+  await owner.post(`/sales/${sale.id}/reverse`, { reason });
+  await owner.post(`/stock-adjustments/${id}/reverse`, { reason });
+  expect(await lotsOf(owner)).toEqual(['A 10 available', 'A 0 available']);
+  await owner.post(`/purchases/${lot_id}/reverse`, { reason });
+  expect(await lotsOf(owner)).toEqual(['A 0 available', 'A 0 available']);
+  expect(await balances(owner, '1200', '5100', '2000')).toEqual(['0', '0', '0']);
+  const { history } = await owner.get(`/batches/${lot_id}`);
+  expect(history.map(({ qty_delta }: Answer) => qty_delta).join(' ')).toBe('10 -2.5 -3 3 -7.5 7.5 2.5 -10');
+});
