@@ -63,6 +63,8 @@ const PAGES: Readonly<Partial<Record<PagePath, LoadPage>>> = {
   '/contracts': async () => (await import('./rental.ts')).rentalContractsPage,
   '/job-cards': async () => (await import('./workshop.ts')).workshopPage,
   '/vehicles': async () => (await import('./workshop.ts')).workshopAssetsPage,
+  '/batches': async () => (await import('./pharmacy.ts')).pharmacyPage,
+  '/expiry': async () => (await import('./pharmacy.ts')).pharmacyExpiryPage,
   '/payroll': async () => (await import('./payroll.ts')).payrollPage,
 };
 

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
-import { type Answer, type Client, type TestServer, test } from './harness.ts';
+import { readHistory, readLots, readPharmacy } from '../../public/modules/pharmacy/lot-rows.ts';
+import { type Client, type TestServer, test } from './harness.ts';
 import { balances, expectAgreement, proved } from './proved.ts';
 
 /** The harness's clock. */
@@ -46,12 +47,14 @@ async function openPharmacy(server: TestServer) {
 
 /** What the lots hold, which must be what the stock says, as the ledger values it. */
 async function lotsOf(owner: Client): Promise<string[]> {
-  const { lots } = await owner.get('/batches');
+  const { rows: lots } = readLots(await owner.get('/batches'));
+  const { medicines } = readPharmacy(await owner.get('/pharmacy'));
+  expect(medicines.map(({ name }) => name)).toEqual(['Paracetamol · PCM']);
   const [{ stock_qty }] = await owner.get('/products');
-  const held = lots.reduce((sum: number, { quantity }: Answer) => sum + Number(quantity), 0);
+  const held = lots.reduce((sum, { quantity }) => sum + Number(quantity), 0);
   expect(held).toBe(Number(stock_qty));
   await expectAgreement(owner);
-  return lots.map(({ batch_no, quantity, status }: Answer) => `${batch_no} ${quantity} ${status}`);
+  return lots.map(({ batch_no, quantity, status }) => `${batch_no} ${quantity} ${status}`);
 }
 
 test('what expires first is sold first, and a recalled batch never again', async ({ server }) => {
@@ -130,6 +133,6 @@ test('a lot is written off at its cost in the books, and its receipt goes back w
   await owner.post(`/purchases/${lot_id}/reverse`, { reason });
   expect(await lotsOf(owner)).toEqual(['A 0 available', 'A 0 available']);
   expect(await balances(owner, '1200', '5100', '2000')).toEqual(['0', '0', '0']);
-  const { history } = await owner.get(`/batches/${lot_id}`);
-  expect(history.map(({ qty_delta }: Answer) => qty_delta).join(' ')).toBe('10 -2.5 -3 3 -7.5 7.5 2.5 -10');
+  const history = readHistory(await owner.get(`/batches/${lot_id}`));
+  expect(history.map(({ change }) => change).join(' ')).toBe('10 -2.5 -3 3 -7.5 7.5 2.5 -10');
 });

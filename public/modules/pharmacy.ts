@@ -1,0 +1,135 @@
+import { actionButton, rowAction, serveActions } from '../components/actions.ts';
+import { filterBar, searchField, watchFilters } from '../components/filters.ts';
+import { definePage, fromServer } from '../components/page.ts';
+import { pageHead } from '../components/page-head.ts';
+import { type Permits, readPermissions } from '../components/permissions.ts';
+import { recordCards } from '../components/record-cards.ts';
+import { factList } from '../components/record-view.ts';
+import { type Listed, openRegister, type Register, unavailable } from '../components/register.ts';
+import { badge } from '../core/badge.ts';
+import { dateMarkup } from '../core/date-markup.ts';
+import { part } from '../core/part.ts';
+import { inMarkup, tell } from '../core/phrases.ts';
+import { fmt, html, isOffline, safeHtml } from '../core.ts';
+import type { PageFunction } from '../shared/page.ts';
+import { type Lot, type Pharmacy, readLots, readPharmacy, stateOf } from './pharmacy/lot-rows.ts';
+import { openLot } from './pharmacy/open-lot.ts';
+import { countryEditor, dispenserEditor, medicineEditor, receiptEditor, SCOPE } from './pharmacy/record-forms.ts';
+
+/** Medicines by lot, from their receipt to their last piece. */
+export const pharmacyPage = lotsPage('/batches', 'Pharmacy lots');
+
+/** What expires first stands first. */
+export const pharmacyExpiryPage = lotsPage('/expiry', 'Medicine expiry');
+
+interface LotList extends Listed<Lot> {
+  /** The server's business day, by which a lot has expired. */
+  readonly today: string;
+  readonly pharmacy: Pharmacy | undefined;
+}
+
+const PAGE_SIZE = 20;
+const EVIDENCE =
+  'Country and licence records are operator evidence. Qualified country-specific pharmaceutical and statutory acceptance remains required.';
+
+function lotsPage(path: '/batches' | '/expiry', title: string): PageFunction {
+  return definePage(async (page) => {
+    const { root } = page;
+    const permits = await readPermissions(page);
+    // Nothing here can wait for the connection.
+    const may: Permits = (...names) => !isOffline() && permits(...names);
+    root.innerHTML = html`${safeHtml(
+      pageHead({
+        title,
+        about: 'Lots, expiry dates, manufacturer batches and full stock history.',
+        buttons: actionButton('refresh', 'Refresh', { icon: 'refresh' }),
+      }),
+    )}
+      <section class="card" data-controls hidden></section>
+      ${safeHtml(filterBar(searchField('Search medicines and batches', 'Medicine or batch number…')))}
+      <p class="note" role="status" data-day hidden></p>
+      <section data-list></section>
+      <p class="note">${inMarkup(SCOPE)}</p>
+      <p class="note">${inMarkup(EVIDENCE)}</p>`;
+    let shown: LotList | undefined;
+
+    const lots: Register = openRegister<LotList>(page, part(root, '[data-list]'), {
+      async read(number) {
+        const { q = '' } = filters();
+        const asked = `?limit=${PAGE_SIZE}&offset=${(number - 1) * PAGE_SIZE}${q && `&q=${encodeURIComponent(q)}`}`;
+        const [list, state] = await Promise.all([
+          page.get(path + asked),
+          path === '/batches' ? page.get(`/pharmacy${asked}`) : undefined,
+        ]);
+        const pharmacy = state === undefined ? undefined : readPharmacy(state);
+        const { today, rows } = readLots(list);
+        const isFull = [rows, pharmacy?.medicines ?? []].some(({ length }) => length >= PAGE_SIZE);
+        return { today, rows, pharmacy, hasMore: isFull };
+      },
+      draw: (host, { rows, today }) =>
+        recordCards<Lot>((lot) => ({
+          title: lot.name,
+          lines: [
+            [lot.batch_no, lot.warehouse_name],
+            [lot.quantity, stateOf(lot, today), dateMarkup(lot.expires_on)],
+          ],
+          buttons: may('batch.manage')
+            ? rowAction('open', 'Open lot trace', {
+                hint: ['Open lot trace: {name}', { name: `${lot.name} · ${lot.batch_no}` }],
+              })
+            : '',
+        })).draw(host, { rows }),
+      empty: () => ({ icon: 'box', title: 'No received medicine lots on this page.' }),
+      failure: unavailable('box', 'Pharmacy records are unavailable.'),
+      about(list) {
+        shown = list;
+        const [controls, day] = [part(root, '[data-controls]'), part(root, '[data-day]')];
+        controls.hidden = !list?.pharmacy;
+        day.hidden = !list;
+        if (!list) return;
+        if (list.pharmacy) controls.innerHTML = controlsMarkup(list.pharmacy, may);
+        tell(
+          day,
+          ['Actual business day: {date}.', { date: fmt.date(list.today) }],
+          'Expiry and professional eligibility are checked again when stock is posted.',
+        );
+      },
+      actions: { open: (lot) => shown && openLot({ page, lot, today: shown.today, may, saved: lots.reload }) },
+    });
+    const filters = watchFilters(part(root, 'form'), lots.load);
+    const edit = (open: typeof countryEditor) => () => shown?.pharmacy && open(page, shown.pharmacy, lots.reload);
+    serveActions(page, root, {
+      refresh: lots.reload,
+      country: edit(countryEditor),
+      dispenser: edit(dispenserEditor),
+      medicine: edit(medicineEditor),
+      receive: () => receiptEditor(page, lots.reload),
+    });
+    await lots.load();
+  }, fromServer);
+}
+
+/** Whether the business may sell medicines, which ones it has, and what is missing for it. */
+function controlsMarkup({ country, validUntil, reviewState, medicines }: Pharmacy, may: Permits): string {
+  const missing = badge('Missing', 'warn');
+  const state =
+    reviewState === 'revoked'
+      ? badge('Revoked', 'danger')
+      : reviewState
+        ? badge('Operator review recorded', 'ok')
+        : missing;
+  const buttons = [
+    may('purchase.create') && actionButton('receive', 'Receive lot', { icon: 'plus', isMain: true }),
+    may('settings.manage') &&
+      actionButton('medicine', 'Register medicine') +
+        actionButton('country', 'Record country review') +
+        actionButton('dispenser', 'Record professional review'),
+  ].map((markup) => markup || '');
+  const facts = factList([
+    ['Effective tax country:', country ?? inMarkup('Unavailable')],
+    ['Country review:', validUntil ? dateMarkup(validUntil) : missing],
+    ['Your professional review:', state],
+    ['Medicine page:', medicines.map(({ name }) => name).join('; ') || '—'],
+  ]);
+  return html`${safeHtml(facts)}<div class="card__actions">${safeHtml(buttons.join(''))}</div>`;
+}
