@@ -8,6 +8,7 @@ import { factList } from '../components/record-view.ts';
 import { type Listed, openRegister, type Register, unavailable } from '../components/register.ts';
 import { badge } from '../core/badge.ts';
 import { dateMarkup } from '../core/date-markup.ts';
+import { keepingFocus } from '../core/keep-focus.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, tell } from '../core/phrases.ts';
 import { fmt, html, isOffline, safeHtml } from '../core.ts';
@@ -82,12 +83,18 @@ function lotsPage(path: '/batches' | '/expiry', title: string): PageFunction {
       empty: () => ({ icon: 'box', title: 'No received medicine lots on this page.' }),
       failure: unavailable('box', 'Pharmacy records are unavailable.'),
       about(list) {
+        // What is above the search stays where it is while somebody types.
+        if (!list) return;
         shown = list;
         const [controls, day] = [part(root, '[data-controls]'), part(root, '[data-day]')];
-        controls.hidden = !list?.pharmacy;
-        day.hidden = !list;
-        if (!list) return;
-        if (list.pharmacy) controls.innerHTML = controlsMarkup(list.pharmacy, may);
+        const { pharmacy } = list;
+        controls.hidden = !pharmacy;
+        if (pharmacy) {
+          keepingFocus(controls, () => {
+            controls.innerHTML = controlsMarkup(pharmacy, may);
+          });
+        }
+        day.hidden = false;
         tell(
           day,
           ['Actual business day: {date}.', { date: fmt.date(list.today) }],

@@ -38,11 +38,8 @@ test('a pharmacist registers a medicine, takes lots in, has a batch recalled and
   const next = `${Number(businessDay().slice(0, 4)) + 1}-06-30`;
 
   const page = await shop.open();
-  page.setDefaultTimeout(8000);
-  const shot = (n: string) => page.screenshot({ path: `/tmp/w/pharm-${n}.png` });
   await page.locator('[data-go="pharmacylots"]').first().click();
   await press(page, 'Record country review');
-  await shot('country');
   const evidence = { name: 'licence.pdf', mimeType: 'application/pdf', buffer: Buffer.from('A licence') };
   const days = { 'Review valid until': next };
   await dialogOf(page).getByLabel('Take it from the evidence file').setInputFiles(evidence);
@@ -85,7 +82,6 @@ test('a pharmacist registers a medicine, takes lots in, has a batch recalled and
     await page.locator('.page.on').getByText(batch).waitFor();
   }
 
-  await shot('lots');
   await page.getByRole('button', { name: /Open lot trace.*A-1/ }).click();
   await dialogOf(page).getByRole('button', { name: 'Review batch safety' }).click();
   await submit(page, { 'Batch safety state': 'Recalled', Reason: REASON });
@@ -94,20 +90,13 @@ test('a pharmacist registers a medicine, takes lots in, has a batch recalled and
   await expect(owner.post('/sales', sale)).rejects.toMatchObject({ code: 'MEDICINE_LOT_UNAVAILABLE' });
 
   await page.getByRole('button', { name: /Open lot trace.*A-1/ }).click();
-  await shot('trace');
   await dialogOf(page).getByRole('button', { name: 'Quote writeoff' }).click();
-  await shot('quote');
   await dialogOf(page).getByLabel('Actual writeoff quantity').fill('10.0');
   await dialogOf(page).getByRole('button', { name: 'Get actual stock cost' }).click();
   await dialogOf(page).getByText('25.00').waitFor();
   const sent = await cutFirstAnswer(page, '**/api/pharmacy/writeoffs');
   await submit(page, { Reason: REASON });
-  await shot('retry');
   await dialogOf(page).getByRole('button', { name: 'Retry same action' }).click();
-  await page
-    .getByRole('button', { name: 'Confirm action' })
-    .click({ timeout: 2000 })
-    .catch(() => {});
   await dialogOf(page).waitFor({ state: 'detached' });
   expect(new Set(sent).size).toBe(1);
   const { lots } = await owner.get('/batches');

@@ -43,7 +43,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Actual expiry date': 'آخری تاریخ',
   'Expiry is the first day this lot cannot be sold.': 'آخری تاریخ وہ پہلا دن ہے جب یہ بیچ نہیں بک سکتا۔',
   'Lot history': 'بیچ کا حساب',
-  Correction: 'درستی',
   'Corrects allocation {number}': 'اندراج {number} کی درستی',
   'Original physical stock allocation': 'اصل اندراج',
   'Review manufacturer batch': 'کمپنی کے بیچ کی جانچ',
@@ -135,7 +134,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Your professional review is missing, revoked or no longer valid, so you can’t dispense medicines.':
     'آپ کی فارماسسٹ کی جانچ درج نہیں، منسوخ ہے یا پرانی ہو گئی ہے، اس لیے آپ دوا نہیں بیچ سکتے۔',
   'Nobody with this account works here.': 'اس اکاؤنٹ کا کوئی فرد یہاں کام نہیں کرتا۔',
-  'The first day must not be after the last.': 'پہلا دن آخری دن کے بعد نہیں ہو سکتا۔',
   'pharmacy review': 'دواؤں کے قانون کی جانچ',
   'dispenser review': 'فارماسسٹ کی جانچ',
   medicine: 'دوا',
