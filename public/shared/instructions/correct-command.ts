@@ -120,7 +120,7 @@ const OLD_AMOUNT = new RegExp(
   String.raw`^.*?${FIGURE} nahi\b,?(?=.*\d)|\b(?:not|from) ${FIGURE}(?=\D.*\d)|(?<=\d\D*)\bnot ${FIGURE}$`,
 );
 const ONLY_AMOUNT = new RegExp(
-  `^(?:(?:nahi|not?),? )?(?:it (?:is|was|should be) )?(?:rs\\.? )?${FIGURE}(?: (?:karo|hai|tha|the|thay|thi|hain|rupay|rupaye|rupees|rs))*$`,
+  `^(?:(?:nahi|no),? )?(?:it (?:is|was|should be) )?(?:rs\\.? )?${FIGURE}(?: (?:karo|hai|tha|the|thay|thi|hain|rupay|rupaye|rupees|rs))*$`,
 );
 
 const ABOUT_AMOUNT = /\b(?:amount|raqam|total)\b|^(?:change|make|set) (?:it )?(?:to )?\d/;

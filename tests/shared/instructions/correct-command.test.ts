@@ -45,6 +45,7 @@ test.each([
   ['amount 5000, invoice 999', 'No open document'],
   ['invoice 106', 'No open document'],
   ['change the date', 'corrected date'],
+  ['not 1500', 'not understood'],
   ['theek hai', 'not understood'],
   [' ۔', 'Say or type'],
 ])('what is unclear changes nothing: %s', (said, reason) => {
