@@ -130,6 +130,19 @@ test('a total that the price list does not come to is asked about', async ({ ser
   expect(short.suggested_entry.warnings[0]).toMatch('not enough of Rice');
 });
 
+test('what is typed into the terms of a draft counts, or is asked about', async ({ server }) => {
+  const owner = await server.signUp();
+  await openShop(owner);
+  const sale = (terms: Partial<Command>) =>
+    prepare(owner, said('sale.create', { party_name: 'Bilal', payment_method: 'split', lines: rice('2'), ...terms }));
+  expect(await sale({ paid: '50' })).toMatchObject({ status: 'ready', draft: { paid: '50.00' } });
+  expect(await sale({})).toMatchObject({ requirements: [expect.stringContaining('how much is paid now')] });
+  const invoice = said('invoice.create', { party_name: 'Bilal', lines: rice('2', { unit_price: '50' }) });
+  for (const terms of [{ discount: '5' }, { paid: '20' }]) {
+    expect(await prepare(owner, { ...invoice, ...terms })).toMatchObject({ status: 'needs_clarification' });
+  }
+});
+
 test('a payment settles the document that was named, or the one that comes to its amount', async ({ server }) => {
   const owner = await server.signUp();
   const { bilal } = await openShop(owner);
