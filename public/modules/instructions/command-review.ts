@@ -22,7 +22,8 @@ import look from '../../styles/command-review.css';
 import type { ReadyAction } from './actions.ts';
 import { commandCatalogue } from './catalogue.ts';
 import { drawReview } from './drawn-review.ts';
-import { REVIEW_UNITS } from './review-desk.ts';
+import { instructionPlan } from './instruction-plan.ts';
+import { renderSuggestedEntry } from './suggested-entry.ts';
 
 const MOST_CHARACTERS = 8_000;
 
@@ -93,10 +94,10 @@ export async function openAccountingCommandReview(original: string): Promise<Mod
     const reason = reasonOf(error, 'Review failed. Your instruction is kept; retry.');
     if (isInterpreted && !view.querySelector('[data-suggested-entry]')) {
       const warnings = [`Account preparation failed: ${reason}`];
-      REVIEW_UNITS.suggestedEntry?.(view, { entry: { warnings }, currency: '' });
+      renderSuggestedEntry(view, { entry: { warnings }, currency: '' });
     }
     tell(failure, reason);
-    tell(status, plan?.hasSeveral() ? OTHERS_KEPT : 'Nothing recorded by this review.');
+    tell(status, plan.hasSeveral() ? OTHERS_KEPT : 'Nothing recorded by this review.');
   }
 
   function clear(): void {
@@ -120,7 +121,7 @@ export async function openAccountingCommandReview(original: string): Promise<Mod
       const ticket = revision;
       empty();
       isInterpreted = false;
-      const next = (await plan?.next(words.value)) ?? { instruction: words.value };
+      const next = await plan.next(words.value);
       if (ticket !== revision || !dialog.active()) return;
       if ('refusal' in next) return tell(status, next.refusal);
       const request: InterpretRequest = {
@@ -141,7 +142,7 @@ export async function openAccountingCommandReview(original: string): Promise<Mod
     const review = await dialog.post('/ai-entry/commands/prepare', request);
     if (ticket !== revision) return;
     if (!isReview(review)) throw new Error('Invalid command review response.');
-    plan?.prepared(review);
+    plan.prepared(review);
     empty();
     const frame = {
       ...{ view, footer, work, setControls, leave },
@@ -163,7 +164,7 @@ export async function openAccountingCommandReview(original: string): Promise<Mod
       // Nothing of it is a draft any more: what was typed goes along.
       if (globalThis.ZarlenDismissal) globalThis.ZarlenDismissal.markClean(el);
       show?.();
-      if (isAnswer) plan?.answered();
+      if (isAnswer) plan.answered();
       const { activeElement: first } = document;
       close();
       // The form that has opened keeps the focus.
@@ -172,7 +173,7 @@ export async function openAccountingCommandReview(original: string): Promise<Mod
   }
 
   words.value = original;
-  const plan = REVIEW_UNITS.plan?.({
+  const plan = instructionPlan({
     ...{ host: steps, foot: recovery, active: dialog.active, clear, fail, work, reopen: openAccountingCommandReview },
     text: () => words.value,
     write(text) {
@@ -183,7 +184,7 @@ export async function openAccountingCommandReview(original: string): Promise<Mod
   });
   words.addEventListener('input', () => {
     clear();
-    plan?.rewritten();
+    plan.rewritten();
   });
   words.addEventListener('keydown', (event) => {
     if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || event.isComposing) return;

@@ -3,11 +3,14 @@ import { html } from '../../core/markup.ts';
 import { inMarkup, say as inWords, ownText, type Phrase, tell } from '../../core/phrases.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import type { Command } from '../../shared/instructions/command.ts';
+import { applyCommandCorrection } from '../../shared/instructions/correct-command.ts';
 import type { CommandReview, Selections } from '../../shared/instructions/review.ts';
 import type { Adapter } from '../../shared/instructions/workflows.ts';
 import { actionOf, type ReadyAction } from './actions.ts';
-import { REVIEW_UNITS, type ReviewDesk } from './review-desk.ts';
+import { DRAFT_EDITORS } from './draft-editors.ts';
+import type { ReviewDesk } from './review-desk.ts';
 import { chosenIn, reviewMarkup } from './review-view.ts';
+import { renderSuggestedEntry } from './suggested-entry.ts';
 
 /** What the dialog does for the review that it shows. */
 export interface ReviewFrame {
@@ -80,7 +83,7 @@ export function drawReview(frame: ReviewFrame, review: CommandReview, chosen: Se
   });
   view.append(understood);
   const entry = review.suggested_entry;
-  if (entry) REVIEW_UNITS.suggestedEntry?.(view, { entry, currency });
+  if (entry) renderSuggestedEntry(view, { entry, currency });
   if (alternative) {
     const entity = chosen.entity;
     view.append(
@@ -92,8 +95,8 @@ export function drawReview(frame: ReviewFrame, review: CommandReview, chosen: Se
   if (narration) {
     view.insertAdjacentHTML('beforeend', html`<p>${inMarkup('Narration:')} ${ownText(narration)}</p>`);
   }
-  REVIEW_UNITS.editors[adapter]?.(view, desk);
-  if (REVIEW_UNITS.correct && CORRECTED.has(adapter)) view.append(correctionBox(REVIEW_UNITS.correct));
+  DRAFT_EDITORS[adapter]?.(view, desk);
+  if (CORRECTED.has(adapter)) view.append(correctionBox());
 
   const ready = actionOf(review);
   if (ready) {
@@ -108,7 +111,7 @@ export function drawReview(frame: ReviewFrame, review: CommandReview, chosen: Se
     for (const made of area.querySelectorAll('button')) made.dataset.commandAction = '';
   }
   // Once something has changed, it is the way on.
-  if (review.entities.length > 0 || REVIEW_UNITS.editors[adapter]) footer.prepend(validate);
+  if (review.entities.length > 0 || DRAFT_EDITORS[adapter]) footer.prepend(validate);
   if (!ready) validate.className = 'btn btn--primary';
   say(
     review.status === 'ready'
@@ -117,7 +120,7 @@ export function drawReview(frame: ReviewFrame, review: CommandReview, chosen: Se
   );
 
   /** Puts the draft right in the person's own words. It is prepared again before it can go on. */
-  function correctionBox(correct: NonNullable<typeof REVIEW_UNITS.correct>): HTMLElement {
+  function correctionBox(): HTMLElement {
     const box = element('div', { class: 'draft-terms__line' });
     box.innerHTML = html`<label class="f">${inMarkup('Correct this draft')}
       <input data-command-correction dir="auto" autocomplete="off" placeholder="${HINT}" data-i18n-placeholder="${HINT}"></label>`;
@@ -125,7 +128,7 @@ export function drawReview(frame: ReviewFrame, review: CommandReview, chosen: Se
     const apply = () => {
       if (!input || !isCurrent()) return;
       const selections = chosenIn(view);
-      const result = correct(input.value, { command: edited, selections, review, today: fiscalToday() });
+      const result = applyCommandCorrection(input.value, { command: edited, selections, review, today: fiscalToday() });
       if ('error' in result) return say(result.error);
       const changes = result.applied.map(inWords).join(', ');
       const done = ['Corrected: {changes}. Review the updated draft; nothing is recorded.', { changes }] as const;

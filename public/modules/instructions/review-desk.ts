@@ -1,34 +1,6 @@
 import type { Phrase } from '../../core/phrases.ts';
 import type { Command } from '../../shared/instructions/command.ts';
-import {
-  applyCommandCorrection,
-  type Correction,
-  type DraftToCorrect,
-} from '../../shared/instructions/correct-command.ts';
-import type { CommandReview, SuggestedEntry } from '../../shared/instructions/review.ts';
-import type { Adapter } from '../../shared/instructions/workflows.ts';
-import { DRAFT_EDITORS } from './draft-editors.ts';
-import { instructionPlan } from './instruction-plan.ts';
-import { renderSuggestedEntry } from './suggested-entry.ts';
-
-/** What the review of an instruction is made of, besides its frame. */
-export interface ReviewUnits {
-  /** By the adapter of the workflow. Where there is none, the person chooses among records and validates them. */
-  readonly editors: Readonly<Partial<Record<Adapter, DraftEditor>>>;
-  /** Adds the proposed debit and credit lines to the host. */
-  readonly suggestedEntry?: (host: HTMLElement, proposed: { entry?: SuggestedEntry; currency: string }) => void;
-  /** Understands what somebody says to put a draft right: "not 1500, 2000". */
-  readonly correct?: (said: string, draft: DraftToCorrect) => Correction;
-  /** Works through a text that holds several instructions. Without it, each text is one. */
-  readonly plan?: (desk: InstructionDesk) => InstructionPlan;
-}
-
-export const REVIEW_UNITS: ReviewUnits = {
-  editors: DRAFT_EDITORS,
-  suggestedEntry: renderSuggestedEntry,
-  correct: applyCommandCorrection,
-  plan: instructionPlan,
-};
+import type { CommandReview } from '../../shared/instructions/review.ts';
 
 /** The dialog, for whoever leads through several instructions. */
 export interface InstructionDesk {
