@@ -14,6 +14,7 @@ import { type Fields, fieldsOf } from './values/answer-reading.ts';
 const ACTIONS: Readonly<Record<string, string>> = {
   create: 'Created',
   update: 'Changed',
+  price_change: 'Price changed',
   erase: 'Erased',
   approve: 'Approved',
   reverse: 'Reversed',
@@ -42,6 +43,9 @@ const LABELS: Readonly<Record<string, string>> = {
   sku: 'SKU',
   barcode: 'Barcode',
   selling_price_minor: 'Selling price',
+  price_minor: 'Price',
+  hourly_rate_minor: 'Hourly rate',
+  unit_minor: 'Price',
   cost_price_minor: 'Cost price',
   tax_class: 'Tax class',
   reorder_level: 'Reorder level',
@@ -75,7 +79,17 @@ export async function historyHtml(entity: string, id: string): Promise<string> {
   return html`<ol class="record-history">${safeHtml(logs.reverse().map(changeMarkup).join(''))}</ol>`;
 }
 
-function changeMarkup({ action, created_at, user_email, before_state, after_state }: Fields): string {
+function changeMarkup(log: Fields): string {
+  const word = String(log.action);
+  return html`<li class="card">
+    ${badge(ACTIONS[word] ?? word)}
+    <small class="muted">${dateMarkup(log.created_at)} · <bdi data-no-i18n>${String(log.user_email ?? 'system')}</bdi></small>
+    <ul>${changesMarkup(log)}</ul>
+  </li>`;
+}
+
+/** What an entry of the trail says about each field, as items of a list. */
+export function changesMarkup({ action, before_state, after_state }: Fields): TrustedMarkup {
   const [before, after] = [fieldsOf(before_state), fieldsOf(after_state)];
   const names = [...new Set([...Object.keys(before), ...Object.keys(after)])];
   const changes = names.flatMap((name) => {
@@ -84,12 +98,7 @@ function changeMarkup({ action, created_at, user_email, before_state, after_stat
     const label = LABELS[name] ?? name.replaceAll('_', ' ');
     return html`<li>${inMarkup(label)}: ${old}<b>${written(name, after[name])}</b></li>`;
   });
-  const word = String(action);
-  return html`<li class="card">
-    ${badge(ACTIONS[word] ?? word)}
-    <small class="muted">${dateMarkup(created_at)} · <bdi data-no-i18n>${String(user_email ?? 'system')}</bdi></small>
-    <ul>${safeHtml(changes.join(''))}</ul>
-  </li>`;
+  return safeHtml(changes.join(''));
 }
 
 function written(name: string, value: unknown): TrustedMarkup {

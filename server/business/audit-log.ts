@@ -1,7 +1,8 @@
-import type { SqlRow } from '../../packages/database/sqlite-like.ts';
+import type { SqliteLike, SqlRow } from '../../packages/database/sqlite-like.ts';
 import { listOf } from '../http/list.ts';
 import { day, text } from '../http/read.ts';
 import type { Call } from '../http/route.ts';
+import { moneyWriter } from '../ledger/amounts.ts';
 
 const word = text(100);
 
@@ -20,14 +21,43 @@ export const TRAIL = listOf(
       end_date: [day, 'substr(r.created_at, 1, 10) <= ?'],
     },
   },
-  () => tellChange,
+  (call) => {
+    const write = moneyWriter(call);
+    return (row) => {
+      const minor = minorOf(call.book, row) ?? null;
+      const amount = minor === null ? null : write(minor);
+      return { ...tellChange(row), amount, currency: amount && call.tenant.currency };
+    };
+  },
 );
+
+/** What a document came to, by the kind of record. The server's own documents have one table. */
+const AMOUNTS: Readonly<Record<string, string>> = {
+  sale: 'total_minor AS minor FROM sales',
+  purchase: 'total_minor AS minor FROM purchases',
+  payment: 'amount_minor AS minor FROM payments',
+  expense: 'amount_minor AS minor FROM expenses',
+  journal_entry:
+    '(SELECT SUM(debit_minor) FROM journal_lines WHERE journal_entry_id = e.id) AS minor FROM journal_entries e',
+};
+const OWN_DOCUMENT = 'total_minor AS minor FROM server_documents';
+
+const minorOf = (book: SqliteLike, { entity_type, entity_id = null }: SqlRow) =>
+  book.get(`SELECT ${AMOUNTS[String(entity_type)] ?? OWN_DOCUMENT} WHERE id = ?`, [entity_id])?.minor;
 
 /** What occurs in the trail, for the choices of its filters. */
 export function trailFacets({ book }: Call) {
   const valuesOf = (column: string) =>
     book.all(`SELECT DISTINCT ${column} AS value FROM server_audit ORDER BY value`).map(({ value }) => value);
-  return { entity_types: valuesOf('entity_type'), actions: valuesOf('action'), user_ids: valuesOf('user_id') };
+  const people = book.all(
+    'SELECT user_id AS id, MAX(user_email) AS email FROM server_audit GROUP BY user_id ORDER BY id',
+  );
+  return {
+    entity_types: valuesOf('entity_type'),
+    actions: valuesOf('action'),
+    user_ids: people.map(({ id }) => id),
+    people,
+  };
 }
 
 /** Every change of one record, the first one first. */

@@ -18,6 +18,12 @@ export interface AuditEntry {
   readonly after?: AuditFields;
 }
 
+/** Whoever looks for a changed price shouldn't have to go through every other change. */
+const PRICES = ['selling_price_minor', 'price_minor', 'hourly_rate_minor', 'unit_minor'];
+
+const actionOf = ({ action, after = {} }: AuditEntry): string =>
+  action === 'update' && PRICES.some((price) => Object.hasOwn(after, price)) ? 'price_change' : action;
+
 /** What stands in the trail for a personal detail: that it changed, not its value. */
 export const HIDDEN = 'hidden';
 
@@ -76,7 +82,7 @@ export function recordChange(
       now.toISOString(),
       entry.entity,
       entry.id,
-      entry.action,
+      actionOf(entry),
       entry.reference ?? nameOf(book, entry.entity, entry.id),
       session.personId,
       session.email,
@@ -137,4 +143,14 @@ export const auditNames: Migration = {
       ]);
     }
   },
+};
+
+/** Earlier releases called a changed price an update like any other. */
+export const auditPrices: Migration = {
+  id: '2026-12-28 price changes in the trail',
+  sql: `
+    UPDATE server_audit SET action = 'price_change' WHERE action = 'update'
+      AND EXISTS (SELECT 1 FROM json_each(after_state) WHERE key IN (${PRICES.map((price) => `'${price}'`).join(', ')}));
+    CREATE INDEX audit_of_action ON server_audit (action, entity_type);
+    CREATE INDEX audit_of_person ON server_audit (user_id, user_email);`,
 };

@@ -1,9 +1,9 @@
-import { auditMigration, auditNames } from '../business/audit.ts';
+import { auditMigration, auditNames, auditPrices } from '../business/audit.ts';
 import { recordTrail, TRAIL, trailFacets } from '../business/audit-log.ts';
 import { defineRoutes, get } from '../http/route.ts';
 
 /** Who changed what, and when. */
-export const migrations = [auditMigration, auditNames];
+export const migrations = [auditMigration, auditNames, auditPrices];
 
 export default defineRoutes(
   get('/audit-logs', { query: TRAIL.query }, (call) => {

@@ -78,12 +78,9 @@ test('nothing leads to a screen that this version doesn’t have', async ({ shop
   }
 });
 
-test('a screen that isn’t there yet says so in the shell, and a sheet closes before the page is left', async ({
-  shop,
-}) => {
+test('a sheet closes before the page is left', async ({ shop }) => {
   const page = await openShell(shop);
   await page.evaluate(() => ZarlenOpeningBooks?.go?.('audit'));
-  await page.getByText('This screen (/audit-logs) is not available in this version of Zarlen.').waitFor();
   await page.click('#connChip');
   await page.locator('#connSheet.on').waitFor();
   await page.goBack({ waitUntil: 'commit' });

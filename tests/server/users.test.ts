@@ -131,6 +131,7 @@ test('the trail is searched by what occurs in it', async ({ server }) => {
     entity_types: ['setting', 'sign_in', 'user'],
     actions: ['create', 'update'],
     user_ids: [expect.any(String)],
+    people: [{ id: expect.any(String), email: owner.email }],
   });
   const roles = await owner.get('/roles');
   expect(roles.find(({ role }: Answer) => role === 'cashier').permissions).toContain('pos.use');

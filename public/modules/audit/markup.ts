@@ -1,0 +1,106 @@
+import { actionButton } from '../../components/actions.ts';
+import { wordOptions } from '../../components/filters.ts';
+import { pageHead } from '../../components/page-head.ts';
+import { recordTable } from '../../components/record-table.ts';
+import { type BadgeTone, badge } from '../../core/badge.ts';
+import { inMarkup, ownText } from '../../core/phrases.ts';
+import { fmt, html, icons, safeHtml } from '../../core.ts';
+import { changesMarkup } from '../../services/record-history.ts';
+import type { Fields } from '../../services/values/answer-reading.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+import type { Facets, TrailFilters, TrailPage } from './trail.ts';
+
+export const trailMarkup = (facets: Facets, chosen: TrailFilters, userId: string | undefined): string => {
+  const personOf = (id: string) => (id === userId ? 'You' : (facets.emails.get(id) ?? `User …${id.slice(-8)}`));
+  return html`${safeHtml(
+    pageHead({
+      title: 'Audit Log',
+      about: 'Track all transactions, modifications, and system events for compliance and troubleshooting.',
+    }),
+  )}
+    <p class="note" role="status" data-from-copy hidden></p>
+    <form class="card" role="search" data-no-draft>
+      <div class="fields fields--short">
+        ${choice('entity_type', 'Entity Type', 'All types', facets.entityTypes, chosen, titleOf)}
+        ${choice('action', 'Action', 'All actions', facets.actions, chosen, titleOf)}
+        ${choice('user_id', 'Changed by', 'Everyone', facets.userIds, chosen, personOf)}
+        <label class="f"><span>Reference contains</span><input type="search" name="q" maxlength="100" autocomplete="off" dir="auto" value="${chosen.q}"></label>
+        <label class="f"><span>From Date</span><input type="date" name="start_date" value="${chosen.start_date}"></label>
+        <label class="f"><span>To Date</span><input type="date" name="end_date" value="${chosen.end_date}"></label>
+      </div>
+      <button type="submit" class="btn btn--primary">${safeHtml(icons.search)}${inMarkup('Filter')}</button>
+    </form>
+    <section data-trail></section>
+    <nav class="pager" aria-label="Pages" data-trail-pages></nav>`;
+};
+
+/** What was chosen before stays a choice, also where it no longer occurs. */
+function choice(
+  name: keyof TrailFilters,
+  label: string,
+  all: string,
+  values: readonly string[],
+  { [name]: chosen }: TrailFilters,
+  labelOf: (value: string) => string,
+) {
+  const offered = new Set([...values, chosen].filter(Boolean));
+  const options = wordOptions([['', all], ...[...offered].map((value) => [value, labelOf(value)] as const)], chosen);
+  return safeHtml(html`<label class="f"><span>${label}</span><select name="${name}">${options}</select></label>`);
+}
+
+/** `price_change` reads "Price change". */
+function titleOf(value: string): string {
+  const words = value.replaceAll('_', ' ');
+  return words.charAt(0).toUpperCase() + words.slice(1);
+}
+
+export function pagesMarkup({ offset, limit, count }: Pick<TrailPage, 'offset' | 'limit' | 'count'>): string {
+  const shown = { from: count && offset + 1, to: Math.min(offset + limit, count), count };
+  return html`${safeHtml(actionButton('before', '← Previous', { isOff: offset === 0 }))}
+    <span>${inMarkup(['Showing {from} to {to} of {count}', shown])}</span>
+    ${safeHtml(actionButton('after', 'Next →', { isOff: offset + limit >= count }))}`;
+}
+
+const TONES: Readonly<Record<string, BadgeTone>> = { create: 'ok', post: 'info', reverse: 'danger', update: 'warn' };
+
+/** What a change was, where something else stood there before. */
+const changesOf = (log: Fields) =>
+  safeHtml(log.before_state ? html`<ul class="cell-below">${changesMarkup(log)}</ul>` : '');
+
+export const TRAIL = recordTable<TrailPage['rows'][number]>('Audit log entries', [
+  { title: 'Time', cell: ({ created_at }) => fmt.moment(created_at), isCode: true },
+  {
+    title: 'Entity',
+    cell: ({ entity_type }) => safeHtml(html`<b>${inMarkup(titleOf(String(entity_type)))}</b>`),
+  },
+  {
+    title: 'Action',
+    cell: ({ action }) => badge(String(action).replaceAll('_', ' ').toUpperCase(), TONES[String(action)]),
+  },
+  {
+    title: 'Reference',
+    cell: (log) => safeHtml(html`${ownText(String(log.reference || '—'))}${changesOf(log)}`),
+  },
+  {
+    title: 'Amount',
+    cell: ({ amount, currency }) => (amount ? fmt.money(String(amount), String(currency)) : '—'),
+    isFigure: true,
+  },
+  {
+    title: 'User',
+    cell: ({ user_id, user_email }) =>
+      user_id
+        ? safeHtml(
+            html`<bdi data-no-i18n title="${String(user_id)}">${String(user_email || `…${String(user_id).slice(-8)}`)}</bdi>`,
+          )
+        : '—',
+  },
+  { title: 'IP Address', cell: ({ ip_address }) => String(ip_address || '—'), isExtra: true },
+]);
+
+export const failureMarkup = (error: unknown): string =>
+  html`<div class="report-error" role="alert">
+    <b>${inMarkup('Could not load the audit log')}</b>
+    <p>${inMarkup(reasonOf(error) || 'The server did not answer.')}</p>
+    <p>${inMarkup('Nothing is listed rather than an empty log. Reconnect and open this screen again.')}</p>
+  </div>`;
