@@ -96,5 +96,8 @@ export function callableRoute(load: LoadPage): PageRoute {
 /** Lends the screens to whoever shows them: the shell, the hosted front end, the download for offline use. */
 export function installPageRoutes(): void {
   const routes = Object.entries(PAGES).map(([path, load]) => [path, callableRoute(load)]);
-  publish('ZarlenModules', { routes: Object.freeze(Object.fromEntries(routes)) });
+  publish('ZarlenModules', {
+    routes: Object.freeze(Object.fromEntries(routes)),
+    openInstruction: async () => (await import('./instructions/command-entry.ts')).openAccountingCommandEntry(),
+  });
 }

@@ -10,7 +10,13 @@ export type PageRoute = (container: HTMLElement, params: URLSearchParams, isCurr
 
 declare global {
   /** The screens of the book server, by their path. Absent until the page's last script has run. */
-  var ZarlenModules: { readonly routes: Readonly<Record<string, PageRoute>> } | undefined;
+  var ZarlenModules:
+    | {
+        readonly routes: Readonly<Record<string, PageRoute>>;
+        /** Lets the person say or type what happened, over whatever page is shown. */
+        readonly openInstruction?: () => Promise<unknown>;
+      }
+    | undefined;
   /** The path of each of the shell's pages that shows such a screen. */
   var ZarlenBusinessPageRoutes: Readonly<Record<string, string>> | undefined;
 }

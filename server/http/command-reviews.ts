@@ -92,7 +92,12 @@ export function passReviewed(book: SqliteLike, id: string, submission: Submissio
 /** Nobody learns anything about the reviews of others. */
 export function findReview(book: SqliteLike, id: string, personId: string): CommandReview {
   const row = book.get('SELECT * FROM server_command_reviews WHERE id = ? AND person_id = ?', [id, personId]);
-  if (!row) refuse(404, 'COMMAND_REVIEW_UNKNOWN', 'There is no such review. Review the request again.');
+  if (!row)
+    refuse(
+      404,
+      'COMMAND_REVIEW_UNKNOWN',
+      'This review is not open any more. Check the saved records before you enter it again.',
+    );
   return row as unknown as CommandReview;
 }
 

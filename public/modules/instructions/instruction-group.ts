@@ -117,7 +117,8 @@ async function remember(group: InstructionGroup, index: number, change: Partial<
   group.watch?.();
   if (wordsLeft(group) !== said) await forgetWords(said, wordsLeft(group));
   // Once nothing is left, there is nothing to come back to.
-  if (group.recoveryEnabled) await (group.steps.some(isRemaining) ? keepInstructions(group) : discardInstructions());
+  if (group.recoveryEnabled)
+    await (group.steps.some(isRemaining) ? keepInstructions(group, index) : discardInstructions());
 }
 
 // What became of them
@@ -127,6 +128,7 @@ async function remember(group: InstructionGroup, index: number, change: Partial<
  * can't post it as well; if it has led to a record already, the step says so.
  */
 export async function takeUpAgain(group: InstructionGroup, index: number): Promise<void> {
+  if (group.recoveryEnabled) await learnKept(group);
   const { reviewId, progress } = group.steps[index] ?? {};
   if (!reviewId || progress === 'shown') return;
   const path = `/ai-entry/commands/reviews/${encodeURIComponent(reviewId)}/withdraw`;
@@ -239,8 +241,21 @@ function restoredStep({ reviewId: kept, saved, navigated }: Record<string, unkno
   return { reviewId, state: 'Restored; review again', progress: navigated ? 'shown' : 'open' };
 }
 
-export async function keepInstructions(group: InstructionGroup): Promise<void> {
+/** `changed` is the step that this page knows best. */
+export async function keepInstructions(group: InstructionGroup, changed = -1): Promise<void> {
+  if (group.recoveryEnabled) await learnKept(group, changed);
   if (isLive(group)) await drafts().saveCommandState(PLAN, instructionSnapshot(group));
+}
+
+/** Another tab may have gone on with the same instructions: what it has reviewed or recorded counts here too. */
+async function learnKept(group: InstructionGroup, changed = -1): Promise<void> {
+  const kept = await keptInstructions();
+  if (!isRecord(kept) || kept.original !== group.original || !Array.isArray(kept.steps)) return;
+  for (const [index, known] of group.steps.entries()) {
+    const other: unknown = kept.steps[index];
+    const isNews = isRecord(other) && isDocumentId(other.reviewId) && other.reviewId !== known.reviewId;
+    if (isNews && index !== changed && isRemaining(known)) group.steps[index] = restoredStep(other);
+  }
 }
 
 /** Undefined when there are none. */

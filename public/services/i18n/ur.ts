@@ -9308,6 +9308,38 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Optional interpretation sends your instruction text to the configured provider; availability, quotas and costs depend on that provider. No account directory or balances are sent.':
     'اس صورت میں آپ کے الفاظ مقرر کردہ کمپنی کو بھیجے جاتے ہیں؛ دستیابی، حد اور خرچ اسی پر منحصر ہیں۔ کھاتے یا بیلنس نہیں بھیجے جاتے۔',
   'Review instruction': 'ہدایت دیکھیں',
+  'Voice or typed instruction': 'بول کر یا لکھ کر ہدایت',
+  'Entry unavailable. Retry.': 'اندراج ابھی نہیں کھلا۔ دوبارہ کوشش کریں۔',
+  'Open the synchronized offline business book to review this instruction. Your words are kept.':
+    'اس ہدایت کے لیے کنکشن چاہیے۔ آپ کے الفاظ محفوظ ہیں۔',
+  'This review is not open any more. Check the saved records before you enter it again.':
+    'یہ جانچ اب کھلی نہیں۔ دوبارہ لکھنے سے پہلے محفوظ ریکارڈ دیکھ لیں۔',
+  'Voice or typed commands': 'بول کر یا لکھ کر ہدایات',
+  'Your command': 'آپ کی ہدایت',
+  'English examples': 'انگریزی مثالیں',
+  'Use microphone': 'مائیک سے بولیں',
+  'Review command': 'ہدایت دیکھیں',
+  'Review recognised command': 'سنے گئے الفاظ دیکھیں',
+  'Use reviewed text': 'یہ الفاظ رکھیں',
+  'Recognition fills text for review. It never records a transaction. Device speech and languages depend on this browser or phone; typing is always available.':
+    'بولے گئے الفاظ صرف لکھے جاتے ہیں، درج نہیں ہوتے۔ بولنے کی سہولت آپ کے براؤزر یا فون پر منحصر ہے؛ لکھ کر ہمیشہ بتا سکتے ہیں۔',
+  'Examples are not your input. Choose actual accounts and review all transaction details in the merchant form.':
+    'یہ صرف مثالیں ہیں۔ اصل کھاتے اور تفصیل فارم میں دیکھ کر چنیں۔',
+  'Device speech is unavailable. Type the command instead.': 'اس آلے پر بولنے کی سہولت نہیں۔ ہدایت لکھ دیں۔',
+  'No speech recognized': 'کچھ سنائی نہیں دیا',
+  'The dictated currency labels disagree': 'دو مختلف کرنسیاں بتائی گئی ہیں',
+  'Dictate an exact positive amount in the book currency': 'کھاتے کی کرنسی میں پوری رقم بتائیں',
+  'Give the expense a description': 'بتائیں کہ خرچ کس چیز کا تھا',
+  'Use a sale amount and currency without extra words': 'فروخت کی صرف رقم اور کرنسی بتائیں',
+  'Sign in to the same business before reviewing this draft.': 'پہلے اسی کاروبار میں سائن ان کریں۔',
+  'Open the merchant entry form to review the original message and actual accounts. Nothing has been recorded.':
+    'اسے درج کرنے کے لیے اندراج کا فارم کھولیں۔ ابھی کچھ درج نہیں ہوا۔',
+  'Web Speech API Dictation & Voice Commands': 'بول کر لکھنا اور ہدایات',
+  'Voice Commands Overlay': 'بول کر ہدایات',
+  'View supported voice commands & test microphone dictation live.': 'دیکھیں کیا کہا جا سکتا ہے، اور مائیک آزمائیں۔',
+  '🎤 Voice Commands Help': '🎤 بول کر ہدایات: مدد',
+  'Type an instruction or use speech where this browser supports it. Financial instructions open a draft for review; choose actual accounts before recording.':
+    'ہدایت لکھیں یا بولیں۔ رقم کی ہدایت پہلے مسودے کی شکل میں کھلتی ہے؛ درج کرنے سے پہلے اصل کھاتے چنیں۔',
   'Not reviewed': 'ابھی نہیں دیکھی',
   'Ready for native review': 'درج کرنے کے لیے تیار',
   'Clarification needed': 'کچھ اور بتانا ہوگا',

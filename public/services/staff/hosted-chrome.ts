@@ -4,6 +4,8 @@ import { DRAWER } from '../../core/widths.ts';
 import { applyTheme, html, icons, safeHtml, setTheme, ui } from '../../core.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
+import { businessOwner } from '../../shared/owner-snapshot.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
 import { get } from '../api.ts';
 import { canShowRecord, mountHeaderSearch, openSearchRecord, type SearchResultRow } from '../header-search.ts';
 import { languageChoices } from '../i18n/language-choices.ts';
@@ -52,7 +54,11 @@ export function buildNav(): void {
   if (create && create.parentElement !== slot) slot?.append(create);
   bottom.hidden = bottom.childElementCount === 0;
   offerActions();
+  const instruct = hosted('instructionBtn');
+  if (instruct) instruct.hidden = !globalThis.ZarlenAiEntry || !mayInstruct();
 }
+
+const mayInstruct = () => globalThis.ZarlenBusinessAccess?.may('POST', '/ai-entry/commands') !== false;
 
 const filledWith = new WeakMap<Element, string>();
 
@@ -191,6 +197,7 @@ export function setupChrome(platform: Platform): void {
     if (losesDraft(platform.page)) event.preventDefault();
   });
   platform.timers.every(BADGES_EVERY_MS, () => void updateLowStockBadge());
+  press('instructionBtn', () => void openInstruction());
   setupFab(platform);
   setupLanguage(platform);
   setupSearch();
@@ -215,6 +222,19 @@ function addCreateButton(): void {
   button.addEventListener('click', openAllActions);
   hosted('topbar')?.prepend(button);
   offerActions();
+}
+
+async function openInstruction(): Promise<void> {
+  const owner = businessOwner();
+  const button = hosted<HTMLButtonElement>('instructionBtn');
+  if (button) button.disabled = true;
+  try {
+    await globalThis.ZarlenModules?.openInstruction?.();
+  } catch (error) {
+    if (owner.holds()) ui.toast(reasonOf(error, 'Entry unavailable. Retry.'), 'error');
+  } finally {
+    if (button) button.disabled = false;
+  }
 }
 
 async function openAllActions(): Promise<void> {

@@ -33,6 +33,7 @@ const BEFORE_VIEW = () => html`
     ${safeHtml(iconButton('navBackBtn', 'Go back', icons.arrowLeft))}
     ${safeHtml(iconButton('navForwardBtn', 'Go forward', icons.arrowRight))}
     <div class="search">${safeHtml(icons.search)}<input id="globalSearch" type="search" placeholder="Search products, customers, invoices…" /></div>
+    ${safeHtml(iconButton('instructionBtn', 'Voice or typed instruction', icons.edit))}
     ${safeHtml(iconButton('lowStockBellBtn', 'Low stock alerts', icons.alert, 'lowStockBadge'))}
     ${safeHtml(iconButton('syncBtn', 'Manual sync', icons.refresh, 'syncBadge'))}
     ${safeHtml(iconButton('themeBtn', 'Toggle theme', icons.moon))}
