@@ -55,6 +55,8 @@ const NAMES: Readonly<Record<string, string>> = {
   rental_contract: 'title AS name FROM server_rental_contracts',
   customer_asset: 'identity AS name FROM server_customer_assets',
   work_order: 'title AS name FROM server_work_orders',
+  project: 'title AS name FROM server_projects',
+  expense_schedule: 'title AS name FROM server_expense_schedules',
 };
 const NUMBER = 'number AS name FROM server_documents';
 

@@ -236,6 +236,7 @@ const ROUTE_PERMISSIONS: Readonly<Record<'read' | 'write', readonly RoutePermiss
     [/^\/pharmacy\/writeoff/, 'inventory.adjust'],
     [/^\/cashbook(\/|$)/, 'account.manage'],
     [/^\/recurring-(invoices|bills)$/, 'account.manage'],
+    [/^\/expense-schedules$/, 'account.manage'],
     [/^\/(payment|disbursement)-approvals\//, 'payment.approve'],
     [/^\/payments\/[^/]+\/allocations\//, 'correction.approve'],
     [/^\/projects(?!\/[^/]+\/time$)/, 'project.manage'],

@@ -139,6 +139,28 @@ export async function openFullShop(owner: Client): Promise<FullShop> {
   await owner.post(`/job-cards/${brakes}/bill`, {
     ...{ expected_version: 3, invoice_date: '2026-03-10', tax_code: 'STD', tax_amount: '0', expected_net: '195' },
   });
+  const project = await add('/projects', { ...visit, title: 'Shop front', billing_mode: 'time', rate: '600' });
+  const work = async (what: string, body: object) =>
+    owner.post(`/projects/${project}${what}`, {
+      expected_version: (await owner.get(`/projects/${project}`)).version,
+      ...body,
+    });
+  const { task } = await work('/tasks', { title: 'Drawings', staff_id });
+  const { time } = await work('/time', { task_id: task.id, work_date: '2026-03-10', minutes: 5, notes: 'Plan' });
+  await work(`/time/${time.id}/review`, { status: 'approved', reason: 'Seen' });
+  await work('/expenses', { expense_id: (await owner.get('/expenses'))[0].id });
+  await work('/bill', {
+    ...{ time_ids: [time.id], expected_net: '50', invoice_date: '2026-03-10', tax_code: 'STD', tax_amount: '0' },
+  });
+  const yearly = await add('/expense-schedules', {
+    ...{ title: 'Insurance', frequency: 'Yearly', start_date: '2026-03-10' },
+    terms: {
+      ...{ account_code: '6900', category: 'rent', amount: '10', tax_amount: '0', tax_code: 'STD' },
+      ...{ payment_method: 'ap', party_id: supplier_id, notes: 'Shop 4' },
+    },
+  });
+  const { revision: expected_revision } = await owner.get(`/expense-schedules/${yearly}`);
+  await owner.post(`/expense-schedules/${yearly}/run`, { expected_revision, scheduled_for: '2026-03-10' });
   const asset_id = await add('/rentals', { kind: 'equipment', identity: 'Pots', description: 'For weddings' });
   const hired = { from_date: '2026-03-10', to_date: '2026-03-10', amount: '90' };
   const hire = await add('/contracts', {

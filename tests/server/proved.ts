@@ -17,6 +17,14 @@ export async function proved(client: Client, path: string, body: object): Promis
   return answer;
 }
 
+/** Posts once what a repeat without its key would do again. The answer must prove it, as the pages ask for. */
+export async function shown(client: Client, path: string, body: object): Promise<Answer> {
+  const { id: user } = await client.get('/auth/me');
+  const answer = await client.post(path, body);
+  confirmResult(answer, { path, body }, () => user);
+  return answer;
+}
+
 /** What stands on these accounts, debits above zero. */
 export async function balances(client: Client, ...codes: string[]): Promise<string[]> {
   const { rows } = await client.get('/ledger/trial-balance');

@@ -20,12 +20,14 @@ import { readOrderDetail, readOrderRow } from '../../public/modules/manufacturin
 import { readWorkCentres } from '../../public/modules/manufacturing/work-centres.ts';
 import { readProfile } from '../../public/modules/parties/party-kind.ts';
 import { readPayments } from '../../public/modules/parties/party-payments.ts';
+import { readProject, readProjects } from '../../public/modules/projects/rows.ts';
 import {
   postingsOf,
   readStatementLines,
   readStatements,
   readSuggestions,
 } from '../../public/modules/reconciliation/statement-rows.ts';
+import { readExpenseSchedule, readExpenseSchedules } from '../../public/modules/recurring-expenses/schedule-row.ts';
 import {
   readAgreement,
   readAgreements,
@@ -193,6 +195,8 @@ const READERS: Readonly<Record<string, Reader>> = {
   '/delivery-notes/:id': readGoodsReceivedNote,
   '/fiscal-periods': (answer) => each(answer, readFiscalPeriod),
   '/fiscal-periods/policy': isPeriodPolicy,
+  '/expense-schedules': readExpenseSchedules,
+  '/expense-schedules/:id': (answer) => readExpenseSchedule(answer).runs,
   '/expenses': async (_answer, _id, _shop, owner) => readExpenseList(await owner.get('/expenses?page=1')).rows,
   '/fixed-assets': readAssets,
   '/invoices': readInvoiceList,
@@ -222,6 +226,11 @@ const READERS: Readonly<Record<string, Reader>> = {
   '/products': (answer) => each(answer, readItem),
   '/products/:id': readItem,
   '/products/:id/history': (answer) => each(answer, ({ qty_exact }) => movementQuantity(qty_exact)),
+  '/projects': readProjects,
+  '/projects/:id': (answer) => {
+    const { tasks, time, billings, expenses } = readProject(answer);
+    return [tasks, time, billings, expenses].every(({ length }) => length > 0);
+  },
   '/purchase-orders/:id': (answer, id) =>
     purchaseOrderContent(answer, { id, reference: answer.order_no, currency: 'PKR' }).rows,
   '/purchases': (answer, _id, shop) => readPartyDocuments(answer, shop['/suppliers'] ?? '', 'suppliers'),

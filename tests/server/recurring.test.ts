@@ -1,12 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
+import { readExpenseSchedule } from '../../public/modules/recurring-expenses/schedule-row.ts';
 import {
   confirmRecurringTerms,
   recurringDetail,
   recurringList,
 } from '../../public/services/recurring-billing-values.ts';
 import { type Answer, type Client, type TestServer, test } from './harness.ts';
-import { balances, proved } from './proved.ts';
+import { balances, proved, shown } from './proved.ts';
 
 async function openOffice(server: TestServer) {
   const owner = await server.signUp({ currency: 'PKR' });
@@ -130,3 +131,75 @@ test('each draft of a subscription is made once, with its own number, and only w
   expect(recurringList(await owner.get('/recurring-invoices/reviews?status=cancelled'), 'invoices')).toHaveLength(1);
   expect(await owner.get('/journal?source_type=invoice')).toEqual([]);
 });
+
+test('rent is posted once for each month, on its day, through a pause and a closed period', async ({ server }) => {
+  server.pass({ days: 661 });
+  const owner = await server.signUp({ currency: 'PKR' });
+  const [{ id: cash_account_id }] = (await owner.get('/payment-sources')).filter(
+    ({ method }: Answer) => method === 'cash',
+  );
+  const terms = {
+    ...{ account_code: '6000', category: 'rent', amount: '100', tax_amount: '0', tax_code: 'STD' },
+    ...{ payment_method: 'cash', cash_account_id, notes: 'Shop 4' },
+  };
+  const rent = { title: 'Rent', frequency: 'Monthly', start_date: '2027-12-31', end_date: '2028-12-31', terms };
+  await expect(owner.post('/expense-schedules', { ...rent, end_date: '2027-12-30' })).rejects.toMatchObject({
+    code: 'BAD_RANGE',
+  });
+  const { id } = await shown(owner, '/expense-schedules', rent);
+  const path = `/expense-schedules/${id}`;
+  const saved = async () => readExpenseSchedule(await owner.get(path));
+  expect((await saved()).terms).toEqual(terms);
+  expect(await balances(owner, '6000')).toEqual(['0']);
+
+  const revise = async (what: string, body: object) =>
+    shown(owner, `${path}/${what}`, { expected_revision: (await saved()).revision, ...body });
+  const post = async () => {
+    const { next_run_date: scheduled_for, revision: expected_revision } = await saved();
+    await proved(owner, `${path}/run`, { scheduled_for, expected_revision });
+  };
+  /** Whoever looks posts what is due, the oldest first. */
+  const catchUp = async () => {
+    const today = server.now().toISOString().slice(0, 10);
+    for (let due = await saved(); due.status === 'active' && due.next_run_date <= today; due = await saved())
+      await post();
+  };
+  /** Somebody looks in now and then, so their session goes on. */
+  const wait = async (days: number) => {
+    for (let day = 0; day < days; day += 5) {
+      server.pass({ days: Math.min(5, days - day) });
+      await owner.get('/auth/me');
+    }
+  };
+  await post();
+  await expect(post()).rejects.toMatchObject({ code: 'NOTHING_DUE' });
+  await wait(65);
+  await catchUp();
+
+  // March is closed before anybody posts its rent.
+  await wait(30);
+  const [year] = await owner.get('/fiscal-periods');
+  await owner.post(`/fiscal-periods/${year.id}/months`, {});
+  const march = await periodOf(owner, '2028-03-01');
+  await owner.post(`/fiscal-periods/${march.id}/close`, {});
+  await expect(post()).rejects.toMatchObject({ code: 'PERIOD_CLOSED' });
+  await owner.post(`/fiscal-periods/${march.id}/reopen`, { reason: 'The rent of March is missing' });
+  await post();
+
+  await wait(28);
+  await post();
+  // May and June come due in the pause.
+  await revise('status', { status: 'paused' });
+  await expect(post()).rejects.toMatchObject({ code: 'NOTHING_DUE' });
+  await wait(65);
+  await revise('status', { status: 'active' });
+  await wait(300);
+  await catchUp();
+  expect(await saved()).toMatchObject({ status: 'completed', generation_count: 11 });
+  const days = (await owner.get('/expenses')).map(({ expense_date }: Answer) => expense_date).reverse();
+  expect(days).toEqual([
+    ...['2027-12-31', '2028-01-31', '2028-02-29', '2028-03-31', '2028-04-30', '2028-07-31', '2028-08-31'],
+    ...['2028-09-30', '2028-10-31', '2028-11-30', '2028-12-31'],
+  ]);
+  expect(await balances(owner, '6000')).toEqual(['1100.00']);
+}, 60_000);

@@ -28,7 +28,7 @@ export interface DraftTerms {
   readonly keepsDay?: true;
   /** There is nothing to edit without this part of the command. */
   readonly needs?: keyof Command;
-  /** Lines can be added and taken away. The total that was said doesn't outlive a change of them. */
+  /** Lines can be added and taken away. */
   readonly hasOwnLines?: true;
   /** Proposes what the sentence left open. */
   begin?(edited: Command, review: CommandReview): void;
@@ -82,7 +82,6 @@ export function draftEditor(editor: DraftTerms): DraftEditor {
       if (rules?.set) rules.set(edited, value, review.command);
       else write(edited, place, value);
       if (editor.answers) edited.question = null;
-      if (editor.hasOwnLines && place.startsWith('lines.')) edited.total = null;
       desk.changed(changed);
     });
     if (editor.hasOwnLines) editLines(form, host, desk);
@@ -99,13 +98,11 @@ function editLines(form: HTMLElement, host: HTMLElement, { edited, prepareEdited
     if (!button) return;
     const { removeLine: at } = button.dataset;
     if (at !== undefined) {
-      edited.total = null;
       edited.lines.splice(Number(at), 1);
       // What was chosen for a line would count for the one that takes its place.
       for (const record of host.querySelectorAll<HTMLSelectElement>('[name^="entity:line:"]')) record.value = '';
       await prepareEdited('Removing the line…');
     } else if (edited.lines.length < MOST_LINES) {
-      edited.total = null;
       edited.lines.push(blankCommandLine());
       await prepareEdited('Adding a line…');
       const names = host.querySelectorAll<HTMLElement>('[data-term$=".item_name"]');

@@ -67,6 +67,7 @@ export const ACCOUNTING = {
     icon: 'rotate',
     reads: '/expense-schedules',
     redraw: 'always',
+    staff: { place: 7.5, icon: 'refresh' },
   },
   recurring: {
     path: '/recurring',

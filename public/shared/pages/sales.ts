@@ -125,7 +125,14 @@ export const SALES = {
     redraw: 'always',
     staff: { place: 15.4, icon: 'history' },
   },
-  projects: { path: '/projects', label: 'Projects', icon: 'kanban', module: 'projects', redraw: 'always' },
+  projects: {
+    path: '/projects',
+    label: 'Projects',
+    icon: 'kanban',
+    module: 'projects',
+    redraw: 'always',
+    staff: { place: 15.5, icon: 'edit' },
+  },
   workshop: {
     path: '/job-cards',
     label: 'Workshop work orders',

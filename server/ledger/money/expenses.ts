@@ -44,13 +44,7 @@ const NO_CATEGORY = 'other';
 export function recordExpense(call: LedgerCall, expense: Expense): Posted {
   const { id, date, accountCode, netMinor, taxMinor, paidFrom, partyId, category, description, notes } = expense;
   if (askedBefore(call, id, expense)) return { id, replayed: true };
-  if (netMinor <= 0 || taxMinor < 0) refuse(422, 'INVALID_AMOUNT', 'Enter an amount greater than zero.');
-  const head = liveAccount(call, accountByCode(call, accountCode));
-  if (head.type !== 'Expense' || head.active !== 1) {
-    refuse(422, 'EXPENSE_ACCOUNT_REQUIRED', `${head.name} is no expense account that is in use.`);
-  }
-  if (partyId) readParty(call, partyId, 'supplier');
-  if (!paidFrom && !partyId) refuse(422, 'SUPPLIER_REQUIRED', 'Choose the supplier to whom this is owed.');
+  const head = checkExpense(call, expense);
 
   const isPlain = paidFrom && taxMinor === 0 && !partyId && USUAL_HEADS.includes(paidFrom.code);
   const posted = isPlain
@@ -74,6 +68,27 @@ export function recordExpense(call: LedgerCall, expense: Expense): Posted {
     } satisfies Details);
   }
   return posted;
+}
+
+/** Refuses what can't be posted on any day, and gives the account that it is spent on. */
+export function checkExpense(
+  call: LedgerCall,
+  {
+    accountCode,
+    netMinor,
+    taxMinor,
+    paidFrom,
+    partyId,
+  }: Pick<Expense, 'accountCode' | 'netMinor' | 'taxMinor' | 'paidFrom' | 'partyId'>,
+): SqlRow {
+  if (netMinor <= 0 || taxMinor < 0) refuse(422, 'INVALID_AMOUNT', 'Enter an amount greater than zero.');
+  const head = liveAccount(call, accountByCode(call, accountCode));
+  if (head.type !== 'Expense' || head.active !== 1) {
+    refuse(422, 'EXPENSE_ACCOUNT_REQUIRED', `${head.name} is no expense account that is in use.`);
+  }
+  if (partyId) readParty(call, partyId, 'supplier');
+  if (!paidFrom && !partyId) refuse(422, 'SUPPLIER_REQUIRED', 'Choose the supplier to whom this is owed.');
+  return head;
 }
 
 function postFullExpense(call: LedgerCall, expense: Expense, spentOn: string): Posted {

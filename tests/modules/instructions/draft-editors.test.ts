@@ -40,7 +40,6 @@ test.each<[Operation, Partial<Command>, place: string, value: string, Partial<Co
     ' 3 ',
     { lines: [LINE, { ...LINE, quantity: '3' }] },
   ],
-  ['sale.create', { total: '150', lines: [{ ...LINE }] }, 'lines.0.quantity', '3', { total: null }],
   ['purchase.create', { settlement: cash }, 'payment_method', 'credit', { payment_method: 'credit', settlement: null }],
   ['purchase.create', { settlement: cash }, 'payment_method', 'split', { payment_method: 'split', settlement: cash }],
   ['expense.create', {}, 'lines.0.account_name', 'rent', { lines: [{ ...LINE, account_name: 'rent' }] }],

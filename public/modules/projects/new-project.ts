@@ -1,0 +1,48 @@
+import { choicesOf, recordChoice } from '../../components/choices.ts';
+import { wordOptions } from '../../components/filters.ts';
+import {
+  operationalPartyPicker,
+  operationField,
+  reviewedOperationForm,
+} from '../../components/operations/operation-form.ts';
+import type { Page } from '../../components/page.ts';
+import { inMarkup, say } from '../../core/phrases.ts';
+import { checked } from '../../core/wrong-field.ts';
+import { html, safeHtml } from '../../core.ts';
+import { moneyString } from '../../services/exact-input.ts';
+import { summaryCurrency } from '../../services/financial-summary.ts';
+import { MODES, modeWord, type ProjectRow } from './rows.ts';
+
+/** Agrees with a customer on how their project is billed. These terms stay as they are saved. */
+export async function newProject(page: Page, saved: () => unknown): Promise<void> {
+  const dialog = page.dialog();
+  const [services, customer] = await Promise.all([choicesOf(dialog, 'services'), operationalPartyPicker(dialog)]);
+  if (services.length === 0) throw new Error('Create a service in the catalogue first.');
+
+  reviewedOperationForm(dialog, {
+    title: 'New project',
+    key: 'new-project',
+    path: '/projects',
+    fields: html`<div class="grid2">
+      ${safeHtml(operationField('Project title', html`<input name="title" required maxlength="200" dir="auto" autocomplete="off">`))}
+      ${safeHtml(customer.field)}
+      ${safeHtml(recordChoice('service_id', 'Billing service', services, { none: 'Choose service', isRequired: true }))}
+      ${safeHtml(operationField('Billing terms', html`<select name="billing_mode">${wordOptions(MODES)}</select>`))}
+      ${safeHtml(operationField('Hourly rate or fixed fee', html`<input name="rate" required inputmode="decimal" autocomplete="off">`))}
+    </div>`,
+    note: html`<p class="note">${inMarkup('Saved commercial terms cannot be edited. Time needs approval before billing. No work-in-progress or payroll cost is calculated.')}</p>`,
+    body: (typed) => ({
+      title: String(typed.get('title')).trim(),
+      customer_id: String(typed.get('customer_id')),
+      service_id: String(typed.get('service_id')),
+      billing_mode: String(typed.get('billing_mode')) as ProjectRow['billing_mode'],
+      rate: checked('rate', () => moneyString(typed.get('rate'))),
+    }),
+    describe: ({ title, customer_id, billing_mode, rate }) => [
+      [title, customer.nameOf(customer_id), say(modeWord(billing_mode)), `${summaryCurrency()} ${rate}`].join(' · '),
+      'Save nonposting contract terms. No invoice or payment.',
+    ],
+    unconfirmed: 'Saved project terms differ. Reconcile this action.',
+    saved,
+  });
+}

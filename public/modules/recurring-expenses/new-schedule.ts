@@ -1,0 +1,165 @@
+import { type Choice, choicesOf, recordChoice } from '../../components/choices.ts';
+import { wordOptions } from '../../components/filters.ts';
+import { namesIn, operationField, reviewedOperationForm } from '../../components/operations/operation-form.ts';
+import type { Dialog, Page } from '../../components/page.ts';
+import type { Permits } from '../../components/permissions.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup, say } from '../../core/phrases.ts';
+import { checked, WrongField } from '../../core/wrong-field.ts';
+import { fmt, html, safeHtml } from '../../core.ts';
+import { moneyString } from '../../services/exact-input.ts';
+import { summaryCurrency } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { fieldsOf, minorOf, sameJson } from '../../services/values/answer-reading.ts';
+import { CATEGORY_NAMES, SETTLEMENTS, settlementOf } from '../expenses/expense-kinds.ts';
+import { readExpenseSchedule } from './schedule-row.ts';
+
+type ScheduleBody = {
+  readonly title: string;
+  readonly frequency: string;
+  readonly start_date: string;
+  readonly end_date?: string;
+  readonly terms: {
+    readonly account_code: string;
+    readonly category: string;
+    readonly amount: string;
+    readonly tax_amount: string;
+    readonly tax_code: string;
+    readonly payment_method: string;
+    readonly cash_account_id?: string;
+    readonly party_id?: string;
+    readonly notes: string;
+  };
+};
+
+const FREQUENCIES = ['Monthly', 'Daily', 'Weekly', 'Quarterly', 'Yearly'] as const;
+
+/** Writes down what is spent again and again. It posts nothing. */
+export async function newSchedule(page: Page, may: Permits, saved: () => unknown): Promise<void> {
+  const dialog = page.dialog();
+  const [accounts, sources, suppliers] = await Promise.all([
+    choicesOf(dialog, 'accounts'),
+    may('payment.create') ? choicesOf(dialog, 'sources') : [],
+    may('supplier.view') ? choicesOf(dialog, 'suppliers') : undefined,
+  ]);
+  const heads = accounts.filter(({ type, active }) => type === 'Expense' && active !== false && active !== 0);
+  if (heads.length === 0) throw new Error('Configure an expense account first.');
+  if (sources.length === 0 && !suppliers) {
+    throw new Error('Schedule setup needs access to a cash source or supplier.');
+  }
+  const currency = summaryCurrency() ?? '';
+
+  reviewedOperationForm<ScheduleBody>(dialog, {
+    title: 'New recurring expense',
+    key: 'expense-schedule:new',
+    path: '/expense-schedules',
+    fields: fieldsFor(heads, sources, suppliers),
+    note: html`<p class="note">${inMarkup('Save a schedule only. Each due occurrence requires its own review before posting. Tax rules and period locks are checked on that occurrence’s date. No provider transfer is initiated.')}</p>`,
+    ready(form) {
+      part(form, '[name="payment_method"]').addEventListener('change', () => followSettlement(form, sources));
+      followSettlement(form, sources);
+    },
+    body(typed) {
+      const text = (name: string) => String(typed.get(name) ?? '').trim();
+      const [start_date, end_date, source, party] = ['start_date', 'end_date', 'cash_account_id', 'party_id'].map(text);
+      if (end_date && end_date < String(start_date)) {
+        throw new WrongField('end_date', "The end can't be before the start.");
+      }
+      return {
+        ...{ title: text('title'), frequency: text('frequency'), start_date: String(start_date) },
+        ...(end_date && { end_date }),
+        terms: {
+          ...{ account_code: codeIn(heads, text('account_id')), category: text('category') },
+          amount: checked('amount', () => moneyString(text('amount'), { currency, positive: true })),
+          tax_amount: checked('tax_amount', () => moneyString(text('tax_amount'), { currency })),
+          ...{ tax_code: text('tax_code'), payment_method: text('payment_method') },
+          ...(source && { cash_account_id: source }),
+          ...(party && { party_id: party }),
+          notes: text('notes'),
+        },
+      };
+    },
+    describe: ({ title, frequency, start_date, end_date, terms }) => [
+      `${title} · ${say(frequency)} · ${fmt.date(start_date)} → ${end_date ? fmt.date(end_date) : say('No end date')}`,
+      [
+        '{currency} {net} net + {tax} tax ({code}) · account {account} · {settlement} · {source}',
+        {
+          ...{ currency, net: terms.amount, tax: terms.tax_amount, code: terms.tax_code },
+          ...{ account: terms.account_code, settlement: say(settlementOf(terms.payment_method)) },
+          source: terms.cash_account_id
+            ? namesIn(sources)(terms.cash_account_id)
+            : namesIn(suppliers ?? [])(terms.party_id),
+        },
+      ],
+      terms.notes,
+      'Save a nonposting schedule. Each occurrence is confirmed separately.',
+    ],
+    verify: (answer, { body }) => isSavedAs(dialog, String(fieldsOf(answer).id), body),
+    unconfirmed: 'The schedule result is unconfirmed. Retry the same action.',
+    unverified: 'Saved expense terms differ. Keep this request and reopen the schedule.',
+    saved,
+  });
+}
+
+const codeIn = (accounts: readonly Choice[], id: string) => String(accounts.find((one) => one.id === id)?.code);
+
+function fieldsFor(heads: readonly Choice[], sources: readonly Choice[], suppliers?: readonly Choice[]): string {
+  const withCode = { textOf: ({ code, name }: Choice) => `${code} · ${name}` };
+  const methods = SETTLEMENTS.filter(([key]) =>
+    key === 'ap' ? suppliers : sources.some(({ method }) => method === key),
+  ).map(([key, label]) => [key, label] as const);
+  const fields = [
+    operationField('Title', html`<input name="title" required maxlength="200" dir="auto" autocomplete="off">`),
+    operationField('Frequency', html`<select name="frequency">${wordOptions(FREQUENCIES, 'Monthly')}</select>`),
+    operationField('Start date', html`<input type="date" name="start_date" required value="${fiscalToday()}">`),
+    operationField('End date', html`<input type="date" name="end_date">`),
+    recordChoice('account_id', 'Expense account', heads, { none: 'Choose an account', isRequired: true, ...withCode }),
+    operationField('Category', html`<select name="category">${wordOptions(CATEGORY_NAMES, 'rent')}</select>`),
+    operationField('Net expense amount', html`<input name="amount" required inputmode="decimal" autocomplete="off">`),
+    operationField(
+      'Tax amount',
+      html`<input name="tax_amount" required inputmode="decimal" value="0" autocomplete="off">`,
+    ),
+    operationField('Tax code', html`<input name="tax_code" required maxlength="32" value="STD" autocomplete="off">`),
+    operationField('Settlement', html`<select name="payment_method">${wordOptions(methods)}</select>`),
+    html`<div data-source>${safeHtml(recordChoice('cash_account_id', 'Ledger source', sources, { none: 'Choose a ledger source', ...withCode }))}</div>`,
+    suppliers ? recordChoice('party_id', 'Supplier', suppliers, { none: 'Choose supplier' }) : '',
+  ].join('');
+  const notes = html`<textarea name="notes" rows="2" required maxlength="2000" dir="auto"></textarea>`;
+  return html`<div class="grid2">${safeHtml(fields)}</div>${safeHtml(operationField('Description', notes))}`;
+}
+
+/** Money comes from an account of the chosen kind; what is owed comes from none yet, and is owed to somebody. */
+function followSettlement(form: HTMLFormElement, sources: readonly Choice[]): void {
+  const { value: method } = part<HTMLSelectElement>(form, '[name="payment_method"]');
+  const isOwed = method === 'ap';
+  const host = part(form, '[data-source]');
+  const source = part<HTMLSelectElement>(host, 'select');
+  const offered = sources.filter((one) => one.method === method);
+  const kept = offered.find(({ id }) => id === source.value) ?? (offered.length === 1 ? offered[0] : undefined);
+  const options = offered.map(({ id, code, name }) => new Option(`${code} · ${name}`, id));
+  source.replaceChildren(new Option(say('Choose a ledger source'), ''), ...options);
+  source.value = kept?.id ?? '';
+  host.hidden = isOwed;
+  source.disabled = isOwed;
+  source.required = !isOwed;
+  const supplier = form.querySelector<HTMLSelectElement>('[name="party_id"]');
+  if (supplier) supplier.required = isOwed;
+}
+
+/** Reads the schedule again. Amounts are the same however they are written. */
+async function isSavedAs(dialog: Dialog, id: string, sent: ScheduleBody): Promise<boolean> {
+  const { title, frequency, start_date, end_date, currency, terms } = readExpenseSchedule(
+    await dialog.get(`/expense-schedules/${id}`),
+  );
+  const inMinor = ({ amount, tax_amount, ...others }: ScheduleBody['terms'] | typeof terms) => ({
+    ...others,
+    net: String(minorOf(amount, currency, undefined)),
+    tax: String(minorOf(tax_amount, currency, undefined)),
+  });
+  const dates = [start_date, end_date ?? null];
+  return (
+    sameJson([title, frequency, ...dates], [sent.title, sent.frequency, sent.start_date, sent.end_date ?? null]) &&
+    sameJson(inMinor(terms), inMinor(sent.terms))
+  );
+}

@@ -1,0 +1,167 @@
+import { actionButton } from '../../components/actions.ts';
+import { reviewedOperationForm } from '../../components/operations/operation-form.ts';
+import type { Page } from '../../components/page.ts';
+import type { Permits } from '../../components/permissions.ts';
+import { recordTable } from '../../components/record-table.ts';
+import { factList, openRecordView } from '../../components/record-view.ts';
+import { dateMarkup } from '../../core/date-markup.ts';
+import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
+import { fmt, html, isOffline, safeHtml } from '../../core.ts';
+import { isDocumentId } from '../../services/document-identity.ts';
+import { accountNameMarkup } from '../../services/ledger/account-name.ts';
+import { fieldsOf, isText } from '../../services/values/answer-reading.ts';
+import { settlementOf } from '../expenses/expense-kinds.ts';
+import {
+  type ExpenseSchedule,
+  isDue,
+  readExpenseSchedule,
+  type ScheduleDetail,
+  type ScheduleRun,
+  type ScheduleStatus,
+  stateBadge,
+  stateWord,
+} from './schedule-row.ts';
+
+const UNCONFIRMED = 'The expense result is unconfirmed. Retry the same action.';
+
+/** Where a schedule can go from its status, and what the button says. */
+const STEPS: Readonly<Partial<Record<ScheduleStatus, readonly (readonly [ScheduleStatus, string])[]>>> = {
+  active: [
+    ['paused', 'Pause'],
+    ['cancelled', 'Cancel schedule'],
+  ],
+  paused: [
+    ['active', 'Resume'],
+    ['cancelled', 'Cancel schedule'],
+  ],
+};
+
+/** Shows a schedule, what was posted of it, and what the person may do with it now. */
+export async function openSchedule(page: Page, id: string, may: Permits, changed: () => unknown): Promise<void> {
+  const dialog = page.dialog();
+  const schedule = readExpenseSchedule(await dialog.get(`/expense-schedules/${encodeURIComponent(id)}`));
+  const { title, status, runs } = schedule;
+  const mayChange = may('expense.create') && !isOffline();
+  const steps = mayChange ? (STEPS[status] ?? []) : [];
+
+  const { close } = openRecordView(dialog, {
+    title: ['{name}', { name: title }],
+    state: stateBadge(status),
+    draw(body) {
+      body.innerHTML = factsMarkup(schedule) + html`<h3>${inMarkup('Latest 20 posted occurrences')}</h3>`;
+      if (runs.length > 0) RUNS.draw(body, { rows: runs.map((run) => ({ ...run, id: run.expense_id })) });
+      else body.insertAdjacentHTML('beforeend', html`<p>${inMarkup('No occurrences posted.')}</p>`);
+      body.insertAdjacentHTML(
+        'beforeend',
+        html`<a class="btn" href="#/expenses">${inMarkup('Open expense history')}</a>`,
+      );
+    },
+    buttons: [
+      mayChange && isDue(schedule) ? actionButton('run', 'Review due expense', { isMain: true }) : '',
+      ...steps.map(([target, label]) => actionButton(target, label)),
+    ].join(''),
+    actions: {
+      run() {
+        close();
+        postDue(page, schedule, changed);
+      },
+      ...Object.fromEntries(
+        steps.map(([target]) => [
+          target,
+          () => {
+            close();
+            changeStatus(page, schedule, target, changed);
+          },
+        ]),
+      ),
+    },
+  });
+}
+
+const factsMarkup = ({ currency, terms, ...schedule }: ScheduleDetail): string => {
+  const { account_name: account, source_name: source, party_name: party } = schedule;
+  const facts = factList([
+    ['Frequency', inMarkup(schedule.frequency)],
+    ['Next date', dateMarkup(schedule.next_run_date)],
+    ['End date', schedule.end_date ? dateMarkup(schedule.end_date) : inMarkup('No end date')],
+    ['Net expense amount', fmt.money(terms.amount, currency)],
+    ['Tax amount', `${fmt.money(terms.tax_amount, currency)} (${terms.tax_code})`],
+    ['Expense account', accountMarkup(terms.account_code, account)],
+    ['Settlement', inMarkup(settlementOf(terms.payment_method))],
+    ...(source ? [['Ledger source', source] as const] : []),
+    ...(party ? [['Supplier', party] as const] : []),
+    ['Description', terms.notes],
+  ]);
+  return html`<div class="facts">${safeHtml(facts)}</div>`;
+};
+
+const accountMarkup = (code: string, name: string | null | undefined) =>
+  safeHtml(html`${ownText(code)} ${safeHtml(name && html`· ${accountNameMarkup(code, name)}`)}`);
+
+const RUNS = recordTable<ScheduleRun & { readonly id: string }>('Latest 20 posted occurrences', [
+  { title: 'Date', cell: ({ scheduled_for: day }) => dateMarkup(day) },
+  { title: 'Expense', cell: ({ expense_no, expense_id }) => expense_no ?? expense_id, isCode: true },
+  { title: 'Status', cell: ({ status }) => inMarkup(status === 'void' ? 'Reversed' : 'Posted') },
+]);
+
+const termsPhrase = ({ currency, terms }: ExpenseSchedule): Phrase => [
+  '{net} net + {tax} tax ({code}) · {settlement} · account {account}',
+  {
+    net: fmt.money(terms.amount, currency),
+    tax: fmt.money(terms.tax_amount, currency),
+    code: terms.tax_code,
+    settlement: say(settlementOf(terms.payment_method)),
+    account: terms.account_code,
+  },
+];
+
+/** What a form of a schedule shows above its button. */
+const aboutMarkup = (schedule: ExpenseSchedule): string =>
+  html`<p><b>${ownText(schedule.title)}</b> · ${dateMarkup(schedule.next_run_date)}</p>
+    <p>${inMarkup(termsPhrase(schedule))}</p>${safeHtml(html`<p>${ownText(schedule.terms.notes)}</p>`)}`;
+
+function postDue(page: Page, schedule: ExpenseSchedule, changed: () => unknown): void {
+  const { id, title, revision, next_run_date: day } = schedule;
+  reviewedOperationForm(page.dialog(), {
+    title: 'Post scheduled expense',
+    key: `expense-schedule:${id}:run:`,
+    path: `/expense-schedules/${id}/run`,
+    terms: aboutMarkup(schedule),
+    body: () => ({ expected_revision: revision, scheduled_for: day }),
+    describe: ({ scheduled_for: due }) => [
+      `${title} · ${fmt.date(due)}`,
+      termsPhrase(schedule),
+      'Post one expense using these saved terms. Tax, account ownership and fiscal-period rules must still permit it. No provider transfer is initiated.',
+    ],
+    accepts(answer) {
+      const { expense_id, schedule_id } = fieldsOf(answer);
+      return isDocumentId(expense_id) && schedule_id === id;
+    },
+    unconfirmed: UNCONFIRMED,
+    saved(answer) {
+      const { expense_no: number } = fieldsOf(answer);
+      if (isText(number)) page.toast(['Expense posted: {number}', { number }]);
+      return changed();
+    },
+  });
+}
+
+function changeStatus(page: Page, schedule: ExpenseSchedule, status: ScheduleStatus, changed: () => unknown): void {
+  const { id, title, revision } = schedule;
+  reviewedOperationForm(page.dialog(), {
+    title: 'Change expense schedule',
+    key: `expense-schedule:${id}:status:${status}`,
+    path: `/expense-schedules/${id}/status`,
+    terms: aboutMarkup(schedule),
+    danger: status === 'cancelled',
+    body: () => ({ expected_revision: revision, status }),
+    describe: () => [
+      `${title} · ${say(stateWord(status))}`,
+      'Posted expenses remain unchanged.',
+      ...(status === 'active' ? ['Dates before today that were not posted are left out.'] : []),
+    ],
+    accepts: (answer) => fieldsOf(answer).id === id,
+    unconfirmed: UNCONFIRMED,
+    saved: changed,
+  });
+}

@@ -1,0 +1,100 @@
+import { type BadgeTone, badge } from '../../core/badge.ts';
+import type { TrustedMarkup } from '../../core/markup.ts';
+import { isDocumentId } from '../../services/document-identity.ts';
+import { moneyString } from '../../services/exact-input.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import {
+  dayOr,
+  isCount,
+  isCurrencyCode,
+  isDigest,
+  isIdentityText,
+  isList,
+  isOneOf,
+  isText,
+  must,
+  optional,
+  recordOf,
+} from '../../services/values/answer-reading.ts';
+
+/** How the page of recurring expenses reads the server's answers. */
+
+const UNAVAILABLE = 'Saved expense schedule data is unavailable.';
+const NO_LIST = 'Expense schedules are unavailable. Reopen before continuing.';
+
+const text = must(isText, UNAVAILABLE);
+const day = dayOr(UNAVAILABLE);
+
+const schedule = recordOf(
+  {
+    id: must(isDocumentId, UNAVAILABLE),
+    title: must(isIdentityText, UNAVAILABLE),
+    revision: must(isDigest, UNAVAILABLE),
+    status: must(isOneOf('active', 'paused', 'cancelled', 'completed'), UNAVAILABLE),
+    ...{ frequency: text, start_date: day, end_date: optional(day), next_run_date: day },
+    generation_count: must(isCount, UNAVAILABLE),
+    currency: must(isCurrencyCode, UNAVAILABLE),
+    terms: recordOf(
+      {
+        ...{ account_code: text, category: text, amount: text, tax_amount: text, tax_code: text, notes: text },
+        payment_method: must(isOneOf('cash', 'bank', 'ap'), UNAVAILABLE),
+        ...{ cash_account_id: optional(text), party_id: optional(text) },
+      },
+      UNAVAILABLE,
+    ),
+  },
+  UNAVAILABLE,
+);
+export type ExpenseSchedule = ReturnType<typeof schedule>;
+export type ScheduleStatus = ExpenseSchedule['status'];
+
+function readOne(answer: unknown): ExpenseSchedule {
+  const saved = schedule(answer);
+  const { currency, terms } = saved;
+  moneyString(terms.amount, { currency, positive: true });
+  moneyString(terms.tax_amount, { currency });
+  return saved;
+}
+
+export const readExpenseSchedules = (answer: unknown): ExpenseSchedule[] => must(isList, NO_LIST)(answer).map(readOne);
+
+const run = recordOf(
+  {
+    scheduled_for: day,
+    expense_id: must(isDocumentId, UNAVAILABLE),
+    expense_no: optional(text),
+    status: optional(text),
+  },
+  UNAVAILABLE,
+);
+export type ScheduleRun = ReturnType<typeof run>;
+
+const details = recordOf(
+  {
+    ...{ account_name: optional(text), source_name: optional(text), party_name: optional(text) },
+    runs: (answer) => must(isList, NO_LIST)(answer).map(run),
+  },
+  UNAVAILABLE,
+);
+export type ScheduleDetail = ExpenseSchedule & ReturnType<typeof details>;
+
+/** One schedule with what was posted of it, the latest first. */
+export const readExpenseSchedule = (answer: unknown): ScheduleDetail => ({ ...details(answer), ...readOne(answer) });
+
+/** Somebody can post the next one. */
+export const isDue = ({ status, next_run_date: next }: ExpenseSchedule): boolean =>
+  status === 'active' && next <= fiscalToday();
+
+const STATES: Readonly<Record<ScheduleStatus, readonly [word: string, tone: BadgeTone]>> = {
+  active: ['Active', 'ok'],
+  paused: ['Paused', 'warn'],
+  cancelled: ['Cancelled', 'plain'],
+  completed: ['Completed', 'info'],
+};
+
+export const stateWord = (status: ScheduleStatus): string => STATES[status][0];
+
+export function stateBadge(status: ScheduleStatus): TrustedMarkup {
+  const [word, tone] = STATES[status];
+  return badge(word, tone);
+}

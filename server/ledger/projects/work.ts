@@ -1,0 +1,138 @@
+import { insert } from '../../../packages/database/insert.ts';
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { permissionsOf } from '../../business/roles.ts';
+import { refuse } from '../../http/refusal.ts';
+import type { Call } from '../../http/route.ts';
+import type { LedgerCall } from '../feed.ts';
+import { addPractitioner, findPractitioner } from '../jobs/practitioners.ts';
+import { tell } from '../record.ts';
+import { changeProject, findProject, needOpen } from './project-rows.ts';
+
+/** The tasks of a project, and the time that people spend on them. */
+
+export const tasksOf = ({ book }: LedgerCall, projectId: string): SqlRow[] =>
+  book.all(
+    `SELECT t.*, s.name AS staff_name, s.person_id FROM server_project_tasks t
+     LEFT JOIN server_practitioners s ON s.id = t.staff_id WHERE t.project_id = ? ORDER BY t.rowid`,
+    [projectId],
+  );
+
+function findTask(call: LedgerCall, projectId: string, id: string): SqlRow {
+  const task = tasksOf(call, projectId).find((one) => one.id === id);
+  return task ?? refuse(404, 'TASK_NOT_FOUND', 'There is no such task in this project.');
+}
+
+interface Seen {
+  readonly expected_version: number;
+}
+
+interface NewTask extends Seen {
+  readonly title: string;
+  readonly staff_id?: string | undefined;
+  readonly assigned_member_id?: string | undefined;
+}
+
+export function addTask(call: Call, projectId: string, { title, assigned_member_id: member, ...sent }: NewTask) {
+  const project = findProject(call, projectId);
+  needOpen(project, sent.expected_version);
+  if (sent.staff_id) findPractitioner(call, sent.staff_id);
+  const staff_id = member ? staffOfMember(call, member) : (sent.staff_id ?? null);
+  const id = uuidv7();
+  insert(call.book, 'server_project_tasks', { id, project_id: projectId, title, staff_id });
+  return {
+    ...changeProject(call, project, `+ ${title}`),
+    ...(member && { assigned_member_id: member, assigned_user_id: member }),
+    task: tell(findTask(call, projectId, id), 'id title status staff_id staff_name'),
+  };
+}
+
+/** Whoever has an account here is on the list of staff as soon as they have a task. */
+function staffOfMember(call: Call, personId: string): string {
+  const { book, people, tenant } = call;
+  const member = people.staff.list(tenant.id).find((one) => one.personId === personId && one.isActive);
+  if (!member) refuse(422, 'USER_NOT_FOUND', 'There is no such account in this business.');
+  const known = book.get('SELECT id FROM server_practitioners WHERE person_id = ?', [personId]);
+  if (known) return String(known.id);
+  const id = uuidv7();
+  addPractitioner(call, id, member.email, null);
+  book.run('UPDATE server_practitioners SET person_id = ? WHERE id = ?', [personId, id]);
+  return id;
+}
+
+/** Where a task can go from its status. */
+const NEXT: Readonly<Record<string, readonly string[]>> = {
+  todo: ['in_progress', 'done', 'cancelled'],
+  in_progress: ['done', 'cancelled'],
+};
+
+export function setTaskStatus(
+  call: Call,
+  projectId: string,
+  id: string,
+  { status, expected_version: seen }: Seen & { readonly status: string },
+) {
+  const project = findProject(call, projectId);
+  needOpen(project, seen);
+  const task = findTask(call, projectId, id);
+  if (!NEXT[String(task.status)]?.includes(status)) {
+    refuse(409, 'TASK_STEP', ['{name} cannot make that change.', { name: String(task.title) }]);
+  }
+  call.book.run('UPDATE server_project_tasks SET status = ? WHERE id = ?', [status, id]);
+  return {
+    ...changeProject(call, project, `${task.title} → ${status}`),
+    task: tell({ ...task, status }, 'id title status staff_id staff_name'),
+  };
+}
+
+interface NewTime extends Seen {
+  readonly task_id: string;
+  readonly work_date: string;
+  readonly minutes: number;
+  readonly notes: string;
+}
+
+export function logTime(call: Call, projectId: string, { expected_version: seen, ...time }: NewTime) {
+  const project = findProject(call, projectId);
+  needOpen(project, seen);
+  const task = findTask(call, projectId, time.task_id);
+  if (task.status === 'cancelled') refuse(409, 'TASK_STEP', ['{name} is cancelled.', { name: String(task.title) }]);
+  const me = call.session.personId;
+  const isOthers = task.person_id !== null && task.person_id !== me;
+  if (isOthers && !permissionsOf(call.role).includes('project.manage')) {
+    refuse(403, 'NOT_YOUR_TASK', [
+      '{name} belongs to {staff}.',
+      { name: String(task.title), staff: String(task.staff_name) },
+    ]);
+  }
+  if (time.work_date > call.today)
+    refuse(422, 'BAD_WORK_DATE', 'Enter the day on which the work was done, today or before.');
+  const id = uuidv7();
+  insert(call.book, 'server_project_time', { id, project_id: projectId, ...time, logged_by: me });
+  const added = changeProject(call, project, `${task.title} · ${time.work_date} · ${time.minutes} min`);
+  return { ...added, time: tellTime(findTime(call, projectId, id)) };
+}
+
+const tellTime = (row: SqlRow) => tell(row, 'id task_id work_date minutes notes status review_reason');
+
+export const findTime = ({ book }: LedgerCall, projectId: string, id: string): SqlRow =>
+  book.get('SELECT * FROM server_project_time WHERE id = ? AND project_id = ?', [id, projectId]) ??
+  refuse(404, 'TIME_NOT_FOUND', 'There is no such time entry in this project.');
+
+/** Only what was approved is billed. A decision stays. */
+export function reviewTime(
+  call: Call,
+  projectId: string,
+  id: string,
+  { expected_version: seen, status, reason }: Seen & { readonly status: string; readonly reason: string },
+) {
+  const project = findProject(call, projectId);
+  needOpen(project, seen);
+  const entry = findTime(call, projectId, id);
+  if (entry.status !== 'pending') refuse(409, 'TIME_REVIEWED', 'Somebody has decided on this time already.');
+  call.book.run('UPDATE server_project_time SET status = ?, review_reason = ? WHERE id = ?', [status, reason, id]);
+  return {
+    ...changeProject(call, project, `${entry.work_date} · ${entry.minutes} min → ${status} · ${reason}`),
+    time: tellTime({ ...entry, status, review_reason: reason }),
+  };
+}
