@@ -31,15 +31,22 @@ export interface Posted {
   readonly replayed: boolean;
 }
 
+interface SaleSource {
+  /** Of the device that sold. */
+  readonly hlc?: string | undefined;
+  /** Nobody at the counter could choose its prices. */
+  readonly isPricedByBusiness?: boolean | undefined;
+}
+
 /**
  * Posts a sale for good, with its stock, its cost and the money that came with it. Screens and devices state the same
  * terms, the engine's writer calculates them as it does on a device: both journals agree, but for the cost of the goods,
  * which a device takes from the last purchase until it has the server's.
  */
-export function postSale(call: LedgerCall, sale: OfflineSale, hlc?: string): Posted {
+export function postSale(call: LedgerCall, sale: OfflineSale, { hlc, isPricedByBusiness }: SaleSource = {}): Posted {
   const known = findDocument(call, 'sale', sale.id);
   if (known) return repeated(known, { customer_id: sale.customerId ?? null, total_minor: priceSale(sale).totalMinor });
-  checkCounterLimits(call, sale);
+  if (!isPricedByBusiness) checkCounterLimits(call, sale);
   // What a device pushes was sold already, perhaps before it could know what else the customer owes.
   if (hlc === undefined) {
     checkCounterCredit(call, sale.customerId, priceSale(sale).totalMinor - (sale.receipt?.amountMinor ?? 0));

@@ -1,4 +1,4 @@
-import { day, id, list, oneOf, optional, record, text, whole } from '../http/read.ts';
+import { day, flag, id, list, oneOf, optional, record, text, whole } from '../http/read.ts';
 import { defineRoutes, get, post } from '../http/route.ts';
 import { amount, priceOf } from '../ledger/amounts.ts';
 import { quantity } from '../ledger/read-amounts.ts';
@@ -33,6 +33,7 @@ const payment = record({
   tendered: amount,
   tax_code: text(32, { min: 1 }),
   tax_amount: amount,
+  paid_offline: optional(flag),
 });
 
 export const migrations = [restaurantMigration, orderListMigration];

@@ -145,3 +145,44 @@ test('one order a table, each step once, and nothing from the menu of yesterday'
   await done(owner, `/menu/${menu.tea}/archive`, archiving);
   await expect(waiter.post('/orders', lunch(menu))).rejects.toMatchObject({ code: 'MENU_ITEM_ARCHIVED' });
 });
+
+test('the tax of an order is that of the day; what guests have paid already stands as it was charged', async ({
+  server,
+}) => {
+  const { owner, cashier, waiter, menu } = await openRestaurant(server);
+  const rate = (rate_percent: string, valid_from: string, mode = 'exclusive', tax_code = 'STD') =>
+    owner.post('/tax/rates', { tax_code, rate_percent, valid_from, mode });
+  await rate('5', '2026-03-01');
+  const [tea] = await owner.get('/products?search=Tea');
+  await owner.put(`/products/${tea.id}`, { ...tea, tax_class: 'zero' });
+  // By now the biryani costs more than the menu says. Its guests have eaten it.
+  const [biryani] = await owner.get('/products?search=Biryani');
+  const supplier = await owner.post('/suppliers', { name: 'Market' });
+  const bought = { items: [{ product_id: biryani.id, qty: '1000', unit_cost: '900' }] };
+  await owner.post('/purchases', { supplier_id: supplier.id, purchase_date: '2026-03-09', ...bought });
+  const { id: session_id } = await cashier.post('/cashier-sessions');
+  const served = async () => {
+    const { id } = await done(waiter, '/orders', lunch(menu));
+    await serve(waiter, id);
+    return `/orders/${id}/settle`;
+  };
+  const paid = (tax_amount: string, terms = {}) => payment(session_id, { tax_amount, ...terms });
+
+  const path = await served();
+  expect((await owner.get(path.replace('/settle', ''))).taxable_minor).toBe('90000');
+  for (const tax of ['0', '55.06', '45.01'])
+    await expect(cashier.post(path, paid(tax)), tax).rejects.toMatchObject({ code: 'TAX_MISMATCH' });
+  await done(cashier, path, paid('45'));
+  await done(cashier, await served(), paid('100', { paid_offline: true }));
+  expect(await balances(owner, '4000', '2100')).toEqual(['-2202.50', '-145.00']);
+
+  // Prices that include their tax: the guests pay what the menu says.
+  await owner.post('/tax/codes', { code: 'ZERO', name: 'Zero-rated', tax_type: 'sales' });
+  await rate('0', '2026-03-01', 'exclusive', 'ZERO');
+  await rate('20', '2026-03-10', 'inclusive');
+  await expect(cashier.post(await served(), paid('180'))).rejects.toMatchObject({ code: 'TAX_MISMATCH' });
+  const answer = await done(cashier, await served(), paid('0'));
+  expect(answer).toMatchObject({ net_minor: '110125', total_minor: '110125' });
+  expect(await balances(owner, '4000', '2100')).toEqual(['-3153.75', '-295.00']);
+  await expectAgreement(owner);
+});

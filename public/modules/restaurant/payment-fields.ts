@@ -9,13 +9,20 @@ import { html, safeHtml } from '../../core.ts';
 import { moneyString } from '../../services/exact-input.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 
+interface Payable {
+  readonly currency: string;
+  readonly net_minor: string;
+  /** Without its zero-rated dishes, of which only the server knows. */
+  readonly taxable_minor?: string | null | undefined;
+}
+
 /** The fields in which somebody takes the payment of an order. They begin with the tax of the day, and the whole of it paid. */
 export async function paymentFields(
   place: Pick<Place, 'get'>,
-  { currency, net_minor: net }: { readonly currency: string; readonly net_minor: string },
+  { currency, net_minor: net, taxable_minor: taxable }: Payable,
 ) {
   const day = fiscalToday();
-  const tax = await readDueTax(place, net, day);
+  const tax = await readDueTax(place, taxable ?? net, day);
   const bill = billFields({ currency, net: () => net, day, tax: majorText(tax, currency, day) });
   return {
     day,

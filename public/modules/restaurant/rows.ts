@@ -77,6 +77,7 @@ export const readOrder = recordOf(
     table: optional(recordOf({ name: must(isText, NO_TERMS) }, NO_TERMS)),
     currency,
     net_minor: minor,
+    taxable_minor: optional(minor),
     terms: (answer) => must(isList, NO_TERMS)(answer).map(term),
     settlement: optional(settlement),
   },

@@ -92,7 +92,8 @@ function checkoutOf({ server_id: id, steps, settle, net_minor, currency }: Order
   if (!settle?.session_id) return undefined;
   const { key, session_id, sale_date, payment_method, tendered, tax_code, tax_amount } = settle;
   const expected_net = pageMoney().format(net_minor, currency);
-  const terms = { session_id, sale_date, expected_net, payment_method, tendered, tax_code, tax_amount };
+  const paid = { payment_method, tendered, tax_code, tax_amount, paid_offline: true };
+  const terms = { session_id, sale_date, expected_net, ...paid };
   return { path: `/orders/${id}/settle`, key, body: { expected_version: 1 + steps.length, ...terms } };
 }
 

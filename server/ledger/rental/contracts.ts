@@ -149,11 +149,13 @@ export function billCharge(call: Call, id: string, bill: Bill) {
   if (!saleOf(call, charge)) checkEarned(call, contract, charge, bill);
   const [net, service] = [Number(charge.net_minor), findService(call, String(contract.service_id))];
   const period = `${charge.from_date} – ${charge.to_date}`;
+  const isTaxable = service?.taxable === true;
+  const { terms, lineTax } = billTerms(call, bill, isTaxable ? net : 0);
   const billed = billSource(
     call,
     { kind: 'rental_charge', id: bill.charge_id, name: `${contract.title} · ${period}` },
     {
-      ...billTerms(call, bill, service?.taxable ? net : 0),
+      ...terms,
       customerId: String(contract.customer_id),
       notes: `${contract.title} · ${contract.asset_identity}`,
       serviceLines: [
@@ -161,6 +163,7 @@ export function billCharge(call: Call, id: string, bill: Bill) {
           serviceId: String(contract.service_id),
           qty: '1',
           unitPriceMinor: net,
+          ...lineTax(isTaxable),
           description: `${service?.name ?? contract.title} · ${period}`,
         },
       ],

@@ -9,10 +9,11 @@ import { recordChange } from '../../business/audit.ts';
 import { listOf } from '../../http/list.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
-import { majorText, minorOf, priceOf } from '../amounts.ts';
+import { majorText, minorOf } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
+import { liveProduct } from '../products.ts';
 import { tell } from '../record.ts';
-import { billingsOf, billSource } from '../sales/billing.ts';
+import { billingsOf, billSource, billTerms } from '../sales/billing.ts';
 import { needSession } from '../sales/cashier-sessions.ts';
 import { askedBefore, changeVersion, needLatest } from '../versions.ts';
 import { freeTable, liveMenuItem } from './sources.ts';
@@ -66,11 +67,15 @@ const findOrder = (call: LedgerCall, id: string): SqlRow =>
 
 const termsOf = (order: SqlRow): Term[] => JSON.parse(String(order.terms));
 
+const isTaxable = (call: LedgerCall, { product_id: id }: Term) => liveProduct(call, id).tax_class !== 'zero';
+const taxableOf = (call: LedgerCall, order: SqlRow) => netMinor(termsOf(order).filter((term) => isTaxable(call, term)));
+
 export function readOrder(call: LedgerCall, id: string) {
   const order = findOrder(call, id);
   const sale = saleOf(call, order);
   return {
     ...tell(order, 'id version title status status_reason table_id net_minor created_at'),
+    taxable_minor: taxableOf(call, order),
     currency: call.tenant.currency,
     ...(order.table_id && { table: { name: order.table_name } }),
     terms: termsOf(order),
@@ -87,7 +92,12 @@ export function readOrder(call: LedgerCall, id: string) {
   };
 }
 
-const sourceOf = (order: SqlRow) => ({ kind: 'restaurant_order', id: String(order.id), name: String(order.title) });
+const sourceOf = (order: SqlRow) => ({
+  kind: 'restaurant_order',
+  id: String(order.id),
+  name: String(order.title),
+  isPricedByBusiness: true,
+});
 const saleOf = (call: LedgerCall, order: SqlRow) => billingsOf(call, sourceOf(order)).at(-1);
 const changeOf = (order: SqlRow, sale: SqlRow) => String(Number(order.tendered_minor) - Number(sale.total_minor));
 
@@ -168,6 +178,8 @@ interface Payment {
   readonly tendered: string;
   readonly tax_code: string;
   readonly tax_amount: string;
+  /** A device took the money without a connection, with this tax. The guests are gone. */
+  readonly paid_offline?: boolean | undefined;
 }
 
 /** Bills a served order as one sale that is paid at once. */
@@ -192,20 +204,21 @@ export function settleOrder(call: Call, id: string, payment: Payment) {
 }
 
 function payOrder(call: Call, order: SqlRow, payment: Payment): void {
-  const { session_id, payment_method, tax_code: taxCode } = payment;
+  const { session_id, payment_method, sale_date: invoice_date, paid_offline: isCharged } = payment;
+  const bill = { ...payment, invoice_date };
+  const { terms, lineTax } = billTerms(call, bill, Number(taxableOf(call, order)), { isCharged });
   const billed = billSource(
     call,
     sourceOf(order),
     {
-      saleDate: payment.sale_date,
+      ...terms,
       paymentMethod: payment_method,
       notes: String(order.title),
-      taxCode,
-      taxMinor: priceOf(call, payment.tax_amount),
-      items: termsOf(order).map(({ product_id, quantity, unit_minor }) => ({
-        productId: product_id,
-        qty: quantity,
-        unitPriceMinor: Number(unit_minor),
+      items: termsOf(order).map((term) => ({
+        productId: term.product_id,
+        qty: term.quantity,
+        unitPriceMinor: Number(term.unit_minor),
+        ...lineTax(isTaxable(call, term)),
       })),
     },
     minorOf(call, payment.expected_net),

@@ -13,7 +13,7 @@ import { confirmDate } from '../accounts/periods.ts';
 import { amount, majorText, priceOf } from '../amounts.ts';
 import { postSale } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
-import { taxRateOn } from '../tax/tax-rates.ts';
+import { taxRuleOn } from '../tax/tax-rates.ts';
 import { needSame } from '../versions.ts';
 import { SALES } from './sales.ts';
 
@@ -23,6 +23,8 @@ interface BillingSource {
   readonly id: string;
   /** What people know it by. */
   readonly name: string;
+  /** Its prices are the business's own, and the work is done: a cashier may take them, whatever the goods cost by now. */
+  readonly isPricedByBusiness?: boolean;
 }
 
 /**
@@ -61,7 +63,8 @@ export function billSource(
 ) {
   const sale = { ...terms, currency: call.tenant.currency };
   const { totalMinor, taxMinor } = priceSale(sale);
-  const netMinor = totalMinor - taxMinor;
+  // What people review is the sum of the prices, and the tax on top of them.
+  const netMinor = sale.priceMode === 'inclusive' ? totalMinor : totalMinor - taxMinor;
   const present = billingsOf(call, source).find(({ id, status }) => (terms.id ? id === terms.id : status !== 'void'));
   if (present && (present.total_minor !== totalMinor || present.sale_date !== terms.saleDate)) {
     refuse(409, 'ALREADY_BILLED', `${source.name} is billed already, as ${present.invoice_no}.`);
@@ -70,7 +73,8 @@ export function billSource(
     refuse(409, 'AMOUNT_CHANGED', `${source.name} comes to ${majorText(call, netMinor)} now. Review it again.`);
   }
   confirmDate(call, terms.saleDate);
-  const { id, replayed } = postSale(call, { ...sale, id: terms.id ?? String(present?.id ?? uuidv7()) });
+  const id = terms.id ?? String(present?.id ?? uuidv7());
+  const { replayed } = postSale(call, { ...sale, id }, { isPricedByBusiness: source.isPricedByBusiness });
   if (replayed) needSame(present !== undefined);
   else {
     insert(call.book, 'server_billings', { sale_id: id, kind: source.kind, source_id: source.id });
@@ -102,17 +106,35 @@ export interface BillBody {
 
 /**
  * The day and the tax of such a bill. The tax is what its code comes to on that day, for as much as is taxable; where no rate
- * covers the day, the bill declares its own.
+ * covers the day, the bill declares its own. Nothing comes on top of prices that include it: then it is taken out of the lines,
+ * each of which adds `lineTax`.
+ *
+ * With `isCharged` the customer has paid already, and the tax stands as it was charged.
  */
-export function billTerms(call: LedgerCall, { invoice_date, tax_code, tax_amount }: BillBody, taxableMinor: number) {
+export function billTerms(
+  call: LedgerCall,
+  { invoice_date, tax_code, tax_amount }: BillBody,
+  taxableMinor: number,
+  { isCharged = false } = {},
+) {
   const taxMinor = priceOf(call, tax_amount);
-  const ppm = taxRateOn(call, tax_code, invoice_date);
-  const due = ppm === undefined ? taxMinor : Number(divRound(BigInt(taxableMinor) * BigInt(ppm), 1_000_000n));
-  if (taxMinor !== due) {
+  const rule = taxRuleOn(call, tax_code, invoice_date);
+  const ppm = Number(rule?.rate_ppm);
+  const isIncluded = rule?.mode === 'inclusive';
+  const onTop = isIncluded ? 0 : Number(divRound(BigInt(taxableMinor) * BigInt(ppm || 0), 1_000_000n));
+  const due = rule ? onTop : taxMinor;
+  if (taxMinor !== due && !isCharged) {
     const [taxable, tax] = [taxableMinor, due].map((minor) => majorText(call, minor));
     refuse(422, 'TAX_MISMATCH', `${tax_code} on ${taxable} comes to ${tax} on ${invoice_date}. Enter that tax.`);
   }
-  return { saleDate: invoice_date, taxCode: tax_code, taxMinor };
+  const terms = { saleDate: invoice_date, taxCode: tax_code };
+  if (!isIncluded || taxMinor !== due) return { terms: { ...terms, taxMinor }, lineTax: () => ({}) };
+  const priceMode = 'inclusive' as const;
+  const untaxed = { taxCode: 'ZERO', taxRatePpm: 0, priceMode: taxRuleOn(call, 'ZERO', invoice_date)?.mode };
+  return {
+    terms: { ...terms, calculationVersion: 2 as const, priceMode },
+    lineTax: (isTaxable: boolean) => (isTaxable ? { taxRatePpm: ppm, priceMode } : untaxed),
+  };
 }
 
 /** The sales that a source was billed as, the first one first, with those that were taken back. */

@@ -291,7 +291,7 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
     postSale(
       call,
       saleFromPayload(payload, (code, date = call.today) => taxRateOn(call, code, date)),
-      hlc,
+      { hlc },
     ),
   ),
 

@@ -207,9 +207,12 @@ function digestOf(row: SqlRow, { valid_to: _, ...terms }: Readonly<Record<string
 
 /** What a code comes to on a day; nothing where no rate covers it: such documents declare their own. */
 export function taxRateOn(call: LedgerCall, code: string, date: string): number | undefined {
-  const rate = taxRates(call).find((one) => one.tax_code === code && coversDay(one, date));
+  const rate = taxRuleOn(call, code, date);
   return rate && Number(rate.rate_ppm);
 }
+
+export const taxRuleOn = (call: LedgerCall, code: string, date: string): TaxRate | undefined =>
+  taxRates(call).find((one) => one.tax_code === code && coversDay(one, date));
 
 const findTaxCode = ({ book, tenant }: LedgerCall, code: string) =>
   book.get('SELECT * FROM tax_codes WHERE tenant_id = ? AND code = ?', [tenant.id, code]);

@@ -192,16 +192,18 @@ export function billWorkOrder(call: Call, id: string, bill: Bill) {
       refuse(409, 'WORK_ORDER_NOT_COMPLETED', ['Complete {title} first.', { title: String(order.title) }]);
     }
   }
+  const { terms, lineTax } = billTerms(call, bill, taxableOf(lines));
   const soldLine = (line: SqlRow) => ({
     qty: writeShortDecimal(BigInt(Number(line.quantity_scaled)), QTY_DECIMALS),
     unitPriceMinor: Number(line.unit_minor),
     discountMinor: Number(line.discount_minor),
+    ...lineTax(line.taxable === 1),
   });
   const billed = billSource(
     call,
     sourceOf(order),
     {
-      ...billTerms(call, bill, taxableOf(lines)),
+      ...terms,
       customerId: String(order.customer_id),
       warehouseId: bill.warehouse_id && needPlace(call, bill.warehouse_id),
       notes: `${order.title} · ${order.asset_identity}`,
