@@ -44,11 +44,13 @@ export function billProject(call: Call, id: string, bill: Bill) {
   const net = lines.reduce((sum, { price }) => sum + price, 0);
   if (net === 0) refuse(422, 'NOTHING_TO_BILL', 'Choose approved time that comes to an amount above zero.');
 
+  const isTaxable = service?.taxable === true;
+  const { terms, lineTax } = billTerms(call, bill, isTaxable ? net : 0);
   const billed = billSource(
     call,
     { kind: 'project', id, name: String(project.title) },
     {
-      ...billTerms(call, bill, service?.taxable ? net : 0),
+      ...terms,
       id: saleId,
       customerId: String(project.customer_id),
       notes: String(project.title),
@@ -56,6 +58,7 @@ export function billProject(call: Call, id: string, bill: Bill) {
         serviceId: String(project.service_id),
         qty: '1',
         unitPriceMinor: price,
+        ...lineTax(isTaxable),
         description: `${service?.name ?? project.title} · ${about}`,
       })),
     },
