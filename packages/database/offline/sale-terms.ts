@@ -4,7 +4,7 @@ import type { PriceMode } from '../../accounting-core/calculators/purchase-line.
 export interface OfflineSale {
   /** Minted and written back when absent. */
   id?: string | null | undefined;
-  /** 2 for discounts on lines, price modes and reviewed tax rules; absent for the plain calculation. */
+  /** 2 for price modes and reviewed tax rules; absent for the plain calculation. */
   calculationVersion?: 2 | null | undefined;
   currency?: string | null | undefined;
   saleDate?: string | null | undefined;

@@ -66,7 +66,8 @@ export async function newWorkOrder(
   await Promise.all(first.parts.map(({ item }) => findPart(dialog, item, products)));
   const asset = await findAsset(dialog, held?.asset_id ?? assetId, assets);
   const currency = summaryCurrency() ?? '';
-  let [labour, parts]: LineEditor<OrderLine>[] = [];
+  let labour: LineEditor<OrderLine>;
+  let parts: LineEditor<OrderLine>;
 
   reviewedOperationForm<WorkOrderBody>(dialog, {
     title: replaced ? 'Replace workshop work order' : 'New workshop work order',
@@ -95,20 +96,20 @@ export async function newWorkOrder(
       }
     },
     preview(form) {
-      const net = [...(labour?.all() ?? []), ...(parts?.all() ?? [])].reduce((sum, line) => sum + netOf(line), 0n);
+      const net = [...labour.all(), ...parts.all()].reduce((sum, line) => sum + netOf(line), 0n);
       tell(part(form, '[data-net]'), ['Order net {amount}', { amount: fmt.money(pageMoney().format(net)) }]);
       return true;
     },
     body(typed, reason) {
       const technician = String(typed.get('staff_id') ?? '');
-      labour?.check();
-      parts?.check();
+      labour.check();
+      parts.check();
       const body = {
         asset_id: String(typed.get('asset_id')),
         title: String(typed.get('title')).trim(),
         ...(technician && { staff_id: technician }),
-        parts: (parts?.all() ?? []).map((line) => ({ ...sentLine(line), product_id: line.item })),
-        labour: (labour?.all() ?? []).map((line) => ({ ...sentLine(line), service_id: line.item })),
+        parts: parts.all().map((line) => ({ ...sentLine(line), product_id: line.item })),
+        labour: labour.all().map((line) => ({ ...sentLine(line), service_id: line.item })),
         ...(replaced && { replaces_card_id: replaced.id, correction_reason: reason }),
       };
       if (body.parts.length + body.labour.length === 0) throw new Error('Add at least one labour or part line.');

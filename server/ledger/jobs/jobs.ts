@@ -108,7 +108,6 @@ export function invoiceJob(call: Call, id: string, date: string, seen: string | 
   if (!sale_id) needLatest(job.number, revision, seen);
   if (job.status !== 'completed') refuse(409, 'JOB_NOT_COMPLETED', `Complete ${job.number} first.`);
   const { lines } = job.content;
-  const total = (part: 'discount_minor' | 'tax_minor') => lines.reduce((sum, line) => sum + line[part], 0);
   const billed = billSource(
     call,
     { kind: 'job', id, name: job.number },
@@ -116,12 +115,12 @@ export function invoiceJob(call: Call, id: string, date: string, seen: string | 
       customerId: job.partyId,
       saleDate: date,
       notes: `${job.number} · ${job.content.title}`,
-      discountMinor: total('discount_minor'),
-      taxMinor: total('tax_minor'),
-      serviceLines: lines.map(({ service_id, qty, price_minor }) => ({
+      taxMinor: lines.reduce((sum, line) => sum + line.tax_minor, 0),
+      serviceLines: lines.map(({ service_id, qty, price_minor, discount_minor }) => ({
         serviceId: service_id,
         qty,
         unitPriceMinor: price_minor,
+        discountMinor: discount_minor,
       })),
     },
   );
