@@ -68,7 +68,8 @@ function workMarkup({ billing_mode, currency }: Project, work: readonly TimeEntr
       <span>${dateMarkup(work_date)} · ${inMarkup(['{count} minutes', { count: minutes }])} ·
         ${ownText(minorMoney(charge_minor, currency))} · ${ownText(notes)}</span></label>`,
   );
-  return html`<fieldset><legend>${inMarkup('Approved unbilled time')}</legend>${safeHtml(boxes.join(''))}</fieldset>`;
+  const none = html`<p class="muted">${inMarkup('No approved time waits for its invoice.')}</p>`;
+  return html`<fieldset><legend>${inMarkup('Approved unbilled time')}</legend>${safeHtml(boxes.join('') || none)}</fieldset>`;
 }
 
 /** The tax is that of what is ticked, on the day of the invoice. */

@@ -6,7 +6,7 @@ import type { Permits } from '../../components/permissions.ts';
 import { type Column, recordTable } from '../../components/record-table.ts';
 import { factList, openRecordView } from '../../components/record-view.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
-import { inMarkup, ownText } from '../../core/phrases.ts';
+import { inMarkup } from '../../core/phrases.ts';
 import { html, isOffline, safeHtml } from '../../core.ts';
 import { billProject } from './bill-project.ts';
 import {
@@ -94,7 +94,8 @@ function drawProject(body: HTMLElement, project: Project, { manages, buttons }: 
   const money = (minor: string) => minorMoney(minor, currency);
   const facts = factList([
     ['Customer', project.customer_name],
-    ['Billing terms', safeHtml(html`${inMarkup(modeWord(project.billing_mode))} · ${ownText(rateOf(project))}`)],
+    ['Billing terms', inMarkup(modeWord(project.billing_mode))],
+    [project.billing_mode === 'time' ? 'Hourly rate' : 'Fixed fee', rateOf(project)],
   ]);
   const results = factList([
     ['Service revenue', money(totals.revenue_minor)],

@@ -8,6 +8,7 @@ import {
 } from '../../components/operations/operation-form.ts';
 import type { Dialog, Page } from '../../components/page.ts';
 import type { Permits } from '../../components/permissions.ts';
+import { dateMarkup } from '../../core/date-markup.ts';
 import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
@@ -147,7 +148,7 @@ export function reviewTime(changing: ProjectChange, entry: TimeEntry, pressed: T
     title: status === 'approved' ? 'Approve project time' : 'Reject project time',
     key,
     path: `/time/${entry.id}/review`,
-    terms: html`<p>${inMarkup(minutesPhrase(entry))}</p>`,
+    terms: html`<p>${dateMarkup(entry.work_date)} · ${inMarkup(['{count} minutes', { count: entry.minutes }])} · ${ownText(entry.notes)}</p>`,
     reason: { label: 'Review reason', refusal: 'Give a reason' },
     danger: status === 'rejected',
     body: (_typed, reason) => ({ status, reason }),

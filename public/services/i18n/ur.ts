@@ -10296,6 +10296,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Billing service': 'کس سروس کا بل بنے',
   'Billing terms': 'بل کیسے بنے',
   'Time at hourly rate': 'گھنٹوں کے حساب سے',
+  'Fixed fee': 'طے شدہ فیس',
   'One fixed fee': 'ایک طے شدہ فیس',
   'Hourly rate or fixed fee': 'فی گھنٹہ ریٹ یا طے شدہ فیس',
   'Saved commercial terms cannot be edited. Time needs approval before billing. No work-in-progress or payroll cost is calculated.':
@@ -10355,6 +10356,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Its ledger cost and any reversal will be reflected in project margin.':
     'اس کی لاگت پروجیکٹ کی بچت میں گنی جائے گی، اور منسوخ ہو تو نکل جائے گی۔',
   'Review project invoice': 'پروجیکٹ کا بل دیکھیں',
+  'No approved time waits for its invoice.': 'کوئی منظور شدہ وقت بل کے انتظار میں نہیں۔',
   'Approved unbilled time': 'منظور شدہ وقت جس کا بل نہیں بنا',
   'One fixed fee after completed work. Prior billings, including reversed invoices, are retained.':
     'کام مکمل ہونے پر ایک طے شدہ فیس۔ پچھلے بل، منسوخ بھی، ریکارڈ میں رہتے ہیں۔',
