@@ -84,14 +84,7 @@ test('a waiter takes an order, the kitchen cooks it and the cashier is paid once
   await cashier.getByRole('button', { name: 'Open restaurant order' }).click();
   await press(cashier, 'Review restaurant checkout');
   await cashier.getByText('Open a cashier session in POS before checkout.').waitFor();
-  await press(cashier, 'Close');
-  await cashier.getByRole('link', { name: 'POS' }).first().click();
-  await cashier.getByRole('button', { name: 'Cashier session' }).click();
   await press(cashier, 'Open cashier session');
-  await dialogOf(cashier).waitFor({ state: 'detached' });
-  await cashier.getByRole('link', { name: 'Restaurant orders' }).first().click();
-  await cashier.getByRole('button', { name: 'Open restaurant order' }).click();
-  await press(cashier, 'Review restaurant checkout');
   const tendered = dialogOf(cashier).getByLabel('Tendered amount');
   expect(await tendered.inputValue(), 'with the tax of the day').toBe('1890.00');
   await tendered.fill('2000');

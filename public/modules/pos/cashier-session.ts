@@ -9,7 +9,7 @@ import { fieldsOf, isIdentityText } from '../../services/values/answer-reading.t
 export const usesCashierSessions = (): boolean => enabledModules()?.includes('restaurant') ?? false;
 
 /** Opens or closes the time in which the person takes money at the till. */
-export async function openCashierSession(dialog: Dialog): Promise<void> {
+export async function openCashierSession(dialog: Dialog, changed: () => unknown = () => {}): Promise<void> {
   const { id, session_no: number, opened_at: since } = fieldsOf(await dialog.get('/cashier-sessions/current'));
   const isOpen = isIdentityText(id);
   const about = isOpen
@@ -23,6 +23,6 @@ export async function openCashierSession(dialog: Dialog): Promise<void> {
     bodyOf: () => ({}),
     save: (body) => dialog.post(isOpen ? `/cashier-sessions/${id}/close` : '/cashier-sessions', body),
     saved: isOpen ? 'Cashier session closed' : 'Cashier session opened',
-    changed() {},
+    changed,
   });
 }

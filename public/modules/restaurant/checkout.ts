@@ -3,19 +3,27 @@ import { reviewedOperationForm } from '../../components/operations/operation-for
 import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { html } from '../../core.ts';
 import { fieldsOf, isIdentityText } from '../../services/values/answer-reading.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+import { openCashierSession } from '../pos/cashier-session.ts';
 import type { OrderChange } from './order-view.ts';
 import { paymentFields } from './payment-fields.ts';
 import { seatOf } from './rows.ts';
 
 /** Takes the payment of a served order, into the till that the person has open. */
-export async function openCheckout({ page, order, leave, saved }: OrderChange): Promise<void> {
+export async function openCheckout(change: OrderChange): Promise<void> {
+  const { page, order, leave, saved } = change;
   const { id, title, table, version, currency, net_minor: net } = order;
   const dialog = page.dialog();
   const [till, payment] = await Promise.all([dialog.get('/cashier-sessions/current'), paymentFields(dialog, order)]);
   const { id: session, session_no: number } = fieldsOf(till);
-  if (!isIdentityText(session)) throw new Error('Open a cashier session in POS before checkout.');
-  const { day, bill, fields, paymentOf } = payment;
   leave();
+  if (!isIdentityText(session)) {
+    dialog.toast('Open a cashier session in POS before checkout.', 'warn');
+    // Where it is missing, it can be opened, and the guests needn't wait.
+    const goOn = () => openCheckout(change).catch((error: unknown) => page.toast(reasonOf(error), 'warn'));
+    return openCashierSession(page.dialog(), goOn);
+  }
+  const { day, bill, fields, paymentOf } = payment;
   reviewedOperationForm(dialog, {
     title: 'Review restaurant checkout',
     key: `restaurant-settle:${id}`,
