@@ -109,6 +109,18 @@ test('once its sale was taken back, the work is billed by another order', async 
   await expect(owner.delete(`/products/${pad}`)).rejects.toMatchObject({ code: 'PRODUCT_IN_USE' });
 });
 
+test('a part comes back at its own price and tax, whatever the labour beside it was', async ({ server }) => {
+  const { owner, order, pad } = await openGarage(server);
+  const { id: service_id } = await owner.post('/services', { name: 'Advice', price: '1000', taxable: false });
+  const labour = [{ service_id, quantity: '1', unit_price: '1000', discount: '400' }];
+  const { id } = await done(owner, '/job-cards', order('1', { labour }));
+  for (const status of ['approved', 'completed']) await step(owner, id, status);
+  const { sale_id } = await proved(owner, `/job-cards/${id}/bill`, bill('1100', '50', 3));
+  await owner.post('/returns', { sale_id, items: [{ product_id: pad, qty: '1' }] });
+  expect(await balances(owner, '1100', '2100', '5000')).toEqual(['600.00', '0', '0']);
+  await expectAgreement(owner);
+});
+
 test('an archived asset takes no new work, and keeps its history', async ({ server }) => {
   const { owner, asset_id, order } = await openGarage(server);
   const mechanic = await server.hire(owner, 'employee');

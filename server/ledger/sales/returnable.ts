@@ -1,6 +1,5 @@
 import { allocateProportionalMinor } from '../../../packages/accounting-core/calculators/allocation.ts';
 import { divRoundHalfAwayFromZero } from '../../../packages/accounting-core/calculators/exact-units.ts';
-import type { PricedPurchase } from '../../../packages/database/offline/purchase-pricing.ts';
 import type { PricedSale } from '../../../packages/database/offline/sale-pricing.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
@@ -22,7 +21,7 @@ export interface ReturnableLine {
 interface LineFigures {
   /** Of a sale: prices with and without tax can stand on one bill. */
   readonly line_nets: readonly number[];
-  /** Of a purchase, where each line may have a rate of its own. */
+  /** Where lines are taxed each in its own way, and their rows don't say it: of a purchase, and of a bill for work. */
   readonly line_taxes: readonly number[];
 }
 
@@ -31,8 +30,12 @@ export const keepLineNets = (call: LedgerCall, saleId: string, { lines }: Priced
     line_nets: lines.map(({ netMinor }) => Number(netMinor)),
   } satisfies Partial<LineFigures>);
 
-export const keepLineTaxes = (call: LedgerCall, purchaseId: string, { lines }: Pick<PricedPurchase, 'lines'>): void =>
-  keepDetails(call, purchaseId, { line_taxes: lines.map(({ taxMinor }) => taxMinor) } satisfies Partial<LineFigures>);
+interface TaxedLines {
+  readonly lines: readonly { readonly taxMinor: number }[];
+}
+
+export const keepLineTaxes = (call: LedgerCall, documentId: string, { lines }: TaxedLines): void =>
+  keepDetails(call, documentId, { line_taxes: lines.map(({ taxMinor }) => taxMinor) } satisfies Partial<LineFigures>);
 
 /** The part of a figure that falls on a further quantity: whatever is returned in parts adds up to the whole. */
 export function partOf(whole: bigint, line: Pick<ReturnableLine, 'qty'>, before: bigint, qty: bigint): bigint {
@@ -63,13 +66,14 @@ export function linesOfSale(call: LedgerCall, sale: SqlRow): ReturnableLine[] {
   const amounts = bases.map((base, at) => base - (shares[at] ?? 0n));
   // A tax on the whole document stands on no line.
   const rest = share((tax ?? 0n) - sum(lineTaxes), amounts);
-  const taxes = lineTaxes.map((own, at) => own + (rest[at] ?? 0n));
+  const { line_nets, line_taxes } = readDetails<LineFigures>(call, String(sale.id));
+  const taxes = line_taxes?.map(BigInt) ?? lineTaxes.map((own, at) => own + (rest[at] ?? 0n));
   const netsOfOldSale = () => {
     const hasTaxInside = sum(amounts) === total && tax !== 0n;
     const net = (total ?? 0n) - (tax ?? 0n);
     return hasTaxInside ? amounts.map((amount, at) => amount - (taxes[at] ?? 0n)) : share(net, amounts);
   };
-  const nets = readDetails<LineFigures>(call, String(sale.id)).line_nets?.map(BigInt) ?? netsOfOldSale();
+  const nets = line_nets?.map(BigInt) ?? netsOfOldSale();
   return joined(
     rows.map((row, at) => ({
       productId: String(row.product_id ?? ''),

@@ -1,3 +1,4 @@
+import { allocateProportionalMinor } from '../../../packages/accounting-core/calculators/allocation.ts';
 import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { insert } from '../../../packages/database/insert.ts';
 import { exactToNumber } from '../../../packages/database/offline/frame-amounts.ts';
@@ -15,6 +16,7 @@ import { findPractitioner } from '../jobs/practitioners.ts';
 import { liveProduct } from '../products.ts';
 import { tell } from '../record.ts';
 import { type BillBody, billingsOf, billSource, billTerms } from '../sales/billing.ts';
+import { keepLineTaxes } from '../sales/returnable.ts';
 import { type EnteredLine, priceWork } from '../sales/work-line.ts';
 import { findService } from '../services.ts';
 import { needPlace } from '../stock/stock-moves.ts';
@@ -216,8 +218,19 @@ export function billWorkOrder(call: Call, id: string, bill: Bill) {
     },
     minorOf(call, bill.expected_net),
   );
-  if (!isBilled) changeOrder(call, order, { status: 'invoiced' }, String(billed.invoice_no));
+  if (!isBilled) {
+    keepTaxes(call, billed.sale_id, lines, Number(billed.total_minor) - Number(billed.net_minor));
+    changeOrder(call, order, { status: 'invoiced' }, String(billed.invoice_no));
+  }
   return { card_id: id, ...billed };
+}
+
+/** Who brings a part back gets the tax that was on it, and none of the labour's. */
+function keepTaxes(call: LedgerCall, saleId: string, lines: readonly SqlRow[], taxMinor: number): void {
+  if (taxableOf(lines) === 0) return;
+  const weights = lines.map(({ taxable, net_minor }) => (taxable === 1 ? BigInt(Number(net_minor)) : 0n));
+  const taxes = allocateProportionalMinor(BigInt(taxMinor), weights);
+  keepLineTaxes(call, saleId, { lines: taxes.map((tax) => ({ taxMinor: Number(tax) })) });
 }
 
 const changeOrder = (call: Call, order: SqlRow, terms: Parameters<typeof changeVersion>[3], reason: string): void =>
