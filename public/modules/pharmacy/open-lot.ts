@@ -33,7 +33,7 @@ export async function openLot(open: OpenLot): Promise<void> {
   const history = readHistory(await dialog.get(`/batches/${lot.id}`));
   const offers: [name: string, label: string, edit: (open: OpenLot) => void][] = [];
   if (may('batch.manage')) offers.push(['hold', 'Review batch safety', holdEditor]);
-  if (may('inventory.adjust') && Number(lot.quantity) > 0) offers.push(['writeoff', 'Quote writeoff', quoteWriteOff]);
+  if (may('inventory.adjust')) offers.push(['writeoff', 'Quote writeoff', quoteWriteOff]);
   const { close } = openRecordView(dialog, {
     title: 'Actual lot trace',
     state: stateOf(lot, today),
