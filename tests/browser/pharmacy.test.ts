@@ -99,9 +99,18 @@ test('a pharmacist registers a medicine, takes lots in, has a batch recalled and
   await dialogOf(page).getByRole('button', { name: 'Retry same action' }).click();
   await dialogOf(page).waitFor({ state: 'detached' });
   expect(new Set(sent).size).toBe(1);
+
+  // The owner's till sells no medicines, as it never asks the server. The form of a sale does.
+  await page.evaluate(() => {
+    location.hash = '#/sales/new';
+  });
+  await page.locator('.new-sale .tile', { hasText: 'Paracetamol' }).click();
+  await page.fill('#saleReceived', '5');
+  await page.locator('#saveSale').click();
+  await page.getByRole('dialog', { name: 'Successfully posted' }).waitFor();
   const { lots } = await owner.get('/batches');
   expect(lots.map(({ batch_no, quantity }: Record<string, string>) => `${batch_no} ${quantity}`)).toEqual([
-    'B-2 10',
+    'B-2 9',
     'A-1 0',
   ]);
   expect(await owner.get('/stock-adjustments')).toHaveLength(1);
