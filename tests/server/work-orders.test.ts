@@ -4,10 +4,10 @@ import { type Answer, type Client, type TestServer, test } from './harness.ts';
 import { balances, expectAgreement, proved } from './proved.ts';
 
 /** A garage with ten brake pads, labour at an account of its own, and Bilal's car. */
-async function openGarage(server: TestServer) {
+async function openGarage(server: TestServer, mode = 'exclusive') {
   const owner = await server.signUp({ currency: 'PKR' });
   await owner.post('/modules/enable', { modules: ['workshop', 'services', 'inventory'] });
-  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '10', valid_from: '2026-01-01', mode: 'exclusive' });
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '10', valid_from: '2026-01-01', mode });
   const revenue_account_id = (await owner.post('/accounts', { code: '4150', name: 'Labour', type: 'Income' })).id;
   const goods = { opening_qty: '10', purchase_price: '300', selling_price: '500' };
   const { id: pad } = await owner.post('/products', { name: 'Brake pad', ...goods });
@@ -109,17 +109,30 @@ test('once its sale was taken back, the work is billed by another order', async 
   await expect(owner.delete(`/products/${pad}`)).rejects.toMatchObject({ code: 'PRODUCT_IN_USE' });
 });
 
-test('a part comes back at its own price and tax, whatever the labour beside it was', async ({ server }) => {
-  const { owner, order, pad } = await openGarage(server);
-  const { id: service_id } = await owner.post('/services', { name: 'Advice', price: '1000', taxable: false });
-  const labour = [{ service_id, quantity: '1', unit_price: '1000', discount: '400' }];
-  const { id } = await done(owner, '/job-cards', order('1', { labour }));
-  for (const status of ['approved', 'completed']) await step(owner, id, status);
-  const { sale_id } = await proved(owner, `/job-cards/${id}/bill`, bill('1100', '50', 3));
-  await owner.post('/returns', { sale_id, items: [{ product_id: pad, qty: '1' }] });
-  expect(await balances(owner, '1100', '2100', '5000')).toEqual(['600.00', '0', '0']);
-  await expectAgreement(owner);
-});
+test.for([
+  ['exclusive', '50'],
+  ['inclusive', '0'],
+] as const)(
+  'a part comes back at its own price, its %s tax and nothing of the labour',
+  async ([mode, tax], { server }) => {
+    const { owner, order, pad } = await openGarage(server, mode);
+    await owner.post('/tax/codes', { code: 'ZERO', name: 'Zero-rated', tax_type: 'sales' });
+    await owner.post('/tax/rates', {
+      tax_code: 'ZERO',
+      rate_percent: '0',
+      valid_from: '2026-01-01',
+      mode: 'exclusive',
+    });
+    const { id: service_id } = await owner.post('/services', { name: 'Advice', price: '1000', taxable: false });
+    const labour = [{ service_id, quantity: '1', unit_price: '1000', discount: '400' }];
+    const { id } = await done(owner, '/job-cards', order('1', { labour }));
+    for (const status of ['approved', 'completed']) await step(owner, id, status);
+    const { sale_id } = await proved(owner, `/job-cards/${id}/bill`, bill('1100', tax, 3));
+    await owner.post('/returns', { sale_id, items: [{ product_id: pad, qty: '1' }] });
+    expect(await balances(owner, '1100', '2100', '5000')).toEqual(['600.00', '0', '0']);
+    await expectAgreement(owner);
+  },
+);
 
 test('an archived asset takes no new work, and keeps its history', async ({ server }) => {
   const { owner, asset_id, order } = await openGarage(server);

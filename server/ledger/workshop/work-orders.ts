@@ -219,7 +219,8 @@ export function billWorkOrder(call: Call, id: string, bill: Bill) {
     minorOf(call, bill.expected_net),
   );
   if (!isBilled) {
-    keepTaxes(call, billed.sale_id, lines, Number(billed.total_minor) - Number(billed.net_minor));
+    // Where prices include their tax, each line has its own.
+    if ('taxMinor' in terms) keepTaxes(call, billed.sale_id, lines, terms.taxMinor);
     changeOrder(call, order, { status: 'invoiced' }, String(billed.invoice_no));
   }
   return { card_id: id, ...billed };
