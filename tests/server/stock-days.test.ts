@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
+import { settingsMigration } from '../../server/business/settings.ts';
 import { refusalOf } from '../../server/http/errors.ts';
 import { postPurchase, postSale } from '../../server/ledger/documents.ts';
 import { createMaster } from '../../server/ledger/masters.ts';
@@ -26,7 +27,7 @@ const DAYS = ['2026-03-08', '2026-03-09', TODAY] as const;
 
 async function openShop(method: Method) {
   const folder = await mkdtemp(join(tmpdir(), 'zarlen-'));
-  const businesses = createBusinesses(folder, []);
+  const businesses = createBusinesses(folder, [settingsMigration]);
   onTestFinished(async () => {
     businesses.close();
     await rm(folder, { recursive: true });
