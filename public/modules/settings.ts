@@ -21,6 +21,7 @@ import { permissionsCard } from './settings/permissions.ts';
 import { securityCard } from './settings/security.ts';
 import { supportCard } from './settings/support.ts';
 import { complianceCard, taxCard } from './settings/tax.ts';
+import { voiceCommandsCard } from './settings/voice-commands.ts';
 
 /** In the order of the page, which each section of the hub keeps. */
 const CARDS: readonly SettingsCard[] = [
@@ -31,6 +32,7 @@ const CARDS: readonly SettingsCard[] = [
   backupCard,
   ecoModeCard,
   devicesCard,
+  voiceCommandsCard,
   securityCard,
   permissionsCard,
   supportCard,

@@ -1,6 +1,6 @@
 import { element } from '../../core/element.ts';
 import { html, safeHtml } from '../../core/markup.ts';
-import { inMarkup, ownText, type Phrase, say, tell } from '../../core/phrases.ts';
+import { inMarkup, type Phrase, say, tell } from '../../core/phrases.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { installInstructionContinuation } from './continue-instructions.ts';
 import {
@@ -160,5 +160,5 @@ function stepsMarkup({ parts, steps, selected }: InstructionGroup): string {
     return html`<option value="${index}" ${chosen}>${text}</option>`;
   });
   return html`<label class="f">${inMarkup('Instruction to review')}<select data-instruction>${safeHtml(choices.join(''))}</select></label>
-    <p dir="auto">${ownText(parts[selected] ?? '')}</p>`;
+    <p dir="auto" data-no-i18n>${parts[selected]}</p>`;
 }

@@ -9315,6 +9315,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'This review is not open any more. Check the saved records before you enter it again.':
     'یہ جانچ اب کھلی نہیں۔ دوبارہ لکھنے سے پہلے محفوظ ریکارڈ دیکھ لیں۔',
   'Voice or typed commands': 'بول کر یا لکھ کر ہدایات',
+  Command: 'ہدایت',
   'Your command': 'آپ کی ہدایت',
   'English examples': 'انگریزی مثالیں',
   'Use microphone': 'مائیک سے بولیں',

@@ -19,8 +19,11 @@ const MARKER =
 const EXPLICIT = /-{3}|Next instruction:|;/;
 
 /** Between two instructions that people say in one breath. */
-const JOINT = /(?:[,;.۔،]\s*|\s+)(?:(?:and|aur|اور|then|phir|پھر)\s+)+|[,;۔،]\s+|\.\s+(?=\D)|\s*\n\s*/gi;
+const JOINT = /(?:[,;.۔،]\s*|\s+)(?:(?:and|&|also|aur|اور|then|phir|پھر)\s+)+|[,;۔،]\s+|\.\s+(?=\D)|\s*\n\s*/gi;
 const MOST_JOINTS = 12;
+
+/** Says whom or what only together with what was said before. */
+const LEANS = /(?<=^|\s)(?:him|her|them|it|back|us ?ko|usay|un ?ko|wapas|اسے|اس کو|انہیں|واپس)(?=$|[\s.۔])/i;
 
 /** Stands for each character of a quoted name, so that positions stay the same. No marker holds it. */
 const QUOTED = '\0';
@@ -78,7 +81,8 @@ function takenApart(text: string, day: ReadingDay): readonly string[] {
   const parts = rests[0] ?? [text];
   // "Yesterday" may have been said of them all.
   const dated = parts.filter((part) => commandOf(part, day)?.date);
-  return dated.length === 0 || dated.length === parts.length ? parts : [text];
+  const isClear = dated.length === 0 || dated.length === parts.length;
+  return isClear && !parts.some((part) => LEANS.test(part)) ? parts : [text];
 }
 
 const commandOf = (text: string, day: ReadingDay) => (text ? readInstruction(text, day).command : undefined);

@@ -47,6 +47,7 @@ test.each([
   ['paid 500 and 700 for tea', 1],
   ['received 5000 from Bilal and paid to Akram', 1],
   ['received 5000 from Bilal and paid 2000 to Akram yesterday', 1],
+  ['received 5000 from Bilal and gave him 2000', 1],
   ['received 5000 from Bilal or paid 2000 to Akram', 1],
   ['sold 5 pens at 10. received 50', 1],
 ])('what was said in one breath is taken apart only into whole instructions: %s', (text, parts) => {

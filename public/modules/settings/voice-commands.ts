@@ -1,0 +1,25 @@
+import { part } from '../../core/part.ts';
+import { inMarkup } from '../../core/phrases.ts';
+import { html } from '../../core.ts';
+import type { SettingsCard } from './card.ts';
+
+const ABOUT =
+  'Type an instruction or use speech where this browser supports it. Financial instructions open a draft for review; choose actual accounts before recording.';
+
+/** A place to try the microphone, and what can be said. */
+export const voiceCommandsCard: SettingsCard = {
+  title: 'Web Speech API Dictation & Voice Commands',
+  id: 'voicePreferences',
+  isForAll: true,
+  open: ({ page }) => ({
+    markup: html`<p class="note">${inMarkup(ABOUT)}</p>
+      <h4>${inMarkup('Voice Commands Overlay')}</h4>
+      <p class="muted">${inMarkup('View supported voice commands & test microphone dictation live.')}</p>
+      <div><button type="button" class="btn" data-voice-commands>${inMarkup('🎤 Voice Commands Help')}</button></div>`,
+    serve: (card) =>
+      part(card, '[data-voice-commands]').addEventListener('click', async () => {
+        const { showVoiceCommandsModal } = await import('../instructions/voice-commands.ts');
+        if (page.active()) showVoiceCommandsModal();
+      }),
+  }),
+};
