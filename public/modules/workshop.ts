@@ -10,12 +10,12 @@ import { openRegister, type Register, readListPage, unavailable } from '../compo
 import { part } from '../core/part.ts';
 import { html, safeHtml } from '../core.ts';
 import { statusBadge } from './jobs/job-status.ts';
-import { newAsset, openAsset } from './workshop/assets.ts';
-import { newWorkOrder } from './workshop/new-work-order.ts';
-import { openWorkOrder } from './workshop/open-work-order.ts';
+import { assetDetail, assetEditor } from './workshop/assets.ts';
 import { activeBadge, readAssets, readWorkOrders } from './workshop/rows.ts';
+import { workDetail } from './workshop/work-detail.ts';
+import { workEditor } from './workshop/work-editor.ts';
 
-interface WorkshopList<Row> {
+interface Workspace<Row> {
   readonly title: string;
   readonly path: '/job-cards' | '/vehicles';
   /** New work begins here. Customers' assets can be added on both pages. */
@@ -26,7 +26,7 @@ interface WorkshopList<Row> {
 }
 
 /** Customers' vehicles and equipment, and the work on them. Only the invoice of completed work posts anything. */
-const workshopList = <Row extends Identified>({ title, path, hasOrders, read, cardOf, open }: WorkshopList<Row>) =>
+const workspace = <Row extends Identified>({ title, path, hasOrders, read, cardOf, open }: Workspace<Row>) =>
   definePage(async (page) => {
     const { root } = page;
     const may = await readPermissions(page);
@@ -59,15 +59,15 @@ const workshopList = <Row extends Identified>({ title, path, hasOrders, read, ca
     });
     const filters = watchFilters(part(root, 'form'), list.load);
     serveActions(page, root, {
-      order: () => newWorkOrder(page, may, list.reload),
-      asset: () => newAsset(page, list.reload),
+      order: () => workEditor(page, may, list.reload),
+      asset: () => assetEditor(page, list.reload),
       refresh: list.reload,
     });
     showOfflineChanges(page, ['work order', 'customer asset'], list.reload);
     await list.load();
   });
 
-export const workshopPage = workshopList({
+export const workshopPage = workspace({
   title: 'Workshop work orders',
   path: '/job-cards',
   hasOrders: true,
@@ -77,10 +77,10 @@ export const workshopPage = workshopList({
     lines: [[customer_name, asset_identity, statusBadge(status)]],
     buttons: rowAction('open', 'Open work order', { hint: ['Open work order: {name}', { name: title }] }),
   }),
-  open: openWorkOrder,
+  open: workDetail,
 });
 
-export const workshopAssetsPage = workshopList({
+export const workshopAssetsPage = workspace({
   title: 'Customer assets',
   path: '/vehicles',
   read: readAssets,
@@ -91,5 +91,5 @@ export const workshopAssetsPage = workshopList({
       hint: ['Open customer asset: {name}', { name: asset.identity }],
     }),
   }),
-  open: openAsset,
+  open: assetDetail,
 });

@@ -12,12 +12,12 @@ import { factList, openRecordView } from '../../components/record-view.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { html, isOffline, safeHtml } from '../../core.ts';
 import { statusBadge } from '../jobs/job-status.ts';
-import { newWorkOrder } from './new-work-order.ts';
-import { openWorkOrder } from './open-work-order.ts';
 import { type Asset, activeBadge, KINDS, kindWord, readAsset } from './rows.ts';
+import { workDetail } from './work-detail.ts';
+import { workEditor } from './work-editor.ts';
 
 /** Writes down what a customer brings to the workshop. */
-export async function newAsset(page: Page, saved: () => unknown): Promise<void> {
+export async function assetEditor(page: Page, saved: () => unknown): Promise<void> {
   const dialog = page.dialog();
   const customer = await operationalPartyPicker(dialog);
   reviewedOperationForm(dialog, {
@@ -49,7 +49,7 @@ export async function newAsset(page: Page, saved: () => unknown): Promise<void> 
 }
 
 /** Shows an asset with the latest work on it, and what can be done next. */
-export async function openAsset(page: Page, id: string, may: Permits, changed: () => unknown): Promise<void> {
+export async function assetDetail(page: Page, id: string, may: Permits, changed: () => unknown): Promise<void> {
   const dialog = page.dialog();
   const asset = readAsset(await dialog.get(`/vehicles/${encodeURIComponent(id)}`));
   const { active, identity } = asset;
@@ -65,11 +65,11 @@ export async function openAsset(page: Page, id: string, may: Permits, changed: (
     actions: {
       open(orderId) {
         close();
-        return openWorkOrder(page, orderId, may, changed);
+        return workDetail(page, orderId, may, changed);
       },
       order() {
         close();
-        return newWorkOrder(page, may, changed, { assetId: id });
+        return workEditor(page, may, changed, { assetId: id });
       },
       archive() {
         close();

@@ -42,7 +42,7 @@ interface Beginning {
 }
 
 /** Estimates work on a customer's asset. These terms stay as they are saved. */
-export async function newWorkOrder(
+export async function workEditor(
   page: Page,
   may: Permits,
   saved: () => unknown,

@@ -14,8 +14,8 @@ import { fiscalToday } from '../../services/fiscal-date.ts';
 import { locationFieldRows } from '../../services/location-field.ts';
 import { WORK_ORDER_STEPS, type WorkOrderStatus } from '../../shared/work-orders.ts';
 import { statusBadge, statusWord } from '../jobs/job-status.ts';
-import { newWorkOrder } from './new-work-order.ts';
 import { readWorkOrder, type SavedLine, type WorkOrder } from './rows.ts';
+import { workEditor } from './work-editor.ts';
 
 /** A change of an order that is shown. */
 interface OrderChange {
@@ -36,7 +36,7 @@ const STEPS: Readonly<Partial<Record<WorkOrderStatus, string>>> = {
 };
 
 /** Shows an order, and what the person may do with it now. */
-export async function openWorkOrder(page: Page, id: string, may: Permits, changed: () => unknown): Promise<void> {
+export async function workDetail(page: Page, id: string, may: Permits, changed: () => unknown): Promise<void> {
   const dialog = page.dialog();
   const order = readWorkOrder(await dialog.get(`/job-cards/${encodeURIComponent(id)}`));
   const { status, billing } = order;
@@ -44,7 +44,7 @@ export async function openWorkOrder(page: Page, id: string, may: Permits, change
     page,
     order,
     leave: () => close(),
-    saved: () => Promise.all([changed(), openWorkOrder(page, id, may, changed)]),
+    saved: () => Promise.all([changed(), workDetail(page, id, may, changed)]),
   };
   const mayWork = may('jobcard.create');
   // Only another order can wait for the connection.
@@ -66,7 +66,7 @@ export async function openWorkOrder(page: Page, id: string, may: Permits, change
       bill: () => billOrder(change),
       replace() {
         close();
-        return newWorkOrder(page, may, changed, { replaced: order });
+        return workEditor(page, may, changed, { replaced: order });
       },
     },
   });
