@@ -8,6 +8,7 @@ import { registerRoutes } from './http/frame.ts';
 import { phoneAccess } from './http/origin.ts';
 import type { Family } from './http/route.ts';
 import { registerStatic } from './http/static.ts';
+import { type Post, startWebhookPost, type WebhookPost } from './integrations/deliver-webhooks.ts';
 import { createBusinesses } from './store/businesses.ts';
 import { openDataFolder, StartError } from './store/data-folder.ts';
 import type { PASSWORD_COST } from './store/passwords.ts';
@@ -28,6 +29,8 @@ export interface ServerOptions {
   families?: readonly Family[];
   /** Starts a thread for long reads. */
   readingThread?: () => Worker;
+  /** Sends messages to other software, in place of the network. */
+  postWebhook?: Post;
   /** Cheaper hashes, for tests. */
   passwordCost?: typeof PASSWORD_COST;
 }
@@ -57,7 +60,9 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
   const routes = families.flatMap((family) => family.default);
   const beginDay = oncePerDay(families.flatMap(({ daily = [] }) => daily));
   const readsApart = openReadsApart(routes, options.readingThread);
+  let webhookPost: WebhookPost | undefined;
   const end = async () => {
+    webhookPost?.close();
     await app.close();
     await readsApart.close();
     businesses.close();
@@ -73,6 +78,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
     app.addHook('onRequest', async (request, answer) => {
       answer.headers(phoneAccess(request.headers, phoneOrigins));
     });
+    webhookPost = startWebhookPost({ people, businesses, now }, options.postWebhook);
     registerRoutes(app, routes, { people, businesses, now, phoneOrigins, readsApart, beginDay });
     app.get('/healthz', async () => ({ status: 'ok' }));
     if (webRoot) registerStatic(app, webRoot);

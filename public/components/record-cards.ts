@@ -28,7 +28,7 @@ export function recordCards<Row extends Identified>(cardOf: (row: Row) => Record
     const { title, lines, buttons = '' } = cardOf(row);
     return html`<article class="card" data-record="${row.id}">
       <h2>${ownText(title)}</h2>
-      <p>${safeHtml(lines.map(lineOf).join('<br>'))}</p>
+      <p>${safeHtml(lines.map(lineOf).filter(Boolean).join('<br>'))}</p>
       ${safeHtml(buttons && html`<div class="card__actions">${safeHtml(buttons)}</div>`)}
     </article>`;
   };

@@ -22,6 +22,7 @@ const PAGES: Readonly<Partial<Record<PagePath, LoadPage>>> = {
   '/users': async () => (await import('./users.ts')).usersPage,
   '/audit-logs': async () => (await import('./auditLogs.ts')).auditLogsPage,
   '/offline-download': async () => (await import('./offline-download.ts')).offlineDownloadPage,
+  '/integrations': async () => (await import('./integrations.ts')).integrationsPage,
   '/conflicts': async () => (await import('./conflicts.ts')).conflictsPage,
   '/purchases': async () => (await import('./purchases.ts')).purchasesPage,
   '/bills': async () => (await import('./bills.ts')).billsPage,

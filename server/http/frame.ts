@@ -8,6 +8,7 @@ import { answerError } from './errors.ts';
 import { checkOrigin } from './origin.ts';
 import { refuse } from './refusal.ts';
 import type { Route } from './route.ts';
+import { registerServiceReads } from './service-access.ts';
 
 declare module 'fastify' {
   interface FastifyRequest {
@@ -69,6 +70,7 @@ export function registerRoutes(app: FastifyInstance, routes: readonly Route[], s
           },
         });
       }
+      registerServiceReads(api, routes, services);
       api.all('/*', async (request, answer) => {
         const phoneAsks = request.method === 'OPTIONS' && answer.hasHeader('access-control-allow-origin');
         if (phoneAsks) return answer.code(204).send();

@@ -4,9 +4,11 @@ import { type Migration, migrate } from './migrations.ts';
 import { createPasswords, type PASSWORD_COST, type Passwords } from './passwords.ts';
 import { createSecondStep, type SecondStep, secondStepMigration } from './second-step.ts';
 import type { Secrets } from './secrets.ts';
+import { createServiceKeys, type ServiceKeys, serviceKeysMigration } from './service-keys.ts';
 import { createSessions, type Sessions, sessionsMigration } from './sessions.ts';
 import { createStaff, type Staff, staffMigration } from './staff.ts';
 import { createTries, type Tries, triesMigration } from './tries.ts';
+import { createWebhooks, type Webhooks, webhooksMigration } from './webhooks.ts';
 
 export interface Person {
   readonly id: string;
@@ -28,6 +30,8 @@ export interface People {
   readonly secondStep: SecondStep;
   readonly tries: Tries;
   readonly staff: Staff;
+  readonly serviceKeys: ServiceKeys;
+  readonly webhooks: Webhooks;
   /** Several changes that hold together or not at all. */
   transaction<T>(work: () => T): T;
   add(email: string, passwordHash: string, setBy?: 'another'): Person;
@@ -54,6 +58,8 @@ export function createPeople(file: SqliteLike, secrets: Secrets, passwordCost?: 
     secondStepMigration,
     triesMigration,
     staffMigration,
+    serviceKeysMigration,
+    webhooksMigration,
   ]);
   const passwords = createPasswords(passwordCost);
   const secondStep = createSecondStep(file, secrets);
@@ -71,6 +77,8 @@ export function createPeople(file: SqliteLike, secrets: Secrets, passwordCost?: 
     secondStep,
     tries: createTries(file),
     staff: createStaff(file),
+    serviceKeys: createServiceKeys(file),
+    webhooks: createWebhooks(file, secrets),
     transaction: (work) => file.transaction(work),
     add(email, passwordHash, setBy) {
       const person = { id: randomUUID(), email: normalEmail(email), passwordHash };

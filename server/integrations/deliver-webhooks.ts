@@ -1,0 +1,143 @@
+import { createHmac } from 'node:crypto';
+import { request } from 'node:https';
+import { isDeepStrictEqual } from 'node:util';
+import { messageOf } from '../../public/shared/reason-of.ts';
+import { headOf } from '../ledger/feed.ts';
+import { dataEpoch } from '../ledger/sync/epoch.ts';
+import { FEED_KINDS } from '../ledger/sync/kinds.ts';
+import type { Businesses, Tenant } from '../store/businesses.ts';
+import type { People } from '../store/people.ts';
+import type { Delivery, Event, Outcome, Seen, Webhook } from '../store/webhooks.ts';
+import { lookupPublicly, publicUrl } from './public-address.ts';
+
+/** Sends a message and tells how it went. It never fails. */
+export type Post = (url: string, headers: Readonly<Record<string, string>>, body: string) => Promise<Outcome>;
+
+/** Sends each change of a business to the addresses that asked for it, and again where nobody took it. */
+export interface WebhookPost {
+  /** What has happened since the last time, and what is due again. */
+  deliver(): Promise<void>;
+  close(): void;
+}
+
+const OPERATIONS = ['create', 'update', 'delete'] as const;
+export const EVENT_TYPES = Object.keys(FEED_KINDS).flatMap((kind) => OPERATIONS.map((done) => `${kind}.${done}`));
+
+const EVERY_MS = 5000;
+const LIMIT_MS = 10_000;
+const AT_ONCE = 10;
+/** Of one business, so that an import of thousands doesn't keep the others waiting. */
+const MOST_CHANGES = 500;
+
+export function startWebhookPost(
+  { people, businesses, now }: { people: People; businesses: Businesses; now: () => number },
+  post: Post = postPublicly,
+): WebhookPost {
+  const { webhooks } = people;
+  let isAtWork = false;
+  let isClosed = false;
+
+  async function deliver(): Promise<void> {
+    if (isAtWork) return;
+    isAtWork = true;
+    try {
+      for (const webhook of webhooks.active()) lookForChanges(webhook);
+      for (let due = take(); due.length > 0; due = take()) await Promise.all(due.map(send));
+    } catch (error) {
+      console.error('Webhooks could not be delivered:', error);
+    } finally {
+      isAtWork = false;
+    }
+  }
+
+  const take = () => (isClosed ? [] : webhooks.take(AT_ONCE, new Date(now())));
+
+  /** A damaged book keeps the messages of the other businesses from nothing. */
+  function lookForChanges(webhook: Webhook): void {
+    try {
+      const { events, seen } = eventsSince(businesses.openBusiness(webhook.tenantId), webhook);
+      if (!isDeepStrictEqual(seen, webhook.seen)) webhooks.queue(webhook, events, seen, new Date(now()));
+    } catch (error) {
+      console.error(`The changes of the business ${webhook.tenantId} could not be read for its webhooks:`, error);
+    }
+  }
+
+  async function send(delivery: Delivery): Promise<void> {
+    const outcome = await sendTo(delivery).catch((error) => ({ error: messageOf(error) }));
+    // Who has closed meanwhile sends it again after the next start.
+    if (!isClosed) webhooks.settle(delivery, outcome, new Date(now()));
+  }
+
+  async function sendTo(delivery: Delivery): Promise<Outcome> {
+    const webhook = webhooks.active().find(({ id }) => id === delivery.webhookId);
+    if (!webhook) return { error: 'The subscription was switched off.' };
+    const body = bodyOf(businesses.openBusiness(webhook.tenantId), webhook, delivery);
+    if (!body) return { error: 'The change has gone from the books, as after a restore.' };
+    const timestamp = String(Math.floor(now() / 1000));
+    const headers = {
+      'content-type': 'application/json',
+      'x-zarlen-event': delivery.eventType,
+      'x-zarlen-event-id': delivery.id,
+      'x-zarlen-timestamp': timestamp,
+      'x-zarlen-signature': signatureOf(webhooks.secretOf(webhook.id), timestamp, body),
+    };
+    return post(webhook.url, headers, body);
+  }
+
+  const pulse = setInterval(() => void deliver(), EVERY_MS).unref();
+  return {
+    deliver,
+    close() {
+      isClosed = true;
+      clearInterval(pulse);
+    },
+  };
+}
+
+/** What has happened that the webhook asked for. */
+function eventsSince({ book }: Tenant, { seen, eventTypes }: Webhook): { events: Event[]; seen: Seen } {
+  const epoch = dataEpoch({ book });
+  // After a restore the feed tells everything once more, and nothing of it has just happened.
+  if (epoch !== seen.epoch) return { events: [], seen: { change: headOf({ book }), epoch } };
+  const events = book
+    .all('SELECT seq, kind, operation FROM server_feed WHERE seq > ? ORDER BY seq LIMIT ?', [seen.change, MOST_CHANGES])
+    .map((row) => ({ eventType: `${row.kind}.${String(row.operation).toLowerCase()}`, change: Number(row.seq) }));
+  return {
+    events: events.filter(({ eventType }) => eventTypes.length === 0 || eventTypes.includes(eventType)),
+    seen: { change: events.at(-1)?.change ?? seen.change, epoch },
+  };
+}
+
+export const signatureOf = (secret: string, timestamp: string, body: string): string =>
+  `sha256=${createHmac('sha256', secret).update(`${timestamp}.${body}`).digest('hex')}`;
+
+/** Who wants only to know that something changed gets no more than its id. */
+function bodyOf({ book, id }: Tenant, { payloadMode }: Webhook, { id: event, eventType, change }: Delivery) {
+  const row = book.get('SELECT * FROM server_feed WHERE seq = ?', [change]);
+  return (
+    row &&
+    JSON.stringify({
+      id: event,
+      type: eventType,
+      business_id: id,
+      occurred_at: row.received_at,
+      record: { kind: row.kind, id: row.entity_id },
+      ...(payloadMode === 'full' && { data: JSON.parse(String(row.payload)) }),
+    })
+  );
+}
+
+/** Follows no redirect, and goes nowhere in our own network. */
+export const postPublicly: Post = (address, headers, body) =>
+  new Promise((resolve) => {
+    const url = publicUrl(address);
+    if (!url) return resolve({ error: 'This is no public https address.' });
+    const signal = AbortSignal.timeout(LIMIT_MS);
+    const sent = request(url, { method: 'POST', headers, lookup: lookupPublicly, signal, agent: false }, (answer) => {
+      const { statusCode: status = 0 } = answer;
+      answer.destroy();
+      resolve(status >= 200 && status < 300 ? { status } : { status, error: `The receiver answered ${status}.` });
+    });
+    sent.on('error', ({ message }) => resolve({ error: message }));
+    sent.end(body);
+  });
