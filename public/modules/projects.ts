@@ -8,8 +8,8 @@ import { openRegister, type Register, readListPage, unavailable } from '../compo
 import { part } from '../core/part.ts';
 import { inMarkup } from '../core/phrases.ts';
 import { html, safeHtml } from '../core.ts';
-import { newProject } from './projects/new-project.ts';
-import { openProject } from './projects/open-project.ts';
+import { createProject } from './projects/create-project.ts';
+import { projectDetail } from './projects/project-detail.ts';
 import { modeWord, type ProjectRow, rateOf, readProjects, stateBadge } from './projects/rows.ts';
 
 /** Work for customers that is billed by its time or for one fee. */
@@ -33,9 +33,9 @@ export const projectsPage = definePage(async (page) => {
     draw: CARDS.draw,
     empty: () => ({ icon: 'receipt', title: 'No projects on this page.' }),
     failure: unavailable('receipt', 'Project data is unavailable.'),
-    actions: { open: ({ id }) => openProject(page, id, may, projects.reload) },
+    actions: { open: ({ id }) => projectDetail(page, id, may, projects.reload) },
   });
-  serveActions(page, root, { new: () => newProject(page, projects.reload), refresh: projects.reload });
+  serveActions(page, root, { new: () => createProject(page, projects.reload), refresh: projects.reload });
   showOfflineChanges(page, ['project'], projects.reload);
   await projects.load();
 });

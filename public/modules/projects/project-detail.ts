@@ -31,14 +31,14 @@ import {
 } from './rows.ts';
 
 /** Shows a project with its work and what the books say of it, and what the person may do with it now. */
-export async function openProject(page: Page, id: string, may: Permits, changed: () => unknown): Promise<void> {
+export async function projectDetail(page: Page, id: string, may: Permits, changed: () => unknown): Promise<void> {
   const dialog = page.dialog();
   const project = readProject(await dialog.get(`/projects/${encodeURIComponent(id)}`));
   const change: ProjectChange = {
     page,
     project,
     leave: () => close(),
-    saved: () => Promise.all([changed(), openProject(page, id, may, changed)]),
+    saved: () => Promise.all([changed(), projectDetail(page, id, may, changed)]),
   };
   // None of it can wait for the connection.
   const isOpen = project.status === 'active' && !isOffline();

@@ -14,7 +14,7 @@ import { summaryCurrency } from '../../services/financial-summary.ts';
 import { MODES, modeWord, type ProjectRow } from './rows.ts';
 
 /** Agrees with a customer on how their project is billed. These terms stay as they are saved. */
-export async function newProject(page: Page, saved: () => unknown): Promise<void> {
+export async function createProject(page: Page, saved: () => unknown): Promise<void> {
   const dialog = page.dialog();
   const [services, customer] = await Promise.all([choicesOf(dialog, 'services'), operationalPartyPicker(dialog)]);
   if (services.length === 0) throw new Error('Create a service in the catalogue first.');
