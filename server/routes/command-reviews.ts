@@ -19,7 +19,7 @@ const request = {
 };
 
 /** Under one of these names an answer says which record was made. */
-const RECORD_IDS = ['id', 'entry_id', 'entryId', 'invoiceId', 'billId'];
+const RECORD_IDS = ['id', 'entry_id', 'entryId', 'invoiceId', 'billId', 'approval_id'];
 
 /**
  * Whoever may send a request may have it reviewed. Nothing is posted here: the confirmed request is sent afterwards, and
@@ -63,7 +63,7 @@ export default defineRoutes(
       operation,
       posting_allowed: false,
       state: posted_at !== null ? 'saved' : key !== null ? 'confirmed' : 'prepared',
-      status: saved.status ?? null,
+      status: saved.pending_approval === true ? 'pending_approval' : (saved.status ?? null),
       record_ids: Object.fromEntries(RECORD_IDS.filter((name) => saved[name]).map((name) => [name, saved[name]])),
       can_resume: key === null,
     };

@@ -141,6 +141,15 @@ test('at the counter the limits of the business hold', async ({ server }) => {
   const held = await cashier.post(`/sales/${id}/reverse`, reversal);
   expect(await cashier.post(`/sales/${id}/reverse`, reversal)).toEqual(held);
   expect(held).toMatchObject({ pending_approval: true, approval_id: expect.any(String) });
+  // The instruction that led to it knows that it waits.
+  const asked = { method: 'POST', path: `/sales/${id}/reverse`, body: reversal };
+  const reviews = '/ai-entry/commands/reviews';
+  const { id: review } = await cashier.post(reviews, { operation: 'sale.reverse', ...asked });
+  await cashier.post(`${reviews}/${review}/confirm`, { ...asked, submission_key: 'held' });
+  await cashier.post(asked.path, reversal, { 'x-command-review-id': review, 'idempotency-key': 'held' });
+  expect(await cashier.get(`${reviews}/${review}`)).toMatchObject({
+    ...{ state: 'saved', status: 'pending_approval', record_ids: { approval_id: held.approval_id } },
+  });
   expect(await owner.get(`/sales/${id}`)).toMatchObject({ status: 'posted' });
   const manager = await server.hire(owner, 'manager');
   await expect(cashier.get('/correction-approvals')).rejects.toMatchObject({ status: 403 });

@@ -63,6 +63,13 @@ export function createCommandReviews({ network, page }: Platform, { client, requ
           body,
           serverOnly: true,
           headers: { 'X-Command-Review-Id': review.id, 'Idempotency-Key': review.key },
+        }).catch((error: unknown) => {
+          // It waits for a manager: for the instruction that is a result.
+          if (isRecord(error) && error.code === 'APPROVAL_REQUIRED') {
+            const held = { id: error.approvalId, status: 'pending_approval' };
+            announceResult({ reviewId: review.id, originReviewId: given }, path, held);
+          }
+          throw error;
         });
         verify();
         if (method === 'POST') confirmCreated(path, body);

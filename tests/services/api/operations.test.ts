@@ -105,6 +105,12 @@ describe('what an instruction led to', () => {
     // Who waits for the outcome of the instruction knows it by its first review.
     await page.client.commandReviewTransport('r1', { operation: 'expense' }).post('/expenses', {});
     expect(heard.at(-1)).toMatchObject({ detail: { reviewId: 'r2', originReviewId: 'r1' } });
+
+    // What waits for a manager is refused for the form, and a result for the instruction.
+    page.network.answer('POST /api/expenses', { body: { pending_approval: true, approval_id: 'a1' } });
+    const held = page.client.commandReviewTransport('r2', { operation: 'expense' }).post('/expenses', {});
+    await expect(held).rejects.toMatchObject({ code: 'APPROVAL_REQUIRED' });
+    expect(heard.at(-1)).toMatchObject({ detail: { reviewId: 'r2', recordId: 'a1', status: 'pending_approval' } });
   });
 
   test.for([
