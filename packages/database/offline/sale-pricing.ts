@@ -27,8 +27,7 @@ export interface PricedLine {
 
 /** Prices a sale by the calculation that it asks for. A tax that it claims must be the calculated one. */
 export function priceSale(sale: OfflineSale): PricedSale {
-  const hasLineDiscounts = linesOf(sale).some(({ discountMinor }) => discountMinor);
-  const calculated = sale.calculationVersion === 2 || hasLineDiscounts ? priceDocument(sale) : pricePlain(sale);
+  const calculated = sale.calculationVersion === 2 || sale.hasLineDiscounts ? priceDocument(sale) : pricePlain(sale);
   const subtotalMinor = exactToNumber(calculated.subtotalMinor, 'A sale subtotal');
   const discountMinor = exactToNumber(calculated.discountMinor, 'A sale discount');
   const calculatedTax = exactToNumber(calculated.taxMinor, 'A sale tax');

@@ -4,8 +4,10 @@ import type { PriceMode } from '../../accounting-core/calculators/purchase-line.
 export interface OfflineSale {
   /** Minted and written back when absent. */
   id?: string | null | undefined;
-  /** 2 for price modes and reviewed tax rules; absent for the plain calculation. */
+  /** 2 for discounts on lines, price modes and reviewed tax rules; absent for the plain calculation. */
   calculationVersion?: 2 | null | undefined;
+  /** A plain sale with discounts on its lines, which only the server writes: what devices push doesn't say it. */
+  hasLineDiscounts?: boolean | undefined;
   currency?: string | null | undefined;
   saleDate?: string | null | undefined;
   /** Absent for a walk-in sale, which its tender pays in full. */

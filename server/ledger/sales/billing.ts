@@ -1,6 +1,6 @@
 import { insert } from '../../../packages/database/insert.ts';
 import { priceSale } from '../../../packages/database/offline/sale-pricing.ts';
-import type { OfflineSale } from '../../../packages/database/offline/sale-terms.ts';
+import { linesOf, type OfflineSale } from '../../../packages/database/offline/sale-terms.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { divRound } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
@@ -61,7 +61,8 @@ export function billSource(
   terms: Omit<OfflineSale, 'currency'> & { readonly saleDate: string },
   expectedNetMinor?: number,
 ) {
-  const sale = { ...terms, currency: call.tenant.currency };
+  const hasLineDiscounts = linesOf(terms).some(({ discountMinor }) => discountMinor);
+  const sale = { ...terms, hasLineDiscounts, currency: call.tenant.currency };
   const { totalMinor, taxMinor } = priceSale(sale);
   // What people review is the sum of the prices, and the tax on top of them.
   const netMinor = sale.priceMode === 'inclusive' ? totalMinor : totalMinor - taxMinor;

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 import { offlineSalesKeys } from '../../../packages/accounting-core/offline-sales-context.ts';
 import { offlineSale } from '../../../packages/database/offline/sale.ts';
+import { saleFromPayload } from '../../../packages/database/offline/sale-from-payload.ts';
+import { priceSale } from '../../../packages/database/offline/sale-pricing.ts';
 import type { OfflineSale } from '../../../packages/database/offline/sale-terms.ts';
 import { idOf, SHOP } from '../book.ts';
 import { DAY, entriesOf, openTill, payloadOf, remember, rowCounts, stock } from './till.ts';
@@ -70,6 +72,13 @@ test('a walk-in cash sale is posted with its tax, its stock and its cost', () =>
     ],
     client_computed: { total_minor: 679, cogs_minor: 240, tax_minor: 62 },
   });
+});
+
+test('a plain sale comes to what the server makes of it, which is not told of discounts on its lines', () => {
+  const book = openTill();
+  const operation = offlineSale(book, { id, saleDate: DAY, taxRatePpm: 0, items: [{ ...rice, discountMinor: 20 }] });
+  expect(entriesOf(book, id)[0]).toEqual(['1000: 500', '4000: -500']);
+  expect(priceSale(saleFromPayload(payloadOf(operation), () => 0)).totalMinor).toBe(500);
 });
 
 test('money that came with a sale is posted in it, and sent with it', () => {
