@@ -123,7 +123,7 @@ function openList<Row extends Identified>(page: Page, path: Path, { read, cardOf
       buttons: `${addButton ?? ''}${actionButton('refresh', 'Refresh', { icon: 'refresh' })}`,
     }) + waysMarkup(path);
   // On a phone the ways are wider than the screen.
-  part(root, '[aria-current]').scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  part(root, '[aria-current]').scrollIntoView({ block: 'nearest', inline: 'center' });
   const host = element('section', {});
   root.append(host);
   const list: Register = openRegister(page, host, {

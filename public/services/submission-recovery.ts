@@ -359,9 +359,12 @@ export function canReplayMissing({ path, method, body }: SubmissionRequest): boo
 /** These are taken back once: a repeat gets what the document shows already, whatever the server still knows of the request. */
 const TAKES_BACK = /^\/(?:sales|purchases|payments)\/[^/]+\/reverse$/;
 
+/** Whoever names the version that they change is refused once it has changed. */
+const changesVersion = ({ body }: SubmissionRequest) => isRecord(body) && typeof body.expected_version === 'number';
+
 /** True for a request that can't be done twice, though the server has no record of it. */
 export const mayBeSentAgain = (request: SubmissionRequest): boolean =>
-  canReplayMissing(request) || TAKES_BACK.test(request.path);
+  canReplayMissing(request) || TAKES_BACK.test(request.path) || changesVersion(request);
 
 /** The id of the record that a write made. */
 export function submissionOutcomeIdentity(path: string, answer: unknown): unknown {

@@ -60,7 +60,7 @@ export function needLatest<Revision extends string | number>(
   code = 'RECORD_CHANGED',
 ): void {
   if (seen === undefined || seen === present) return;
-  refuse(409, code, `Somebody else changed ${name} meanwhile. Open it again.`);
+  refuse(409, code, ['Somebody else changed {name} meanwhile. Open it again.', { name: String(name) }]);
 }
 
 /** With a digest of all that is told, which a change names as what was seen. */

@@ -19,6 +19,7 @@ import { addMenuItem, addTable, archiveMenuItem, archiveTable, MENU, TABLES } fr
 const change = { expected_version: whole({ min: 1 }), reason: text(1000, { min: 1 }) };
 
 const newOrder = record({
+  id: optional(id),
   title: text(200, { min: 1 }),
   table_id: optional(id),
   lines: list(record({ menu_id: id, quantity, preparation_note: optional(text(500)) }), { min: 1, max: 500 }),

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
 import { confirmResult } from '../../public/services/recovery/submission-results/confirm-result.ts';
 import { type Answer, type Client, type TestServer, test } from './harness.ts';
@@ -65,6 +66,9 @@ test('an evening: every order of twelve tables is cooked, billed and paid once',
     expect(answer).toMatchObject({ total_minor: '120125', change_minor: '9875', invoice_no: expect.any(String) });
     expect(await done(cashier, `/orders/${id}/settle`, payment(till)), 'asked again').toEqual(answer);
   }
+  const { id: other } = await owner.post('/cashier-sessions');
+  const twice = owner.post(`/orders/${orders[0]}/settle`, payment(other));
+  await expect(twice, 'from another screen').rejects.toMatchObject({ code: 'ALREADY_BILLED' });
   expect(await balances(owner, '1000', '4000')).toEqual(['14415.00', '-13215.00']);
   const stock = (await owner.get('/products')).map(({ name, stock_qty }: Answer) => [name, stock_qty]);
   expect(stock).toEqual([
@@ -123,6 +127,8 @@ test('one order a table, each step once, and nothing from the menu of yesterday'
   const [first = '', second = ''] = tables;
   const { id } = await done(waiter, '/orders', lunch(menu, first));
   await expect(waiter.post('/orders', lunch(menu, first))).rejects.toMatchObject({ code: 'TABLE_OCCUPIED' });
+  const named = { id: randomUUID(), ...lunch(menu) };
+  expect(await done(waiter, '/orders', named), 'asked again').toEqual(await done(waiter, '/orders', named));
   const archiving = { expected_version: 1, reason: 'Broken' };
   await expect(owner.post(`/tables/${first}/archive`, archiving)).rejects.toMatchObject({ code: 'TABLE_OCCUPIED' });
 

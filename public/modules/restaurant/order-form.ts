@@ -2,6 +2,7 @@ import { heldBody, namesIn, reviewedOperationForm } from '../../components/opera
 import type { Page } from '../../components/page.ts';
 import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
 import { html } from '../../core.ts';
+import { newRequestId } from '../../services/reviews/held-form.ts';
 import { type NewOrder, orderFields, readOrderChoices } from './order-fields.ts';
 
 const KEY = 'restaurant-order';
@@ -20,7 +21,8 @@ export async function openNewOrder(page: Page, saved: () => unknown): Promise<vo
     fields,
     note: html`<p class="note">${inMarkup('Save menu prices and unpriced preparation notes. Kitchen work does not post. Stock and cost are recorded on separately reviewed checkout. To change saved terms, cancel and create a new order.')}</p>`,
     ready,
-    body: orderOf,
+    // By its id the server knows an order that comes again.
+    body: (typed) => ({ id: newRequestId(), ...orderOf(typed) }),
     describe: ({ title, table_id: table, lines }) => [
       `${title} · ${table ? namesIn(tables)(table) : say('Takeaway')}`,
       ...lines.map(

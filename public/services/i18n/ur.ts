@@ -9332,6 +9332,13 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The order comes to {total}. Less was tendered.': 'آرڈر کی کل رقم {total} ہے۔ دی گئی رقم کم ہے۔',
   'A bank payment must be exactly {total}.': 'بینک کی ادائیگی ٹھیک {total} ہو۔',
   '{name} is no longer sold.': '{name} اب فروخت نہیں ہوتا۔',
+  '{name} is paid already. Take no money for it again.': '{name} کی ادائیگی ہو چکی ہے۔ دوبارہ رقم نہ لیں۔',
+  '{name} is billed already, as {invoice}.': '{name} کا بل بن چکا ہے: {invoice}۔',
+  '{name} comes to {amount} now. Review it again.': '{name} کی رقم اب {amount} بنتی ہے۔ پھر دیکھیں۔',
+  '{tax_code} on {taxable} comes to {tax} on {date}. Enter that tax.':
+    '{date} کو {taxable} پر {tax_code} کا ٹیکس {tax} بنتا ہے۔ یہی ٹیکس درج کریں۔',
+  'Somebody else changed {name} meanwhile. Open it again.':
+    'اس دوران کسی اور نے {name} میں تبدیلی کر دی۔ اسے دوبارہ کھولیں۔',
   '{name} has an open order.': '{name} پر آرڈر کھلا ہے۔',
   '{name} is no longer on the menu.': '{name} اب مینو میں نہیں۔',
   '{number} is open since {time}.': '{number} {time} سے کھلا ہے۔',

@@ -30,6 +30,8 @@ interface Term {
 }
 
 interface NewOrder {
+  /** Older pages and devices without a connection name none; they are known by their key. */
+  readonly id?: string | undefined;
   readonly title: string;
   readonly table_id?: string | undefined;
   readonly lines: readonly {
@@ -102,10 +104,16 @@ const saleOf = (call: LedgerCall, order: SqlRow) => billingsOf(call, sourceOf(or
 const changeOf = (order: SqlRow, sale: SqlRow) => String(Number(order.tendered_minor) - Number(sale.total_minor));
 
 /** Takes an order at the prices of the menu as it stands. */
-export function takeOrder(call: Call, { title, table_id, lines }: NewOrder) {
+export function takeOrder(call: Call, { id = uuidv7(), ...order }: NewOrder) {
+  if (!askedBefore(call, id, order)) addOrder(call, id, order);
+  // Pages prove the answer by the lines in the order of the menu's ids.
+  const { terms, ...taken } = readOrder(call, id);
+  return { ...taken, terms: terms.sort((one, other) => one.menu_id.localeCompare(other.menu_id)) };
+}
+
+function addOrder(call: Call, id: string, { title, table_id, lines }: NewOrder): void {
   if (table_id) freeTable(call, table_id);
   const terms = lines.map((line) => termOf(call, line));
-  const id = uuidv7();
   insert(call.book, 'server_restaurant_orders', {
     id,
     title,
@@ -115,8 +123,6 @@ export function takeOrder(call: Call, { title, table_id, lines }: NewOrder) {
     created_at: call.now.toISOString(),
   });
   recordChange(call, { entity: 'restaurant_order', id, action: 'create' });
-  // Pages prove the answer by the lines in the order of the menu's ids.
-  return { ...readOrder(call, id), terms: terms.sort((one, other) => one.menu_id.localeCompare(other.menu_id)) };
 }
 
 function termOf(call: Call, { menu_id, quantity, preparation_note = '' }: NewOrder['lines'][number]): Term {
@@ -184,7 +190,11 @@ interface Payment {
 
 /** Bills a served order as one sale that is paid at once. */
 export function settleOrder(call: Call, id: string, payment: Payment) {
-  if (!askedBefore(call, id, payment)) {
+  const { status, session_id: till, title } = findOrder(call, id);
+  if (status === 'settled' && till !== payment.session_id) {
+    refuse(409, 'ALREADY_BILLED', ['{name} is paid already. Take no money for it again.', { name: String(title) }]);
+  }
+  if (!askedBefore(call, `payment of ${id}`, payment)) {
     const order = latestOrder(call, id, payment.expected_version);
     if (order.status !== 'served') refuse(409, 'ORDER_NOT_SERVED', 'Mark the order served before taking payment.');
     needSession(call, payment.session_id);

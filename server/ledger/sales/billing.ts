@@ -68,10 +68,12 @@ export function billSource(
   const netMinor = sale.priceMode === 'inclusive' ? totalMinor : totalMinor - taxMinor;
   const present = billingsOf(call, source).find(({ id, status }) => (terms.id ? id === terms.id : status !== 'void'));
   if (present && (present.total_minor !== totalMinor || present.sale_date !== terms.saleDate)) {
-    refuse(409, 'ALREADY_BILLED', `${source.name} is billed already, as ${present.invoice_no}.`);
+    const values = { name: source.name, invoice: String(present.invoice_no) };
+    refuse(409, 'ALREADY_BILLED', ['{name} is billed already, as {invoice}.', values]);
   }
   if (expectedNetMinor !== undefined && expectedNetMinor !== netMinor) {
-    refuse(409, 'AMOUNT_CHANGED', `${source.name} comes to ${majorText(call, netMinor)} now. Review it again.`);
+    const values = { name: source.name, amount: majorText(call, netMinor) };
+    refuse(409, 'AMOUNT_CHANGED', ['{name} comes to {amount} now. Review it again.', values]);
   }
   confirmDate(call, terms.saleDate);
   const id = terms.id ?? String(present?.id ?? uuidv7());
@@ -126,7 +128,8 @@ export function billTerms(
   const due = rule ? onTop : taxMinor;
   if (taxMinor !== due && !isCharged) {
     const [taxable, tax] = [taxableMinor, due].map((minor) => majorText(call, minor));
-    refuse(422, 'TAX_MISMATCH', `${tax_code} on ${taxable} comes to ${tax} on ${invoice_date}. Enter that tax.`);
+    const why = '{tax_code} on {taxable} comes to {tax} on {date}. Enter that tax.';
+    refuse(422, 'TAX_MISMATCH', [why, { tax_code, taxable: String(taxable), tax: String(tax), date: invoice_date }]);
   }
   const terms = { saleDate: invoice_date, taxCode: tax_code };
   if (!isIncluded || taxMinor !== due) return { terms: { ...terms, taxMinor }, lineTax: () => ({}) };
