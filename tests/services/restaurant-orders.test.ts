@@ -217,7 +217,9 @@ test('what another tab does with an order while it is being sent goes with it', 
 test('money that is taken just after an order was uploaded still reaches the till', async ({ restaurant }) => {
   const order = await restaurant.serve();
   expect(await restaurant.replay()).toMatchObject({ done: 1 });
+  const uploaded = await restaurant.only();
   await restaurant.pay(order, PAID);
+  await expect(restaurant.forget(uploaded), 'from a tab that knows of no payment').rejects.toThrow();
   expect(await restaurant.replay()).toMatchObject({ done: 1 });
   expect(restaurant.kitchen.done).toEqual(DINNER_DONE);
 });

@@ -48,7 +48,7 @@ export function billFields({ currency, net, day: fixedDay, tax: dueTax = '0' }: 
         <label class="f">${inMarkup('Tax code')}<input name="tax_code" required maxlength="32" value="STD" autocomplete="off"></label>
         <label class="f">${inMarkup('Reviewed tax amount')}<input name="tax_amount" required inputmode="decimal" value="${dueTax}" autocomplete="off"></label>
       </div>
-      <p class="num" data-bill-total></p>`,
+      <p data-bill-total></p>`,
 
     /** Writes the total. False while there is none. */
     preview(form: HTMLFormElement): boolean {

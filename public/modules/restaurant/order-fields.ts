@@ -64,7 +64,7 @@ export function orderFields({ menu, tables }: OrderChoices, held?: NewOrder) {
       <div data-lines></div>
       <div class="row-actions">
         <button type="button" class="btn" data-add>${inMarkup('Add menu line')}</button>
-        <output class="num" data-net></output>
+        <output data-net></output>
       </div>`,
 
     ready(form: HTMLFormElement): void {

@@ -80,7 +80,7 @@ export async function workEditor(
       </div>
       ${safeHtml(linesField(LABOUR, services.length === 0))}
       ${safeHtml(linesField(PARTS, products.length === 0))}
-      <p><output class="num" data-net></output></p>`,
+      <p><output data-net></output></p>`,
     ...(replaced && { reason: { label: 'Correction reason', refusal: 'Give a reason' } }),
     note: html`<p class="note">${inMarkup('Save an estimate. Approval and completion do not post. Parts are issued only when a separately reviewed invoice posts. No reservation, WIP or warranty charge is calculated.')}</p>`,
     ready(form) {

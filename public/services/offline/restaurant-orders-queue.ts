@@ -164,7 +164,12 @@ export function createRestaurantOrders(platform: Platform): RestaurantOrders {
       change(order, (newest) =>
         newest.state === 'review' ? { ...newest, state: 'queued', error: null, failures: 0 } : newest,
       ),
-    forget: kept.remove,
+    async forget(order) {
+      // Another tab may have taken its payment since it was shown.
+      const newest = await kept.change(order, (present) => present);
+      if (newest && (newest.state !== order.state || (newest.settle && !order.settle))) throw new Error(NOT_NOW);
+      await kept.remove(order);
+    },
     replay,
     keptByPage: () => kept.remembered().filter(({ state }) => state !== 'done').length,
   };
