@@ -30,6 +30,7 @@ import { installHydration } from './services/book/hydrate.ts';
 import { installPullBook } from './services/book/pull-book.ts';
 import { installPullOnce } from './services/book/shell-pull-once.ts';
 import { installVault } from './services/book/vault.ts';
+import { installAiEntry } from './services/commands/ai-entry.ts';
 import { installVoiceEntry } from './services/commands/voice-entry.ts';
 import { installVoiceInput } from './services/commands/voice-input.ts';
 import { installVoiceRecommendations } from './services/commands/voice-recommendations.ts';
@@ -225,6 +226,7 @@ installInOrder(browserPlatform(), [
   installWorkspace,
   installPermissions,
   installVoiceInput,
+  installAiEntry,
   installVoiceEntry,
   installVoiceRecommendations,
   installNarrowChoices,

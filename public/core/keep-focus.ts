@@ -1,7 +1,7 @@
 const CONTROLS = 'a[href], button, input, select, textarea, [tabindex]';
 
 /** What says which one of its kind an element is. */
-const isName = ({ name }: Attr) => /^(id|name|href)$|^data-(?!i18n|no-)/.test(name);
+const isName = ({ name }: Attr) => /^(id|name|href)$|^data-(?!i18n|no-|voice-)/.test(name);
 
 /**
  * Belongs after a part has been drawn anew: gives the focus to the control that stands for the old one now, or, where that
@@ -45,5 +45,8 @@ function wayTo(element: Element, host: Element): string {
   const names = [...element.attributes].filter(isName).map(({ name, value }) => `[${name}="${CSS.escape(value)}"]`);
   const own = element.localName + names.join('');
   const parent = element.parentElement;
+  // A field that has just been drawn has no microphone yet, and nothing around it.
+  if (parent?.matches('.voice-wrap'))
+    return parent.parentElement === host ? own : `${wayTo(parent.parentElement ?? host, host)} ${own}`;
   return parent && parent !== host ? `${wayTo(parent, host)} > ${own}` : own;
 }

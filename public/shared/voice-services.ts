@@ -22,9 +22,34 @@ export type VoiceReport = (
   detail?: { code?: string; engine?: string },
 ) => void;
 
-/** Speech that the device or the browser understands by itself. */
+/** Why nothing was heard, for the person and for the program. */
+export interface VoiceFailure {
+  code: string;
+  message: string;
+  /** False where trying again can't help. */
+  retry: boolean;
+}
+
+/** Speech that the device or the browser understands by itself. It fills fields for review and never sends a form. */
 export interface VoiceInput {
+  /** Has the person speak and review what goes into that field. Nothing is written before "Apply". */
+  open(field: TypedField, label: string, options?: VoiceReviewOptions): void;
   capture(language: string, report: VoiceReport): StopCapture;
+  /** Opens the microphone after the person has read why. Whoever opens it closes it. */
+  microphone(): Promise<MediaStream>;
+  /** The locales to try, best first. Roman Urdu is written, never spoken: it has none. */
+  localesFor(language: string): readonly string[];
+  failure(code: string, environment?: 'android' | 'browser'): VoiceFailure;
+  /** What an error of the microphone or of the recogniser means. */
+  permissionFailure(error: unknown, isPhone: boolean): Promise<VoiceFailure>;
+}
+
+export type TypedField = HTMLInputElement | HTMLTextAreaElement;
+
+export interface VoiceReviewOptions {
+  title?: string;
+  /** What the button says that takes the words over. */
+  apply?: string;
 }
 
 /** Ends the recording without a report. */
@@ -41,11 +66,38 @@ export interface AiEntry {
   mount(host: HTMLElement, options: AiEntryOptions): () => void;
 }
 
+/** Whoever gives no `manual` has the server understand the words, and reviews its draft. */
 export interface AiEntryOptions {
-  suggest(area: HTMLElement, words: string): void;
-  draftStore: { save(words: string): Promise<void>; load(): Promise<string> };
+  /** Draws into the area what the words would come to. */
+  suggest?(area: HTMLElement, words: string): void;
+  /** Keeps the words over a reload. */
+  draftStore?: { save(words: string): Promise<void>; load(): Promise<string> };
   /** Has the words reviewed. `current` is false once the box holds others. */
-  manual(words: string, current: () => boolean): Promise<void>;
+  manual?(words: string, current: () => boolean): Promise<void>;
+  /** Draws a form of its own for the draft. What it gives back records the entry. */
+  prepare?(draft: AiEntryDraft, area: HTMLElement): { confirm(): unknown } | undefined;
+  /** Gets the draft once the person has checked it. */
+  review?(draft: ReviewedAiEntryDraft): unknown;
+}
+
+/** What the server understood. */
+export interface AiEntryDraft {
+  kind: string;
+  party_name: string;
+  currency: string;
+  /** Decimal text. */
+  amount: string;
+  payment_method: string;
+  purpose: string;
+  reference?: string | null;
+  /** Whose names resemble the one that was said. */
+  party_candidates?: readonly { id: string; name: string }[];
+}
+
+export interface ReviewedAiEntryDraft extends AiEntryDraft {
+  party_id: string | null;
+  amount_verified: true;
+  party_verified: true;
 }
 
 /** What the device book makes of an instruction. It only proposes. */

@@ -1,6 +1,7 @@
 import type { CommandCatalogue } from '../../public/shared/instructions/review.ts';
 import { oneOf, optional, record, text } from '../http/read.ts';
 import { defineRoutes, get, post } from '../http/route.ts';
+import { describeEntry } from '../ledger/instructions/entry-draft.ts';
 import { interpret, PREPARED, prepareInstruction } from '../ledger/instructions/prepare.ts';
 import { prepareRequest } from '../ledger/instructions/read-command.ts';
 import cashbook from './cashbook.ts';
@@ -44,6 +45,10 @@ export default defineRoutes(
     { who: 'session', body: record({ text: text(8000, { min: 1 }), mode: optional(oneOf('deterministic')) }) },
     (call) => interpret(call, call.body.text),
   ),
+
+  post('/ai-entry/interpret', { body: record({ text: text(8000, { min: 1 }) }) }, (call) => ({
+    draft: describeEntry(call, call.body.text),
+  })),
 
   post('/ai-entry/commands/prepare', { who: 'session', body: prepareRequest }, (call) =>
     prepareInstruction(call, call.body, POSTING),

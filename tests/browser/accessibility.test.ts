@@ -61,7 +61,7 @@ test.for(LOOKS)('the main screens can be read and used by everybody, in "%s"', a
   await visitor.locator('.till [data-product]').click();
   await check(visitor, 'till of a cashier');
 
-  const page = await shop.open(view);
+  const page = await shop.open({ ...view, microphones: true });
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
   await speak(page, language);
   for (const screen of [

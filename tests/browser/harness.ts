@@ -51,6 +51,8 @@ export interface View {
   theme?: 'light' | 'dark';
   /** Where the device is. */
   timeZone?: string;
+  /** True: each field has its microphone, whose name holds that of the field. Without them, a label finds one thing. */
+  microphones?: boolean;
   /** The phone application: its pages, its bridge (`ZarlenPhoneTest` makes it fail), a small screen under a finger. */
   phone?: boolean;
 }
@@ -80,6 +82,7 @@ export async function openShop(stored?: StoredShop): Promise<{ shop: Shop; close
       signedIn = true,
       shell = true,
       keepsApplication = false,
+      microphones = false,
       ...look
     } = {}) {
       const device = await (await browser()).newContext({ baseURL: server.url, ...screen(phone, look) });
@@ -93,6 +96,7 @@ export async function openShop(stored?: StoredShop): Promise<{ shop: Shop; close
       // The page asks whether the browser is still signed in.
       else expected.push(/status of 401 .*\/api\/auth\/me/);
       if (!shell) await device.addInitScript(leaveOutShell);
+      if (!microphones) await device.addInitScript(leaveOutMicrophones);
       // The worker answers so for a server that is out of reach.
       if (keepsApplication) expected.push(/status of 503 /);
       else await device.addInitScript(leaveOutWorker);
@@ -120,6 +124,12 @@ function leaveOutShell() {
     if (globalThis.DodevaVhell) globalThis.DodevaVhell.owns = false;
     document.getElementById('zarlenRoot')?.remove();
   });
+}
+
+/** Runs in the page before its first script. */
+function leaveOutMicrophones() {
+  const mark = () => document.body.setAttribute('data-no-voice', '');
+  document.addEventListener('readystatechange', mark, { once: true });
 }
 
 /** Runs in the page before its first script: a browser that knows no service worker. */

@@ -1,10 +1,4 @@
-/** Why nothing was heard, for the person and for the program. */
-export interface VoiceFailure {
-  code: string;
-  message: string;
-  /** False where trying again can't help. */
-  retry: boolean;
-}
+import type { VoiceFailure } from '../../shared/voice-services.ts';
 
 export type VoiceFailureCode = keyof typeof MESSAGES;
 

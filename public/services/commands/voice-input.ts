@@ -3,8 +3,10 @@ import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
 import { publish } from '../../shared/publish.ts';
 import { onRelease } from '../../shared/release-events.ts';
-import type { StopCapture, VoiceInput, VoiceReport } from '../../shared/voice-services.ts';
-import { permissionFailure, type VoiceFailure, type VoiceFailureCode, voiceFailure } from './voice-failures.ts';
+import type { StopCapture, VoiceFailure, VoiceInput, VoiceReport } from '../../shared/voice-services.ts';
+import { offerFieldMicrophones } from './field-microphones.ts';
+import { permissionFailure, type VoiceFailureCode, voiceFailure } from './voice-failures.ts';
+import { createVoiceReview } from './voice-review.ts';
 
 declare global {
   /** Ends the one recording of the page, whoever makes it. */
@@ -56,7 +58,10 @@ interface Engine {
 
 const OVER = Symbol('over');
 
-export function createVoiceInput(platform: Platform): VoiceInput {
+export function createVoiceInput(
+  platform: Platform,
+  media: Partial<Pick<Navigator, 'mediaDevices'>> | undefined = globalThis.navigator,
+): VoiceInput {
   const { timers, network, page, phone } = platform;
   const environment = phone ? 'android' : 'browser';
   let active: (() => void) | null = null;
@@ -190,12 +195,11 @@ export function createVoiceInput(platform: Platform): VoiceInput {
     const isLocal = (await take.still(local ?? Promise.resolve(''))) === 'available';
     if (!isLocal && !network.online()) return take.fail('NETWORK_FAILURE');
 
-    const permissions = globalThis.ZarlenPermissions;
-    if (permissions) {
+    if (media?.mediaDevices?.getUserMedia) {
       take.report('requesting');
       take.limit(START_MS, 'PERMISSION_TIMEOUT');
       // Opened only to settle the permission: the recogniser opens it again.
-      await take.still(permissions.openMicrophone().then(closeStream));
+      await take.still(openMicrophone().then(closeStream));
     }
     take.report('checking', 'Starting speech recognition…');
     take.limit(START_MS, 'CAPTURE_START_TIMEOUT');
@@ -221,13 +225,27 @@ export function createVoiceInput(platform: Platform): VoiceInput {
     if (page.document.visibilityState === 'hidden') active?.();
   });
 
-  return { capture };
+  return {
+    open: createVoiceReview(platform, capture),
+    capture,
+    microphone: openMicrophone,
+    localesFor,
+    failure: voiceFailure,
+    permissionFailure,
+  };
 }
 
-export const installVoiceInput = (platform: Platform) => publish('ZarlenVoiceInput', createVoiceInput(platform));
+export function installVoiceInput(platform: Platform): void {
+  const { open } = publish('ZarlenVoiceInput', createVoiceInput(platform));
+  offerFieldMicrophones(platform, open);
+}
 
-/** The locales to try, best first. Roman Urdu is written, never spoken. */
-export function localesFor(language: string): readonly string[] {
+async function openMicrophone(): Promise<MediaStream> {
+  if (globalThis.ZarlenPermissions) return globalThis.ZarlenPermissions.openMicrophone();
+  throw new Error('Microphone capture is unavailable.');
+}
+
+function localesFor(language: string): readonly string[] {
   if (language === 'roman') return [];
   return /^ur/i.test(language) ? ['ur-PK', 'ur-IN', 'ur'] : ['en-US', 'en-IN', 'en-PK'];
 }
@@ -277,6 +295,6 @@ function followBrowser(take: Take, recogniser: BrowserRecogniser, locale: string
   });
 }
 
-function closeStream(stream: MediaStream): void {
+export function closeStream(stream: MediaStream): void {
   for (const track of stream.getTracks()) track.stop();
 }

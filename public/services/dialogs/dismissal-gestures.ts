@@ -119,6 +119,8 @@ export function watchGestures({ top, dismiss, guardRoute, isAsking }: Asked): Ge
 
 function isCloser(target: Element): boolean {
   if (target.closest(CLOSES)) return true;
+  // It ends what the layer is doing, not the layer.
+  if (target.closest('[data-stays]')) return false;
   // Who agrees to close a month doesn't mean the question.
   if (target.closest('[data-c="1"]')) return false;
   const text = target.closest('button, [role="button"]')?.textContent.trim().toLowerCase();

@@ -29,7 +29,7 @@ const CONTROLS: readonly Control[] = [
   },
   { selector: '[data-rep]', isAllowed: ({ reportAllowed }, { dataset }) => reportAllowed(dataset.rep ?? '') },
   { selector: '[data-posts]', isAllowed: ({ may }, { dataset }) => may('POST', dataset.posts ?? '') },
-  { selector: '#qvMic', isAllowed: ({ may }) => may('POST', '/ai-entry/transcribe') },
+  { selector: '#qvMic, #aiMic, .voice-field-button', isAllowed: ({ may }) => may('POST', '/ai-entry/transcribe') },
 ];
 
 /** Hides the ways to what the role may not use, and gives back only what it has hidden itself. */

@@ -4,6 +4,7 @@ import { loadVoiceDraft, saveVoiceDraft } from '../../../services/commands/shell
 import { fieldId } from '../../../services/forms/shell-form-runtime.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { publish } from '../../../shared/publish.ts';
+import { onRelease } from '../../../shared/release-events.ts';
 import type { CommandReview, VoiceFinancialDraft, VoiceRecommendation } from '../../../shared/voice-services.ts';
 import type { Shell } from '../context.ts';
 
@@ -139,6 +140,10 @@ export function installVoiceHandOff(shell: Shell): VoiceHandOffFunctions {
     }
   }
 
+  // The box has ended with the screen, and its sheet would no longer answer.
+  onRelease(shell.platform.page, 'screen', () => {
+    if ($('#formSheet.on #aiEntry')) shell.closeSheets();
+  });
   publish('DodevaVhellVoiceDraft', { reviewText: reviewSharedCommand, review });
 
   FORMS.aientry = {

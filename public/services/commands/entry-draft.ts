@@ -1,0 +1,91 @@
+import { html, safeHtml } from '../../core/markup.ts';
+import { inMarkup, ownText } from '../../core/phrases.ts';
+import type { AiEntryDraft } from '../../shared/voice-services.ts';
+
+interface Kind {
+  readonly title: string;
+  readonly debit: string;
+  readonly credit: string;
+  /** Somebody's account has to be chosen. */
+  readonly hasParty?: true;
+}
+
+/** Directions only. The accounts are chosen in the form that posts. */
+const KINDS = new Map<string, Kind>([
+  [
+    'customer_receipt',
+    {
+      title: 'Customer receipt · وصولی',
+      debit: 'Cash or bank · select actual receiving account',
+      credit: 'Customer receivable · verify customer and invoice',
+      hasParty: true,
+    },
+  ],
+  [
+    'supplier_payment',
+    {
+      title: 'Supplier payment · ادائیگی',
+      debit: 'Supplier payable · verify supplier and bill',
+      credit: 'Cash or bank · select actual paying account',
+      hasParty: true,
+    },
+  ],
+  [
+    'expense',
+    {
+      title: 'Expense · خرچ',
+      debit: 'Expense account · choose the correct head',
+      credit: 'Cash/bank or payable · verify payment terms',
+    },
+  ],
+  [
+    'transfer',
+    {
+      title: 'Cash / bank transfer · منتقلی',
+      debit: 'Destination account · choose actual head',
+      credit: 'Source account · choose actual head',
+    },
+  ],
+]);
+
+/** What the server understood, before the caller's own form. */
+export function draftMarkup(draft: AiEntryDraft): string {
+  const { kind, party_name, currency, amount, payment_method, purpose, reference } = draft;
+  const known = KINDS.get(kind);
+  const summary = [party_name, `${currency} ${amount}`, payment_method, purpose, ...(reference ? [reference] : [])];
+  return html`<h3>${inMarkup(known?.title ?? 'Review entry')}</h3>
+    <p dir="auto" data-no-i18n>${summary.join(' · ')}</p>
+    ${safeHtml(known ? directionMarkup(known, `${currency} ${amount}`) : '')}`;
+}
+
+const directionMarkup = ({ debit, credit }: Kind, amount: string) =>
+  html`<section class="card" aria-label="Provisional debit and credit suggestion">
+    <h4>${inMarkup('Suggested debit / credit')}</h4>
+    <p>${inMarkup('Provisional direction only. Select real ledger heads, parties and invoice allocations in the form below.')}</p>
+    <dl>
+      <dt>${inMarkup('Debit')}</dt><dd>${inMarkup(debit)} ${ownText(amount)}</dd>
+      <dt>${inMarkup('Credit')}</dt><dd>${inMarkup(credit)} ${ownText(amount)}</dd>
+    </dl>
+  </section>`;
+
+/** The choice of the party, where the draft needs one. */
+export function partyMarkup({ kind, party_candidates: candidates }: AiEntryDraft): string {
+  if (!KINDS.get(kind)?.hasParty) return '';
+  if (!candidates) throw new Error('Could not understand the entry. Add details and retry.');
+  const options = candidates.map(
+    ({ id, name }) => html`<option value="${id}" dir="auto" data-no-i18n>${name} · ${id.slice(-8)}</option>`,
+  );
+  return html`<label class="f">${inMarkup('Choose the actual customer / supplier. Similar names need checking.')}
+      <select id="aiParty"><option value="" data-i18n="Choose a name…">Choose a name…</option>${safeHtml(options.join(''))}</select>
+    </label>
+    ${safeHtml(candidates.length === 0 ? html`<p>${inMarkup(NO_MATCH)}</p>` : '')}`;
+}
+
+const NO_MATCH = 'No matching account found. Correct the name in your message and review again.';
+
+export const confirmMarkup = (isFormGiven: boolean): string => html`<label class="check">
+    <input type="checkbox" id="aiVerified"> ${inMarkup('I checked the amount and name · رقم اور نام درست ہیں')}
+  </label>
+  <button type="button" class="btn btn--primary" data-ai-confirm>${inMarkup(
+    isFormGiven ? 'Confirm and record · تصدیق کریں' : 'Review accounting entry',
+  )}</button>`;
