@@ -9,6 +9,7 @@ import {
   readIntegrationHealth,
 } from '../../public/services/integration-management-contract.ts';
 import { isServiceKey } from '../../public/shared/service-key.ts';
+import { postPublicly } from '../../server/integrations/deliver-webhooks.ts';
 import { isPublicAddress, publicUrl } from '../../server/integrations/public-address.ts';
 import type { Outcome } from '../../server/store/webhooks.ts';
 import { type Client, startTestServer, type TestServer, test } from './harness.ts';
@@ -118,6 +119,10 @@ test.for([
 ] as const)('whether messages may go to %s: %s', ([address, may]) => {
   expect(publicUrl(address) !== undefined).toBe(may);
   expect(isPublicAddress('books.example')).toBe(false);
+});
+
+test('a name that leads into our own network is found when the message leaves', async () => {
+  expect(await postPublicly('https://localhost/', {}, '{}')).toEqual({ error: 'localhost is no public address' });
 });
 
 test('a change is sent to who asked for it, signed, and again until somebody takes it', async () => {
