@@ -139,6 +139,21 @@ export function archiveParty(call: LedgerCall, party: SqlRow): void {
   if (party.archived_at === null) editMaster(call, 'party', id, { archived_at: call.now.toISOString() });
 }
 
+/** Brings back those whom an entry leaves with a balance: money that somebody owes must not be out of sight. */
+export function listWhoOwes(call: LedgerCall, entryId: string): void {
+  const archived = call.book.all(
+    `SELECT DISTINCT p.id, p.party_type FROM journal_lines l JOIN parties p ON p.id = l.party_id
+     WHERE l.journal_entry_id = ? AND p.archived_at IS NOT NULL`,
+    [entryId],
+  );
+  for (const { id, party_type } of archived) {
+    const balance = partyBalances(call, party_type === 'customer' ? 'customer' : 'supplier', String(id)).get(
+      String(id),
+    );
+    if (balance) editMaster(call, 'party', String(id), { archived_at: null });
+  }
+}
+
 export interface Contact {
   readonly name?: string | undefined;
   readonly email?: string | null | undefined;

@@ -67,6 +67,22 @@ test('a supplier is owed what the opening says, and is archived once it is nothi
   expect(await owner.get(`/parties/${id}`)).toMatchObject({ partyType: 'supplier', archived: true });
 });
 
+test('a customer who was archived and owes again is listed again', async ({ server }) => {
+  const owner = await server.signUp();
+  await owner.post('/modules/enable', { modules: ['services'] });
+  const { id: customer_id } = await owner.post('/customers', { name: 'Bilal' });
+  const { id: service_id } = await owner.post('/services', { name: 'Fitting', price: '800' });
+  await owner.delete(`/customers/${customer_id}`);
+  const { id } = await owner.post('/sales', {
+    customer_id,
+    service_items: [{ service_id, qty: '1', unit_price: '800' }],
+  });
+  expect(await owner.get('/customers')).toMatchObject([{ name: 'Bilal', balance: '800.00' }]);
+  await owner.post(`/sales/${id}/reverse`, {});
+  await owner.delete(`/customers/${customer_id}`);
+  expect(await owner.get('/customers')).toEqual([]);
+});
+
 test('a profile is edited as it was read, and nobody is entered twice', async ({ server }) => {
   const owner = await server.signUp();
   const { id } = await owner.post('/customers', ayesha);

@@ -4,6 +4,7 @@ import { isUuid, uuidv7 } from '../../../packages/shared/uuid.ts';
 import { refuse } from '../../http/refusal.ts';
 import { checkBudgets } from '../budgets/budget-control.ts';
 import { type LedgerCall, publishChange, stamp } from '../feed.ts';
+import { listWhoOwes } from '../parties.ts';
 import { nextNumber, postingOf } from '../posting.ts';
 import { type AgeingFacts, keepAgeing } from './ageing.ts';
 import { keepAuthor } from './entry-authors.ts';
@@ -71,6 +72,7 @@ export function publishEntry(call: LedgerCall, id: string, facts: AgeingFacts = 
   checkBudgets(call, id);
   keepAgeing(call, id, facts);
   keepAuthor(call, id);
+  listWhoOwes(call, id);
   publishChange(call, 'journal_entry', 'CREATE', id);
 }
 
