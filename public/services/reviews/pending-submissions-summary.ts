@@ -15,13 +15,13 @@ export interface SummaryText {
 
 const KINDS: readonly (readonly [RegExp, string])[] = [
   [/^\/sales$/, 'Sale'],
-  [/^\/payments$/, 'Payment'],
+  [/^\/payments$|\/settle$/, 'Payment'],
   [/^\/returns$/, 'Customer return'],
   [/^\/purchase-returns$/, 'Supplier return'],
   [/\/reverse$/, 'Reversal'],
   [/\/deliver$|^\/delivery-challans/, 'Delivery Challan'],
   [/^\/invoices|\/invoice$/, 'Invoice'],
-  [/^\/(customer-pos|sales-orders)$/, 'Order'],
+  [/^\/(customer-pos|sales-orders|orders)(\/|$)/, 'Order'],
   [/^\/bills/, 'Bill'],
   [/^\/purchases/, 'Purchase'],
   [/^\/expenses/, 'Expense'],
@@ -29,7 +29,7 @@ const KINDS: readonly (readonly [RegExp, string])[] = [
   [/^\/credit-notes/, 'Credit note'],
   [/^/, 'Request'],
 ];
-const AMOUNTS = ['total', 'amount', 'amount_paid', 'amount_received'];
+const AMOUNTS = ['total', 'amount', 'amount_paid', 'amount_received', 'tendered'];
 
 /** A request in one line: what it is, its amount, its items, its id and when it was stored, as far as it has them. */
 export const pendingSummary = (request: Summarized): string =>
