@@ -153,8 +153,7 @@ export function showVoiceCommandsModal(): void {
   part(el, '#legacyVoiceMic').addEventListener('click', () => {
     if (!dialog.active()) return;
     const speech = globalThis.ZarlenVoiceInput;
-    if (!speech || !('open' in speech) || typeof speech.open !== 'function')
-      return warn('Device speech is unavailable. Type the command instead.');
+    if (!speech) return warn('Device speech is unavailable. Type the command instead.');
     speech.open(words, say('Command'), { title: 'Review recognised command', apply: 'Use reviewed text' });
   });
   part(el, '#legacyVoiceReview').addEventListener('click', async () => {
