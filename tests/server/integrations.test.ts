@@ -93,7 +93,8 @@ test('no key lies on the disk, and one that asks too often waits', async ({ serv
     const secret = token.split('.')[1];
     for (const file of await readdir(server.dataDir, { recursive: true, withFileTypes: true })) {
       if (!file.isFile()) continue;
-      const content = await readFile(join(file.parentPath, file.name));
+      // A log that was emptied goes a moment after its book has closed.
+      const content = await readFile(join(file.parentPath, file.name)).catch(() => '');
       expect([file.name, content.includes(secret)]).toEqual([file.name, false]);
     }
   });
