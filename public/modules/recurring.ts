@@ -3,6 +3,7 @@ import { definePage, type Page } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
 import { recordTable } from '../components/record-table.ts';
 import { type Listed, openRegister, type Register } from '../components/register.ts';
+import { scheduleBadge } from '../components/schedule-state.ts';
 import { addStyle } from '../core/add-style.ts';
 import { badge } from '../core/badge.ts';
 import { dateMarkup } from '../core/date-markup.ts';
@@ -170,10 +171,7 @@ const table = recordTable<Schedule>('Recurring journal entries', [
   { title: 'Last Run Date', cell: ({ last_run_date: day }) => (day ? dateMarkup(day) : '—') },
   {
     title: 'Status',
-    cell: (schedule) =>
-      isCompleted(schedule)
-        ? badge('Completed')
-        : badge(schedule.status, schedule.status === 'active' ? 'ok' : undefined),
+    cell: (schedule) => scheduleBadge(isCompleted(schedule) ? 'completed' : schedule.status),
   },
   {
     title: 'Actions',

@@ -5,18 +5,21 @@ import { pageHead } from '../components/page-head.ts';
 import { readPermissions } from '../components/permissions.ts';
 import { recordCards } from '../components/record-cards.ts';
 import { type Listed, openRegister, type Register, readListPage, unavailable } from '../components/register.ts';
+import { scheduleBadge } from '../components/schedule-state.ts';
+import { badge } from '../core/badge.ts';
 import { dateMarkup } from '../core/date-markup.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, tell } from '../core/phrases.ts';
 import { html, isOffline, safeHtml } from '../core.ts';
 import {
+  isOver,
   type RecurringKind,
   type RecurringSchedule,
   recurringDay,
   recurringList,
 } from '../services/recurring-billing-values.ts';
-import { KINDS, type KindNames } from './recurring-billing/kinds.ts';
-import { openSchedule } from './recurring-billing/schedule.ts';
+import { KINDS, type KindNames, recurrenceWord, stateOf } from './recurring-billing/kinds.ts';
+import { isDue, openSchedule } from './recurring-billing/schedule.ts';
 import { openScheduleForm } from './recurring-billing/schedule-form.ts';
 
 /** Invoices and bills that come again. Here their drafts are made; posting and payment are separate. */
@@ -71,9 +74,10 @@ const cardsFor = (template: KindNames['template']) =>
     title: String(schedule[template]),
     lines: [
       [
-        inMarkup(schedule.status),
-        inMarkup(schedule.recurrence_type),
-        dateMarkup(recurringDay(schedule.next_generation_date)),
+        scheduleBadge(stateOf(schedule)),
+        ...(isDue(schedule) ? [badge('Due now', 'warn')] : []),
+        inMarkup(recurrenceWord(schedule.recurrence_type)),
+        ...(isOver(schedule) ? [] : [dateMarkup(recurringDay(schedule.next_generation_date))]),
       ],
       [inMarkup(['Generated drafts: {count}', { count: schedule.generation_count }])],
     ],

@@ -4,6 +4,7 @@ import { pageHead } from '../components/page-head.ts';
 import { readPermissions } from '../components/permissions.ts';
 import { recordCards } from '../components/record-cards.ts';
 import { openRegister, type Register, readListPage, unavailable } from '../components/register.ts';
+import { scheduleBadge } from '../components/schedule-state.ts';
 import { badge } from '../core/badge.ts';
 import { dateMarkup } from '../core/date-markup.ts';
 import { part } from '../core/part.ts';
@@ -11,7 +12,7 @@ import { inMarkup } from '../core/phrases.ts';
 import { fmt, html, isOffline, safeHtml } from '../core.ts';
 import { newSchedule } from './recurring-expenses/new-schedule.ts';
 import { openSchedule } from './recurring-expenses/open-schedule.ts';
-import { type ExpenseSchedule, isDue, readExpenseSchedules, stateBadge } from './recurring-expenses/schedule-row.ts';
+import { type ExpenseSchedule, isDue, readExpenseSchedules } from './recurring-expenses/schedule-row.ts';
 
 /** Rent, utilities and whatever else is spent again and again. Each time is looked through before it is posted. */
 export const recurringExpensesPage = definePage(async (page) => {
@@ -45,7 +46,7 @@ const CARDS = recordCards<ExpenseSchedule>((schedule) => {
   return {
     title,
     lines: [
-      [stateBadge(status), isDue(schedule) && badge('Due now', 'warn'), inMarkup(frequency), dateMarkup(next)].map(
+      [scheduleBadge(status), isDue(schedule) && badge('Due now', 'warn'), inMarkup(frequency), dateMarkup(next)].map(
         (one) => one || undefined,
       ),
       [

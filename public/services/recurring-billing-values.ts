@@ -161,6 +161,12 @@ export function recurringDay(value: unknown): string | null {
   return (isText(value) && DAY.exec(value)?.[1]) || null;
 }
 
+/** Its last document is made. */
+export function isOver({ next_generation_date: next, end_date }: RecurringSchedule): boolean {
+  const end = recurringDay(end_date);
+  return end !== null && end < (recurringDay(next) ?? '');
+}
+
 function scheduleOf(kind: RecurringKind): Check<RecurringSchedule> {
   const template = TEMPLATES[valid(isOneOf('invoices', 'bills'))(kind)];
   return recordOf({ ...SCHEDULE, [template]: valid(isIdentityText) }, UNAVAILABLE);

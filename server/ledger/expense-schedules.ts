@@ -1,5 +1,6 @@
 import { insert } from '../../packages/database/insert.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
+import { divRound } from '../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { recordChange } from '../business/audit.ts';
 import { listOf } from '../http/list.ts';
@@ -7,12 +8,13 @@ import { refuse } from '../http/refusal.ts';
 import type { Call } from '../http/route.ts';
 import type { Migration } from '../store/migrations.ts';
 import { isClosed } from './accounts/periods.ts';
-import { minorOf } from './amounts.ts';
+import { majorText, minorOf } from './amounts.ts';
 import type { LedgerCall } from './feed.ts';
 import { checkExpense, type Expense, recordExpense } from './money/expenses.ts';
 import { moneySource } from './money/money-source.ts';
 import { tell } from './record.ts';
-import { keptDay, nextDay, type Rhythm } from './recurrence.ts';
+import { type FrequencyWord, keptDay, type Recurrence, recurrence } from './recurrence.ts';
+import { newRateOn } from './tax/tax-rates.ts';
 import { needLatest, withRevision } from './versions.ts';
 
 /** Expenses that come again, such as rent. A person looks each one through before it is posted, on the day it was due. */
@@ -43,16 +45,7 @@ export const expenseSchedules: Migration = {
     ) WITHOUT ROWID;`,
 };
 
-const RHYTHMS = {
-  Monthly: { months: 1 },
-  Daily: { days: 1 },
-  Weekly: { days: 7 },
-  Quarterly: { months: 3 },
-  Yearly: { months: 12 },
-} satisfies Record<string, Rhythm>;
-
-export type Frequency = keyof typeof RHYTHMS;
-export const FREQUENCIES = Object.keys(RHYTHMS) as Frequency[];
+export const FREQUENCIES = ['Monthly', 'Daily', 'Weekly', 'Quarterly', 'Yearly'] as const;
 
 export interface ExpenseTerms {
   readonly account_code: string;
@@ -109,7 +102,7 @@ const find = (call: LedgerCall, id: string): SqlRow =>
 
 export interface NewSchedule {
   readonly title: string;
-  readonly frequency: Frequency;
+  readonly frequency: (typeof FREQUENCIES)[number];
   readonly start_date: string;
   readonly end_date?: string | undefined;
   readonly terms: ExpenseTerms;
@@ -160,11 +153,12 @@ export function postOccurrence(call: Call, id: string, { day, seen }: { readonly
       { date: day },
     ]);
   }
+  needPresentTax(call, row, day);
   const expenseId = uuidv7();
   recordExpense(call, { ...expenseOf(call, termsOf(row)), id: expenseId, date: day, description: title });
   recordChange(call, { entity: 'expense', id: expenseId, action: 'post', after: { schedule: title } });
   insert(call.book, 'server_expense_runs', { schedule_id: id, scheduled_for: day, expense_id: expenseId });
-  const next = after(row, day);
+  const next = recurrenceOf(row).after(day);
   call.book.run(
     `UPDATE server_expense_schedules
      SET generation_count = generation_count + 1, next_run_date = ?, status = ? WHERE id = ?`,
@@ -173,13 +167,25 @@ export function postOccurrence(call: Call, id: string, { day, seen }: { readonly
   return tellRun(call, id, expenseId);
 }
 
+/** What a person looks through is the tax that was saved. When its rate has changed, that is no longer right. */
+function needPresentTax(call: Call, row: SqlRow, date: string): void {
+  const { tax_code, ...terms } = termsOf(row);
+  const [net, tax] = [terms.amount, terms.tax_amount].map((amount) => minorOf(call, amount)) as [number, number];
+  const taxBy = (ppm: bigint) => Number(divRound(BigInt(net) * ppm, 1_000_000n));
+  const rate = tax === 0 ? undefined : newRateOn(call, tax_code, date, (ppm) => taxBy(ppm) === tax);
+  if (rate === undefined) return;
+  refuse(409, 'TAX_CHANGED', [
+    'The tax rate has changed: on {date} it comes to {due}, not {tax}. Cancel this schedule and save a new one from that day.',
+    { date, due: majorText(call, taxBy(rate)), tax: majorText(call, tax) },
+  ]);
+}
+
 const tellRun = ({ book }: LedgerCall, schedule_id: string, expense_id: string) => ({
   schedule_id,
   expense_id,
   expense_no: book.get('SELECT expense_no FROM expenses WHERE id = ?', [expense_id])?.expense_no,
 });
 
-/** What has come due by the end of a pause and was not posted is left out. */
 export function setScheduleStatus(
   call: Call,
   id: string,
@@ -191,8 +197,9 @@ export function setScheduleStatus(
   if (before === 'cancelled' || before === 'completed') {
     refuse(409, 'SCHEDULE_ENDED', ['{name} has ended. Save a new schedule instead.', { name: title }]);
   }
-  let next = String(row.next_run_date);
-  while (before === 'paused' && status === 'active' && next < call.today) next = after(row, next);
+  const due = String(row.next_run_date);
+  const isResumed = before === 'paused' && status === 'active';
+  const next = isResumed ? recurrenceOf(row).resumed(due, call.today) : due;
   const now = status === 'active' ? activeUntilEnd(row, next) : status;
   call.book.run('UPDATE server_expense_schedules SET status = ?, next_run_date = ? WHERE id = ?', [now, next, id]);
   recordChange(call, {
@@ -205,8 +212,8 @@ export function setScheduleStatus(
   return readSchedule(call, id);
 }
 
-const after = ({ frequency, start_date }: SqlRow, day: string) =>
-  nextDay(day, RHYTHMS[String(frequency) as Frequency], keptDay(String(start_date)));
+const recurrenceOf = ({ frequency, start_date }: SqlRow): Recurrence =>
+  recurrence(String(frequency) as FrequencyWord, keptDay(String(start_date)));
 
 const activeUntilEnd = ({ end_date }: SqlRow, next: string) =>
   end_date !== null && next > String(end_date) ? 'completed' : 'active';

@@ -1,18 +1,45 @@
 import { calendarShift, monthDays } from '../../packages/shared/calendar-day.ts';
 import { shift } from './accounts/periods.ts';
 
-/** How far one time lies from the next. */
-export interface Rhythm {
-  readonly days?: number;
-  readonly months?: number;
+/** The days on which something comes again, whether it is an expense, an entry, an invoice or a bill. */
+export interface Recurrence {
+  /** The time after this one. */
+  after(day: string): string;
+  /** Where it goes on after a pause. What has come due by then and was not done is left out. */
+  resumed(next: string, today: string): string;
 }
 
-/** The day of the month that a rhythm keeps to, also after shorter months: the 31st, or 29 February. */
+const STEPS = {
+  daily: { days: 1 },
+  weekly: { days: 7 },
+  monthly: { months: 1 },
+  quarterly: { months: 3 },
+  yearly: { months: 12 },
+} satisfies Record<string, { days: number } | { months: number }>;
+
+type Frequency = keyof typeof STEPS;
+
+/** Some schedules write it with a capital. */
+export type FrequencyWord = Frequency | Capitalize<Frequency>;
+
+/** The day of the month that a schedule keeps to, also after shorter months: the 31st, or 29 February. */
 export const keptDay = (first: string): number => Number(first.slice(8));
 
-/** The time after this one. In a month that is too short for the kept day, it is the last one. */
-export function nextDay(day: string, { days = 0, months = 0 }: Rhythm, kept: number): string {
-  if (months === 0) return calendarShift(day, days);
+export function recurrence(frequency: FrequencyWord, kept: number): Recurrence {
+  const step = STEPS[frequency.toLowerCase() as Frequency];
+  const after = (day: string) => ('days' in step ? calendarShift(day, step.days) : inMonth(day, step.months, kept));
+  return {
+    after,
+    resumed(next, today) {
+      let day = next;
+      while (day < today) day = after(day);
+      return day;
+    },
+  };
+}
+
+/** In a month that is too short for the kept day, it is the last one. */
+function inMonth(day: string, months: number, kept: number): string {
   const month = shift(`${day.slice(0, 7)}-01`, { months }).slice(0, 7);
   const end = monthDays(month)?.end ?? '';
   const wanted = `${month}-${String(kept).padStart(2, '0')}`;

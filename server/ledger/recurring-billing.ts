@@ -1,11 +1,15 @@
 import { insert } from '../../packages/database/insert.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
+import { calendarShift } from '../../packages/shared/calendar-day.ts';
+import { writeShortDecimal } from '../../packages/shared/decimal.ts';
+import { decimalUnits } from '../../packages/shared/exact-text.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { refuse } from '../http/refusal.ts';
 import type { Migration } from '../store/migrations.ts';
 import { isClosed } from './accounts/periods.ts';
 import type { LedgerCall } from './feed.ts';
-import { keptDay, nextDay, type Rhythm } from './recurrence.ts';
+import { type FrequencyWord, keptDay, type Recurrence, recurrence } from './recurrence.ts';
+import { newRateOn } from './tax/tax-rates.ts';
 import { addDraft, type TradeDraft, type TradeKind } from './trade-documents.ts';
 import { needLatest, withRevision } from './versions.ts';
 
@@ -34,15 +38,10 @@ export const recurringBilling: Migration = {
     );`,
 };
 
-export const RECURRENCES = ['daily', 'weekly', 'monthly', 'quarterly', 'yearly'] as const;
+/** By whose rule the lines are taxed. */
+export const TAX_CODES = { invoice: 'STD', bill: 'STDP' } as const;
 
-const RHYTHMS: Readonly<Record<string, Rhythm>> = {
-  daily: { days: 1 },
-  weekly: { days: 7 },
-  monthly: { months: 1 },
-  quarterly: { months: 3 },
-  yearly: { months: 12 },
-};
+export const RECURRENCES = ['daily', 'weekly', 'monthly', 'quarterly', 'yearly'] as const;
 
 /** A line as it is kept. */
 export interface BillingLine {
@@ -81,7 +80,7 @@ export function addBillingSchedule(
   });
 }
 
-/** The schedules of a kind, the next one first. */
+/** The schedules of a kind, the next one first, and those that have ended last. */
 export const listBilling = (
   { book }: LedgerCall,
   kind: TradeKind,
@@ -94,7 +93,7 @@ export const listBilling = (
   book
     .all(
       `SELECT * FROM server_recurring_billing WHERE kind = ?1 AND (?2 IS NULL OR status = ?2)
-       ORDER BY status, next_generation_date, rowid LIMIT ?3 OFFSET ?4`,
+       ORDER BY COALESCE(next_generation_date > end_date, 0), status, next_generation_date, rowid LIMIT ?3 OFFSET ?4`,
       [kind, status ?? null, limit, offset],
     )
     .map((row) => summaryOf(kind, row));
@@ -105,6 +104,7 @@ const summaryOf = (kind: TradeKind, row: SqlRow) => ({
   status: String(row.status),
   recurrence_type: row.recurrence_type,
   next_generation_date: String(row.next_generation_date),
+  end_date: row.end_date,
   generation_count: Number(row.generation_count),
 });
 
@@ -117,7 +117,6 @@ export function readBilling(call: LedgerCall, kind: TradeKind, id: string) {
     party_name: call.book.get('SELECT display_name FROM parties WHERE id = ?', [row.party_id ?? null])?.display_name,
     currency: row.currency,
     start_date: row.start_date,
-    end_date: row.end_date,
     due_days_offset: row.due_days_offset,
     notes: row.notes,
     items: linesOf(row).map((line) => {
@@ -138,9 +137,9 @@ export function setBillingStatus(
   const row = find(call, kind, id);
   needLatest(row.template, readBilling(call, kind, id).revision, seen);
   if (row.status === 'cancelled') refuseCancelled(row);
-  // What would have come due during a pause is left out.
-  let next = String(row.next_generation_date);
-  while (row.status === 'paused' && status === 'active' && next < call.today) next = after(row, next);
+  const due = String(row.next_generation_date);
+  const isResumed = row.status === 'paused' && status === 'active';
+  const next = isResumed ? recurrenceOf(row).resumed(due, call.today) : due;
   call.book.run('UPDATE server_recurring_billing SET status = ?, next_generation_date = ? WHERE id = ?', [
     status,
     next,
@@ -169,13 +168,16 @@ export function generateDraft(
   }
   // Books that were closed meanwhile stay as they are.
   const date = isClosed(call, day) ? call.today : day;
-  const due = nextDay(date, { days: Number(row.due_days_offset) }, 0);
+  const due = calendarShift(date, Number(row.due_days_offset));
   const count = Number(row.generation_count) + 1;
   const documentId = uuidv7();
-  const draft = draftOf({ partyId: String(row.party_id), date, notes: String(row.notes) || null, due }, linesOf(row));
+  const draft = draftOf(
+    { partyId: String(row.party_id), date, notes: String(row.notes) || null, due },
+    taxedOn(call, row, date),
+  );
   addDraft(call, kind, documentId, draft, numberOf(call, kind, String(row.template), { date, count }));
   call.book.run('UPDATE server_recurring_billing SET next_generation_date = ?, generation_count = ? WHERE id = ?', [
-    after(row, day),
+    recurrenceOf(row).after(day),
     count,
     id,
   ]);
@@ -191,8 +193,19 @@ const refuseCancelled = ({ template }: SqlRow) =>
 
 const linesOf = ({ items }: SqlRow): BillingLine[] => JSON.parse(String(items));
 
-const after = ({ recurrence_type, start_date }: SqlRow, day: string) =>
-  nextDay(day, RHYTHMS[String(recurrence_type)] ?? {}, keptDay(String(start_date)));
+/** Lines that were taxed by a former rate are taxed by that of their day. */
+const taxedOn = (call: LedgerCall, row: SqlRow, date: string): BillingLine[] =>
+  linesOf(row).map((line) => {
+    const ppm = decimalUnits(line.tax_percent, TAX_DECIMALS);
+    const rate = ppm && newRateOn(call, TAX_CODES[row.kind as TradeKind], date, (one) => one === ppm);
+    return rate ? { ...line, tax_percent: writeShortDecimal(rate, TAX_DECIMALS) } : line;
+  });
+
+/** A rate is kept in parts per million. */
+const TAX_DECIMALS = 4;
+
+const recurrenceOf = ({ recurrence_type, start_date }: SqlRow): Recurrence =>
+  recurrence(String(recurrence_type) as FrequencyWord, keptDay(String(start_date)));
 
 /** The template with its day and its count. Where another document has that number already, one more is counted behind it. */
 function numberOf(

@@ -8,7 +8,7 @@ import { needParty } from './accounts/control-parties.ts';
 import { postJournalEntry } from './accounts/journal.ts';
 import { isClosed } from './accounts/periods.ts';
 import type { LedgerCall } from './feed.ts';
-import { nextDay, type Rhythm } from './recurrence.ts';
+import { type FrequencyWord, type Recurrence, recurrence } from './recurrence.ts';
 
 /** Entries that come again: rent, interest, the share of something paid ahead. */
 
@@ -50,13 +50,6 @@ export const recurringEntries: readonly Migration[] = [
       ) WITHOUT ROWID;`,
   },
 ];
-
-const RHYTHMS: Readonly<Record<string, Rhythm>> = {
-  Weekly: { days: 7 },
-  Monthly: { months: 1 },
-  Quarterly: { months: 3 },
-  Yearly: { months: 12 },
-};
 
 interface Posted {
   readonly schedule_id: string;
@@ -108,8 +101,8 @@ export function setRunning(call: LedgerCall, id: string, isRunning: boolean): vo
   const row = find(call, id);
   if (isRunning === (row.status === 'active')) return;
   if (isRunning && isComplete(row)) refuse(409, 'SCHEDULE_COMPLETED', `${row.title} has run as often as it should.`);
-  let next = String(row.next_run_date);
-  while (isRunning && next < call.today) next = after(row, next);
+  const due = String(row.next_run_date);
+  const next = isRunning ? recurrenceOf(row).resumed(due, call.today) : due;
   const status = isRunning ? 'active' : 'paused';
   call.book.run('UPDATE server_recurring SET status = ?, next_run_date = ? WHERE id = ?', [status, next, id]);
 }
@@ -120,8 +113,8 @@ const find = ({ book }: LedgerCall, id: string): SqlRow =>
 
 const isComplete = ({ max_runs, run_count }: SqlRow) => max_runs !== null && Number(run_count) >= Number(max_runs);
 
-const after = ({ frequency, kept_day }: SqlRow, day: string) =>
-  nextDay(day, RHYTHMS[String(frequency)] ?? {}, Number(kept_day));
+const recurrenceOf = ({ frequency, kept_day }: SqlRow): Recurrence =>
+  recurrence(String(frequency) as FrequencyWord, Number(kept_day));
 
 function postRun(call: LedgerCall, row: SqlRow, onDay?: string): Posted {
   const text = (name: string) => String(row[name]);
@@ -145,7 +138,7 @@ function postRun(call: LedgerCall, row: SqlRow, onDay?: string): Posted {
     const run_count = Number(row.run_count) + 1;
     call.book.run(
       'UPDATE server_recurring SET next_run_date = ?, last_run_date = ?, run_count = ?, status = ? WHERE id = ?',
-      [after(row, due), date, run_count, isComplete({ ...row, run_count }) ? 'paused' : 'active', id],
+      [recurrenceOf(row).after(due), date, run_count, isComplete({ ...row, run_count }) ? 'paused' : 'active', id],
     );
     return run;
   });

@@ -15,6 +15,7 @@ import {
   readBilling,
   recurringBilling,
   setBillingStatus,
+  TAX_CODES,
 } from '../ledger/recurring-billing.ts';
 import { percent } from '../ledger/trade-body.ts';
 import { priceDraft, type TradeDraft, type TradeKind } from '../ledger/trade-documents.ts';
@@ -144,7 +145,7 @@ const draftOf = (
     unitPriceMinor: Number(one.unit_price_minor),
     discountBps: percent(2)(one.discount_percent),
     taxPpm: percent(4)(one.tax_percent),
-    taxCode: kind === 'invoice' ? 'STD' : 'STDP',
+    taxCode: TAX_CODES[kind],
     priceMode: 'exclusive',
     accountId: one.account_id,
   })),

@@ -38,10 +38,10 @@ test('rent is entered once, posted on its day, paused and stopped', async ({ sho
   await page.getByText('Recurring journal entry posted').waitFor();
   expect((await listed())[0].run_count).toBe(2);
   await press('Pause');
-  await row.getByText('paused').waitFor();
+  await row.getByText('Paused').waitFor();
   expect(await page.locator('[data-commitment]').innerText()).toBe('No active commitments');
   await press('Activate');
-  await row.getByText('active', { exact: true }).waitFor();
+  await row.getByText('Active', { exact: true }).waitFor();
   await press('Delete Schedule');
   await press('Delete');
   await page.getByText('No recurring invoice schedules').waitFor();

@@ -203,3 +203,58 @@ test('rent is posted once for each month, on its day, through a pause and a clos
   ]);
   expect(await balances(owner, '6000')).toEqual(['1100.00']);
 }, 60_000);
+
+test('after the tax rate has changed, nothing that comes again is taxed by the former one', async ({ server }) => {
+  const { owner, account } = await openOffice(server);
+  const { id: customer } = await owner.post('/customers', { name: 'Ayesha' });
+  const { id: supplier } = await owner.post('/suppliers', { name: 'Landlord' });
+  const setRate = async (rate_percent: string, valid_from: string) => {
+    for (const tax_code of ['STD', 'STDP']) {
+      await owner.post('/tax/rates', { tax_code, rate_percent, valid_from, mode: 'exclusive' });
+    }
+  };
+  await setRate('17', '2026-01-01');
+  const line = { quantity: '1', unit_price: '100', discount_percent: '0' };
+  const draftsOf = async (kind: 'invoice' | 'bill', party_id: string, code: string) => {
+    const base = { ...line, account_id: account(code) };
+    const { id } = await owner.post(`/recurring-${kind}s`, {
+      ...{ party_id, recurrence_type: 'daily', start_date: '2026-03-09', end_date: '2026-03-10', due_days_offset: 0 },
+      [`${kind}_number_template`]: 'CARE',
+      items: [
+        { ...base, description: 'Taxed', tax_percent: '17.0' },
+        { ...base, description: 'Of its own', tax_percent: '5' },
+        { ...base, description: 'Free', tax_percent: '0' },
+      ],
+    });
+    const path = `/recurring-${kind}s/${id}`;
+    return async () => {
+      const { revision: expected_revision } = await owner.get(`${path}/review`);
+      const made = await owner.post(`${path}/generate`, { expected_revision });
+      return owner.get(`/${kind}s/${made[`${kind}_id`]}`);
+    };
+  };
+  const drafts = [await draftsOf('invoice', customer, '4000'), await draftsOf('bill', supplier, '6000')];
+  const expense = async (tax_amount: string) => {
+    const terms = { account_code: '6000', category: 'rent', amount: '100', tax_amount, tax_code: 'STD', notes: '' };
+    const { id, revision } = await owner.post('/expense-schedules', {
+      ...{ title: 'Rent', frequency: 'Monthly', start_date: '2026-03-10' },
+      terms: { ...terms, payment_method: 'ap', party_id: supplier },
+    });
+    return () =>
+      owner.post(`/expense-schedules/${id}/run`, { expected_revision: revision, scheduled_for: '2026-03-10' });
+  };
+  const [taxed, own, free] = [await expense('17'), await expense('5'), await expense('0')];
+
+  await setRate('18', '2026-03-10');
+  // The last one can still be made when its end has passed.
+  server.pass({ days: 3 });
+  for (const generate of drafts) {
+    expect(await generate()).toMatchObject({ issue_date: '2026-03-09', tax_amount: '22.00' });
+    expect(await generate()).toMatchObject({ issue_date: '2026-03-10', due_date: '2026-03-10', tax_amount: '23.00' });
+    await expect(generate()).rejects.toMatchObject({ code: 'NOTHING_DUE' });
+  }
+  await expect(taxed()).rejects.toMatchObject({ code: 'TAX_CHANGED' });
+  await own();
+  await free();
+  expect(await balances(owner, '2000', '6000', '1300')).toEqual(['-205.00', '200.00', '5.00']);
+});

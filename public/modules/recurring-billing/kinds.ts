@@ -1,4 +1,5 @@
-import type { RecurringKind } from '../../services/recurring-billing-values.ts';
+import type { ScheduleState } from '../../components/schedule-state.ts';
+import { isOver, type RecurringKind, type RecurringSchedule } from '../../services/recurring-billing-values.ts';
 
 /** What follows from the kind of document that a schedule makes. */
 export interface KindNames {
@@ -48,3 +49,17 @@ export const KINDS: readonly KindNames[] = [
     made: 'bill_id',
   },
 ];
+
+/** How often a schedule makes a document, and how each is called. */
+export const RECURRENCES = [
+  ['monthly', 'Monthly'],
+  ['daily', 'Daily'],
+  ['weekly', 'Weekly'],
+  ['quarterly', 'Quarterly'],
+  ['yearly', 'Yearly'],
+] as const;
+
+export const recurrenceWord = (type: string): string => RECURRENCES.find(([value]) => value === type)?.[1] ?? type;
+
+export const stateOf = (schedule: RecurringSchedule): ScheduleState =>
+  schedule.status !== 'cancelled' && isOver(schedule) ? 'completed' : schedule.status;

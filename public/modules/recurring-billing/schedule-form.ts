@@ -22,21 +22,13 @@ import {
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { fieldsOf } from '../../services/values/answer-reading.ts';
-import type { KindNames } from './kinds.ts';
+import { type KindNames, RECURRENCES, recurrenceWord } from './kinds.ts';
 
 interface ScheduleRequest extends ReviewedRequest {
   readonly terms: RecurringBody;
   /** Whom the person chose, by name. */
   readonly party: string;
 }
-
-const RECURRENCES = [
-  ['monthly', 'Monthly'],
-  ['daily', 'Daily'],
-  ['weekly', 'Weekly'],
-  ['quarterly', 'Quarterly'],
-  ['yearly', 'Yearly'],
-] as const;
 
 const blankLine = (): RecurringLine => ({
   description: '',
@@ -159,7 +151,6 @@ const columnsFor = (heads: ReturnType<typeof offered>, currency: string) =>
 
 /** What is about to be saved, line by line. */
 function summaryOf(terms: RecurringBody, party: string, names: KindNames, accountOf: (id: string) => string): string {
-  const recurrence = RECURRENCES.find(([value]) => value === terms.recurrence_type)?.[1] ?? '';
   const items = terms.items.map((line) =>
     [
       line.description,
@@ -169,6 +160,12 @@ function summaryOf(terms: RecurringBody, party: string, names: KindNames, accoun
       say(['{percent}% discount', { percent: line.discount_percent }]),
     ].join(' · '),
   );
-  const head = [String(terms[names.template]), party, terms.currency, say(recurrence), terms.start_date];
+  const head = [
+    String(terms[names.template]),
+    party,
+    terms.currency,
+    say(recurrenceWord(terms.recurrence_type)),
+    terms.start_date,
+  ];
   return [...head, terms.end_date || say('No end date'), ...items].join('\n');
 }

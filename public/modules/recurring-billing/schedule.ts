@@ -2,7 +2,7 @@ import { actionButton } from '../../components/actions.ts';
 import type { Place } from '../../components/page.ts';
 import { recordCards } from '../../components/record-cards.ts';
 import { factList, openRecordView } from '../../components/record-view.ts';
-import { badge } from '../../core/badge.ts';
+import { scheduleBadge } from '../../components/schedule-state.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
 import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
@@ -10,7 +10,9 @@ import { isDocumentId } from '../../services/document-identity.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { accountNameMarkup } from '../../services/ledger/account-name.ts';
 import {
+  isOver,
   type RecurringDetail,
+  type RecurringSchedule,
   recurringDay,
   recurringDetail,
   type SavedRecurringLine,
@@ -18,7 +20,7 @@ import {
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import { fieldsOf } from '../../services/values/answer-reading.ts';
 import { pageMoney } from '../../shared/money.ts';
-import type { KindNames } from './kinds.ts';
+import { type KindNames, recurrenceWord, stateOf } from './kinds.ts';
 
 const ACTIONS = ['pause', 'resume', 'cancel', 'generate'] as const;
 type Action = (typeof ACTIONS)[number];
@@ -57,15 +59,15 @@ export async function openSchedule(
   );
   const { close } = openRecordView(dialog, {
     title: ownPhrase(number),
-    state: badge(schedule.status, schedule.status === 'active' ? 'ok' : 'plain'),
+    state: scheduleBadge(stateOf(schedule)),
     draw(body) {
       const end = recurringDay(schedule.end_date);
       const facts = factList([
-        ['Frequency', inMarkup(schedule.recurrence_type)],
+        ['Frequency', inMarkup(recurrenceWord(schedule.recurrence_type))],
         ['Start date', dateMarkup(recurringDay(schedule.start_date))],
         ['End date', end ? dateMarkup(end) : inMarkup('No end date')],
         [names.party, String(schedule.party_name ?? schedule.party_id)],
-        ['Next draft', dateMarkup(recurringDay(schedule.next_generation_date))],
+        ['Next draft', isOver(schedule) ? '—' : dateMarkup(recurringDay(schedule.next_generation_date))],
         ['Due after days', String(schedule.due_days_offset)],
         ...(schedule.notes ? [['Notes', String(schedule.notes)] as const] : []),
       ]);
@@ -94,10 +96,11 @@ function actionsFor({ status }: RecurringDetail): readonly Action[] {
   return [status === 'active' ? 'pause' : 'resume', 'cancel', 'generate'];
 }
 
-function isDue({ status, next_generation_date, end_date }: RecurringDetail): boolean {
-  const [next, end, today] = [recurringDay(next_generation_date) ?? '', recurringDay(end_date), fiscalToday()];
-  return status === 'active' && next <= today && (!end || today <= end);
-}
+/** What came due by its end can still be made later. */
+export const isDue = (schedule: RecurringSchedule): boolean =>
+  schedule.status === 'active' &&
+  (recurringDay(schedule.next_generation_date) ?? '') <= fiscalToday() &&
+  !isOver(schedule);
 
 interface Begun {
   readonly schedule: RecurringDetail;
@@ -111,15 +114,18 @@ function act(place: Place, names: KindNames, begun: Begun, changed: () => unknow
   const { id } = schedule;
   const dialog = place.dialog();
   const makes = action === 'generate';
+  const next = dateMarkup(recurringDay(schedule.next_generation_date));
+  const leavesOut = action === 'resume' && (recurringDay(schedule.next_generation_date) ?? '') < fiscalToday();
   const idOf = (answer: unknown) => String(fieldsOf(answer)[names.made]);
   openHeldForm(dialog, heldRecord(heldAs(names, id, action)), {
     title: makes ? 'Generate this draft?' : 'Change this schedule?',
-    terms: html`<p><b>${ownText(number)}</b> · ${inMarkup(LABELS[action])}</p>
+    terms: html`<p><b>${ownText(number)}</b> · ${inMarkup(LABELS[action])}${safeHtml(makes ? html` · ${next}` : '')}</p>
       <p>${inMarkup(
         makes
           ? 'Only this saved schedule will generate one draft. No journal or payment is posted.'
           : 'Existing documents and posted balances are kept.',
-      )}</p>`,
+      )}</p>
+      ${safeHtml(leavesOut ? html`<p>${inMarkup('Drafts that were due before today and were not made are left out.')}</p>` : '')}`,
     texts: {
       send: makes ? 'Generate draft' : 'Confirm',
       retry: 'Retry same action',
@@ -137,10 +143,10 @@ function act(place: Place, names: KindNames, begun: Begun, changed: () => unknow
     }),
     accepts: (answer) => (makes ? isDocumentId(idOf(answer)) && fieldsOf(answer).recurring_id === id : true),
     ...(makes && {
+      // Somebody may have posted it before the answer came.
       async verify(answer) {
         const made = idOf(answer);
-        const document = fieldsOf(await dialog.get(`${names.document}/${encodeURIComponent(made)}`));
-        return document.id === made && document.status === 'draft';
+        return fieldsOf(await dialog.get(`${names.document}/${encodeURIComponent(made)}`)).id === made;
       },
     }),
     saved(answer) {

@@ -4,6 +4,7 @@ import type { Page } from '../../components/page.ts';
 import type { Permits } from '../../components/permissions.ts';
 import { recordTable } from '../../components/record-table.ts';
 import { factList, openRecordView } from '../../components/record-view.ts';
+import { scheduleBadge, scheduleWord } from '../../components/schedule-state.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
 import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
 import { fmt, html, isOffline, safeHtml } from '../../core.ts';
@@ -18,8 +19,6 @@ import {
   type ScheduleDetail,
   type ScheduleRun,
   type ScheduleStatus,
-  stateBadge,
-  stateWord,
 } from './schedule-row.ts';
 
 const UNCONFIRMED = 'The expense result is unconfirmed. Retry the same action.';
@@ -46,7 +45,7 @@ export async function openSchedule(page: Page, id: string, may: Permits, changed
 
   const { close } = openRecordView(dialog, {
     title: ['{name}', { name: title }],
-    state: stateBadge(status),
+    state: scheduleBadge(status),
     draw(body) {
       body.innerHTML = factsMarkup(schedule) + html`<h3>${inMarkup('Latest 20 posted occurrences')}</h3>`;
       if (runs.length > 0) RUNS.draw(body, { rows: runs.map((run) => ({ ...run, id: run.expense_id })) });
@@ -156,7 +155,7 @@ function changeStatus(page: Page, schedule: ExpenseSchedule, status: ScheduleSta
     danger: status === 'cancelled',
     body: () => ({ expected_revision: revision, status }),
     describe: () => [
-      `${title} · ${say(stateWord(status))}`,
+      `${title} · ${say(scheduleWord(status))}`,
       'Posted expenses remain unchanged.',
       ...(status === 'active' ? ['Dates before today that were not posted are left out.'] : []),
     ],

@@ -1,5 +1,3 @@
-import { type BadgeTone, badge } from '../../core/badge.ts';
-import type { TrustedMarkup } from '../../core/markup.ts';
 import { isDocumentId } from '../../services/document-identity.ts';
 import { moneyString } from '../../services/exact-input.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
@@ -84,17 +82,3 @@ export const readExpenseSchedule = (answer: unknown): ScheduleDetail => ({ ...de
 /** Somebody can post the next one. */
 export const isDue = ({ status, next_run_date: next }: ExpenseSchedule): boolean =>
   status === 'active' && next <= fiscalToday();
-
-const STATES: Readonly<Record<ScheduleStatus, readonly [word: string, tone: BadgeTone]>> = {
-  active: ['Active', 'ok'],
-  paused: ['Paused', 'warn'],
-  cancelled: ['Cancelled', 'plain'],
-  completed: ['Completed', 'info'],
-};
-
-export const stateWord = (status: ScheduleStatus): string => STATES[status][0];
-
-export function stateBadge(status: ScheduleStatus): TrustedMarkup {
-  const [word, tone] = STATES[status];
-  return badge(word, tone);
-}

@@ -10649,9 +10649,13 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Posted expenses remain unchanged.': 'درج شدہ خرچے ویسے ہی رہیں گے۔',
   'Dates before today that were not posted are left out.':
     'آج سے پہلے کی جو تاریخیں درج نہیں ہوئیں وہ چھوڑ دی جائیں گی۔',
+  'Drafts that were due before today and were not made are left out.':
+    'آج سے پہلے کے جو مسودے نہیں بنے وہ چھوڑ دیے جائیں گے۔',
   'The schedule must not end before it starts.': 'آخری تاریخ شروع کی تاریخ سے پہلے نہیں ہو سکتی۔',
   'Nothing of {name} is due on {date}.': '{date} کو {name} کا کچھ درج نہیں ہونا۔',
   'The fiscal period of {date} is closed. Reopen it to post this expense, or pause and resume the schedule to leave it out.':
     '{date} کا حساب بند ہے۔ یہ خرچہ درج کرنے کے لیے اسے دوبارہ کھولیں، یا چھوڑنے کے لیے اس خرچے کو روک کر پھر چلائیں۔',
+  'The tax rate has changed: on {date} it comes to {due}, not {tax}. Cancel this schedule and save a new one from that day.':
+    'ٹیکس کی شرح بدل گئی ہے: {date} کو ٹیکس {tax} نہیں بلکہ {due} بنتا ہے۔ اسے منسوخ کریں اور اسی تاریخ سے نیا بنائیں۔',
   '{name} has ended. Save a new schedule instead.': '{name} ختم ہو چکا ہے۔ نیا بنائیں۔',
 });

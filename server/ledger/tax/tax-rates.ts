@@ -214,6 +214,22 @@ export function taxRateOn(call: LedgerCall, code: string, date: string): number 
 export const taxRuleOn = (call: LedgerCall, code: string, date: string): TaxRate | undefined =>
   taxRates(call).find((one) => one.tax_code === code && coversDay(one, date));
 
+/**
+ * The rate of a code on a day, for terms that were written down by another of its rates. Nothing where they still hold, and
+ * where they never went by this code.
+ */
+export function newRateOn(
+  call: LedgerCall,
+  code: string,
+  date: string,
+  follows: (ppm: bigint) => boolean,
+): bigint | undefined {
+  const rates = taxRates(call).filter(({ tax_code }) => tax_code === code);
+  const [now] = rates.filter((one) => coversDay(one, date)).map(({ rate_ppm }) => BigInt(rate_ppm));
+  if (now === undefined || follows(now)) return undefined;
+  return rates.some(({ rate_ppm }) => follows(BigInt(rate_ppm))) ? now : undefined;
+}
+
 const findTaxCode = ({ book, tenant }: LedgerCall, code: string) =>
   book.get('SELECT * FROM tax_codes WHERE tenant_id = ? AND code = ?', [tenant.id, code]);
 
