@@ -10,10 +10,10 @@ import { part } from '../core/part.ts';
 import { inMarkup } from '../core/phrases.ts';
 import { html, safeHtml } from '../core.ts';
 import { fiscalToday } from '../services/fiscal-date.ts';
-import { newAgreement } from './rental/new-agreement.ts';
-import { newAsset } from './rental/new-asset.ts';
-import { openAgreement } from './rental/open-agreement.ts';
-import { openAsset } from './rental/open-asset.ts';
+import { assetDetail } from './rental/asset-detail.ts';
+import { assetEditor } from './rental/asset-editor.ts';
+import { contractDetail } from './rental/contract-detail.ts';
+import { contractEditor } from './rental/contract-editor.ts';
 import {
   type AgreementRow,
   type Asset,
@@ -50,13 +50,13 @@ export const rentalAssetsPage = definePage(async (page) => {
       check({ id }) {
         const { from = '', to = '' } = days();
         if (!from || !to || from > to) throw new Error('Choose valid availability dates.');
-        return openAsset(page, id, { from, to }, may, assets.reload);
+        return assetDetail(page, id, { from, to }, may, assets.reload);
       },
     },
   });
   // They are the days of the question that a button asks. The list is of all assets.
   const days = watchFilters(part(root, 'form'), () => {});
-  serveActions(page, root, { add: () => newAsset(page, assets.reload), refresh: assets.reload });
+  serveActions(page, root, { add: () => assetEditor(page, assets.reload), refresh: assets.reload });
   showOfflineChanges(page, ['rental asset'], assets.reload);
   await assets.load();
 });
@@ -81,11 +81,11 @@ export const rentalContractsPage = definePage(async (page) => {
     draw: AGREEMENTS.draw,
     empty,
     failure,
-    actions: { open: ({ id }) => openAgreement(page, id, may, agreements.reload) },
+    actions: { open: ({ id }) => contractDetail(page, id, may, agreements.reload) },
   });
   serveActions(page, root, {
-    add: () => newAgreement(page, agreements.reload),
-    asset: () => newAsset(page, agreements.reload),
+    add: () => contractEditor(page, agreements.reload),
+    asset: () => assetEditor(page, agreements.reload),
     refresh: agreements.reload,
   });
   showOfflineChanges(page, ['rental agreement', 'rental asset'], agreements.reload);

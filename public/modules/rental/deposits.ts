@@ -104,7 +104,7 @@ export async function correctDeposit(
   const { id, version, title, currency } = agreement;
   const { movement_date: day, delta_minor } = movement;
   const dialog = page.dialog();
-  const date = await correctionDay(dialog, day);
+  const date = await reversalDate(dialog, day);
   const amount = minorMoney(delta_minor, currency, day);
   leave();
   reviewedOperationForm(dialog, {
@@ -138,7 +138,7 @@ export async function correctDeposit(
 const UNAVAILABLE = 'Rental data is unavailable.';
 
 /** The movement's own day; today where that is closed. A day is open when its year and its month are. */
-export async function correctionDay(place: Pick<Place, 'get'>, own: string): Promise<string> {
+export async function reversalDate(place: Pick<Place, 'get'>, own: string): Promise<string> {
   const answer = await place.get('/fiscal-periods');
   const list = isList(answer) ? answer : fieldsOf(answer).periods;
   const periods = must(isList, UNAVAILABLE)(list).map((period) => readFiscalPeriod(period) ?? refuse(UNAVAILABLE));

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { correctionDay } from '../../../public/modules/rental/deposits.ts';
+import { reversalDate } from '../../../public/modules/rental/deposits.ts';
 
 const period = (startDate: string, endDate: string, status: string) => ({ startDate, endDate, status });
 const year = period('2026-01-01', '2026-12-31', 'open');
@@ -13,7 +13,7 @@ test.each([
   ['no day while today is closed too', [period('2026-01-01', '2026-12-31', 'locked')], undefined],
 ])('a deposit is corrected on %s', async (_case, periods, day) => {
   vi.useFakeTimers({ now: new Date('2026-03-10T07:00:00Z') });
-  const found = correctionDay({ get: async () => periods }, '2026-02-10');
+  const found = reversalDate({ get: async () => periods }, '2026-02-10');
   if (day) expect(await found).toBe(day);
   else await expect(found).rejects.toThrow('No open period is available for this correction.');
   vi.useRealTimers();

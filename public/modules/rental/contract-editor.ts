@@ -47,7 +47,7 @@ interface Beginning {
 }
 
 /** Agrees with a customer on what they hire, for how long and for how much. These terms stay as they are saved. */
-export async function newAgreement(page: Page, saved: () => unknown, begin: Beginning = {}): Promise<void> {
+export async function contractEditor(page: Page, saved: () => unknown, begin: Beginning = {}): Promise<void> {
   const dialog = page.dialog();
   const [services, assets, customer] = await Promise.all([
     choicesOf(dialog, 'services'),

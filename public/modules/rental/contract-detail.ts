@@ -21,14 +21,14 @@ import {
 } from './rows.ts';
 
 /** Shows an agreement with its invoices and its deposit, and what the person may do with it now. */
-export async function openAgreement(page: Page, id: string, may: Permits, changed: () => unknown): Promise<void> {
+export async function contractDetail(page: Page, id: string, may: Permits, changed: () => unknown): Promise<void> {
   const dialog = page.dialog();
   const agreement = readAgreement(await dialog.get(`/contracts/${encodeURIComponent(id)}`));
   const change: AgreementChange = {
     page,
     agreement,
     leave: () => close(),
-    saved: () => Promise.all([changed(), openAgreement(page, id, may, changed)]),
+    saved: () => Promise.all([changed(), contractDetail(page, id, may, changed)]),
   };
   // None of it can wait for the connection.
   const mayChange = may('contract.manage') && !isOffline();

@@ -5,7 +5,7 @@ import type { Permits } from '../../components/permissions.ts';
 import { openRecordView } from '../../components/record-view.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
-import { newAgreement } from './new-agreement.ts';
+import { contractEditor } from './contract-editor.ts';
 import { type Availability, activeBadge, daysMarkup, kindWord, readAvailability, stateBadge } from './rows.ts';
 
 interface Days {
@@ -14,7 +14,7 @@ interface Days {
 }
 
 /** Shows whether an asset is free on these days, and what can be done with it. */
-export async function openAsset(
+export async function assetDetail(
   page: Page,
   id: string,
   { from, to }: Days,
@@ -38,7 +38,7 @@ export async function openAsset(
     actions: {
       agree() {
         close();
-        return newAgreement(page, changed, { asset_id: id, from, to });
+        return contractEditor(page, changed, { asset_id: id, from, to });
       },
       archive() {
         close();
