@@ -73,8 +73,8 @@ export async function contractEditor(page: Page, saved: () => unknown, begin: Be
       </div>
       <div class="row-actions">
         <button type="button" class="btn" data-check>${inMarkup('Check selected availability')}</button>
-        <span role="status" data-availability></span>
       </div>
+      <span role="status" data-availability></span>
       ${safeHtml(operationField('Agreed refundable deposit', html`<input name="deposit_amount" required inputmode="decimal" value="0" autocomplete="off">`))}
       <div data-charges></div>
       <button type="button" class="btn" data-add>${inMarkup('Add charge period')}</button>`,
