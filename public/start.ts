@@ -81,6 +81,7 @@ import { installCommandDrafts } from './services/recovery/command-drafts.ts';
 import { installBoardPack } from './services/reports/board-pack.ts';
 import { installDashboardExpenses } from './services/reports/dashboard-expenses.ts';
 import { installDirectorMetrics } from './services/reports/director-metrics.ts';
+import { installDashboardVisuals } from './services/reports/financial-picture.ts';
 import { installBusinessCapabilities } from './services/rights/business-capabilities-screen.ts';
 import { installOfflineAuth } from './services/session/offline-auth.ts';
 import { installAskReconnect } from './services/session/shell-ask-reconnect.ts';
@@ -194,6 +195,7 @@ installInOrder(browserPlatform(), [
   installRefreshCounterStock,
   installStock,
   installDashboardExpenses,
+  installDashboardVisuals,
   installLearnServerTaxRate,
   installGstUI,
   installRefreshSyncBadges,

@@ -4,6 +4,10 @@ import { type Amount, fmt } from './fmt.ts';
 
 const storage = keyValueStore(() => localStorage);
 
+/** The person, or the business, wants nothing to move. */
+export const wantsStillness = (): boolean =>
+  matchMedia('(prefers-reduced-motion: reduce)').matches || storage.read(localKeys.ecoMode) === 'true';
+
 /** Lets a number run up to its value. Not for money: a figure in between would be a wrong one. */
 export function countUp(
   element: Element | null | undefined,
@@ -12,7 +16,7 @@ export function countUp(
   duration = 700,
 ): void {
   if (!element) return;
-  const still = matchMedia('(prefers-reduced-motion: reduce)').matches || storage.read(localKeys.ecoMode) === 'true';
+  const still = wantsStillness();
   let start: number | undefined;
   requestAnimationFrame(function draw(now) {
     start ??= now;

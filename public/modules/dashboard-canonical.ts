@@ -54,6 +54,7 @@ export function renderCanonicalDashboard(root: HTMLElement, answer: Fields, bank
   root.innerHTML = html`${safeHtml(head)}
     <div class="tiles dashboard-figures">${safeHtml(figures.join(''))}</div>
     <div class="tiles dashboard-figures">${safeHtml(counts.join(''))}</div>
+    <div data-today></div>
     <section class="card">
       <div class="page-head">
         <h2>${inMarkup('Bank & Cash Accounts')}</h2>

@@ -1,3 +1,4 @@
+import { isRecord } from '../../packages/shared/record.ts';
 import { serveActions } from '../components/actions.ts';
 import { definePage, fromServer, type Page, type Place } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
@@ -28,12 +29,26 @@ export const dashboardPage = definePage(async (page) => {
     const answer = fieldsOf(validators.requiredObject(await page.get(`/dashboard?${query}`), PATH, ['sales_minor']));
     renderCanonicalDashboard(root, answer, await page.get('/bank-accounts'), range);
     serveActions(page, root, { 'add-bank': () => openAddBankModal(page, page.redraw) });
+    void showToday(page);
   } catch (error) {
     if (!page.active()) return;
     renderReportFailure(root, error, page.redraw);
     root.dataset.readingFailed = '';
   }
 }, fromServer);
+
+/** The day so far comes after the month: nobody waits for it, and without it the page is whole. */
+async function showToday(page: Page): Promise<void> {
+  const place = page.root.querySelector<HTMLElement>('[data-today]');
+  try {
+    const { today_sales: todaySales, top_products: topProducts } = fieldsOf(await page.get('/dashboard/today'));
+    if (!isRecord(todaySales) || !Array.isArray(topProducts)) return;
+    const { renderSalesChartCards } = await import('../components/sales-chart-cards.ts');
+    if (page.active()) renderSalesChartCards(place, { todaySales, topProducts });
+  } catch (error) {
+    console.info('[dashboard] no sales of today:', reasonOf(error));
+  }
+}
 
 /** The form comes when somebody first asks for it. */
 export async function openAddBankModal(place: Place, added: () => unknown): Promise<void> {

@@ -69,6 +69,7 @@ import { installDashboardChecks } from './offline-app/dashboard/dashboard-checks
 import { installDirectorView } from './offline-app/dashboard/director-view.ts';
 import { installLedgerSource } from './offline-app/dashboard/ledger-source.ts';
 import { installTrends } from './offline-app/dashboard/trends.ts';
+import { installDashboardWorkspace } from './offline-app/dashboard/workspace.ts';
 import { installDelegation } from './offline-app/delegation.ts';
 import { installExactFields } from './offline-app/exact-fields.ts';
 import { installFacade } from './offline-app/facade.ts';
@@ -144,6 +145,7 @@ import { installSignUp } from './offline-app/session/sign-up.ts';
 import { installTenantView } from './offline-app/session/tenant-view.ts';
 import { installTwoStep } from './offline-app/session/two-step.ts';
 import { installBusinessTimeZone } from './offline-app/settings/business-time-zone.ts';
+import { installOwnChoices } from './offline-app/settings/own-choices.ts';
 import { installServerSettings } from './offline-app/settings/server-settings.ts';
 import { installTaxRateChoice } from './offline-app/settings/tax-rate-choice.ts';
 import { installTaxSettings } from './offline-app/settings/tax-settings.ts';
@@ -186,6 +188,7 @@ const SECTIONS: readonly Section[] = [
   installAppearance,
   installBusinessTimeZone,
   installServerSettings,
+  installOwnChoices,
   installHandOffs,
   installModuleScreens,
   installModulePageSection,
@@ -308,6 +311,7 @@ const SECTIONS: readonly Section[] = [
   installBriefing,
   installDirectorView,
   installTrends,
+  installDashboardWorkspace,
   installWriteThrough,
   installUpload,
   installPull,

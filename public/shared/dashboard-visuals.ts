@@ -1,14 +1,29 @@
-/** The financial picture on the dashboard. Without it the cards say the same in figures. */
+/** The financial picture on the dashboard: what was earned beside what was spent, and on what. The cards say the same in figures. */
 export interface DashboardVisuals {
-  render(picture: {
-    readonly available: boolean;
-    readonly partial?: boolean;
-    readonly source?: 'ledger';
-    readonly revenueMinor: bigint;
-    readonly expenseMinor: bigint;
-    readonly cogsMinor: bigint;
-    formatMinor(minor: bigint): string;
-  }): void;
+  /** Nothing, or figures that aren't available, shows that there are none. */
+  render(picture: FinancialPictureValues | null): void;
+}
+
+/** Of all time, in minor units. */
+export interface FinancialPictureValues {
+  readonly available: boolean;
+  /** The device's copy of the book isn't complete yet. */
+  readonly partial?: boolean;
+  /** Whose figures they are: the server's ledger, or else the book on this device. */
+  readonly source?: 'ledger' | undefined;
+  readonly revenueMinor: bigint;
+  /** With the cost of sales. */
+  readonly expenseMinor: bigint;
+  readonly cogsMinor?: bigint;
+  /** What the expenses are made of, where that is known. */
+  readonly expenseAccounts?: readonly ExpenseShare[] | undefined;
+  formatMinor(minor: bigint): string;
+}
+
+export interface ExpenseShare {
+  readonly name: string;
+  readonly code: string;
+  readonly minor: bigint;
 }
 
 declare global {

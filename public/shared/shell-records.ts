@@ -495,7 +495,6 @@ export interface PullState {
 /** What was read from the device book during one redraw. */
 export interface ReadCache {
   balances: Map<string, bigint>;
-  aging: Map<string, unknown>;
   /** For whom the reports below were read. */
   reportOwner?: OwnerSnapshot | undefined;
   reports?: Map<string, unknown>;

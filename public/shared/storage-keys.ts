@@ -144,6 +144,8 @@ export const ownedKeys = {
   reportsRange: ({ tenantId, userId }: Person) => `zarlen.reports.range:${tenantId}:${userId}`,
   /** JSON. */
   offlineDownload: ({ tenantId, userId }: Person) => `zarlen-offline-download|${tenantId}|${userId}`,
+  /** JSON: how the person likes the screens, and what the server knows of it. */
+  ownChoices: (userId: string) => `zarlen.choices:${userId}`,
   /** JSON: the rights of the role, as the server confirmed them. */
   featurePolicy: ({ tenantId, userId, role }: Person & { role: string }) =>
     `zarlen_feature_policy_v1:${tenantId}:${userId}:${role}`,

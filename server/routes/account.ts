@@ -1,6 +1,6 @@
 import { type AuditFields, HIDDEN, recordAccess } from '../business/audit.ts';
 import { checkPassphrase } from '../http/passphrase.ts';
-import { optional, record, text } from '../http/read.ts';
+import { oneOf, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
 import type { SecondProof } from '../store/second-step.ts';
@@ -13,7 +13,20 @@ const code = text(100);
 /** Rights and books have nothing to do with these; the answers may hold secrets and are kept nowhere. */
 const own = { who: 'session', ownWrites: true } as const;
 
+const fold = optional(oneOf('open', 'closed'));
+const choices = record({
+  dashboard_operations: fold,
+  dashboard_trends: fold,
+  interface_mode: optional(oneOf('simple', 'professional')),
+});
+
 export default defineRoutes(
+  /** Takes what the person has changed on one device, and says how they like it on all of them. */
+  post('/auth/choices', { ...own, body: choices }, ({ people, session, body }) => {
+    people.choices.keep(session.personId, { ...body });
+    return { choices: people.choices.of(session.personId) };
+  }),
+
   post('/auth/step-up', { ...own, body: record({ password, code: optional(code) }) }, async (call) => {
     const { people, session, now, body } = call;
     if (!(await provePassword(call, body.password))) refuse(403, 'STEP_UP_FAILED', 'The password was not accepted.');

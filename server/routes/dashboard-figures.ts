@@ -6,6 +6,7 @@ import { BRIEFING_LANGUAGES } from '../ledger/statements/briefing-words.ts';
 import { readDailyBriefing } from '../ledger/statements/daily-briefing.ts';
 import { readExpensePostings, readExpenses } from '../ledger/statements/expense-breakdown.ts';
 import { readDashboard, readLedgerSummary } from '../ledger/statements/ledger-summary.ts';
+import { readToday } from '../ledger/statements/trading-reports.ts';
 
 /** What the dashboard shows of the ledger beside the figures of the device. */
 
@@ -31,6 +32,7 @@ const controls = record({ days: digits({ min: 1, max: 31 }), threshold: amount }
 
 export default defineRoutes(
   get('/dashboard', { apart: true, query: period }, (call) => readDashboard(call, call.query)),
+  get('/dashboard/today', { apart: true }, readToday),
   get('/reports/daily-briefing', { apart: true, query: briefing }, (call) =>
     readDailyBriefing(call, { lang: call.query.lang ?? 'en', date: call.query.date }),
   ),

@@ -1,13 +1,20 @@
+import { oneOf, optional, record } from '../http/read.ts';
 import { defineRoutes, get, Reply } from '../http/route.ts';
 import { countMovements } from '../ledger/stock/stock-layers.ts';
 import { readStockValuation } from '../ledger/stock/stock-valuation.ts';
 
+/** Who only wants the totals doesn't wait for a long list. */
+const query = record({ items: optional(oneOf('none')) });
+
 export default defineRoutes(
   /** The layers are counted first, where the book may be written; the long list is then read beside the tills. */
-  get('/reports/inventory', { ownWrites: true }, async (call) => {
+  get('/reports/inventory', { ownWrites: true, query }, async (call) => {
     call.book.transaction(() => countMovements(call.book));
     const valuation = await call.readApart('/reports/inventory/items');
     return new Reply(valuation, { headers: { 'content-type': 'application/json; charset=utf-8' } });
   }),
-  get('/reports/inventory/items', { apart: true }, readStockValuation),
+  get('/reports/inventory/items', { apart: true, query }, (call) => {
+    const valuation = readStockValuation(call);
+    return call.query.items === 'none' ? { ...valuation, items: [] } : valuation;
+  }),
 );

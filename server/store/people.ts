@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { SqliteLike, SqlRow } from '../../packages/database/sqlite-like.ts';
+import { type Choices, choicesMigration, createChoices } from './choices.ts';
 import { type Migration, migrate } from './migrations.ts';
 import { createPasswords, type PASSWORD_COST, type Passwords } from './passwords.ts';
 import { createSecondStep, type SecondStep, secondStepMigration } from './second-step.ts';
@@ -32,6 +33,7 @@ export interface People {
   readonly staff: Staff;
   readonly serviceKeys: ServiceKeys;
   readonly webhooks: Webhooks;
+  readonly choices: Choices;
   /** Several changes that hold together or not at all. */
   transaction<T>(work: () => T): T;
   add(email: string, passwordHash: string, setBy?: 'another'): Person;
@@ -60,6 +62,7 @@ export function createPeople(file: SqliteLike, secrets: Secrets, passwordCost?: 
     staffMigration,
     serviceKeysMigration,
     webhooksMigration,
+    choicesMigration,
   ]);
   const passwords = createPasswords(passwordCost);
   const secondStep = createSecondStep(file, secrets);
@@ -79,6 +82,7 @@ export function createPeople(file: SqliteLike, secrets: Secrets, passwordCost?: 
     staff: createStaff(file),
     serviceKeys: createServiceKeys(file),
     webhooks: createWebhooks(file, secrets),
+    choices: createChoices(file),
     transaction: (work) => file.transaction(work),
     add(email, passwordHash, setBy) {
       const person = { id: randomUUID(), email: normalEmail(email), passwordHash };

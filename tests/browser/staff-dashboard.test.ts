@@ -20,6 +20,19 @@ test('staff begin with the month as the ledger has it, and see no figure that it
     ...['Expenses PKR 0.00', 'Net income PKR 140.00', 'Products 1', 'Sales 1', 'Low Stock 1'],
   ]);
 
+  // The day so far: each bar has its name and amount.
+  const bars = page.locator('.sales-charts__bars li');
+  await bars.first().waitFor();
+  expect((await bars.allInnerTexts()).map((text) => text.replace(/\s+/g, ' '))).toEqual([
+    ...['PKR 240.00 Revenue', 'PKR 140.00 Profit', 'PKR 240.00 Received', 'PKR 0.00 Due'],
+  ]);
+  await page.getByRole('button', { name: 'Donut' }).click();
+  expect(await page.locator('.sales-charts__ring li').allInnerTexts()).toEqual([
+    'Received PKR 240.00',
+    'Profit PKR 140.00',
+  ]);
+  expect(await page.locator('.sales-charts__products li').innerText()).toContain('Tea');
+
   await page.route('**/api/dashboard?*', async (route) => {
     const answer = await (await route.fetch()).json();
     await route.fulfill({ json: { ...answer, cogs_minor: '100.00' } });

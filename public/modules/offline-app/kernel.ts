@@ -40,8 +40,6 @@ export interface KernelFunctions {
   postImportBatch(path: string, rows: readonly object[], bodyKey?: string, importId?: string): Promise<object>;
   zarlenImportApiUrl(path: string): string;
   announceServerWarnings<Answer>(answer: Answer): Answer;
-  /** Lets the device book complete the figures in the lists; harmless at any time. */
-  projectCanonicalFigures(): void;
 }
 
 interface Message {
@@ -85,7 +83,6 @@ export function installKernel(shell: Shell): KernelFunctions {
   for (const event of READ_AGAIN_AFTER) {
     listen(page, event, () => {
       cache?.balances.clear();
-      cache?.aging.clear();
       if (cache) cache.reportOwner = undefined;
     });
   }
@@ -145,7 +142,7 @@ export function installKernel(shell: Shell): KernelFunctions {
 
   function withReadCache<Result>(draw: () => Result): Result {
     if (cache) return draw();
-    cache = { balances: new Map(), aging: new Map() };
+    cache = { balances: new Map() };
     try {
       return draw();
     } finally {
@@ -236,13 +233,6 @@ export function installKernel(shell: Shell): KernelFunctions {
       postCanonical(path, { [bodyKey]: rows, ...(importId && { import_id: importId }) }),
     zarlenImportApiUrl,
     announceServerWarnings,
-    projectCanonicalFigures() {
-      try {
-        globalThis.ZarlenCanonicalProjections?.refresh();
-      } catch {
-        // The lists are drawn without these figures.
-      }
-    },
   };
 }
 

@@ -43,7 +43,7 @@ export const SHELL_PAGES: Readonly<Record<string, ShellPage>> = {
   dashboard: {
     draws: [['renderDateLines'], ['renderDashboard'], ['renderAttention'], ['renderBriefing'], ['renderDailyHome']],
     redraw: 'server',
-    asks: [['renderAttentionNow'], ['refreshFromLedgerNow'], ['renderDirectorView', true]],
+    asks: [['renderAttentionNow'], ['refreshFromLedgerNow'], ['renderDirectorView', true], ['exchangeOwnChoices']],
   },
   // The bill on it is no part of the book.
   pos: { draws: [['posAll']], redraw: 'always', isHeavy: true },

@@ -10658,4 +10658,82 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The tax rate has changed: on {date} it comes to {due}, not {tax}. Cancel this schedule and save a new one from that day.':
     'ٹیکس کی شرح بدل گئی ہے: {date} کو ٹیکس {tax} نہیں بلکہ {due} بنتا ہے۔ اسے منسوخ کریں اور اسی تاریخ سے نیا بنائیں۔',
   '{name} has ended. Save a new schedule instead.': '{name} ختم ہو چکا ہے۔ نیا بنائیں۔',
+
+  // The dashboard: its quick actions, what was earned beside what was spent, and what only the server says
+  'Dashboard quick actions': 'ڈیش بورڈ کے فوری کام',
+  'Business workspace': 'کاروبار کا کام',
+  'Record an instruction, review the draft, then confirm.': 'بول کر بتائیں، اندراج دیکھیں، پھر تصدیق کریں۔',
+  'Quick Voice Entry': 'بول کر اندراج',
+  'Quick Add': 'فوری اندراج',
+  'Financial charts from the books on this device': 'اس آلے کے کھاتوں سے آمدنی اور خرچے کے چارٹ',
+  'FINANCIAL PICTURE': 'مالی تصویر',
+  'Revenue & expenses': 'آمدنی اور خرچے',
+  'Total expenses including cost of sales': 'کل خرچے، بکے ہوئے مال کی لاگت سمیت',
+  'Expenses by account': 'خرچے، کھاتوں کے حساب سے',
+  'Canonical figures unavailable': 'تصدیق شدہ رقمیں نہیں ملیں',
+  'The device book could not provide verified figures. No zero balances are assumed.':
+    'اس آلے کے کھاتے سے تصدیق شدہ رقمیں نہیں ملیں۔ انہیں صفر نہ سمجھیں۔',
+  'Revenue comparison unavailable': 'آمدنی سے موازنہ نہیں ہو سکتا',
+  'All time · posted server ledger; pending device entries excluded':
+    'شروع سے اب تک · سرور کا کھاتا؛ اس آلے کے رکے ہوئے اندراج شامل نہیں',
+  'All time · books on this device (may include pending entries)':
+    'شروع سے اب تک · اس آلے کے کھاتے (رکے ہوئے اندراج شامل ہو سکتے ہیں)',
+  'Total expenses exceed net revenue; the bar is capped visually at 100 percent':
+    'کل خرچے آمدنی سے زیادہ ہیں؛ پٹی سو فیصد پر رکی ہے',
+  'Expenses exceed net revenue; the bar is capped at 100%.': 'خرچے آمدنی سے زیادہ ہیں؛ پٹی 100% پر رکی ہے۔',
+  'Total expenses are approximately {share} percent of net revenue': 'کل خرچے آمدنی کا تقریباً {share} فیصد ہیں',
+  'Expenses use approximately {share}% of net revenue.': 'خرچے آمدنی کا تقریباً {share}% ہیں۔',
+  'No net revenue or expenses recorded': 'کوئی آمدنی یا خرچہ درج نہیں',
+  'Synchronization is incomplete. These device totals do not establish that the business has no activity.':
+    'کھاتے ابھی پورے نہیں آئے۔ ان رقموں سے یہ نہ سمجھیں کہ کاروبار میں کچھ نہیں ہوا۔',
+  'No net revenue or expenses recorded in this device book.': 'اس آلے کے کھاتے میں کوئی آمدنی یا خرچہ درج نہیں۔',
+  'Comparison unavailable with nonpositive revenue or negative expenses':
+    'آمدنی نہ ہو یا خرچے منفی ہوں تو موازنہ نہیں ہو سکتا',
+  'Comparison unavailable for nonpositive revenue or negative expenses.':
+    'آمدنی نہ ہو یا خرچے منفی ہوں تو موازنہ نہیں ہو سکتا۔',
+  'Expenses by account are unavailable. No zero balances are assumed.':
+    'کھاتوں کے حساب سے خرچے نہیں ملے۔ انہیں صفر نہ سمجھیں۔',
+  'Expense activity is incomplete while synchronization finishes.': 'کھاتے پورے آنے تک خرچے ادھورے ہیں۔',
+  'No expenses recorded.': 'کوئی خرچہ درج نہیں۔',
+  'Breakdown unavailable for negative or adjusting balances.': 'منفی یا درستی والی رقموں کی تفصیل نہیں بن سکتی۔',
+  'Open Expenses for the breakdown by account.': 'کھاتوں کے حساب سے تفصیل کے لیے خرچے کھولیں۔',
+  'The breakdown by account does not match the total above, so it is not shown. Open Expenses to review.':
+    'کھاتوں کی تفصیل اوپر کے کل سے نہیں ملتی، اس لیے نہیں دکھائی۔ دیکھنے کے لیے خرچے کھولیں۔',
+  '{count} other account': '{count} اور کھاتا',
+  '{count} other accounts': '{count} اور کھاتے',
+  'Purchases, inventory and recent transactions': 'خریداری، مال اور تازہ اندراج',
+  'Cash flow and expense trends': 'نقدی اور خرچوں کا رجحان',
+  'Dashboard details unavailable. Reopen Home to retry.': 'تفصیل نہیں ملی۔ دوبارہ کوشش کے لیے ہوم پھر کھولیں۔',
+  'Purchase documents are shown for the current month. Stock is the current valuation; pending device changes are excluded until synchronized.':
+    'خریداری اس مہینے کی ہے۔ مال کی قیمت اس وقت کی ہے؛ اس آلے کے رکے ہوئے اندراج بھیجے جانے کے بعد شامل ہوں گے۔',
+  'Refresh details': 'تفصیل تازہ کریں',
+  'Purchase documents · {from} → {to}': 'خریداری · {from} → {to}',
+  'Current stock value': 'مال کی موجودہ قیمت',
+  'Recent posted transactions': 'تازہ اندراج',
+  'Latest posted entries by accounting date.': 'تازہ ترین اندراج، تاریخ کے حساب سے۔',
+  'No posted transactions.': 'ابھی کوئی اندراج نہیں۔',
+  'Purchase document total is incomplete.': 'خریداری کا کل پورا نہیں آیا۔',
+  'Inventory valuation is incomplete.': 'مال کی قیمت پوری نہیں آئی۔',
+  'Recent transaction currency or date is unavailable.': 'تازہ اندراج کی کرنسی یا تاریخ نہیں ملی۔',
+  'Inventory is unavailable for this business or role.': 'اس کاروبار یا آپ کے کام کے لیے مال کا حساب دستیاب نہیں۔',
+  'Not available for your role.': 'آپ کو یہ دیکھنے کی اجازت نہیں۔',
+  'offline. Reconnect and refresh; no current total is shown.':
+    'انٹرنیٹ نہیں۔ جڑنے کے بعد تازہ کریں؛ ابھی کوئی کل نہیں دکھایا۔',
+  'loading…': 'آ رہا ہے…',
+  'Source unavailable. Reconnect and refresh.': 'معلومات نہیں ملیں۔ جڑنے کے بعد تازہ کریں۔',
+  'Stock movements and the ledger differ by {amount}. Review inventory before relying on this valuation.':
+    'مال کے حساب اور کھاتے میں {amount} کا فرق ہے۔ اس قیمت پر بھروسے سے پہلے مال جانچ لیں۔',
+
+  // Today’s sales in charts
+  "Today's Sales Breakdown": 'آج کی فروخت',
+  Bars: 'پٹیاں',
+  Donut: 'گول چارٹ',
+  Invoices: 'بل',
+  'Est. Profit': 'اندازاً منافع',
+  Profit: 'منافع',
+  'Top-Performing Products': 'سب سے زیادہ بکنے والا مال',
+  'No metric data to display in donut chart': 'چارٹ کے لیے ابھی کچھ نہیں',
+  'TOTAL SALES': 'کل فروخت',
+  'No product sales recorded today': 'آج ابھی کوئی مال نہیں بکا',
+  'Product {id}': 'مال {id}',
 });

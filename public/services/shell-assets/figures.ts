@@ -20,14 +20,39 @@ export const figurePages = () => [dashboard, reportHub, boardPack, report, repor
 
 const LOADING = 'Loading verified figures…';
 
+/** Parts of the dashboard that a person opens and closes. Where there is room they begin open. */
+const fold = (id: string, title: string, content: string) =>
+  `<details class="dash-fold" id="${id}"><summary>${title}</summary><div class="dash-fold-b">${content}</div></details>`;
+
+const financialPicture = `<section class="card" id="dashboardFinancialViz" aria-label="Financial charts from the books on this device">
+    <div class="chart-h"><h2 class="finviz-head"><small>FINANCIAL PICTURE</small> <span>Revenue &amp; expenses</span></h2><small id="finvizSource"></small></div>
+    <div class="finviz">
+      <div>
+        <div class="finviz-sums">
+          <span><small>Net revenue</small><b class="num" id="finvizRevenue" data-no-i18n>—</b></span>
+          <span><small>Total expenses including cost of sales</small><b class="num" id="finvizExpense" data-no-i18n>—</b></span>
+        </div>
+        <div class="trend-track" id="finvizTrack" role="img" aria-label="Revenue comparison unavailable"><i id="finvizFill"></i></div>
+        <p class="hint" id="finvizNote"></p>
+      </div>
+      <div role="group" aria-labelledby="finvizBreakdown">
+        <h3 id="finvizBreakdown">Expenses by account</h3>
+        <ol id="finvizBars"></ol>
+        <p class="hint" id="finvizBreakdownNote"></p>
+      </div>
+    </div>
+  </section>`;
+
 const dashboard = page(
   'dashboard',
   { title: 'Dashboard', subtitle: '—', subtitleId: 'dashDate', on: true },
-  `<div id="dailyHome"></div>
-  <section id="directorView" aria-label="Director view" aria-live="polite" hidden></section>
+  `<div class="dash-workspace" role="group" aria-label="Dashboard quick actions">
+    <div class="dash-workspace-h"><b>Business workspace</b><small>Record an instruction, review the draft, then confirm.</small></div>
+    ${mainButton('Quick Voice Entry', 'data-press="zarlenMic"')}
+    ${button('Quick Add', 'data-press="zarlenFab"')}
+  </div>
   <div class="ledsrc" id="dashSource"></div>
-  <div id="dashLedgerWarn" hidden></div>
-  <section class="briefing" id="dailyBriefing" aria-label="Daily briefing" aria-live="polite"></section>`,
+  <div id="dashLedgerWarn" hidden></div>`,
   figures([
     ['Today Sales', 'kpiToday', LOADING, 'kpiTodayD'],
     ['Sales (all time)', 'kpiMtd', LOADING, 'kpiMtdD'],
@@ -36,30 +61,45 @@ const dashboard = page(
     ['Debtors', 'kpiDeb', '<span id="kpiDebN">—</span> <span data-i18n-auto>customers</span>'],
     ['Creditors', 'kpiCred', '<span id="kpiCredN">—</span> <span data-i18n-auto>suppliers</span>'],
   ]),
-  section('Trends', link('All reports →', 'data-go="reports"'), 'secTrends'),
-  `<div class="charts" id="dashCharts">
-    <div class="card">
-      <div class="chart-h"><h3>Cash movement</h3><small>Device book</small></div>
-      <div class="trend-range">
-        ${field('trendFrom', 'From date', 'type="date"')}
-        ${field('trendTo', 'To date', 'type="date"')}
-        ${button('Apply dates', 'id="trendApply"')}
-      </div>
-      <div id="dashCashTrend" aria-live="polite"></div>
-    </div>
-    <div class="card">
-      <div class="chart-h"><h3>Recognized expenses</h3><small id="expenseTrendPeriod"></small></div>
-      <div id="dashExpenseTrend" aria-live="polite"></div>
-    </div>
-  </div>`,
-  section('Cash & Bank', link('View all →', 'data-go="cashbook"')),
-  table('dashBank', 'Account', 'Type', num('Balance')),
-  section('Debtors Ageing', link('Open ledger →', 'data-go="debtors"')),
-  table('dashAge', 'Bucket', num('Amount'), num('Share')),
-  `<div id="lowStockWrap">
+  financialPicture,
+  '<div class="workspace-dashboard-grid">',
+  '<div id="dailyHome"></div>',
+  `<section class="workspace-cash">
+    ${section('Cash & Bank', link('View all →', 'data-go="cashbook"'))}
+    ${table('dashBank', 'Account', 'Type', num('Balance'))}
+  </section>
+  <section class="workspace-aging">
+    ${section('Debtors Ageing', link('Open ledger →', 'data-go="debtors"'))}
+    ${table('dashAge', 'Bucket', num('Amount'), num('Share'))}
+  </section>
+  <div id="lowStockWrap">
     ${section('Low Stock Alerts', link('Reorder →', 'data-go="lowstock"'))}
     ${table('dashLow', 'Item', num('On hand'), num('Reorder level'), num('Status'))}
   </div>`,
+  fold('dashboardOperations', 'Purchases, inventory and recent transactions', ''),
+  `<section class="briefing" id="dailyBriefing" aria-label="Daily briefing" aria-live="polite"></section>
+  <section id="directorView" aria-label="Director view" aria-live="polite" hidden></section>`,
+  fold(
+    'dashboardTrends',
+    'Cash flow and expense trends',
+    `${section('Trends', link('All reports →', 'data-go="reports"'), 'secTrends')}
+    <div class="charts" id="dashCharts">
+      <div class="card">
+        <div class="chart-h"><h3>Cash movement</h3><small>Device book</small></div>
+        <div class="trend-range">
+          ${field('trendFrom', 'From date', 'type="date"')}
+          ${field('trendTo', 'To date', 'type="date"')}
+          ${button('Apply dates', 'id="trendApply"')}
+        </div>
+        <div id="dashCashTrend" aria-live="polite"></div>
+      </div>
+      <div class="card">
+        <div class="chart-h"><h3>Recognized expenses</h3><small id="expenseTrendPeriod"></small></div>
+        <div id="dashExpenseTrend" aria-live="polite"></div>
+      </div>
+    </div>`,
+  ),
+  '</div>',
 );
 
 const reportHub = page(

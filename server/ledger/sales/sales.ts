@@ -5,6 +5,7 @@ import { decodeHlc } from '../../../packages/shared/hlc.ts';
 import { listOf } from '../../http/list.ts';
 import { id, oneOf } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
+import type { ReadCall } from '../../http/route.ts';
 import { moneyWriter } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
 import { paidOf } from '../money/settlements.ts';
@@ -39,6 +40,16 @@ export const SALES = listOf(
     return (row) => tellSale(row, money);
   },
 );
+
+/** What the sales of these days came to, and how much of it was paid. */
+export function paidSales(call: ReadCall, days: { readonly from: string; readonly to: string }) {
+  const [row] = SALES.groups(
+    ...([call, { status: 'posted', ...days }, 'r.status'] as const),
+    `COUNT(*) AS count, CAST(SUM(r.total_minor) AS TEXT) AS total, CAST(SUM(${PAID}) AS TEXT) AS paid`,
+  );
+  const [total, paid] = [BigInt(String(row?.total ?? 0)), BigInt(String(row?.paid ?? 0))];
+  return { count: Number(row?.count ?? 0), received: paid, due: total - paid };
+}
 
 /** One sale with its lines, as its papers show it. */
 export function readSale(call: LedgerCall, saleId: string) {

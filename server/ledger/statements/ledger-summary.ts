@@ -3,6 +3,7 @@ import type { ReadCall } from '../../http/route.ts';
 import { moneyWriter } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
 import { PRODUCTS } from '../products.ts';
+import { PURCHASES } from '../purchases/purchases.ts';
 import { SALES } from '../sales/sales.ts';
 import { type AccountSums, accountSums, type Days, earnedBy, needOrder, periodSums, totalOf } from './account-sums.ts';
 import { groupsOf } from './profit-and-loss.ts';
@@ -68,6 +69,8 @@ export function readDashboard(call: ReadCall, { from = call.today, to = call.tod
   needOrder({ from, to });
   const { income, cost, running } = earnedAndSpent(call, periodSums(call, { from, to }));
   const [sales, cogs, expenses] = [income, cost, running].map(totalOf) as [bigint, bigint, bigint];
+  const bought = { status: 'posted', from, to } as const;
+  const [purchased] = PURCHASES.groups(call, bought, 'r.status', 'CAST(SUM(r.total_minor) AS TEXT) AS total');
   return {
     source: 'ledger',
     currency: call.tenant.currency,
@@ -81,6 +84,7 @@ export function readDashboard(call: ReadCall, { from = call.today, to = call.tod
     product_count: PRODUCTS.count(call, { status: 'active' }),
     sales_count: SALES.count(call, { status: 'posted', from, to }),
     low_stock_count: PRODUCTS.count(call, { status: 'active', low: '1' }),
+    document_evidence: { purchases_minor: String(purchased?.total ?? 0) },
   };
 }
 

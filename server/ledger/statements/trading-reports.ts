@@ -4,7 +4,7 @@ import { goodsSold } from '../../../packages/database/reads/trade.ts';
 import { divRound, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { moneyWriter } from '../amounts.ts';
-import { SALES } from '../sales/sales.ts';
+import { paidSales, SALES } from '../sales/sales.ts';
 import { accountSums, heldBy, needOrder, periodSums, totalOf } from './account-sums.ts';
 import { earnedAndSpent } from './ledger-summary.ts';
 
@@ -60,6 +60,29 @@ export function readTradingSummary(call: ReadCall, { from, to }: Period) {
     avg: money(entries === 0n ? 0n : divRound(revenue, entries)),
     due: money(totalOf(heldBy(balances, 'Asset').filter(([{ account }]) => account.code === RECEIVABLES))),
     count: SALES.count(call, { status: 'posted', from, to }),
+  };
+}
+
+/** So many of the goods that sold best. */
+const TOP = 5;
+
+/** The day so far: what it brought by the ledger, what of its sales is paid, and what sold best. */
+export function readToday(call: ReadCall) {
+  const { today, tenant } = call;
+  const days = { from: today, to: today };
+  const { income, cost } = earnedAndSpent(call, periodSums(call, days));
+  const [revenue, cogs] = [totalOf(income), totalOf(cost)];
+  const { count, received, due } = paidSales(call, days);
+  const money = moneyWriter(call);
+  return {
+    source: 'ledger',
+    currency: tenant.currency,
+    day: today,
+    today_sales: {
+      ...{ revenue: money(revenue), count, profit: money(revenue - cogs) },
+      ...{ received: money(received), due: money(due) },
+    },
+    top_products: readProductSales(call, days).slice(0, TOP),
   };
 }
 

@@ -53,7 +53,6 @@ export function installCanonicalRead(shell: Shell): CanonicalReadFunctions {
       ]);
       cache.reports = new Map();
       cache.balances = new Map();
-      cache.aging = new Map();
     }
     const key = `${name}|${JSON.stringify(question)}`;
     const answers = cache.reports ?? new Map<string, unknown>();

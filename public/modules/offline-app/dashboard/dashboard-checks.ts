@@ -45,7 +45,7 @@ export function installDashboardChecks(shell: Shell): DashboardCheckFunctions {
     });
     const copy = element('div', { class: list.className });
     list.before(copy);
-    $('#dailyHome')?.after(place);
+    $('.workspace-aging')?.after(place);
     place.append(list);
   }
 

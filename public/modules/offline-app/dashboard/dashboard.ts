@@ -257,7 +257,7 @@ export function installDashboard(shell: Shell): DashboardFunctions {
     const device = own && ownTotals(own);
     shell.showLedgerWarnings(own && textsOf(own));
     if (said && !('failure' in said) && !(own && shell.pendingCount() !== 0)) {
-      drawTotals(ledgerTotals(said), ledgerNotes(said));
+      drawTotals(ledgerTotals(said), ledgerNotes(said), 'ledger');
       const detail: Phrase = said.entry_count
         ? ['· as posted to {day}', { day: said.period.to }]
         : '· nothing posted yet';
@@ -276,7 +276,7 @@ export function installDashboard(shell: Shell): DashboardFunctions {
     }
   }
 
-  function drawTotals(totals: Totals | undefined, notes: Partial<Notes> = {}): void {
+  function drawTotals(totals: Totals | undefined, notes: Partial<Notes> = {}, source?: 'ledger'): void {
     const all = totals ? { ...notesOf(totals), ...notes } : undefined;
     // Whoever compares it with what was sold must know.
     const other = read.isPartial ? undefined : known(read.otherIncome);
@@ -289,9 +289,15 @@ export function installDashboard(shell: Shell): DashboardFunctions {
     globalThis.ZarlenDashboardVisuals?.render({
       available: totals !== undefined,
       partial: read.isPartial === true,
+      source,
       revenueMinor: totals?.revenue ?? 0n,
       expenseMinor: totals?.spent ?? 0n,
       cogsMinor: totals?.cogs ?? 0n,
+      // Also beside the ledger's total: they are shown only where they add up to it.
+      expenseAccounts: known(read.expenses)?.accounts.map(({ code, name, total_minor: minor }) => ({
+        ...{ code, name },
+        minor: BigInt(minor),
+      })),
       formatMinor: money,
     });
   }

@@ -1,0 +1,100 @@
+import { isRecord } from '../../../../packages/shared/record.ts';
+import type { InterfaceModeName } from '../../../shared/interface-mode.ts';
+import { businessOwner } from '../../../shared/owner-snapshot.ts';
+import { messageOf } from '../../../shared/reason-of.ts';
+import { localKeys, ownedKeys } from '../../../shared/storage-keys.ts';
+import type { Shell } from '../context.ts';
+
+/**
+ * How a person likes the screens, which they find again on every device. A choice holds here at once, without a connection too;
+ * the server takes it with the next visit to the dashboard, and says what was chosen elsewhere. The latest holds.
+ */
+export interface OwnChoiceFunctions {
+  ownChoice(name: OwnChoice): string | undefined;
+  chooseOwn(name: OwnChoice, value: string): void;
+  /** Brings this device and the server together. */
+  exchangeOwnChoices(): void;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends OwnChoiceFunctions {}
+}
+
+export type OwnChoice = 'dashboard_operations' | 'dashboard_trends' | 'interface_mode';
+
+type Choices = Readonly<Record<string, string>>;
+
+interface Kept {
+  readonly own: Choices;
+  /** As the server last said it: what differs is still to be sent. */
+  readonly known: Choices;
+}
+
+export function installOwnChoices(shell: Shell): OwnChoiceFunctions {
+  const { storage } = shell.platform;
+  const person = () => globalThis.ZarlenTenantSession?.context()?.userId;
+  /** With whom it was settled since the page was loaded. */
+  let settledFor: string | undefined;
+  let isAsking = false;
+
+  function read(userId: string): Kept {
+    const kept = storage.local.readJson(ownedKeys.ownChoices(userId));
+    const { own, known } = isRecord(kept) ? kept : {};
+    // The layout of a phone has a place of its own.
+    const modes = storage.local.readJson(localKeys.interfaceModes);
+    const mode = isRecord(modes) && Object.hasOwn(modes, userId) ? { interface_mode: modes[userId] } : {};
+    return { own: textsOf({ ...(isRecord(own) && own), ...mode }), known: textsOf(known) };
+  }
+
+  const write = (userId: string, kept: Kept) => storage.local.write(ownedKeys.ownChoices(userId), JSON.stringify(kept));
+
+  async function exchange(userId: string): Promise<void> {
+    const uploader = globalThis.ZarlenUploader;
+    const owner = businessOwner();
+    const { own: sent, known } = read(userId);
+    const changed = Object.entries(sent).filter(([name, value]) => value !== known[name]);
+    const answer = await uploader?.post('/auth/choices', Object.fromEntries(changed));
+    if (!owner.holds() || !isRecord(answer)) return;
+    const all = textsOf(answer.choices);
+    // What was chosen meanwhile goes with the next exchange.
+    const since = Object.entries(read(userId).own).filter(([name, value]) => value !== sent[name]);
+    const own = { ...all, ...Object.fromEntries(since) };
+    write(userId, { own, known: all });
+    settledFor = userId;
+    const mode = own.interface_mode;
+    const isOther = mode !== undefined && mode !== globalThis.ZarlenInterfaceMode?.get();
+    if (isOther) globalThis.ZarlenInterfaceMode?.set(mode as InterfaceModeName);
+    shell.composeDashboard();
+  }
+
+  return {
+    ownChoice: (name) => read(person() ?? '').own[name],
+    chooseOwn(name, value) {
+      const userId = person();
+      if (!userId) return;
+      const { own, known } = read(userId);
+      write(userId, { own: { ...own, [name]: value }, known });
+      settledFor = undefined;
+    },
+    exchangeOwnChoices() {
+      const userId = person();
+      if (!userId || isAsking || !shell.ledgerAvailable()) return;
+      const { own, known } = read(userId);
+      const isSettled = settledFor === userId && Object.entries(own).every(([name, value]) => value === known[name]);
+      if (isSettled) return;
+      isAsking = true;
+      exchange(userId)
+        .catch((error) => console.info('[shell] the choices stay on this device for now:', messageOf(error)))
+        .finally(() => {
+          isAsking = false;
+        });
+    },
+  };
+}
+
+const textsOf = (fields: unknown): Choices =>
+  Object.fromEntries(
+    Object.entries(isRecord(fields) ? fields : {}).filter(
+      (entry): entry is [string, string] => typeof entry[1] === 'string',
+    ),
+  );

@@ -1,0 +1,60 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { test } from './harness.ts';
+
+const isOpen = (page: Page, id: string) =>
+  page.locator(`#${id}`).evaluate((fold) => fold instanceof HTMLDetailsElement && fold.open);
+
+test('the dashboard says what was earned and spent, and what the server knows, and stands as the person has left it', async ({
+  shop,
+}) => {
+  const { owner } = shop;
+  const { id: product_id } = await owner.post('/products', { name: 'Rice', opening_qty: '9', purchase_price: '5' });
+  const { id: supplier_id } = await owner.post('/suppliers', { name: 'Karim Mills' });
+  await owner.post('/purchases', { supplier_id, items: [{ product_id, qty: '2', unit_cost: '6' }] });
+  await owner.post('/sales', { amount_received: '40', items: [{ product_id, qty: '2', unit_price: '20' }] });
+
+  const office = await shop.open({ width: 1280 });
+  const picture = office.locator('#dashboardFinancialViz');
+  await picture.getByText('posted server ledger').waitFor();
+  await picture.getByText('Expenses use approximately 25% of net revenue.').waitFor();
+  expect(await office.locator('#finvizTrack').getAttribute('aria-label')).toBe(
+    'Total expenses are approximately 25 percent of net revenue',
+  );
+  expect((await office.locator('#finvizBars li').innerText()).replace(/\s+/g, ' ')).toBe(
+    'Cost of Goods Sold 10.00 · 100%',
+  );
+
+  const operations = office.locator('#dashboardOperations');
+  await operations.scrollIntoViewIfNeeded();
+  await operations.getByText('PKR 12.00').first().waitFor();
+  await operations.getByText('PKR 47.00').waitFor();
+  await operations.locator('[data-entry]', { hasText: '12.00' }).click();
+  await office.locator('.page.on:not(#p-dashboard)').getByText('12.00').first().waitFor();
+  await office.keyboard.press('Escape');
+  await office.locator('#side [data-go="dashboard"]').first().click();
+
+  // Where there is no room, the work comes first and the rest is closed.
+  await office.locator('.dash-workspace[data-toolbar] #dailyHome').waitFor();
+  await office.setViewportSize({ width: 700, height: 800 });
+  await office.locator('.workspace-dashboard-grid > #dailyHome').waitFor();
+  await expect.poll(() => isOpen(office, 'dashboardTrends')).toBe(false);
+  await office.setViewportSize({ width: 1280, height: 800 });
+  await expect.poll(() => isOpen(office, 'dashboardTrends')).toBe(true);
+
+  // What somebody closes stays closed, on every device of theirs.
+  const isKept = office.waitForResponse(/\/api\/auth\/choices/);
+  await office.locator('#dashboardTrends > summary').click();
+  await isKept;
+  const home = await shop.open({ width: 1280 });
+  await home.locator('#dashSource.is-ledger').waitFor();
+  await expect.poll(() => isOpen(home, 'dashboardTrends')).toBe(false);
+  expect(await isOpen(home, 'dashboardOperations')).toBe(true);
+
+  // No figure passes for that of now.
+  await operations.scrollIntoViewIfNeeded();
+  await operations.getByText('PKR 12.00').first().waitFor();
+  await office.context().setOffline(true);
+  await operations.getByText('offline. Reconnect and refresh; no current total is shown.').first().waitFor();
+  expect(await operations.getByText('PKR 12.00').count()).toBe(0);
+});
