@@ -110,6 +110,7 @@ function pageMarkup(kinds: readonly KindNames[]): string {
       ['cancelled', 'Cancelled'],
     ]),
     actionButton('refresh', 'Refresh', { icon: 'refresh' }),
+    html`<span class="muted" data-help></span>`,
   );
-  return html`${safeHtml(head)}${safeHtml(filters)}<p class="muted" data-help></p><section data-list></section>`;
+  return html`${safeHtml(head)}${safeHtml(filters)}<section data-list></section>`;
 }

@@ -204,7 +204,6 @@ export async function linkExpense(changing: ProjectChange): Promise<void> {
 
 export function endProject(changing: ProjectChange, status: 'closed' | 'cancelled'): void {
   const { title } = changing.project;
-  const unbilled = unbilledTime(changing.project).filter(({ charge_minor }) => charge_minor !== '0');
   change(changing, changing.page.dialog(), {
     title: status === 'closed' ? 'Close project' : 'Cancel project',
     key: status,
@@ -215,11 +214,25 @@ export function endProject(changing: ProjectChange, status: 'closed' | 'cancelle
     body: (_typed, reason) => ({ status, reason }),
     describe: ({ reason }) => [
       [title, say(stateWord(status)), reason].join(' · '),
-      ...(unbilled.length > 0
-        ? [['Approved time entries that can’t be invoiced afterwards: {count}', { count: unbilled.length }] as const]
-        : []),
+      ...lostBy(changing.project),
       'Retain work, invoices and costs. Posted documents use their existing reversal actions.',
     ],
     unconfirmed: 'Project closure is unconfirmed.',
   });
+}
+
+/** What nobody can invoice any more once the project has ended. */
+function lostBy(project: Project): Phrase[] {
+  const { billing_mode: mode, rate_minor: fee, billings, time } = project;
+  const isBilled = billings.some(({ status }) => status !== 'void');
+  if (mode === 'fixed') {
+    return isBilled || fee === '0' ? [] : ['The fee is not invoiced yet, and can’t be afterwards.'];
+  }
+  const unbilled = unbilledTime(project).filter(({ charge_minor }) => charge_minor !== '0').length;
+  const pending = time.filter(({ status }) => status === 'pending').length;
+  const phrases: [count: number, text: string][] = [
+    [unbilled, 'Approved time entries that can’t be invoiced afterwards: {count}'],
+    [pending, 'Time entries that nobody can approve afterwards: {count}'],
+  ];
+  return phrases.filter(([count]) => count > 0).map(([count, text]) => [text, { count }]);
 }

@@ -6117,7 +6117,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Could not load reminders': 'رکھے ہوئے پیغام نہیں آ سکے',
   'Scheduled drafts need a person to review and share them. Opening WhatsApp does not prove delivery.':
     'رکھے ہوئے پیغام خود سے نہیں جاتے، دیکھ کر بھیجنے پڑتے ہیں۔ واٹس ایپ کھلنے سے پیغام پہنچنا ثابت نہیں ہوتا۔',
-  'Cancel schedule': 'رکھا ہوا پیغام ہٹا دیں',
+  'Cancel schedule': 'شیڈول منسوخ کریں',
   'Review scheduled reminder': 'رکھی ہوئی یاد دہانی دیکھیں',
   'Checking the current balance before sharing the saved draft…': 'پیغام بھیجنے سے پہلے آج کا بقایا دیکھا جا رہا ہے…',
   'Connect and sign in to check the current balance.': 'آج کا بقایا دیکھنے کے لیے انٹرنیٹ سے جڑیں اور سائن اِن کریں۔',
@@ -10578,6 +10578,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Cancel project': 'پروجیکٹ منسوخ کریں',
   'Approved time entries that can’t be invoiced afterwards: {count}':
     'منظور شدہ اندراج جن کا بل اس کے بعد نہیں بن سکے گا: {count}',
+  'Time entries that nobody can approve afterwards: {count}': 'وہ اندراج جو اس کے بعد منظور نہیں ہو سکیں گے: {count}',
+  'The fee is not invoiced yet, and can’t be afterwards.': 'فیس کا بل ابھی نہیں بنا، اور اس کے بعد نہیں بن سکے گا۔',
   'Retain work, invoices and costs. Posted documents use their existing reversal actions.':
     'کام، بل اور خرچے ریکارڈ میں رہیں گے۔ غلط بل یا خرچہ اپنی جگہ سے منسوخ ہوتا ہے۔',
   'Project closure is unconfirmed.': 'تصدیق نہیں ہوئی کہ پروجیکٹ بند ہو گیا۔',
