@@ -69,6 +69,19 @@ test('a restore brings back the books as they were, and what came since can be s
   expect(balanced).toBe(true);
 });
 
+test('what is in a backup is not posted again by a retry after its restore', async ({ server }) => {
+  const owner = await server.signUp();
+  const key = randomUUID();
+  const post = () => owner.send('POST', '/customers', { name: 'Bilal' }, { 'idempotency-key': key });
+  await post();
+  // Between a question and its answer others write, and clocks are set right.
+  server.pass({ minutes: -1 });
+  const backup = await owner.get('/backup');
+  await restore(owner, backup);
+  await post();
+  expect(await owner.get('/customers')).toHaveLength(1);
+});
+
 test('after a restore every address of a business that has used everything answers as before', async ({ server }) => {
   const owner = await server.signUp({ currency: 'PKR', country_code: 'PK', registration_status: 'not_registered' });
   const shop = await openFullShop(owner);

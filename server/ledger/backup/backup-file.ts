@@ -43,13 +43,23 @@ export async function makeBackup({ book, tenant, now }: ReadCall): Promise<Backu
     tenant_id: tenant.id,
     business_name: tenant.name,
     currency: tenant.currency,
-    created_at: now.toISOString(),
+    created_at: momentOf(book, now),
     schema: schemaVersion(book),
     steps: book.all('SELECT id FROM server_migrations ORDER BY id').map(({ id }) => String(id)),
     row_count: countRows(data),
     data,
   } as const;
   return { ...content, checksum: await checksumOf(content) };
+}
+
+/**
+ * Others may have written between the question and this reading, or by a clock that was ahead. What is in the books must not
+ * count as having come after them: a restore forgets the answers of that, and it could be posted twice.
+ */
+function momentOf(book: SqliteLike, asked: Date): string {
+  const latest = String(book.get('SELECT MAX(accepted_at) AS at FROM server_submissions')?.at ?? '');
+  const moment = asked.toISOString();
+  return latest > moment ? latest : moment;
 }
 
 /** A sentence that says why a backup can't be restored. */
