@@ -1,6 +1,8 @@
 import { expect } from 'vitest';
 import { businessDay, test } from './harness.ts';
 
+const PIN = '482916';
+
 test('an owner adds a tax code and its rate, and the page knows what holds today', async ({ shop }) => {
   const page = await shop.open({ width: 360 });
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
@@ -33,6 +35,15 @@ test('an owner adds a tax code and its rate, and the page knows what holds today
   expect(await shop.owner.get('/tax/rates')).toMatchObject([
     { tax_code: 'GST', rate_ppm: '83750', valid_from: businessDay(), valid_to: null },
   ]);
+
+  // The cards end with the lock, and are there again for whoever opens it.
+  await page.evaluate((pin) => ZarlenBookLock?.setPin(pin), PIN);
+  await page.getByText('Record rule review').waitFor();
+  await page.evaluate(() => ZarlenBookLock?.lock());
+  await page.getByRole('dialog', { name: 'Enter your PIN' }).getByLabel('PIN', { exact: true }).fill(PIN);
+  await page.keyboard.press('Enter');
+  await page.getByText('Record rule review').waitFor();
+  await page.getByRole('heading', { name: 'Tax location' }).waitFor();
 });
 
 test('a withholding rule whose answer is lost is saved once, then reviewed and ended', async ({ shop }) => {

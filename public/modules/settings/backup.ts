@@ -2,7 +2,7 @@ import { actionButton, rowAction, rowActions, serveActions } from '../../compone
 import type { Page } from '../../components/page.ts';
 import { recordTable } from '../../components/record-table.ts';
 import { part } from '../../core/part.ts';
-import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
+import { inMarkup, ownText, type Phrase } from '../../core/phrases.ts';
 import { type DeliveryResult, saveFile } from '../../core/save-file.ts';
 import { downloadFile, fmt, html, safeHtml, ui } from '../../core.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
@@ -16,7 +16,12 @@ import type { SettingsCard } from './card.ts';
 import { NOT_FOR_ROLE, sectionRead } from './desk.ts';
 import { saveAutomaticSetting, switchMarkup } from './switch.ts';
 
-const TABLES = ['products', 'sales', 'customers', 'suppliers'] as const;
+const TABLES = {
+  products: 'CSV: products',
+  sales: 'CSV: sales',
+  customers: 'CSV: customers',
+  suppliers: 'CSV: suppliers',
+};
 
 /** The books as a file and back, and what the server keeps of them by itself. */
 export const backupCard: SettingsCard = {
@@ -70,7 +75,10 @@ export const backupCard: SettingsCard = {
             return saveBackup(page, `/api/cloud-backups/${encodeURIComponent(id)}`, made.slice(0, 10));
           },
           ...Object.fromEntries(
-            TABLES.map((table) => [table, () => downloadFile(`${table}-${today()}.csv`, `/api/backup/csv/${table}`)]),
+            Object.keys(TABLES).map((table) => [
+              table,
+              () => downloadFile(`${table}-${today()}.csv`, `/api/backup/csv/${table}`),
+            ]),
           ),
         });
       },
@@ -86,7 +94,11 @@ const filesMarkup = () => html`<div class="toolbar">
     ${safeHtml(actionButton('restore', 'Restore JSON', { icon: 'unlock' }))}
   </div>
   <div class="toolbar">
-    ${safeHtml(TABLES.map((table) => rowAction(table, ['CSV: {table}', { table: say(table) }], { icon: 'download' })).join(''))}
+    ${safeHtml(
+      Object.entries(TABLES)
+        .map(([table, label]) => rowAction(table, label, { icon: 'download' }))
+        .join(''),
+    )}
     ${safeHtml(rowAction('', 'Export SQLite File (.db)', { isOff: true }))}
     ${safeHtml(rowAction('', 'Restore SQLite File (.db)', { isOff: true }))}
   </div>

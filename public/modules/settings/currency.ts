@@ -10,6 +10,7 @@ import { moneyLookOf } from '../../services/settings/business-settings.ts';
 import { listen } from '../../shared/events.ts';
 import { localKeys } from '../../shared/storage-keys.ts';
 import type { SettingsCard, SettingsDesk } from './card.ts';
+import { sectionRead } from './desk.ts';
 import { saveButton, settingField, textsOf } from './fields.ts';
 import { serveSettings } from './form.ts';
 import { saveAutomaticSetting, switchMarkup } from './switch.ts';
@@ -27,7 +28,7 @@ const SAMPLES = ['1234.56', '-50.00'];
 export const currencyCard: SettingsCard = {
   title: 'Currency & Regional Configuration',
   async open(desk) {
-    const rates = await desk.page.get('/tax/rates');
+    const rates = await sectionRead(desk.page, '/tax/rates', (answer) => answer);
     return {
       markup: markupOf(desk, rates),
       serve(card) {

@@ -6,15 +6,18 @@ import { badge } from '../../core/badge.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
 import { element } from '../../core/element.ts';
 import type { TrustedMarkup } from '../../core/markup.ts';
+import { ONWARD } from '../../core/onward.ts';
 import { part } from '../../core/part.ts';
-import { inMarkup, tell } from '../../core/phrases.ts';
+import { inMarkup, ownText, tell } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
+import { browserPlatform } from '../../platform/browser-platform.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { loadSettingsCard } from '../../services/taxes/settings-cards.ts';
 import { percentOf } from '../../services/taxes/shell-tax-state.ts';
 import { readTaxCodes, readTaxRates, type TaxCodeRecord } from '../../services/values/tax-settings-contract.ts';
 import { listen, send } from '../../shared/events.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import { onRelease } from '../../shared/release-events.ts';
 import type { SettingsCard } from './card.ts';
 import { openCodeDialog, openRateDialog } from './tax/dialogs.ts';
 
@@ -36,7 +39,7 @@ export const taxCard: SettingsCard = {
 
     serve(card) {
       const rules = part(card, '[data-rules]');
-      for (const host of card.querySelectorAll<HTMLElement>('[data-mount]')) void mountCard(host);
+      keepCards(page, card);
       const load = rulesLoader(page, rules);
       for (const event of ['zarlen:tax-location-changed', 'zarlen:tax-rule-reviewed'] as const) {
         listen(window, event, load, { signal: page.signal });
@@ -54,11 +57,22 @@ export const taxCard: SettingsCard = {
 /** What a business keeps for its authorities, for an owner or administrator. */
 export const complianceCard: SettingsCard = {
   id: 'complianceWorkspaceHost',
-  open: () => ({
+  open: ({ page }) => ({
     markup: html`<div data-mount="compliance"></div>`,
-    serve: (card) => mountCard(part(card, '[data-mount]')),
+    serve: (card) => keepCards(page, card),
   }),
 };
+
+/** The cards end with what ends a session. The page stays when its person comes back, and gets them again. */
+function keepCards(page: Page, card: HTMLElement): void {
+  const mount = () => {
+    if (!page.active()) return;
+    for (const host of card.querySelectorAll<HTMLElement>('[data-mount]')) void mountCard(host);
+  };
+  const { timers } = browserPlatform();
+  onRelease(window, 'document', () => timers.after(0, mount), { signal: page.signal });
+  mount();
+}
 
 async function mountCard(host: HTMLElement): Promise<void> {
   try {
@@ -98,7 +112,7 @@ interface Rule {
 }
 
 const rulesTable = recordTable<Rule>('Tax rules', [
-  { title: 'Code', cell: ({ code }) => safeHtml(html`<b>${code.code}</b>`), isCode: true },
+  { title: 'Code', cell: ({ code }) => safeHtml(html`<b>${ownText(code.code)}</b>`), isCode: true },
   { title: 'Name', cell: ({ code, isFirst }) => (isFirst ? code.name : '') },
   { title: 'Type', cell: ({ code, isFirst }) => (isFirst ? inMarkup(TYPES[code.tax_type] ?? code.tax_type) : '') },
   { title: 'Rate', cell: ({ rate }) => (rate ? `${percentOf(rate.rate_ppm)}%` : '—'), isFigure: true },
@@ -115,7 +129,7 @@ const TYPES: Readonly<Record<string, string>> = {
 function periodOf({ rate, isCurrent }: Rule): TrustedMarkup {
   if (!rate) return badge('No rate — not enforced');
   const end = rate.valid_to ? dateMarkup(rate.valid_to) : inMarkup('open');
-  return safeHtml(html`${dateMarkup(rate.valid_from)} → ${end} ${isCurrent ? badge('current', 'ok') : ''}`);
+  return safeHtml(html`${dateMarkup(rate.valid_from)}${ONWARD}${end} ${isCurrent ? badge('current', 'ok') : ''}`);
 }
 
 function drawRules(host: HTMLElement, codes: readonly TaxCodeRecord[], rates: readonly TaxRateRow[]): void {

@@ -8973,7 +8973,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Standard JSON': 'سادہ بیک اپ (JSON)',
   'Snapshot DB': 'سرور پر بیک اپ رکھیں',
   'Restore JSON': 'بیک اپ بحال کریں (JSON)',
-  'CSV: {table}': 'CSV: {table}',
+  'CSV: products': 'CSV: آئٹم',
+  'CSV: sales': 'CSV: فروخت',
+  'CSV: customers': 'CSV: گاہک',
+  'CSV: suppliers': 'CSV: سپلائر',
   'Export SQLite File (.db)': 'SQLite فائل نکالیں (.db)',
   'Restore SQLite File (.db)': 'SQLite فائل بحال کریں (.db)',
   'SQLite file transfer is not offered on this server. Use JSON backup.':
@@ -9052,6 +9055,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Rate (%)': 'شرح (%)',
   'In force from': 'کب سے',
   'Until (leave blank for open-ended)': 'کب تک (خالی رہے تو کھلی)',
+  'After this day no rate holds until you add the next one.':
+    'اس دن کے بعد کوئی شرح نافذ نہیں ہوگی، جب تک آپ اگلی شرح نہ لکھیں۔',
   Applied: 'کیسے لگے',
   'Exclusive — added on top of the price': 'قیمت کے اوپر لگے',
   'Inclusive — already inside the price': 'قیمت میں شامل ہے',

@@ -175,7 +175,7 @@ async function usesWithholding({ signal }: TaxCard, { clock }: Platform): Promis
 const rowOf = ({ label, rate_ppm, review_state, review_required }: RuleToReview): HTMLElement =>
   factsOf(
     'li',
-    label,
+    ['{name}', { name: label }],
     `${percentOf(rate_ppm)}%`,
     STATES[review_state] ?? 'Review not recorded',
     ...(review_required ? ['required'] : []),
