@@ -57,9 +57,8 @@ export async function makeBackup({ book, tenant, now }: ReadCall): Promise<Backu
  * count as having come after them: a restore forgets the answers of that, and it could be posted twice.
  */
 function momentOf(book: SqliteLike, asked: Date): string {
-  const latest = String(book.get('SELECT MAX(accepted_at) AS at FROM server_submissions')?.at ?? '');
-  const moment = asked.toISOString();
-  return latest > moment ? latest : moment;
+  const later = "SELECT MAX(COALESCE(MAX(accepted_at), ''), ?) AS moment FROM server_submissions";
+  return String(book.get(later, [asked.toISOString()])?.moment);
 }
 
 /** A sentence that says why a backup can't be restored. */
