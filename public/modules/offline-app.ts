@@ -29,6 +29,7 @@ import { installSaleReview } from './offline-app/counter/counter-sale-review.ts'
 import { installScanner } from './offline-app/counter/counter-scanner.ts';
 import { installCounterScreen } from './offline-app/counter/counter-screen.ts';
 import { installCounterStock } from './offline-app/counter/counter-stock.ts';
+import { installServerSale } from './offline-app/counter/server-sale.ts';
 import { installStockValuation } from './offline-app/counter/stock-valuation.ts';
 import { installTillLocation } from './offline-app/counter/till-location.ts';
 import { installUnpostedUndo } from './offline-app/counter/unposted-undo.ts';
@@ -285,6 +286,7 @@ const SECTIONS: readonly Section[] = [
   installSaleReview,
   installDocumentLetterhead,
   installCounterReceipt,
+  installServerSale,
   installCounterCheckout,
   installCounterKeys,
   installTaxState,

@@ -22,6 +22,9 @@ export function chooseModules(call: Call, ids: readonly string[]): string[] {
   const { book, tenant } = call;
   const before = enabledModules(book);
   const after = withDependencies(ids);
+  if (before.includes(PHARMACY) && !after.includes(PHARMACY) && sellsMedicines(book)) {
+    refuse(409, 'MODULE_NEEDED', HAS_MEDICINES);
+  }
   book.run('DELETE FROM server_modules');
   for (const id of after) book.run('INSERT INTO server_modules VALUES (?)', [id]);
   if (before.join() !== after.join()) {
@@ -35,7 +38,7 @@ export function chooseModules(call: Call, ids: readonly string[]): string[] {
 export function dropModule(call: Call, id: string): string[] {
   const enabled = enabledModules(call.book);
   const module = BY_ID.get(id) ?? refuse(404, 'MODULE_UNKNOWN', 'There is no such module.');
-  const reason = whyNotOff(module, enabled);
+  const reason = whyNotOff(call.book, module, enabled);
   if (reason) refuse(409, 'MODULE_NEEDED', reason);
   return chooseModules(
     call,
@@ -55,7 +58,7 @@ export function listModules(book: SqliteLike, maySwitch: boolean): ModuleRow[] {
   return MODULES.map((module) => {
     const enableReason = maySwitch ? '' : 'Ask the owner or an administrator to turn it on.';
     const disableReason =
-      whyNotOff(module, enabled) || (maySwitch ? '' : 'Ask the owner or an administrator to turn it off.');
+      whyNotOff(book, module, enabled) || (maySwitch ? '' : 'Ask the owner or an administrator to turn it off.');
     return {
       id: module.id,
       name: module.name,
@@ -71,11 +74,21 @@ export function listModules(book: SqliteLike, maySwitch: boolean): ModuleRow[] {
   });
 }
 
-function whyNotOff(module: ModuleRecord, enabled: readonly string[]): string {
+function whyNotOff(book: SqliteLike, module: ModuleRecord, enabled: readonly string[]): string {
   if (module === CORE) return 'Every business needs it.';
+  if (module.id === PHARMACY && sellsMedicines(book)) return HAS_MEDICINES;
   const users = MODULES.filter(({ id, dependencies }) => enabled.includes(id) && dependencies.includes(module.id));
   return users.length > 0 ? `Needed by ${users.map(({ name }) => name).join(', ')}. Turn that off first.` : '';
 }
+
+const PHARMACY = 'pharmacy';
+const HAS_MEDICINES = 'Medicines are registered. Archive them first.';
+
+/** Without the module, devices would sell them past their lots, and the server could take none of these sales. */
+const sellsMedicines = (book: SqliteLike): boolean =>
+  book.get(
+    'SELECT 1 FROM server_regulated_products r JOIN products p ON p.id = r.product_id WHERE p.active = 1 LIMIT 1',
+  ) !== undefined;
 
 function withDependencies(ids: readonly string[]): string[] {
   const all = new Set([CORE.id, ...ids]);

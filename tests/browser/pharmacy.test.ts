@@ -100,12 +100,14 @@ test('a pharmacist registers a medicine, takes lots in, has a batch recalled and
   await dialogOf(page).waitFor({ state: 'detached' });
   expect(new Set(sent).size).toBe(1);
 
-  // The owner's till sells no medicines, as it never asks the server. The form of a sale does.
+  // The owner's till sells without the server, which alone knows the lots. So it leads to the form of a sale, with its bill.
   await page.evaluate(() => {
-    location.hash = '#/sales/new';
+    location.hash = '#/pos';
   });
-  await page.locator('.new-sale .tile', { hasText: 'Paracetamol' }).click();
-  await page.fill('#saleReceived', '5');
+  await page.locator('#posGrid [data-add]', { hasText: 'Paracetamol' }).click();
+  await page.fill('#posTender', '10');
+  await page.locator('#posComplete').click();
+  await page.locator('.new-sale').getByText('Change').first().waitFor();
   await page.locator('#saveSale').click();
   await page.getByRole('dialog', { name: 'Successfully posted' }).waitFor();
   const { lots } = await owner.get('/batches');

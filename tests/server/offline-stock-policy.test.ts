@@ -42,6 +42,7 @@ test('a device learns from the server what it may sell without it', async ({ ser
 
   const books = openSqlite(join(server.dataDir, 'businesses', `${tenantId}.sqlite`));
   books.run('INSERT INTO server_regulated_products VALUES (?)', [rice.id]);
+  for (const { run } of [books, book.db]) run('UPDATE products SET base_version = 9 WHERE id = ?', [rice.id]);
   books.close();
   await refresh();
   expect(() => check()).toThrow('Rice is registered pharmacy stock.');

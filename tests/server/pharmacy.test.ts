@@ -85,6 +85,9 @@ test('what expires first is sold first, and a recalled batch never again', async
   await judge('late', 'released');
   expect(await lotsOf(owner)).toContain('LATE 1 available');
 
+  // Devices would sell it as any other goods.
+  await expect(owner.post('/modules/pharmacy/disable')).rejects.toMatchObject({ code: 'MODULE_NEEDED' });
+
   await judge('LATE', 'recalled');
   await expect(sell('1')).rejects.toMatchObject({ code: 'MEDICINE_LOT_UNAVAILABLE' });
   await expect(judge('LATE', 'released')).rejects.toMatchObject({ code: 'BATCH_RECALLED' });

@@ -26,6 +26,7 @@ import { answerShower, mark } from './new-sale/answers.ts';
 import { showInvoiceSaved } from './new-sale/done.ts';
 import { keepSale } from './new-sale/draft.ts';
 import { bindFields } from './new-sale/form.ts';
+import { takeHandedBill } from './new-sale/handed-bill.ts';
 import { instructedTicket, questionOf, SALE_OPERATIONS, toldOf } from './new-sale/instruction.ts';
 import { guardLeaving, resumedBySignIn } from './new-sale/leaving.ts';
 import { newSaleMarkup, type SaleRights } from './new-sale/markup.ts';
@@ -63,6 +64,7 @@ const drawNewSale = definePage(async (opened) => {
   const status = bindStatus(root);
   const drafts = instruction ? undefined : await keepSale(page, browserPlatform(), status.tellKept);
   if (instructed) review.openTicket ??= () => instructed;
+  if (!instruction) takeHandedBill(page);
   const fields = bindFields(page, {
     isInstructed: instruction !== null,
     rules: () => references.taxRules(),

@@ -14,6 +14,11 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Lots, expiry dates, manufacturer batches and full stock history.':
     'دواؤں کے بیچ، آخری تاریخیں، کمپنی کے بیچ نمبر اور مال کا پورا حساب۔',
   'Search medicines and batches': 'دوا یا بیچ تلاش کریں',
+  'Medicines are registered. Archive them first.': 'دوائیں درج ہیں۔ پہلے انہیں بند کریں۔',
+  'The server sells these goods by their lots. Check the sale here and save it.':
+    'یہ سامان سرور اپنے بیچ کے حساب سے بیچتا ہے۔ فروخت یہاں دیکھ کر محفوظ کریں۔',
+  'Finish the sale that is open here first. The bill of the till waits there.':
+    'پہلے یہاں کھلی فروخت مکمل کریں۔ کاؤنٹر کا بل وہیں موجود ہے۔',
   'Medicine or batch number…': 'دوا یا بیچ نمبر…',
   'Open lot trace': 'بیچ کا حساب دیکھیں',
   'Open lot trace: {name}': 'بیچ کا حساب دیکھیں: {name}',

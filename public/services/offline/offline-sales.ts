@@ -21,7 +21,7 @@ import {
   type SalesConfiguration,
 } from './offline-sales-caches.ts';
 import { checkOfflineSalePeriod } from './offline-sales-checks.ts';
-import { isOfflineStockRefusal } from './offline-stock-policy.ts';
+import { isOfflineStockRefusal, needsServer } from './offline-stock-policy.ts';
 import type { OfflineStockDraft, OfflineStockDrafts } from './offline-stock-policy-drafts.ts';
 import { refreshOfflineStockPolicy } from './offline-stock-policy-refresh.ts';
 
@@ -36,6 +36,8 @@ export interface OfflineSalesDesk extends OfflineSales {
   checkPeriod(day: string, book?: LocalBook): void;
   /** Ends when New Sale may open without the server. */
   authorizeView(): Promise<void>;
+  /** Whether one of these products is sold by the server alone. */
+  needsServer(products: readonly string[]): boolean;
   /** Sales and purchases that were kept instead of posted. */
   stockDrafts(): OfflineStockDraft[];
   /** The book that sells now. */
@@ -93,6 +95,7 @@ export function createOfflineSales(
     },
     stockDrafts: () => drafts.offlineStockDrafts(offlineSalesBook()),
     refreshStockPolicy,
+    needsServer: (products) => needsServer(products, offlineSalesBook()),
 
     cacheContext: (configuration, book) => cacheOfflineSalesContext(configuration, clock.iso(), book),
     cacheProducts: cacheOfflineProductMetadata,

@@ -8,12 +8,13 @@ import {
   type OfflineStockPolicy,
   readStockPolicy,
   stockPolicyMissing,
+  unclassifiedProducts,
 } from './offline-stock-policy.ts';
 
 /** The refresh under way. Another sign-in or another book never joins it. */
 let flight: { owner: OwnerSnapshot; refresh: Promise<number> } | null = null;
 
-/** Asks the server again which products of the book need a connection; gives their number, 0 without a pharmacy. */
+/** Asks the server which new and changed products of the book need a connection; gives their number, 0 without a pharmacy. */
 export function refreshOfflineStockPolicy(book: LocalBook, read: (path: string) => Promise<unknown>): Promise<number> {
   if (flight?.owner.holds()) return flight.refresh;
   const owner = businessOwner(() => [globalThis.__ZARLEN_V6_LOCAL__]);
@@ -51,10 +52,7 @@ async function classify(
   const { enabled, revision } = selection.capability;
   if (!enabled) return 0;
 
-  const ids = book
-    .raw()
-    .all('SELECT id FROM products WHERE tenant_id = ? ORDER BY id', [book.identity.tenantId])
-    .map(({ id }) => String(id));
+  const ids = unclassifiedProducts(book, revision);
   const policies: OfflineStockPolicy[] = [];
   for (let at = 0; at < ids.length; at += MAX_CLASSIFIED) {
     const batch = ids.slice(at, at + MAX_CLASSIFIED);

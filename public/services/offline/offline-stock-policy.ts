@@ -101,6 +101,17 @@ export function assertOfflineStockEligibility(
   return { enabled, revision };
 }
 
+/** Whether the server alone can sell one of these, as far as this device knows. */
+export function needsServer(products: readonly string[], book: LocalBook): boolean {
+  try {
+    assertOfflineStockEligibility('offlineSale', { items: products.map((product_id) => ({ product_id })) }, book);
+    return false;
+  } catch (error) {
+    if (isOfflineStockRefusal(error)) return true;
+    throw error;
+  }
+}
+
 /** Keeps an answer of the server in the book. It doesn't store the book. */
 export function cacheOfflineStockPolicy(answer: unknown, book: LocalBook): void {
   checkStockBook(book);
@@ -166,11 +177,28 @@ function productsOf(body: unknown): string[] {
   return [...new Set(ids.filter((id) => id !== undefined && id !== null).map(String))];
 }
 
+/** Whose class isn't that of their version of today. After each sale a shop with thousands of goods asks about none. */
+export function unclassifiedProducts(book: LocalBook, revision: string): string[] {
+  const { tenantId, userId } = book.identity;
+  return book
+    .raw()
+    .all(
+      `SELECT p.id FROM products p LEFT JOIN settings s ON s.key = json_array(?, ?, ?, p.id)
+       WHERE p.tenant_id = ? AND (s.value ->> '$.capability.enabled' = 1 AND s.value ->> '$.capability.revision' = ?
+         AND s.value ->> '$.products[0].version' = CAST(p.base_version AS TEXT)) IS NOT TRUE
+       ORDER BY p.id`,
+      [CLASS, tenantId, userId, tenantId, revision],
+    )
+    .map(({ id }) => String(id));
+}
+
+const CLASS = 'offline-stock-policy-v1';
+
 const capabilityKey = ({ identity }: LocalBook) =>
   JSON.stringify(['offline-pharmacy-capability-v1', identity.tenantId, identity.userId]);
 
 const productKey = ({ identity }: LocalBook, id: string) =>
-  JSON.stringify(['offline-stock-policy-v1', identity.tenantId, identity.userId, id]);
+  JSON.stringify([CLASS, identity.tenantId, identity.userId, id]);
 
 /** A record that can't be read is as good as none. */
 function readPolicy(book: LocalBook, key: string): OfflineStockPolicy | undefined {

@@ -1,5 +1,6 @@
 import { insert } from '../../../packages/database/insert.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { chooseModules, enabledModules } from '../../business/modules.ts';
 import { listOf } from '../../http/list.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
@@ -76,6 +77,8 @@ export const registerMedicine = (call: Call, registration: Registration) =>
         ]);
       }
       insert(book, 'server_regulated_products', { product_id: productId });
+      // Another kind of business would bring other modules, as long as nobody has chosen any.
+      chooseModules(call, enabledModules(book));
       // Devices ask again about a product that has changed.
       book.run('UPDATE products SET base_version = COALESCE(base_version, 1) + 1 WHERE id = ?', [productId]);
       publishChange(call, 'product', 'UPDATE', productId);

@@ -88,6 +88,13 @@ test('all products are asked for, a hundred at a time, once', async () => {
   expect(asked).toEqual([0, 100, 100, 50]);
   expect(assertOfflineStockEligibility('offlineSale', saleOf(rice), book)).toMatchObject({ enabled: true });
 
+  // Later only about what has changed, or has no version yet.
+  book.db.run('UPDATE products SET base_version = 1');
+  await refreshOfflineStockPolicy(book, read);
+  book.db.run('UPDATE products SET base_version = 2 WHERE id = ?', [rice]);
+  await refreshOfflineStockPolicy(book, read);
+  expect(asked.slice(4)).toEqual([0, 0, 1]);
+
   const changing = async (path: string) => {
     const answer = await read(path);
     revision = '2';

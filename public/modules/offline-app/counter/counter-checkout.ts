@@ -34,12 +34,17 @@ const TOO_FEW =
 /** Complete Sale: tests the bill, names the first thing that stands against it, or posts it. */
 export function installCounterCheckout(shell: Shell): Record<string, never> {
   const { $, S, COUNTER_STATE: bill, toast } = shell;
+  /** The device has kept this bill as a draft, as it couldn't sell it. Sold later under the same id, it is a draft no more. */
+  let draft: { readonly cart: string; readonly id: string } | undefined;
+  const draftOfBill = () => (draft?.cart === shell.posCartKey() ? draft.id : undefined);
 
   $('#posComplete')?.addEventListener('click', () => {
     if (bill.saleReview) return;
     shell.tap();
     const quote = readyBill();
-    if (quote && mayBeOwed(quote) && mayBeSold(quote) && mayBePostedToday()) void post(quote);
+    if (!quote || !mayBeOwed(quote) || !mayBeSold(quote) || !mayBePostedToday()) return;
+    if (shell.billNeedsServer()) shell.sellByServer(quote, draftOfBill());
+    else void post(quote);
   });
 
   /** What stands beside the button already is pointed at: said once more, it would cover itself. */
@@ -142,7 +147,8 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
     if (untaxed !== undefined) return void refusePosting(say([NO_ZERO_CODE, { item: untaxed }]));
 
     const customer = (bill.pay === 'account' && shell.cust(bill.cust)) || null;
-    const sale = draftOf(no, quote, customer?.n, customer?.c);
+    const uid = draftOfBill();
+    const sale = { ...draftOf(no, quote, customer?.n, customer?.c), ...(uid && { uid }) };
     const stock = shell.counterStockSnapshot(bill.cart);
     const prepared = {
       no,
@@ -167,6 +173,7 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
       shell.forgetBillOfSale();
       // It may have been drawn while it had to stay as it was.
       shell.posAll();
+      if (answer.draftSave) draft = { cart: shell.posCartKey(), id: begun.id };
       return sayRefusal(answer);
     }
 

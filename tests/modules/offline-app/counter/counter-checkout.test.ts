@@ -57,7 +57,7 @@ function openTill({ role = 'owner', settings = {}, goods = [{}] as Partial<Stock
       installSaleReview,
       installCounterReceipt,
       installCounterCheckout,
-      () => ({ writeThroughSale, ensureUid: () => SALE, bookLocked: () => false }),
+      () => ({ writeThroughSale, ensureUid: () => SALE, bookLocked: () => false, billNeedsServer: () => false }),
       () => ({ persistNow: async () => device.saves, queue: () => {} }),
     ],
   );
