@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest';
+import { type FrequencyWord, keptDay, recurrence } from '../../../server/ledger/recurrence.ts';
+
+test.for<[FrequencyWord, string, string[]]>([
+  ['Monthly', '2027-12-31', ['2028-01-31', '2028-02-29', '2028-03-31', '2028-04-30', '2028-05-31']],
+  ['quarterly', '2027-11-30', ['2028-02-29', '2028-05-30', '2028-08-30']],
+  ['Yearly', '2028-02-29', ['2029-02-28', '2030-02-28', '2031-02-28', '2032-02-29']],
+  ['weekly', '2028-02-24', ['2028-03-02', '2028-03-09']],
+  ['daily', '2028-02-28', ['2028-02-29', '2028-03-01']],
+])('%s from %s on keeps its day, also after shorter months', ([frequency, first, days]) => {
+  const { after, resumed } = recurrence(frequency, keptDay(first));
+  const reached = [first];
+  for (const _ of days) reached.push(after(reached.at(-1) ?? ''));
+  expect(reached.slice(1)).toEqual(days);
+  const last = days.at(-1) ?? '';
+  expect([resumed(first, last), resumed(first, first)]).toEqual([last, first]);
+});
