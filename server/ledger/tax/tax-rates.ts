@@ -225,9 +225,10 @@ export function newRateOn(
   follows: (ppm: bigint) => boolean,
 ): bigint | undefined {
   const rates = taxRates(call).filter(({ tax_code }) => tax_code === code);
-  const [now] = rates.filter((one) => coversDay(one, date)).map(({ rate_ppm }) => BigInt(rate_ppm));
-  if (now === undefined || follows(now)) return undefined;
-  return rates.some(({ rate_ppm }) => follows(BigInt(rate_ppm))) ? now : undefined;
+  const isFollowed = ({ rate_ppm }: TaxRate) => follows(BigInt(rate_ppm));
+  const present = rates.filter((one) => coversDay(one, date));
+  const [now] = present;
+  return now && !present.some(isFollowed) && rates.some(isFollowed) ? BigInt(now.rate_ppm) : undefined;
 }
 
 const findTaxCode = ({ book, tenant }: LedgerCall, code: string) =>
