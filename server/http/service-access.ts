@@ -1,4 +1,5 @@
 import type { FastifyInstance, FastifyRequest } from 'fastify';
+import { checkPolicy } from '../business/access.ts';
 import { perform, type Services } from './call.ts';
 import { refuse } from './refusal.ts';
 import type { Route } from './route.ts';
@@ -22,7 +23,10 @@ export function registerServiceReads(api: FastifyInstance, routes: readonly Rout
     const now = new Date(services.now());
     const key = /^Bearer (\S+)$/i.exec(request.headers.authorization ?? '')?.[1];
     const holder = key && services.people.serviceKeys.find(key, now);
-    return holder || refuse(401, 'SERVICE_KEY_INVALID', 'Send a service key that is neither expired nor revoked.');
+    if (!holder) refuse(401, 'SERVICE_KEY_INVALID', 'Send a service key that is neither expired nor revoked.');
+    // Switching the integrations off ends the reading at once, whoever is at the keys.
+    checkPolicy(services.businesses.openBusiness(holder.session.tenantId), 'owner', ['data.integrations.view']);
+    return holder;
   };
 
   api.register(

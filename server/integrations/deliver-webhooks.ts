@@ -2,6 +2,7 @@ import { createHmac } from 'node:crypto';
 import { request } from 'node:https';
 import { isDeepStrictEqual } from 'node:util';
 import { messageOf } from '../../public/shared/reason-of.ts';
+import { isSwitchedOff } from '../business/access.ts';
 import { headOf } from '../ledger/feed.ts';
 import { dataEpoch } from '../ledger/sync/epoch.ts';
 import { FEED_KINDS } from '../ledger/sync/kinds.ts';
@@ -25,8 +26,8 @@ export const EVENT_TYPES = Object.keys(FEED_KINDS).flatMap((kind) => OPERATIONS.
 
 const EVERY_MS = 5000;
 const LIMIT_MS = 10_000;
-const AT_ONCE = 10;
-/** Of one business, so that an import of thousands doesn't keep the others waiting. */
+const AT_ONCE = 5;
+/** So that an import of thousands holds up nothing else on the server. */
 const MOST_CHANGES = 500;
 
 export function startWebhookPost(
@@ -34,23 +35,29 @@ export function startWebhookPost(
   post: Post = postPublicly,
 ): WebhookPost {
   const { webhooks } = people;
-  let isAtWork = false;
+  const atWork = new Set<string>();
   let isClosed = false;
 
   async function deliver(): Promise<void> {
-    if (isAtWork) return;
-    isAtWork = true;
     try {
-      for (const webhook of webhooks.active()) lookForChanges(webhook);
-      for (let due = take(); due.length > 0; due = take()) await Promise.all(due.map(send));
+      await Promise.all(webhooks.active().map(serve));
     } catch (error) {
       console.error('Webhooks could not be delivered:', error);
-    } finally {
-      isAtWork = false;
     }
   }
 
-  const take = () => (isClosed ? [] : webhooks.take(AT_ONCE, new Date(now())));
+  /** Each by itself: a receiver that is slow or silent keeps nobody else waiting. */
+  async function serve(webhook: Webhook): Promise<void> {
+    if (atWork.has(webhook.id)) return;
+    atWork.add(webhook.id);
+    const take = () => (isClosed ? [] : webhooks.take(webhook.id, AT_ONCE, new Date(now())));
+    try {
+      lookForChanges(webhook);
+      for (let due = take(); due.length > 0; due = take()) await Promise.all(due.map(send));
+    } finally {
+      atWork.delete(webhook.id);
+    }
+  }
 
   /** A damaged book keeps the messages of the other businesses from nothing. */
   function lookForChanges(webhook: Webhook): void {
@@ -70,8 +77,9 @@ export function startWebhookPost(
 
   async function sendTo(delivery: Delivery): Promise<Outcome> {
     const webhook = webhooks.active().find(({ id }) => id === delivery.webhookId);
-    if (!webhook) return { error: 'The subscription was switched off.' };
-    const body = bodyOf(businesses.openBusiness(webhook.tenantId), webhook, delivery);
+    const tenant = webhook && businesses.openBusiness(webhook.tenantId);
+    if (!tenant || isSwitchedOff(tenant, 'data.integrations')) return { error: 'This was switched off.' };
+    const body = bodyOf(tenant, webhook, delivery);
     if (!body) return { error: 'The change has gone from the books, as after a restore.' };
     const timestamp = String(Math.floor(now() / 1000));
     const headers = {
@@ -97,8 +105,10 @@ export function startWebhookPost(
 /** What has happened that the webhook asked for. */
 function eventsSince({ book }: Tenant, { seen, eventTypes }: Webhook): { events: Event[]; seen: Seen } {
   const epoch = dataEpoch({ book });
-  // After a restore the feed tells everything once more, and nothing of it has just happened.
-  if (epoch !== seen.epoch) return { events: [], seen: { change: headOf({ book }), epoch } };
+  // After a restore the feed tells everything once more, and nothing of it has just happened. What happens while the business
+  // has switched its integrations off isn't told later either.
+  if (epoch !== seen.epoch || isSwitchedOff({ book }, 'data.integrations'))
+    return { events: [], seen: { change: headOf({ book }), epoch } };
   const events = book
     .all('SELECT seq, kind, operation FROM server_feed WHERE seq > ? ORDER BY seq LIMIT ?', [seen.change, MOST_CHANGES])
     .map((row) => ({ eventType: `${row.kind}.${String(row.operation).toLowerCase()}`, change: Number(row.seq) }));

@@ -64,9 +64,14 @@ async function needPublicHost(host: string): Promise<void> {
 }
 
 function note(call: Call, webhook: Pick<Webhook, 'id' | 'url'>, action: 'create' | 'update', after: object): void {
-  // What stands behind the question mark may be a secret.
-  const { origin, pathname } = new URL(webhook.url);
-  recordChange(call, { entity: 'webhook', id: webhook.id, action, reference: origin + pathname, after: { ...after } });
+  const reference = openAddress(webhook.url);
+  recordChange(call, { entity: 'webhook', id: webhook.id, action, reference, after: { ...after } });
+}
+
+/** What stands behind the question mark may be a secret, which is told neither people nor their software. */
+function openAddress(url: string): string {
+  const { origin, pathname } = new URL(url);
+  return origin + pathname;
 }
 
 const told = ({ people, tenant }: Call, webhookId: string) =>
@@ -77,7 +82,7 @@ const told = ({ people, tenant }: Call, webhookId: string) =>
 
 const tellWebhook = ({ id, url, description, eventTypes, payloadMode, isActive, createdAt }: Webhook) => ({
   id,
-  url,
+  url: openAddress(url),
   description,
   event_types: eventTypes,
   active: isActive,

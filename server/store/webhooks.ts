@@ -51,8 +51,8 @@ export interface Webhooks {
   switch(tenantId: string, id: string, isActive: boolean): void;
   secretOf(id: string): string;
   queue(webhook: Webhook, events: readonly Event[], seen: Seen, now: Date): void;
-  /** Takes up to so many that are due. Whoever doesn't come back with the outcome in a minute has lost them. */
-  take(count: number, now: Date): Delivery[];
+  /** Takes up to so many that are due there. Whoever doesn't come back with the outcome in a minute has lost them. */
+  take(webhookId: string, count: number, now: Date): Delivery[];
   settle(delivery: Delivery, outcome: Outcome, now: Date): void;
   /** As the screens read them, the latest first. */
   deliveries(tenantId: string, count: number): SqlRow[];
@@ -137,17 +137,17 @@ export function createWebhooks(file: SqliteLike, secrets: Secrets): Webhooks {
         const old = new Date(now.getTime() - KEPT_MS).toISOString();
         file.run("DELETE FROM webhook_deliveries WHERE created_at < ? AND status IN ('delivered', 'failed')", [old]);
       }),
-    take: (count, now) =>
+    take: (webhookId, count, now) =>
       file
         .all(
           `UPDATE webhook_deliveries SET status = 'processing', attempts = attempts + 1, leased_until = ?1
            WHERE id IN (
              SELECT d.id FROM webhook_deliveries d JOIN webhooks w ON w.id = d.webhook_id
-             WHERE w.is_active = 1 AND (d.status = 'pending' AND d.next_attempt_at <= ?2
+             WHERE w.id = ?4 AND w.is_active = 1 AND (d.status = 'pending' AND d.next_attempt_at <= ?2
                OR d.status = 'processing' AND d.leased_until <= ?2)
              ORDER BY d.next_attempt_at LIMIT ?3)
            RETURNING *`,
-          [after(now, 1), now.toISOString(), count],
+          [after(now, 1), now.toISOString(), count, webhookId],
         )
         .map((row) => ({
           id: String(row.id),

@@ -52,6 +52,10 @@ test('a service key reads what it names, for as long as it and its issuer hold',
 
   const other = await issueKey(owner, { server, days: 2 });
   expect((await other.read('/v1/ledger/pl')).status).toBe(200);
+  const policy = { version: 1, revision: 0, disabled: ['data.integrations'], role_denied: {} };
+  await owner.put('/capabilities', policy);
+  expect(await other.read('/v1/ledger/pl')).toMatchObject({ status: 409, code: 'MODULE_NOT_ENABLED' });
+  await owner.put('/capabilities', { ...policy, revision: 1, disabled: [] });
   const path = `/integrations/credentials/${other.id}/revoke`;
   const revoked = await owner.post(path, { reason: 'The board has its report.' });
   server.pass({ minutes: 1 });
@@ -131,6 +135,7 @@ test('a change is sent to who asked for it, signed, and again until somebody tak
   let outcome: Outcome = { status: 503, error: 'The receiver answered 503.' };
   const server = await startTestServer({
     async postWebhook(url, headers, body) {
+      if (url.endsWith('/silent')) return new Promise(() => {});
       sent.push({ url, headers, body });
       return outcome;
     },
@@ -144,6 +149,14 @@ test('a change is sent to who asked for it, signed, and again until somebody tak
     }
     const full = await ask('https://203.0.112.9/all?key=1', { event_types: ['product.create'], payload_mode: 'full' });
     await ask('https://203.0.112.9/ids', { description: 'Stock list' });
+    // Who never answers keeps the others from nothing.
+    const silent = await ask('https://203.0.112.9/silent', { event_types: ['category.create'] });
+    const deliveries = async (to = (id: string) => id !== silent.id) =>
+      readDeliveries(await owner.get('/webhooks/deliveries?limit=20')).filter((one) => to(one.endpoint_id));
+    await owner.post('/categories', { name: 'Grains' });
+    const isWaiting = async () =>
+      expect(await deliveries((id) => id === silent.id)).toMatchObject([{ status: 'processing' }]);
+    await vi.waitFor(isWaiting, { timeout: 20_000, interval: 200 });
     const { id } = await owner.post('/products', { name: 'Rice 5 kg', selling_price: '1500' });
 
     await vi.waitFor(() => expect(sent.length).toBeGreaterThanOrEqual(2), { timeout: 20_000, interval: 200 });
@@ -161,7 +174,6 @@ test('a change is sent to who asked for it, signed, and again until somebody tak
       record: { kind: 'product', id },
     });
 
-    const deliveries = async () => readDeliveries(await owner.get('/webhooks/deliveries?limit=20'));
     expect((await deliveries())[0]).toMatchObject({
       status: 'pending',
       attempts: 1,
@@ -178,7 +190,7 @@ test('a change is sent to who asked for it, signed, and again until somebody tak
     );
     expect(ofEvent).toHaveLength(2);
     expect(readIntegrationHealth(await owner.get('/integrations/health')).webhooks).toMatchObject({
-      active_endpoints: 2,
+      active_endpoints: 3,
       active_full_payload_endpoints: 1,
       pending: 0,
       failed: 0,
@@ -186,6 +198,9 @@ test('a change is sent to who asked for it, signed, and again until somebody tak
     expect(readEndpoints(await owner.get('/webhooks')).map(({ address }) => address)).toContain(
       'https://203.0.112.9/all',
     );
+
+    // What stands behind the question mark is told nobody, also not who reads with a key.
+    expect(JSON.stringify(await owner.get('/webhooks'))).not.toContain('key=1');
 
     await owner.patch(`/webhooks/${full.id}`, { active: false });
     expect(readEndpoints(await owner.get('/webhooks')).find(({ id: one }) => one === full.id)?.active).toBe(false);
