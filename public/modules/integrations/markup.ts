@@ -39,8 +39,11 @@ export const pageMarkup = (guide: string): string =>
       title: 'Integrations',
       about: 'This business’s service access and webhook delivery records.',
       buttons:
-        actionButton('create', 'Create read-only key', { icon: 'plus', isMain: true }) +
-        actionButton('refresh', 'Refresh', { icon: 'refresh' }),
+        actionButton('create', 'Create read-only key', {
+          icon: 'plus',
+          isMain: true,
+          posts: '/integrations/credentials',
+        }) + actionButton('refresh', 'Refresh', { icon: 'refresh' }),
     }),
   )}
     <div class="note"><p>${inMarkup('No provider connection is implied by a stored key or subscription. Secrets are never retrieved here. Manual WhatsApp, SMS and email remain composer actions with unconfirmed delivery.')}</p><p role="status" data-state></p></div>

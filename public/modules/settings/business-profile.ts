@@ -51,6 +51,8 @@ function markupOf(desk: SettingsDesk): string {
       <input type="file" accept="image/*" data-settings-field="logo"></label>
     <img alt="" width="96" ${safeHtml(logo ? html`src="${logo}"` : 'hidden')}>`;
   const code = safeHtml('dir="ltr"');
+  // To whoever only reads here, an example would be the account of the business.
+  const example = (text: string) => (desk.mayChange ? html`placeholder="${text}"` : '');
   return html`<form class="dialog">
     <p class="muted">${inMarkup('Who the business is. What you save here stands on the next document that is shown, printed or sent; files that were made before stay as they are.')}</p>
     ${safeHtml(picture)}
@@ -74,8 +76,8 @@ function markupOf(desk: SettingsDesk): string {
     <h4>${inMarkup('Getting paid')}</h4>
     <p class="muted">${inMarkup('Shown on balance reminders with the amount and a reference. Payments are recorded by you when they arrive.')}</p>
     <div class="grid2">
-      ${safeHtml(field('payment_raast_id', 'Raast ID', { is: safeHtml('inputmode="tel" dir="ltr" placeholder="03001234567"') }))}
-      ${safeHtml(field('payment_iban', 'IBAN', { is: safeHtml('autocapitalize="characters" dir="ltr" placeholder="PK36 SCBL 0000 0011 2345 6702"') }))}
+      ${safeHtml(field('payment_raast_id', 'Raast ID', { is: safeHtml(`inputmode="tel" dir="ltr" ${example('03001234567')}`) }))}
+      ${safeHtml(field('payment_iban', 'IBAN', { is: safeHtml(`autocapitalize="characters" dir="ltr" ${example('PK36 SCBL 0000 0011 2345 6702')}`) }))}
       ${safeHtml(field('payment_account_title', 'Account title', { max: 120 }))}
       ${safeHtml(field('payment_bank_name', 'Bank', { max: 120 }))}
     </div>

@@ -1,6 +1,18 @@
 import type { PageRows } from '../pages.ts';
 
 export const PHARMACY = {
-  pharmacylots: { path: '/batches', label: 'Pharmacy lots', icon: 'pill', module: 'pharmacy' },
-  pharmacyexpiry: { path: '/expiry', label: 'Medicine expiry', icon: 'clock', module: 'pharmacy' },
+  pharmacylots: {
+    path: '/batches',
+    label: 'Pharmacy lots',
+    icon: 'pill',
+    module: 'pharmacy',
+    staff: { place: 12.2, icon: 'archive' },
+  },
+  pharmacyexpiry: {
+    path: '/expiry',
+    label: 'Medicine expiry',
+    icon: 'clock',
+    module: 'pharmacy',
+    staff: { place: 12.4, icon: 'history' },
+  },
 } as const satisfies PageRows;

@@ -47,8 +47,18 @@ export const SYSTEM = {
     icon: 'lock',
     for: administers,
     reads: '/settings',
+    permission: 'settings.manage',
     offlineCopy: false,
+    // They come here from the settings.
+    staff: { icon: 'cog' },
   },
-  integrations: { path: '/integrations', label: 'Integrations', icon: 'plug', for: administers, offlineCopy: false },
+  integrations: {
+    path: '/integrations',
+    label: 'Integrations',
+    icon: 'plug',
+    for: administers,
+    offlineCopy: false,
+    staff: { icon: 'cog' },
+  },
   capabilities: { label: 'Capabilities', icon: 'sparkles', for: administers },
 } as const satisfies PageRows;
