@@ -6,6 +6,7 @@ import { inMarkup, ownText, type Phrase } from '../../core/phrases.ts';
 import { type DeliveryResult, saveFile } from '../../core/save-file.ts';
 import { downloadFile, fmt, html, safeHtml, ui } from '../../core.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
+import { isWholeBackupOf } from '../../services/imports/restore-backup.ts';
 import { validators } from '../../services/response-validators.ts';
 import { isFilledText, must, readRows, recordOf } from '../../services/values/answer-reading.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
@@ -122,7 +123,11 @@ async function saveBackup(page: Page, address: string, day: string): Promise<voi
 
 const exportSealedBackup = (page: Page) =>
   exportSealed(page, {
-    read: () => server().get('/backup/export'),
+    async read() {
+      const backup = await server().get('/backup/export');
+      if (isWholeBackupOf(backup, globalThis.ZarlenTenantSession?.context()?.tenantId)) return backup;
+      throw new Error('Backup identity or checksum is missing');
+    },
     async deliver(file) {
       page.assertActive();
       const { status } = await saveFile(file, `riridarez-encrypted-backup-${today()}.enc.json`);

@@ -20,6 +20,10 @@ export interface BackupCheck {
 export const isBackupOf = (backup: unknown, tenantId: string | undefined): backup is object =>
   isRecord(backup) && tenantId !== undefined && backup.tenant_id === tenantId;
 
+/** Says whether an answer of the server is worth keeping as a backup. */
+export const isWholeBackupOf = (backup: unknown, tenantId: string | undefined): backup is Record<string, unknown> =>
+  isRecord(backup) && isBackupOf(backup, tenantId) && Boolean(backup.checksum && backup.data);
+
 /** Has the server check whether the books of a backup could take the place of those of now. Changes nothing. */
 export async function checkBackup(backup: object): Promise<BackupCheck> {
   const answer = await globalThis.ZarlenUploader?.post('/backup/verify', backup);

@@ -1,6 +1,7 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
 import { fmt } from '../../../core/fmt.ts';
 import { type Phrase, say, tell } from '../../../core/phrases.ts';
+import { isWholeBackupOf } from '../../../services/imports/restore-backup.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
 import { formControls } from '../form-controls.ts';
@@ -40,9 +41,8 @@ export function installBackups(shell: Shell): BackupFunctions {
     tell(status, 'Preparing a verified server backup…');
     try {
       const backup = await globalThis.ZarlenUploader?.get('/backup');
-      const isWhole = isRecord(backup) && backup.tenant_id === tenantId && backup.checksum && backup.data;
       if (!isCurrent()) return;
-      if (!isWhole) throw new Error(say('Backup identity or checksum is missing'));
+      if (!isWholeBackupOf(backup, tenantId)) throw new Error(say('Backup identity or checksum is missing'));
       const name = `dodevav-verified-${shell.stamp()}.json`;
       const isSaved = await shell.saveFile(name, JSON.stringify(backup), 'application/json');
       if (!isCurrent()) return;

@@ -39,7 +39,7 @@ export async function openSealed(file: Blob, place: Place = anyPlace()): Promise
 
 interface SealedExport {
   /** Reads what is to be sealed. */
-  read(): Promise<unknown>;
+  read(): Promise<object>;
   /** Hands the file to the person. */
   deliver(file: Blob): Promise<unknown>;
 }
@@ -65,7 +65,7 @@ export function exportSealed(place: Place, { read, deliver }: SealedExport): voi
     },
     async save(password) {
       try {
-        const sealed = await encryptBackupData(Object(await read()), password);
+        const sealed = await encryptBackupData(await read(), password);
         await deliver(new Blob([sealed], { type: 'application/json' }));
       } catch (error) {
         throw new Error(say(['Encryption failed: {reason}', { reason: reasonOf(error) }]), { cause: error });
