@@ -10,6 +10,7 @@ import journal from './journal.ts';
 import adjustments from './party-adjustments.ts';
 import payments from './payments.ts';
 import purchases from './purchases.ts';
+import returns from './returns.ts';
 import sales from './sales.ts';
 import stockAdjustments from './stock-adjustments.ts';
 import stockTransfers from './stock-transfers.ts';
@@ -22,6 +23,7 @@ const POSTING = [
   adjustments,
   payments,
   purchases,
+  returns,
   sales,
   stockAdjustments,
   stockTransfers,

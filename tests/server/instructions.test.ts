@@ -26,6 +26,7 @@ async function openShop(owner: Client) {
   return { bilal, mill, rice };
 }
 
+const SOLD_FOR_CASH = ['1000 200.00 0', '4000 0 200.00', '5000 120.00 0', '1200 0 120.00'];
 const rice = (quantity: string, terms: object = {}) => [line({ item_name: 'rice', quantity, ...terms })];
 
 test('an instruction shows the very entry that its form would post, and posts nothing', async ({ server }) => {
@@ -63,6 +64,15 @@ test('an instruction shows the very entry that its form would post, and posts no
         lines: [line({ account_name: 'cash', credit: '700' }), line({ account_name: 'bank', debit: '700' })],
       }),
       ['1010 700.00 0', '1000 0 700.00'],
+    ],
+    [said('sale.create', { payment_method: 'cash', lines: rice('2') }), SOLD_FOR_CASH],
+    [
+      said('sale.return', { reference: '1', lines: rice('2') }),
+      ['4100 200.00 0', '1100 0 200.00 Bilal Ahmed', '1200 120.00 0', '5000 0 120.00'],
+    ],
+    [
+      said('purchase.return', { party_name: 'Al Noor', lines: rice('2') }),
+      ['2000 120.00 0 Al Noor Mills', '1200 0 120.00'],
     ],
     [
       said('journal.create', {
@@ -166,6 +176,33 @@ test('a payment settles the document that was named, or the one that comes to it
 
   const refund = await prepare(owner, said('payment.create', { party_name: 'Bilal', total: '50' }));
   expect(refund).toMatchObject({ status: 'needs_clarification', alternative: { operation: 'customer.refund' } });
+});
+
+test('money that is transferred to somebody pays them, and the books keep only words that are true', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  await openShop(owner);
+  const read = async (text: string): Promise<Command> => (await owner.post('/ai-entry/commands', { text })).command;
+  const transfer = await read('transfer 700 from bank to al noor');
+  expect(entryOf(await prepare(owner, transfer))).toEqual(['2000 700.00 0 Al Noor Mills', '1010 0 700.00']);
+
+  const rent = await read('paid rent 590 cash');
+  expect((await prepare(owner, { ...rent, date: '2026-03-09' })).draft.memo).toBe('paid rent 590 cash');
+  for (const wrong of [{ total: '500' }, { payment_method: 'bank' as const }]) {
+    const { draft, narration } = await prepare(owner, { ...rent, ...wrong });
+    expect([draft.memo, narration]).toEqual(['rent', undefined]);
+  }
+});
+
+test('what is paid ahead is no expense yet', async ({ server }) => {
+  const owner = await server.signUp();
+  const { command }: { command: Command } = await owner.post('/ai-entry/commands', { text: 'paid rent 900 advance' });
+  expect(await prepare(owner, command)).toMatchObject({ status: 'needs_clarification' });
+  const ahead = { ...command, operation: 'expense.prepaid' };
+  expect(await prepare(owner, ahead)).toMatchObject({ workflow: { adapter: 'workflow', route: '/accounts' } });
+  await owner.post('/accounts', { code: '1400', name: 'Prepaid expenses', type: 'Asset' });
+  expect(entryOf(await prepare(owner, ahead))).toEqual(['1400 900.00 0', '1000 0 900.00']);
 });
 
 test('questions lead to a report or a ledger, and whatever is not prepared to its page', async ({ server }) => {

@@ -1,7 +1,7 @@
 import { recordChoice } from '../../components/choices.ts';
 import { fmt } from '../../core/fmt.ts';
 import { html, safeHtml } from '../../core/markup.ts';
-import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
+import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
 import { isDocumentId } from '../../services/document-identity.ts';
 import type { CommandReview, OpenDocument, ReviewEntity, Selections } from '../../shared/instructions/review.ts';
 
@@ -16,7 +16,7 @@ export function reviewMarkup(review: CommandReview, chosen: Selections): string 
     ${safeHtml(entities.map((entity) => picker(entity, chosen)).join(''))}
     ${safeHtml(impact && html`<p>${inMarkup([IMPACT, { debit: amountIn(review, impact.debit), credit: amountIn(review, impact.credit) }])}</p>`)}
     ${safeHtml(documents && documentsMarkup(documents, review))}
-    ${safeHtml(settlement && html`<p>${ownText(settlement)}</p>`)}`;
+    ${safeHtml(settlement && html`<p>${inMarkup(settlement)}</p>`)}`;
 }
 
 /** The records that are chosen on the screen. */
@@ -49,7 +49,12 @@ function picker({ key, name, default: proposed, candidates }: ReviewEntity, chos
   const choices = candidates.map(({ id, label, name: called, secondary }) => ({
     id,
     // Two of one name are told apart by the end of their ids, if by nothing else.
-    name: [label || called, secondary || (isDocumentId(id) && id.slice(-8))].filter(Boolean).join(' · '),
+    name: [
+      isDocumentId(id) ? label || called : say(label || called || ''),
+      secondary || (isDocumentId(id) && id.slice(-8)),
+    ]
+      .filter(Boolean)
+      .join(' · '),
   }));
   return recordChoice(ENTITY + key, ['{kind} · choose actual record', { kind: say(name) }], choices, {
     none: 'Select…',

@@ -63,6 +63,8 @@ const PARTY: DraftTerms = {
   ],
 };
 
+/** What has been paid ahead is no expense yet, and has an entry of its own. */
+const KINDS_OF_EXPENSE: Readonly<Record<string, Operation>> = { expense: 'expense.create', journal: 'expense.prepaid' };
 const EXPENSE = (account: Term): DraftTerms => ({
   changed: 'Expense changed. Validate the selected records and amount again.',
   isTyped: true,
@@ -84,6 +86,7 @@ const EXPENSE = (account: Term): DraftTerms => ({
         choices: { expense: 'This is a direct expense', journal: 'Advance / prepaid asset — separate journal review' },
         set(command, kind, given) {
           command.question = kind === 'expense' ? null : given.question;
+          command.operation = (kind && KINDS_OF_EXPENSE[kind]) || given.operation;
         },
       },
     ],

@@ -9704,6 +9704,14 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'کیش یا بینک میں سے ایک بتائیں۔ دونوں سے دی گئی رقم دو اندراجوں میں لکھیں۔',
   'Say one customer or supplier, for example "sold 5 bags to Bilal".':
     'ایک گاہک یا سپلائر بتائیں، مثلاً "بلال کو 5 بوری بیچی"۔',
+  'Choose whether this is an expense of now, or paid ahead for later months.':
+    'چنیں کہ یہ اسی وقت کا خرچ ہے، یا آگے کے مہینوں کا پیشگی دیا گیا۔',
+  'Add an account of the type Asset first, called "Prepaid expenses".':
+    'پہلے اثاثہ قسم کا ایک اکاؤنٹ "Prepaid expenses" کے نام سے بنائیں۔',
+  'Say who returned what, for example "Bilal returned 2 bags cement" or "returned 2 bags to Al Noor".':
+    'بتائیں کس نے کیا واپس کیا، جیسے "Bilal returned 2 bags cement" یا "returned 2 bags to Al Noor"۔',
+  '{money} is set against {document}.': '{money}، {document} کی ادائیگی میں لگیں گے۔',
+  '{money} stays on account; no document is settled.': '{money} کھاتے پر رہیں گے؛ کوئی دستاویز ادا نہیں ہوگی۔',
   'Choose whether this is an expense. Goods for sale are entered as a purchase.':
     'چنیں کہ یہ خرچہ ہے یا نہیں۔ بیچنے کا مال خریداری میں لکھا جاتا ہے۔',
   'Say either cash, bank or credit.': 'کیش، بینک یا ادھار میں سے ایک بتائیں۔',

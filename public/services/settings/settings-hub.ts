@@ -95,7 +95,11 @@ function build(host: HTMLElement): SettingsHub {
 
   const section = new URLSearchParams(location.hash.split('?')[1]).get('section');
   const asked = section && areas.get(section);
-  if (asked) asked.open = true;
+  if (asked) {
+    asked.open = true;
+    // Its cards are put in first, and the shell begins each page at its top.
+    requestAnimationFrame(() => requestAnimationFrame(() => asked.scrollIntoView({ block: 'start' })));
+  }
   return hub;
 }
 

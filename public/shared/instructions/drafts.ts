@@ -121,7 +121,8 @@ export interface CommandDrafts {
     allocations?: readonly { id: string; kind: 'sale' | 'purchase' | 'invoice' | 'bill'; amount: string }[] | null;
   };
   sale: {
-    party_id: string;
+    /** Null for a walk-in customer. */
+    party_id: string | null;
     currency: string;
     date: string;
     lines: readonly GoodsLine[];

@@ -9,6 +9,7 @@ import { alone } from './words.ts';
 const ASK_DIRECTION = 'Say who paid whom, for example "received 5000 from Bilal" or "paid 5000 to Bilal".';
 const ASK_PURPOSE = 'Say whom you paid or what it was for, for example "paid 5000 to Bilal" or "paid 5000 for rent".';
 const ASK_COST = 'Choose whether this is an expense. Goods for sale are entered as a purchase.';
+const ASK_AHEAD = 'Choose whether this is an expense of now, or paid ahead for later months.';
 const ASK_METHOD = 'Say either cash or bank. Enter a payment that was split as two entries.';
 
 /** Receipts, payments, expenses, and money that moves between the business's own accounts. */
@@ -30,7 +31,9 @@ export function readMoney({ original, text }: Sentence): Answer {
   const total = amountIn(clause);
   if (!total) return ASK_AMOUNT;
 
-  const { operation, party, cost, question = null, source = walletIn(text) } = movement;
+  const { operation, party, cost, source = walletIn(text) } = movement;
+  const isAhead = operation === 'expense.create' && AHEAD.test(text);
+  const question = isAhead ? ASK_AHEAD : (movement.question ?? null);
   const way = method ?? (movement.source ? (/\bcash\b/.test(movement.source) ? 'cash' : 'bank') : null);
   const isRefund = operation === 'payment.create' && /\brefund/.test(text);
   return {
@@ -38,7 +41,7 @@ export function readMoney({ original, text }: Sentence): Answer {
     ...{ total, question },
     party_name: party ? nameGiven(original, party) : null,
     lines: cost ? [{ ...blankCommandLine(), account_name: cost }] : [],
-    ...(settled !== rest && { payment: { document_reference: 'On account' } }),
+    ...(settled !== rest && !isAhead && { payment: { document_reference: 'On account' } }),
     payment_method: way,
     settlement: way || source ? { method: way ?? 'bank', source_name: source } : null,
   };
@@ -57,6 +60,7 @@ const withVerb = (text: string): string =>
     .replace(/\b(?:receipt|payment)s?(?: of)?(?= (?:rs )?\d.* to | to )/, 'paid')
     .replace(/\bpayment made\b|\bmade (?:an? )?payment\b|\brefund(?:ed)?\b/, 'paid')
     .replace(/\b(?:an? |the )?(?:sum|amount)(?: of)? (?=(?:rs )?\d|paid\b|received\b)/, '')
+    .replace(/\bwapis (?:kiy[ae]|kie|ki|kar diy[ae]|diy[ae])\b/, 'diye')
     .replace(/\bm\/s\.? /, '')
     .replace(/ of (?=(?:rs )?\d)/g, ' ');
 
@@ -69,8 +73,10 @@ const BANK = alone(
   '(?:(?:by|through|via|from|in|into|to|using) )?(?:(?:my|our|the) )?bank(?: account)?(?: (?:se|mein|ko))?|(?:by )?online|(?:by )?(?:an? )?(?:cheque|check)(?: se| of)?',
 );
 const CASH = alone('(?:(?:in|by|from) )?(?:cash|naqd|naqad|naqdi)(?: (?:se|mein))?');
+/** An expense so called may belong to later months. */
+const AHEAD = /\b(?:advance|prepaid|peshgi)\b/;
 /** Money that settles no document yet. */
-const ON_ACCOUNT = alone('(?:(?:in|as|an?) )*(?:on account|advance|peshgi)');
+const ON_ACCOUNT = alone('(?:(?:in|as|an?) )*(?:on account|advance|prepaid|peshgi)');
 
 function methodIn(text: string): { method: 'cash' | 'bank' | 'both' | null; rest: string } {
   if (/\bpetty cash\b/.test(text)) return { method: null, rest: text };

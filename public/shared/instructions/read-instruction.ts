@@ -6,6 +6,7 @@ import { folded } from './grammar-words.ts';
 import { readMoney } from './money-command.ts';
 import { readOther } from './other-command.ts';
 import { readQuestion } from './question-command.ts';
+import { readReturn } from './return-command.ts';
 import { type Answer, documentsIn, type Sentence } from './sentence.ts';
 import { readStock } from './stock-command.ts';
 import { readTrade } from './trade-command.ts';
@@ -62,7 +63,12 @@ function readStatement(plain: string, original: string, { today, currency }: Rea
   if (references.length > 1) return ONE_DOCUMENT;
   const [reference] = references.map((number) => asGiven(original, number));
   const sentence: Sentence = { original, text: rest };
-  const answer = readOther({ original, text }) ?? readStock(sentence) ?? readTrade(sentence) ?? readMoney(sentence);
+  const answer =
+    readReturn({ original, text }) ??
+    readOther({ original, text }) ??
+    readStock(sentence) ??
+    readTrade(sentence) ??
+    readMoney(sentence);
   if (!answer || typeof answer === 'string') return answer;
   const isSettled = answer.operation === 'receipt.create' || answer.operation === 'payment.create';
   return {

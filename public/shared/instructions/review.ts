@@ -1,4 +1,5 @@
 import { isRecord } from '../../../packages/shared/record.ts';
+import type { Phrase } from '../fill-message.ts';
 import type { Command } from './command.ts';
 import type { AnyDraft } from './drafts.ts';
 import type { Adapter } from './workflows.ts';
@@ -68,7 +69,7 @@ export interface CommandReview extends NonPosting {
   open_documents?: readonly OpenDocument[];
   party_outstanding?: string;
   /** A sentence that says which of them are settled. */
-  settlement?: string;
+  settlement?: Phrase;
   suggested_entry?: SuggestedEntry;
   /** The same sentence, read as the refund of a customer. */
   alternative?: Command;

@@ -1,5 +1,5 @@
 import { type Clause, clauseOf, nameGiven, phrasesOf } from './clause.ts';
-import { blankCommand } from './command.ts';
+import { blankCommand, type Command } from './command.ts';
 import { ASK_GOODS, goodsIn } from './goods-lines.ts';
 import type { Verb } from './grammar-words.ts';
 import { personNamed } from './person-movement.ts';
@@ -23,12 +23,17 @@ export function readTrade(sentence: Sentence): Answer {
 
 /** They say what was sold or bought, and mean its paper. */
 const PAPERS: readonly (readonly [Operation, RegExp, string])[] = [
-  ['invoice.create', /^(?:please )?(?:make|create|write|prepare|new) (?:an? |new )?invoice (?:for|to) /, 'sold to'],
+  [
+    'invoice.create',
+    /^(?:please )?(?:(?:make|create|write|prepare|new) (?:an? |new )?)?invoice (?:(?:for|to) )?(?=\D)/,
+    'sold to',
+  ],
   ['purchase.order', /^(?:please )?order(?:ed)? /, 'bought'],
 ];
 
 function traded({ original, text }: Sentence): Answer {
-  const { paid, rest } = paidAtOnce(marked(text));
+  const { terms, rest: priced } = termsIn(text);
+  const { paid, rest } = paidAtOnce(marked(priced.replace(WALK_IN, ' ')));
   const { method, rest: plain } = settlementIn(rest);
   const clause = clauseOf(plain.replace(/(?<=^|\s)(?:an?|one) (?=[a-z\u0600-\u06ff]{2})/g, '1 '));
   const isOurSale = tradeOf(clause);
@@ -66,7 +71,7 @@ function traded({ original, text }: Sentence): Answer {
   const way = paid ? paid.method : method === 'credit' ? null : method;
   return {
     ...blankCommand(isSale ? 'sale.create' : 'purchase.create'),
-    ...{ party_name: person && nameGiven(original, person), total, lines },
+    ...{ ...terms, party_name: person && nameGiven(original, person), total, lines },
     payment_method: paid ? 'split' : method,
     ...(paid && { paid: paid.amount }),
     settlement: way && { method: way, source_name: null },
@@ -85,10 +90,29 @@ function tradeOf(clause: Clause): boolean | null {
   return has('pay') && isGoods && isPriced && phrasesOf(clause, 'to', 'ne').length > 0 ? true : null;
 }
 
+/** Nobody in particular. */
+const WALK_IN = alone('(?:(?:to|for) )?(?:an? |the )?walk-?(?: ?in)(?: customers?)?(?: ko)?');
+
+// Discounts and taxes
+
+const DISCOUNT =
+  /(?:,? (?:with|less|minus|and|aur))? (?:rs )?(\d[\d,]*(?:\.\d+)?) (?:rs |rupay )?(?:ka |ki )?(?:discount|riayat)(?= |,|$)/;
+const TAX =
+  /(?:,? (?:with|plus|and|aur|\+))? (\d+(?:\.\d+)?) ?(?:%|percent|fisad|فیصد) ?(?:sales )?(?:tax|gst|vat|ٹیکس)(?: (?:ke )?sath)?(?= |,|$)/;
+
+/** What is quoted beside the prices. Left out where it isn't said. */
+function termsIn(text: string): { terms: Pick<Command, 'discount' | 'tax_percent'>; rest: string } {
+  const [[, discount] = [], [, tax] = []] = [DISCOUNT, TAX].map((words) => words.exec(text) ?? []);
+  return {
+    terms: { ...(discount && { discount: discount.replaceAll(',', '') }), ...(tax && { tax_percent: tax }) },
+    rest: text.replace(TAX, ' ').replace(DISCOUNT, ' '),
+  };
+}
+
 // Prices
 
 const FIGURE = String.raw`(?:rs\.? )?(\d[\d,]*(?:\.\d+)?)(?: (?:rs|rupay|rupaye|rupees))?`;
-const EACH = 'each|apiece|a piece|per (?!cent)[a-z]+|fi [a-z]+|(?:ka|ke) hisab se|ki rate|wal[aei]';
+const EACH = 'each|apiece|a piece|per (?!cent)[a-z]+|fi [a-z]+|(?:ka|ke) (?:hisab|khata) se|ki rate|wal[aei]';
 const [START, END] = [String.raw`(?<=^|\s)`, String.raw`(?=$|[\s,])`];
 const UNIT_PRICE = new RegExp(
   `${START}(?:(?:at|@|for) ?)?${FIGURE} (?:${EACH})${END}|${START}(?:at |@ ?)${FIGURE}${END}`,

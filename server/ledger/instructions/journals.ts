@@ -1,8 +1,10 @@
+import { DEFAULT_CHART } from '../../../packages/accounting-core/chart.ts';
 import type { JournalDraft } from '../../../public/shared/instructions/drafts.ts';
 import { type Operation, WORKFLOWS } from '../../../public/shared/instructions/workflows.ts';
 import { minorOf } from '../amounts.ts';
+import { findNamed } from './names.ts';
 import type { Preparation, Preparer, Proposal } from './preparation.ts';
-import { accountsOf, partiesOf } from './records.ts';
+import { accountsOf, findSource, partiesOf, saidSource, sourcesOf, wayOf } from './records.ts';
 
 /** Entries that somebody dictates side by side. */
 export const JOURNALS = {
@@ -35,16 +37,55 @@ export const JOURNALS = {
       return byJournal(preparation, lines);
     },
   },
+
+  /** An expense of later months stands among the assets until then. */
+  'expense.prepaid': {
+    request: () => ['POST', '/journal'],
+    prepare(preparation) {
+      const { command, workflow } = preparation;
+      const money = sourcesOf(preparation);
+      const rows = accountsOf(preparation, 'Asset').filter(
+        ({ id, secondary }) => !isSystemAccount(secondary) && !money.some((one) => one.id === id),
+      );
+      const ahead = rows.filter(({ name }) => PREPAID.test(name));
+      if (ahead.length === 0) {
+        preparation.workflow = { ...workflow, adapter: 'workflow', label: 'Chart of Accounts', route: '/accounts' };
+        return preparation.need('Add an account of the type Asset first, called "Prepaid expenses".');
+      }
+      // What it is for is named before anybody asks for the account.
+      const said = command.lines[0]?.account_name;
+      const isCalled = said && findNamed(said, rows).likely.length > 0;
+      const account = preparation.find({
+        ...{ key: 'line:0', kind: 'Account', said: isCalled ? said : null, words: said, rows },
+        usual: ahead.length === 1 ? ahead[0] : undefined,
+      });
+      const amount = preparation.amount(command.total);
+      const source = findSource(preparation, 'payment', saidSource(command), wayOf(command));
+      if (!account || !amount || !source) return undefined;
+      return journalOf(preparation, [
+        { account_id: account.id, debit: amount, credit: '0' },
+        { account_id: source.id, debit: '0', credit: amount },
+      ]);
+    },
+  },
 } satisfies Partial<Record<Operation, Preparer>>;
+
+const PREPAID = /prepa|advance|پیشگی/i;
+
+/** What the books write by themselves stands on these. */
+const isSystemAccount = (code: unknown) => DEFAULT_CHART.some((one) => one.system && one.code === code);
 
 /** The accounts on which customers and suppliers stand one by one. */
 const CONTROLS: readonly string[] = ['1100', '2000'];
 
 /** Leads to the form in which journal entries are written. */
 export function byJournal(preparation: Preparation, lines: JournalDraft['lines']): Proposal {
-  const { command, date, workflow } = preparation;
   const { adapter, route } = WORKFLOWS['journal.create'];
-  preparation.workflow = { ...workflow, adapter, route };
+  preparation.workflow = { ...preparation.workflow, adapter, route };
+  return journalOf(preparation, lines);
+}
+
+function journalOf({ command, date }: Preparation, lines: JournalDraft['lines']): Proposal {
   const terms = { date, reference: command.reference, memo: command.memo, lines };
   return { draft: { ...terms, posting_endpoint: '/journal' }, posting: { path: '/journal', body: terms } };
 }

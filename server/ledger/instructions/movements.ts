@@ -1,12 +1,36 @@
+import type { Command } from '../../../public/shared/instructions/command.ts';
+import { title } from '../../../public/shared/instructions/words.ts';
 import type { Operation } from '../../../public/shared/instructions/workflows.ts';
 import { accountByCode } from '../accounts/journal.ts';
 import { majorText, minorOf } from '../amounts.ts';
 import { CASH, MOVEMENTS } from '../money/bank-accounts.ts';
 import { byJournal } from './journals.ts';
+import { findNamed } from './names.ts';
 import type { Preparation, Preparer, Proposal } from './preparation.ts';
-import { findSource, isCash, type Source } from './records.ts';
+import { findSource, isBank, isCash, partiesOf, type Source, sourcesOf } from './records.ts';
 
 type Movement = keyof typeof MOVEMENTS;
+
+/** "Transfer 7000 from bank to Kamrel" pays him, where he is a supplier or customer and no account is called so. */
+export function paidOut(call: Preparation['call'], command: Command): Command {
+  const { operation, lines, total } = command;
+  if (operation !== 'bank.transfer') return command;
+  const [from, to] = (['credit', 'debit'] as const).map((side) => lines.find((line) => line[side])?.account_name ?? '');
+  const accounts = sourcesOf({ call });
+  const isOwn = (said = '') => isCash(said) || isBank(said) || findNamed(said, accounts).likely.length > 0;
+  const isParty = (said = '') =>
+    !isOwn(said) &&
+    (['supplier', 'customer'] as const).some((type) => findNamed(said, partiesOf({ call }, type)).likely.length > 0);
+  const pays = isParty(to);
+  if (!from || !to || pays === isParty(from)) return command;
+  const [party, source] = pays ? [to, from] : [from, to];
+  const method = isCash(source) ? 'cash' : 'bank';
+  return {
+    ...{ ...command, total, lines: [], party_name: title(party), payment_method: method },
+    operation: (pays ? 'payment.create' : 'receipt.create') satisfies Operation,
+    settlement: { method, source_name: isCash(source) || isBank(source) ? null : source },
+  };
+}
 
 /** Money between the business's own accounts, and what banks charge and pay. */
 export const OWN_MONEY = {

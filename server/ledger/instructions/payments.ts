@@ -141,8 +141,8 @@ function settled(preparation: Preparation, open: readonly Payable[], amount: str
   const document = rows.find(({ id }) => id === chosen.id);
   const money = `${call.tenant.currency} ${majorText(call, paid)}`;
   told.settlement = document
-    ? `${money} is set against ${document.reference}.`
-    : `${money} stays on account; no document is settled.`;
+    ? ['{money} is set against {document}.', { money, document: document.reference }]
+    : ['{money} stays on account; no document is settled.', { money }];
   if (!document) return [];
   if (paid > dueOf(document)) return preparation.need(TOO_MUCH);
   return [{ id: document.id, kind: document.kind, amount }];

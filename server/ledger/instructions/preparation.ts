@@ -145,7 +145,8 @@ export class Preparation {
     this.rehearse = (posting) => rehearse(posting, this);
     this.date = command.date ?? call.today;
     if (!isCalendarDay(this.date)) this.need('Write the date as year, month and day, such as 2026-03-31.');
-    if (command.question) this.need(command.question);
+    // Whoever had it prepared as paid ahead has answered what kind of expense it is.
+    if (command.question && command.operation !== 'expense.prepaid') this.need(command.question);
   }
 
   /** Notes what the person has to do before there is a draft. */

@@ -15,13 +15,14 @@ import type { Call, Route } from '../../http/route.ts';
 import { BOOKKEEPING } from './bookkeeping.ts';
 import { GOODS } from './goods.ts';
 import { JOURNALS } from './journals.ts';
-import { OWN_MONEY } from './movements.ts';
+import { OWN_MONEY, paidOut } from './movements.ts';
 import { isOwnCommand, OWN_WORDS, readOwnWords } from './own-words.ts';
 import { PARTIES } from './parties.ts';
 import { PAYMENTS } from './payments.ts';
 import { Preparation, type Preparer } from './preparation.ts';
 import { QUESTIONS } from './questions.ts';
 import { rehearsePosting } from './rehearsal.ts';
+import { RETURNS } from './returns.ts';
 import { REVERSALS } from './reversals.ts';
 import { TRADE } from './trade.ts';
 
@@ -37,6 +38,7 @@ const PREPARERS: Partial<Record<Operation, Preparer>> = {
   ...JOURNALS,
   ...PARTIES,
   ...GOODS,
+  ...RETURNS,
   ...REVERSALS,
   ...BOOKKEEPING,
   ...QUESTIONS,
@@ -50,12 +52,12 @@ export function interpret(call: Call, text: string): CommandInterpretation {
   if (own) return { ...NON_POSTING, command: own };
   checkCommands(call);
   const { command, question } = readInstruction(text, { today: call.today, currency: call.tenant.currency });
-  return command ? { ...NON_POSTING, command } : refuse(422, 'COMMAND_UNCLEAR', question);
+  return command ? { ...NON_POSTING, command: paidOut(call, command) } : refuse(422, 'COMMAND_UNCLEAR', question);
 }
 
 /** `routes` are those to which the forms send what they post. */
 export function prepareInstruction(call: Call, asked: PrepareRequest, routes: readonly Route[]): CommandReview {
-  const { command } = asked;
+  const command = { ...asked.command, memo: memoOf(call, asked.command) };
   const workflow = workflowOf(command);
   if (!isOwnCommand(command)) checkCommands(call);
   const preparer = PREPARERS[command.operation as Operation];
@@ -64,7 +66,7 @@ export function prepareInstruction(call: Call, asked: PrepareRequest, routes: re
 
   const preparation = new Preparation(
     call,
-    asked,
+    { ...asked, command },
     preparer ? workflow : { ...workflow, adapter: 'workflow' },
     (posting, own) => rehearsePosting(routes, posting, own),
   );
@@ -89,6 +91,22 @@ export function prepareInstruction(call: Call, asked: PrepareRequest, routes: re
       !isRead && { command_review_id: openReview(call.book, call.session.personId, command.operation, call.now) }),
   };
 }
+
+/** What is posted keeps the person's own words, as long as what they say of it still holds. */
+function memoOf(call: Call, command: Command): string | null {
+  const { command: read } = readInstruction(command.memo ?? '', { today: call.today, currency: call.tenant.currency });
+  return read && !isSaidBy(paidOut(call, read), command) ? null : command.memo;
+}
+
+/** Whether everything that was said stands there. More may have come to it. */
+function isSaidBy(said: unknown, now: unknown): boolean {
+  if (said === null || said === undefined) return true;
+  if (typeof said !== 'object') return said === now;
+  return Object.entries(said).every(
+    ([name, value]) => NOT_COMPARED.has(name) || isSaidBy(value, (now as Record<string, unknown> | null)?.[name]),
+  );
+}
+const NOT_COMPARED: ReadonlySet<string> = new Set(['operation', 'question', 'memo', 'reference', 'payment', 'offered']);
 
 /** A business may do without typed and spoken commands, or keep them from some. */
 const checkCommands = ({ tenant, role }: Call) =>

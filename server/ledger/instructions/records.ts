@@ -22,13 +22,14 @@ const partyRow = ({ id, display_name, phone, email, address }: SqlRow): Named =>
 export const partiesOf = ({ call }: Pick<Preparation, 'call'>, type: PartyType): Named[] =>
   mayRead(call, `/${type}s/-`) ? liveParties(call, type).map(partyRow) : [];
 
-/** The customer or supplier of a command. */
-export const findParty = (preparation: Preparation, type: PartyType): Named | undefined =>
+/** The customer or supplier of a command; `nobody` stands for one who needn't be known. */
+export const findParty = (preparation: Preparation, type: PartyType, nobody?: Named): Named | undefined =>
   preparation.find({
     key: 'entity',
     kind: type === 'customer' ? 'Customer' : 'Supplier',
     said: preparation.command.party_name,
-    rows: partiesOf(preparation, type),
+    rows: [...(nobody ? [nobody] : []), ...partiesOf(preparation, type)],
+    usual: nobody,
     // "Paid Karim": the supplier Karim Traders, or the customer Haji Karim?
     others: () => partiesOf(preparation, type === 'customer' ? 'supplier' : 'customer'),
   });
@@ -55,10 +56,10 @@ export function findSource(
 }
 
 export const isCash = (said: string): boolean => /^(?:cash|cash in hand|naqd|naqad|نقد|کیش)$/i.test(said.trim());
-const isBank = (said: string): boolean => /^(?:(?:my|the) )?(?:bank|bank account)$|^بینک$/i.test(said.trim());
+export const isBank = (said: string): boolean => /^(?:(?:my|the) )?(?:bank|bank account)$|^بینک$/i.test(said.trim());
 
 /** The accounts in the business's currency that hold money. */
-export const sourcesOf = ({ call }: Preparation): Source[] =>
+export const sourcesOf = ({ call }: Pick<Preparation, 'call'>): Source[] =>
   moneyAccounts(call)
     .filter(({ currency }) => currency === call.tenant.currency)
     .map(({ id, code, name, method, bank }) => ({

@@ -52,7 +52,7 @@ interface Asked {
 }
 
 /** Whoever names none has one of the latest in mind. */
-const LATEST = 20;
+export const LATEST = 20;
 
 function reversal(
   kind: Kind,
@@ -76,7 +76,7 @@ function reversal(
   };
 }
 
-const posted = (id: unknown, number: unknown, ...facts: readonly unknown[]): Named => ({
+export const posted = (id: unknown, number: unknown, ...facts: readonly unknown[]): Named => ({
   id: String(id),
   name: String(number),
   secondary: facts.filter(Boolean).join(' · '),

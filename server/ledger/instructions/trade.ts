@@ -6,6 +6,7 @@ import { refusalOf } from '../../http/errors.ts';
 import { readBody } from '../../http/read.ts';
 import { majorText, minorOf } from '../amounts.ts';
 import { saleBody, saleFromBody } from '../sales/sale-body.ts';
+import type { Named } from './names.ts';
 import type { Posting, Preparation, Preparer, Proposal } from './preparation.ts';
 import { findParty, findSource, type Item, isUsualSource, itemsOf, type Source, saidSource, wayOf } from './records.ts';
 
@@ -22,16 +23,21 @@ export const TRADE = {
 
 const NO_WAY = 'Say whether it was paid in cash or by bank, or is on credit.';
 
+/** Who pays at once needn't be known. */
+const WALK_IN: Named = { id: 'walk_in', name: 'Walk-in customer' };
+
 function sale(preparation: Preparation): Proposal | undefined {
-  const { date, call } = preparation;
-  const customer = findParty(preparation, 'customer');
+  const { command, date, call } = preparation;
+  const isOwed = command.payment_method === 'credit' || command.payment_method === 'split';
+  const customer = findParty(preparation, 'customer', isOwed ? undefined : WALK_IN);
   const lines = linesOf(preparation, itemsOf(preparation), ({ price }) => price);
   const terms = commonTerms(preparation);
   const parts = receiptsOf(preparation);
   if (!customer || !lines || !parts || !preparation.isComplete) return undefined;
 
+  const party_id = customer === WALK_IN ? null : customer.id;
   const body = {
-    ...{ customer_id: customer.id, sale_date: date, discount: terms.discount ?? '0' },
+    ...{ customer_id: party_id, sale_date: date, discount: terms.discount ?? '0' },
     ...taxOf(terms),
     items: lines.filter(isGoods).map(({ product_id, quantity, unit_price }) => ({
       ...{ product_id, qty: quantity, unit_price },
@@ -43,7 +49,7 @@ function sale(preparation: Preparation): Proposal | undefined {
   const total = priceOfSale(preparation, body);
   const isStated = compareTotals(preparation, terms.stated_total, total);
   // "30 for 200" is no price that can be written down, and the price list knows another.
-  if (!isStated && preparation.command.lines.some(({ unit_price }) => !unit_price)) {
+  if (!isStated && command.lines.some(({ unit_price }) => !unit_price)) {
     return preparation.need(PRICE_OF_TOTAL);
   }
   // Whoever pays at once pays all of it, unless they said how much. The change goes back to them.
@@ -62,7 +68,7 @@ function sale(preparation: Preparation): Proposal | undefined {
   const way = first?.source.method ?? 'credit';
   return {
     draft: {
-      ...{ ...terms, party_id: customer.id, lines, payment_method: way },
+      ...{ ...terms, party_id, lines, payment_method: way },
       ...(isPlain ? { paid } : { payments: receipts }),
     },
     posting: {

@@ -175,7 +175,12 @@ run payroll => payroll.run
 reconcile bank => bank.reconcile
 close period november => period.close
 reverse sale INV-0105 => sale.reverse #INV-0105
-return 2 shirts from invoice 105 => sale.return #105
+return 2 shirts from invoice 105 => sale.return #105 [2 shirts]
+Bilal returned 2 bags cement => sale.return Bilal [2 cement]
+bilal ne 2 bori cement wapis ki => sale.return Bilal [2 cement]
+بلال نے 2 بوری سیمنٹ واپس کی => sale.return بلال [2 سیمنٹ]
+returned 2 bags cement to Al Noor => purchase.return Al Noor [2 cement]
+al noor ko 2 bori cement wapis ki => purchase.return Al Noor [2 cement]
 set budget for rent => budget.create
 review users and permissions => administration.access
 

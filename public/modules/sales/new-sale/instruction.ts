@@ -18,12 +18,14 @@ export const SALE_OPERATIONS = ['sale.create', 'service.create'] as const;
 
 const METHODS: Readonly<Record<string, TenderMethod>> = { credit: 'Credit', bank: 'Bank' };
 
+const WALK_IN = { partyType: 'customer' };
+
 /** The sale that an instruction describes, of the customers, goods and services that the business has now. */
 export async function instructedTicket(draft: CommandDraft): Promise<OpenTicket> {
   const lines = listOf(draft.lines);
   const hasServices = lines.some(({ service_id }) => service_id);
   const [party, services] = await Promise.all([
-    present(`/parties/${encodeURIComponent(String(draft.party_id))}`),
+    draft.party_id == null ? WALK_IN : present(`/parties/${encodeURIComponent(String(draft.party_id))}`),
     hasServices ? validators.array(await getFromServer('/services'), 'GET /services') : [],
   ]);
   if (fieldsOf(party).partyType !== 'customer' || draft.currency !== summaryCurrency()) {
@@ -38,7 +40,7 @@ export async function instructedTicket(draft: CommandDraft): Promise<OpenTicket>
   );
   return {
     cart,
-    customerId: String(draft.party_id),
+    customerId: String(draft.party_id ?? ''),
     date: String(draft.date || fiscalToday()),
     dueDate: '',
     method: METHODS[String(draft.payment_method)] ?? 'Cash',

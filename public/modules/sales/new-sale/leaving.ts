@@ -26,6 +26,12 @@ export function guardLeaving({ root, review, signal }: TillPage, bill: Bill): ()
     },
   });
   signal.addEventListener('abort', release);
+  // Whoever has to settle the taxes first comes back to this very sale: there is nothing to ask.
+  root.addEventListener('click', ({ target }) => {
+    if (!(target instanceof Element) || !target.closest('a[href*="settings"]') || !bill.isOpen()) return;
+    void review.keep?.();
+    guard.markClean(screen);
+  });
   return () => {
     if (bill.ticket().cart.length > 0) guard.markDirty(screen);
     else if (bill.isOpen()) guard.markClean(screen);
