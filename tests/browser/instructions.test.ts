@@ -70,7 +70,16 @@ const CASES: readonly Case[] = [
     presses: ['Edit purchase and review posting', 'Post Purchase', 'Post purchase and payment'],
   },
   {
+    words: 'Bilal returned 2 bags rice',
+    fill: (page) => page.getByLabel('Reason').selectOption({ index: 1 }),
+    presses: ['Review goods return', 'Complete Return', 'Confirm return'],
+  },
+  {
     words: 'sold 2 bags rice to Bilal cash',
+    presses: ['Edit sale and review posting', 'Save Invoice', 'Confirm sale'],
+  },
+  {
+    words: 'sold 1 bag rice cash',
     presses: ['Edit sale and review posting', 'Save Invoice', 'Confirm sale'],
   },
 ];

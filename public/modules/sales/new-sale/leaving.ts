@@ -26,12 +26,14 @@ export function guardLeaving({ root, review, signal }: TillPage, bill: Bill): ()
     },
   });
   signal.addEventListener('abort', release);
-  // Whoever has to settle the taxes first comes back to this very sale: there is nothing to ask.
-  root.addEventListener('click', ({ target }) => {
-    if (!(target instanceof Element) || !target.closest('a[href*="settings"]') || !bill.isOpen()) return;
+  const settleTaxes = ({ target }: Event) => {
+    const way = target instanceof Element && target.closest('a[href*="/settings"]');
+    if (!way || !root.contains(way) || !bill.isOpen()) return;
     void review.keep?.();
     guard.markClean(screen);
-  });
+  };
+  // Whoever has to settle the taxes first comes back to this very sale: there is nothing to ask. The guard hears it next.
+  window.addEventListener('click', settleTaxes, { capture: true, signal });
   return () => {
     if (bill.ticket().cart.length > 0) guard.markDirty(screen);
     else if (bill.isOpen()) guard.markClean(screen);
