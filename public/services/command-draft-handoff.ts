@@ -20,6 +20,8 @@ interface Handoff {
 }
 
 const MOST_IN_MEMORY = 8;
+const NOT_AGAIN =
+  'This instruction already has a confirmed or saved request, or its session expired. Check its actual record and Pending submissions before re-entering it. No action was repeated.';
 const EXPIRED = 'This command draft expired. Re-enter the instruction in the current business.';
 
 /** Those of this page, by their review, with the session for which they are there. */
@@ -65,6 +67,8 @@ export async function takeCommandDraft(
   const handoff = known?.handoff ?? (await drafts().loadCommandState(`handoff:${id}`));
   const isOurs = isHandoff(handoff) && operations.includes(handoff.operation) && (known?.lease() ?? true) && lease();
   const isHere = isHandoff(handoff) && handoff.route === handoffRoute(handoff.operation) && isOpen(handoff.route);
+  // Of what is saved nothing is kept here. "Enter it again" would post it twice.
+  if (!handoff && (await isUnderWay(id))) throw new Error(NOT_AGAIN);
   if (!isOurs || !isHere) throw new Error(EXPIRED);
 
   const { draft, operation } = handoff;
@@ -75,9 +79,7 @@ export async function takeCommandDraft(
   }
   if (isSaved(outcome)) await forget(id);
   if (outcome.can_resume !== true || outcome.state !== 'prepared') {
-    throw new Error(
-      'This instruction already has a confirmed or saved request, or its session expired. Check its actual record and Pending submissions before re-entering it. No action was repeated.',
-    );
+    throw new Error(NOT_AGAIN);
   }
   handed.set(id, { handoff, lease });
   return { ...structuredClone(draft), operation };
@@ -100,6 +102,11 @@ function bind(): void {
 /** What became of a review, as the server knows it. */
 export const readOutcome = async (id: string) =>
   fieldsOf(await getFromServer(`/ai-entry/commands/reviews/${encodeURIComponent(id)}`));
+
+const isUnderWay = async (id: string) => {
+  const { state = 'prepared' } = await readOutcome(id).catch(() => fieldsOf(null));
+  return state !== 'prepared';
+};
 
 /** It led to a record. */
 export const isSaved = ({ state, record_ids }: Readonly<Record<string, unknown>>) =>
