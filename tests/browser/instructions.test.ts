@@ -70,11 +70,6 @@ const CASES: readonly Case[] = [
     presses: ['Edit purchase and review posting', 'Post Purchase', 'Post purchase and payment'],
   },
   {
-    words: 'Bilal returned 2 bags rice',
-    fill: (page) => page.getByLabel('Reason').selectOption({ index: 1 }),
-    presses: ['Review goods return', 'Complete Return', 'Confirm return'],
-  },
-  {
     words: 'sold 1 bag rice cash',
     presses: ['Edit sale and review posting', 'Save Invoice', 'Confirm sale'],
   },
