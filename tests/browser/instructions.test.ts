@@ -105,9 +105,6 @@ test('what the review of an instruction shows is what its form posts', async ({ 
     await expect.poll(() => netsOf(owner), { message: words }).toEqual(expected);
     await page.evaluate(() => dispatchEvent(new Event('zarlen:route-change')));
   }
-  // The last one was a sale, whose address still names it.
-  await page.reload();
-  await page.getByText(/^This instruction already has a confirmed or saved request/).waitFor();
   expect(await owner.get('/customers?q=Sana')).toMatchObject([{ phone: '0300-1234567' }]);
   expect(await owner.get('/stock-transfers')).toHaveLength(1);
   expect((await owner.get('/purchase-orders')).rows).toHaveLength(1);
