@@ -150,8 +150,8 @@ test('a restore whose answer is lost is found out from the server', async ({ sho
   expect(await figuresOf(shop.owner)).toEqual(then);
 });
 
-test('an administrator, who keeps no book on the device, restores one too', async ({ shop }) => {
-  shop.expectError(/status of 401/);
+test('an administrator, who keeps no book on the device, restores one too, and once', async ({ shop }) => {
+  shop.expectError(/status of 401|ERR_FAILED/);
   const { till, sale } = await openShop(shop.owner);
   await till.do(['sale', sale('2')]);
   const then = await figuresOf(shop.owner);
@@ -170,10 +170,21 @@ test('an administrator, who keeps no book on the device, restores one too', asyn
   await openCard();
   await choose(JSON.stringify(backup));
   await page.getByLabel('Type the business name to confirm').fill('Corner shop');
+  await page.route('**/api/backup/restore', async (route) => {
+    await route.fetch();
+    await page.route('**/api/**', (other) => other.abort());
+    await route.abort();
+  });
+  await press('Restore');
+  await page.getByRole('alert').getByText('No answer came').waitFor();
+  expect(await figuresOf(shop.owner)).toEqual(then);
+  await page.unrouteAll();
+  // Others go on, and a second press takes nothing of it away.
+  await shop.owner.post('/customers', { name: 'Came since' });
   const reloaded = page.waitForEvent('load');
   await press('Restore');
   await reloaded;
-  expect(await figuresOf(shop.owner)).toEqual(then);
+  expect(await shop.owner.get('/customers')).toHaveLength(then.customers.length + 1);
   await page.getByRole('heading', { name: 'Settings', exact: true }).waitFor();
 });
 

@@ -62,6 +62,9 @@ const UNCERTAIN =
 const UNCERTAIN_FOR_STAFF =
   'No answer came, so the backup may have been restored or not. Open the pages again and compare the figures before anybody records anything.';
 
+/** By backup: the generation of the books that a restore without an answer set out to replace. */
+const unanswered = new WeakMap<object, number>();
+
 /**
  * Puts the books of a checked backup in the place of the server's. The book of this device is of no use then, and waits for
  * a rebuild; also where nobody knows, which fails as `RestoreUncertain`. Any other failure has changed nothing.
@@ -77,6 +80,8 @@ export async function restoreBackup(
   const holdsBook = !isHostedAccess();
   const blockOldBooks = holdsBook ? oldBooksBlocker(platform) : () => {};
   const epoch = await uploader.serverEpoch();
+  // It did get through. Once more, it would take away what others have recorded since.
+  if (epoch !== (unanswered.get(order.backup) ?? epoch)) return {};
   if (holdsBook) {
     await openBookForReplacement(isCurrent, 'Device accounting book or business changed before restore.');
     assertAllSent();
@@ -92,6 +97,7 @@ export async function restoreBackup(
     // Each restore begins a new generation of the books.
     const now = await uploader.serverEpoch().catch(() => epoch);
     if (owner.holds() && now !== epoch) return {};
+    unanswered.set(order.backup, epoch);
     throw new RestoreUncertain(say(holdsBook ? UNCERTAIN : UNCERTAIN_FOR_STAFF), { cause });
   }
 }
