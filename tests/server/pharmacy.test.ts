@@ -133,9 +133,12 @@ test('a lot is written off at its cost in the books, and its receipt goes back w
   await owner.post(`/sales/${sale.id}/reverse`, { reason });
   await owner.post(`/stock-adjustments/${id}/reverse`, { reason });
   expect(await lotsOf(owner)).toEqual(['A 10 available', 'A 0 available']);
+  // The supplier takes back what a customer has brought back, too.
+  const { id: sale_id } = await sell('1');
+  await owner.post('/returns', { sale_id, items: [{ product_id, qty: '1' }] });
   await owner.post(`/purchases/${lot_id}/reverse`, { reason });
-  expect(await lotsOf(owner)).toEqual(['A 0 available', 'A 0 available']);
+  expect(await lotsOf(owner)).toEqual(['A 0 available', 'A 0 available', 'A 0 quarantined']);
   expect(await balances(owner, '1200', '5100', '2000')).toEqual(['0', '0', '0']);
   const history = readHistory(await owner.get(`/batches/${lot_id}`));
-  expect(history.map(({ change }) => change).join(' ')).toBe('10 -2.5 -3 3 -7.5 7.5 2.5 -10');
+  expect(history.map(({ change }) => change).join(' ')).toBe('10 -2.5 -3 3 -7.5 7.5 2.5 -1 -9');
 });

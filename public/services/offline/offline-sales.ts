@@ -95,7 +95,7 @@ export function createOfflineSales(
     },
     stockDrafts: () => drafts.offlineStockDrafts(offlineSalesBook()),
     refreshStockPolicy,
-    needsServer: (products) => needsServer(products, offlineSalesBook()),
+    needsServer: (products) => needsServer(products, globalThis.__ZARLEN_V6_LOCAL__),
 
     cacheContext: (configuration, book) => cacheOfflineSalesContext(configuration, clock.iso(), book),
     cacheProducts: cacheOfflineProductMetadata,

@@ -102,13 +102,14 @@ export function assertOfflineStockEligibility(
 }
 
 /** Whether the server alone can sell one of these, as far as this device knows. */
-export function needsServer(products: readonly string[], book: LocalBook): boolean {
+export function needsServer(products: readonly string[], book: LocalBook | null | undefined): boolean {
+  if (!book) return false;
   try {
     assertOfflineStockEligibility('offlineSale', { items: products.map((product_id) => ({ product_id })) }, book);
     return false;
   } catch (error) {
-    if (isOfflineStockRefusal(error)) return true;
-    throw error;
+    // Whatever else stands against it is said when it is posted.
+    return isOfflineStockRefusal(error);
   }
 }
 

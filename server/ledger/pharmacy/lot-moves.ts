@@ -100,11 +100,12 @@ function leaving(call: LedgerCall, move: Move): LotPart[] {
   const { medicine, placeId, sourceType, sourceId, undone } = move;
   if (undone) {
     const held = new Map(lotsAt(call, move, 'true').map(({ lotId, qty }) => [lotId, qty]));
-    return openMoves(call, move, undone, 'qty_scaled > 0', 'ASC').map((part) => {
-      const there = held.get(part.lotId) ?? 0n;
-      const qty = part.qty < there ? part.qty : there;
-      held.set(part.lotId, there - qty);
-      return { ...part, qty };
+    return openMoves(call, move, undone, 'qty_scaled > 0', 'ASC').flatMap((part) => {
+      const there = sameBatch(call, part.lotId).map((lotId) => ({ lotId, qty: held.get(lotId) ?? 0n }));
+      return take(there, part.qty).map(({ lotId, qty }) => {
+        held.set(lotId, (held.get(lotId) ?? 0n) - qty);
+        return { ...part, lotId, qty };
+      });
     });
   }
   if (sourceType === 'stock_adjustment') {
@@ -163,6 +164,17 @@ const openMoves = ({ book }: LedgerCall, { medicine }: Move, document: string, w
         follows: Number(row.id),
       }),
     );
+
+/** The lot itself, then what of its batch came back from customers or from another place. */
+const sameBatch = ({ book }: LedgerCall, id: string): string[] =>
+  book
+    .all(
+      `SELECT other.id FROM server_medicine_lots lot JOIN server_medicine_lots other
+         ON other.product_id = lot.product_id AND other.batch_no = lot.batch_no AND other.expires_on = lot.expires_on
+       WHERE lot.id = ? ORDER BY other.id <> lot.id, other.rowid`,
+      [id],
+    )
+    .map((lot) => String(lot.id));
 
 /** The lot itself, or the same batch in another place, or of what customers brought back. */
 function lotLike(

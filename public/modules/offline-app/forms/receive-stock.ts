@@ -65,6 +65,8 @@ const NO_ZERO_CODE =
 const TAX_IN_PRICE =
   'This business is not registered for tax, so it claims none back. Enter the price with the supplier’s tax in it, and a tax rate of 0.';
 
+const BY_LOT = '{name} is a medicine: receive it as a lot, under Pharmacy lots.';
+
 const NO_SUPPLIER = {
   note: 'Add a supplier first — stock has to be received from someone.',
   kind: 'supplier',
@@ -251,10 +253,26 @@ export function installReceiveStock(shell: Shell): object {
     };
   }
 
+  /** Medicines come in by their lots, with the server. Of goods that are new it is asked once more. */
+  async function isMedicineNow({ uid = '' }: StockItem): Promise<boolean> {
+    const sales = globalThis.__ZarlenOfflineSales;
+    if (!S.online || !sales?.needsServer([uid])) return false;
+    const isAnswered = await sales.refreshStockPolicy().then(
+      () => true,
+      () => false,
+    );
+    return isAnswered && sales.needsServer([uid]);
+  }
+
   async function post(receipt: Receipt): Promise<boolean> {
     const owner = businessOwner();
     await shell.sendFirst(receipt.supplier, receipt.item);
+    const isMedicine = await isMedicineNow(receipt.item);
     if (!owner.holds()) return false;
+    if (isMedicine) {
+      shell.toast([BY_LOT, { name: receipt.item.n }]);
+      return false;
+    }
     const terms = termsOf(receipt);
     ticket ??= unconfirmed?.terms === terms ? unconfirmed.id : shell.newUid();
     const id = ticket;
