@@ -253,7 +253,9 @@ function drawBox({ page, random }: Platform, host: HTMLElement, options: AiEntry
       addWords(words);
       message.focus();
     } catch (error) {
-      if (isCurrent()) refuse(reasonOf(error, 'Speech failed. Your message is kept. Retry or type.'));
+      if (!isCurrent()) return;
+      progress('Capture stopped. Type or retry.');
+      refuse(reasonOf(error, 'Speech failed. Your message is kept. Retry or type.'));
     }
     if (!isCurrent()) return;
     setBusy(false);
@@ -291,7 +293,7 @@ function drawBox({ page, random }: Platform, host: HTMLElement, options: AiEntry
       else await interpret(words, isCurrent, signal);
     } catch (error) {
       if (!isCurrent()) return;
-      if (manual) progress('Review needs clarification. Your message is kept.');
+      progress('Review needs clarification. Your message is kept.');
       refuse(
         reasonOf(
           error,

@@ -128,6 +128,7 @@ export function createVoiceInput(
         engine = made;
       };
       if (phone?.speech) await listenOnPhone(take, phone.speech, use);
+      else if (phone) take.fail('CAPTURE_UNSUPPORTED');
       else await listenInBrowser(take, use);
     }
 

@@ -122,6 +122,9 @@ export function createVoiceReview({ page }: Platform, capture: VoiceInput['captu
 const markup = (label: string, title: string, apply: string) => html`<div class="dialog">
   <h2 id="voiceReviewTitle">${inMarkup(title)}</h2>
   <p id="voiceFieldLabel"><b data-no-i18n>${label}</b></p>
+  ${note(
+    'Speech recognition may use your device or browser provider’s online service. Review the words before applying them. Typing is always available.',
+  )}
   <label class="f">${inMarkup('Language')}<select id="voiceLanguage">
     <option value="en-PK" data-i18n="English">English</option><option value="ur-PK" lang="ur" data-no-i18n>اردو</option>
   </select></label>
@@ -132,9 +135,6 @@ const markup = (label: string, title: string, apply: string) => html`<div class=
   <p id="voiceStatus" role="status" aria-live="polite">${inMarkup('Ready')}</p>
   <label class="f">${inMarkup('Review text')}<textarea id="voiceTranscript" rows="4" dir="auto"></textarea></label>
   ${note('For amounts, check the digits and decimal point. The form validates the value when you save.')}
-  ${note(
-    'Speech recognition may use your device or browser provider’s online service. Review the words before applying them. Typing is always available.',
-  )}
   <div class="dialog__actions">
     <button type="button" class="btn" id="voiceCancel">${inMarkup('Cancel')}</button>
     <button type="button" class="btn btn--primary" id="voiceApply">${inMarkup(apply)}</button>

@@ -38,7 +38,7 @@ export function createFullValues(): FullValues {
       line = newLine();
       lines.set(input, line);
       inputs.set(line, input);
-      (input.closest('.stepper, .input-wrap') ?? input).after(line);
+      (input.closest('.stepper, .input-wrap, .voice-wrap') ?? input).after(line);
     }
     if (line.textContent !== input.value) line.textContent = input.value;
     line.hidden = false;
