@@ -27,8 +27,8 @@ export const trailMarkup = (facets: Facets, chosen: TrailFilters, userId: string
         <label class="f"><span>Reference contains</span><input type="search" name="q" maxlength="100" autocomplete="off" dir="auto" value="${chosen.q}"></label>
         <label class="f"><span>From Date</span><input type="date" name="start_date" value="${chosen.start_date}"></label>
         <label class="f"><span>To Date</span><input type="date" name="end_date" value="${chosen.end_date}"></label>
+        <button type="submit" class="btn btn--primary">${safeHtml(icons.search)}${inMarkup('Filter')}</button>
       </div>
-      <button type="submit" class="btn btn--primary">${safeHtml(icons.search)}${inMarkup('Filter')}</button>
     </form>
     <section data-trail></section>
     <nav class="pager" aria-label="Pages" data-trail-pages></nav>`;
