@@ -41,11 +41,14 @@ export const plainSentence = (text: string): string =>
   plainDigits(text)
     .toLowerCase()
     .replace(/[،؛]/g, ' ')
+    .replace(/[£€₹₨]/g, (sign) => ` ${SIGNS[sign]} `)
     .replace(/(\d)\s*\/-(?=\s|$|[.,;])/g, '$1')
     .replace(/(?<![a-z\d])(rs\.?|rupees)(?=\d)/g, '$1 ')
     .replace(/(?<=^|\s)(\d+(?:\.\d+)?)([a-z]+)(?![a-z\d])/g, splitUnit)
     .replace(/\s+/g, ' ')
     .trim();
+
+const SIGNS: Readonly<Record<string, string>> = { '£': 'gbp', '€': 'eur', '₹': 'inr', '₨': 'rs' };
 
 const UNIT = new RegExp(`^(?:${UNIT_WORDS})$`);
 

@@ -1,5 +1,5 @@
 import { BEFORE, BEHIND, JOINS, type Role, SILENT, VERBS, type Verb } from './grammar-words.ts';
-import { title, UNIT_WORDS } from './words.ts';
+import { isKnownParty, spaced, title, UNIT_WORDS } from './words.ts';
 
 export interface Clause {
   verbs: readonly Verb[];
@@ -67,6 +67,8 @@ export function clauseOf(text: string): Clause {
       close();
       role = before;
     } else {
+      // "5000 Bilal": what is counted is no customer.
+      if (number !== null && isKnownParty(token)) close();
       words.push(token);
     }
   }
@@ -76,7 +78,8 @@ export function clauseOf(text: string): Clause {
   /** The number has no part in "5000 bilal ko", and all but the last word in "10 bori cement dukan mein". */
   function closeBehind(as: Role): void {
     if (number !== null && words.length > 0) {
-      const own = UNIT.test(words[0] ?? '') ? words.slice(0, -1) : [];
+      // "60000 cash bank mein" names two things as well.
+      const own = UNIT.test(words[0] ?? '') || words[0] === 'cash' ? words.slice(0, -1) : [];
       pieces.push({ ...number, words: own.join(' ') });
       words = words.slice(own.length);
       number = null;
@@ -91,11 +94,10 @@ export const phrasesOf = ({ pieces }: Clause, ...roles: readonly Role[]): string
 
 /** Words in the letters in which they were given. */
 export function asGiven(sentence: string, words: string): string {
-  const pattern = words
-    .replaceAll('_', ' ')
+  const pattern = spaced(words)
     .replace(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`)
     .replaceAll(' ', String.raw`\s+`);
-  return (new RegExp(pattern, 'i').exec(sentence)?.[0] ?? words.replaceAll('_', ' ')).replace(/\s+/g, ' ');
+  return (new RegExp(pattern, 'i').exec(sentence)?.[0] ?? spaced(words)).replace(/\s+/g, ' ');
 }
 
 /** A name; one in small letters gets its capitals. */

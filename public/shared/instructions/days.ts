@@ -20,8 +20,8 @@ const day = (pattern: string) => new RegExp(LED + pattern + CLOSED, 'g');
 
 const RELATIVE: readonly (readonly [days: number, words: RegExp])[] = [
   [-2, day('(?:day before yesterday|parson|parso|پرسوں)')],
-  [-1, day('(?:yesterday|kal|کل|گزشتہ روز)')],
-  [0, day('(?:today|aaj|aj|آج)')],
+  [-1, day("(?:yesterday(?:'s)?|kal|کل|گزشتہ روز)")],
+  [0, day("(?:today(?:'s)?|aaj|aj|آج)")],
 ];
 
 /** Takes a plain sentence. What was today or yesterday is so on the day `today`. */

@@ -45,6 +45,10 @@ export function goodsIn(pieces: readonly Piece[], original: string): Goods | str
   }
   // "Sale 5000" names nothing else.
   if (lines.length === 0 && bare.length === 1 && totals.length === 0) totals.push(...bare.splice(0));
+  // The price of one thing is that of all.
+  if (lines.length === 1 && lines[0]?.quantity === '1' && bare.length === 1 && totals.length === 0) {
+    totals.push(...bare.splice(0));
+  }
   if (bare.length > 0) return ASK_PRICE;
   if (totals.length > 1) return ASK_ONE;
   const [total = null] = totals;

@@ -57,7 +57,7 @@ export const BEHIND = new Map<string, Role>([
 /** They add nothing where they stand alone or at the end of a phrase. */
 export const SILENT = new Set(
   `hain hai hen ha tha the thay thi hue hui hua huay huye ho gaye gaya gayi gai gae kiye kiya kie kar kardo kardi kardiye karo karaye
-karwaye de den le has have had been was were i we us please only just already rupay rupaye rupe rupye rupees rupee rs pkr paise`.split(
+karwaye karwaya karwayi karwai karaya karai de den le has have had been was were i we us please only just already rupay rupaye rupe rupye rupees rupee rs pkr paise`.split(
     /\s/,
   ),
 );
@@ -72,6 +72,7 @@ const SCRIPT: readonly (readonly [words: string, roman: string])[] = [
   ['نے', 'ne'],
   ['میں', 'mein'],
   ['پر', 'par'],
+  ['فی', 'per'],
   ['کا|کی|کے', 'ka'],
   ['اور', 'aur'],
   ['یا', 'ya'],
@@ -115,6 +116,9 @@ const FOLDS = [
     ['(?:ki|kee|ka) (?:taraf|tarf|طرف) se', 'se'],
     ['sey', 'se'],
     ['frm', 'from'],
+    ['wapas|waapi?s|vapi?s', 'wapis'],
+    ['(?:took|take|taken) out', 'withdrew'],
+    ['maal (?:aaya|aya|mila|liya|uthaya)', 'khareeda'],
     ['pe|per(?= \\d)', 'par'],
   ] as const),
 ].map(([words, means]) => [alone(words), means] as const);

@@ -1,10 +1,10 @@
 import { type Clause, clauseOf, nameGiven, phrasesOf } from './clause.ts';
 import { blankCommand, blankCommandLine } from './command.ts';
-import { personNamed, WALLET_NAMED, WALLET_SENT, walletIn } from './person-movement.ts';
+import { FEES, personNamed, WALLET_NAMED, WALLET_SENT, WORKER, walletIn } from './person-movement.ts';
 import { type Answer, ASK_AMOUNT, ASK_ONE, amountIn, type Sentence } from './sentence.ts';
 import { readTransfer } from './transfer-command.ts';
 import { accountWords, isCost } from './word-order.ts';
-import { alone } from './words.ts';
+import { alone, spaced } from './words.ts';
 
 const ASK_DIRECTION = 'Say who paid whom, for example "received 5000 from Bilal" or "paid 5000 to Bilal".';
 const ASK_PURPOSE = 'Say whom you paid or what it was for, for example "paid 5000 to Bilal" or "paid 5000 for rent".';
@@ -14,9 +14,13 @@ const ASK_METHOD = 'Say either cash or bank. Enter a payment that was split as t
 
 /** Receipts, payments, expenses, and money that moves between the business's own accounts. */
 export function readMoney({ original, text }: Sentence): Answer {
-  const plain = withVerb(text);
-  const charge = /\bbank (?:service )?charges? (?:rs )?(\d\S*)$/.exec(plain)?.[1];
+  const plain = withVerb(settling(text));
+  const charge = CHARGED.map((words) => words.exec(text)?.[1]).find(Boolean);
   if (charge) return { ...blankCommand('bank.charge'), total: charge.replaceAll(',', '') };
+  const interest = /^(?:received )?bank interest (?:(?:received|earned|credited)(?: of)? )?(?:rs )?(\d\S*)(?: (?:received|earned|credited))?$/.exec(text)?.[1];
+  if (interest && /received|earned|credited/.test(text)) {
+    return { ...blankCommand('bank.interest'), total: interest.replaceAll(',', '') };
+  }
   const whole = clauseOf(plain);
   if (whole.verbs.length > 1) return ASK_ONE;
   const transfer = readTransfer(whole);
@@ -47,11 +51,39 @@ export function readMoney({ original, text }: Sentence): Answer {
   };
 }
 
+const CHARGED = [
+  /\bbank (?:service |sms |account )?charge[sd]?(?: (?:us|mein|of|deducted|paid|kaa?t[aei]))* (?:rs )?(\d\S*)(?: (?:rs|rupay|diye|kaa?t[aei]|lage|paid|deducted|hain))*$/,
+  /^(?:paid )?(?:rs )?(\d\S*) (?:rs |rupay )?(?:as |for |ke )?bank (?:service |sms |account )?charges?(?: (?:diye|kaa?t[aei]|lage|paid|deducted|hain))*$/,
+  /^bank ne (?:rs )?(\d\S*) (?:rs |rupay )?(?:charges? )?(?:kaa?t[aei]|charge|kaat|deduct)(?: (?:kiye|liye|hain))*$/,
+];
+
+/** What is owed anyway: whoever clears it pays. */
+const OWED = '(?:bills?|invoices?|balance|dues|payments?|khata|udh?a+r|baqaya|instal?ments?|qist)';
+const SETTLED = alone(
+  `(?:(?:for|against|of|towards|as) )?(?:(?:the|his|her|their|its|my|our|old|previous|pending|full|part|partial|outstanding|remaining|due|purana|purane|puri|pura|pichl[aei]|apn[aei]|(?:last|this) (?:week|month|time)(?:'?s)?|last) )+${OWED}(?: (?:ka|ki|ke|mein|par))?|(?:for|against|towards) (?:balance|dues)|baqaya(?: (?:ka|ki|ke|mein))?`,
+);
+/** "Al Noor ka bill 5000 diya", "paid Al Noor's bill 5000", of somebody whom the business knows. */
+const OWN_BILL = new RegExp(`(?<=^|\\s)(\\S+_)(?:['’]s?)?( (?:ka|ki|ke))? ${OWED}(?: (?:ka|ki|ke|mein))?(?=\\s|$)`);
+
+function settling(text: string): string {
+  const isReceived = /\b(?:mil[aei]|aay[aei]|aya|aye|wasool|received?)\b/.test(text);
+  return text
+    .replace(isReceived ? /(?<=_ )ka (?=cheque|paise|paisay)/ : /^\b$/, 'se ')
+    .replace(OWN_BILL, (_, party: string, of?: string) => (of ? `${party} ${isReceived ? 'se' : 'ko'}` : party))
+    .replace(/(?<= ne )(?:bill|khata|udh?a+r)(?: (?:ka|ki|ke|mein))?(?= )/, '')
+    .replace(SETTLED, ' ')
+    .replace(/\b(?:puran[aei]|pichh?l[aei]|ba+qi) (?=(?:rs )?\d)/, '')
+    .replace(/\bwapis (?=aay|aya|aye|mil|li)/, '')
+    .replace(/\s+/g, ' ')
+    .trim();
+}
+
 /** "Record a receipt of 500 from Bilal" says the same as "received 500 from Bilal". */
 const withVerb = (text: string): string =>
   text
     .replace(WALLET_SENT, 'diye')
     .replace(WALLET_NAMED, ' ')
+    .replace(/\b(bank|online) transfer (?=kiy[ae]|ki\b|kar|hu)/, '$1 diye ')
     .replace(/\b(bank|online) transfer\b/g, '$1')
     .replace(ORDER, (_, expense?: string) => (expense ? 'spent ' : ''))
     .replace(/\b(?:ki )?payments? (?=(?:received|aa|mil|mili|wasool)\b)/, '')
@@ -61,6 +93,8 @@ const withVerb = (text: string): string =>
     .replace(/\bpayment made\b|\bmade (?:an? )?payment\b|\brefund(?:ed)?\b/, 'paid')
     .replace(/\b(?:an? |the )?(?:sum|amount)(?: of)? (?=(?:rs )?\d|paid\b|received\b)/, '')
     .replace(/\bwapis (?:kiy[ae]|kie|ki|kar diy[ae]|diy[ae])\b/, 'diye')
+    .replace(/^(?:payments? )?(?:received|recd|rcvd) (?=[^\s\d]+_ )(?!.* (?:from|se) )/, 'received from ')
+    .replace(/(?<!(?:from|in|by|to|into|of) )petty cash$/, 'from petty cash')
     .replace(/\bm\/s\.? /, '')
     .replace(/ of (?=(?:rs )?\d)/g, ' ');
 
@@ -70,9 +104,9 @@ const ORDER =
 // How it was paid
 
 const BANK = alone(
-  '(?:(?:by|through|via|from|in|into|to|using) )?(?:(?:my|our|the) )?bank(?: account)?(?: (?:se|mein|ko))?|(?:by )?online|(?:by )?(?:an? )?(?:cheque|check)(?: se| of)?',
+  '(?:(?:by|through|via|from|in|into|to|using) )?(?:(?:my|our|the) )?bank(?: account)?(?: (?:se|mein|ko))?|(?:by )?online|(?:by )?(?:an? )?(?:cheque|check)(?: se| of)?|(?:by|with|on|par) (?:an? |the |my )?(?:(?:debit|credit|bank|company|business) )?card|card (?:se|par)|(?:(?:by|via|through) )?(?:bacs|direct debit|standing order|faster payment|ibft|raast)',
 );
-const CASH = alone('(?:(?:in|by|from) )?(?:cash|naqd|naqad|naqdi)(?: (?:se|mein))?');
+const CASH = alone('(?:(?:in|by|from) )?(?:(?:the |my |our )?(?:shop|counter|till) )?(?:cash|naqd|naqad|naqdi)(?: (?:se|mein))?');
 /** An expense so called may belong to later months. */
 const AHEAD = /\b(?:advance|prepaid|peshgi)\b/;
 /** Money that settles no document yet. */
@@ -117,7 +151,7 @@ function movementIn(clause: Clause): Reading {
   const isKnown =
     known.length === 1 &&
     subjectsOf(clause).length === 0 &&
-    costs.length - known.length <= phrasesOf(clause, 'of').length;
+    costs.length - known.length <= phrasesOf(clause, 'of', 'for').length;
   return isKnown ? spent(known, source) : ASK_DIRECTION;
 }
 
@@ -170,12 +204,13 @@ function paid(clause: Clause): Reading {
   const [person] = people;
   // "Paid Bilal for cement" pays him, whatever it was for.
   if (!person) return spent(costs, source);
+  if (WORKER.test(person)) return spent([person], source);
   const party = partyNamed(person);
   return party ? { operation: 'payment.create', party, source } : ASK_PURPOSE;
 }
 
 function spent(costs: readonly string[], source: string | undefined): Reading {
-  const cost = accountWords(costs.join(' '))
+  const cost = accountWords(spaced(costs.join(' ')))
     .replace(/\b(?:bills?|the|my|our|an?|of)\b/g, ' ')
     .replace(/\s+/g, ' ')
     .trim()
@@ -183,7 +218,7 @@ function spent(costs: readonly string[], source: string | undefined): Reading {
     .replace(/^.*\b(salary|salaries|wages)\b.*$/, '$1');
   if (!cost) return ASK_PURPOSE;
   // "Paid 5000 for cement" may have bought stock, and "for Bilal" is no cost at all.
-  const question = costs.every(isPurpose) ? null : ASK_COST;
+  const question = costs.every((words) => isPurpose(words) || WORKER.test(words)) ? null : ASK_COST;
   return { operation: 'expense.create', cost, question, source };
 }
 
@@ -191,10 +226,9 @@ function spent(costs: readonly string[], source: string | undefined): Reading {
 const partyNamed = (words: string) => (/\b(?:invoice|khata|balance)\b/.test(words) ? null : personNamed(words));
 
 const isPurpose = (words: string) => personNamed(words) === null || isCost(words) || FEES.test(words);
-const FEES = /\b(?:fees?|zakat|donation|fare|parking|toll|courier|labou?r|mazdoori|lunch|dinner|refreshments?)\b/;
 /** With an amount alone they don't say what happened. */
 const TOO_LITTLE =
-  /\b(?:sales?|purchase|stock|items?|maal|deposit|withdraw|bank|interest|commission|income|capital|tax|i|we|me|us)\b/;
+  /\b(?:sales?|purchase|stock|items?|maal|deposit|withdraw|bank|interest|commission|income|capital|(?<!council |road |property )tax|i|we|me|us)\b/;
 
 const withoutBill = (words: string) =>
   words

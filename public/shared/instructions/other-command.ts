@@ -1,7 +1,9 @@
 import { readBookkeeping } from './bookkeeping-command.ts';
 import { asGiven, nameGiven } from './clause.ts';
 import { blankCommand, blankCommandLine, type Command } from './command.ts';
-import { type Answer, documentsIn, type Sentence } from './sentence.ts';
+import { VERBS } from './grammar-words.ts';
+import { readOwner } from './owner-command.ts';
+import { type Answer, ASK_ONE, documentsIn, type Sentence } from './sentence.ts';
 import type { Operation } from './workflows.ts';
 
 const ASK_NAME = 'Say the name, for example "add customer Bilal Traders".';
@@ -9,7 +11,7 @@ const ASK_EVEN = 'Debits and credits must come to the same amount.';
 
 /** New customers and suppliers, journal entries, and the work for which another page is opened. */
 export const readOther = (sentence: Sentence): Answer =>
-  readJournal(sentence) ?? readParty(sentence) ?? readBookkeeping(sentence) ?? readRoute(sentence);
+  readJournal(sentence) ?? readParty(sentence) ?? readOwner(sentence) ?? readBookkeeping(sentence) ?? readRoute(sentence) ?? readList(sentence);
 
 // "Debit rent 5000 credit cash 5000"
 
@@ -55,6 +57,10 @@ const CHANGED = new RegExp(
   `^(?:please )?(?<how>update|edit|change|archive|delete|remove) (?:the )?${WHO} (?<name>.+)$`,
 );
 
+const MORE = /[,;]|(?<=^|\s)(?:with|opening|balance|owes?|limit|email|(?:and|aur) (?:add|create|new|naya|customer|supplier|vendor))(?=$|\s)/;
+const isMore = (name: string): boolean =>
+  MORE.test(name) || (/(?<=\s)\d/.test(name) && name.split(' ').some((word) => VERBS.has(word)));
+
 function readParty({ original, text }: Sentence): Answer {
   const plain = text.replace(PHONE, '');
   const phone = PHONE.exec(text)?.[1];
@@ -63,6 +69,8 @@ function readParty({ original, text }: Sentence): Answer {
   const { who = '', name = '', how = '' } = added ?? changed ?? {};
   if (!who) return null;
   if (!name.trim()) return ASK_NAME;
+  // "Add customer Ali and received 500 from Ali" says two things.
+  if (isMore(name)) return ASK_ONE;
   const kind = /supplier|vendor/.test(who) ? 'supplier' : 'customer';
   const action = !how ? 'create' : /archive|delete|remove/.test(how) ? 'archive' : 'update';
   return {
@@ -71,6 +79,14 @@ function readParty({ original, text }: Sentence): Answer {
     ...(phone && { contacts: { phone } }),
   };
 }
+
+// Goods and prices
+
+const ON_PRODUCTS = 'Products and their prices are entered under "Products and services".';
+const LISTED =
+  /^(?:please )?(?:(?:add|create|make|new|nay[ai]|nai) (?:an? |new |ek |nay[ai] )*(?:product|item)\b|(?:change|update|set|edit|increase|decrease|raise|reduce) .*\b(?:price|rate)\b)/;
+
+const readList = ({ text }: Sentence): string | null => (LISTED.test(text) ? ON_PRODUCTS : null);
 
 // What a page of its own does
 

@@ -1,4 +1,5 @@
 import { NUMBER } from './amounts.ts';
+import { isCost } from './word-order.ts';
 import { alone } from './words.ts';
 
 /**
@@ -54,9 +55,20 @@ const MOVE_RULES: readonly (readonly [PersonMovement['kind'], RegExp])[] = [
 
 /** Money goes for them, or to them by another way. */
 const NOT_A_PERSON = new Set(
-  `rent kiraya kiraaya bill bills bijli electricity gas water salary salaries tankhwah tankhah wages expense expenses kharch kharcha fuel petrol diesel tea chai lunch office utility utilities internet phone mobile transport freight bank item items sale sales purchase stock maal withdraw deposit loan qarz tax i we me us
+  `rent kiraya kiraaya bill bills bijli electricity gas water salary salaries tankhwah tankhah wages expense expenses kharch kharcha fuel petrol diesel tea chai lunch office utility utilities internet phone mobile transport freight bank item items sale sales purchase stock maal withdraw deposit loan qarz tax savings i we me us
 کرایہ بل بجلی تنخواہ خرچ بینک قرض ٹیکس مال`.split(/\s/),
 );
+
+/** What money goes for, in one word. */
+export const isCostWord = (word: string): boolean => NOT_A_PERSON.has(word) || isCost(word) || FEES.test(word) || WORKER.test(word);
+
+/** Services that are paid for as they come. */
+export const FEES =
+  /\b(?:fees?|zakat|donation|fare|parking|toll|courier|postage|delivery|carriage|cartage|labou?r|mazdoori|lunch|dinner|refreshments?|insurance|subscriptions?|licen[cs]e|software|printing|packaging|packing|loading|unloading|maintenance|servicing|repairs?|cleaning|accountancy|newspaper|electric|broadband|wi-?fi|telephone|(?:council|road|property) tax|business rates)\b/;
+
+/** They are paid for their work, and have no balance unless they are on the list of suppliers. */
+export const WORKER =
+  /^(?:the |an? )?(?:accountant|solicitor|lawyer|plumber|electrician|mechanic|carpenter|painter|mistri|mazdoor|mazdooron|cleaner|sweeper|chowkidar|driver|labourers?|laborers?|workers?)$/;
 
 const FIXED = /\b(?:(?:supplier|customer) (?:payment|collection)|(?:pay|paid) supplier)\b/i;
 const WALLET = 'jazz ?cash|easy ?pa[iy]sa|sada ?pay|nayapay|جاز ?کیش|ایزی ?پیسہ';

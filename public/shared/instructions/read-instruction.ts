@@ -3,6 +3,7 @@ import { asGiven } from './clause.ts';
 import type { Command } from './command.ts';
 import { namedDays } from './days.ts';
 import { folded } from './grammar-words.ts';
+import { type KnownNames, withKnownNames } from './known-names.ts';
 import { readMoney } from './money-command.ts';
 import { readOther } from './other-command.ts';
 import { readQuestion } from './question-command.ts';
@@ -10,6 +11,7 @@ import { readReturn } from './return-command.ts';
 import { type Answer, documentsIn, type Sentence } from './sentence.ts';
 import { readStock } from './stock-command.ts';
 import { readTrade } from './trade-command.ts';
+import { alone, spaced } from './words.ts';
 
 /**
  * What a typed or spoken sentence asks for, in English, Urdu or Roman Urdu. The command names records only in the person's
@@ -26,6 +28,8 @@ export interface ReadingDay {
   today: string;
   /** The book's, in capitals. */
   currency: string;
+  /** Those that the text may hold. Without them a name such as "Rafiq Transport" can look like a cost. */
+  names?: KnownNames;
 }
 
 const UNKNOWN =
@@ -35,12 +39,14 @@ const NOT_DONE =
 const NO_DAY = 'Say one day that has come already, for example "yesterday" or "20 december".';
 const ONE_DOCUMENT = 'Name one document at a time.';
 const OTHER_CURRENCY = 'That is not the currency of this book. Enter the amount in the foreign-currency form.';
+const ASK_WHOM = 'Say the name itself: "him" or "them" may be anybody.';
 const SCALE_UNCLEAR = 'Write the amount in full, for example 5000.';
 
 export function readInstruction(text: string, day: ReadingDay): InstructionReading {
   const original = text.replace(/["“”]/g, ' ').trim();
-  const plain = plainSentence(original).replace(/[.۔!?؟\s]+$/, '');
+  const plain = plainSentence(day.names ? withKnownNames(original, day.names) : original).replace(/[.۔!?؟\s]+$/, '');
   if (!plain) return { question: 'Say or type the entry first.' };
+  if (plain.search(SOMEBODY) >= 0) return { question: ASK_WHOM };
   const question = readQuestion(plain, original, day.today);
   if (question) return { command: question };
   const answer = readStatement(plain, original, day) ?? UNKNOWN;
@@ -50,8 +56,9 @@ export function readInstruction(text: string, day: ReadingDay): InstructionReadi
 
 function readStatement(plain: string, original: string, { today, currency }: ReadingDay): Answer {
   const { text: undated, days } = namedDays(plain, today);
-  const text = folded(undated);
-  if (isOtherCurrency(text, currency)) return OTHER_CURRENCY;
+  const priced = folded(undated);
+  if (isOtherCurrency(priced, currency)) return OTHER_CURRENCY;
+  const text = priced.replace(ownMoney(currency), '').trim();
   if (DOUBTS.test(text)) return NOT_DONE;
   if (/\d k\b/.test(text) || UNEVEN.test(text)) return SCALE_UNCLEAR;
   const [date = null] = days;
@@ -73,6 +80,7 @@ function readStatement(plain: string, original: string, { today, currency }: Rea
   const isSettled = answer.operation === 'receipt.create' || answer.operation === 'payment.create';
   return {
     ...answer,
+    lines: answer.lines.map((line) => ({ ...line, account_name: line.account_name && spaced(line.account_name) })),
     date,
     ...(reference && (isSettled ? { payment: { document_reference: reference } } : { reference })),
   };
@@ -81,13 +89,32 @@ function readStatement(plain: string, original: string, { today, currency }: Rea
 const DOUBTS =
   /(?<=^|\s)(?:not|never|dont|don't|didnt|didn't|nahi|nahin|nai|or|ya|if|agar|will|shall|should|tomorrow|maybe|perhaps|shayad|about|around|approx|owes?|den[aei]|denay|len[aei]|lenay|dunga|denge|dega|lunga|lenge|chahiye|cancel|undo|must|asked?|remind|needs?|wants?|promised?|(?:has|have|going)? ?to (?:pay|give|send|receive|collect))(?=$|\s)/;
 
+const SOMEBODY = alone(
+  'him|them|he|she|they|her(?= (?:rs |pkr )?\\d|$)|(?:us|un|is|in) ?(?:ko|ne|se)|usay|unhon ?ne|unhein|inhein|اس نے|اس کو|اسے|اس سے|ان کو|ان سے|انہیں|انہوں نے',
+);
+
 /** "5,00" may be 500 or 5. */
 const UNEVEN = new RegExp(String.raw`(?<=^|\s)(?!${NUMBER}(?:$|\s|,(?:\s|$)))\d[\d.]*,[\d.,]*\d`);
 
-const MONEY_WORDS = /\b(?:dollars?|euros?|pounds?|dirhams?|riyals?|rials?)\b|\$/;
+const MONEY_WORDS: readonly (readonly [words: string, currencies: RegExp])[] = [
+  [String.raw`dollars?|\$`, /^(?:USD|CAD|AUD|NZD|SGD|HKD)$/],
+  ['euros?', /^EUR$/],
+  ['pounds?(?: sterling)?|quid', /^(?:GBP|EGP)$/],
+  ['dirhams?', /^(?:AED|MAD)$/],
+  ['ri[ya]als?|riyals?', /^(?:SAR|QAR|OMR|YER|IRR)$/],
+];
+const moneyWords = (currency: string, isOwn: boolean) =>
+  MONEY_WORDS.flatMap(([words, currencies]) => (currencies.test(currency) === isOwn ? [words] : [])).join('|');
+
+/** In its own currency an amount needs no word for it. */
+const ownMoney = (currency: string) => {
+  const words = [currency.toLowerCase(), moneyWords(currency, true)].filter(Boolean).join('|');
+  return new RegExp(String.raw`(?<=^|\s)(?:${words})(?:\s+|$|(?=\d))`, 'g');
+};
 
 function isOtherCurrency(text: string, currency: string): boolean {
   const codes = text.match(new RegExp(String.raw`\b(?:${CURRENCY_CODES.join('|')})(?=\b|\d)`, 'g')) ?? [];
   const isRupee = /\b(?:rs|rupees?|rupay)\b/.test(text) && currency !== 'PKR' && currency !== 'INR';
-  return isRupee || MONEY_WORDS.test(text) || codes.some((code) => code.toUpperCase() !== currency);
+  const isOther = new RegExp(String.raw`(?<![a-z])(?:${moneyWords(currency, false)})(?![a-z])`).test(text);
+  return isRupee || isOther || codes.some((code) => code.toUpperCase() !== currency);
 }

@@ -16,7 +16,7 @@ export const ASK_AMOUNT = 'Say one exact amount, for example "Rs 5000".';
 export const ASK_ONE = 'Say one entry at a time, with one amount and one name, so that nothing is mixed up.';
 
 const DOCUMENT =
-  /(?<=^|\s)(?:(?:against|for|of|towards|from) )?(?:the )?(?:([a-z]{2,}-\d[\w/-]*)|(?:invoice|bill|inv)(?: ?(?:no\.?|number|#))? ?([a-z]*-?\d[\w/-]*))(?: (?:ka|ke|ki|keliye|mein|par))?(?=$|[\s,])/g;
+  /(?<=^|\s)(?:(?:against|for|of|towards|from) )?(?:the )?(?:([a-z]{2,}-\d[\w/-]*)|(?:invoice|bill|inv)(?: ?(?:no\.?|number|#))? ?([a-z]*-?\d[\w/-]*))(?: (?:ka|ke|ki|keliye|mein|par))?(?=$|\s|,(?!\d))/g;
 
 /** The numbers of the documents that a sentence names, and what is left of it. */
 export function documentsIn(text: string): { references: readonly string[]; rest: string } {

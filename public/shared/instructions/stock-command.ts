@@ -28,7 +28,7 @@ export function readStock({ original, text }: Sentence): Answer {
   if (isLost || isCount) {
     return lines.length > 0 ? changed(isLost ? 'decrease' : 'count', lines, from ?? to) : ASK_GOODS;
   }
-  const isMoney = lines.some(({ item_name }) => /^(?:cash|rupees|rupay|rs)$/.test(item_name ?? ''));
+  const isMoney = lines.some(({ item_name }) => /^(?:cash|rupees|rupay|rs|online|bank|cheque)\b/.test(item_name ?? ''));
   // Who is sent something may be a customer. What is moved stays in the house.
   const isMoved = lines.length > 0 && !isMoney && (verb === 'move' ? (from ?? to) : from && to);
   return isMoved ? changed('transfer', lines, from, to) : null;
@@ -50,7 +50,7 @@ const STATED: readonly (readonly [mode: 'count' | null, words: RegExp])[] = [
   ['count', String.raw`(?:set )?(?:the )?(?<item>\D+?) stock (?:is|to)(?: now)? ${COUNT}`],
 ].map(([mode, words]) => [mode as 'count' | null, new RegExp(`^(?:please )?${words}(?: [a-z]+)?$`)]);
 
-const LOST = /\b(?:damaged|expired|broken|broke|lost|stolen|missing|wasted|spoiled|kharab|toot|tooti|gum|zaya|chori)\b/;
+const LOST = /\b(?:(?:threw|thrown)(?: away)?|rotten|rotted|damaged|expired|broken|broke|lost|stolen|missing|wasted|spoiled|kharab|toot|tooti|gum|zaya|chori)\b/;
 const LOST_REST = /\b(?:ho|hogay[aei]|gay[aei]|hain|hue|hui|are|is|got|were|was)\b/g;
 const COUNTED = /^(?:i |we )?count(?:ed)?\b/;
 

@@ -5,7 +5,7 @@ import type { Verb } from './grammar-words.ts';
 import { personNamed } from './person-movement.ts';
 import { type Answer, ASK_ONE, type Sentence } from './sentence.ts';
 import { isCost } from './word-order.ts';
-import { alone } from './words.ts';
+import { alone, isKnownParty, UNIT_WORDS } from './words.ts';
 import type { Operation } from './workflows.ts';
 
 const ASK_PARTY = 'Say one customer or supplier, for example "sold 5 bags to Bilal".';
@@ -17,7 +17,9 @@ export function readTrade(sentence: Sentence): Answer {
   const paper = PAPERS.find(([, words]) => words.test(text));
   if (!paper) return traded(sentence);
   const [operation, words, verb] = paper;
-  const answer = traded({ ...sentence, text: text.replace(words, `${verb} `) });
+  // "For 5 bags" is no price.
+  const plain = text.replace(words, `${verb} `).replace(/ for (?=\d[\d.]* (?!(?:cash|on|by|each|rs|rupees|only)\b)\p{L})/u, ' ');
+  const answer = traded({ ...sentence, text: plain });
   return answer && typeof answer === 'object' ? { ...answer, operation } : blankCommand(operation);
 }
 
@@ -28,6 +30,8 @@ const PAPERS: readonly (readonly [Operation, RegExp, string])[] = [
     /^(?:please )?(?:(?:make|create|write|prepare|new) (?:an? |new )?)?invoice (?:(?:for|to) )?(?=\D)/,
     'sold to',
   ],
+  // Of somebody whom the business knows
+  ['invoice.create', /^(?:please )?bill (?=\S+_ )/, 'sold to'],
   ['purchase.order', /^(?:please )?order(?:ed)? /, 'bought'],
 ];
 
@@ -36,7 +40,7 @@ function traded({ original, text }: Sentence): Answer {
   const { paid, rest } = paidAtOnce(marked(priced.replace(WALK_IN, ' ')));
   const { method, rest: plain } = settlementIn(rest);
   const clause = clauseOf(plain.replace(/(?<=^|\s)(?:an?|one) (?=[a-z\u0600-\u06ff]{2})/g, '1 '));
-  const isOurSale = tradeOf(clause);
+  const isOurSale = tradeOf(clause, method === 'credit');
   if (isOurSale === null) return null;
   if (clause.verbs.length > 1) return ASK_ONE;
   if (method === 'both') return ASK_PAID;
@@ -79,15 +83,19 @@ function traded({ original, text }: Sentence): Answer {
 }
 
 /** True for a sale, false for a purchase. "Kamrel se 10 bori 5000 mein li" buys, "kamrel se 5000 liye" is money alone. */
-function tradeOf(clause: Clause): boolean | null {
+function tradeOf(clause: Clause, isOwed: boolean): boolean | null {
   const has = (verb: Verb) => clause.verbs.includes(verb);
   if (has('sell')) return true;
   if (has('buy')) return false;
   const numbers = clause.pieces.flatMap((piece) => ('number' in piece ? [piece] : []));
   const isGoods = numbers.some(({ mark, words }) => !mark && words !== '');
   const isPriced = numbers.some(({ mark }) => mark !== '');
-  if (has('take') && (isGoods || isPriced) && phrasesOf(clause, 'from', 'ne').length > 0) return false;
-  return has('pay') && isGoods && isPriced && phrasesOf(clause, 'to', 'ne').length > 0 ? true : null;
+  const takers = phrasesOf(clause, 'from', 'ne', ...(clause.isVerbLast ? [] : (['before'] as const)));
+  if (has('take') && (isGoods || isPriced) && takers.length > 0) return false;
+  // "Gave Bilal 5 bags on credit", "2 kilo chawal bilal ko udhaar"
+  const isGiven = has('pay') || (isOwed && clause.verbs.length === 0);
+  const isSomebody = phrasesOf(clause, 'to', 'ne').length > 0 || phrasesOf(clause, 'after').some(isKnownParty);
+  return isGiven && isGoods && (isPriced || isOwed) && isSomebody ? true : null;
 }
 
 /** Nobody in particular. */
@@ -112,14 +120,14 @@ function termsIn(text: string): { terms: Pick<Command, 'discount' | 'tax_percent
 // Prices
 
 const FIGURE = String.raw`(?:rs\.? )?(\d[\d,]*(?:\.\d+)?)(?: (?:rs|rupay|rupaye|rupees))?`;
-const EACH = 'each|apiece|a piece|per (?!cent)[a-z]+|fi [a-z]+|(?:ka|ke) (?:hisab|khata) se|ki rate|wal[aei]';
+const EACH = 'each|apiece|a piece|per (?!cent)[a-z\u0600-\u06ff]+|fi [a-z]+|(?:ka|ke) (?:hisab|khata) se|ki rate|wal[aei]';
 const [START, END] = [String.raw`(?<=^|\s)`, String.raw`(?=$|[\s,])`];
 const UNIT_PRICE = new RegExp(
   `${START}(?:(?:at|@|for) ?)?${FIGURE} (?:${EACH})${END}|${START}(?:at |@ ?)${FIGURE}${END}`,
   'g',
 );
 const TOTAL = new RegExp(
-  `${START}(?:for|worth|total(?: of)?) ${FIGURE}${END}|${START}${FIGURE} (?:mein|ka|ki|ke|total)${END}`,
+  `${START}(?:for|worth|total(?: of)?) ${FIGURE}${END}(?! (?:${UNIT_WORDS})(?: |$))|${START}${FIGURE} (?:mein|ka|ki|ke|total)${END}`,
   'g',
 );
 
@@ -130,7 +138,7 @@ const marked = (text: string): string =>
     .replace(UNIT_PRICE, (_, one?: string, other?: string) => `@${one ?? other}`)
     .replace(TOTAL, (_, one?: string, other?: string) => `=${one ?? other}`)
     .replace(/\b(sales?|purchases?) of (?=\d)/g, '$1 ')
-    .replace(/^(?:total|net|daily|counter|shop) (?=sales?\b)/, '');
+    .replace(/^(?:(?:total|net|daily|counter|shop) )+(?=(?:cash |credit )?sales?\b)/, '');
 
 // How it is paid
 

@@ -31,3 +31,9 @@ export const UNIT_WORDS =
 
 /** These words where they stand alone, in any script: `\b` knows only Latin letters. */
 export const alone = (words: string): RegExp => new RegExp(String.raw`(?<=^|[\s,])(?:${words})(?=$|[\s,])`, 'g');
+
+/** The words of a name that was joined by `_`. */
+export const spaced = (words: string): string => words.replace(/_+/g, ' ').trim();
+
+/** Whether the words are one customer or supplier whom the business knows: see `withKnownNames`. */
+export const isKnownParty = (words: string): boolean => /^[^\s_]\S*_$/.test(words);

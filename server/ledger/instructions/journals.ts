@@ -1,5 +1,6 @@
 import { DEFAULT_CHART } from '../../../packages/accounting-core/chart.ts';
 import type { JournalDraft } from '../../../public/shared/instructions/drafts.ts';
+import { DRAWINGS } from '../../../public/shared/instructions/owner-command.ts';
 import { type Operation, WORKFLOWS } from '../../../public/shared/instructions/workflows.ts';
 import { minorOf } from '../amounts.ts';
 import { findNamed } from './names.ts';
@@ -13,9 +14,11 @@ export const JOURNALS = {
     prepare(preparation) {
       const { command, call } = preparation;
       const rows = accountsOf(preparation);
-      const accounts = command.lines.map(({ account_name: said }, at) =>
-        preparation.find({ key: `line:${at}`, kind: 'Account', said, rows }),
-      );
+      const accounts = command.lines.map(({ account_name: said }, at) => {
+        // Without an account of their own they lower the capital.
+        const isCapital = said === DRAWINGS && findNamed(said, rows).likely.length === 0;
+        return preparation.find({ key: `line:${at}`, kind: 'Account', said: isCapital ? 'capital' : said, rows });
+      });
       const party = command.party_name
         ? preparation.find({
             ...{ key: 'entity', kind: 'Party', said: command.party_name },

@@ -1,4 +1,5 @@
 import { normalizeSearch } from '../../../public/shared/search-text.ts';
+import { STAPLES } from './staples.ts';
 import { soundsLike } from './urdu-names.ts';
 
 /** A record as people name it. */
@@ -33,7 +34,7 @@ export function findNamed<Row extends Named>(said: string, rows: readonly Row[])
 }
 
 /** Called after a name, and seldom written down with it. */
-const TITLES = new Set('sahib saab sahab bhai jee ji janab mr mrs ms صاحب بھائی جی جناب'.split(' '));
+const TITLES = new Set('sahib saab sahab bhai jee ji janab wala wale waale wali mr mrs ms صاحب بھائی جی جناب والا والے'.split(' '));
 
 function rank<Row extends Named>(said: readonly string[], rows: readonly Row[]): Found<Row> {
   if (said.length === 0) return { likely: [], meant: undefined };
@@ -42,8 +43,15 @@ function rank<Row extends Named>(said: readonly string[], rows: readonly Row[]):
   const written = rows.filter((_, at) => said.every((word) => textsOf(rows)[at]?.includes(word)));
   const isCalled = ({ name, codes = [] }: Row) => [name, ...codes].some((one) => wordsOf(one).join(' ') === whole);
   const tiers = [written.filter(isCalled), fitting(said.map(asWritten), written)];
+  // "Cheeni" is sugar.
+  if (tiers.flat().length === 0) {
+    const other = said.map((word) => STAPLES.get(word) ?? word);
+    const found = other.join(' ') === whole ? undefined : rank(other, rows);
+    if (found?.meant) return { ...found, isWhole: false };
+  }
   // What only sounds alike is looked for once nothing is written alike.
   if (tiers.flat().length === 0) tiers.push(fitting(said.map(asHeard), rows));
+  if (tiers.flat().length === 0) tiers.push(...asOneWord(said).map((words) => fitting(words.map(asHeard), rows)));
   if (tiers.flat().length === 0) tiers.push(fitting(said.map(asMistyped), rows));
   const best = tiers.find((tier) => tier.length > 0) ?? [];
   const only = best.length === 1 ? best[0] : undefined;
@@ -79,6 +87,10 @@ function asMistyped(word: string): Fits {
   const isHeard = asHeard(word);
   return (own) => isHeard(own) || isSimilar(word, own);
 }
+
+/** Urdu writes "Bibi" as two words. */
+const asOneWord = (said: readonly string[]): string[][] =>
+  said.slice(1).map((word, at) => [...said.slice(0, at), `${said[at]}${word}`, ...said.slice(at + 2)]);
 
 /** The names and codes of each row, as long as a list is looked through. */
 function textsOf(rows: readonly Named[]): readonly string[] {

@@ -1,6 +1,6 @@
 import { requestCapabilityKeys } from '../../../public/shared/business-capabilities.ts';
 import type { Command } from '../../../public/shared/instructions/command.ts';
-import { readInstruction } from '../../../public/shared/instructions/read-instruction.ts';
+import { type ReadingDay, readInstruction } from '../../../public/shared/instructions/read-instruction.ts';
 import {
   type CommandInterpretation,
   type CommandReview,
@@ -21,6 +21,7 @@ import { PARTIES } from './parties.ts';
 import { PAYMENTS } from './payments.ts';
 import { Preparation, type Preparer } from './preparation.ts';
 import { QUESTIONS } from './questions.ts';
+import { namesIn } from './records.ts';
 import { rehearsePosting } from './rehearsal.ts';
 import { RETURNS } from './returns.ts';
 import { REVERSALS } from './reversals.ts';
@@ -51,9 +52,14 @@ export function interpret(call: Call, text: string): CommandInterpretation {
   const own = readOwnWords(text);
   if (own) return { ...NON_POSTING, command: own };
   checkCommands(call);
-  const { command, question } = readInstruction(text, { today: call.today, currency: call.tenant.currency });
+  const { command, question } = readInstruction(text, dayOf(call, text));
   return command ? { ...NON_POSTING, command: paidOut(call, command) } : refuse(422, 'COMMAND_UNCLEAR', question);
 }
+
+const dayOf = (call: Call, text: string): ReadingDay => ({
+  ...{ today: call.today, currency: call.tenant.currency },
+  names: namesIn(call, text),
+});
 
 /** `routes` are those to which the forms send what they post. */
 export function prepareInstruction(call: Call, asked: PrepareRequest, routes: readonly Route[]): CommandReview {
@@ -94,7 +100,7 @@ export function prepareInstruction(call: Call, asked: PrepareRequest, routes: re
 
 /** What is posted keeps the person's own words, as long as what they say of it still holds. */
 function memoOf(call: Call, command: Command): string | null {
-  const { command: read } = readInstruction(command.memo ?? '', { today: call.today, currency: call.tenant.currency });
+  const { command: read } = readInstruction(command.memo ?? '', dayOf(call, command.memo ?? ''));
   return read && !isSaidBy(paidOut(call, read), command) ? null : command.memo;
 }
 

@@ -1,11 +1,12 @@
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import type { Command } from '../../../public/shared/instructions/command.ts';
+import type { KnownNames } from '../../../public/shared/instructions/known-names.ts';
 import { mayRead } from '../../business/access.ts';
 import { minorOf } from '../amounts.ts';
 import { BANK, CASH, type MoneyAccount, moneyAccounts } from '../money/bank-accounts.ts';
 import { liveParties, type PartyType } from '../parties.ts';
 import { SERVICES } from '../services.ts';
-import { findNamed, type Named } from './names.ts';
+import { type Found, findNamed, type Named } from './names.ts';
 import type { Preparation } from './preparation.ts';
 
 // The records that instructions name, as they are looked for and offered.
@@ -33,6 +34,18 @@ export const findParty = (preparation: Preparation, type: PartyType, nobody?: Na
     // "Paid Karim": the supplier Karim Traders, or the customer Haji Karim?
     others: () => partiesOf(preparation, type === 'customer' ? 'supplier' : 'customer'),
   });
+
+/** The customers, suppliers and goods that a text names as they are written. */
+export function namesIn(call: Preparation['call'], text: string): KnownNames {
+  const said = text.toLowerCase().replace(/\s+/g, ' ');
+  const among = (names: readonly unknown[]) => names.map(String).filter((name) => said.includes(name.toLowerCase()));
+  const parties = (['customer', 'supplier'] as const).flatMap((type) => partiesOf({ call }, type));
+  const products = call.book.all(
+    "SELECT name FROM products WHERE tenant_id = ? AND active = 1 AND sync_state <> 'deleted' AND instr(?, lower(name)) > 0",
+    [call.tenant.id, said],
+  );
+  return { parties: among(parties.map(({ name }) => name)), goods: among(products.map(({ name }) => name)) };
+}
 
 export type Source = Named & Pick<MoneyAccount, 'method' | 'code' | 'bank'>;
 
@@ -92,7 +105,7 @@ export const accountsOf = ({ call }: Preparation, ...types: readonly string[]): 
 /** What people call a head of the chart that every business has. */
 const HEADS: readonly (readonly [words: RegExp, code: string])[] = [
   [/\b(?:rent|kiraya)\b|کرایہ/i, '6000'],
-  [/\b(?:salar(?:y|ies)|wages?|pay|tankhwah?)\b|تنخواہ/i, '6100'],
+  [/\b(?:salar(?:y|ies)|wages?|pay|tankhwah?|mazdoor[a-z]*|labou?r)\b|تنخواہ|مزدور/i, '6100'],
   [/\b(?:electric(?:ity)?|bijli|gas|water|pani|internet|wifi|phone|mobile|utilit(?:y|ies))\b|بجلی|گیس|پانی/i, '6200'],
   [/\b(?:petrol|diesel|fuel|transport|fare|freight|delivery|rickshaw|taxi)\b|پٹرول|پیٹرول|ڈیزل/i, '6300'],
 ];
@@ -102,8 +115,9 @@ const OTHER_EXPENSES = '6900';
 export function findExpenseHead(preparation: Preparation, said: string | null | undefined): Named | undefined {
   const rows = accountsOf(preparation, 'Expense');
   const known = said ? HEADS.find(([words]) => words.test(said))?.[1] : undefined;
-  const { meant, likely } = said ? findNamed(said, rows) : { likely: [] };
-  const isCalled = meant !== undefined || (!known && likely.length > 0);
+  const { meant, isWhole }: Partial<Found<Named>> = said ? findNamed(said, rows) : {};
+  // A cost that only sounds like an account is another cost: "food" is no "goods".
+  const isCalled = meant !== undefined || (!known && isWhole !== undefined);
   const code = known ?? OTHER_EXPENSES;
   const usual = said ? rows.find(({ secondary }) => secondary === code) : undefined;
   return preparation.find({

@@ -36,7 +36,7 @@ const LETTERS: Readonly<Record<string, string>> = {
   ...spell('م', 'm+'),
   ...spell('نں', 'n+'),
   ...spell('و', 'w|v|o+u?|u+|au'),
-  ...spell('یے', 'y|i+|e+|ai|ay|ei|ey|ee'),
+  ...spell('یے', 'y|i+|e+|a|ai|ay|ei|ey|ee'),
 };
 
 function spell(letters: string, latin: string): Record<string, string> {
@@ -46,5 +46,8 @@ function spell(letters: string, latin: string): Record<string, string> {
 const SHORT_VOWEL = '[aeiou]?';
 
 function soundOf(urdu: string): RegExp {
-  return new RegExp(`^${[...urdu].map((letter) => LETTERS[letter] ?? '').join(SHORT_VOWEL)}${SHORT_VOWEL}h?$`);
+  // "Traders" is compared without its plural.
+  const [, word = urdu, plural = ''] = /^(.*[رنلڈٹم])(ز)$/.exec(urdu) ?? [];
+  const sound = [...word].map((letter) => LETTERS[letter] ?? '').join(SHORT_VOWEL);
+  return new RegExp(`^${sound}${SHORT_VOWEL}${plural && '[sz]?'}h?$`);
 }

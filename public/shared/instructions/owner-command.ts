@@ -1,0 +1,50 @@
+import { blankCommand, blankCommandLine, type Command } from './command.ts';
+import type { Sentence } from './sentence.ts';
+
+/** What stands on the side of the owner, by the name that most charts have for it. */
+export const DRAWINGS = 'drawings';
+
+const MONEY = String.raw`(?:rs )?(?<amount>\d[\d,]*(?:\.\d+)?)(?: (?:rs|rupay|rupees))?`;
+const SOURCE = '(?: (?:in |by |from |the |my |our |shop |counter )*(?:cash|bank|till|galla|galle|naqd|shop|dukaa?n))?(?: (?:se|mein))?';
+const OWNER = '(?:(?:i|we|the owner|owner|malik ne|mein) )?';
+const OWN_USE =
+  "(?:for (?:my |our |the )?(?:home|house|household|family|personal(?: use| expenses?)?|myself|own use)|as drawings?|ghar keliye|zaati (?:kharch|istemal)(?: keliye)?|apne liye)";
+/** Costs of the household are none of the business. */
+const PRIVATE =
+  "(?:(?:ghar|bachon|bachay) (?:ka|ki|ke) (?:[a-z]+ ){1,4}|(?:(?:the )?(?:kids'?|children'?s?|my (?:son|daughter)'?s?) )?school fees? |(?:home|household|family) expenses? )";
+const BUSINESS = '(?:(?:in|into|to|mein) )*(?:the |my |our )?(?:business|shop|company|dukaa?n|karobar)(?: mein)?';
+
+const SHAPES: readonly (readonly [isTaken: boolean, shape: RegExp])[] = [
+  [true, `${OWNER}(?:took|taken|take|withdrew|withdraw|drew) ${MONEY}${SOURCE} ${OWN_USE}`],
+  [true, `${OWNER}${OWN_USE}${SOURCE} ${MONEY}${SOURCE} (?:liy[ae]|nikal[ae]y?|nikalway[ae]|diy[ae])`],
+  [true, `(?:paid )?${PRIVATE}${MONEY}${SOURCE}(?: (?:diy[ae]|di|paid|liy[ae]|nikal[ae]y?|kharch|kiy[ae]|lag[ae]))*`],
+
+  [true, `(?:owner(?:'s)? )?drawings?(?: of)? ${MONEY}${SOURCE}`],
+  [true, `(?:the )?owner (?:took|withdrew|drew) ${MONEY}${SOURCE}`],
+  [false, `${OWNER}(?:invested|introduced) ${MONEY}${SOURCE}(?: (?:as )?capital)?(?: ${BUSINESS})?`],
+  [false, `${OWNER}put(?: in)? ${MONEY}${SOURCE} ${BUSINESS}`],
+  [false, `${OWNER}${BUSINESS} ${MONEY}${SOURCE} (?:dal[ae]y?|daal[ae]y?|lagay[ae]|lagaa?ya)`],
+  [false, `(?:owner(?:'s)? )?capital (?:introduced |invested )?(?:of )?${MONEY}${SOURCE}`],
+].map(([isTaken, shape]) => [isTaken as boolean, new RegExp(`^${shape}(?: hain)*$`)]);
+
+/** Money that the owner takes for the family, or brings into the business: neither a cost nor somebody's payment. */
+export function readOwner({ text }: Sentence): Command | null {
+  for (const [isTaken, shape] of SHAPES) {
+    const { amount } = shape.exec(text)?.groups ?? {};
+    if (!amount) continue;
+    const total = amount.replaceAll(',', '');
+    const money = { ...blankCommandLine(), account_name: /\bbank\b/.test(text) ? 'bank' : 'cash' };
+    const owner = { ...blankCommandLine(), account_name: isTaken ? DRAWINGS : 'capital' };
+    const lines = isTaken
+      ? [
+          { ...owner, debit: total },
+          { ...money, credit: total },
+        ]
+      : [
+          { ...money, debit: total },
+          { ...owner, credit: total },
+        ];
+    return { ...blankCommand('journal.create'), total, lines };
+  }
+  return null;
+}

@@ -1,0 +1,35 @@
+/** What shops sell every day, by its English name: each word as it is said in Urdu, in both scripts. */
+const WORDS: readonly (readonly [english: string, urdu: string])[] = [
+  ['sugar', 'cheeni chini چینی'],
+  ['rice', 'chawal chawall چاول'],
+  ['flour', 'atta aata آٹا'],
+  ['salt', 'namak نمک'],
+  ['oil', 'tel تیل'],
+  ['milk', 'doodh dudh دودھ'],
+  ['yoghurt', 'dahi دہی'],
+  ['egg', 'anda anday ande انڈا انڈے'],
+  ['bread', 'roti روٹی'],
+  ['butter', 'makhan مکھن'],
+  ['honey', 'shehad شہد'],
+  ['soap', 'sabun saban صابن'],
+  ['water', 'pani paani پانی'],
+  ['tea', 'chai chaye patti چائے پتی'],
+  ['chilli', 'mirch مرچ'],
+  ['turmeric', 'haldi ہلدی'],
+  ['garlic', 'lehsan lehsun لہسن'],
+  ['ginger', 'adrak ادرک'],
+  ['onion', 'pyaz piyaz پیاز'],
+  ['potato', 'aloo aalu آلو'],
+  ['tomato', 'tamatar ٹماٹر'],
+  ['chicken', 'murghi مرغی'],
+  ['meat', 'gosht گوشت'],
+  ['fish', 'machli machhli مچھلی'],
+  ['brick', 'eent eenten eint اینٹ اینٹیں'],
+  ['sand', 'rait ret ریت'],
+  ['paper', 'kaghaz کاغذ'],
+  ['cloth', 'kapra kapray کپڑا کپڑے'],
+];
+
+export const STAPLES: ReadonlyMap<string, string> = new Map(
+  WORDS.flatMap(([english, urdu]) => urdu.split(' ').map((word) => [word, english] as const)),
+);
