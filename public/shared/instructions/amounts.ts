@@ -42,7 +42,7 @@ export const plainSentence = (text: string): string =>
     .toLowerCase()
     .replace(/[،؛]/g, ' ')
     .replace(/[£€₹₨]/g, (sign) => ` ${SIGNS[sign]} `)
-    .replace(/(\d)\s*\/-(?=\s|$|[.,;])/g, '$1')
+    .replace(/(\d)\s*\/[-=](?=\s|$|[.,;])/g, '$1')
     .replace(/(?<![a-z\d])(rs\.?|rupees)(?=\d)/g, '$1 ')
     .replace(/(?<=^|\s)(\d+(?:\.\d+)?)([a-z]+)(?![a-z\d])/g, splitUnit)
     .replace(/\s+/g, ' ')

@@ -14,6 +14,16 @@ const ORDINAL = String.raw`(\d{1,2})(?:st|nd|rd|th)?`;
 const YEAR = String.raw`(?:,? (\d{4})\b(?![.,]\d))?`;
 const WEEKDAYS = 'sunday monday tuesday wednesday thursday friday saturday'.split(' ');
 
+/** From Sunday. Saturday is also the week. */
+const URDU_WEEKDAYS = [
+  'itwaa?r|اتوار',
+  'peer|pir|somwar|پیر',
+  'mangal|منگل',
+  'budh|بدھ',
+  'jumm?e?raa?t|جمعرات',
+  'jumm?[ae]h?|جمعہ|جمعے',
+];
+
 const LED = String.raw`(?<=^|\s)(?:(?:on|dated?|for) )?`;
 const CLOSED = String.raw`(?: ko)?(?=\s|$|[,.])`;
 const day = (pattern: string) => new RegExp(LED + pattern + CLOSED, 'g');
@@ -52,15 +62,34 @@ export function namedDays(sentence: string, today: string): NamedDays {
   take(day(String.raw`(\d{1,2})[/.-](\d{1,2})[/.-](\d{4}|\d{2})`), (date = '', month = '', year) =>
     calendar(date, month, year),
   );
+  // "1/2 kg" is no day.
+  take(new RegExp(String.raw`(?<=^|\s)(?:on|dated?) (\d{1,2})[/-](\d{1,2})${CLOSED}`, 'g'), (date = '', month = '') =>
+    calendar(date, month),
+  );
   take(day(`${ORDINAL}(?: of)? ${MONTH}${YEAR}`), (date = '', month, year) => calendar(date, numbered(month), year));
   take(day(`${MONTH} ${ORDINAL}${YEAR}`), (month, date = '', year) => calendar(date, numbered(month), year));
+  take(/(?<=^|\s)(\d{1,2}) (?:days? ago|din pehle|دن پہلے)(?=\s|$|[,.])/g, (days = '') =>
+    calendarShift(today, -Number(days)),
+  );
+  take(/(?<=^|\s)(\d{1,2}) (?:tar(?:ee|i)kh|تاریخ) (?:ko|کو)(?=\s|$|[,.])/g, (date = '') => lastDated(date, today));
   for (const [days, pattern] of RELATIVE) take(pattern, () => calendarShift(today, days));
-  take(day(`(?:last )?(${WEEKDAYS.join('|')})`), (name = '') => {
-    const back = (new Date(`${today}T12:00:00Z`).getUTCDay() - WEEKDAYS.indexOf(name) + 7) % 7;
+  const lastOf = (weekday: number) => {
+    const back = (new Date(`${today}T12:00:00Z`).getUTCDay() - weekday + 7) % 7;
     return calendarShift(today, -(back || 7));
-  });
+  };
+  take(day(`(?:last )?(${WEEKDAYS.join('|')})`), (name = '') => lastOf(WEEKDAYS.indexOf(name)));
+  for (const [weekday, names] of URDU_WEEKDAYS.entries()) {
+    take(new RegExp(String.raw`(?<=^|\s)(?:${names}) (?:ko|کو)(?=\s|$|[,.])`, 'g'), () => lastOf(weekday));
+  }
   found.sort((one, other) => one.at - other.at);
   return { text: text.replace(/\s+/g, ' ').trim(), days: found.map(({ day }) => day) };
+}
+
+/** "5 tareekh ko": of this month, or of the last where it hasn't come yet. */
+function lastDated(date: string, today: string): string | null {
+  const own = `${today.slice(0, 7)}-${date.padStart(2, '0')}`;
+  if (own <= today) return real(own);
+  return real(`${calendarShift(`${today.slice(0, 7)}-01`, -1).slice(0, 7)}-${date.padStart(2, '0')}`);
 }
 
 /** "Kal", "today": how many days from today that is, and the sentence without it. */

@@ -1,5 +1,5 @@
 import { spokenNumbers } from './amounts.ts';
-import { alone } from './words.ts';
+import { alone, UNIT_WORDS } from './words.ts';
 
 /** The little words and verbs of English, Urdu and Roman Urdu, with the spellings and slips that are common. */
 
@@ -17,10 +17,10 @@ const VERB_WORDS: readonly (readonly [Verb, string])[] = [
   ['receive', 'aa aagaye aagai wasool wasul vasool wusool mile mila mili mil milay miley aaye aye aya aaya aayi'],
   [
     'pay',
-    'paid pay payed payd pd cleared settled gave give given sent send diye diya di dia dye diay do dein bheje bheja bheji bhej ada dedo dediye dedia dedi',
+    'paid pay payed payd pd cleared settled gave give given sent send delivered supplied diye diya di dia dye diay do dein bheje bheja bheji bhej ada dedo dediye dedia dedi',
   ],
   ['take', 'liye liya li lia lie lo took taken'],
-  ['spend', 'spent spend kharch kharcha kharche lage laga lag'],
+  ['spend', 'spent spend kharch kharcha kharche lage laga lag lagaye lagaya'],
   ['deposit', 'deposited deposit jama'],
   ['withdraw', 'withdrew withdraw withdrawn nikale nikala nikali nikalwaye'],
   ['move', 'transferred transfer moved move shifted shift put'],
@@ -116,6 +116,8 @@ const FOLDS = [
     ['(?:ki|kee|ka) (?:taraf|tarf|طرف) se', 'se'],
     ['sey', 'se'],
     ['frm', 'from'],
+    [`(?:an? )?(?:half(?: an?)?|1/2|aa?dh[ai]|آدھا|آدھی)(?= (?:${UNIT_WORDS})(?:$|\\s))`, '0.5'],
+    ['(?:ek )?pao(?: bhar)?|پاؤ(?: بھر)?', '0.25 kg'],
     ['wapas|waapi?s|vapi?s', 'wapis'],
     ['(?:took|take|taken) out', 'withdrew'],
     ['maal (?:aaya|aya|mila|liya|uthaya)', 'khareeda'],

@@ -15,9 +15,14 @@ const ASK_METHOD = 'Say either cash or bank. Enter a payment that was split as t
 /** Receipts, payments, expenses, and money that moves between the business's own accounts. */
 export function readMoney({ original, text }: Sentence): Answer {
   const plain = withVerb(settling(text));
+  // Who pays for somebody else, or passes money on, tells two things.
+  if (new Set(text.match(/\S+_(?=\s|$)/g)).size > 1) return ASK_ONE;
   const charge = CHARGED.map((words) => words.exec(text)?.[1]).find(Boolean);
   if (charge) return { ...blankCommand('bank.charge'), total: charge.replaceAll(',', '') };
-  const interest = /^(?:received )?bank interest (?:(?:received|earned|credited)(?: of)? )?(?:rs )?(\d\S*)(?: (?:received|earned|credited))?$/.exec(text)?.[1];
+  const interest =
+    /^(?:received )?bank interest (?:(?:received|earned|credited)(?: of)? )?(?:rs )?(\d\S*)(?: (?:received|earned|credited))?$/.exec(
+      text,
+    )?.[1];
   if (interest && /received|earned|credited/.test(text)) {
     return { ...blankCommand('bank.interest'), total: interest.replaceAll(',', '') };
   }
@@ -94,6 +99,8 @@ const withVerb = (text: string): string =>
     .replace(/\b(?:an? |the )?(?:sum|amount)(?: of)? (?=(?:rs )?\d|paid\b|received\b)/, '')
     .replace(/\bwapis (?:kiy[ae]|kie|ki|kar diy[ae]|diy[ae])\b/, 'diye')
     .replace(/^(?:payments? )?(?:received|recd|rcvd) (?=[^\s\d]+_ )(?!.* (?:from|se) )/, 'received from ')
+    .replace(/^(?=(?:rs )?\d\S* from )/, 'received ')
+    .replace(/^(?=(?:rs )?\d\S* to )/, 'paid ')
     .replace(/(?<!(?:from|in|by|to|into|of) )petty cash$/, 'from petty cash')
     .replace(/\bm\/s\.? /, '')
     .replace(/ of (?=(?:rs )?\d)/g, ' ');
@@ -106,7 +113,9 @@ const ORDER =
 const BANK = alone(
   '(?:(?:by|through|via|from|in|into|to|using) )?(?:(?:my|our|the) )?bank(?: account)?(?: (?:se|mein|ko))?|(?:by )?online|(?:by )?(?:an? )?(?:cheque|check)(?: se| of)?|(?:by|with|on|par) (?:an? |the |my )?(?:(?:debit|credit|bank|company|business) )?card|card (?:se|par)|(?:(?:by|via|through) )?(?:bacs|direct debit|standing order|faster payment|ibft|raast)',
 );
-const CASH = alone('(?:(?:in|by|from) )?(?:(?:the |my |our )?(?:shop|counter|till) )?(?:cash|naqd|naqad|naqdi)(?: (?:se|mein))?');
+const CASH = alone(
+  '(?:(?:in|by|from) )?(?:(?:the |my |our )?(?:shop|counter|till) )?(?:cash|naqd|naqad|naqdi)(?: (?:se|mein))?',
+);
 /** An expense so called may belong to later months. */
 const AHEAD = /\b(?:advance|prepaid|peshgi)\b/;
 /** Money that settles no document yet. */
@@ -218,9 +227,13 @@ function spent(costs: readonly string[], source: string | undefined): Reading {
     .replace(/^.*\b(salary|salaries|wages)\b.*$/, '$1');
   if (!cost) return ASK_PURPOSE;
   // "Paid 5000 for cement" may have bought stock, and "for Bilal" is no cost at all.
-  const question = costs.every((words) => isPurpose(words) || WORKER.test(words)) ? null : ASK_COST;
+  const isClear = costs.every((words) => isPurpose(words) || WORKER.test(words)) && !DUTY.test(cost);
+  const question = isClear ? null : ASK_COST;
   return { operation: 'expense.create', cost, question, source };
 }
+
+/** What was collected for the state is no expense. */
+const DUTY = /\b(?:gst|vat)\b|(?<!council |road |property )\btax\b/;
 
 /** "Al Noor's invoice" is not his name. */
 const partyNamed = (words: string) => (/\b(?:invoice|khata|balance)\b/.test(words) ? null : personNamed(words));

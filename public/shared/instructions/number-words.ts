@@ -43,8 +43,8 @@ const SCALES: readonly (readonly [value: number, words: string])[] = [
 const PARTS: readonly (readonly [kind: 'half' | 'quarter', quarters: number, words: string])[] = [
   ['half', 6, 'derh dedh ڈیڑھ'],
   ['half', 10, 'dhai dhaai ڈھائی'],
-  ['quarter', 1, 'sawa سوا'],
-  ['quarter', 2, 'sarhe saarhe sade saade sadhe ساڑھے'],
+  ['quarter', 1, 'sawa sava سوا'],
+  ['quarter', 2, 'sarhe saarhe sade saade sadhe saadhe ساڑھے'],
   ['quarter', -1, 'paune pauna pone پونے'],
 ];
 

@@ -11,7 +11,12 @@ const ASK_EVEN = 'Debits and credits must come to the same amount.';
 
 /** New customers and suppliers, journal entries, and the work for which another page is opened. */
 export const readOther = (sentence: Sentence): Answer =>
-  readJournal(sentence) ?? readParty(sentence) ?? readOwner(sentence) ?? readBookkeeping(sentence) ?? readRoute(sentence) ?? readList(sentence);
+  readJournal(sentence) ??
+  readParty(sentence) ??
+  readOwner(sentence) ??
+  readBookkeeping(sentence) ??
+  readRoute(sentence) ??
+  readList(sentence);
 
 // "Debit rent 5000 credit cash 5000"
 
@@ -57,7 +62,8 @@ const CHANGED = new RegExp(
   `^(?:please )?(?<how>update|edit|change|archive|delete|remove) (?:the )?${WHO} (?<name>.+)$`,
 );
 
-const MORE = /[,;]|(?<=^|\s)(?:with|opening|balance|owes?|limit|email|(?:and|aur) (?:add|create|new|naya|customer|supplier|vendor))(?=$|\s)/;
+const MORE =
+  /[,;]|(?<=^|\s)(?:with|opening|balance|owes?|limit|email|(?:and|aur) (?:add|create|new|naya|customer|supplier|vendor))(?=$|\s)/;
 const isMore = (name: string): boolean =>
   MORE.test(name) || (/(?<=\s)\d/.test(name) && name.split(' ').some((word) => VERBS.has(word)));
 
@@ -67,7 +73,8 @@ function readParty({ original, text }: Sentence): Answer {
   const added = ADDED.map((words) => words.exec(plain)?.groups).find(Boolean);
   const changed = CHANGED.exec(plain)?.groups;
   const { who = '', name = '', how = '' } = added ?? changed ?? {};
-  if (!who) return null;
+  // "Add Bilal phone 0300 …" leaves open what he is.
+  if (!who) return phone && /^(?:please )?(?:add|create|new|nay[ai]|update|change|save)\b/.test(text) ? ASK_NAME : null;
   if (!name.trim()) return ASK_NAME;
   // "Add customer Ali and received 500 from Ali" says two things.
   if (isMore(name)) return ASK_ONE;
@@ -117,7 +124,7 @@ const ROUTES: readonly (readonly [Operation, RegExp])[] = [
   ['asset.depreciate', /\bdepreciat/],
   ['asset.dispose', /\bdispose\b.*\basset\b/],
   ['asset.create', /\bfixed asset\b/],
-  ['liability.journal', /\b(?:loan|qarz|qarza|borrowed)\b/],
+  ['liability.journal', /\b(?:loan|qarz|qarza)\b|^(?:i |we )?borrowed\b/],
 ];
 
 function readRoute({ original, text }: Sentence): Command | null {

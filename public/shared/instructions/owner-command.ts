@@ -5,10 +5,11 @@ import type { Sentence } from './sentence.ts';
 export const DRAWINGS = 'drawings';
 
 const MONEY = String.raw`(?:rs )?(?<amount>\d[\d,]*(?:\.\d+)?)(?: (?:rs|rupay|rupees))?`;
-const SOURCE = '(?: (?:in |by |from |the |my |our |shop |counter )*(?:cash|bank|till|galla|galle|naqd|shop|dukaa?n))?(?: (?:se|mein))?';
+const SOURCE =
+  '(?: (?:in |by |from |the |my |our |shop |counter )*(?:cash|bank|till|galla|galle|naqd|shop|dukaa?n))?(?: (?:se|mein))?';
 const OWNER = '(?:(?:i|we|the owner|owner|malik ne|mein) )?';
 const OWN_USE =
-  "(?:for (?:my |our |the )?(?:home|house|household|family|personal(?: use| expenses?)?|myself|own use)|as drawings?|ghar keliye|zaati (?:kharch|istemal)(?: keliye)?|apne liye)";
+  '(?:for (?:my |our |the )?(?:home|house|household|family|personal(?: use| expenses?)?|myself|own use)|as drawings?|ghar keliye|zaati (?:kharch|istemal)(?: keliye)?|apne liye)';
 /** Costs of the household are none of the business. */
 const PRIVATE =
   "(?:(?:ghar|bachon|bachay) (?:ka|ki|ke) (?:[a-z]+ ){1,4}|(?:(?:the )?(?:kids'?|children'?s?|my (?:son|daughter)'?s?) )?school fees? |(?:home|household|family) expenses? )";

@@ -60,11 +60,12 @@ const NOT_A_PERSON = new Set(
 );
 
 /** What money goes for, in one word. */
-export const isCostWord = (word: string): boolean => NOT_A_PERSON.has(word) || isCost(word) || FEES.test(word) || WORKER.test(word);
+export const isCostWord = (word: string): boolean =>
+  NOT_A_PERSON.has(word) || isCost(word) || FEES.test(word) || WORKER.test(word);
 
 /** Services that are paid for as they come. */
 export const FEES =
-  /\b(?:fees?|zakat|donation|fare|parking|toll|courier|postage|delivery|carriage|cartage|labou?r|mazdoori|lunch|dinner|refreshments?|insurance|subscriptions?|licen[cs]e|software|printing|packaging|packing|loading|unloading|maintenance|servicing|repairs?|cleaning|accountancy|newspaper|electric|broadband|wi-?fi|telephone|(?:council|road|property) tax|business rates)\b/;
+  /\b(?:fees?|zakat|donation|fare|parking|toll|courier|postage|delivery|carriage|cartage|labou?r|mazdoori|lunch|dinner|refreshments?|insurance|subscriptions?|licen[cs]e|software|printing|packaging|packing|loading|unloading|maintenance|servicing|repairs?|cleaning|ads?|advert\w*|marketing|hosting|website|domain|tips?|stationary|accountancy|newspaper|electric|broadband|wi-?fi|telephone|(?:council|road|property) tax|business rates)\b/;
 
 /** They are paid for their work, and have no balance unless they are on the list of suppliers. */
 export const WORKER =

@@ -87,7 +87,11 @@ const REPORTS: readonly Report[] = [
   having('report.tax', 'tax|gst|vat|ٹیکس'),
   having('report.inventory', 'stock|inventory|maal'),
   having('report.sales', 'sales?|sell|sold|bikri|becha'),
-  ['report.aging', /^(?:(?:show |give )?(?:us |mein )?(?:an? |the )?list of )?(?:all )?(?:(?:the )?(?:customers|people|everyone|those) )?(?:who|which customers?) (?:all )?owes?(?: (?:us|me|mein))?(?: money)?$/, 'customer'],
+  [
+    'report.aging',
+    /^(?:(?:show |give )?(?:us |mein )?(?:an? |the )?list of )?(?:all )?(?:(?:the )?(?:customers|people|everyone|those) )?(?:who|which customers?) (?:all )?owes?(?: (?:us|me|mein))?(?: money)?$/,
+    'customer',
+  ],
   ['report.aging', /^(?:kis )?kis se (?:kitne )?(?:paise|paisay|udh?a+r) len[aei]y?(?: hain)?$/, 'customer'],
   ['report.aging', /^(?:whom?|which suppliers?) do (?:i|we) owe(?: money)?$/, 'supplier'],
   ['report.aging', /^(?:kis )?kis ko (?:kitne )?(?:paise|paisay|udh?a+r) den[aei]y?(?: hain)?$/, 'supplier'],
@@ -114,5 +118,6 @@ const LEDGERS = [
   `^${SHOW}${NAME} ${LEDGER}${END}`,
   `^${SHOW}(?:the )?stock (?:of|for) ${NAME}${END}`,
   `^${SHOW}${NAME} ka stock${END}`,
+  `^how (?:much|many) ${NAME} (?:is |are )?(?:left|remaining|in stock|available)$`,
   `^how (?:much|many) (?:[a-z]+ of )?${NAME} (?:do (?:i|we) have|is there|is left|is in stock)$`,
 ].map((pattern) => new RegExp(pattern));

@@ -171,7 +171,7 @@ function transfer(reading: Reading): Sides {
 const COMMAND =
   /^\s*(?:please )?(?:book|record|add|enter|post|make|create|new|log|write)\b(?: (?:an?|the|new)\b)?(?: (?:expenses?|payment|receipt|entry|journal|voucher)\b)?/;
 const FILLER =
-  /\b(?:amount|cash paid|paid|pay|paying|spent|spend|gave|given|payment|bills?|charges|please|today|for|on|as|towards|the|an?|rs|rupees?|pkr)\b/g;
+  /\b(?:amount|cash paid|paid|pay|paying|spent|spend|gave|given|payment|bills?|charges|please|today|for|on|as|towards|the|an?|i|we|rs|rupees?|pkr)\b/g;
 
 function payment(reading: Reading): Sides {
   const { sentence, chart, match, problems } = reading;

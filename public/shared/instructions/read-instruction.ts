@@ -58,7 +58,8 @@ function readStatement(plain: string, original: string, { today, currency }: Rea
   const { text: undated, days } = namedDays(plain, today);
   const priced = folded(undated);
   if (isOtherCurrency(priced, currency)) return OTHER_CURRENCY;
-  const text = priced.replace(ownMoney(currency), '').trim();
+  const [, note] = NOTED.exec(priced) ?? [];
+  const text = priced.replace(ownMoney(currency), '').replace(NOTED, ' ').replace(/\s+/g, ' ').trim();
   if (DOUBTS.test(text)) return NOT_DONE;
   if (/\d k\b/.test(text) || UNEVEN.test(text)) return SCALE_UNCLEAR;
   const [date = null] = days;
@@ -82,6 +83,7 @@ function readStatement(plain: string, original: string, { today, currency }: Rea
     ...answer,
     lines: answer.lines.map((line) => ({ ...line, account_name: line.account_name && spaced(line.account_name) })),
     date,
+    ...(note && { reference: asGiven(original, note) }),
     ...(reference && (isSettled ? { payment: { document_reference: reference } } : { reference })),
   };
 }
@@ -92,6 +94,10 @@ const DOUBTS =
 const SOMEBODY = alone(
   'him|them|he|she|they|her(?= (?:rs |pkr )?\\d|$)|(?:us|un|is|in) ?(?:ko|ne|se)|usay|unhon ?ne|unhein|inhein|اس نے|اس کو|اسے|اس سے|ان کو|ان سے|انہیں|انہوں نے',
 );
+
+/** By this number the bank knows it: "ref 12345", "cheque no 445566". Whether it was a cheque still counts. */
+const NOTED =
+  /(?<=^|\s)(?:(?:with )?(?:ref(?:erence)?|txn|trx|transaction|slip)\.?(?: (?:no\.?|number|id))?|(?<=cheque )(?:no\.?|number)|(?<=cheque )#) ?[:#]? ?([a-z]*-?\d[\w/-]*)(?=$|[\s,])/;
 
 /** "5,00" may be 500 or 5. */
 const UNEVEN = new RegExp(String.raw`(?<=^|\s)(?!${NUMBER}(?:$|\s|,(?:\s|$)))\d[\d.]*,[\d.,]*\d`);

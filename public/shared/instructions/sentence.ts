@@ -24,8 +24,8 @@ export function documentsIn(text: string): { references: readonly string[]; rest
   return { references, rest: text.replace(DOCUMENT, ' ').replace(/\s+/g, ' ').trim() };
 }
 
-/** The amount of a sentence that has no other number. */
+/** The amount of a sentence that has no other number. One that begins with a zero is a telephone's. */
 export function amountIn({ pieces }: Clause): string | null {
   const [amount, ...others] = pieces.flatMap((piece) => ('number' in piece ? [piece.number] : []));
-  return amount && others.length === 0 && /[1-9]/.test(amount) ? amount : null;
+  return amount && others.length === 0 && /^(?:[1-9]|0(?:\.|$))/.test(amount) && /[1-9]/.test(amount) ? amount : null;
 }

@@ -46,11 +46,13 @@ const STATED: readonly (readonly [mode: 'count' | null, words: RegExp])[] = [
     String.raw`(?<verb>add|remove) ${COUNT} (?:(?:bags|kg|pcs|pieces|boxes|cartons) )?(?:of )?(?<item>\D+?) (?:to|from|in) (?:the )?stock`,
   ],
   [null, String.raw`(?<item>\D+?) ka stock ${COUNT} (?<verb>kam|zyada)(?: \S+)?`],
+  ['count', String.raw`count(?:ed)? (?<item>\D+?) ${COUNT}`],
   ['count', String.raw`(?:the )?stock of (?<item>\D+?) is (?:now )?${COUNT}`],
   ['count', String.raw`(?:set )?(?:the )?(?<item>\D+?) stock (?:is|to)(?: now)? ${COUNT}`],
 ].map(([mode, words]) => [mode as 'count' | null, new RegExp(`^(?:please )?${words}(?: [a-z]+)?$`)]);
 
-const LOST = /\b(?:(?:threw|thrown)(?: away)?|rotten|rotted|damaged|expired|broken|broke|lost|stolen|missing|wasted|spoiled|kharab|toot|tooti|gum|zaya|chori)\b/;
+const LOST =
+  /\b(?:(?:threw|thrown)(?: away)?|rotten|rotted|damaged|expired?|broken|broke|lost|stolen|missing|wasted|spoiled|kharab|toot|tooti|gum|zaya|chori)\b/;
 const LOST_REST = /\b(?:ho|hogay[aei]|gay[aei]|hain|hue|hui|are|is|got|were|was)\b/g;
 const COUNTED = /^(?:i |we )?count(?:ed)?\b/;
 

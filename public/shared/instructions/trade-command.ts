@@ -18,7 +18,9 @@ export function readTrade(sentence: Sentence): Answer {
   if (!paper) return traded(sentence);
   const [operation, words, verb] = paper;
   // "For 5 bags" is no price.
-  const plain = text.replace(words, `${verb} `).replace(/ for (?=\d[\d.]* (?!(?:cash|on|by|each|rs|rupees|only)\b)\p{L})/u, ' ');
+  const plain = text
+    .replace(words, `${verb} `)
+    .replace(/ for (?=\d[\d.]* (?!(?:cash|on|by|each|rs|rupees|only)\b)\p{L})/u, ' ');
   const answer = traded({ ...sentence, text: plain });
   return answer && typeof answer === 'object' ? { ...answer, operation } : blankCommand(operation);
 }
@@ -90,13 +92,22 @@ function tradeOf(clause: Clause, isOwed: boolean): boolean | null {
   const numbers = clause.pieces.flatMap((piece) => ('number' in piece ? [piece] : []));
   const isGoods = numbers.some(({ mark, words }) => !mark && words !== '');
   const isPriced = numbers.some(({ mark }) => mark !== '');
-  const takers = phrasesOf(clause, 'from', 'ne', ...(clause.isVerbLast ? [] : (['before'] as const)));
-  if (has('take') && (isGoods || isPriced) && takers.length > 0) return false;
+  // Goods that came are bought. "Received 5000 advance" is money.
+  const isCounted = numbers.some(({ mark, words }) => !mark && words !== '' && !MONEY.test(words));
+  const isUnit = numbers.some(({ words }) => UNIT.test(words));
+  if (has('receive') && isCounted && (isPriced || isOwed || isUnit) && phrasesOf(clause, 'from').length > 0)
+    return false;
+  const takers = phrasesOf(clause, 'ne', ...(clause.isVerbLast ? [] : (['before'] as const)));
+  if (has('take') && (isGoods || isPriced) && [...takers, ...phrasesOf(clause, 'from')].length > 0) return false;
   // "Gave Bilal 5 bags on credit", "2 kilo chawal bilal ko udhaar"
   const isGiven = has('pay') || (isOwed && clause.verbs.length === 0);
-  const isSomebody = phrasesOf(clause, 'to', 'ne').length > 0 || phrasesOf(clause, 'after').some(isKnownParty);
+  const isSomebody =
+    [...takers, ...phrasesOf(clause, 'to')].length > 0 || phrasesOf(clause, 'after').some(isKnownParty);
   return isGiven && isGoods && (isPriced || isOwed) && isSomebody ? true : null;
 }
+
+const MONEY = /\b(?:advance|payments?|balance|cheques?|cash|deposit|dues|instal?ments?|rupees|paise|paisay|peshgi)\b/;
+const UNIT = new RegExp(`^(?:${UNIT_WORDS})(?: |$)`);
 
 /** Nobody in particular. */
 const WALK_IN = alone('(?:(?:to|for) )?(?:an? |the )?walk-?(?: ?in)(?: customers?)?(?: ko)?');
@@ -120,7 +131,8 @@ function termsIn(text: string): { terms: Pick<Command, 'discount' | 'tax_percent
 // Prices
 
 const FIGURE = String.raw`(?:rs\.? )?(\d[\d,]*(?:\.\d+)?)(?: (?:rs|rupay|rupaye|rupees))?`;
-const EACH = 'each|apiece|a piece|per (?!cent)[a-z\u0600-\u06ff]+|fi [a-z]+|(?:ka|ke) (?:hisab|khata) se|ki rate|wal[aei]';
+const EACH =
+  'each|apiece|a piece|per (?!cent)[a-z\u0600-\u06ff]+|fi [a-z]+|(?:ka|ke) (?:hisab|khata) se|ki rate|wal[aei]';
 const [START, END] = [String.raw`(?<=^|\s)`, String.raw`(?=$|[\s,])`];
 const UNIT_PRICE = new RegExp(
   `${START}(?:(?:at|@|for) ?)?${FIGURE} (?:${EACH})${END}|${START}(?:at |@ ?)${FIGURE}${END}`,
@@ -158,9 +170,18 @@ const PART = new RegExp(
   `,? ?(?:(?:and|aur) )?(?:received|paid|got|took|advance)? ?${FIGURE}(?: (?:received|paid))?(?: (?:in |by )?(cash|bank|online|naqd))?(?: (?:received|paid|diye|mile|liye))?,? ?(?:(?:and|aur) )?(?:the )?(?:rest|remaining|balance|baqi|baaqi|باقی) (?:is )?(?:on )?(?:credit|udh?a+r)`,
 );
 
+/** "Sold 2 bags to Bilal, received 500 cash": what is left is owed. */
+const atOnce = (verbs: string) =>
+  new RegExp(
+    `,? (?:(?:and|aur) )?(?:(?:${verbs}) )?${FIGURE}(?:(?<=(?:${verbs}) (?:rs )?\\S+)| (?:${verbs}))(?: (?:in |by )?(cash|bank|online|naqd))?$`,
+  );
+const GOTTEN = atOnce('received|mile|wasool');
+const GIVEN = atOnce('paid|gave|diye');
+
 /** "…, received 4000 cash rest on credit". */
 function paidAtOnce(text: string): { paid: { amount: string; method: 'cash' | 'bank' | null } | null; rest: string } {
-  const [part, amount = '', how] = PART.exec(text) ?? [];
+  const end = /\b(?:bought|buy|purchased?|khareed\w*|kharid\w*)\b/.test(text) ? GIVEN : GOTTEN;
+  const [part, amount = '', how] = PART.exec(text) ?? end.exec(text) ?? [];
   if (part === undefined) return { paid: null, rest: text };
   const method = how === undefined ? null : how === 'cash' || how === 'naqd' ? 'cash' : 'bank';
   return { paid: { amount: amount.replaceAll(',', ''), method }, rest: text.replace(part, ' ') };

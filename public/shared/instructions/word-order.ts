@@ -90,7 +90,7 @@ const ROMAN_NAMES: Meanings = [
   ['marammat|murammat', 'repair'],
   ['tafreeh|tafrih', 'entertainment'],
   ['naqd|naqad|naqdi', 'cash'],
-  ['paani', 'water'],
+  ['paani|pani', 'water'],
   ['aamdani|amdani', 'income'],
   ['rupay|rupaye|rupey', 'rs'],
 ];

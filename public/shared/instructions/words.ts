@@ -17,7 +17,7 @@ export const title = (text: string): string =>
   text
     .trim()
     .split(/\s+/)
-    .map((word) => word.charAt(0).toUpperCase() + word.slice(1))
+    .map((word, at) => (at > 0 && /^(?:and|of)$/.test(word) ? word : word.charAt(0).toUpperCase() + word.slice(1)))
     .join(' ');
 
 export function singular(word: string): string {

@@ -34,7 +34,9 @@ export function findNamed<Row extends Named>(said: string, rows: readonly Row[])
 }
 
 /** Called after a name, and seldom written down with it. */
-const TITLES = new Set('sahib saab sahab bhai jee ji janab wala wale waale wali mr mrs ms صاحب بھائی جی جناب والا والے'.split(' '));
+const TITLES = new Set(
+  'sahib saab sahab bhai jee ji janab wala wale waale wali mr mrs ms صاحب بھائی جی جناب والا والے'.split(' '),
+);
 
 function rank<Row extends Named>(said: readonly string[], rows: readonly Row[]): Found<Row> {
   if (said.length === 0) return { likely: [], meant: undefined };

@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import { QV_EXAMPLES } from '../../../public/services/commands/shell-qv-sheet.ts';
 import type { Command } from '../../../public/shared/instructions/command.ts';
-import { readInstruction } from '../../../public/shared/instructions/read-instruction.ts';
+import { type ReadingDay, readInstruction } from '../../../public/shared/instructions/read-instruction.ts';
 
 /**
  * Sentences as people write and say them, each with what it must give: the operation, then whom, how much, how and when, and
@@ -256,25 +256,88 @@ Ahmed paid 5000 and Rashid paid 3000 => ?
 maybe paid rashid 4000 => ?
 rashid ko paise diye => ?
 received 100 dollars from Ahmed => ?
+
+# The owner's own money, and what came or went beside payments
+took 5000 from the till for home => journal.create 5000 [drawings+5000] [cash-5000]
+bachon ki fees 8000 di => journal.create 8000 [drawings+8000] [cash-8000]
+owner invested 100000 cash => journal.create 100000 [cash+100000] [capital-100000]
+bank charged 250 => bank.charge 250
+bank interest received 412 => bank.interest 412
+pani ka bill 900 jama karwaya => expense.create 900 [water]
+paid electricity bill 14,500 => expense.create 14500 [electricity]
+mazdoor ko 800 diye => expense.create 800 [mazdoor]
+paid van insurance 640 by card => expense.create 640 bank [van insurance]
+paid tax 5000 => ?
+
+# Days, numbers and references
+received 5000 from Ahmed on 3/12 => receipt.create Ahmed 5000 2026-12-03
+ahmed ne 5 tareekh ko 5000 diye => receipt.create Ahmed 5000 2026-12-05
+ahmed ne mangal ko 5000 diye => receipt.create Ahmed 5000 2026-12-22
+received 5000 from Ahmed cheque no 445566 => receipt.create Ahmed 5000 bank #445566
+add Ahmed phone 03001234567 => ?
+
+# Goods that come are bought, and part of a price may be paid
+received 20 cartons juice from Rashid at 150 on credit => purchase.create Rashid credit [20 juice @150]
+received 5000 advance from Rashid => receipt.create Rashid 5000 #On account
+sold 2 cartons juice to Rashid, received 500 cash => sale.create Rashid split 500cash [2 juice]
+sold half kg tea to Rashid cash => sale.create Rashid cash [0.5 tea]
+
+# Whoever says "him" has to say whom
+gave him 2000 => ?
+usko 2000 diye => ?
+add customer Ali and received 500 from Ali => ?
+add customer Bilal, Akram => ?
+`;
+
+/** By the names that the business has on its lists. */
+const KNOWN = `
+paid 1200 easypaisa to Rafiq Transport => payment.create Rafiq Transport 1200
+paid Rafiq Transport bill 42000 => payment.create Rafiq Transport 42000
+Rafiq Transport ka bill 42000 ada kiya => payment.create Rafiq Transport 42000
+Haji Karim ka udhaar 3500 wapas aaya => receipt.create Haji Karim 3500
+payment received Haji Karim 7000 => receipt.create Haji Karim 7000
+paid Haji Karim 5000 for last week's bill => payment.create Haji Karim 5000
+Haji Karim paid Rafiq Transport 5000 => ?
+received 5000 from Haji Karim for Rafiq Transport => ?
+Haji Karim ko 2 Pepsi 1.5L udhaar diya => sale.create Haji Karim credit [2 Pepsi 1.5L]
+bill Haji Karim 5 pepsi 1.5l at 180 => invoice.create Haji Karim [5 pepsi 1.5l @180]
+cash sale 2300 => sale.create 2300 cash
 `;
 
 const DAY = { today: '2026-12-28', currency: 'PKR' };
+const NAMES = { parties: ['Haji Karim', 'Rafiq Transport', 'Cash Sale'], goods: ['Pepsi 1.5L'] };
 
-const cases = SENTENCES.split('\n').flatMap((line) => {
-  const [words, expected] = line.split(' => ');
-  return words && expected ? [[words, expected]] : [];
-});
+const casesOf = (sentences: string) =>
+  sentences.split('\n').flatMap((line) => {
+    const [words, expected] = line.split(' => ');
+    return words && expected ? [[words, expected]] : [];
+  });
 
 describe('sentences', () => {
-  test.each(cases)('%s', (words, expected) => {
-    const { command } = readInstruction(words ?? '', DAY);
-    expect(command && !command.question ? inShort(command) : '?').toBe(expected);
+  test.each(casesOf(SENTENCES))('%s', (words, expected) => {
+    expect(shortly(words ?? '', DAY)).toBe(expected);
+  });
+
+  test.each(casesOf(KNOWN))('%s, of known names', (words, expected) => {
+    expect(shortly(words ?? '', { ...DAY, names: NAMES })).toBe(expected);
+  });
+
+  test('a book in pounds takes its own sign, and no other money', () => {
+    const day = { ...DAY, currency: 'GBP' };
+    expect(shortly('received £1,200.50 from Harris & Sons', day)).toBe('receipt.create Harris & Sons 1200.50');
+    expect(shortly('paid €20 to Harris', day)).toBe('?');
+    expect(shortly('paid rs 20 to Harris', day)).toBe('?');
   });
 });
 
 test.each(Object.values(QV_EXAMPLES).flat())('the application proposes "%s", and understands it', (words) => {
   expect(readInstruction(words, DAY).question).toBeUndefined();
 });
+
+function shortly(words: string, day: ReadingDay): string {
+  const { command } = readInstruction(words, day);
+  return command && !command.question ? inShort(command) : '?';
+}
 
 function inShort(command: Command): string {
   const { operation, party_name, total, payment_method, paid, settlement, date, payment, reference, stock } = command;
