@@ -25,7 +25,7 @@ const URDU_WEEKDAYS = [
 ];
 
 const LED = String.raw`(?<=^|\s)(?:(?:on|dated?|for) )?`;
-const CLOSED = String.raw`(?: ko)?(?=\s|$|[,.])`;
+const CLOSED = String.raw`(?: ko)?(?=\s|$|[,.](?!\d))`;
 const day = (pattern: string) => new RegExp(LED + pattern + CLOSED, 'g');
 
 const RELATIVE: readonly (readonly [days: number, words: RegExp])[] = [

@@ -16,8 +16,11 @@ export interface Goods {
   isItemBefore: boolean;
 }
 
-/** The goods of a sentence with their quantities and prices; a question where a number may be either. */
-export function goodsIn(pieces: readonly Piece[], original: string): Goods | string {
+/**
+ * The goods of a sentence with their quantities and prices; a question where a number may be either. `isOnPriceList`: whoever
+ * prepares it compares the total with the usual prices.
+ */
+export function goodsIn(pieces: readonly Piece[], original: string, isOnPriceList = false): Goods | string {
   const lines: CommandLine[] = [];
   const others: string[] = [];
   const bare: string[] = [];
@@ -48,6 +51,11 @@ export function goodsIn(pieces: readonly Piece[], original: string): Goods | str
   // The price of one thing is that of all.
   if (lines.length === 1 && lines[0]?.quantity === '1' && bare.length === 1 && totals.length === 0) {
     totals.push(...bare.splice(0));
+  }
+  const [all = null] = bare;
+  // "2 shampoo 640": the price list tells whether that is for both.
+  if (isOnPriceList && bare.length === 1 && totals.length === 0 && lines.every(({ unit_price }) => !unit_price)) {
+    return { lines, total: all, others, isItemBefore };
   }
   if (bare.length > 0) return ASK_PRICE;
   if (totals.length > 1) return ASK_ONE;

@@ -17,11 +17,11 @@ const VERB_WORDS: readonly (readonly [Verb, string])[] = [
   ['receive', 'aa aagaye aagai wasool wasul vasool wusool mile mila mili mil milay miley aaye aye aya aaya aayi'],
   [
     'pay',
-    'paid pay payed payd pd cleared settled gave give given sent send delivered supplied diye diya di dia dye diay do dein bheje bheja bheji bhej ada dedo dediye dedia dedi',
+    'paid pay payed payd pd cleared settled gave give given sent send delivered supplied diye diya di dia dye diay do dein bhara bhare bhari bharwaya issued clear bheje bheja bheji bhej ada dedo dediye dedia dedi',
   ],
-  ['take', 'liye liya li lia lie lo took taken'],
+  ['take', 'liye liya li lia lie lo took taken uthaya uthaye uthayi'],
   ['spend', 'spent spend kharch kharcha kharche lage laga lag lagaye lagaya'],
-  ['deposit', 'deposited deposit jama'],
+  ['deposit', 'deposited deposit jama dale dala dali daale daala daali dalwaye dalwaya'],
   ['withdraw', 'withdrew withdraw withdrawn nikale nikala nikali nikalwaye'],
   ['move', 'transferred transfer moved move shifted shift put'],
   ['sell', 'sold sell sale becha beche bechi bechay bechdi farokht'],
@@ -34,7 +34,7 @@ export const VERBS = new Map(
 /** English says what a phrase is before it. */
 export const BEFORE = new Map<string, Role>([
   ...'for on as against towards'.split(' ').map((word) => [word, 'for'] as const),
-  ...'by through via using'.split(' ').map((word) => [word, 'by'] as const),
+  ...'by through via using vide'.split(' ').map((word) => [word, 'by'] as const),
   ...'into in at'.split(' ').map((word) => [word, 'into'] as const),
   ...([
     ['from', 'from'],
@@ -118,6 +118,15 @@ const FOLDS = [
     ['frm', 'from'],
     [`(?:an? )?(?:half(?: an?)?|1/2|aa?dh[ai]|آدھا|آدھی)(?= (?:${UNIT_WORDS})(?:$|\\s))`, '0.5'],
     ['(?:ek )?pao(?: bhar)?|پاؤ(?: بھر)?', '0.25 kg'],
+    // What was done to the end is said with a second verb.
+    ['jama (?:kar|karwa|karva|kara) (?:diy[ae]|di|liy[ae])', 'jama'],
+    ['nikal(?:wa)? (?:liy[ae]|li)', 'nikale'],
+    ['le (?:kar )?ga(?:y[aei]|i|e)', 'uthaya'],
+    ['de (?:kar )?ga(?:y[aei]|i|e)', 'degaya'],
+    ['bech (?:diy[ae]|di)', 'becha'],
+    ['kh[au]reed (?:liy[ae]|li)|kharid (?:liy[ae]|li)', 'khareeda'],
+    ['wasool (?:kar )?(?:liy[ae]|li)', 'wasool'],
+    ['(?:bhar|clear kar|ada kar) (?:diy[ae]|di)', 'diye'],
     ['wapas|waapi?s|vapi?s', 'wapis'],
     ['(?:took|take|taken) out', 'withdrew'],
     ['maal (?:aaya|aya|mila|liya|uthaya)', 'khareeda'],

@@ -63,16 +63,28 @@ const CHARGED = [
 ];
 
 /** What is owed anyway: whoever clears it pays. */
-const OWED = '(?:bills?|invoices?|balance|dues|payments?|khata|udh?a+r|baqaya|instal?ments?|qist)';
+const OWED = '(?:bills?|invoices?|balance|dues|payments?|khata|udh?a+r|baqaya|instal?ments?|qist|hisaa?b)';
 const SETTLED = alone(
-  `(?:(?:for|against|of|towards|as) )?(?:(?:the|his|her|their|its|my|our|old|previous|pending|full|part|partial|outstanding|remaining|due|purana|purane|puri|pura|pichl[aei]|apn[aei]|(?:last|this) (?:week|month|time)(?:'?s)?|last) )+${OWED}(?: (?:ka|ki|ke|mein|par))?|(?:for|against|towards) (?:balance|dues)|baqaya(?: (?:ka|ki|ke|mein))?`,
+  `(?:(?:for|against|of|towards|as) )?(?:(?:the|his|her|their|its|my|our|old|previous|pending|full|part|partial|outstanding|remaining|due|purana|purane|puri|pura|pichl[aei]|apn[aei]|(?:last|this) (?:week|month|time)(?:'?s)?|last) )+${OWED}(?: (?:ka|ki|ke|mein|par))?|(?:for|against|towards) (?:balance|dues|bills?|invoices?)|baqaya(?: (?:ka|ki|ke|mein))?`,
 );
 /** "Al Noor ka bill 5000 diya", "paid Al Noor's bill 5000", of somebody whom the business knows. */
 const OWN_BILL = new RegExp(`(?<=^|\\s)(\\S+_)(?:['’]s?)?( (?:ka|ki|ke))? ${OWED}(?: (?:ka|ki|ke|mein))?(?=\\s|$)`);
 
+/** "Bilal 5000 de gaya", "Bilal 5000 le gaya" */
+const [BROUGHT, TAKEN_ALONG] = ['degaya', 'uthaya'].map(
+  (verb) => new RegExp(String.raw`^(\D+?)(?<! ne| ko| se) ((?:rs )?\d\S*(?: (?:rs|rupay|cash|naqd))*) ${verb}\b`),
+) as [RegExp, RegExp];
+
 function settling(text: string): string {
-  const isReceived = /\b(?:mil[aei]|aay[aei]|aya|aye|wasool|received?)\b/.test(text);
+  const isReceived = /\b(?:mil[aei]|aay[aei]|aya|aye|aa|aagay[aei]|wasool|received?)\b/.test(text);
   return text
+    .replace(BROUGHT, '$1 ne $2 diye')
+    .replace(TAKEN_ALONG, '$1 ko $2 diye')
+    .replace(/^((?:paid|pay|settled|cleared) .+?)['’]s? invoices?\b/, '$1')
+    .replace(
+      /^(?:i |we )?(?:paid|put) ((?:cash )?(?:rs )?\d\S*(?: cash)?) into (?=(?:the |our |my )?bank\b)/,
+      'deposited $1 into ',
+    )
     .replace(isReceived ? /(?<=_ )ka (?=cheque|paise|paisay)/ : /^\b$/, 'se ')
     .replace(OWN_BILL, (_, party: string, of?: string) => (of ? `${party} ${isReceived ? 'se' : 'ko'}` : party))
     .replace(/(?<= ne )(?:bill|khata|udh?a+r)(?: (?:ka|ki|ke|mein))?(?= )/, '')
@@ -106,7 +118,7 @@ const withVerb = (text: string): string =>
     .replace(/ of (?=(?:rs )?\d)/g, ' ');
 
 const ORDER =
-  /^(?:please |kindly )?(?:(?:(?:record|enter|log|note)(?: down| that)?|(?:add|make|create|book|post|write)(?= (?:an? |the |new )?(?:payment|receipt|expense|entry)\b)) (?:an? |the |new )?)?(?:(expenses?)(?: of)? |entry (?:of )?)?/;
+  /^(?:please |kindly |being )?(?:(?:(?:record|enter|log|note)(?: down| that)?|(?:add|make|create|book|post|write)(?= (?:an? |the |new )?(?:payment|receipt|expense|entry)\b)) (?:an? |the |new )?)?(?:(expenses?)(?: of)? |entry (?:of )?)?/;
 
 // How it was paid
 
@@ -208,8 +220,8 @@ function paid(clause: Clause): Reading {
   const costs = [...phrasesOf(clause, 'for'), ...owned];
   const known = costs.filter(isPurpose);
   if (known.length > 0) return spent(known, source);
-  // "Bilal ka bill" is owed to him.
-  if (owned.length > 0) return ASK_PURPOSE;
+  // "Bilal ka bill" is owed to him. Who got the money is paid, whatever it was for.
+  if (owned.length > 0 && phrasesOf(clause, 'to').length === 0) return ASK_PURPOSE;
   const [person] = people;
   // "Paid Bilal for cement" pays him, whatever it was for.
   if (!person) return spent(costs, source);

@@ -6,7 +6,7 @@ export const DRAWINGS = 'drawings';
 
 const MONEY = String.raw`(?:rs )?(?<amount>\d[\d,]*(?:\.\d+)?)(?: (?:rs|rupay|rupees))?`;
 const SOURCE =
-  '(?: (?:in |by |from |the |my |our |shop |counter )*(?:cash|bank|till|galla|galle|naqd|shop|dukaa?n))?(?: (?:se|mein))?';
+  '(?: (?:in |by |from |out |of |the |my |our |shop |counter )*(?:cash|bank|till|galla|galle|naqd|shop|dukaa?n))?(?: (?:se|mein))?';
 const OWNER = '(?:(?:i|we|the owner|owner|malik ne|mein) )?';
 const OWN_USE =
   '(?:for (?:my |our |the )?(?:home|house|household|family|personal(?: use| expenses?)?|myself|own use)|as drawings?|ghar keliye|zaati (?:kharch|istemal)(?: keliye)?|apne liye)';
@@ -19,7 +19,8 @@ const SHAPES: readonly (readonly [isTaken: boolean, shape: RegExp])[] = [
   [true, `${OWNER}(?:took|taken|take|withdrew|withdraw|drew) ${MONEY}${SOURCE} ${OWN_USE}`],
   [true, `${OWNER}${OWN_USE}${SOURCE} ${MONEY}${SOURCE} (?:liy[ae]|nikal[ae]y?|nikalway[ae]|diy[ae])`],
   [true, `(?:paid )?${PRIVATE}${MONEY}${SOURCE}(?: (?:diy[ae]|di|paid|liy[ae]|nikal[ae]y?|kharch|kiy[ae]|lag[ae]))*`],
-
+  [true, `(?:(?:cash|bank|galla|galle|dukaa?n) (?:se|mein) )?${MONEY} ghar (?:bhej[ae]|diy[ae]|liy[ae]|uthaya)`],
+  [true, `ghar (?:uthaya|bhej[ae]) ${MONEY}`],
   [true, `(?:owner(?:'s)? )?drawings?(?: of)? ${MONEY}${SOURCE}`],
   [true, `(?:the )?owner (?:took|withdrew|drew) ${MONEY}${SOURCE}`],
   [false, `${OWNER}(?:invested|introduced) ${MONEY}${SOURCE}(?: (?:as )?capital)?(?: ${BUSINESS})?`],

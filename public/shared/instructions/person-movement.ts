@@ -65,11 +65,11 @@ export const isCostWord = (word: string): boolean =>
 
 /** Services that are paid for as they come. */
 export const FEES =
-  /\b(?:fees?|zakat|donation|fare|parking|toll|courier|postage|delivery|carriage|cartage|labou?r|mazdoori|lunch|dinner|refreshments?|insurance|subscriptions?|licen[cs]e|software|printing|packaging|packing|loading|unloading|maintenance|servicing|repairs?|cleaning|ads?|advert\w*|marketing|hosting|website|domain|tips?|stationary|accountancy|newspaper|electric|broadband|wi-?fi|telephone|(?:council|road|property) tax|business rates)\b/;
+  /\b(?:fees?|zakat|donation|fare|parking|toll|courier|postage|delivery|carriage|cartage|labou?r|mazdoori|lunch|dinner|breakfast|nashta|snacks|refreshments?|insurance|subscriptions?|licen[cs]e|software|printing|packaging|packing|loading|unloading|maintenance|servicing|repairs?|cleaning|ads?|advert\w*|marketing|hosting|website|domain|tips?|stationary|accountancy|newspaper|electric|broadband|wi-?fi|telephone|(?:council|road|property) tax|business rates)\b/;
 
 /** They are paid for their work, and have no balance unless they are on the list of suppliers. */
 export const WORKER =
-  /^(?:the |an? )?(?:accountant|solicitor|lawyer|plumber|electrician|mechanic|carpenter|painter|mistri|mazdoor|mazdooron|cleaner|sweeper|chowkidar|driver|labourers?|laborers?|workers?)$/;
+  /^(?:the |an? )?(?:accountant|solicitor|lawyer|plumber|electrician|mechanic|carpenter|painter|mistri|mazdoor|mazdooron|cleaner|sweeper|chowkidar|driver|labourers?|laborers?|workers?|(?:safai|koor[ae]|pani|paani|akhbar) wal[aey]+)$/;
 
 const FIXED = /\b(?:(?:supplier|customer) (?:payment|collection)|(?:pay|paid) supplier)\b/i;
 const WALLET = 'jazz ?cash|easy ?pa[iy]sa|sada ?pay|nayapay|جاز ?کیش|ایزی ?پیسہ';

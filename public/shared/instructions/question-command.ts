@@ -64,7 +64,7 @@ const PRESETS: readonly (readonly [preset: string, words: RegExp])[] = [
 /** The whole sentence is about the report: a name among its words belongs to somebody's ledger. */
 const about = (words: string) =>
   new RegExp(
-    String.raw`^(?:(?:please|show|open|view|see|give|tell|print|me|us|my|our|the|a|an|what|is|was|are|how|much|did|do|i|we|make|made|dikhao|dikhain|dikhaein|batao|bataein|kitn[aei]|hui|hua|hue|hain|hai|kya|ka|ki|ke|report|statement|figures|of|for|from|to|as|at|on|in|till|until|total|دکھائیں|بتائیں|کتنا|کتنی|کتنے|رپورٹ|${words})(?:\s+|$))+$`,
+    String.raw`^(?:(?:please|show|open|view|see|give|tell|print|me|mein|us|my|our|the|a|an|what|is|was|are|how|much|did|do|i|we|make|made|dikhao|dikhain|dikhaein|batao|bataein|kitn[aei]|hui|hua|hue|hain|hai|kya|ka|ki|ke|report|statement|figures|of|for|from|to|as|at|on|in|till|until|total|دکھائیں|بتائیں|کتنا|کتنی|کتنے|رپورٹ|${words})(?:\s+|$))+$`,
   );
 type Report = readonly [Operation, RegExp, ('customer' | 'supplier')?];
 const having = (operation: Operation, words: string): Report => [

@@ -54,7 +54,7 @@ export function readInstruction(text: string, day: ReadingDay): InstructionReadi
   return typeof answer === 'string' ? { question: answer } : { command: { ...answer, memo: answer.memo ?? original } };
 }
 
-function readStatement(plain: string, original: string, { today, currency }: ReadingDay): Answer {
+function readStatement(plain: string, original: string, { today, currency, names }: ReadingDay): Answer {
   const { text: undated, days } = namedDays(plain, today);
   const priced = folded(undated);
   if (isOtherCurrency(priced, currency)) return OTHER_CURRENCY;
@@ -70,7 +70,8 @@ function readStatement(plain: string, original: string, { today, currency }: Rea
   const { references, rest } = /\d/.test(documents.rest) ? documents : { references: [], rest: text };
   if (references.length > 1) return ONE_DOCUMENT;
   const [reference] = references.map((number) => asGiven(original, number));
-  const sentence: Sentence = { original, text: rest };
+  const goods = names?.goods.map((name) => name.toLowerCase()) ?? [];
+  const sentence: Sentence = { original, text: rest, goods };
   const answer =
     readReturn({ original, text }) ??
     readOther({ original, text }) ??
@@ -121,6 +122,6 @@ const ownMoney = (currency: string) => {
 function isOtherCurrency(text: string, currency: string): boolean {
   const codes = text.match(new RegExp(String.raw`\b(?:${CURRENCY_CODES.join('|')})(?=\b|\d)`, 'g')) ?? [];
   const isRupee = /\b(?:rs|rupees?|rupay)\b/.test(text) && currency !== 'PKR' && currency !== 'INR';
-  const isOther = new RegExp(String.raw`(?<![a-z])(?:${moneyWords(currency, false)})(?![a-z])`).test(text);
+  const isOther = new RegExp(`(?<![a-z])(?:${moneyWords(currency, false)})(?![a-z])`).test(text);
   return isRupee || isOther || codes.some((code) => code.toUpperCase() !== currency);
 }

@@ -7,6 +7,8 @@ export interface Sentence {
   readonly original: string;
   /** With one spelling for the little words. */
   readonly text: string;
+  /** In lower case, those of its goods that the business has on its list. */
+  readonly goods?: readonly string[];
 }
 
 /** A command, a question to the person, or null for a sentence about something else. */

@@ -37,7 +37,7 @@ const PAPERS: readonly (readonly [Operation, RegExp, string])[] = [
   ['purchase.order', /^(?:please )?order(?:ed)? /, 'bought'],
 ];
 
-function traded({ original, text }: Sentence): Answer {
+function traded({ original, text, goods: known = [] }: Sentence): Answer {
   const { terms, rest: priced } = termsIn(text);
   const { paid, rest } = paidAtOnce(marked(priced.replace(WALK_IN, ' ')));
   const { method, rest: plain } = settlementIn(rest);
@@ -48,7 +48,7 @@ function traded({ original, text }: Sentence): Answer {
   if (method === 'both') return ASK_PAID;
 
   // What Bilal bought was sold to him.
-  const subjects = phrasesOf(clause, 'ne', ...(clause.isVerbLast ? [] : (['before'] as const)));
+  const subjects = subjectsOf(clause);
   // "Total sale" has none.
   if (subjects.length > 0 && /\b(?:sale|purchase)\b/.test(plain)) return ASK_PARTY;
   const isSale = isOurSale !== subjects.length > 0;
@@ -56,12 +56,14 @@ function traded({ original, text }: Sentence): Answer {
   const goods = goodsIn(
     pieces.filter((piece) => 'number' in piece || ['of', 'before', 'after'].includes(piece.role)),
     original,
+    isSale,
   );
   if (typeof goods === 'string') return goods;
   const { lines, total, others } = goods;
   const isNamed = subjects.length > 0 || !isOurSale || phrasesOf(clause, 'to').length > 0;
   // "Sold Bilal 5 bags" and "sold sugar 5 bags" look the same.
-  if (!isNamed && goods.isItemBefore) return ASK_GOODS;
+  const isGoods = lines.every(({ item_name }) => known.includes(item_name?.toLowerCase() ?? ''));
+  if (!isNamed && goods.isItemBefore && !isGoods) return ASK_GOODS;
   const named = [...subjects, ...phrasesOf(clause, isOurSale ? 'to' : 'from')];
   // "Sold Kamrel 5 bags"
   if (isOurSale && named.length === 0 && lines.length > 0) named.push(...others);
@@ -97,14 +99,19 @@ function tradeOf(clause: Clause, isOwed: boolean): boolean | null {
   const isUnit = numbers.some(({ words }) => UNIT.test(words));
   if (has('receive') && isCounted && (isPriced || isOwed || isUnit) && phrasesOf(clause, 'from').length > 0)
     return false;
-  const takers = phrasesOf(clause, 'ne', ...(clause.isVerbLast ? [] : (['before'] as const)));
+  const takers = subjectsOf(clause);
   if (has('take') && (isGoods || isPriced) && [...takers, ...phrasesOf(clause, 'from')].length > 0) return false;
   // "Gave Bilal 5 bags on credit", "2 kilo chawal bilal ko udhaar"
-  const isGiven = has('pay') || (isOwed && clause.verbs.length === 0);
-  const isSomebody =
-    [...takers, ...phrasesOf(clause, 'to')].length > 0 || phrasesOf(clause, 'after').some(isKnownParty);
-  return isGiven && isGoods && (isPriced || isOwed) && isSomebody ? true : null;
+  const givenTo = [...phrasesOf(clause, 'to'), ...phrasesOf(clause, 'after').filter(isKnownParty)];
+  const isGiven = has('pay') ? [...takers, ...givenTo].length > 0 : clause.verbs.length === 0 && givenTo.length > 0;
+  return isGiven && isGoods && (isPriced || isOwed) ? true : null;
 }
+
+/** Who did it. Urdu says so by "ne", English before the verb. */
+const subjectsOf = (clause: Clause): string[] => {
+  const isUrdu = clause.isVerbLast || phrasesOf(clause, 'to').length > 0;
+  return [...phrasesOf(clause, 'ne'), ...phrasesOf(clause, 'before').filter((words) => !isUrdu || isKnownParty(words))];
+};
 
 const MONEY = /\b(?:advance|payments?|balance|cheques?|cash|deposit|dues|instal?ments?|rupees|paise|paisay|peshgi)\b/;
 const UNIT = new RegExp(`^(?:${UNIT_WORDS})(?: |$)`);
@@ -155,7 +162,7 @@ const marked = (text: string): string =>
 // How it is paid
 
 const WAYS = [
-  ['credit', alone('on (?:credit|account)|credit|udh?a+r(?: (?:par|mein))?')],
+  ['credit', alone("(?:on )?\\d+ days?(?:'s?)? credit|on (?:credit|account)|credit|udh?a+r(?: (?:par|mein))?")],
   ['bank', alone('(?:paid )?(?:(?:by|through|via|in|from) )?(?:bank(?: transfer)?|online|cheque)(?: se)?')],
   ['cash', alone('(?:paid |received )?(?:(?:in|by|from) )?(?:cash|naqd|naqad)(?: (?:se|mein|paid|received))?')],
 ] as const;

@@ -102,14 +102,16 @@ export const accountsOf = ({ call }: Preparation, ...types: readonly string[]): 
     )
     .map(({ id, code, name }) => ({ id: String(id), name: String(name), secondary: String(code), codes: [code] }));
 
+const OTHER_EXPENSES = '6900';
 /** What people call a head of the chart that every business has. */
 const HEADS: readonly (readonly [words: RegExp, code: string])[] = [
+  // "Chai pani" is no water bill.
+  [/\btea\b/i, OTHER_EXPENSES],
   [/\b(?:rent|kiraya)\b|کرایہ/i, '6000'],
   [/\b(?:salar(?:y|ies)|wages?|pay|tankhwah?|mazdoor[a-z]*|labou?r)\b|تنخواہ|مزدور/i, '6100'],
   [/\b(?:electric(?:ity)?|bijli|gas|water|pani|internet|wifi|phone|mobile|utilit(?:y|ies))\b|بجلی|گیس|پانی/i, '6200'],
   [/\b(?:petrol|diesel|fuel|transport|fare|freight|delivery|rickshaw|taxi)\b|پٹرول|پیٹرول|ڈیزل/i, '6300'],
 ];
-const OTHER_EXPENSES = '6900';
 
 /** The head of an expense: its own, the one under which such things stand, or that of everything else. */
 export function findExpenseHead(preparation: Preparation, said: string | null | undefined): Named | undefined {

@@ -115,7 +115,7 @@ kamrel ko 5 bori cement 2500 mein bechi => sale.create Kamrel 2500 [5 cement @50
 bilal ko 10 kg cheeni 150 ke hisab se bechi => sale.create Bilal [10 cheeni @150]
 bilal ko 2 shirt udhaar bechi => sale.create Bilal credit [2 shirt]
 بلال کو 5 بوری سیمنٹ 2500 میں بیچی => sale.create بلال 2500 [5 سیمنٹ @500]
-sold 5 bags cement 2500 to ali => ?
+sold 5 bags cement 2500 to ali => sale.create Ali 2500 [5 cement]
 
 # Purchases
 bought 10 bags sugar from Al Noor at 4000 each => purchase.create Al Noor [10 sugar @4000]
@@ -302,10 +302,15 @@ received 5000 from Haji Karim for Rafiq Transport => ?
 Haji Karim ko 2 Pepsi 1.5L udhaar diya => sale.create Haji Karim credit [2 Pepsi 1.5L]
 bill Haji Karim 5 pepsi 1.5l at 180 => invoice.create Haji Karim [5 pepsi 1.5l @180]
 cash sale 2300 => sale.create 2300 cash
+Haji Karim 5000 de gaya => receipt.create Haji Karim 5000
+Haji Karim 5000 le gaya => payment.create Haji Karim 5000
+Haji Karim 5 bori atta le gaya udhaar => sale.create Haji Karim credit [5 atta]
+sold sugar 5 kg cash => sale.create cash [5 sugar]
+sold bilal 5 kg cash => ?
 `;
 
 const DAY = { today: '2026-12-28', currency: 'PKR' };
-const NAMES = { parties: ['Haji Karim', 'Rafiq Transport', 'Cash Sale'], goods: ['Pepsi 1.5L'] };
+const NAMES = { parties: ['Haji Karim', 'Rafiq Transport', 'Cash Sale'], goods: ['Pepsi 1.5L', 'Sugar'] };
 
 const casesOf = (sentences: string) =>
   sentences.split('\n').flatMap((line) => {
