@@ -24,11 +24,11 @@ const BARS = [
   ['Revenue', 'revenue'],
   ['Profit', 'profit'],
   ['Received', 'received'],
-  ['Due', 'due'],
+  ['Amount due', 'due'],
 ] as const;
 const SLICES = [
   ['Received', 'received'],
-  ['Due', 'due'],
+  ['Amount due', 'due'],
   ['Profit', 'profit'],
 ] as const;
 

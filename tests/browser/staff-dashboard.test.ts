@@ -24,7 +24,7 @@ test('staff begin with the month as the ledger has it, and see no figure that it
   const bars = page.locator('.sales-charts__bars li');
   await bars.first().waitFor();
   expect((await bars.allInnerTexts()).map((text) => text.replace(/\s+/g, ' '))).toEqual([
-    ...['PKR 240.00 Revenue', 'PKR 140.00 Profit', 'PKR 240.00 Received', 'PKR 0.00 Due'],
+    ...['PKR 240.00 Revenue', 'PKR 140.00 Profit', 'PKR 240.00 Received', 'PKR 0.00 Amount due'],
   ]);
   await page.getByRole('button', { name: 'Donut' }).click();
   expect(await page.locator('.sales-charts__ring li').allInnerTexts()).toEqual([
