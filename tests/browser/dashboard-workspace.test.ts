@@ -58,3 +58,25 @@ test('the dashboard says what was earned and spent, and what the server knows, a
   await operations.getByText('offline. Reconnect and refresh; no current total is shown.').first().waitFor();
   expect(await operations.getByText('PKR 12.00').count()).toBe(0);
 });
+
+test('who chooses the simple layout on one phone finds it on the next', async ({ shop }) => {
+  const phone = await shop.open({ width: 360 });
+  await phone.locator('#dashSource.is-ledger').waitFor();
+  await phone.evaluate(() => ZarlenInterfaceMode?.set('simple'));
+  await phone.locator('#simpleHome').waitFor();
+  await phone.locator('.botnav [data-go="more"]').click();
+  const isKept = phone.waitForResponse(/\/api\/auth\/choices/);
+  await phone.locator('.botnav [data-go="dashboard"]').click();
+  await isKept;
+  const next = await shop.open({ width: 360 });
+  await next.locator('#simpleHome').waitFor();
+  // What is chosen there holds for the first one, too.
+  await next.evaluate(() => ZarlenInterfaceMode?.set('professional'));
+  await next.locator('.botnav [data-go="more"]').click();
+  const isChanged = next.waitForResponse(/\/api\/auth\/choices/);
+  await next.locator('.botnav [data-go="dashboard"]').click();
+  await isChanged;
+  await phone.reload();
+  await expect.poll(() => phone.locator('#simpleHome').isVisible()).toBe(false);
+  await phone.locator('#p-dashboard > .kpis').waitFor();
+});
