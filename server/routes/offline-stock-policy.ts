@@ -2,6 +2,7 @@ import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
 import { enabledModules } from '../business/modules.ts';
 import { list, Misfit, optional, record, text } from '../http/read.ts';
 import { type Call, defineRoutes, get, type Reader } from '../http/route.ts';
+import { dataEpoch } from '../ledger/sync/epoch.ts';
 import type { Migration } from '../store/migrations.ts';
 
 /**
@@ -31,10 +32,10 @@ export default defineRoutes(
   })),
 );
 
-/** Changes with every change of the business's modules. */
+/** Changes with every change of the business's modules, and with a restore: versions of products come again after it. */
 function selectionRevision(book: SqliteLike): string {
   const change = book.get("SELECT COALESCE(MAX(seq), 0) AS seq FROM server_audit WHERE entity_type = 'module'");
-  return String(change?.seq);
+  return `${dataEpoch({ book })}.${change?.seq}`;
 }
 
 /** What isn't in the registry is ordinary; so is a product that only the asking device has yet. */

@@ -104,7 +104,8 @@ test('after a restore every address of a business that has used everything answe
 });
 
 /** Who did what, how devices stand, and when the answer was made. */
-const SPEAKS_OF_NOW = /^\/(auth|audit-logs|backup|cloud-backups|sync)\b|daily-briefing|expense-breakdown/;
+const SPEAKS_OF_NOW =
+  /^\/(auth|audit-logs|backup|cloud-backups|offline-stock-policy|sync)\b|daily-briefing|expense-breakdown/;
 
 test('a backup that can not be right is named and changes nothing', async ({ server }) => {
   const owner = await server.signUp();
