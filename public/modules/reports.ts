@@ -15,6 +15,7 @@ import { renderReportFailure } from '../services/report-state.ts';
 import { printReviewedReport } from '../services/reviewed-report-print.ts';
 import { refuse } from '../services/values/answer-reading.ts';
 import { listen } from '../shared/events.ts';
+import type { PageFunction } from '../shared/page.ts';
 import look from '../styles/staff-dashboard.css';
 import { figureTile } from './dashboard-canonical.ts';
 import { loadingMarkup, ownStatement } from './ledger/statement-tab.ts';
@@ -34,8 +35,14 @@ import { SECTIONS, VALUATION } from './reports/report-sections.ts';
 /** Whatever is posted anywhere makes the figures on the screen old. */
 const CHANGES = ['zarlen:server-write', 'zarlen:remote-change', 'online', 'offline'] as const;
 
+/** The reports of a range of days; for one earlier day, what the stock was then. */
+export const reportsPage: PageFunction = async (view, params) => {
+  if (params.get('section') !== 'inventory-history') return detailedReports(view, params);
+  await (await import('./inventory-history.ts')).inventoryHistoryPage(view, params);
+};
+
 /** How a range of days went, and what the stock is worth now: from the ledger or, without a connection, from this device's book. */
-export const reportsPage = definePage(async (page) => {
+const detailedReports = definePage(async (page) => {
   const { root, params } = page;
   let chosen: ChosenRange | undefined =
     typedRange(params.get('from'), params.get('to')) ?? rememberedRange() ?? presetRange('This Month');

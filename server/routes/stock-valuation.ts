@@ -1,10 +1,12 @@
-import { oneOf, optional, record } from '../http/read.ts';
+import { day, id, oneOf, optional, record, text } from '../http/read.ts';
 import { defineRoutes, get, Reply } from '../http/route.ts';
+import { readStockHistory } from '../ledger/stock/stock-history.ts';
 import { countMovements } from '../ledger/stock/stock-layers.ts';
 import { readStockValuation } from '../ledger/stock/stock-valuation.ts';
 
 /** Who only wants the totals doesn't wait for a long list. */
 const query = record({ items: optional(oneOf('none')) });
+const history = record({ as_of: day, cursor: optional(id), expected_revision: optional(text(64)) });
 
 export default defineRoutes(
   /** The layers are counted first, where the book may be written; the long list is then read beside the tills. */
@@ -17,4 +19,5 @@ export default defineRoutes(
     const valuation = readStockValuation(call);
     return call.query.items === 'none' ? { ...valuation, items: [] } : valuation;
   }),
+  get('/reports/stock-history', { apart: true, query: history }, (call) => readStockHistory(call, call.query)),
 );

@@ -42,6 +42,7 @@ import {
   readTrend,
   readValuation,
 } from '../../public/modules/reports/report-answers.ts';
+import { readStockHistory } from '../../public/modules/reports/stock-history-answer.ts';
 import { readMenu, readOrder, readOrders, readTables } from '../../public/modules/restaurant/rows.ts';
 import { listAmounts } from '../../public/modules/returns/list-amounts.ts';
 import { readServices } from '../../public/modules/services/service-row.ts';
@@ -261,6 +262,7 @@ const READERS: Readonly<Record<string, Reader>> = {
   '/reports/expenses': (answer) => readExpenseTotals(answer, DAYS),
   '/reports/inventory': (answer) => readValuation(answer, DAYS).units,
   '/reports/journal-lines': (answer) => journalExportCsvRows(answer) && journalExportXeroRows(answer),
+  '/reports/stock-history': (answer) => readStockHistory(answer, { ...DAYS, as_of: '2026-03-31' }).items,
   '/reports/statement-notes': async (notes, _id, _shop, owner) => {
     const { document } = new Window();
     vi.stubGlobal('document', document);
@@ -329,6 +331,7 @@ const QUESTIONS: Readonly<Record<string, string>> = {
   '/reports/journal-lines': '?from=2026-03-01&to=2026-03-31',
   '/reports/statement-notes': MARCH,
   '/reports/statement-notes/history': '?from=2026-03-01&to=2026-03-31&note_key=basis',
+  '/reports/stock-history': '?as_of=2026-03-31',
   '/reports/tax': '?month=2026-03',
   '/search': '?q=rice',
   '/sync/manifest': '?upto=1',

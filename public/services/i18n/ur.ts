@@ -8287,6 +8287,39 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'اس فائل کے حروف UTF-8 نہیں۔ دوسرے حروف چنیں اور دوبارہ دیکھیں۔',
   'Net movement requires exact whole minor units': 'رقم پورے پیسوں میں لکھیں، اعشاریے کے بغیر',
   'Row count requires a safe non-negative whole number': 'سطروں کی گنتی پورا ہندسہ لکھیں',
+  // The stock of an earlier day
+  'Historical inventory evidence': 'کسی پچھلے دن کا مال',
+  'Inclusive inventory cutoff': 'اس دن کے آخر تک کا مال',
+  'Load cutoff': 'یہ دن دکھائیں',
+  'Load more products': 'مزید مال دکھائیں',
+  'Load the new cutoff to review its actual evidence.': 'اس دن کا مال دیکھنے کے لیے ”یہ دن دکھائیں“ دبائیں۔',
+  'Inventory through {day}': '{day} تک کا مال',
+  'Current recorded book by economic date, including backdated corrections. Names and active flags are current labels. This does not reconstruct historical selling prices or remaining cost layers.':
+    'آج کی کتاب، ہر اندراج اپنی تاریخ پر، بعد میں کی گئی درستگیاں بھی۔ نام آج کے ہیں۔ اس دن کے فروخت کے نرخ یا لاگت کی تہیں اس میں نہیں۔',
+  'Ledger inventory control': 'کھاتے میں مال کی قیمت',
+  'Dated movement cost evidence': 'آنے جانے والے مال کی لاگت',
+  'Ledger less movement evidence': 'دونوں کا فرق',
+  'Ledger and dated movement cost evidence agree.': 'کھاتہ اور مال کا حساب برابر ہیں۔',
+  'A reconciliation difference remains visible. Review its actual journal and stock history.':
+    'کھاتے اور مال کے حساب میں فرق ہے۔ اندراج اور مال کی آمد و رفت دیکھیں۔',
+  'Movement currency or historical precision cannot be combined safely. The ledger total remains separate.':
+    'مال کی لاگت الگ الگ کرنسیوں میں ہے، اس لیے جمع نہیں ہو سکتی۔ کھاتے کا کل الگ ہے۔',
+  'Global totals cover all recorded products and stay independent of the displayed page.':
+    'اوپر کے کل سارے مال کے ہیں، صرف دکھائی گئی سطروں کے نہیں۔',
+  'Dated inventory rows': 'اس دن کا مال',
+  'Current product label': 'مال',
+  'Quantity through cutoff': 'اس دن تک مقدار',
+  'Movement cost evidence': 'لاگت',
+  'currently inactive': 'اب بند ہے',
+  'No stock movements through this cutoff.': 'اس دن تک کوئی مال آیا نہ گیا۔',
+  'Reconnect to read this dated server book. Current or cached layers cannot prove its historical cutoff.':
+    'پچھلے دن کا مال صرف سرور کی کتاب بتا سکتی ہے۔ انٹرنیٹ سے جڑیں۔',
+  'Choose a real inclusive inventory date.': 'درست تاریخ چنیں۔',
+  'The book changed between pages. Reload the cutoff.': 'اس دوران کتاب بدل گئی۔ دن دوبارہ دکھائیں۔',
+  'Inventory pagination repeated a product. Reload the cutoff.': 'ایک مال دو بار آ گیا۔ دن دوبارہ دکھائیں۔',
+  'The actual dated inventory report is unavailable.': 'اس دن کے مال کی رپورٹ نہیں ملی۔',
+  'Inventory value is unconfirmed.': 'مال کی قیمت ثابت نہیں ہوئی۔',
+  'A dated inventory row is unconfirmed.': 'مال کی ایک سطر ثابت نہیں ہوئی۔',
   // The reports of a period
   Reports: 'رپورٹیں',
   'Operating Expenses': 'چلانے کے خرچے',

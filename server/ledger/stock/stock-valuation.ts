@@ -3,7 +3,7 @@ import { moneyWriter } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
 import { costingMethod } from './costing-method.ts';
 
-const QTY_DECIMALS = 4;
+export const QTY_DECIMALS = 4;
 
 /** What the stock is worth, item by item, by the layers in which it came, and how far that is from the ledger. */
 export function readStockValuation(call: LedgerCall) {
@@ -25,12 +25,6 @@ export function readStockValuation(call: LedgerCall) {
   const units = (scaled: bigint) => writeShortDecimal(scaled, QTY_DECIMALS);
   const costing_method = costingMethod(call);
   const value = sum(rows.map(({ cost }) => BigInt(Number(cost))));
-  const ledger = book.get(
-    `SELECT CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS balance FROM journal_lines l
-     JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state <> 'superseded'
-     WHERE l.account_id = (SELECT id FROM accounts WHERE tenant_id = ? AND code = '1200')`,
-    [tenant.id],
-  );
   const totalsOf = (some: typeof rows) => {
     const held = units(sum(some.map(({ qty }) => BigInt(Number(qty)))));
     const asked = some.map(({ qty, price }) => BigInt(Number(qty)) * BigInt(Number(price ?? 0)));
@@ -62,6 +56,17 @@ export function readStockValuation(call: LedgerCall) {
       costing_method,
       layer_count: Number(layers),
     })),
-    reconciliation: { difference: money(value - BigInt(String(ledger?.balance ?? 0))) },
+    reconciliation: { difference: money(value - stockAccount(call)) },
   };
+}
+
+/** What the ledger says that the stock is worth: now, or at the end of a day. */
+export function stockAccount({ book, tenant }: Pick<LedgerCall, 'book' | 'tenant'>, asOf = '9999-12-31'): bigint {
+  const ledger = book.get(
+    `SELECT CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS balance FROM journal_lines l
+     JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state <> 'superseded' AND e.entry_date <= ?2
+     WHERE l.account_id = (SELECT id FROM accounts WHERE tenant_id = ?1 AND code = '1200')`,
+    [tenant.id, asOf],
+  );
+  return BigInt(String(ledger?.balance ?? 0));
 }

@@ -1,0 +1,175 @@
+import { actionButton, serveActions } from '../components/actions.ts';
+import { definePage, fromServer } from '../components/page.ts';
+import { pageHead } from '../components/page-head.ts';
+import { recordTable } from '../components/record-table.ts';
+import { enhanceDateFields } from '../components/statements/date-fields.ts';
+import { statementHeader } from '../components/statements/statement-header.ts';
+import { part } from '../core/part.ts';
+import { inMarkup, ownText } from '../core/phrases.ts';
+import { fmt, html, isOffline, safeHtml, ui } from '../core.ts';
+import { financialDate, summaryCurrency } from '../services/financial-summary.ts';
+import { renderReportFailure } from '../services/report-state.ts';
+import { printReviewedReport } from '../services/reviewed-report-print.ts';
+import { refuse } from '../services/values/answer-reading.ts';
+import { dateField } from './ledger/statement-table.ts';
+import { readStockHistory, type StockHistory, type StockHistoryRow } from './reports/stock-history-answer.ts';
+
+/**
+ * What the stock was at the end of a day, by the ledger and by its own movements. Only the server's book can say it, and all
+ * pages that stand below each other are of one state of that book: else nothing stays on the screen.
+ */
+export const inventoryHistoryPage = definePage(async (page) => {
+  const { root, params } = page;
+  const currency = summaryCurrency() ?? refuse('Accounting currency is unavailable');
+  root.innerHTML = pageMarkup(params.get('as_of') ?? '');
+  enhanceDateFields(root);
+  const day = part<HTMLInputElement>(root, '#stockHistoryDay');
+  const body = part(root, '[data-stock-history-body]');
+  const [print, more] = ['print', 'more'].map((name) => part<HTMLButtonElement>(root, `[data-act="${name}"]`)) as [
+    HTMLButtonElement,
+    HTMLButtonElement,
+  ];
+  day.dataset.stockHistoryDate = '';
+  Object.assign(print.dataset, { stockHistoryPrint: '', reportSource: 'stk-move', reportActions: 'print,export' });
+  more.dataset.stockHistoryMore = '';
+  part(root, '[data-act="load"]').dataset.stockHistoryLoad = '';
+  globalThis.ZarlenBusinessAccess?.apply([root]);
+
+  /** The last page that came, and the products of all of them. */
+  let shown: StockHistory | undefined;
+  let rows: readonly StockHistoryRow[] = [];
+  let isAdding = false;
+  /** Which question is the newest. */
+  let newest = {};
+
+  function keep(report?: StockHistory, products: readonly StockHistoryRow[] = []): void {
+    shown = report;
+    rows = products;
+    print.disabled = !report;
+    isAdding = false;
+    more.hidden = !report?.next_cursor;
+  }
+
+  async function load(before?: StockHistory): Promise<void> {
+    if (!page.active()) return;
+    const question = {};
+    newest = question;
+    const isCurrent = () => newest === question && page.active() && summaryCurrency() === currency;
+    if (before) {
+      print.disabled = true;
+      isAdding = true;
+    } else {
+      keep();
+      body.innerHTML = ui.skeleton(4);
+    }
+    try {
+      if (isOffline()) {
+        refuse(
+          'Reconnect to read this dated server book. Current or cached layers cannot prove its historical cutoff.',
+        );
+      }
+      const as_of = before?.as_of ?? day.value;
+      if (financialDate(as_of) !== as_of) refuse('Choose a real inclusive inventory date.');
+      const next = before?.next_cursor && { cursor: before.next_cursor, expected_revision: before.snapshot_revision };
+      const answer = await page.get(`/reports/stock-history?${new URLSearchParams({ as_of, ...(next || {}) })}`);
+      if (!isCurrent()) return;
+      const report = readStockHistory(answer, { as_of, currency });
+      if (before && report.snapshot_revision !== before.snapshot_revision) {
+        refuse('The book changed between pages. Reload the cutoff.');
+      }
+      const ids = new Set(rows.map(({ id }) => id));
+      for (const { id } of report.items) {
+        if (ids.size === ids.add(id).size) refuse('Inventory pagination repeated a product. Reload the cutoff.');
+      }
+      keep(report, [...rows, ...report.items]);
+      drawReport(body, report, rows);
+    } catch (error) {
+      if (!isCurrent()) return;
+      keep();
+      renderReportFailure(body, error, () => load());
+    }
+  }
+
+  day.addEventListener('input', () => {
+    newest = {};
+    keep();
+    body.innerHTML = html`<p class="muted" role="status">${inMarkup('Load the new cutoff to review its actual evidence.')}</p>`;
+  });
+  serveActions(page, root, {
+    // Another day may be asked for before the answer of the last one is here.
+    load: () => void load(),
+    more: () => void (shown?.next_cursor && !isAdding && load(shown)),
+    async print() {
+      const ready = shown;
+      await printReviewedReport(body, {
+        ready,
+        reportSource: 'stk-move',
+        isCurrent: () => page.active() && shown === ready && summaryCurrency() === currency,
+        getSettings: () => page.get('/settings'),
+        offline: isOffline(),
+      });
+    },
+  });
+  await load();
+}, fromServer);
+
+function pageMarkup(day: string): string {
+  const head = pageHead({
+    title: 'Reports',
+    about: 'Historical inventory evidence',
+    buttons: actionButton('print', 'Print displayed report', { icon: 'printer', isOff: true }),
+  });
+  const name = 'Inclusive inventory cutoff';
+  return html`${safeHtml(head)}
+    <div class="card toolbar">
+      ${safeHtml(dateField('stockHistoryDay', name, name, day) + actionButton('load', 'Load cutoff', { isMain: true }))}
+    </div>
+    <div data-stock-history-body></div>
+    <p>${safeHtml(actionButton('more', 'Load more products'))}</p>`;
+}
+
+const STATUS = {
+  agrees: 'Ledger and dated movement cost evidence agree.',
+  difference: 'A reconciliation difference remains visible. Review its actual journal and stock history.',
+  currency_basis_unavailable:
+    'Movement currency or historical precision cannot be combined safely. The ledger total remains separate.',
+} as const;
+
+function drawReport(host: HTMLElement, report: StockHistory, rows: readonly StockHistoryRow[]): void {
+  const { as_of, currency } = report;
+  const cost = (value: string | null) =>
+    value === null ? inMarkup('Unavailable') : ownText(fmt.money(value, currency, as_of));
+  const figures = [
+    ['Ledger inventory control', report.ledger_cost_value],
+    ['Dated movement cost evidence', report.movement_cost_value],
+    ['Ledger less movement evidence', report.difference],
+  ] as const;
+  const title = inMarkup(['Inventory through {day}', { day: as_of }]);
+  host.innerHTML = html`<section class="card" data-stock-history-report>
+    ${safeHtml(statementHeader({ title, currency, asOf: as_of }))}
+    <p class="muted">${inMarkup('Current recorded book by economic date, including backdated corrections. Names and active flags are current labels. This does not reconstruct historical selling prices or remaining cost layers.')}</p>
+    <div class="tiles">${safeHtml(
+      figures
+        .map(
+          ([label, value]) =>
+            html`<div class="tile"><small>${inMarkup(label)}</small><b class="num">${cost(value)}</b></div>`,
+        )
+        .join(''),
+    )}</div>
+    <p role="status">${inMarkup(STATUS[report.reconciliation_status])}</p>
+    <p class="muted">${inMarkup('Global totals cover all recorded products and stay independent of the displayed page.')}</p>
+  </section>`;
+  const table = recordTable<StockHistoryRow>('Dated inventory rows', [
+    { title: 'Current product label', cell: productLabel },
+    { title: 'Quantity through cutoff', cell: ({ quantity_exact }) => quantity_exact, isFigure: true },
+    { title: 'Movement cost evidence', cell: ({ movement_cost_value }) => cost(movement_cost_value), isFigure: true },
+  ]);
+  const card = part(host, '[data-stock-history-report]');
+  if (rows.length > 0) table.draw(card, { rows });
+  else table.drawMessage(card, html`<p class="muted">${inMarkup('No stock movements through this cutoff.')}</p>`);
+}
+
+function productLabel({ sku, name, active }: StockHistoryRow) {
+  const label = ownText([sku, name].filter(Boolean).join(' · '));
+  return active ? label : safeHtml(html`${label} · ${inMarkup('currently inactive')}`);
+}

@@ -1,0 +1,61 @@
+import { expect } from 'vitest';
+import { businessDay, test } from './harness.ts';
+
+test('the stock of a day is shown from one state of the book only, and printed as it is shown', async ({ shop }) => {
+  const { owner } = shop;
+  for (let at = 0; at < 101; at++) {
+    await owner.post('/products', { name: `Item ${at}`, sku: `S-${at}`, opening_qty: '1.5', purchase_price: '2' });
+  }
+  const page = await shop.open();
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  const goTo = (query: string) =>
+    page.evaluate((to) => {
+      location.hash = to;
+    }, `#/reports${query}`);
+  await goTo('');
+  await page.getByText('Sales, customers and stock for the days you choose').waitFor();
+  await goTo(`?section=inventory-history&as_of=${businessDay()}`);
+
+  const report = page.locator('.page.on [data-stock-history-report]');
+  const rows = report.locator('tbody tr');
+  const button = (name: string) => page.locator('.page.on').getByRole('button', { name });
+  await report.getByText('Ledger and dated movement cost evidence agree.').waitFor();
+  expect(await report.locator('.tile').allInnerTexts()).toEqual([
+    expect.stringContaining('303.00'),
+    expect.stringContaining('303.00'),
+    expect.stringContaining('0.00'),
+  ]);
+  const shots = process.env.SHOTS;
+  if (shots) await page.screenshot({ path: `${shots}/wide.png` });
+  expect(await rows.count()).toBe(100);
+  await button('Load more products').click();
+  await expect.poll(() => rows.count()).toBe(101);
+  expect(await button('Load more products').count()).toBe(0);
+
+  await page.evaluate(() => {
+    window.print = () => {};
+  });
+  await button('Print displayed report').click();
+  await expect.poll(() => page.locator('body').getAttribute('data-print-statement')).toBe('');
+  await page.evaluate(() => dispatchEvent(new Event('afterprint')));
+
+  // Another sale between two pages: neither of them stays.
+  await button('Load cutoff').click();
+  await expect.poll(() => rows.count()).toBe(100);
+  const [product] = await owner.get('/products');
+  await owner.post('/sales', { items: [{ product_id: product.id, qty: '1', unit_price: '9' }] });
+  shop.expectError(/status of 409|The book changed between pages/);
+  await button('Load more products').click();
+  await page.getByText('The book changed between pages. Reload the cutoff.').waitFor();
+  expect(await rows.count()).toBe(0);
+  await button('Retry').click();
+  await expect.poll(() => rows.count()).toBe(100);
+
+  await page.locator('.page.on [data-stock-history-date]').fill('2020-01-01');
+  await page.getByText('Load the new cutoff to review its actual evidence.').waitFor();
+  expect(await button('Print displayed report').isDisabled()).toBe(true);
+  await button('Load cutoff').click();
+  await report.getByText('No stock movements through this cutoff.').waitFor();
+  await goTo('');
+  await page.getByText('Sales, customers and stock for the days you choose').waitFor();
+});
