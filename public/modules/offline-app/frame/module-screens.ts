@@ -23,6 +23,8 @@ declare module '../context.ts' {
 export function installModuleScreens(shell: Shell): ModuleScreenFunctions {
   const { $, S, modulePage, platform } = shell;
   const drawnAt = new Map<string, number>();
+  /** Of the screen that was begun last. An earlier one that ends now is no longer shown. */
+  let drawingSince = 0;
 
   const needs: ModuleLifecycleNeeds = {
     modulePage,
@@ -69,10 +71,13 @@ export function installModuleScreens(shell: Shell): ModuleScreenFunctions {
     },
     clearHandoff: (id) => shell.clearHandoff(id),
     mounted(id, value) {
+      drawingSince = platform.clock.elapsed();
       if (value) drawnAt.set(id, shell.bookVersion());
       else drawnAt.delete(id);
     },
     ready(id) {
+      const duration = Math.round(platform.clock.elapsed() - drawingSince);
+      globalThis.__PERF_LOGS__?.recordRender(modulePage(id)?.path ?? '', duration);
       if (id === 'salesnew') shell.applyPendingSaleCustomer();
     },
     schedule: (work, delay) => void platform.timers.after(delay, work),
