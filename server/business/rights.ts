@@ -110,7 +110,12 @@ const RIGHTS: Readonly<Record<string, Rights>> = {
     read: ['table.view', 'order.view', 'menu.view', 'kitchen.view'],
     write: ['order.create', 'kitchen.update', 'table.manage', 'menu.manage'],
   },
-  'operations.workshop': { read: ['job.view', 'jobcard.view'], write: ['job.create', 'jobcard.create'] },
+  'operations.workshop': {
+    read: ['job.view', 'jobcard.view'],
+    write: ['job.create', 'jobcard.create'],
+    // Whoever keeps the books bills what others have done.
+    create: ['job.create', 'jobcard.create', 'invoice.create'],
+  },
   'operations.pharmacy': { read: ['expiry.view', 'batch.manage'], write: ['batch.manage'] },
   'operations.rental': { read: ['rental.view'], write: ['contract.manage'] },
 
@@ -240,6 +245,8 @@ const ROUTE_PERMISSIONS: Readonly<Record<'read' | 'write', readonly RoutePermiss
     [/^\/(payment|disbursement)-approvals\//, 'payment.approve'],
     [/^\/payments\/[^/]+\/allocations\//, 'correction.approve'],
     [/^\/projects(?!\/[^/]+\/time$)/, 'project.manage'],
+    [/^\/jobs\/[^/]+\/invoice$/, 'job.view'],
+    [/^\/jobs(\/|$)/, 'job.create'],
     [/^\/vehicles(\/|$)/, 'asset.manage'],
     [/^\/job-cards(\/|$)/, 'jobcard.create'],
     [/^\/tables(\/|$)/, 'table.manage'],

@@ -46,6 +46,13 @@ test('a visit is booked, kept, and becomes a job that is invoiced once though an
 
   await screen.getByText('10:00 → 10:45 UTC').waitFor();
   await screen.getByRole('button', { name: 'Open booking' }).click();
+  await press('Reschedule booking');
+  await dialog.locator('[data-fills="starts_at"]').fill(`${day}T16:00`);
+  expect(await dialog.locator('[data-fills="ends_at"]').inputValue()).toBe(`${day}T16:45`);
+  await confirm();
+  await screen.getByText('11:00 → 11:45 UTC').waitFor();
+
+  await screen.getByRole('button', { name: 'Open booking' }).click();
   await press('Mark arrived');
   await confirm();
   await dialog.waitFor({ state: 'detached' });
@@ -116,5 +123,17 @@ test('work is written down without a connection, and a change that may be saved 
   await press('Retry same action');
   await dialog.waitFor({ state: 'detached' });
   expect(new Set(sent).size).toBe(1);
-  expect((await owner.get('/jobs?limit=20')).items).toMatchObject([{ status: 'completed' }]);
+  const { items } = await owner.get('/jobs?limit=20');
+  expect(items).toMatchObject([{ status: 'completed' }]);
+
+  // Whoever comes second sees what the first has done, and can't insist.
+  shop.expectError(/status of 409/);
+  await open();
+  await press('Cancel job');
+  await owner.patch(`/jobs/${items[0].id}/status`, { status: 'in_progress' });
+  await confirm();
+  await dialog.getByRole('alert').getByText('Somebody else changed JOB-000001 meanwhile. Open it again.').waitFor();
+  expect(await dialog.getByRole('button').allInnerTexts()).toEqual(['Close']);
+  await press('Close');
+  await screen.locator('[data-list]').getByText('in progress').waitFor();
 });

@@ -49,7 +49,14 @@ test('a completed job is invoiced once, as it was saved', async ({ server }) => 
   const { revision, allowed_actions } = await read();
   expect(allowed_actions).toEqual([]);
   const body = { invoice_date: '2026-03-10', expected_revision: revision };
-  const { sale_id } = await proved(owner, `/jobs/${id}/invoice`, body);
+  const cashier = await server.hire(owner, 'cashier');
+  await expect(cashier.post(`/jobs/${id}/invoice`, body)).rejects.toMatchObject({ status: 403 });
+  const accountant = await server.hire(owner, 'accountant');
+  await expect(accountant.patch(`/jobs/${id}/status`, { status: 'cancelled' })).rejects.toMatchObject({ status: 403 });
+  await expect(accountant.post('/jobs', { title: 'Mine', customer_id, lines: [line] })).rejects.toMatchObject({
+    status: 403,
+  });
+  const { sale_id } = await proved(accountant, `/jobs/${id}/invoice`, body);
   expect(await read()).toMatchObject({ status: 'invoiced', sale_id });
   expect(await balances(owner, '1100', '4000')).toEqual(['880.00', '-800.00']);
   await expectAgreement(owner);

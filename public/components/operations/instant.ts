@@ -27,13 +27,37 @@ export const instantField = (name: string, label: Phrase, value = ''): string =>
 export function serveInstants(form: HTMLFormElement): void {
   for (const picker of form.querySelectorAll<HTMLInputElement>('[data-fills]')) {
     const field = part<HTMLInputElement>(form, `[name="${picker.dataset.fills}"]`);
-    picker.value = field.value && withOffset(field.value).slice(0, 16);
+    const follow = () => {
+      // Nobody is disturbed who is still entering a date.
+      if (document.activeElement !== picker) picker.value = field.value && withOffset(field.value).slice(0, 16);
+    };
+    follow();
+    field.addEventListener('input', follow);
     picker.addEventListener('input', () => {
-      if (!picker.value) return;
-      field.value = withOffset(picker.value);
-      field.dispatchEvent(new Event('input', { bubbles: true }));
+      if (picker.value) fillInstant(field, picker.value);
     });
   }
+}
+
+/** Moves what ends with what begins: a visit that is put off takes as long as before. */
+export function keepLength(form: HTMLFormElement, [first, last]: readonly [start: string, end: string]): void {
+  const [start, end] = [first, last].map((name) => part<HTMLInputElement>(form, `[name="${name}"]`));
+  if (!start || !end) return;
+  const lengthNow = () => Date.parse(end.value) - Date.parse(start.value);
+  let length = lengthNow();
+  end.addEventListener('input', () => {
+    const entered = lengthNow();
+    if (entered > 0) length = entered;
+  });
+  start.addEventListener('input', () => {
+    const at = Date.parse(start.value);
+    if (!Number.isNaN(at)) fillInstant(end, new Date(at + length).toISOString());
+  });
+}
+
+function fillInstant(field: HTMLInputElement, moment: string): void {
+  field.value = withOffset(moment);
+  field.dispatchEvent(new Event('input', { bubbles: true }));
 }
 
 /** As the clock of this device shows the moment, with its offset from UTC at that time: "2027-01-04T10:00:00+05:00". */

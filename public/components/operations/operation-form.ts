@@ -67,8 +67,11 @@ export interface Operation<Sent extends Body> extends Pick<HeldForm<OperationReq
   readonly unconfirmed?: string;
   /** Said when `verify`, which reads the record again, doesn't find it as it was sent. */
   readonly unverified?: string;
-  /** The change is saved, and the form has closed. */
-  saved(answer: unknown): unknown;
+  /**
+   * Shows the records as they are now: the change is saved, and the form has closed. Without an answer, somebody else's change
+   * came first.
+   */
+  saved(answer?: unknown): unknown;
 }
 
 const NEEDS_CONNECTION = 'This needs a connection: it changes the books or stock.';
@@ -104,6 +107,7 @@ export function reviewedOperationForm<Sent extends Body>(dialog: Dialog, operati
       }),
     }),
     accepts: (answer, request) => accepts(answer, request.body),
+    outdated: () => saved(),
     saved: (answer) => ({ notice: 'Saved successfully.', after: () => saved(answer) }),
   });
 }

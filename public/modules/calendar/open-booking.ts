@@ -1,5 +1,5 @@
 import { actionButton } from '../../components/actions.ts';
-import { instantField, serveInstants, timestamp } from '../../components/operations/instant.ts';
+import { instantField, keepLength, serveInstants, timestamp } from '../../components/operations/instant.ts';
 import { reviewedOperationForm } from '../../components/operations/operation-form.ts';
 import type { Page } from '../../components/page.ts';
 import type { Permits } from '../../components/permissions.ts';
@@ -62,8 +62,10 @@ function stepsOf({ status, service_id, job_id }: ServiceBooking, may: Permits): 
   const isOver = ['completed', 'cancelled', 'no_show'].includes(status);
   const changes = [...MARKS.filter(({ name }) => name !== status), RESCHEDULE, CANCEL];
   const wasKept = status === 'arrived' || status === 'completed';
+  // The server prices the work.
+  const mayConvert = may('job.create', 'appointment.manage', 'invoice.create');
   return [
-    ...(wasKept && service_id && !job_id && may('job.create') ? [CONVERT] : []),
+    ...(wasKept && service_id && !job_id && mayConvert ? [CONVERT] : []),
     ...(!isOver && may('appointment.manage') ? changes : []),
   ];
 }
@@ -105,7 +107,10 @@ function takeStep(page: Page, booking: ServiceBooking, { path, status }: Step, s
         ${safeHtml(instantField('starts_at', 'Start time with UTC offset', booking.starts_at))}
         ${safeHtml(instantField('ends_at', 'End time with UTC offset', booking.ends_at))}
       </div>`,
-      ready: serveInstants,
+      ready(form) {
+        serveInstants(form);
+        keepLength(form, ['starts_at', 'ends_at']);
+      },
       body: (typed) => ({
         expected_revision,
         starts_at: momentIn(typed, 'starts_at'),

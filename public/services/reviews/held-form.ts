@@ -73,6 +73,11 @@ export interface HeldForm<Request extends ReviewedRequest = ReviewedRequest>
   waits?(request: Request): Waiting;
   /** What the dialog shows has changed when the server refuses. Otherwise the fields can be corrected and sent anew. */
   endsWithRefusal?: boolean;
+  /**
+   * Follows a refusal because somebody else has changed the record meanwhile, once the dialog has closed. Whoever gives it has
+   * built the request on the record as it was: nothing more can be sent from here.
+   */
+  outdated?(): unknown;
   saved(answer: unknown, sent: Request): Saved;
 }
 
@@ -192,6 +197,8 @@ export function openHeldForm<Request extends ReviewedRequest>(
   /** Nothing more can be sent from here. */
   let isOver = false;
   const idle = { sentences: [texts.idle], isFailure: false };
+  /** What is said there was wrong in the fields when they were read. */
+  let isInvalid = false;
   let last: { sentences: readonly (Phrase | undefined)[]; isFailure: boolean } = idle;
 
   function draw(): void {
@@ -220,9 +227,9 @@ export function openHeldForm<Request extends ReviewedRequest>(
     tell(status, ...said);
   }
 
-  function finish(text: Phrase): void {
+  function finish(text: Phrase, isFailure = false): void {
     isOver = true;
-    last = { sentences: [text], isFailure: false };
+    last = { sentences: [text], isFailure };
     button.hidden = true;
     leave.textContent = 'Close';
     // On a small screen the head of a long form is out of sight.
@@ -257,7 +264,7 @@ export function openHeldForm<Request extends ReviewedRequest>(
     const { waits } = form;
     let waiting: Saved | undefined;
     // What was wrong before may be right now.
-    last = idle;
+    [last, isInvalid] = [idle, false];
     const result = await submitHeld<Request & Entered>({
       ...form,
       ...texts,
@@ -295,8 +302,11 @@ export function openHeldForm<Request extends ReviewedRequest>(
       answered = result.answer;
       conclude(endOf(result.answer, sent));
     } else if (result.end === 'approval') finish(result.message);
-    else if (result.end === 'invalid') last = { sentences: [result.message], isFailure: true };
-    else if (result.end === 'refused') {
+    else if (result.end === 'invalid') [last, isInvalid] = [{ sentences: [result.message], isFailure: true }, true];
+    else if (result.end === 'refused' && result.code === 'RECORD_CHANGED' && form.outdated) {
+      finish(result.message, true);
+      after = form.outdated;
+    } else if (result.end === 'refused') {
       isOver = form.endsWithRefusal ?? false;
       last = { sentences: [texts.failed, result.message, texts.refused], isFailure: true };
     }
@@ -314,7 +324,10 @@ export function openHeldForm<Request extends ReviewedRequest>(
     event.preventDefault();
     if (!isOver) void press();
   });
-  if (form.preview) sheet.addEventListener('input', draw);
+  sheet.addEventListener('input', () => {
+    if (isInvalid) [last, isInvalid] = [idle, false];
+    draw();
+  });
   if (record.intent) enterAgain(sheet, record.intent.entered);
   form.ready?.(sheet);
   record.refresh = draw;

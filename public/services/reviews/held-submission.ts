@@ -1,7 +1,7 @@
 import { isOffline } from '../../core/state.ts';
 import { definiteRefusal, settleFailure } from '../../shared/api-error.ts';
 import type { Transport } from '../../shared/http-client.ts';
-import { reasonOf } from '../../shared/reason-of.ts';
+import { codeOf, reasonOf } from '../../shared/reason-of.ts';
 import { getFromServer } from '../api.ts';
 import { newDocumentId, stampCreateBody } from '../document-identity.ts';
 import type { ReviewRecord } from '../live-sale-review.ts';
@@ -64,7 +64,7 @@ export interface HeldSubmission<Request extends ReviewedRequest> {
 export type SubmissionResult =
   | { readonly end: 'nothing' }
   | { readonly end: 'saved'; readonly answer: unknown }
-  | { readonly end: 'invalid' | 'approval' | 'refused' | 'held'; readonly message: string };
+  | { readonly end: 'invalid' | 'approval' | 'refused' | 'held'; readonly message: string; readonly code?: unknown };
 
 /**
  * The way of every form that posts: the person confirms a request, it is kept, then sent once. As long as its outcome is
@@ -131,7 +131,7 @@ async function attempt<Request extends ReviewedRequest>(
     const isUnheard = end === 'approval' && !submission.active();
     if (end === 'held' || isUnheard) return hold(intent, reasonOf(error));
     drop(intent);
-    return { end, message: reasonOf(error) };
+    return { end, message: reasonOf(error), code: codeOf(error) };
   }
 
   // From here on no failure is a refusal: the server has taken the request.
