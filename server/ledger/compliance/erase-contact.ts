@@ -1,0 +1,48 @@
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { refuse } from '../../http/refusal.ts';
+import { majorText } from '../amounts.ts';
+import type { LedgerCall } from '../feed.ts';
+import { editMaster } from '../masters.ts';
+import { partyBalances } from '../parties.ts';
+
+const ERASED = { email: null, phone: null, address: null };
+
+/**
+ * Takes somebody's contact details out of the book, once nothing is owed either way. Names and tax numbers stay, as they stand on
+ * what was issued.
+ */
+export function eraseContact(call: LedgerCall, party: SqlRow): void {
+  const id = String(party.id);
+  const name = String(party.display_name);
+  const balance = partyBalances(call, party.party_type === 'customer' ? 'customer' : 'supplier', id).get(id) ?? 0n;
+  if (balance !== 0n) {
+    const amount = `${call.tenant.currency} ${majorText(call, balance)}`;
+    refuse(422, 'PARTY_HAS_BALANCE', ['The balance of {name} is {amount}. Settle it first.', { name, amount }]);
+  }
+  editMaster(call, 'party', id, ERASED);
+  forgetCopies(call, id);
+}
+
+/** Devices that are set up later read old changes too, and a repeated request gets its old answer. */
+function forgetCopies({ book }: LedgerCall, id: string): void {
+  const without = (column: string) =>
+    `${column} = json_replace(${column}, ${Object.keys(ERASED).map((field) => `'$.${field}', NULL`)})`;
+  book.run(`UPDATE server_feed SET ${without('payload')} WHERE kind = 'party' AND entity_id = ?`, [id]);
+  book.run(
+    `UPDATE server_submissions SET ${without('answer')}
+     WHERE (path LIKE '/api/customers%' OR path LIKE '/api/suppliers%') AND json_valid(answer) AND answer ->> '$.id' = ?`,
+    [id],
+  );
+}
+
+/** A hold that any open request records protects the details of that person. */
+export function needNoHold({ book }: LedgerCall, { id, display_name }: SqlRow, exceptCase: string): void {
+  const held = book.get(
+    `SELECT 1 FROM server_compliance_cases WHERE kind = 'privacy_request' AND case_id <> ?
+     AND data ->> 'party_id' = ? AND data ->> 'legal_hold' = 1`,
+    [exceptCase, id ?? null],
+  );
+  if (held) {
+    refuse(422, 'LEGAL_HOLD', ['Another request records a legal hold for {name}.', { name: String(display_name) }]);
+  }
+}
