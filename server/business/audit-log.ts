@@ -1,10 +1,16 @@
 import type { SqliteLike, SqlRow } from '../../packages/database/sqlite-like.ts';
+import { businessDaySpan } from '../../packages/shared/business-day.ts';
 import { listOf } from '../http/list.ts';
 import { day, text } from '../http/read.ts';
 import type { Call } from '../http/route.ts';
 import { moneyWriter } from '../ledger/amounts.ts';
 
 const word = text(100);
+
+const momentOf =
+  (which: 'start' | 'end') =>
+  ({ tenant }: Pick<Call, 'tenant'>, given: string) =>
+    businessDaySpan(given, tenant.timezone)[which].toISOString();
 
 /** The business's trail, the latest first. */
 export const TRAIL = listOf(
@@ -16,9 +22,9 @@ export const TRAIL = listOf(
       entity_type: [word, 'r.entity_type = ?'],
       action: [word, 'r.action = ?'],
       user_id: [word, 'r.user_id = ?'],
-      /** Days, both included. */
-      start_date: [day, 'substr(r.created_at, 1, 10) >= ?'],
-      end_date: [day, 'substr(r.created_at, 1, 10) <= ?'],
+      /** Days of the business, both included. */
+      start_date: [day, 'r.created_at >= ?', momentOf('start')],
+      end_date: [day, 'r.created_at <= ?', momentOf('end')],
     },
   },
   (call) => {

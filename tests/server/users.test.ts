@@ -117,7 +117,8 @@ test('nobody gives more than they may, or takes over an account of another busin
 test('the trail is searched by what occurs in it', async ({ server }) => {
   const owner = await server.signUp();
   await owner.post('/users', { username: 'sana@shop.example', role: 'cashier', password });
-  server.pass({ days: 1 });
+  // One at night in Karachi.
+  server.pass({ hours: 13 });
   await owner.put('/settings', { phone: '042 111 222' });
   const trail = (query: string) => owner.get(`/audit-logs?${query}`);
   expect(await trail('limit=1&offset=0')).toMatchObject({
@@ -126,6 +127,7 @@ test('the trail is searched by what occurs in it', async ({ server }) => {
   });
   expect((await trail('q=SANA&action=create')).logs).toMatchObject([{ entity_type: 'user' }]);
   expect((await trail('start_date=2026-03-11')).pagination.total).toBe(1);
+  expect((await trail('end_date=2026-03-10')).pagination.total).toBe(2);
   expect((await trail('end_date=2026-03-09')).logs).toEqual([]);
   expect(await owner.get('/audit-logs/facets')).toEqual({
     entity_types: ['setting', 'sign_in', 'user'],

@@ -1,4 +1,5 @@
 import type { Place } from '../../components/page.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import { validators } from '../../services/response-validators.ts';
 import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
 import { codeOf } from '../../shared/reason-of.ts';
@@ -64,7 +65,7 @@ function readPage(answer: unknown): Omit<TrailPage, 'isFromCopy'> {
 }
 
 function matches(log: Fields, { q, start_date, end_date, ...exact }: TrailFilters): boolean {
-  const day = String(log.created_at).slice(0, 10);
+  const day = fiscalToday(Date.parse(String(log.created_at)));
   return (
     Object.entries(exact).every(([name, value]) => value === '' || log[name] === value) &&
     String(log.reference ?? '')

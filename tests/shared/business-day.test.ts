@@ -1,0 +1,14 @@
+import { expect, test } from 'vitest';
+import { businessDaySpan } from '../../packages/shared/business-day.ts';
+
+test.each([
+  ['Asia/Karachi', '2026-03-11', '2026-03-10T19:00', '2026-03-11T18:59'],
+  ['Asia/Kathmandu', '2026-03-11', '2026-03-10T18:15', '2026-03-11T18:14'],
+  ['Pacific/Kiritimati', '2026-03-11', '2026-03-10T10:00', '2026-03-11T09:59'],
+  ['Pacific/Pago_Pago', '2026-03-11', '2026-03-11T11:00', '2026-03-12T10:59'],
+  ['Europe/London', '2026-03-29', '2026-03-29T00:00', '2026-03-29T22:59'],
+  ['Europe/London', '2026-10-25', '2026-10-24T23:00', '2026-10-25T23:59'],
+])('in %s the %s lasts from %s to %s', (timezone, day, first, last) => {
+  const { start, end } = businessDaySpan(day, timezone);
+  expect([start.toISOString(), end.toISOString()]).toEqual([`${first}:00.000Z`, `${last}:59.999Z`]);
+});
