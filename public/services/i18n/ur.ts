@@ -9754,7 +9754,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Say how many pieces.': 'بتائیں کتنے عدد۔',
   'Say the name itself: "him" or "them" may be anybody.': 'نام ہی بتائیں: "اس کو" یا "ان کو" کوئی بھی ہو سکتا ہے۔',
   'Products and their prices are entered under "Products and services".':
-    'پروڈکٹس اور ان کی قیمتیں "Products and services" کے صفحے پر لکھی جاتی ہیں۔',
+    'چیزیں اور ان کی قیمتیں "چیزیں اور خدمات" کے صفحے پر لکھی جاتی ہیں۔',
   'Say the name, for example "add customer Bilal Traders".': 'نام بتائیں، مثلاً "نیا گاہک بلال ٹریڈرز"۔',
   'Say one exact amount, for example "Rs 5000".': 'ایک پوری رقم بتائیں، مثلاً "5000 روپے"۔',
   'Say one entry at a time, with one amount and one name, so that nothing is mixed up.':

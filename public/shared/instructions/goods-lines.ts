@@ -68,7 +68,7 @@ export function goodsIn(pieces: readonly Piece[], original: string, isOnPriceLis
 const UNIT = new RegExp(`^(?:${UNIT_WORDS})$`);
 const UNIT_OF = new RegExp(`^(?:${UNIT_WORDS}) (?:of )?`);
 /** Said for anything. */
-const GOODS = /^(?:stock|goods|items?|maal|saman|samaan)$/;
+export const GOODS = /^(?:stock|goods|items?|maal|saman|samaan)$/;
 const DOZEN = /^(?:dozens?|darjan|gross|pairs?)\b/;
 
 /** The price of one, where the total can be shared out exactly. */

@@ -24,7 +24,7 @@ const VERB_WORDS: readonly (readonly [Verb, string])[] = [
   ['deposit', 'deposited deposit jama dale dala dali daale daala daali dalwaye dalwaya'],
   ['withdraw', 'withdrew withdraw withdrawn nikale nikala nikali nikalwaye'],
   ['move', 'transferred transfer moved move shifted shift put'],
-  ['sell', 'sold sell sale becha beche bechi bechay bechdi farokht'],
+  ['sell', 'sold sell sale sales becha beche bechi bechay bechdi farokht'],
   ['buy', 'bought buy purchased purchase khareeda khareede khareedi kharida kharide kharidi khareeday'],
 ];
 export const VERBS = new Map(
@@ -38,6 +38,7 @@ export const BEFORE = new Map<string, Role>([
   ...'into in at'.split(' ').map((word) => [word, 'into'] as const),
   ...([
     ['from', 'from'],
+    ['off', 'from'],
     ['to', 'to'],
   ] as const),
 ]);
@@ -121,6 +122,13 @@ const FOLDS = [
     // What was done to the end is said with a second verb.
     ['jama (?:kar|karwa|karva|kara) (?:diy[ae]|di|liy[ae])', 'jama'],
     ['nikal(?:wa)? (?:liy[ae]|li)', 'nikale'],
+    ['mein se', 'se'],
+    ['nikal kar', 'nikale'],
+    ['bik ga(?:y[aei]|i|e)', 'becha'],
+    ['(?:pakra|thama|likh) (?:diy[ae]|di)', 'diye'],
+    ['pakr[ae]y?', 'liye'],
+    ['banked', 'deposited'],
+    ['full and final', 'full'],
     ['le (?:kar )?ga(?:y[aei]|i|e)', 'uthaya'],
     ['de (?:kar )?ga(?:y[aei]|i|e)', 'degaya'],
     ['bech (?:diy[ae]|di)', 'becha'],

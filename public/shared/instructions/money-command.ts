@@ -35,7 +35,7 @@ export function readMoney({ original, text }: Sentence): Answer {
   if (method === 'both') return ASK_METHOD;
   const settled = rest.replace(ON_ACCOUNT, ' ');
   const clause = clauseOf(settled);
-  const movement = clause.isJoined ? ASK_ONE : movementIn(clause);
+  const movement = clause.isJoined && !isOneCost(clause) ? ASK_ONE : movementIn(clause);
   if (!movement || typeof movement === 'string') return movement;
   const total = amountIn(clause);
   if (!total) return ASK_AMOUNT;
@@ -65,7 +65,7 @@ const CHARGED = [
 /** What is owed anyway: whoever clears it pays. */
 const OWED = '(?:bills?|invoices?|balance|dues|payments?|khata|udh?a+r|baqaya|instal?ments?|qist|hisaa?b)';
 const SETTLED = alone(
-  `(?:(?:for|against|of|towards|as) )?(?:(?:the|his|her|their|its|my|our|old|previous|pending|full|part|partial|outstanding|remaining|due|purana|purane|puri|pura|pichl[aei]|apn[aei]|(?:last|this) (?:week|month|time)(?:'?s)?|last) )+${OWED}(?: (?:ka|ki|ke|mein|par))?|(?:for|against|towards) (?:balance|dues|bills?|invoices?)|baqaya(?: (?:ka|ki|ke|mein))?`,
+  `(?:(?:for|against|of|towards|as) )?(?:(?:the|his|her|their|its|my|our|old|previous|pending|full|part|partial|outstanding|remaining|due|purana|purane|puri|pura|poor[ai]|pichl[aei]|apn[aei]|(?:last|this) (?:week|month|time)(?:'?s)?|last) )+${OWED}(?: (?:ka|ki|ke|mein|par))?|outstanding(?: of)?|(?:for|against|towards) (?:balance|dues|bills?|invoices?)|baqaya(?: (?:ka|ki|ke|mein))?`,
 );
 /** "Al Noor ka bill 5000 diya", "paid Al Noor's bill 5000", of somebody whom the business knows. */
 const OWN_BILL = new RegExp(`(?<=^|\\s)(\\S+_)(?:['’]s?)?( (?:ka|ki|ke))? ${OWED}(?: (?:ka|ki|ke|mein))?(?=\\s|$)`);
@@ -75,9 +75,13 @@ const [BROUGHT, TAKEN_ALONG] = ['degaya', 'uthaya'].map(
   (verb) => new RegExp(String.raw`^(\D+?)(?<! ne| ko| se) ((?:rs )?\d\S*(?: (?:rs|rupay|cash|naqd))*) ${verb}\b`),
 ) as [RegExp, RegExp];
 
+/** What a carrier gets is no rent. */
+const FARE = /(\b(?:\S*transport\S*|gaa?ri|rickshaw|truck|taxi|bus)(?: (?:ka|ko|ki))?(?: (?:rs )?\d\S*)? )kiraya\b/;
+
 function settling(text: string): string {
   const isReceived = /\b(?:mil[aei]|aay[aei]|aya|aye|aa|aagay[aei]|wasool|received?)\b/.test(text);
   return text
+    .replace(FARE, '$1fare')
     .replace(BROUGHT, '$1 ne $2 diye')
     .replace(TAKEN_ALONG, '$1 ko $2 diye')
     .replace(/^((?:paid|pay|settled|cleared) .+?)['’]s? invoices?\b/, '$1')
@@ -107,6 +111,8 @@ const withVerb = (text: string): string =>
     .replace(/\b(?:ka |ki )?payments? (?=kar\b|ki\b|kiya|hain)/, 'diye ')
     .replace(/\b(?:receipt|payment)s?(?: of)?(?= (?:rs )?\d.* from | from )/, 'received')
     .replace(/\b(?:receipt|payment)s?(?: of)?(?= (?:rs )?\d.* to | to )/, 'paid')
+    .replace(/\bpayments? of ((?:rs )?\d\S*) made (?=to )/, 'paid $1 ')
+    .replace(/\bpayments? in (?=from )/, 'received ')
     .replace(/\bpayment made\b|\bmade (?:an? )?payment\b|\brefund(?:ed)?\b/, 'paid')
     .replace(/\b(?:an? |the )?(?:sum|amount)(?: of)? (?=(?:rs )?\d|paid\b|received\b)/, '')
     .replace(/\bwapis (?:kiy[ae]|kie|ki|kar diy[ae]|diy[ae])\b/, 'diye')
@@ -123,7 +129,7 @@ const ORDER =
 // How it was paid
 
 const BANK = alone(
-  '(?:(?:by|through|via|from|in|into|to|using) )?(?:(?:my|our|the) )?bank(?: account)?(?: (?:se|mein|ko))?|(?:by )?online|(?:by )?(?:an? )?(?:cheque|check)(?: se| of)?|(?:by|with|on|par) (?:an? |the |my )?(?:(?:debit|credit|bank|company|business) )?card|card (?:se|par)|(?:(?:by|via|through) )?(?:bacs|direct debit|standing order|faster payment|ibft|raast)',
+  '(?:(?:by|through|via|from|in|into|to|using) )?(?:(?:my|our|the) )?bank(?: account)?(?: (?:se|mein|ko))?|(?:by )?online|(?:by )?(?:an? )?(?:cheque|check)(?: se| of)?|(?:by|with|on|par) (?:an? |the |my )?(?:(?:debit|credit|bank|company|business) )?card|(?:debit|credit|company|business) card|card (?:se|par)|(?:(?:by|via|through) )?(?:bacs|direct debit|standing order|faster payment|ibft|raast)',
 );
 const CASH = alone(
   '(?:(?:in|by|from) )?(?:(?:the |my |our )?(?:shop|counter|till) )?(?:cash|naqd|naqad|naqdi)(?: (?:se|mein))?',
@@ -140,6 +146,14 @@ function methodIn(text: string): { method: 'cash' | 'bank' | 'both' | null; rest
   const [isBank, isCash] = [withoutBank !== text, rest !== withoutBank];
   return { method: isBank && isCash ? 'both' : isBank ? 'bank' : isCash ? 'cash' : null, rest };
 }
+
+/** "Bijli aur gas ka bill 16000" stands under one head. */
+function isOneCost(clause: Clause): boolean {
+  const costs = clause.pieces.map(({ words }) => withoutBill(accountWords(words))).filter(Boolean);
+  const isAll = (kind: RegExp) => costs.every((words) => kind.test(words));
+  return amountIn(clause) !== null && (isAll(UTILITY) || isAll(FEES));
+}
+const UTILITY = /^(?:electricity|gas|water|internet|phone|mobile)$/;
 
 // Who paid whom
 
@@ -170,7 +184,7 @@ function movementIn(clause: Clause): Reading {
   if (verb || !amountIn(clause)) return null;
   // Without a verb only a known kind of cost is one: "petrol 2000", "gaari ka petrol 2000".
   const isKnown =
-    known.length === 1 &&
+    (known.length === 1 || (clause.isJoined && known.length > 0)) &&
     subjectsOf(clause).length === 0 &&
     costs.length - known.length <= phrasesOf(clause, 'of', 'for').length;
   return isKnown ? spent(known, source) : ASK_DIRECTION;

@@ -12,7 +12,7 @@ const OWN_USE =
   '(?:for (?:my |our |the )?(?:home|house|household|family|personal(?: use| expenses?)?|myself|own use)|as drawings?|ghar keliye|zaati (?:kharch|istemal)(?: keliye)?|apne liye)';
 /** Costs of the household are none of the business. */
 const PRIVATE =
-  "(?:(?:ghar|bachon|bachay) (?:ka|ki|ke) (?:[a-z]+ ){1,4}|(?:(?:the )?(?:kids'?|children'?s?|my (?:son|daughter)'?s?) )?school fees? |(?:home|household|family) expenses? )";
+  "(?:(?:ghar|bachon|bacha?y|bache|beti|bete|biwi|ammi|abbu|walid|walida) (?:ka|ki|ke) (?:[a-z]+ ){1,4}|(?:(?:the )?(?:kids'?|children'?s?|my (?:son|daughter)'?s?) )?school fees? |(?:home|household|family) expenses? )";
 const BUSINESS = '(?:(?:in|into|to|mein) )*(?:the |my |our )?(?:business|shop|company|dukaa?n|karobar)(?: mein)?';
 
 const SHAPES: readonly (readonly [isTaken: boolean, shape: RegExp])[] = [
@@ -24,6 +24,7 @@ const SHAPES: readonly (readonly [isTaken: boolean, shape: RegExp])[] = [
   [true, `(?:owner(?:'s)? )?drawings?(?: of)? ${MONEY}${SOURCE}`],
   [true, `(?:the )?owner (?:took|withdrew|drew) ${MONEY}${SOURCE}`],
   [false, `${OWNER}(?:invested|introduced) ${MONEY}${SOURCE}(?: (?:as )?capital)?(?: ${BUSINESS})?`],
+  [false, `${OWNER}put ${MONEY}(?: of)? my own money in(?: ?to)?(?: ${BUSINESS})?`],
   [false, `${OWNER}put(?: in)? ${MONEY}${SOURCE} ${BUSINESS}`],
   [false, `${OWNER}${BUSINESS} ${MONEY}${SOURCE} (?:dal[ae]y?|daal[ae]y?|lagay[ae]|lagaa?ya)`],
   [false, `(?:owner(?:'s)? )?capital (?:introduced |invested )?(?:of )?${MONEY}${SOURCE}`],

@@ -1,7 +1,7 @@
 import { nameGiven } from './clause.ts';
 import { blankCommand, type Command } from './command.ts';
 import { namedDays, namedMonth } from './days.ts';
-import { folded } from './grammar-words.ts';
+import { folded, VERBS } from './grammar-words.ts';
 import type { Operation } from './workflows.ts';
 
 /** Questions about the business: a report answers them, or the ledger of one customer, supplier or account. */
@@ -20,7 +20,10 @@ export function readQuestion(plain: string, original: string, today: string): Co
     const period = month && !preset ? { month } : periodOf(operation, preset, days);
     return { ...blankCommand(operation), report: { ...period, ...(type && { type }) } };
   }
-  const name = LEDGERS.map((words) => words.exec(text)?.groups?.name?.trim()).find(Boolean);
+  const named = LEDGERS.map((words) => words.exec(text)?.groups?.name?.trim()).find(Boolean);
+  const name = named?.replace(/^(?:my|our|the) /, '');
+  // "Bilal ko register diye udhaar" tells what happened.
+  if (name?.split(' ').some((word) => VERBS.has(word))) return null;
   return name && !/^(?:my|the|all|our|total|sab|sara|mera)$/.test(name)
     ? { ...blankCommand('report.ledger'), party_name: nameGiven(original, name) }
     : null;
@@ -51,7 +54,7 @@ const PRESETS: readonly (readonly [preset: string, words: RegExp])[] = [
   ['last_7_days', period('(?:last|past) (?:7|seven) days', `${LAST} (?:7|saat) din`, `${LAST_URDU} سات دن`)],
   ['this_week', period('this week', 'is haft[ae]y?', 'اس ہفتے')],
   ['last_week', period('last week', `${LAST} haft[ae]y?`, `${LAST_URDU} ہفتے`)],
-  ['this_month', period('this month', 'is mahin[ae]y?', 'اس مہینے')],
+  ['this_month', period('this month', `is mahin[ae]y?|(?<!${LAST} )mahin[ae]y?`, 'اس مہینے')],
   ['last_month', period('last month', `${LAST} mahin[ae]y?`, `${LAST_URDU} مہینے`)],
   ['this_quarter', period('this quarter', 'is sehmahi', 'اس سہ ماہی')],
   ['last_quarter', period('last quarter', `${LAST} sehmahi`, `${LAST_URDU} سہ ماہی`)],
@@ -64,7 +67,7 @@ const PRESETS: readonly (readonly [preset: string, words: RegExp])[] = [
 /** The whole sentence is about the report: a name among its words belongs to somebody's ledger. */
 const about = (words: string) =>
   new RegExp(
-    String.raw`^(?:(?:please|show|open|view|see|give|tell|print|me|mein|us|my|our|the|a|an|what|is|was|are|how|much|did|do|i|we|make|made|dikhao|dikhain|dikhaein|batao|bataein|kitn[aei]|hui|hua|hue|hain|hai|kya|ka|ki|ke|report|statement|figures|of|for|from|to|as|at|on|in|till|until|total|دکھائیں|بتائیں|کتنا|کتنی|کتنے|رپورٹ|${words})(?:\s+|$))+$`,
+    String.raw`^(?:(?:please|show|open|view|see|give|tell|print|me|mein|us|my|our|the|a|an|aged|what|is|was|are|how|much|did|do|i|we|make|made|dikhao|dikhain|dikhaein|batao|bataein|kitn[aei]|hui|hua|hue|hain|hai|kya|ka|ki|ke|report|statement|figures|of|for|from|to|as|at|on|in|till|until|total|دکھائیں|بتائیں|کتنا|کتنی|کتنے|رپورٹ|${words})(?:\s+|$))+$`,
   );
 type Report = readonly [Operation, RegExp, ('customer' | 'supplier')?];
 const having = (operation: Operation, words: string): Report => [
@@ -110,7 +113,7 @@ const LEDGERS = [
   `^how much (?:does|do|did|has) ${NAME} owe(?: us| mein| me)?$`,
   `^what does ${NAME} owe(?: us| mein| me)?$`,
   `^${NAME} owes?(?: us| mein| me)? how much$`,
-  `^how much do (?:i|we) owe (?:to )?${NAME}$`,
+  `^(?:how much|what) do (?:i|we) owe (?:to )?${NAME}$`,
   `^(?:us |i |mein )*kitn[aei] (?:udh?a+r|baqaya|ba+qi|khata|paise|paisay) (?:hai |hain |len[aei]y? |den[aei]y? )*${NAME} (?:ka|ki|ke|ko|se|par)${END}`,
   `^${NAME} (?:ka|ki|ke|ko|se|par) (?:kitn[aei] )?(?:udh?a+r|baqaya|ba+qi|paise|paisay) (?:kitn[aei] )?(?:hai|hain|len[aei]y?|den[aei]y?)${END}`,
   `^${NAME} kitn[aei] (?:bach[aei]|ba+qi|reh|pari|para|pare|mojood|maujood)(?: gay[aei]| gai)?${END}`,

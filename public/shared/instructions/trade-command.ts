@@ -1,6 +1,6 @@
 import { type Clause, clauseOf, nameGiven, phrasesOf } from './clause.ts';
 import { blankCommand, type Command } from './command.ts';
-import { ASK_GOODS, goodsIn } from './goods-lines.ts';
+import { ASK_GOODS, GOODS, goodsIn } from './goods-lines.ts';
 import type { Verb } from './grammar-words.ts';
 import { personNamed } from './person-movement.ts';
 import { type Answer, ASK_ONE, type Sentence } from './sentence.ts';
@@ -42,7 +42,7 @@ function traded({ original, text, goods: known = [] }: Sentence): Answer {
   const { paid, rest } = paidAtOnce(marked(priced.replace(WALK_IN, ' ')));
   const { method, rest: plain } = settlementIn(rest);
   const clause = clauseOf(plain.replace(/(?<=^|\s)(?:an?|one) (?=[a-z\u0600-\u06ff]{2})/g, '1 '));
-  const isOurSale = tradeOf(clause, method === 'credit');
+  const isOurSale = tradeOf(clause, method);
   if (isOurSale === null) return null;
   if (clause.verbs.length > 1) return ASK_ONE;
   if (method === 'both') return ASK_PAID;
@@ -87,7 +87,8 @@ function traded({ original, text, goods: known = [] }: Sentence): Answer {
 }
 
 /** True for a sale, false for a purchase. "Kamrel se 10 bori 5000 mein li" buys, "kamrel se 5000 liye" is money alone. */
-function tradeOf(clause: Clause, isOwed: boolean): boolean | null {
+function tradeOf(clause: Clause, method: string | null): boolean | null {
+  const isOwed = method === 'credit';
   const has = (verb: Verb) => clause.verbs.includes(verb);
   if (has('sell')) return true;
   if (has('buy')) return false;
@@ -95,7 +96,7 @@ function tradeOf(clause: Clause, isOwed: boolean): boolean | null {
   const isGoods = numbers.some(({ mark, words }) => !mark && words !== '');
   const isPriced = numbers.some(({ mark }) => mark !== '');
   // Goods that came are bought. "Received 5000 advance" is money.
-  const isCounted = numbers.some(({ mark, words }) => !mark && words !== '' && !MONEY.test(words));
+  const isCounted = numbers.some(({ mark, words }) => !mark && words !== '' && !MONEY.test(words) && !isCost(words));
   const isUnit = numbers.some(({ words }) => UNIT.test(words));
   if (has('receive') && isCounted && (isPriced || isOwed || isUnit) && phrasesOf(clause, 'from').length > 0)
     return false;
@@ -104,13 +105,17 @@ function tradeOf(clause: Clause, isOwed: boolean): boolean | null {
   // "Gave Bilal 5 bags on credit", "2 kilo chawal bilal ko udhaar"
   const givenTo = [...phrasesOf(clause, 'to'), ...phrasesOf(clause, 'after').filter(isKnownParty)];
   const isGiven = has('pay') ? [...takers, ...givenTo].length > 0 : clause.verbs.length === 0 && givenTo.length > 0;
-  return isGiven && isGoods && (isPriced || isOwed) ? true : null;
+  const isTrade = isPriced ? isGoods : isCounted && (isOwed || (isUnit && method !== null));
+  return isGiven && isTrade ? true : null;
 }
 
 /** Who did it. Urdu says so by "ne", English before the verb. */
 const subjectsOf = (clause: Clause): string[] => {
   const isUrdu = clause.isVerbLast || phrasesOf(clause, 'to').length > 0;
-  return [...phrasesOf(clause, 'ne'), ...phrasesOf(clause, 'before').filter((words) => !isUrdu || isKnownParty(words))];
+  return [
+    ...phrasesOf(clause, 'ne'),
+    ...phrasesOf(clause, 'before').filter((words) => isKnownParty(words) || !(isUrdu || GOODS.test(words))),
+  ];
 };
 
 const MONEY = /\b(?:advance|payments?|balance|cheques?|cash|deposit|dues|instal?ments?|rupees|paise|paisay|peshgi)\b/;
@@ -138,8 +143,7 @@ function termsIn(text: string): { terms: Pick<Command, 'discount' | 'tax_percent
 // Prices
 
 const FIGURE = String.raw`(?:rs\.? )?(\d[\d,]*(?:\.\d+)?)(?: (?:rs|rupay|rupaye|rupees))?`;
-const EACH =
-  'each|apiece|a piece|per (?!cent)[a-z\u0600-\u06ff]+|fi [a-z]+|(?:ka|ke) (?:hisab|khata) se|ki rate|wal[aei]';
+const EACH = `each|apiece|a piece|per (?!cent)[a-z\\u0600-\\u06ff]+|fi [a-z]+|(?:ka|ke) (?:hisab|khata) se|ki rate|wal[aei]|k[aie] (?:${UNIT_WORDS})`;
 const [START, END] = [String.raw`(?<=^|\s)`, String.raw`(?=$|[\s,])`];
 const UNIT_PRICE = new RegExp(
   `${START}(?:(?:at|@|for) ?)?${FIGURE} (?:${EACH})${END}|${START}(?:at |@ ?)${FIGURE}${END}`,

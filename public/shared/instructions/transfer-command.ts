@@ -22,7 +22,9 @@ export function readTransfer(clause: Clause): Answer {
   // A cheque of somebody's is no cash of the business.
   const isOther = loose.some((words) => words !== '' && words !== cash);
   // "Ghar ke liye nikale" is no transfer, and "bilal ke khate mein" no account of the business.
-  const isMore = phrasesOf(clause, 'from', 'to', 'into').length > 2 || phrasesOf(clause, 'by', 'for', 'of').length > 0;
+  const isMore =
+    phrasesOf(clause, 'from', 'to', 'into').length > 2 ||
+    phrasesOf(clause, 'by', 'for', 'of').some((words) => !OWN_USE.test(words));
   if (!from || !to || from === to || clause.isJoined || isOther || isMore) return ASK_ACCOUNTS;
   const total = amountIn(clause);
   if (!total) return ASK_AMOUNT;
@@ -32,6 +34,9 @@ export function readTransfer(clause: Clause): Answer {
   ];
   return { ...blankCommand('bank.transfer'), total, lines };
 }
+
+/** Cash that stays in the house. */
+const OWN_USE = /^(?:the |our )?(?:office|shop|business|petty cash|till|counter)\b/;
 
 /** What is meant where it isn't said. */
 const OWN: Readonly<Record<string, { from?: string; to?: string } | undefined>> = {

@@ -105,7 +105,9 @@ function textsOf(rows: readonly Named[]): readonly string[] {
 
 const texts = new WeakMap<readonly Named[], readonly string[]>();
 
-const wordsOf = (text: unknown): string[] => (foldedOf(text).match(/[\p{L}\p{M}\p{N}]+/gu) ?? []).map(singular);
+/** "Harris and Sons" are Harris & Sons. */
+const wordsOf = (text: unknown): string[] =>
+  (foldedOf(text).match(/[\p{L}\p{M}\p{N}]+/gu) ?? []).filter((word) => word !== 'and').map(singular);
 
 /** Most names of a long list are plain, and quicker to read. */
 const foldedOf = (text: unknown): string =>

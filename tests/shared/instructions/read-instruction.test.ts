@@ -282,6 +282,15 @@ received 5000 advance from Rashid => receipt.create Rashid 5000 #On account
 sold 2 cartons juice to Rashid, received 500 cash => sale.create Rashid split 500cash [2 juice]
 sold half kg tea to Rashid cash => sale.create Rashid cash [0.5 tea]
 
+# What one sentence wraps up, and what it must not turn round
+bijli aur gas ka bill 16000 => expense.create 16000 [electricity gas]
+paid rent and salary 90000 => ?
+bank mein se 15000 nikal kar dukan mein dale => ?
+50 hazar bank mein jama karwa diye => bank.transfer 50000 [cash-50000] [bank+50000]
+rashid ne 5 carton juice uthaya udhaar => sale.create Rashid credit [5 juice]
+nadeem ko 5000 tankhwah cash di => expense.create 5000 cash [salary]
+office rent for march 60,000 paid by cheque => expense.create 60000 bank [office rent]
+
 # Whoever says "him" has to say whom
 gave him 2000 => ?
 usko 2000 diye => ?
