@@ -52,6 +52,7 @@ const PAGES: Readonly<Partial<Record<PagePath, LoadPage>>> = {
   '/customers': async () => (await import('./parties.ts')).customersPage,
   '/suppliers': async () => (await import('./parties.ts')).suppliersPage,
   '/reports': async () => (await import('./reports.ts')).reportsPage,
+  '/tax-and-cash': async () => (await import('./tax-cash.ts')).taxCashPage,
   '/statement-notes': async () => (await import('./statementNotes.ts')).statementNotesPage,
   '/services': async () => (await import('./services.ts')).servicesPage,
   '/calendar': async () => (await import('./calendar.ts')).calendarPage,

@@ -44,6 +44,8 @@ const BEGINNING = '0000-01-01';
 const END = '9999-12-31';
 const CASH_CODES = ['1000', '1010'];
 const MAX_DAYS = 31;
+/** Marks the half of an entry in which cash went out. */
+const PAID = ' paid';
 
 export function readCashFlow(
   book: Book,
@@ -69,6 +71,17 @@ export function readCashFlow(
     openingMinor: shown(before),
     closingMinor: shown(before + closingMinor + incoming - outgoing),
   };
+}
+
+/** Why cash can't be given to a purpose, by the entry that moved it: because of them these days have no cash flow. */
+export function readCashFlowDoubts(
+  book: Book,
+  { from = BEGINNING, to = END, cashCodes = [] }: CashFlowRange = {},
+): Map<string, string> {
+  const codes = readCashCodes(book, to, cashCodes);
+  const { others } = readMoved(book, { from, to, codes });
+  const { review } = cashFlowFromRows(readRows(book, others, codes), { cashCodes: codes, from, to, review: true });
+  return new Map(review.map(({ entryId, reason }) => [entryId.replace(PAID, ''), reason]));
 }
 
 export function readCashFlowSeries(
@@ -212,7 +225,7 @@ function withoutTransfers(rows: readonly CashFlowRow[], codes: ReadonlySet<strin
     const earned = magnitude(sum(credited(purposes).map(netOf)));
     const isAllCash = earned <= cashIn;
     const received = isAllCash ? earned : cashIn;
-    const paid = { entryId: `${first.entryId} paid` };
+    const paid = { entryId: first.entryId + PAID };
     return [
       { ...first, debitMinor: received, creditMinor: 0n },
       ...credited(purposes),

@@ -1,6 +1,5 @@
-import { monthDays } from '../../packages/shared/calendar-day.ts';
 import { recordChange } from '../business/audit.ts';
-import { day, digits, emptyOr, flag, id, Misfit, month, oneOf, optional, record, text, whole } from '../http/read.ts';
+import { day, digits, emptyOr, flag, id, Misfit, oneOf, optional, record, text, whole } from '../http/read.ts';
 import { country, listCountries } from '../http/read-place.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post, type Reader } from '../http/route.ts';
@@ -8,7 +7,6 @@ import { MAX_PPM, percent, taxCodeName } from '../ledger/tax/read-tax.ts';
 import { REGISTRATIONS, taxLocations } from '../ledger/tax/tax-locations.ts';
 import { moveTaxLocation } from '../ledger/tax/tax-moves.ts';
 import { addTaxRate, saveTaxCode, TAX_TYPES, taxCodes, taxRates } from '../ledger/tax/tax-rates.ts';
-import { readTaxReport } from '../ledger/tax/tax-report.ts';
 import { listReviews, rateRules, recordReview } from '../ledger/tax/tax-reviews.ts';
 import {
   addWithholdingRule,
@@ -80,15 +78,7 @@ const withholdingRule = record({
   is_exempt: flag,
 });
 
-const period = record({ month: optional(month), from: optional(day), to: optional(day) });
-
 export default defineRoutes(
-  get('/reports/tax', { apart: true, query: period }, (call) => {
-    const { month: asked = call.today.slice(0, 7), from, to } = call.query;
-    const days = monthDays(asked);
-    return readTaxReport(call, { from: from ?? days?.start ?? call.today, to: to ?? days?.end ?? call.today });
-  }),
-
   get('/tax/countries', listCountries),
 
   get('/tax/location', tellLocation),

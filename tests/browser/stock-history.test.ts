@@ -25,8 +25,6 @@ test('the stock of a day is shown from one state of the book only, and printed a
     expect.stringContaining('303.00'),
     expect.stringContaining('0.00'),
   ]);
-  const shots = process.env.SHOTS;
-  if (shots) await page.screenshot({ path: `${shots}/wide.png` });
   expect(await rows.count()).toBe(100);
   await button('Load more products').click();
   await expect.poll(() => rows.count()).toBe(101);

@@ -100,7 +100,7 @@ import { readConfiguration } from '../../public/services/rights/business-feature
 import { savedSaleCustomer } from '../../public/services/sale-customer.ts';
 import { readSearchResults } from '../../public/services/search/header-search-records.ts';
 import { readServiceRecord } from '../../public/services/service-record-contract.ts';
-import { readTaxCashTax } from '../../public/services/tax-cash-contract.ts';
+import { readTaxCashFlow, readTaxCashTax } from '../../public/services/tax-cash-contract.ts';
 import {
   readTaxAccounts,
   readTaxCodes,
@@ -272,6 +272,7 @@ const READERS: Readonly<Record<string, Reader>> = {
   },
   '/reports/statement-notes/history': (answer) => readHistory(answer).title,
   '/reports/statement-designations': (answer) => readDesignations(answer).roles,
+  '/reports/cash-flow': (answer) => readTaxCashFlow(answer, 'PKR', DAYS).reconciled,
   '/reports/tax': (answer) =>
     readTaxCashTax(answer, 'PKR', { from: '2026-03-01', to: '2026-03-31' }).reconciled && [answer],
   '/returns': ({ rows }) => listAmounts(rows, 'total'),
@@ -333,6 +334,7 @@ const QUESTIONS: Readonly<Record<string, string>> = {
   '/reports/statement-notes/history': '?from=2026-03-01&to=2026-03-31&note_key=basis',
   '/reports/stock-history': '?as_of=2026-03-31',
   '/reports/tax': '?month=2026-03',
+  '/reports/cash-flow': '?month=2026-03',
   '/search': '?q=rice',
   '/sync/manifest': '?upto=1',
   '/tax/rate-reviews': '?date=2026-03-10',

@@ -1406,8 +1406,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Received into': 'کہاں آئی',
   'Received from': 'کس سے ملی',
   For: 'کس لیے',
-  From: 'کہاں سے',
-  To: 'کہاں',
+  From: 'سے',
+  To: 'تک',
   'Reference (optional)': 'حوالہ (ضروری نہیں)',
   'Review transaction type, party, amount, {currency}, date and both accounts before saving.':
     'محفوظ کرنے سے پہلے قسم، نام، رقم، {currency}، تاریخ اور دونوں کھاتے دیکھ لیں۔',
@@ -8320,6 +8320,54 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The actual dated inventory report is unavailable.': 'اس دن کے مال کی رپورٹ نہیں ملی۔',
   'Inventory value is unconfirmed.': 'مال کی قیمت ثابت نہیں ہوئی۔',
   'A dated inventory row is unconfirmed.': 'مال کی ایک سطر ثابت نہیں ہوئی۔',
+  // Tax and cash of a period
+  'The tax and the cash of the days you choose': 'جو دن آپ چنیں ان کا ٹیکس اور نقد',
+  'Month preset': 'پورا مہینہ',
+  'Sales tax return': 'سیلز ٹیکس گوشوارہ',
+  'VAT return': 'VAT گوشوارہ',
+  'Tax report': 'ٹیکس رپورٹ',
+  'Cash flow': 'نقد کی آمد و رفت',
+  Loaded: 'وقت',
+  'Posted documents and tax-account movements for the selected period.': 'ان دنوں کے پکے بل اور ٹیکس کھاتوں کے اندراج۔',
+  Side: 'قسم',
+  Documents: 'بلوں کی تعداد',
+  'Output (sales)': 'فروخت پر',
+  'Input (purchases, expenses)': 'خریداری اور خرچوں پر',
+  'None in this period': 'ان دنوں میں کچھ نہیں',
+  'Net tax for the period': 'ان دنوں کا باقی ٹیکس',
+  'Tax paid and adjustments (journal)': 'ادا کیا گیا ٹیکس اور درستگیاں (جرنل)',
+  'Agrees with the tax accounts (2100 output, 1300 input).': 'ٹیکس کے کھاتوں (2100 اور 1300) کے برابر ہے۔',
+  'Output difference': 'فروخت کا فرق',
+  'Input difference': 'خریداری کا فرق',
+  'This report does not supply a statutory filing or payment deadline.':
+    'اس رپورٹ میں گوشوارہ جمع کرانے یا ٹیکس دینے کی آخری تاریخ نہیں۔',
+  'Canonical cash and bank journals, classified by the direct method.':
+    'نقد اور بینک کے اندراج، اس حساب سے کہ رقم کس لیے تھی۔',
+  'Operating activities': 'کاروبار چلانا',
+  'Investing activities': 'اثاثے',
+  'Financing activities': 'سرمایہ اور قرض',
+  'Opening plus the activities agrees with closing cash and bank.':
+    'شروع کی رقم اور آمد و رفت مل کر آخر کی رقم کے برابر ہیں۔',
+  'Opening plus the three activities does not equal the closing cash in the ledger.':
+    'شروع کی رقم اور آمد و رفت مل کر کھاتے کی آخری رقم کے برابر نہیں۔',
+  'Journals to review': 'یہ اندراج جانچیں',
+  'Choose a valid month': 'درست مہینہ چنیں',
+  'Choose one complete date range.': 'دونوں تاریخیں چنیں۔',
+  'Choose valid From and To dates in order.': 'درست تاریخیں چنیں، پہلی تاریخ آخری سے پہلے ہو۔',
+  'Provide both cash-flow From and To dates.': 'دونوں تاریخیں لکھیں۔',
+  'A journal combines cash receipts and payments without separate economic evidence. Split or review the cash movements.':
+    'ایک ہی اندراج میں نقد آیا بھی اور گیا بھی۔ اسے الگ الگ کریں۔',
+  'Cash movement has no economic counterpart. Review its source journal.':
+    'معلوم نہیں یہ نقد کس لیے تھا۔ اندراج جانچیں۔',
+  'Cash settlement has no original economic allocation evidence. Review the payment and source documents.':
+    'معلوم نہیں یہ ادائیگی کن بلوں کی تھی۔ ادائیگی اور بل جانچیں۔',
+  'Cash settlement includes an unclassified advance or allocation. Review its original purpose.':
+    'اس ادائیگی کا کچھ حصہ کسی بل پر نہیں لگا۔ جانچیں وہ کس لیے تھا۔',
+  'The source has offsetting economic purposes that require classification.':
+    'اس بل میں ایک کام کی رقم دوسرے سے کٹتی ہے۔ جانچیں رقم کس لیے تھی۔',
+  'The original document purpose is unavailable or uses an unsupported currency.':
+    'اصل بل کا مقصد معلوم نہیں یا وہ کسی اور کرنسی میں ہے۔',
+  'The original economic account requires classification.': 'اصل کھاتے کی قسم معلوم نہیں۔',
   // The reports of a period
   Reports: 'رپورٹیں',
   'Operating Expenses': 'چلانے کے خرچے',

@@ -1,12 +1,9 @@
 import { createHash } from 'node:crypto';
 import { exponentOf } from '../../../packages/shared/currency.ts';
-import { readCashFlow } from '../../../public/shared/journal-cash-flow.ts';
 import { refuse } from '../../http/refusal.ts';
 import { shift } from '../accounts/periods.ts';
 import { moneyWriter } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
-import { moneyAccounts } from '../money/bank-accounts.ts';
-import { bookOf } from '../posting.ts';
 import {
   type AccountSums,
   accountSums,
@@ -18,6 +15,7 @@ import {
   resultOf,
   totalOf,
 } from './account-sums.ts';
+import { cashFlowOf } from './cash-flow.ts';
 import { positionOf } from './position.ts';
 
 /** From one day to another, both included. */
@@ -38,7 +36,7 @@ export function readFinancialStatements(call: LedgerCall, asked: StatementPeriod
   const whole = ({ from, to, statements }: BooksOfPeriod) => ({
     ...{ from, to },
     ...statements,
-    cash_flow: cashFlowOf(call, { from, to }),
+    cash_flow: tellCashFlow(call, { from, to }),
   });
   return {
     review_digest: digest,
@@ -130,10 +128,8 @@ function statementsOf(call: LedgerCall, to: string, accounts: readonly AccountSu
 /** What earlier years earned: it stands in no account of its own. */
 const BROUGHT_FORWARD = 'retained-earnings-brought-forward';
 
-function cashFlowOf(call: LedgerCall, { from, to }: Period) {
-  const { identity } = bookOf(call);
-  const cashCodes = moneyAccounts(call).map(({ code }) => code);
-  const flow = readCashFlow({ db: call.book, identity }, { from, to, cashCodes });
+function tellCashFlow(call: LedgerCall, period: Period) {
+  const flow = cashFlowOf(call, period);
   const totals = ({ inflowMinor, outflowMinor }: typeof flow.Operating) => ({
     inflowMinor: String(inflowMinor),
     outflowMinor: String(outflowMinor),

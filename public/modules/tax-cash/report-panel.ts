@@ -1,0 +1,51 @@
+import { inMarkup, ownText } from '../../core/phrases.ts';
+import { fmt, html, safeHtml } from '../../core.ts';
+import type { ExportRow } from '../../services/files/export-file.ts';
+import type { Period } from '../../services/tax-cash-contract.ts';
+
+/** One of the reports of the page. */
+export interface PeriodReport {
+  readonly heading: string;
+  readonly path: string;
+  /** Under which the rights for its export are known. */
+  readonly source: string;
+  /** Reads the server's answer, and refuses one that isn't what was asked for. */
+  read(answer: unknown, currency: string, period: Period): DrawnReport;
+}
+
+export interface DrawnReport {
+  readonly markup: string;
+  /** Without its ending. */
+  readonly fileName: string;
+  readonly rows: readonly ExportRow[];
+}
+
+/** What stands above the figures: of which days they are, when they were read, and from what. */
+export function reportHead(
+  title: string,
+  about: string,
+  { from, to, currency }: Period & { currency: string },
+): string {
+  const now = new Date().toISOString();
+  return html`<h2>${inMarkup(title)}</h2>
+    <p class="muted"><span data-no-i18n>${currency} · ${from} → ${to}</span><br>
+      ${inMarkup('Loaded')} <time datetime="${now}" data-no-i18n>${fmt.moment(now)}</time><br>
+      ${inMarkup(about)}</p>`;
+}
+
+export const headings = (first: string, ...figures: readonly string[]): string =>
+  html`<thead><tr><th scope="col">${inMarkup(first)}</th>${safeHtml(
+    figures.map((title) => html`<th scope="col" class="num">${inMarkup(title)}</th>`).join(''),
+  )}</tr></thead>`;
+
+export const tableMarkup = (label: string, content: string): string =>
+  html`<div class="table-wrap" role="region" tabindex="0" aria-label="${label}"><table class="table">${safeHtml(content)}</table></div>`;
+
+/** Cells of figures; the one that a row is about is bold. */
+export const figures = (texts: readonly string[], bold = -1): string =>
+  texts
+    .map((text, at) => {
+      const figure = text && (at === bold ? safeHtml(html`<b>${ownText(text)}</b>`) : ownText(text));
+      return html`<td class="num">${figure}</td>`;
+    })
+    .join('');

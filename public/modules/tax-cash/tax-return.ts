@@ -1,0 +1,70 @@
+import { inMarkup, ownText, say } from '../../core/phrases.ts';
+import { fmt, html, safeHtml } from '../../core.ts';
+import { readTaxCashTax, type TaxSide, type TaxSummary } from '../../services/tax-cash-contract.ts';
+import { taxReturnTitle } from '../../services/taxes/tax-country-catalogue.ts';
+import { figures, headings, type PeriodReport, reportHead, tableMarkup } from './report-panel.ts';
+
+/** The tax on what was sold and bought, by its rates. */
+export const taxReturn: PeriodReport = {
+  heading: 'Sales tax return',
+  path: '/reports/tax',
+  source: 'tax-sum',
+  read(answer, currency, period) {
+    const report = readTaxCashTax(answer, currency, period);
+    return { markup: markupOf(report), fileName: `sales-tax-${report.from}-to-${report.to}`, rows: rowsOf(report) };
+  },
+};
+
+function markupOf(report: TaxSummary): string {
+  const { currency, to, output, input, net_tax, ledger, reconciled, tax_country } = report;
+  const title = tax_country ? taxReturnTitle(tax_country) : taxReturn.heading;
+  const money = (amount: string) => fmt.money(amount, currency, to);
+  const sideRows = (name: string, { rates }: TaxSide) => {
+    const side = html`<th scope="row">${inMarkup(name)}</th>`;
+    if (rates.length === 0) {
+      return html`<tr>${safeHtml(side)}<td colspan="4" class="muted">${inMarkup('None in this period')}</td></tr>`;
+    }
+    return rates
+      .map(
+        ({ rate, taxable, tax, documents }) =>
+          html`<tr>${safeHtml(side + figures([rate, money(taxable), money(tax), fmt.num(documents)]))}</tr>`,
+      )
+      .join('');
+  };
+  const total = (name: string, cells: string) =>
+    html`<tr><th scope="row" colspan="3">${inMarkup(name)}</th>${safeHtml(cells)}<td></td></tr>`;
+  const table = html`${safeHtml(headings('Side', 'Rate', 'Taxable value', 'Tax', 'Documents'))}
+    <tbody>${safeHtml(sideRows('Output (sales)', output) + sideRows('Input (purchases, expenses)', input))}</tbody>
+    <tfoot>${safeHtml(
+      total('Net tax for the period', figures([money(net_tax)], 0)) +
+        total('Tax paid and adjustments (journal)', figures([money(ledger.paid_and_adjusted)])),
+    )}</tfoot>`;
+  const difference = (name: string, amount: string) => safeHtml(html`${inMarkup(name)}: ${ownText(money(amount))}`);
+  const state = reconciled
+    ? html`<p>${inMarkup('Agrees with the tax accounts (2100 output, 1300 input).')}</p>`
+    : html`<p class="report-error" role="alert"><b>${inMarkup('Tax report differences need review')}</b>.
+        ${difference('Output difference', report.output_difference)} · ${difference('Input difference', report.input_difference)}</p>`;
+  return (
+    reportHead(title, 'Posted documents and tax-account movements for the selected period.', report) +
+    tableMarkup(say(title), table) +
+    state +
+    html`<p class="muted">${inMarkup('This report does not supply a statutory filing or payment deadline.')}</p>`
+  );
+}
+
+function rowsOf({ from, to, currency, output, input, reconciled, ...report }: TaxSummary) {
+  const row = (side: string, tax: string, rate = '', taxable = '', documents = '') => ({
+    ...{ From: from, To: to, Currency: currency, Side: side },
+    ...{ Rate: rate, 'Taxable value': taxable, Tax: tax, Documents: documents, Reconciled: String(reconciled) },
+  });
+  const rates = (side: string, { rates: all }: TaxSide) =>
+    all.map(({ rate, taxable, tax, documents }) => row(side, tax, rate, taxable, String(documents)));
+  return [
+    ...rates('Output', output),
+    ...rates('Input', input),
+    row('Net tax', report.net_tax),
+    row('Tax paid and adjustments', report.ledger.paid_and_adjusted),
+    row('Output difference', report.output_difference),
+    row('Input difference', report.input_difference),
+  ];
+}
