@@ -54,6 +54,23 @@ test('without a type of business no starting set can be applied: it would switch
   expect(apply.mock.calls).toEqual([['retail', ['inventory']]]);
 });
 
+test('a restaurant starts from the set of a shop, with its own tools', async () => {
+  const types = [
+    { id: 'retail', label: 'Retail shop', recommends: ['inventory'] },
+    { id: 'restaurant', label: 'Restaurant or café', recommends: ['inventory', 'restaurant'] },
+  ];
+  const apply = vi.fn();
+  const options = { currentType: () => 'retail', loadChart: async () => [], addAccount: vi.fn(), canAdd: () => true };
+  render(host, [...MODULES, module('restaurant')], types, apply, options);
+  const words = find<HTMLTextAreaElement>('textarea');
+  if (words) words.value = 'karahi and biryani';
+  button('Suggest')?.click();
+  await vi.waitFor(() => expect(button('Review the matching starting set')).toBeDefined());
+  button('Review the matching starting set')?.click();
+  button('Apply selected tools')?.click();
+  expect(apply.mock.calls).toEqual([['retail', ['inventory', 'restaurant']]]);
+});
+
 function openAdvice(addAccount: (account: ChartAccount) => Promise<unknown>) {
   const chart: ChartAccount[] = [];
   const advisor: BusinessAdvisor = {

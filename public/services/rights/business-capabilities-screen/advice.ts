@@ -57,7 +57,7 @@ export function adviceSection(options: AdvisorOptions, presets: Presets | undefi
     const heads = advisor.heads(type, chart);
     result.replaceChildren(
       ...typeLines(advice, advisor, options.currentType()),
-      ...reviewButton(presets?.reviewerFor(advice.preset)),
+      ...reviewButton(presets?.reviewerFor(advice)),
       headGroup(heads, options.canAdd(), (keys, status) => alone(() => add(type, text, keys, status))),
     );
   }

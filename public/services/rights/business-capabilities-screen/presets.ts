@@ -1,4 +1,5 @@
 import { element } from '../../../core/element.ts';
+import type { TypeAdvice } from '../../../shared/business-advisor.ts';
 import type { ModuleRow } from '../../../shared/module-row.ts';
 import type { ApplyPreset, BusinessType } from '../business-capabilities-screen.ts';
 
@@ -7,8 +8,11 @@ const OFFERED = ['retail', 'wholesaler', 'service', 'manufacturing'];
 /** The form with the usual starting sets. */
 export interface Presets {
   readonly section: HTMLDetailsElement;
-  /** Shows the starting set of that type to be looked over; undefined where none is offered. */
-  reviewerFor(type: string | undefined): (() => void) | undefined;
+  /**
+   * Shows the starting set that fits to be looked over, with what this very trade needs ticked: a restaurant starts from
+   * a shop's set. Undefined where none is offered.
+   */
+  reviewerFor(advice: Pick<TypeAdvice, 'type' | 'preset'>): (() => void) | undefined;
 }
 
 export function presetSection(
@@ -43,11 +47,11 @@ export function presetSection(
   );
   const section = element('details', { class: 'card' }, element('summary', {}, 'Business presets'), form);
 
-  function tickRecommended(): void {
-    const recommended = offered.find(({ id }) => id === choice.value)?.recommends ?? [];
+  function tickRecommended(type = choice.value): void {
+    const recommended = types.find(({ id }) => id === type)?.recommends ?? [];
     for (const { box } of boxes) box.checked = recommended.includes(box.value);
   }
-  choice.addEventListener('change', tickRecommended);
+  choice.addEventListener('change', () => tickRecommended());
   tickRecommended();
   form.addEventListener('submit', (event) => {
     event.preventDefault();
@@ -57,11 +61,11 @@ export function presetSection(
 
   return {
     section,
-    reviewerFor(type) {
-      if (!offered.some(({ id }) => id === type)) return undefined;
+    reviewerFor({ type, preset }) {
+      if (!preset || !offered.some(({ id }) => id === preset)) return undefined;
       return () => {
-        choice.value = type ?? '';
-        tickRecommended();
+        choice.value = preset;
+        tickRecommended(types.some(({ id }) => id === type) ? (type ?? preset) : preset);
         section.open = true;
         section.scrollIntoView({ block: 'start' });
         choice.focus({ preventScroll: true });
