@@ -4,7 +4,7 @@ import { register, reviewAll } from '../server/register.ts';
 import { businessDay, type Shop, test, type View } from './harness.ts';
 
 /** The invoice form of a registered shop that sells rice at 18 %, zero-rated bread, and brings both home. */
-async function openForm(shop: Shop, view?: View): Promise<Page> {
+async function openForm(shop: Shop, view?: View, show = showForm): Promise<Page> {
   const { owner, expectError } = shop;
   expectError(/status of (401|404|409|422)|ERR_FAILED|ERR_CONNECTION/);
   await register(owner, { STD: '18', ZERO: '0' });
@@ -14,7 +14,7 @@ async function openForm(shop: Shop, view?: View): Promise<Page> {
   await owner.post('/products', { name: 'Bread', sku: 'BREAD', tax_class: 'zero', selling_price: '80', ...goods });
   await owner.post('/services', { name: 'Home delivery', price: '50' });
   await owner.post('/customers', { name: 'Haji Karim', phone: '0300 1234567' });
-  return showForm(await shop.open(view));
+  return show(await shop.open(view));
 }
 
 async function showForm(page: Page): Promise<Page> {
@@ -25,6 +25,22 @@ async function showForm(page: Page): Promise<Page> {
   await page.locator('.new-sale [data-service]').first().waitFor();
   await page.locator('.new-sale [data-product]').first().waitFor();
   return page;
+}
+
+/** On a device whose storage answers only after the form has opened. */
+async function showBeforeStorage(page: Page): Promise<Page> {
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await page.evaluate(() => {
+    const drafts = ZarlenCommandDrafts;
+    if (!drafts) throw new Error('Nothing keeps drafts');
+    const isUsable = () => document.querySelector('.new-sale [data-product]') !== null;
+    const loadCommandState: typeof drafts.loadCommandState = async (id) => {
+      while (!isUsable()) await new Promise((resolve) => setTimeout(resolve, 50));
+      return drafts.loadCommandState(id);
+    };
+    Object.defineProperty(globalThis, 'ZarlenCommandDrafts', { value: { ...drafts, loadCommandState } });
+  });
+  return showForm(page);
 }
 
 const tap = (page: Page, name: string) => page.locator('.new-sale .tile', { hasText: name }).click();
@@ -88,7 +104,7 @@ test('goods and services, a discount and a part payment become one invoice, as i
 test('an open invoice survives a reload, and one whose answer was lost is offered again and saved once', async ({
   shop,
 }) => {
-  const page = await openForm(shop, { width: 360 });
+  const page = await openForm(shop, { width: 360 }, showBeforeStorage);
   await tap(page, 'Rice');
   await tap(page, 'Home delivery');
   await page.selectOption('#saleCustomer', { label: 'Haji Karim · 0300 1234567' });
@@ -96,7 +112,7 @@ test('an open invoice survives a reload, and one whose answer was lost is offere
   const isKept = () => page.evaluate(() => ZarlenCommandDrafts?.loadCommandState('sale-form-draft'));
   await expect.poll(isKept).toMatchObject({ fields: { saleDiscount: '5' }, cart: [{ name: 'Rice' }, {}] });
   await page.reload();
-  await showForm(page);
+  await showBeforeStorage(page);
   await expect.poll(() => total(page).innerText()).toBe('PKR 171.10');
   const buyer = page.locator('#saleCustomer option:checked');
   await expect.poll(() => buyer.textContent()).toBe('Haji Karim · 0300 1234567');

@@ -10,7 +10,6 @@ test('rent is entered once, posted on its day, paused and stopped', async ({ sho
   await owner.post('/modules/enable', { modules: ['advanced-accounting'] });
   const page = await shop.open({ path: '/app.html#/recurring' });
   const picture = (name: string) => pictures && page.screenshot({ path: `${pictures}/${name}.png`, fullPage: true });
-  page.setDefaultTimeout(8000);
   const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
   const listed = () => owner.get('/recurring').then(({ rows }) => rows);
 
@@ -53,7 +52,6 @@ test('a subscription is written down, and its draft made once though the answer 
   shop.expectError(/ERR_FAILED/);
   await owner.post('/customers', { name: 'Ayesha' });
   const page = await shop.open({ path: '/app.html#/recurring-billing', width: 360 });
-  page.setDefaultTimeout(8000);
   const picture = (name: string) => pictures && page.screenshot({ path: `${pictures}/${name}.png` });
   const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
 

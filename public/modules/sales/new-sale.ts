@@ -13,6 +13,7 @@ import { enabledModules } from '../../services/session/enabled-modules.ts';
 import { firstFocus } from '../../services/shell-accessibility/first-focus.ts';
 import { fieldsOf } from '../../services/values/answer-reading.ts';
 import { signedIn } from '../../shared/owner-snapshot.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
 import look from '../../styles/till.css';
 import { openNewProduct } from '../inventory/new-product.ts';
 import { createBill } from '../pos/bill.ts';
@@ -181,6 +182,7 @@ const drawNewSale = definePage(async (opened) => {
   if (rights.goods) void goods.loadProducts();
   references.start();
   bill.renderCart();
+  drafts?.followUp().catch((error: unknown) => page.toast(reasonOf(error), 'error'));
   mark('sale-form-bound');
   if (!rights.goods) return;
   bindKeys(page, bill, goods, complete);

@@ -17,6 +17,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Medicines are registered. Archive them first.': 'دوائیں درج ہیں۔ پہلے انہیں بند کریں۔',
   'The server sells these goods by their lots. Check the sale here and save it.':
     'یہ سامان سرور اپنے بیچ کے حساب سے بیچتا ہے۔ فروخت یہاں دیکھ کر محفوظ کریں۔',
+  'An earlier invoice waits on this device. Finish this one, then open New Sale again.':
+    'اس ڈیوائس پر پہلے کا ایک انوائس باقی ہے۔ یہ مکمل کریں، پھر نئی فروخت دوبارہ کھولیں۔',
   'Finish the sale that is open here first. The bill of the till waits there.':
     'پہلے یہاں کھلی فروخت مکمل کریں۔ کاؤنٹر کا بل وہیں موجود ہے۔',
   'Medicine or batch number…': 'دوا یا بیچ نمبر…',

@@ -1,4 +1,5 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
+import { focusAgain } from '../../../core/keep-focus.ts';
 import type { Platform } from '../../../platform/platform.ts';
 import { getFromServer } from '../../../services/api.ts';
 import { restoreDocumentId, stickyDocumentId } from '../../../services/document-identity.ts';
@@ -12,7 +13,7 @@ import { fullBookAllowed } from '../../../shared/offline-access.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import { isOnlyTill } from '../../pos/kept-bill.ts';
-import type { TillPage } from '../../pos/page.ts';
+import type { TillPage, TillReview } from '../../pos/page.ts';
 import type { CartLine, NamedReceipt, OpenTicket, PosSaleIntent } from '../../pos/ticket.ts';
 
 export interface SaleDrafts {
@@ -20,13 +21,23 @@ export interface SaleDrafts {
   readonly isResumed: boolean;
   /** Fails while the sale that was sent may be in the books. */
   assertUnposted(): Promise<void>;
+  /** Belongs after the bill is made: takes up what the storage answers only after the form has opened. */
+  followUp(): Promise<void>;
 }
 
 type Stored = Partial<Record<'ticket' | 'ticketId' | 'form' | 'formId', string | undefined>>;
 
+interface Left {
+  readonly ticket: OfflineSaleDraft | undefined;
+  readonly form: SaleFormSnapshot | undefined;
+}
+
 type Surroundings = Pick<Platform, 'locks' | 'page' | 'timers'>;
 
-/** Some browsers give no answer from their storage, and the form must open and sell all the same. */
+/**
+ * Some browsers give no answer from their storage, and the form must open and sell all the same. On a busy device the answer
+ * comes later, and counts then.
+ */
 const LONGEST_WAIT_MS = 1_000;
 
 const OTHER_CURRENCY =
@@ -34,7 +45,12 @@ const OTHER_CURRENCY =
 
 const POSTED = 'The original sale is already posted locally. Check Sales and pending sync before creating another.';
 
-const NONE: SaleDrafts = { isResumed: false, assertUnposted: async () => undefined };
+const WAITS = 'An earlier invoice waits on this device. Finish this one, then open New Sale again.';
+
+const NONE: SaleDrafts = { isResumed: false, assertUnposted: async () => undefined, followUp: async () => undefined };
+
+/** Those whose sale is the one on this device: what is stored follows them. */
+const inCharge = new WeakSet<TillReview>();
 
 /**
  * Keeps the open sale on this device, and gives the form what the last visit left: a sale that was sent and has no outcome
@@ -55,30 +71,21 @@ export async function keepSale(
   const owner = businessOwner();
   const keepsForms = fullBookAllowed(globalThis.ZarlenTenantSession?.context()?.role);
 
-  async function read() {
+  async function read(): Promise<Left | undefined> {
     if (!(await isOnlyTill(platform, 'zarlen-open-sale'))) return undefined;
     const ticket = await tickets.loadOfflineSaleDraft();
     if (ticket && ticket.body.currency !== summaryCurrency()) throw new Error(OTHER_CURRENCY);
     return { ticket, form: await forms.loadSaleFormDraft() };
   }
-  const giveUp = () => Promise.reject(new Error('The storage gives no answer'));
-  let left: Awaited<ReturnType<typeof read>>;
-  try {
-    left = await Promise.race([read(), timers.wait(LONGEST_WAIT_MS).then(giveUp)]);
-  } catch (error) {
+  const reading = read().catch((error: unknown) => {
     // What can't be read is never written over.
     page.toast(reasonOf(error), 'error');
-  }
-  if (!left) return NONE;
-  const { ticket, form } = left;
+    return undefined;
+  });
 
   /** What is stored, as text. */
-  const stored: Stored = {
-    ticket: JSON.stringify(ticket),
-    ticketId: ticket?.body.id,
-    form: JSON.stringify(form),
-    formId: form?.id,
-  };
+  const stored: Stored = {};
+  let isResumed = false;
   let isKept = true;
   let saving: Promise<void> | undefined;
 
@@ -136,28 +143,80 @@ export async function keepSale(
     saving ??= save();
     return Promise.race([saving, timers.wait(LONGEST_WAIT_MS)]);
   };
-  review.keep = keep;
-  if (keepsForms) review.isKept = () => isKept && !saving && owner.holds();
-  // Whoever asks the server first has the sale stored: the answer may be that the session has ended.
-  const draft = { flush: keep };
-  globalThis.DodevaValeDraft = draft;
-  page.signal.addEventListener('abort', () => {
-    if (globalThis.DodevaValeDraft === draft) globalThis.DodevaValeDraft = undefined;
-  });
 
-  if (!review.intent && !review.openTicket) {
-    if (ticket) {
+  function startKeeping({ ticket, form }: Left): void {
+    Object.assign(stored, {
+      ticket: JSON.stringify(ticket),
+      ticketId: ticket?.body.id,
+      form: JSON.stringify(form),
+      formId: form?.id,
+    });
+    isResumed = ticket !== undefined && review.intent?.body.id === ticket.body.id;
+    inCharge.add(review);
+    review.keep = keep;
+    if (keepsForms) review.isKept = () => isKept && !saving && owner.holds();
+    // Whoever asks the server first has the sale stored: the answer may be that the session has ended.
+    const draft = { flush: keep };
+    globalThis.DodevaValeDraft = draft;
+    page.signal.addEventListener('abort', () => {
+      if (globalThis.DodevaValeDraft === draft) globalThis.DodevaValeDraft = undefined;
+    });
+  }
+
+  /** True when the form has to show the sale that was left. */
+  function takeUp(left: Left): boolean {
+    const { ticket, form } = left;
+    const isOver = !ticket && form !== undefined && isPosted(form.id);
+    const leftId = isOver ? undefined : (ticket?.body.id ?? form?.id);
+    const isOpen = review.intent !== null || Boolean(review.openTicket?.().cart.length);
+    const isFound = !inCharge.has(review) && leftId !== undefined;
+    if (isFound && isOpen && leftId !== (review.intent?.body.id ?? stickyDocumentId(review))) {
+      // There is one place for an open sale, and the earlier one has nothing but that. It is offered at the next visit.
+      page.root.dataset.readingFailed = '';
+      page.toast(WAITS, 'warn');
+      tell(false);
+      return false;
+    }
+    const isRestored = isFound && !isOpen;
+    if (isRestored && ticket) {
       review.intent = intentOf(ticket);
-    } else if (form && isPosted(form.id)) {
-      page.toast(POSTED, 'info');
-    } else if (form) {
+    } else if (isRestored && form) {
       restoreDocumentId(review, form.id);
       const open = ticketOf(form);
       review.openTicket = () => open;
+    } else if (isOver && !isOpen) {
+      page.toast(POSTED, 'info');
     }
+    startKeeping(left);
+    return isRestored;
   }
+
+  const LATE = Symbol('late');
+  const inTime = await Promise.race([reading, timers.wait(LONGEST_WAIT_MS).then((): typeof LATE => LATE)]);
+  if (!inTime) return NONE;
+  if (inTime === LATE) tell(false);
+  else takeUp(inTime);
   return {
-    isResumed: ticket !== undefined && review.intent?.body.id === ticket.body.id,
+    get isResumed() {
+      return isResumed;
+    },
+    async followUp() {
+      if (inTime !== LATE) return;
+      const left = await reading;
+      // The next visit reads for itself, and so does another person.
+      if (!left || page.signal.aborted || !owner.holds()) return;
+      if (!takeUp(left)) return review.refresh?.();
+      const { root } = page;
+      const { parentElement: host } = root;
+      const { activeElement: focused } = document;
+      const shown = root.querySelector<HTMLElement>('.new-sale');
+      // Nothing is put on the empty bill that goes.
+      if (shown) shown.inert = true;
+      await page.redraw();
+      if (shown) shown.inert = false;
+      const next = host?.querySelector('.new-sale')?.parentElement;
+      if (focused && next) focusAgain(focused, root, next);
+    },
     async assertUnposted() {
       const id = review.intent?.body.id ?? '';
       const pending = await globalThis.ZarlenSubmissionRecovery?.pendingSubmissions();
