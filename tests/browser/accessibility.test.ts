@@ -8,7 +8,11 @@ async function faults(page: Page, place: string): Promise<string[]> {
   await page.evaluate(await checker);
   const found = await page.evaluate(async () => {
     const { axe } = globalThis as unknown as { axe: Checker };
-    const { violations } = await axe.run(document, { rules: { 'target-size': { enabled: true } } });
+    const { violations } = await axe.run(document, {
+      rules: { 'target-size': { enabled: true } },
+      // What passes needn't be described.
+      resultTypes: ['violations'],
+    });
     // What lies half behind the bar with Complete Sale comes out when the page is scrolled.
     const isFault = ({ failureSummary }: { failureSummary: string }) => !failureSummary.includes('partially obscured');
     return violations.flatMap(({ id, nodes }) => nodes.filter(isFault).map(({ target }) => `${id} ${target}`));
