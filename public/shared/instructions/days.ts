@@ -30,8 +30,8 @@ const day = (pattern: string) => new RegExp(LED + pattern + CLOSED, 'g');
 
 const RELATIVE: readonly (readonly [days: number, words: RegExp])[] = [
   [-2, day('(?:day before yesterday|parson|parso|پرسوں)')],
-  [-1, day("(?:yesterday(?:'s)?|kal|کل|گزشتہ روز)")],
-  [0, day("(?:today(?:'s)?|aaj|aj|آج)")],
+  [-1, day("(?:yesterday(?:'s)?|kal|کل|گزشتہ روز)(?: (?:raat|subah|shaa?m|dopahar|morning|evening|night))?")],
+  [0, day("(?:today(?:'s)?|aaj|aj|آج)(?: (?:subah|shaa?m|dopahar))?")],
 ];
 
 /** Takes a plain sentence. What was today or yesterday is so on the day `today`. */

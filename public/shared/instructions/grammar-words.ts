@@ -17,7 +17,7 @@ const VERB_WORDS: readonly (readonly [Verb, string])[] = [
   ['receive', 'aa aagaye aagai wasool wasul vasool wusool mile mila mili mil milay miley aaye aye aya aaya aayi'],
   [
     'pay',
-    'paid pay payed payd pd cleared settled gave give given sent send delivered supplied diye diya di dia dye diay do dein bhara bhare bhari bharwaya issued clear bheje bheja bheji bhej ada dedo dediye dedia dedi',
+    'paid pay payed payd pd cleared settled gave give given sent send delivered supplied diye diya di dia dye diay do dein bhara bhare bhari bharwaya issued clear bhijwaye bhijwaya bheje bheja bheji bhej ada dedo dediye dedia dedi',
   ],
   ['take', 'liye liya li lia lie lo took taken uthaya uthaye uthayi'],
   ['spend', 'spent spend kharch kharcha kharche lage laga lag lagaye lagaya'],
@@ -74,6 +74,7 @@ const SCRIPT: readonly (readonly [words: string, roman: string])[] = [
   ['میں', 'mein'],
   ['پر', 'par'],
   ['فی', 'per'],
+  ['(?<=کی )سیل|(?<=^)سیل', 'sale'],
   ['کا|کی|کے', 'ka'],
   ['اور', 'aur'],
   ['یا', 'ya'],

@@ -1,5 +1,6 @@
 import { type Clause, clauseOf, nameGiven, phrasesOf } from './clause.ts';
 import { blankCommand, blankCommandLine } from './command.ts';
+import { VERBS } from './grammar-words.ts';
 import { FEES, personNamed, WALLET_NAMED, WALLET_SENT, WORKER, walletIn } from './person-movement.ts';
 import { type Answer, ASK_AMOUNT, ASK_ONE, amountIn, type Sentence } from './sentence.ts';
 import { readTransfer } from './transfer-command.ts';
@@ -79,18 +80,24 @@ const [BROUGHT, TAKEN_ALONG] = ['degaya', 'uthaya'].map(
 const FARE = /(\b(?:\S*transport\S*|gaa?ri|rickshaw|truck|taxi|bus)(?: (?:ka|ko|ki))?(?: (?:rs )?\d\S*)? )kiraya\b/;
 
 function settling(text: string): string {
+  const isPaid = text.split(' ').some((word) => VERBS.get(word) === 'pay');
   const isReceived = /\b(?:mil[aei]|aay[aei]|aya|aye|aa|aagay[aei]|wasool|received?)\b/.test(text);
+  // "Bilal ka udhaar 900" leaves open which way it went.
+  const way = isReceived ? 'se' : isPaid ? 'ko' : '';
   return text
     .replace(FARE, '$1fare')
     .replace(BROUGHT, '$1 ne $2 diye')
     .replace(TAKEN_ALONG, '$1 ko $2 diye')
+    .replace(/^((?:paid|pay|cleared|settled) )(?:the )?(?:dues|balance|bills?|invoices?|outstanding|account) of /, '$1')
+    .replace(/^made (?:an? )?(?=payments?\b)/, '')
+    .replace(/^paid in (?=(?:rs )?\d)/, 'deposited ')
     .replace(/^((?:paid|pay|settled|cleared) .+?)['’]s? invoices?\b/, '$1')
     .replace(
       /^(?:i |we )?(?:paid|put) ((?:cash )?(?:rs )?\d\S*(?: cash)?) into (?=(?:the |our |my )?bank\b)/,
       'deposited $1 into ',
     )
     .replace(isReceived ? /(?<=_ )ka (?=cheque|paise|paisay)/ : /^\b$/, 'se ')
-    .replace(OWN_BILL, (_, party: string, of?: string) => (of ? `${party} ${isReceived ? 'se' : 'ko'}` : party))
+    .replace(OWN_BILL, (said, party: string, of?: string) => (of && !way ? said : of ? `${party} ${way}` : party))
     .replace(/(?<= ne )(?:bill|khata|udh?a+r)(?: (?:ka|ki|ke|mein))?(?= )/, '')
     .replace(SETTLED, ' ')
     .replace(/\b(?:puran[aei]|pichh?l[aei]|ba+qi) (?=(?:rs )?\d)/, '')
@@ -182,6 +189,9 @@ function movementIn(clause: Clause): Reading {
   const [source] = sourcesIn(clause);
   if (verb === 'spend' || verb === 'buy') return subjectsOf(clause).length > 0 ? ASK_PURPOSE : spent(costs, source);
   if (verb || !amountIn(clause)) return null;
+  // "Bilal ko 2500 cash" says which way the money went.
+  if (phrasesOf(clause, 'to').length === 1 && phrasesOf(clause, 'from', 'before', 'after', 'of').length === 0)
+    return paid(clause);
   // Without a verb only a known kind of cost is one: "petrol 2000", "gaari ka petrol 2000".
   const isKnown =
     (known.length === 1 || (clause.isJoined && known.length > 0)) &&

@@ -18,7 +18,8 @@ const ENGLISH = [
 const TENS = ['thirty', 'forty', 'fifty', 'sixty', 'seventy', 'eighty', 'ninety'];
 
 /** From 1 to 99, each number with its spellings. Urdu has a word of its own for every one of them. */
-const URDU = `ek ایک|do دو|teen تین|char chaar چار|panch paanch پانچ|chay chhe چھ چھے|saat سات|aath آٹھ|nau نو|das دس
+const URDU =
+  `ek ایک|do دو|teen تین|char chaar چار|panch paanch پانچ|chay chhe چھ چھے|saat سات|aath آٹھ|nau نو|das dus دس
 gyarah گیارہ|barah بارہ|terah تیرہ|chaudah چودہ|pandrah پندرہ|solah سولہ|satrah سترہ|atharah اٹھارہ|unnees انیس|bees بیس
 ikkees ikees اکیس|baees بائیس|teis تئیس|chaubees chobees چوبیس|pachees پچیس|chabbees chabees چھبیس|sattaees ستائیس
 atthaees athaees اٹھائیس|untees انتیس|tees تیس|iktees ikattees اکتیس|battees بتیس|tentees taintees تینتیس|chauntees چونتیس

@@ -19,7 +19,10 @@ const SHAPES: readonly (readonly [isTaken: boolean, shape: RegExp])[] = [
   [true, `${OWNER}(?:took|taken|take|withdrew|withdraw|drew) ${MONEY}${SOURCE} ${OWN_USE}`],
   [true, `${OWNER}${OWN_USE}${SOURCE} ${MONEY}${SOURCE} (?:liy[ae]|nikal[ae]y?|nikalway[ae]|diy[ae])`],
   [true, `(?:paid )?${PRIVATE}${MONEY}${SOURCE}(?: (?:diy[ae]|di|paid|liy[ae]|nikal[ae]y?|kharch|kiy[ae]|lag[ae]))*`],
-  [true, `(?:(?:cash|bank|galla|galle|dukaa?n) (?:se|mein) )?${MONEY} ghar (?:bhej[ae]|diy[ae]|liy[ae]|uthaya)`],
+  [
+    true,
+    `(?:(?:cash|bank|galla|galle|dukaa?n) (?:se|mein) )?${MONEY} ghar (?:bhej[ae]|diy[ae]|liy[ae]|uthaya|(?:ka )?kharcha?)`,
+  ],
   [true, `ghar (?:uthaya|bhej[ae]) ${MONEY}`],
   [true, `(?:owner(?:'s)? )?drawings?(?: of)? ${MONEY}${SOURCE}`],
   [true, `(?:the )?owner (?:took|withdrew|drew) ${MONEY}${SOURCE}`],

@@ -65,7 +65,7 @@ export const isCostWord = (word: string): boolean =>
 
 /** Services that are paid for as they come. */
 export const FEES =
-  /\b(?:fees?|zakat|donation|fare|parking|toll|courier|postage|delivery|carriage|cartage|labou?r|mazdoori|lunch|dinner|breakfast|nashta|snacks|refreshments?|insurance|subscriptions?|licen[cs]e|software|printing|packaging|packing|loading|unloading|maintenance|servicing|repairs?|cleaning|ads?|advert\w*|marketing|hosting|website|domain|tips?|stationary|accountancy|newspaper|electric|broadband|wi-?fi|telephone|(?:council|road|property) tax|business rates)\b/;
+  /\b(?:fees?|zakat|donation|fare|parking|toll|courier|postage|delivery|carriage|cartage|labou?r|mazdoori|lunch|dinner|breakfast|nashta|snacks|refreshments?|coffee|taxi|mileage|insurance|subscriptions?|licen[cs]e|software|printing|packaging|packing|loading|unloading|maintenance|servicing|repairs?|cleaning|ads?|advert\w*|marketing|hosting|website|domain|tips?|stationary|accountancy|newspaper|electric|broadband|wi-?fi|telephone|(?:council|road|property) tax|business rates)\b/;
 
 /** They are paid for their work, and have no balance unless they are on the list of suppliers. */
 export const WORKER =

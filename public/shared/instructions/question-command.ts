@@ -67,7 +67,7 @@ const PRESETS: readonly (readonly [preset: string, words: RegExp])[] = [
 /** The whole sentence is about the report: a name among its words belongs to somebody's ledger. */
 const about = (words: string) =>
   new RegExp(
-    String.raw`^(?:(?:please|show|open|view|see|give|tell|print|me|mein|us|my|our|the|a|an|aged|what|is|was|are|how|much|did|do|i|we|make|made|dikhao|dikhain|dikhaein|batao|bataein|kitn[aei]|hui|hua|hue|hain|hai|kya|ka|ki|ke|report|statement|figures|of|for|from|to|as|at|on|in|till|until|total|دکھائیں|بتائیں|کتنا|کتنی|کتنے|رپورٹ|${words})(?:\s+|$))+$`,
+    String.raw`^(?:(?:please|show|open|view|see|give|tell|print|me|mein|us|my|our|the|a|an|aged|what|is|was|are|how|much|did|do|i|we|make|made|dikhao|dikhain|dikhaein|batao|bataein|kitn[aei]|hui|hua|hue|hain|hai|thi|tha|kya|ka|ki|ke|report|statement|figures|of|for|from|to|as|at|on|in|till|until|total|دکھائیں|بتائیں|کتنا|کتنی|کتنے|رپورٹ|${words})(?:\s+|$))+$`,
   );
 type Report = readonly [Operation, RegExp, ('customer' | 'supplier')?];
 const having = (operation: Operation, words: string): Report => [
@@ -103,12 +103,13 @@ const REPORTS: readonly Report[] = [
 ];
 
 const NAME = '(?<name>.+?)';
-const LEDGER = '(?:ledger|khaa?ta|account|balance|hisaa?b|statement|udh?a+r|baqaya)';
+const LEDGER = '(?:ledger|khaa?ta|outstanding|account|balance|hisaa?b|statement|udh?a+r|baqaya)';
 const SHOW = "(?:(?:please |show |open |view |see |give |mein |us |print |what is |what's )*)";
 const END =
   '(?: (?:dikhao|dikhain|dikhaein|batao|bataein|kya hai|kya hain|kitna hai|kitna hain|kitna|hai|hain|please|دکھائیں|بتائیں))*$';
 const LEDGERS = [
   `^${SHOW}(?:the )?${LEDGER} (?:of|for) ${NAME}${END}`,
+  `^${SHOW}(?:ledger|khaa?ta) ${NAME}${END}`,
   `^${SHOW}${NAME}(?:'s|’s| ka| ki| ke) ${LEDGER}${END}`,
   `^how much (?:does|do|did|has) ${NAME} owe(?: us| mein| me)?$`,
   `^what does ${NAME} owe(?: us| mein| me)?$`,
@@ -123,4 +124,5 @@ const LEDGERS = [
   `^${SHOW}${NAME} ka stock${END}`,
   `^how (?:much|many) ${NAME} (?:is |are )?(?:left|remaining|in stock|available)$`,
   `^how (?:much|many) (?:[a-z]+ of )?${NAME} (?:do (?:i|we) have|is there|is left|is in stock)$`,
+  `^${NAME} kitn[aei] (?:hai|hain)$`,
 ].map((pattern) => new RegExp(pattern));

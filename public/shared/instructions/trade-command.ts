@@ -96,7 +96,8 @@ function tradeOf(clause: Clause, method: string | null): boolean | null {
   const isGoods = numbers.some(({ mark, words }) => !mark && words !== '');
   const isPriced = numbers.some(({ mark }) => mark !== '');
   // Goods that came are bought. "Received 5000 advance" is money.
-  const isCounted = numbers.some(({ mark, words }) => !mark && words !== '' && !MONEY.test(words) && !isCost(words));
+  const counted = numbers.filter(({ mark, words }) => !mark && words !== '' && !MONEY.test(words) && !isCost(words));
+  const isCounted = counted.length > 0;
   const isUnit = numbers.some(({ words }) => UNIT.test(words));
   if (has('receive') && isCounted && (isPriced || isOwed || isUnit) && phrasesOf(clause, 'from').length > 0)
     return false;
@@ -105,7 +106,7 @@ function tradeOf(clause: Clause, method: string | null): boolean | null {
   // "Gave Bilal 5 bags on credit", "2 kilo chawal bilal ko udhaar"
   const givenTo = [...phrasesOf(clause, 'to'), ...phrasesOf(clause, 'after').filter(isKnownParty)];
   const isGiven = has('pay') ? [...takers, ...givenTo].length > 0 : clause.verbs.length === 0 && givenTo.length > 0;
-  const isTrade = isPriced ? isGoods : isCounted && (isOwed || (isUnit && method !== null));
+  const isTrade = isPriced ? isGoods : isCounted && (isOwed || ((isUnit || counted.length > 1) && method !== null));
   return isGiven && isTrade ? true : null;
 }
 

@@ -47,7 +47,7 @@ const SHORT_VOWEL = '[aeiou]?';
 
 function soundOf(urdu: string): RegExp {
   // "Traders" is compared without its plural.
-  const [, word = urdu, plural = ''] = /^(.*[رنلڈٹم])(ز)$/.exec(urdu) ?? [];
+  const [, word = urdu, plural = ''] = /^(.*(?:[رنلڈٹم](?=ز)|[کپٹ](?=س)))([زس])$/.exec(urdu) ?? [];
   const sound = [...word].map((letter) => LETTERS[letter] ?? '').join(SHORT_VOWEL);
   return new RegExp(`^${sound}${SHORT_VOWEL}${plural && '[sz]?'}h?$`);
 }
