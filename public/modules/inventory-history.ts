@@ -7,12 +7,16 @@ import { statementHeader } from '../components/statements/statement-header.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, ownText } from '../core/phrases.ts';
 import { fmt, html, isOffline, safeHtml, ui } from '../core.ts';
+import { referenceReadSource } from '../services/api.ts';
 import { financialDate, summaryCurrency } from '../services/financial-summary.ts';
 import { renderReportFailure } from '../services/report-state.ts';
 import { printReviewedReport } from '../services/reviewed-report-print.ts';
 import { refuse } from '../services/values/answer-reading.ts';
 import { dateField } from './ledger/statement-table.ts';
 import { readStockHistory, type StockHistory, type StockHistoryRow } from './reports/stock-history-answer.ts';
+
+const RECONNECT =
+  'Reconnect to read this dated server book. Current or cached layers cannot prove its historical cutoff.';
 
 /**
  * What the stock was at the end of a day, by the ledger and by its own movements. Only the server's book can say it, and all
@@ -63,16 +67,13 @@ export const inventoryHistoryPage = definePage(async (page) => {
       body.innerHTML = ui.skeleton(4);
     }
     try {
-      if (isOffline()) {
-        refuse(
-          'Reconnect to read this dated server book. Current or cached layers cannot prove its historical cutoff.',
-        );
-      }
+      if (isOffline()) refuse(RECONNECT);
       const as_of = before?.as_of ?? day.value;
       if (financialDate(as_of) !== as_of) refuse('Choose a real inclusive inventory date.');
       const next = before?.next_cursor && { cursor: before.next_cursor, expected_revision: before.snapshot_revision };
       const answer = await page.get(`/reports/stock-history?${new URLSearchParams({ as_of, ...(next || {}) })}`);
       if (!isCurrent()) return;
+      if (referenceReadSource(answer) === 'offline-copy') refuse(RECONNECT);
       const report = readStockHistory(answer, { as_of, currency });
       if (before && report.snapshot_revision !== before.snapshot_revision) {
         refuse('The book changed between pages. Reload the cutoff.');

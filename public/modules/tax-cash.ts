@@ -87,14 +87,16 @@ export async function renderTaxAndCash(
 
   await Promise.all(
     panels.map(async ({ panel, report }) => {
-      panel.innerHTML = html`<h2>${inMarkup(report.heading)}</h2><p role="status">${inMarkup('Loading…')}</p>`;
+      panel.innerHTML = html`<h2>${inMarkup(report.heading)}</h2><div role="status">${inMarkup('Loading…')}</div>`;
+      const state = part(panel, '[role="status"]');
       try {
         const period = readPeriod(query);
         const answer = await place.get(`${report.path}?${query}`);
         if (isCurrent()) drawReport(place, panel, report, report.read(answer, currency ?? '', period), isCurrent);
       } catch (error) {
         if (!isCurrent()) return;
-        renderReportFailure(panel, error, retry);
+        state.role = null;
+        renderReportFailure(state, error, retry);
         if (codeOf(error) === 'CASH_FLOW_CLASSIFICATION_REQUIRED') await drawReview(place, panel, query, isCurrent);
       }
     }),

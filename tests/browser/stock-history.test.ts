@@ -49,6 +49,13 @@ test('the stock of a day is shown from one state of the book only, and printed a
   await button('Retry').click();
   await expect.poll(() => rows.count()).toBe(100);
 
+  // What the device kept of this very question proves nothing.
+  shop.expectError(/ERR_FAILED|Reconnect to read/);
+  await page.route('**/reports/stock-history?*', (route) => route.abort());
+  await button('Load cutoff').click();
+  await page.getByText('Reconnect to read this dated server book.').waitFor();
+  await page.unroute('**/reports/stock-history?*');
+
   await page.locator('.page.on [data-stock-history-date]').fill('2020-01-01');
   await page.getByText('Load the new cutoff to review its actual evidence.').waitFor();
   expect(await button('Print displayed report').isDisabled()).toBe(true);

@@ -44,4 +44,14 @@ test('the tax and the cash of a period stand side by side, follow the days, and 
   await page.context().setOffline(true);
   await page.locator('.page.on').getByLabel('Month preset').fill(today.slice(0, 7));
   await expect.poll(() => tax.innerText()).toContain('17%');
+  await page.context().setOffline(false);
+
+  shop.expectError(/financial-report|status of 422/);
+  const doubt = { error: 'Review its source journal.', code: 'CASH_FLOW_CLASSIFICATION_REQUIRED' };
+  const journal = { date: today, entry_id: 'J-1', reference: null, source_type: 'manual', reason: 'No purpose' };
+  await page.route('**/api/reports/cash-flow?*', (route) => route.fulfill({ status: 422, json: doubt }));
+  await page.route('**/cash-flow/review?*', (route) => route.fulfill({ json: { items: [journal] } }));
+  await page.locator('.page.on').getByLabel('Month preset').fill('2024-03');
+  await expect.poll(() => row(cash, 'No purpose')).toMatch(/J-1.*manual.*No purpose/s);
+  expect(await cash.innerText()).toContain(doubt.error);
 });
