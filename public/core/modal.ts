@@ -18,6 +18,8 @@ const FADE_MS = 200;
 const HAS_WORDS = /[\p{L}\p{N}]/u;
 
 let titles = 0;
+/** Where the dialog began that has just closed, perhaps for another one: who leaves that comes back there. */
+let origin: Element | null = null;
 
 /**
  * Shows markup in a dialog over the page. A press of Escape or on the backdrop closes it, and so does every control
@@ -29,7 +31,7 @@ export function createModal(markup: string, { small = false, onClose, ...draft }
   // A form that still fades out would answer to the ids of the new one.
   for (const closing of root.querySelectorAll('[data-dialog-closed]')) closing.remove();
 
-  const invoker = document.activeElement;
+  const invoker = document.activeElement === document.body ? origin : document.activeElement;
   const open = new AbortController();
   const { signal } = open;
   const el = document.createElement('div');
@@ -54,9 +56,20 @@ export function createModal(markup: string, { small = false, onClose, ...draft }
     el.inert = true;
     el.setAttribute('aria-hidden', 'true');
     el.classList.remove('in');
-    if (invoker instanceof HTMLElement && isShown(invoker)) invoker.focus({ preventScroll: true });
+    goBack();
+    origin = invoker;
+    // Until now the page behind may still have been out of use.
+    queueMicrotask(() => {
+      origin = null;
+      const { activeElement } = document;
+      if (activeElement === document.body || el.contains(activeElement)) goBack();
+    });
     setTimeout(() => el.remove(), FADE_MS);
     onClose?.();
+  }
+
+  function goBack(): void {
+    if (invoker instanceof HTMLElement && isShown(invoker)) invoker.focus({ preventScroll: true });
   }
 
   /** The dialog's business, session or page has gone: nothing of it may stay on the screen. */

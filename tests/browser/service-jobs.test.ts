@@ -51,6 +51,8 @@ test('a visit is booked, kept, and becomes a job that is invoiced once though an
   expect(await dialog.locator('[data-fills="ends_at"]').inputValue()).toBe(`${day}T16:45`);
   await confirm();
   await screen.getByText('11:00 → 11:45 UTC').waitFor();
+  // Two dialogs later the focus is where the person began.
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe('Open booking');
 
   await screen.getByRole('button', { name: 'Open booking' }).click();
   await press('Mark arrived');
