@@ -27,7 +27,7 @@ export function readStockHistory(call: ReadCall, { as_of, cursor, expected_revis
      FROM (
        SELECT product_id, COUNT(*) AS movements, CAST(SUM(qty_delta_scaled) AS TEXT) AS qty,
          CAST(COALESCE(SUM(total_cost_minor), 0) AS TEXT) AS cost, MAX(currency <> ?3) AS is_foreign
-       FROM stock_movements WHERE +tenant_id = ?1 AND sync_state <> 'deleted' AND movement_date <= ?2 GROUP BY product_id
+       FROM stock_movements NOT INDEXED WHERE +tenant_id = ?1 AND sync_state <> 'deleted' AND movement_date <= ?2 GROUP BY product_id
      ) m LEFT JOIN products p ON p.id = m.product_id
      ORDER BY p.name COLLATE NOCASE, m.product_id`,
     [tenant.id, as_of, tenant.currency],
