@@ -54,6 +54,12 @@ test('the dashboard says what was earned and spent, and what the server knows, a
   // No figure passes for that of now.
   await operations.scrollIntoViewIfNeeded();
   await operations.getByText('PKR 12.00').first().waitFor();
+
+  // Whoever sets a PIN here has the same figures before them.
+  await office.evaluate(() => ZarlenBookLock?.setPin('482916'));
+  await expect.poll(() => office.locator('#kpiToday').innerText()).toBe('40.00');
+  await operations.getByText('PKR 12.00').first().waitFor();
+
   await office.context().setOffline(true);
   await operations.getByText('offline. Reconnect and refresh; no current total is shown.').first().waitFor();
   expect(await operations.getByText('PKR 12.00').count()).toBe(0);

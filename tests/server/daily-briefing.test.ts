@@ -110,3 +110,14 @@ test('a debt that stands as a sale and as an invoice is pointed out, until both 
   await owner.post(`/invoices/${twice.id}/reverse`, { reason: 'Recorded twice' });
   expect(await pairs()).toEqual([]);
 });
+
+test('goods that are brought back pay what was owed for them, and no money comes of it', async ({ server }) => {
+  const owner = await server.signUp();
+  const { rice, ayesha } = await openShop(owner);
+  const items = [{ product_id: rice, qty: '3', unit_price: '10' }];
+  const { id: sale_id } = await owner.post('/sales', { customer_id: ayesha, amount_received: '5', items });
+  const today = async () => (await owner.get('/dashboard/today')).today_sales;
+  expect(await today()).toMatchObject({ revenue: '30.00', received: '5.00', due: '25.00' });
+  await owner.post('/returns', { sale_id, items: [{ product_id: rice, qty: '2' }] });
+  expect(await today()).toMatchObject({ revenue: '10.00', received: '5.00', due: '5.00' });
+});

@@ -8,11 +8,15 @@ import { refuse } from '../../http/refusal.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { moneyWriter } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
-import { paidOf } from '../money/settlements.ts';
+import { paidOf, SETTLEMENT } from '../money/settlements.ts';
 import { taxSnapshotOf } from '../tax/tax-snapshot.ts';
 
 /** Who isn't named has paid at once. */
-const PAID = `CASE WHEN r.customer_id IS NULL THEN r.total_minor ELSE ${paidOf('sale', 'r.id')} END`;
+const paidWith = (fits?: string) =>
+  `CASE WHEN r.customer_id IS NULL THEN r.total_minor ELSE ${paidOf('sale', 'r.id', fits)} END`;
+const PAID = paidWith();
+/** What was brought back pays a sale, too, but no money comes of it. */
+const RECEIVED = paidWith(`p.method <> '${SETTLEMENT}'`);
 
 export const SALES = listOf(
   'sales',
@@ -41,14 +45,14 @@ export const SALES = listOf(
   },
 );
 
-/** What the sales of these days came to, and how much of it was paid. */
+/** What of the sales of these days has come in as money, and what is still due. */
 export function paidSales(call: ReadCall, days: { readonly from: string; readonly to: string }) {
   const [row] = SALES.groups(
     ...([call, { status: 'posted', ...days }, 'r.status'] as const),
-    `COUNT(*) AS count, CAST(SUM(r.total_minor) AS TEXT) AS total, CAST(SUM(${PAID}) AS TEXT) AS paid`,
+    `COUNT(*) AS count, CAST(SUM(${RECEIVED}) AS TEXT) AS received, CAST(SUM(r.total_minor - ${PAID}) AS TEXT) AS due`,
   );
-  const [total, paid] = [BigInt(String(row?.total ?? 0)), BigInt(String(row?.paid ?? 0))];
-  return { count: Number(row?.count ?? 0), received: paid, due: total - paid };
+  const minor = (value: unknown) => BigInt(String(value ?? 0));
+  return { count: Number(row?.count ?? 0), received: minor(row?.received), due: minor(row?.due) };
 }
 
 /** One sale with its lines, as its papers show it. */

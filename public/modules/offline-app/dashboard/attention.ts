@@ -142,8 +142,16 @@ export function installAttention(shell: Shell): AttentionFunctions {
 
   const pageOfLowStock = () => (shell.hasScreen('lowstock') ? 'lowstock' : 'stock');
   const wayTo = (page: string) => (page === 'lowstock' ? pageOfLowStock() : page);
-  const alertMarkup = ({ count, label, page }: Alert) =>
-    html`<button type="button" data-go="${wayTo(page)}">${safeHtml(count > 0 ? html`<b class="num">${count}</b> ` : '')}<span>${inMarkup(label)}</span></button>`;
+  function alertMarkup({ count, label, page }: Alert): string {
+    const way = wayTo(page);
+    const words = safeHtml(
+      html`${safeHtml(count > 0 ? html`<b class="num">${count}</b> ` : '')}<span>${inMarkup(label)}</span>`,
+    );
+    // Who only keeps the books still hears of it.
+    return shell.mayOpen(way)
+      ? html`<button type="button" data-go="${way}">${words}</button>`
+      : html`<div>${words}</div>`;
+  }
 
   return {
     renderAttention() {

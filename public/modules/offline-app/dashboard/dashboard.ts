@@ -88,6 +88,7 @@ export function installDashboard(shell: Shell): DashboardFunctions {
 
   function renderDashboard(): void {
     bindCards();
+    shell.composeDashboard();
     shell.refreshFromLedger();
     // The simple layout has a home of its own.
     if (shell.phoneSimple()) return;

@@ -41,6 +41,7 @@ export function installDashboardWorkspace(shell: Shell): DashboardWorkspaceFunct
       const isOpen = (shell.ownChoice(choice) ?? (composition === 'desktop' ? 'open' : 'closed')) === 'open';
       if (fold && fold.open !== isOpen) fold.open = isOpen;
     }
+    showOperations();
   }
 
   /** Where there is room, what is done every day stands in one row with the other quick actions. */
@@ -79,6 +80,7 @@ export function installDashboardWorkspace(shell: Shell): DashboardWorkspaceFunct
   // What only the server says: asked once somebody has it in sight.
 
   let mounted: { owner: OwnerSnapshot; panel?: DashboardOperations } | undefined;
+  let isInSight = false;
   const operations = foldOf('dashboardOperations');
   const place = operations && $('.dash-fold-b', operations);
 
@@ -114,8 +116,8 @@ export function installDashboardWorkspace(shell: Shell): DashboardWorkspaceFunct
     }
   }
 
-  function showOperations(isInSight: boolean): void {
-    if (!isInSight || !shell.dashboardShown()) return;
+  function showOperations(): void {
+    if (!isInSight || !operations?.open || !shell.dashboardShown()) return;
     if (mounted?.owner.holds()) return;
     release();
     void mountOperations();
@@ -124,8 +126,8 @@ export function installDashboardWorkspace(shell: Shell): DashboardWorkspaceFunct
   function watch(): void {
     if (!place) return;
     new IntersectionObserver((changes) => {
-      const isInSight = changes.at(-1)?.isIntersecting === true;
-      platform.timers.after(0, () => showOperations(isInSight));
+      isInSight = changes.at(-1)?.isIntersecting === true;
+      platform.timers.after(0, showOperations);
     }).observe(place);
     const main = home?.closest('.main') ?? home;
     if (main) new ResizeObserver(composeDashboard).observe(main);
