@@ -85,7 +85,7 @@ test('books that lock without a connection open by their PIN, and what was enter
   await page.keyboard.press('Enter');
   await gate.waitFor({ state: 'hidden' });
 
-  await page.getByRole('button', { name: 'Quick add' }).click();
+  await page.getByRole('button', { name: 'Quick add', exact: true }).click();
   await page.getByRole('button', { name: 'Add customer' }).click();
   await page.getByLabel('Customer name').fill('Bilal Tandoor');
   await page.getByRole('button', { name: 'Save', exact: true }).click();

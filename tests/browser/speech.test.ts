@@ -35,7 +35,7 @@ async function openWith(shop: Shop, ...said: string[]): Promise<Page> {
 }
 
 async function openForm(page: Page, name: string): Promise<void> {
-  await page.getByRole('button', { name: 'Quick add' }).click();
+  await page.getByRole('button', { name: 'Quick add', exact: true }).click();
   await page.locator('#createSheet').getByRole('button', { name }).first().click();
   await page.locator('#formSheet.on').waitFor();
 }
