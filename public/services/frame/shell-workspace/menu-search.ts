@@ -1,4 +1,5 @@
 import { setAttribute, setHidden } from '../../../core/attributes.ts';
+import { pageOf } from '../../../shared/pages.ts';
 import type { WorkspaceNeeds } from '../../../shared/workspace.ts';
 import { isShown, isWithheld, type MenuEntries } from './entries.ts';
 import type { OpenableGroup } from './open-groups.ts';
@@ -133,11 +134,15 @@ export function createMenuSearch(
 /** It stands in the menu's own markup. */
 export const searchField = (side: Element) => side.querySelector('#workspaceMenuSearch') as HTMLInputElement;
 
-/** All by which an entry is found: also in English while the screen speaks another language. */
+/**
+ * All by which an entry is found: also in English while the screen speaks another language, and by the words of its address,
+ * so that a job card or a vehicle is found under its everyday name.
+ */
 function wordsOf(id: string, entry: Element, { element, name }: OpenableGroup): string {
   const label = entry.querySelector<HTMLElement>('.nl')?.dataset.i18n;
   const heading = element.querySelector('.workspace-group-name')?.textContent;
-  return [entry.textContent, id, label, name, heading].join(' ').toLocaleLowerCase();
+  const address = pageOf(id)?.path?.replace(/\W/g, ' ');
+  return [entry.textContent, id, label, address, name, heading].join(' ').toLocaleLowerCase();
 }
 
 /** Not for this person, or switched off by the business. No search and no view brings such an entry back. */
