@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
-import { test, type View } from './harness.ts';
+import { type Shop, test, type View } from './harness.ts';
 
 /** What a checker for screen readers, contrast and sizes finds on the page: the rule, and where it is broken. */
 async function faults(page: Page, place: string): Promise<string[]> {
@@ -41,19 +41,31 @@ const LOOKS: readonly (readonly [language: string, view: View])[] = [
   ['ur', { width: 1280, theme: 'dark' }],
 ];
 
-test.for(LOOKS)('the main screens can be read and used by everybody, in "%s"', async ([language, view], { shop }) => {
+/** What somebody sees who sells tea to Ayesha, and a way to note the faults of it. */
+async function prepare(shop: Shop) {
   shop.expectError(/status of (401|403)/);
-  await shop.owner.post('/products', {
-    name: 'Tea',
-    sku: 'TEA',
-    selling_price: '120',
-    purchase_price: '90',
-    opening_qty: '9',
-  });
+  const goods = { selling_price: '120', purchase_price: '90', opening_qty: '9' };
+  await shop.owner.post('/products', { name: 'Tea', sku: 'TEA', ...goods });
   await shop.owner.post('/customers', { name: 'Ayesha', phone: '0300 1234567', opening_balance: '500' });
   const found: string[] = [];
   const check = async (page: Page, place: string) => void found.push(...(await faults(page, place)));
+  return { found, check };
+}
 
+async function openShell(shop: Shop, language: string, view: View): Promise<Page> {
+  const page = await shop.open({ ...view, microphones: true });
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await speak(page, language);
+  return page;
+}
+
+async function go(page: Page, screen: string): Promise<void> {
+  await page.evaluate((name) => ZarlenOpeningBooks?.go?.(name), screen);
+  await page.locator(`#p-${screen}.on, .page.on:has(#mh-${screen})`).waitFor();
+}
+
+test.for(LOOKS)('a cashier can sign in and sell, whoever it is, in "%s"', async ([language, view], { shop }) => {
+  const { found, check } = await prepare(shop);
   const visitor = await shop.open({ ...view, signedIn: false });
   await visitor.locator('#authCard:not(.restoring) #inEmail').waitFor();
   await speak(visitor, language);
@@ -64,37 +76,37 @@ test.for(LOOKS)('the main screens can be read and used by everybody, in "%s"', a
   await visitor.press('#inPass', 'Enter');
   await visitor.locator('.till [data-product]').click();
   await check(visitor, 'till of a cashier');
+  expect(found).toEqual([]);
+});
 
-  const page = await shop.open({ ...view, microphones: true });
-  await page.locator('#dodevaVhell:not(.locked)').waitFor();
-  await speak(page, language);
-  for (const screen of [
-    'dashboard',
-    'boardpack',
-    'stock',
-    'sync',
-    'settings',
-    'conflicts',
-    'collections',
-    'parties',
-    'salesnew',
-    'pos',
-  ]) {
-    await page.evaluate((name) => ZarlenOpeningBooks?.go?.(name), screen);
-    await page.locator(`#p-${screen}.on, .page.on:has(#mh-${screen})`).waitFor();
+test.for(LOOKS)('the main screens can be read and used by everybody, in "%s"', async ([language, view], { shop }) => {
+  const { found, check } = await prepare(shop);
+  const page = await openShell(shop, language, view);
+  for (const screen of ['dashboard', 'boardpack', 'stock', 'sync', 'settings', 'conflicts', 'collections']) {
+    await go(page, screen);
     if (screen === 'dashboard') await page.locator('#directorView .dctrl').first().waitFor();
     if (screen === 'boardpack') await page.locator('.bp-figs').waitFor();
-    if (screen === 'salesnew') await page.locator('.new-sale [data-product]').click();
-    if (screen === 'pos') await page.locator('[data-add="TEA"]').click();
     await check(page, screen);
-    if (screen === 'parties') {
-      await page.locator('#dailyParties [data-daily="party"]').click();
-      await page.locator('#dailyPartyDues .kpi, #dailyPartyDues .daily-note').first().waitFor();
-      await check(page, 'party');
-    }
-    // Or leaving it asks first.
-    if (screen === 'salesnew') await page.locator('.new-sale [data-remove]').click();
   }
+  expect(found).toEqual([]);
+});
+
+test.for(LOOKS)('so can the daily work, and what opens over it, in "%s"', async ([language, view], { shop }) => {
+  const { found, check } = await prepare(shop);
+  const page = await openShell(shop, language, view);
+  await go(page, 'parties');
+  await check(page, 'parties');
+  await page.locator('#dailyParties [data-daily="party"]').click();
+  await page.locator('#dailyPartyDues .kpi, #dailyPartyDues .daily-note').first().waitFor();
+  await check(page, 'party');
+  await go(page, 'salesnew');
+  await page.locator('.new-sale [data-product]').click();
+  await check(page, 'salesnew');
+  // Or leaving it asks first.
+  await page.locator('.new-sale [data-remove]').click();
+  await go(page, 'pos');
+  await page.locator('[data-add="TEA"]').click();
+  await check(page, 'pos');
   await page.click('#zarlenFab');
   await check(page, 'create');
   await page.locator('#createSheet [data-sheet="customer"]').first().click();

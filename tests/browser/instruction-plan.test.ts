@@ -61,18 +61,24 @@ test('each of several instructions is posted once: edited, refused, without an a
   await page.getByText('This instruction already has a saved response.').waitFor();
 
   await page.locator('[data-instruction]').selectOption('2');
-  await page.context().setOffline(true);
   await button('Interpret').click();
-  await page.getByText('Reconnect to validate this instruction.').waitFor();
-  await page.context().setOffline(false);
-  await expect
-    .poll(async () => {
-      if (await button('Interpret').isVisible()) await button('Interpret').click();
-      return button('Review expense and tax').isVisible();
-    })
-    .toBe(true);
+  await button('Review expense and tax').waitFor();
   const payments: { amount: string }[] = await owner.get('/payments');
   expect(payments.map(({ amount }) => amount).sort()).toEqual(['2000.00', '4500.00']);
+});
+
+test('without a connection an instruction is kept, and understood once there is one', async ({ shop }) => {
+  const page = await shop.open({ width: 360 });
+  const interpret = page.getByRole('button', { name: 'Interpret', exact: true });
+  await say(page, 'received 5000 from Bilal');
+  await page.getByLabel('Original accounting instruction').fill('paid 300 for tea');
+  await page.context().setOffline(true);
+  await interpret.click();
+  await page.getByText('Reconnect to validate this instruction.').waitFor();
+  await page.context().setOffline(false);
+  await page.waitForFunction(() => navigator.onLine && globalThis.networkManager?.isOnline !== false);
+  await interpret.click();
+  await page.getByRole('button', { name: 'Review expense and tax' }).waitFor();
 });
 
 const refuse = (route: Route) =>
