@@ -7,6 +7,7 @@ export const loadSettingsCard: Readonly<
     Record<'compliance' | 'location' | 'country' | 'ruleReviews' | 'withholdingReviews', () => Promise<MountCard>>
   >
 > = {
+  compliance: async () => (await import('../compliance/compliance-workspace.ts')).mountComplianceWorkspace,
   location: async () => (await import('./tax-location-settings.ts')).mountTaxLocation,
   country: async () => (await import('./tax-country-pack.ts')).mountTaxCountryPack,
   async ruleReviews() {
