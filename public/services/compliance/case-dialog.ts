@@ -59,7 +59,9 @@ export function openCase(workspace: Workspace, { forms, row, preset, recorded }:
   };
 
   function offerStages(): void {
-    stages?.replaceChildren(...optionsOf(nextStages().map((state) => [state, readable(state)])));
+    const next = nextStages();
+    stages?.replaceChildren(...optionsOf(next.map((state) => [state, readable(state)])));
+    save.disabled = next.length === 0;
   }
 
   function draw(): void {
@@ -68,6 +70,7 @@ export function openCase(workspace: Workspace, { forms, row, preset, recorded }:
     const known = form();
     if (!known) {
       fields = stages = undefined;
+      save.disabled = true;
       tell(status, 'This workflow is unavailable. Refresh the workspace.');
       return;
     }
@@ -77,6 +80,7 @@ export function openCase(workspace: Workspace, { forms, row, preset, recorded }:
     fields = drawFields({ workspace, dialog, area, isCase: row !== undefined, changed: drop }, known.fields, data);
   }
 
+  const save = dialog.act('Record stage', record, 'btn--primary');
   kinds.value = row?.kind ?? preset?.kind ?? forms[0]?.kind ?? '';
   kinds.disabled = row !== undefined;
   kinds.addEventListener('change', draw);
@@ -143,7 +147,6 @@ export function openCase(workspace: Workspace, { forms, row, preset, recorded }:
     });
   }
 
-  dialog.act('Record stage', record, 'btn--primary');
   if (!row) return;
   const path = `/compliance/cases/${encodeURIComponent(row.case_id)}`;
 
