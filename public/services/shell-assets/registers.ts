@@ -162,7 +162,11 @@ export const registers = () =>
     ),
     page(
       'grn',
-      { title: 'Goods Received Notes', subtitle: 'Inward stock · posts to Inventory + Accounts Payable' },
+      {
+        title: 'Goods Received Notes',
+        subtitle: 'Inward stock · posts to Inventory + Accounts Payable',
+        actions: mainButton('Receive Stock', 'data-sheet="grn"'),
+      },
       table('grnTable', 'GRN #', 'Supplier', 'Date', num('Qty'), num('Value'), 'Status'),
     ),
     page(
