@@ -28,7 +28,7 @@ test('the owner erases the contact details of the person who stands in the form,
 
   await workspace.getByRole('button', { name: 'Start workflow' }).click();
   const form = page.getByRole('dialog', { name: 'Start a compliance workflow' });
-  await form.getByLabel('Request', { exact: true }).selectOption('erase_contact');
+  await form.getByLabel('What is asked for').selectOption('erase_contact');
   const subject = form.getByLabel('Customer or supplier — search by name');
   await subject.fill('Aye');
   await form.getByRole('button', { name: 'Ayesha' }).click();

@@ -34,14 +34,18 @@ export interface WorkspaceDialog {
 export function openDialog(
   workspace: Workspace,
   title: string,
-  { leave = 'Cancel', isBusy = () => false }: { leave?: string; isBusy?: () => boolean } = {},
+  /** For a form that records something: nobody loses what was typed there without being asked. */
+  { isBusy }: { isBusy?: () => boolean } = {},
 ): WorkspaceDialog {
   const open = new AbortController();
   const { signal } = open;
-  const { el, close } = createModal('<div class="dialog"></div>', { busy: isBusy, onClose: () => open.abort() });
+  const { el, close } = createModal(`<div class="dialog"${isBusy ? '' : ' data-no-draft'}></div>`, {
+    ...(isBusy && { busy: isBusy }),
+    onClose: () => open.abort(),
+  });
   const fields = element('fieldset', { class: 'compliance-fields' });
   const status = element('p', { role: 'status' });
-  const cancel = element('button', { type: 'button', class: 'btn btn--ghost', 'data-close': '' }, leave);
+  const cancel = element('button', { type: 'button', class: 'btn btn--ghost', 'data-close': '' }, 'Cancel');
   const heading = element('h2', { id: `compliance-${workspace.platform.random.uuid()}` }, title);
   part(el, '.dialog').append(heading, fields, element('div', { class: 'dialog__actions' }, status, cancel));
   const panel = part(el, '[role="dialog"]');

@@ -10946,6 +10946,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{label} (UTC)': '{label} (UTC)',
   'The file is still being read. Try again in a moment.': 'فائل ابھی پڑھی جا رہی ہے۔ ذرا دیر بعد کوشش کریں۔',
   'Privacy request': 'ذاتی معلومات کی درخواست',
+  'What is asked for': 'کیا مانگا گیا',
   'Access contact': 'معلومات کی نقل',
   'Erase contact': 'معلومات مٹانا',
   'Received on': 'کب ملی',

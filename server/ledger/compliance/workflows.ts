@@ -52,7 +52,10 @@ export const WORKFLOWS: readonly Workflow[] = [
       ['refused'],
     ),
     fields: [
-      field('request_type', 'Request', 'select', { ...REQUIRED, options: ['access_contact', 'erase_contact'] }),
+      field('request_type', 'What is asked for', 'select', {
+        ...REQUIRED,
+        options: ['access_contact', 'erase_contact'],
+      }),
       field('party_id', 'Customer or supplier', 'subject', REQUIRED),
       field('received_on', 'Received on', 'date', REQUIRED),
       field('due_on', 'Response due on', 'date'),
