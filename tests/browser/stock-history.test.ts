@@ -1,5 +1,5 @@
 import { expect } from 'vitest';
-import { businessDay, test } from './harness.ts';
+import { test } from './harness.ts';
 
 test('the stock of a day is shown from one state of the book only, and printed as it is shown', async ({ shop }) => {
   const { owner } = shop;
@@ -14,7 +14,7 @@ test('the stock of a day is shown from one state of the book only, and printed a
     }, `#/reports${query}`);
   await goTo('');
   await page.getByText('Sales, customers and stock for the days you choose').waitFor();
-  await goTo(`?section=inventory-history&as_of=${businessDay()}`);
+  await page.getByRole('link', { name: 'Stock on an earlier day' }).click();
 
   const report = page.locator('.page.on [data-stock-history-report]');
   const rows = report.locator('tbody tr');

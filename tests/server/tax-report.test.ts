@@ -82,3 +82,48 @@ test('a bill with tax of both kinds tells only what can be claimed back, under i
     reconciled: true,
   });
 });
+
+test('lines under different rates stay under their own, also when they go back', async ({ server }) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  for (const [code, rate_percent] of [
+    ['HIGH', '17'],
+    ['LOW', '5'],
+  ]) {
+    await owner.post('/tax/codes', { code, tax_type: 'purchase', recoverable: true });
+    await owner.post('/tax/rates', { tax_code: code, rate_percent, mode: 'exclusive', valid_from: '2026-01-01' });
+  }
+  const { id: rice } = await owner.post('/products', { name: 'Rice' });
+  const { id: oil } = await owner.post('/products', { name: 'Oil' });
+  const { id: supplier_id } = await owner.post('/suppliers', { name: 'Karim Mills' });
+  const bought = await owner.post('/purchases', {
+    supplier_id,
+    items: [
+      { product_id: rice, qty: '4', unit_cost: '100', tax_code: 'HIGH', tax_rate_ppm: 170_000 },
+      { product_id: oil, qty: '4', unit_cost: '50', tax_code: 'LOW', tax_rate_ppm: 50_000 },
+    ],
+  });
+  const sold = await owner.post('/sales', {
+    items: [
+      { product_id: rice, qty: '2', unit_price: '200', tax_rate_ppm: 170_000 },
+      { product_id: oil, qty: '2', unit_price: '100', tax_rate_ppm: 50_000 },
+    ],
+  });
+  const items = [rice, oil].map((product_id) => ({ product_id, qty: '1' }));
+  await owner.post('/returns', { sale_id: sold.id, items });
+  await owner.post('/purchase-returns', { purchase_id: bought.id, items });
+  expect(await owner.get('/reports/tax?month=2026-03')).toMatchObject({
+    output: {
+      rates: [
+        { rate: '17%', taxable: '200.00', tax: '34.00', documents: 2 },
+        { rate: '5%', taxable: '100.00', tax: '5.00', documents: 2 },
+      ],
+    },
+    input: {
+      rates: [
+        { rate: '17%', taxable: '300.00', tax: '51.00', documents: 2 },
+        { rate: '5%', taxable: '150.00', tax: '7.50', documents: 2 },
+      ],
+    },
+    reconciled: true,
+  });
+});

@@ -152,6 +152,8 @@ function drawValuation(host: HTMLElement, answer: unknown, scope: ReportScope): 
   host.insertAdjacentHTML(
     'beforeend',
     html`<p class="muted">${inMarkup('Current valuation, independent of the selected period')} · ${ownText(scope.currency)}</p>
-      <div class="tiles dashboard-figures">${safeHtml(tiles.join(''))}</div>`,
+      <div class="tiles dashboard-figures">${safeHtml(tiles.join(''))}</div>
+      <p class="toolbar"><a class="btn" href="#/reports?section=inventory-history&as_of=${scope.to}"
+        data-report-source="stk-move" data-report-actions="view">${inMarkup('Stock on an earlier day')}</a></p>`,
   );
 }

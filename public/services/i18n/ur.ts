@@ -8291,6 +8291,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Row count requires a safe non-negative whole number': 'سطروں کی گنتی پورا ہندسہ لکھیں',
   // The stock of an earlier day
   'Historical inventory evidence': 'کسی پچھلے دن کا مال',
+  'Stock on an earlier day': 'پچھلے کسی دن کا مال',
   'Inclusive inventory cutoff': 'اس دن کے آخر تک کا مال',
   'Load cutoff': 'یہ دن دکھائیں',
   'Load more products': 'مزید مال دکھائیں',

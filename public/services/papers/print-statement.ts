@@ -103,7 +103,7 @@ function copyOf(root: HTMLElement): HTMLElement {
     else field.replaceWith(scope);
   });
   for (const idle of copy.querySelectorAll(
-    'button, .dialog__actions, .report-cell-label, .preset-chips, .date-field__text',
+    'button, a.btn, .dialog__actions, .report-cell-label, .preset-chips, .date-field__text',
   ))
     idle.remove();
   for (const named of [copy, ...copy.querySelectorAll('[id]')]) named.removeAttribute('id');

@@ -56,6 +56,8 @@ interface Content {
     readonly qty: string;
     readonly unit_price_minor: number;
     readonly line_total_minor: number;
+    /** Older returns don't say it. */
+    readonly tax_minor?: number;
   }[];
 }
 
@@ -122,6 +124,7 @@ export function postReturn(call: LedgerCall, goods: GoodsReturn): Posted {
         qty: writeShortDecimal(line.qty, QTY_DECIMALS),
         unit_price_minor: Number(divRoundHalfAwayFromZero(line.netMinor * QTY_SCALE, line.qty)),
         line_total_minor: Number(line.netMinor),
+        tax_minor: Number(line.taxMinor),
       })),
     },
   });

@@ -46,9 +46,15 @@ const LINES = `
         SELECT line_no AS line, tax_minor AS tax FROM sale_items WHERE tenant_id = ?1 AND sale_id = s.id
         UNION ALL SELECT line_no, tax_minor FROM sale_service_items WHERE tenant_id = ?1 AND sale_id = s.id)))
       FROM sales s WHERE s.id = t.document)
-    WHEN 'purchase' THEN (SELECT json_array(total_minor - tax_minor, tax_minor) FROM purchases WHERE id = t.document)
+    WHEN 'purchase' THEN (SELECT json_array(total_minor - tax_minor, tax_minor,
+      (SELECT json_group_array(net ORDER BY line) FROM (
+        SELECT line_no AS line, line_total_minor AS net FROM purchase_items WHERE tenant_id = ?1 AND purchase_id = p.id
+        UNION ALL SELECT 1000000 + key, value ->> 'net_minor' FROM json_each(d.details, '$.services'))),
+      json(COALESCE(d.details -> 'line_taxes', '[]'))) FROM purchases p WHERE id = t.document)
     WHEN 'expense' THEN json_array(d.details -> 'net_minor', d.details -> 'tax_minor')
-    WHEN 'return' THEN (SELECT json_array(net, total_minor - net, content ->> 'direction') FROM (
+    WHEN 'return' THEN (SELECT json_array(net, total_minor - net,
+      (SELECT json_group_array(value -> 'line_total_minor') FROM json_each(content, '$.items')),
+      (SELECT json_group_array(value -> 'tax_minor') FROM json_each(content, '$.items')), content ->> 'direction') FROM (
       SELECT *, (SELECT SUM(value ->> 'line_total_minor') FROM json_each(content, '$.items')) AS net
       FROM server_documents WHERE id = t.document))
     ELSE (SELECT json_array(total_minor - (content ->> 'tax_minor'), content -> 'tax_minor',
@@ -99,19 +105,24 @@ export function readTaxReport(call: LedgerCall, { from, to }: Required<Days> & {
   };
 }
 
-type Figures = readonly [net: number, tax: number, nets?: readonly number[] | string, taxes?: readonly number[]];
+type Figures = readonly [
+  net: number,
+  tax: number,
+  nets?: readonly number[],
+  taxes?: readonly (number | null)[],
+  direction?: string,
+];
 
 function readDocument(row: Readonly<Record<string, unknown>>): TaxedDocument {
-  const [net, tax, nets = [], taxes = []] = JSON.parse(String(row.figures)) as Figures;
-  const isOutput = row.kind === 'sale' || row.kind === 'invoice' || nets === 'sales_return';
+  const [net, tax, nets = [], taxes = [], direction] = JSON.parse(String(row.figures)) as Figures;
+  const isOutput = row.kind === 'sale' || row.kind === 'invoice' || direction === 'sales_return';
   const isReturn = row.kind === 'return';
   const sign = BigInt(Number(row.sign)) * (isReturn ? -1n : 1n);
   // What can't be claimed back is part of what the thing has cost.
   const claimed = BigInt(Number(row.claimed)) * sign;
   const whole = { net: BigInt(net ?? 0), tax: isOutput ? BigInt(tax ?? 0) : claimed };
-  const lines =
-    typeof nets === 'string' ? [] : nets.map((one, at) => ({ net: BigInt(one), tax: BigInt(taxes[at] ?? 0) }));
-  // A tax on the whole document stands on no line.
+  const lines = nets.map((one, at) => ({ net: BigInt(one), tax: BigInt(taxes[at] ?? 0) }));
+  // A tax on the whole document stands on no line, nor does one of which only a part can be claimed back.
   const areWhole = lines.length > 0 && sum(lines.map((line) => line.tax)) === whole.tax;
   const parts = areWhole ? lines : [whole];
   return {
