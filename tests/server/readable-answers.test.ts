@@ -352,8 +352,8 @@ test('every address answers in a business that has used everything, and the page
 
   for (const path of paths) {
     const [root = ''] = path.split('/:');
-    const id = shop[root] ?? '';
-    const record = path.replace(':id', id);
+    const id = shop[root.replace('/compliance/documents', '/invoices')] ?? '';
+    const record = path.replace(':kind', 'invoices').replace(':id', id);
     const address = record.replace(':paymentId', shop[record.replace('/:paymentId', '')] ?? '');
     const question = (QUESTIONS[path] ?? '').replace(/\{(.+)\}/, (_, made) => shop[made] ?? '');
     const answer = await owner.send('GET', `${address}${question}`);
