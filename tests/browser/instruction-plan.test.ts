@@ -1,13 +1,12 @@
 import type { Page, Route } from 'playwright-core';
 import { expect } from 'vitest';
 import { register } from '../server/register.ts';
-import { test } from './harness.ts';
+import { type Shop, test } from './harness.ts';
 
 const WORDS = 'received 5000 from Bilal and paid 2000 to Akram, paid 300 for tea';
 
-test('each of several instructions is posted once: edited, refused, without an answer, and after a reload', async ({
-  shop,
-}) => {
+/** Somebody who owes, somebody who is owed, and what is pressed for them. */
+async function begin(shop: Shop) {
   const { owner } = shop;
   shop.expectError(/status of 422|net::ERR_FAILED/);
   await register(owner, { STD: '18', ZERO: '0' });
@@ -16,18 +15,27 @@ test('each of several instructions is posted once: edited, refused, without an a
   await owner.post('/suppliers', { name: 'Akram Traders', ...opening });
   const page = await shop.open({ width: 360 });
   const button = (name: string) => page.getByRole('button', { name, exact: true });
-  const goOn = (left: number) => button(`Continue instructions (${left})`).click();
-  const pay = async (amount?: string) => {
-    await button('Review on-account payment').click();
-    const field = page.getByLabel('Amount · PKR', { exact: true });
-    if (amount) await field.fill(amount);
-    await button('Review payment').click();
-    await button('Record payment').click();
+  return {
+    page,
+    button,
+    goOn: (left: number) => button(`Continue instructions (${left})`).click(),
+    async pay(amount?: string) {
+      await button('Review on-account payment').click();
+      const field = page.getByLabel('Amount · PKR', { exact: true });
+      if (amount) await field.fill(amount);
+      await button('Review payment').click();
+      await button('Record payment').click();
+    },
+    async payments() {
+      const all: { amount: string }[] = await owner.get('/payments');
+      return all.map(({ amount }) => amount).sort();
+    },
   };
+}
 
+test('each of several instructions is posted once, as it was edited, and after a refusal', async ({ shop }) => {
+  const { page, button, goOn, pay, payments } = await begin(shop);
   await say(page, WORDS);
-  await button('Keep instructions for reload').click();
-  await page.getByText('Instructions encrypted on this device').waitFor();
   await pay('4500');
   await button('Close').click();
 
@@ -36,8 +44,20 @@ test('each of several instructions is posted once: edited, refused, without an a
   await pay();
   await page.getByText('The cash box is closed.').waitFor();
   await page.keyboard.press('Escape');
-
   await page.unroute('**/api/payments', refuse);
+  await goOn(2);
+  await pay();
+  await expect.poll(payments).toEqual(['2000.00', '4500.00']);
+});
+
+test('what was recorded of several instructions is known after a reload, also without its answer', async ({ shop }) => {
+  const { page, button, goOn, pay, payments } = await begin(shop);
+  await say(page, WORDS);
+  await button('Keep instructions for reload').click();
+  await page.getByText('Instructions encrypted on this device').waitFor();
+  await pay();
+  await button('Close').click();
+
   await page.route('**/api/payments', loseAnswer);
   await goOn(2);
   const lost = page.waitForEvent('requestfailed');
@@ -63,8 +83,7 @@ test('each of several instructions is posted once: edited, refused, without an a
   await page.locator('[data-instruction]').selectOption('2');
   await button('Interpret').click();
   await button('Review expense and tax').waitFor();
-  const payments: { amount: string }[] = await owner.get('/payments');
-  expect(payments.map(({ amount }) => amount).sort()).toEqual(['2000.00', '4500.00']);
+  expect(await payments()).toEqual(['2000.00', '5000.00']);
 });
 
 test('without a connection an instruction is kept, and understood once there is one', async ({ shop }) => {
