@@ -153,7 +153,7 @@ function drawValuation(host: HTMLElement, answer: unknown, scope: ReportScope): 
     'beforeend',
     html`<p class="muted">${inMarkup('Current valuation, independent of the selected period')} · ${ownText(scope.currency)}</p>
       <div class="tiles dashboard-figures">${safeHtml(tiles.join(''))}</div>
-      <p class="toolbar"><a class="btn" href="#/reports?section=inventory-history&as_of=${scope.to}"
+      <p><a class="btn" href="#/reports?section=inventory-history&as_of=${scope.to}"
         data-report-source="stk-move" data-report-actions="view">${inMarkup('Stock on an earlier day')}</a></p>`,
   );
 }
