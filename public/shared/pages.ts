@@ -96,6 +96,20 @@ export const MODULE_PAGES: readonly ModulePage[] = GROUPS.flatMap(({ name: grp, 
   ),
 );
 
+const TRADES: readonly (string | undefined)[] = [
+  'restaurant',
+  'workshop',
+  'rental',
+  'pharmacy',
+  'appointments',
+  'projects',
+];
+
+/** What a trade works with all day. Where a menu is kept short, these pages stay in it. */
+export const TRADE_PAGES = entriesOf(ROWS).flatMap(([id, { icon, module }]) =>
+  icon && TRADES.includes(module) ? [id] : [],
+);
+
 /** A page by its id in the shell. */
 export const pageOf = (id: string): PageFacts | undefined =>
   Object.hasOwn(PAGES, id) ? PAGES[id as PageId] : undefined;

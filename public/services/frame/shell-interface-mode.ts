@@ -2,6 +2,7 @@ import { PHONE_ON_ITS_SIDE } from '../../core/widths.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { send } from '../../shared/events.ts';
 import type { InterfaceMode, InterfaceModeName } from '../../shared/interface-mode.ts';
+import { TRADE_PAGES } from '../../shared/pages.ts';
 import { publish } from '../../shared/publish.ts';
 import { onRelease } from '../../shared/release-events.ts';
 import { localKeys } from '../../shared/storage-keys.ts';
@@ -14,6 +15,7 @@ const SIMPLE_PAGES = [
   ['purchases', 'suppliers', 'creditors', 'payments', 'expenses'],
   ['stock', 'lowstock'],
   ['reports', 'sync', 'settings'],
+  TRADE_PAGES,
 ].flat();
 
 /** Where the layout shows. */

@@ -1,6 +1,7 @@
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText, say } from '../../../core/phrases.ts';
 import { icons } from '../../../services/shell-assets/icons.ts';
+import { PAGES, TRADE_PAGES } from '../../../shared/pages.ts';
 import { administers, readsReports } from '../../../shared/roles.ts';
 import type { Shell } from '../context.ts';
 
@@ -18,6 +19,14 @@ export function simpleMoreHtml(shell: Shell): string {
     dailyMayCreate('expense') && isThere('expenses') && simpleRow('Expenses', icons.wallet, 'expenses'),
     readsReports(role) && isThere('reports') && simpleRow('Reports', icons.chart, 'reports'),
   ];
+  const trade = TRADE_PAGES.map((page) => {
+    const { label, module = '', staff } = PAGES[page];
+    return (
+      globalThis.__ZARLEN_MODULES__?.includes(module) === true &&
+      isThere(page) &&
+      simpleRow(label, icons[staff?.icon ?? 'box'], page)
+    );
+  });
   const phone = [
     simpleRow('Sync & backup', icons.cloud, 'sync', waitingMarkup(shell.pendingCount())),
     chosen('Language', icons.globe, '<select id="dailyLanguage"><option value="en">English</option></select>'),
@@ -25,7 +34,7 @@ export function simpleMoreHtml(shell: Shell): string {
     administers(role) && simpleRow('Settings', icons.cog, 'settings'),
     simpleRow('Lock app', icons.lock, '', '', 'lock-app'),
   ];
-  return listMarkup(work) + html`<h2>${inMarkup('Phone')}</h2>` + listMarkup(phone);
+  return listMarkup([...trade, ...work]) + html`<h2>${inMarkup('Phone')}</h2>` + listMarkup(phone);
 }
 
 function listMarkup(rows: readonly (string | false)[]): string {
