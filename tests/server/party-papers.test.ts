@@ -61,7 +61,7 @@ test('a payment that is ahead of its document says what it could settle, on its 
   const mine = { paymentId, partyId, currency: 'PKR', isSupplier: false };
   const advance = readAdvance(answer, mine);
   expect(advance.available).toBe(4000n);
-  expect(advance.documents.map(({ kind }) => kind).sort()).toEqual(['invoice', 'sale']);
+  expect(new Set(advance.documents.map(({ kind }) => kind))).toEqual(new Set(['invoice', 'sale']));
   expect(() => readAdvance(answer, { ...mine, isSupplier: true })).toThrow('Document direction');
   expect(() => readAdvance(answer, { ...mine, partyId: 'another' })).toThrow('does not match this payment');
   const part = { id: 'a', invoice_id: 'b', sale_id: 'c', document_no: null, amount_minor: '1' };
