@@ -362,6 +362,40 @@ test('nobody is paid by guesswork: pay and tax of the day must be known', async 
   expect(await calculate(owner, april)).toMatchObject({ tax_withheld_minor: '800000' });
 });
 
+test('nobody is paid after they left, and a leave over a weekend holds up no wages for good', async ({ server }) => {
+  const owner = await server.signUp();
+  await openPayroll(owner);
+  const byDays = { pay_basis: 'calendar_period', base_salary_minor: '3100000' };
+  const daud = await employ(owner, 'Daud', '2025-01-01', { base_salary_minor: '150000', pay_basis: 'daily' });
+  await expect(calculate(owner)).rejects.toMatchObject({ code: 'NOTHING_EARNED' });
+
+  // A raise was planned for April, but she leaves in March.
+  const raise = { ...byDays, effective_from: '2026-04-01', base_salary_minor: '4000000' };
+  const path = `/employees/${await employ(owner, 'Hina', '2025-01-01', byDays, raise)}/compensation`;
+  const [, { revision }] = await owner.get(path);
+  const last = { ...byDays, effective_from: '2025-01-01', effective_to: '2026-03-10', expected_revision: revision };
+  for (const _ of ['first', 'its answer got lost']) await owner.post(path, last);
+  expect(await owner.get(path)).toMatchObject([{ effective_to: '2026-03-10' }]);
+
+  // Friday and Monday off, unpaid: two of four days.
+  const unpaid = { code: 'UL', name: 'Unpaid leave', annual_days: '10', paid: false };
+  const { id: leave_type_id } = await owner.post('/leave/types', unpaid);
+  const takeOff = async (employee_id: string, start_date: string, end_date: string, days: string) => {
+    const leave = await owner.post('/leave', { employee_id, leave_type_id, start_date, end_date, days });
+    await owner.post(`/leave/${leave.id}/approve`, {});
+  };
+  await takeOff(daud, '2026-03-06', '2026-03-09', '2');
+  const wages = async () =>
+    (await calculate(owner)).payslips.map(({ name, gross_minor }: Answer) => `${name} ${gross_minor}`);
+  expect(await wages(), 'it reduces no daily pay').toEqual(['Daud 0', 'Hina 1000000']);
+  const iqra = await employ(owner, 'Iqra', '2025-01-01', byDays);
+  await takeOff(iqra, '2026-03-06', '2026-03-09', '2');
+  await takeOff(iqra, '2026-03-06', '2026-03-06', '1');
+  await expect(calculate(owner)).rejects.toMatchObject({ code: 'LEAVE_DAYS_UNKNOWN' });
+  await takeOff(iqra, '2026-03-09', '2026-03-09', '1');
+  expect(await wages()).toEqual(['Daud 0', 'Hina 1000000', 'Iqra 2900000']);
+});
+
 test('withheld tax is passed on, and what an employee will never pay back is written off', async ({ server }) => {
   const owner = await server.signUp();
   await openPayroll(owner, [['0', 1000, '0']]);

@@ -8997,8 +8997,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'There is no such leave type.': 'چھٹی کی یہ قسم موجود نہیں۔',
   'The leave has more days than lie between its dates.': 'چھٹی کے دن ان تاریخوں سے زیادہ ہیں۔',
   'There is no such leave request.': 'چھٹی کی یہ درخواست موجود نہیں۔',
-  '{name} took only part of the days from {from} to {to} off. Record those days one by one before payroll is calculated.':
-    '{name} نے {from} سے {to} تک صرف کچھ دن چھٹی کی۔ حساب سے پہلے ہر دن الگ درج کریں۔',
+  '{name} took only part of the days from {from} to {to} off. Request and approve leave for each of those days by itself before payroll is calculated.':
+    '{name} نے {from} سے {to} تک صرف کچھ دن چھٹی کی۔ حساب سے پہلے ان میں سے ہر دن کی چھٹی الگ درج اور منظور کریں۔',
   'There is no such employee.': 'یہ ملازم موجود نہیں۔',
   'The period ends before it begins.': 'مدت شروع ہونے سے پہلے ختم ہوتی ہے۔',
   'A payroll period has at most a year.': 'مدت ایک سال سے زیادہ نہیں ہو سکتی۔',
@@ -9006,6 +9006,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The wages from {from} to {to} are posted already, as {run}. Reverse that run first.':
     '{from} سے {to} تک کی تنخواہیں پہلے ہی {run} میں درج ہیں۔ پہلے اسے واپس کریں۔',
   'Nobody was employed in this period.': 'اس مدت میں کوئی ملازم نہیں تھا۔',
+  'Nobody earned anything in this period. Is their attendance recorded?':
+    'اس مدت میں کسی کی کوئی اجرت نہیں بنی۔ کیا ان کی حاضری درج ہے؟',
   'No pay is agreed with {name} for this period. Enter it with the employees first.':
     'اس مدت کے لیے {name} کی تنخواہ طے نہیں۔ پہلے ملازموں میں لکھیں۔',
   'The advances of an employee changed since this run was calculated. Calculate it again.':

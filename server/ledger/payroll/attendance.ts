@@ -138,30 +138,31 @@ export const workedDays = ({ book }: LedgerCall, employeeId: string, { start, en
 /** Approved leave without pay, in hundredths of each day. */
 export function unpaidDays(call: LedgerCall, employeeId: string, { start, end }: PayPeriod): Map<string, bigint> {
   const unpaid = new Map<string, bigint>();
-  const leaves = call.book.all(
-    `SELECT l.* FROM leave_requests l JOIN server_leave_types t ON t.id = l.leave_type_id AND t.paid = 0
-     WHERE l.employee_id = ? AND l.status = 'approved' AND l.start_date <= ? AND l.end_date >= ?`,
-    [employeeId, end, start],
-  );
-  for (const leave of leaves) {
-    const days = daysOf(String(leave.start_date), String(leave.end_date));
-    const taken = Number(leave.days_scaled);
-    // Nobody can say which of the days they worked.
-    if (days.length > 1 && taken !== days.length * DAY) {
-      refuse(422, 'LEAVE_DAYS_UNKNOWN', [
-        '{name} took only part of the days from {from} to {to} off. Record those days one by one before payroll is calculated.',
-        {
-          name: String(findMaster(call, 'employee', employeeId)?.name),
-          from: String(leave.start_date),
-          to: String(leave.end_date),
-        },
-      ]);
-    }
-    const each = divRound(BigInt(taken), BigInt(days.length));
+  const leaves = call.book
+    .all(
+      `SELECT l.* FROM leave_requests l JOIN server_leave_types t ON t.id = l.leave_type_id AND t.paid = 0
+       WHERE l.employee_id = ? AND l.status = 'approved'`,
+      [employeeId],
+    )
+    .map((leave) => {
+      const [from, to] = [String(leave.start_date), String(leave.end_date)];
+      return { from, to, days: daysOf(from, to), taken: Number(leave.days_scaled) };
+    });
+  const isClear = ({ days, taken }: (typeof leaves)[number]) => days.length === 1 || taken === days.length * DAY;
+  for (const { days, taken } of leaves.filter(isClear)) {
     for (const one of days) {
-      const sum = (unpaid.get(one) ?? 0n) + each;
+      const sum = (unpaid.get(one) ?? 0n) + divRound(BigInt(taken), BigInt(days.length));
       unpaid.set(one, sum < 100n ? sum : 100n);
     }
+  }
+  // Nobody can say which days the others were, until each has a leave of its own.
+  for (const { from, to, days, taken } of leaves) {
+    const known = days.reduce((sum, one) => sum + Number(unpaid.get(one) ?? 0n), 0);
+    if (known >= taken || from > end || to < start) continue;
+    refuse(422, 'LEAVE_DAYS_UNKNOWN', [
+      '{name} took only part of the days from {from} to {to} off. Request and approve leave for each of those days by itself before payroll is calculated.',
+      { name: String(findMaster(call, 'employee', employeeId)?.name), from, to },
+    ]);
   }
   return unpaid;
 }

@@ -80,9 +80,13 @@ export function saveCompensation(call: Call, employeeId: string, terms: ReturnTy
     refuse(409, 'COMPENSATION_CHANGED', `Somebody else changed the pay of ${employee.name} meanwhile. Open it again.`);
   }
 
-  if (same) {
-    book.run('DELETE FROM server_compensation WHERE id = ?', [same.id as string]);
-    book.run('DELETE FROM employee_compensation WHERE id = ?', [same.id as string]);
+  // Who leaves before a planned raise doesn't get it: it goes with the agreement that it was to follow.
+  const current = history.find(({ effective_from }) => String(effective_from) <= from);
+  const isLeaving = next && String(next) > call.today && current?.effective_to === lastDay && until !== lastDay;
+  const planned = isLeaving ? history.filter(({ effective_from }) => String(effective_from) > from) : [];
+  for (const { id } of same ? [same, ...planned] : planned) {
+    book.run('DELETE FROM server_compensation WHERE id = ?', [id as string]);
+    book.run('DELETE FROM employee_compensation WHERE id = ?', [id as string]);
   }
   book.run(
     `UPDATE employee_compensation SET effective_to = ?

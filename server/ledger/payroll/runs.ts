@@ -98,6 +98,9 @@ export function calculateRun(call: Call, periodId: string): string {
   }
   const slips = paySlips(call, period);
   if (slips.length === 0) refuse(422, 'NOBODY_EMPLOYED', 'Nobody was employed in this period.');
+  if (slips.every(({ amounts }) => amounts.gross_minor + amounts.employer_contributions_minor === 0n)) {
+    refuse(422, 'NOTHING_EARNED', 'Nobody earned anything in this period. Is their attendance recorded?');
+  }
 
   // It keeps its number, but not its id: nobody approves or posts figures that changed since they looked at them.
   const own = others.find(({ period_id }) => period_id === periodId);
@@ -159,7 +162,8 @@ function paySlips(call: LedgerCall, period: Period) {
       left: employee.termination_date === null ? null : String(employee.termination_date),
       terms,
       worked: workedDays(call, employeeId, period),
-      unpaid: unpaidDays(call, employeeId, period),
+      // It reduces no other pay.
+      unpaid: terms.some(({ basis }) => basis === 'calendar_period') ? unpaidDays(call, employeeId, period) : new Map(),
     });
     if (!earned) return [];
     // Tax comes first. Nothing is kept back that wasn't earned.
