@@ -121,3 +121,42 @@ test('goods that are brought back pay what was owed for them, and no money comes
   await owner.post('/returns', { sale_id, items: [{ product_id: rice, qty: '2' }] });
   expect(await today()).toMatchObject({ revenue: '10.00', received: '5.00', due: '5.00' });
 });
+
+test('what sold best adds up to the revenue of the day, whatever comes back or is taken back', async ({ server }) => {
+  const owner = await server.signUp();
+  const { rice, oil, ayesha } = await openShop(owner);
+  const sell = (qty: string, more: object = {}) =>
+    owner.post('/sales', { items: [{ product_id: rice, qty, unit_price: '10' }], ...more });
+  const today = async () => {
+    const { today_sales: sales, top_products: best } = await owner.get('/dashboard/today');
+    const { period } = await owner.get(`/reports/daily-briefing?lang=en&date=${dayOf(server)}`);
+    const told = best.map(({ product_name: name, revenue }: Answer) => ({ name, net_value: revenue }));
+    expect(period.top_items).toEqual(told);
+    return [sales.revenue, sales.received, ...best.map((one: Answer) => [one.product_name, one.qty, one.revenue])];
+  };
+  const bringBack = (sale_id: string, qty: string) =>
+    owner.post('/returns', { sale_id, reason: 'Broken', items: [{ product_id: rice, qty }] });
+
+  // The discount is on the whole bill: three times a third of it is more than was paid.
+  const walkIn = await sell('3', { discount: '1' });
+  expect(await today()).toEqual(['29.00', '29.00', ['Rice', '3', '29.00']]);
+  await bringBack(walkIn.id, '1');
+  expect(await today()).toEqual(['19.33', '19.33', ['Rice', '2', '19.33']]);
+  const rest = await bringBack(walkIn.id, '2');
+  expect(await today()).toEqual(['0.00', '0.00']);
+  await owner.post(`/returns/${rest.id}/reverse`, { reason: 'Found intact' });
+  expect(await today()).toEqual(['19.33', '19.33', ['Rice', '2', '19.33']]);
+
+  const mistake = await sell('5');
+  await owner.post(`/sales/${mistake.id}/reverse`, { reason: 'Wrong customer' });
+  const late = await sell('4', { customer_id: ayesha });
+  expect(await today()).toEqual(['59.33', '19.33', ['Rice', '6', '59.33']]);
+
+  // What comes back of an earlier day is taken off the day on which it does.
+  server.pass({ days: 1 });
+  await sell('6');
+  await owner.post('/sales', { items: [{ product_id: oil, qty: '1', unit_price: '7' }] });
+  await bringBack(walkIn.id, '1');
+  await owner.post(`/sales/${late.id}/reverse`, { reason: 'Never fetched' });
+  expect(await today()).toEqual(['17.34', '67.00', ['Rice', '1', '10.34'], ['Oil', '1', '7.00']]);
+});

@@ -7106,6 +7106,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'includes {amount} of other income': 'اس میں {amount} دیگر آمدنی بھی ہے',
   '12 for every item; their own levels need a connection': 'ہر آئٹم کے لیے حد 12؛ آئٹم کی اپنی حد کے لیے انٹرنیٹ چاہیے',
   'before returns': 'واپس آیا مال گھٹائے بغیر',
+  'Before returns. The figures at the top have them taken off.':
+    'واپس آیا مال گھٹائے بغیر۔ اوپر کی رقموں میں سے وہ گھٹایا جا چکا ہے۔',
   'nothing billed yet': 'ابھی کچھ نہیں بکا',
   'canonical postings in this book': 'اس کھاتے کے تمام اندراج',
   'no margin yet': 'ابھی کوئی منافع نہیں',

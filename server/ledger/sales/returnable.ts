@@ -44,12 +44,21 @@ export function partOf(whole: bigint, line: Pick<ReturnableLine, 'qty'>, before:
 }
 
 /** What a customer can bring back of a sale: the price after all discounts, with its tax. */
-export function linesOfSale(call: LedgerCall, sale: SqlRow): ReturnableLine[] {
+export const linesOfSale = (call: LedgerCall, sale: SqlRow): ReturnableLine[] => joined(soldLines(call, sale));
+
+/** A line as it was posted. That of a service has no product. */
+export interface SoldLine extends ReturnableLine {
+  readonly serviceId: string | null;
+}
+
+export function soldLines(call: LedgerCall, sale: SqlRow): SoldLine[] {
   const rows = call.book.all(
-    `SELECT i.line_no, i.product_id, p.name, i.qty_scaled, i.line_total_minor, i.discount_minor, i.tax_minor, i.cogs_minor
+    `SELECT i.line_no, i.product_id, NULL AS service_id, p.name, i.qty_scaled, i.line_total_minor, i.discount_minor,
+       i.tax_minor, i.cogs_minor
      FROM sale_items i JOIN products p ON p.id = i.product_id WHERE i.sale_id = ?1
-     UNION ALL SELECT line_no, NULL, '', qty_scaled, line_total_minor, discount_minor, tax_minor, 0
-     FROM sale_service_items WHERE sale_id = ?1 ORDER BY 1`,
+     UNION ALL SELECT i.line_no, NULL, i.service_id, COALESCE(i.description, s.name, ''), i.qty_scaled, i.line_total_minor,
+       i.discount_minor, i.tax_minor, 0
+     FROM sale_service_items i LEFT JOIN server_services s ON s.id = i.service_id WHERE i.sale_id = ?1 ORDER BY 1`,
     [sale.id ?? null],
   );
   const column = (name: string) => rows.map((row) => BigInt(Number(row[name])));
@@ -74,16 +83,15 @@ export function linesOfSale(call: LedgerCall, sale: SqlRow): ReturnableLine[] {
     return hasTaxInside ? amounts.map((amount, at) => amount - (taxes[at] ?? 0n)) : share(net, amounts);
   };
   const nets = line_nets?.map(BigInt) ?? netsOfOldSale();
-  return joined(
-    rows.map((row, at) => ({
-      productId: String(row.product_id ?? ''),
-      name: String(row.name),
-      qty: BigInt(Number(row.qty_scaled)),
-      netMinor: nets[at] ?? 0n,
-      taxMinor: taxes[at] ?? 0n,
-      costMinor: BigInt(Number(row.cogs_minor ?? 0)),
-    })),
-  );
+  return rows.map((row, at) => ({
+    productId: String(row.product_id ?? ''),
+    serviceId: row.service_id == null ? null : String(row.service_id),
+    name: String(row.name),
+    qty: BigInt(Number(row.qty_scaled)),
+    netMinor: nets[at] ?? 0n,
+    taxMinor: taxes[at] ?? 0n,
+    costMinor: BigInt(Number(row.cogs_minor ?? 0)),
+  }));
 }
 
 /** What can go back to a supplier, at what it had cost. */

@@ -154,6 +154,15 @@ export function reverseReturn(call: LedgerCall, id: string, reversal: Reversal =
   return voidOwn(call, document, { ...reversal, settlementId: document.content.settlement_id });
 }
 
+/** What a customer's return took off the sales, by product. */
+export const returnedGoods = (call: LedgerCall, id: string) =>
+  readOwn<Content>(call, 'return', id).content.items.map((item) => ({
+    productId: item.product_id,
+    name: item.product_name,
+    qty: qtyToScaled(item.qty),
+    netMinor: BigInt(item.line_total_minor),
+  }));
+
 interface ReturnedLine extends ReturnableLine {
   readonly isCounted: boolean;
   /** What the goods take into the stock or out of it. */

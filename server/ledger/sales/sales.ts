@@ -15,8 +15,10 @@ import { taxSnapshotOf } from '../tax/tax-snapshot.ts';
 const paidWith = (fits?: string) =>
   `CASE WHEN r.customer_id IS NULL THEN r.total_minor ELSE ${paidOf('sale', 'r.id', fits)} END`;
 const PAID = paidWith();
-/** What was brought back pays a sale, too, but no money comes of it. */
-const RECEIVED = paidWith(`p.method <> '${SETTLEMENT}'`);
+/** What was brought back pays a sale, too, but no money comes of it; who isn't named got the money back. */
+const RECEIVED = `${paidWith(`p.method <> '${SETTLEMENT}'`)} - iif(r.customer_id IS NULL, COALESCE((
+  SELECT SUM(d.total_minor) FROM server_documents d
+  WHERE d.source_id = r.id AND +d.kind = 'return' AND d.status <> 'void'), 0), 0)`;
 
 export const SALES = listOf(
   'sales',

@@ -1,7 +1,10 @@
 import { minorColumn } from '../../../packages/database/reads/ledger-columns.ts';
-import { goodsSold, salesOn } from '../../../packages/database/reads/trade.ts';
+import { salesOn } from '../../../packages/database/reads/trade.ts';
+import { findDocument } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
 import { paidOf, SETTLEMENT } from '../money/settlements.ts';
+import { soldLines } from '../sales/returnable.ts';
+import { returnedGoods } from '../sales/returns.ts';
 
 /**
  * How a day went at the counter and in the till, in minor units. What came in is all accounted for: paid at the counter, later
@@ -74,9 +77,49 @@ export function readDayActivity({ book, tenant }: LedgerCall, day: string): DayA
   };
 }
 
-/** What sold best on a day, by what it brought after discounts and before tax. */
-export const bestSellers = ({ book, tenant }: LedgerCall, day: string, most: number) =>
-  goodsSold(book, tenant.id, { from: day, to: day })
-    .items.filter(({ revenue }) => revenue > 0n)
+/** A product or service, with what it brought on a day. */
+export interface DaySeller {
+  readonly id: string;
+  readonly name: string;
+  /** In ten-thousandths. */
+  readonly quantity: bigint;
+  readonly revenue: bigint;
+}
+
+/**
+ * The sales and customers' returns that the journal has on a day, and how often each counts: what is taken back on the day
+ * counts once less.
+ */
+const POSTED = `
+  SELECT o.source_type AS kind, o.source_id AS id, SUM(iif(o.id = e.id, 1, -1)) AS times
+  FROM journal_entries e
+  JOIN journal_entries o ON o.id = iif(e.source_type = 'reversal', e.source_id, e.id) AND o.source_type IN ('sale', 'return')
+  WHERE e.tenant_id = ?1 AND e.entry_date = ?2 AND e.state <> 'superseded' AND EXISTS (
+    SELECT 1 FROM journal_lines l JOIN accounts a ON a.id = l.account_id AND lower(a.type) = 'income'
+    WHERE l.journal_entry_id = e.id)
+  GROUP BY 1, 2 HAVING times <> 0`;
+
+/** What sold best on a day, by what it added to the day's revenue: after all discounts, without tax, and less what came back. */
+export function bestSellers(call: LedgerCall, day: string, most: number): DaySeller[] {
+  const sellers = new Map<string, DaySeller>();
+  const add = (id: string, name: string, quantity: bigint, revenue: bigint) => {
+    const before = sellers.get(id) ?? { quantity: 0n, revenue: 0n };
+    sellers.set(id, { id, name, quantity: before.quantity + quantity, revenue: before.revenue + revenue });
+  };
+  for (const { kind, id, times } of call.book.all(POSTED, [call.tenant.id, day])) {
+    const count = minorColumn(times);
+    if (kind === 'sale') {
+      for (const line of soldLines(call, findDocument(call, 'sale', String(id)) ?? {})) {
+        add(line.productId || line.serviceId || line.name, line.name, count * line.qty, count * line.netMinor);
+      }
+    } else {
+      for (const line of returnedGoods(call, String(id))) {
+        add(line.productId, line.name, -count * line.qty, -count * line.netMinor);
+      }
+    }
+  }
+  return [...sellers.values()]
+    .filter(({ revenue }) => revenue > 0n)
     .sort((one, other) => Number(other.revenue - one.revenue))
     .slice(0, most);
+}

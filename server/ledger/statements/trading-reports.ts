@@ -6,6 +6,7 @@ import type { ReadCall } from '../../http/route.ts';
 import { moneyWriter } from '../amounts.ts';
 import { paidSales, SALES } from '../sales/sales.ts';
 import { accountSums, heldBy, needOrder, periodSums, totalOf } from './account-sums.ts';
+import { bestSellers } from './day-activity.ts';
 import { earnedAndSpent } from './ledger-summary.ts';
 
 /** How a period went: the figures of the profit and loss, by day, by product and by customer. */
@@ -82,7 +83,12 @@ export function readToday(call: ReadCall) {
       ...{ revenue: money(revenue), count, profit: money(revenue - cogs) },
       ...{ received: money(received), due: money(due) },
     },
-    top_products: readProductSales(call, days).slice(0, TOP),
+    top_products: bestSellers(call, today, TOP).map(({ id, name, quantity, revenue: brought }) => ({
+      product_id: id,
+      product_name: name,
+      qty: writeShortDecimal(quantity, QTY_DECIMALS),
+      revenue: money(brought),
+    })),
   };
 }
 
@@ -99,7 +105,7 @@ export function readTrend(call: ReadCall, { from, to, g }: Period & { readonly g
   return rows.map(({ period, count, revenue }) => ({ period, count, revenue: money(revenue) }));
 }
 
-/** What was sold, with what brought most first. Where some of it has yet to get its cost, nobody knows the profit. */
+/** What was sold by its documents, before returns, with what brought most first. Where some of it has yet to get its cost, nobody knows the profit. */
 export function readProductSales(call: ReadCall, days: Period) {
   needOrder(days);
   const money = moneyWriter(call);
