@@ -37,7 +37,7 @@ export const posPage = definePage(async (opened) => {
   serveActions(opened, opened.root, { session: () => openCashierSession(opened.dialog()) });
 
   const page: TillPage = { ...opened, review: liveSaleReview<PosSaleIntent>(window, 'pos', signedIn()) };
-  await keepBill(page, browserPlatform());
+  const followUp = await keepBill(page, browserPlatform());
   page.assertActive();
   const bill = createBill(page);
   const goods = createGoods(page, bill);
@@ -63,6 +63,7 @@ export const posPage = definePage(async (opened) => {
   void tryTax();
   await Promise.all([loadCustomers(page).then(bill.restoreCustomer), goods.loadProducts()]);
   bill.renderCart();
+  void followUp(bill);
   // The owner changes prices while the till is open, and a tile is sold at what it shows.
   keepFresh(page, () => {
     void goods.refresh();

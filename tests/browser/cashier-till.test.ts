@@ -2,6 +2,7 @@ import type { Page, Route } from 'playwright-core';
 import { expect } from 'vitest';
 import { inPunjab, reviewAll } from '../server/register.ts';
 import { businessDay, type Shop, test } from './harness.ts';
+import { answerAfter } from './late-storage.ts';
 
 const BARCODE = '8961006010010';
 
@@ -191,7 +192,9 @@ test('a sale that got no answer and is then refused can be corrected', async ({ 
 });
 
 test('the open bill waits for its cashier, at the prices of the day', async ({ shop }) => {
+  const { id: ahmed } = await shop.owner.post('/customers', { name: 'Ahmed' });
   const till = await openTill(shop);
+  await till.selectOption('.till [name="customer"]', ahmed);
   await type(till, BARCODE, 'Enter');
   await type(till, 'soap', 'Enter');
   const total = till.locator('[data-figure="total"]').first();
@@ -224,6 +227,15 @@ test('the open bill waits for its cashier, at the prices of the day', async ({ s
   });
   await till.reload();
   await expect.poll(() => total.innerText()).toBe('PKR 215.50');
+  // And on a device whose storage answers only after the till has opened.
+  await till.evaluate(() => location.assign('#/customers'));
+  await till.locator('.till').waitFor({ state: 'detached' });
+  await till.reload();
+  await till.getByRole('heading', { name: 'Customers' }).first().waitFor();
+  await answerAfter(till, '.till [data-product]');
+  await till.evaluate(() => location.assign('#/pos'));
+  await expect.poll(() => total.innerText()).toBe('PKR 215.50');
+  expect(await till.inputValue('.till [name="customer"]')).toBe(ahmed);
   await till.getByRole('button', { name: 'EXACT' }).click();
   await till.getByRole('button', { name: 'Complete Sale' }).click();
   await till.getByText('Sale complete').waitFor();

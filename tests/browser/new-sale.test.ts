@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { register, reviewAll } from '../server/register.ts';
 import { businessDay, type Shop, test, type View } from './harness.ts';
+import { answerAfter } from './late-storage.ts';
 
 /** The invoice form of a registered shop that sells rice at 18 %, zero-rated bread, and brings both home. */
 async function openForm(shop: Shop, view?: View, show = showForm): Promise<Page> {
@@ -30,16 +31,7 @@ async function showForm(page: Page): Promise<Page> {
 /** On a device whose storage answers only after the form has opened. */
 async function showBeforeStorage(page: Page): Promise<Page> {
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
-  await page.evaluate(() => {
-    const drafts = ZarlenCommandDrafts;
-    if (!drafts) throw new Error('Nothing keeps drafts');
-    const isUsable = () => document.querySelector('.new-sale [data-product]') !== null;
-    const loadCommandState: typeof drafts.loadCommandState = async (id) => {
-      while (!isUsable()) await new Promise((resolve) => setTimeout(resolve, 50));
-      return drafts.loadCommandState(id);
-    };
-    Object.defineProperty(globalThis, 'ZarlenCommandDrafts', { value: { ...drafts, loadCommandState } });
-  });
+  await answerAfter(page, '.new-sale [data-product]');
   return showForm(page);
 }
 

@@ -22,6 +22,8 @@ export interface Bill extends Pick<Lines, 'add' | 'stepLast'> {
   setTax(tax: TaxReads): void;
   /** Chooses the customer of the bill that the till was left with, once the list is there. */
   restoreCustomer(): void;
+  /** Makes it the one that the till was left with, its customer included. Belongs after the list of customers is there. */
+  takeUp(left: OpenTicket): void;
   /** Puts these on it in place of what was there. */
   setLines(lines: readonly CartLine[]): void;
   /** An empty bill for the next customer. */
@@ -251,9 +253,8 @@ export function createBill(page: TillPage, form: BillForm = TILL): Bill {
     recalc();
   });
 
-  const last = review.intent?.ticket ?? review.openTicket?.();
-  const left = last?.cart.length ? last : undefined;
-  if (left) {
+  function show(left: OpenTicket | undefined): void {
+    if (!left?.cart.length) return;
     lines.replace(left.cart);
     date.value = left.date;
     if (left.dueDate) due.value = left.dueDate;
@@ -263,6 +264,13 @@ export function createBill(page: TillPage, form: BillForm = TILL): Bill {
     awaitedCustomer = left.customerId;
     form.show(left);
   }
+
+  function restoreCustomer(): void {
+    if (awaitedCustomer) customer.value = awaitedCustomer;
+    awaitedCustomer = '';
+  }
+
+  show(review.intent?.ticket ?? review.openTicket?.());
   review.openTicket = () => ({ ...ticket(), date: date.value === today ? fiscalToday() : date.value });
   review.hasDraft = () => !review.intent && lines.all().length > 0;
   review.refresh = recalc;
@@ -278,9 +286,11 @@ export function createBill(page: TillPage, form: BillForm = TILL): Bill {
       // Somebody may be typing in a line.
       recalc();
     },
-    restoreCustomer() {
-      if (awaitedCustomer) customer.value = awaitedCustomer;
-      awaitedCustomer = '';
+    restoreCustomer,
+    takeUp(left) {
+      show(left);
+      restoreCustomer();
+      renderCart();
     },
     setLines(given) {
       lines.replace(given);

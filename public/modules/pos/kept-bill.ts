@@ -3,9 +3,10 @@ import type { Page } from '../../components/page.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { addCalendarDays, fiscalToday } from '../../services/fiscal-date.ts';
 import { createDraftKeeper } from '../../services/recovery/draft-keeper.ts';
-import { recordOwner } from '../../services/recovery/sealed-store.ts';
 import { ApiError } from '../../shared/api-error.ts';
-import { onRelease } from '../../shared/release-events.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+import type { Bill } from './bill.ts';
+import { awhile, hasOpenSale, isOnlyTill, leftSale, letWait } from './left-sale.ts';
 import { CREDIT_DAYS, type TillPage } from './page.ts';
 import { productLine, readProducts } from './products.ts';
 import { type OpenTicket, type PosCartLine, soldId } from './ticket.ts';
@@ -17,16 +18,25 @@ interface KeptBill extends Pick<OpenTicket, 'customerId' | 'discount' | 'method'
 
 type Surroundings = Pick<Platform, 'locks' | 'page' | 'timers'>;
 
-/** Some browsers give no answer from their storage, and the till must open and sell all the same. */
-const LONGEST_WAIT_MS = 1_000;
+interface Left {
+  readonly bill: KeptBill | undefined;
+}
+
+const WAITS = 'An earlier bill waits on this device. Finish this one, then open the till again.';
 
 /**
  * Keeps the open bill for its cashier, whatever becomes of the page and the session, and gives the till the one that was
  * left. Belongs before the bill is made. Fails as the till does when its goods can't be read: the bill waits for the next try.
+ * What it gives back belongs after the till is complete: it takes up what the storage answers only then.
  */
-export async function keepBill(page: TillPage, platform: Surroundings): Promise<void> {
+export async function keepBill(
+  page: TillPage,
+  platform: Surroundings,
+): Promise<(open: Pick<Bill, 'takeUp'>) => Promise<void>> {
   const { review } = page;
   const { timers } = platform;
+  // An earlier visit has seen to it.
+  if (review.keep) return async () => undefined;
   const keeper = createDraftKeeper('till-open-bill', () => {
     const ticket = review.openTicket?.();
     // What was sent must never lie there again.
@@ -36,52 +46,52 @@ export async function keepBill(page: TillPage, platform: Surroundings): Promise<
     return { customerId, discount, method, tender, lines } satisfies KeptBill;
   });
 
-  async function read(): Promise<unknown> {
-    if (!(await isOnlyTill(platform))) throw new Error('This person has the till open in another tab');
-    return keeper.load();
+  async function read(): Promise<Left> {
+    if (!(await isOnlyTill(platform, 'zarlen-open-bill'))) {
+      throw new Error('This person has the till open in another tab');
+    }
+    const bill = await keeper.load();
+    return { bill: isKeptBill(bill) ? bill : undefined };
   }
-  const giveUp = () => Promise.reject(new Error('The storage gives no answer'));
-  let kept: unknown;
-  try {
-    kept = await Promise.race([read(), timers.wait(LONGEST_WAIT_MS).then(giveUp)]);
-  } catch (error) {
+  const reading = read().catch((error: unknown) => {
     console.warn('[till] the open bill of the last visit could not be read:', error);
-    return;
+    return undefined;
+  });
+
+  async function takeUp({ bill }: Left, show: (ticket: OpenTicket) => void): Promise<void> {
+    const ticket = bill && !hasOpenSale(review) ? await ticketNow(bill, page) : undefined;
+    // Somebody may have begun another one meanwhile.
+    if (bill && hasOpenSale(review)) return letWait(page, WAITS);
+    review.isKept = keeper.isKept;
+    review.keep = async () => {
+      await awhile(timers, keeper.keep());
+    };
+    if (ticket) show(ticket);
   }
 
-  if (!review.openTicket && isKeptBill(kept)) {
-    const cart = await Promise.all(kept.lines.map((line) => lineNow(line, page)));
-    const date = fiscalToday();
-    const ticket = {
-      ...kept,
-      cart: cart.flat(),
-      date,
-      dueDate: addCalendarDays(date, CREDIT_DAYS),
-      tax: null,
-      notes: 'POS',
-    };
-    review.openTicket = () => ticket;
+  const answer = await leftSale(page, timers, reading);
+  if (answer.inTime) {
+    await takeUp(answer.inTime, (ticket) => {
+      review.openTicket = () => ticket;
+    });
   }
-  review.isKept = keeper.isKept;
-  review.keep = () => Promise.race([keeper.keep(), timers.wait(LONGEST_WAIT_MS)]);
+  return async (open) => {
+    const left = await answer.late();
+    if (!left) return;
+    try {
+      await takeUp(left, open.takeUp);
+      review.refresh?.();
+    } catch (error) {
+      letWait(page, reasonOf(error));
+    }
+  };
 }
 
-/** The locks that this tab holds. */
-const held = new Set<string>();
-
-/** Two tabs would sell one bill twice: it belongs to the first, until that one is closed or its person has gone. */
-export async function isOnlyTill({ locks, page }: Surroundings, kind = 'zarlen-open-bill'): Promise<boolean> {
-  const name = `${kind}:${recordOwner()?.scope}`;
-  if (!locks || held.has(name)) return true;
-  const release = await locks.take(name);
-  if (!release) return false;
-  held.add(name);
-  const stop = onRelease(page, 'record', () => {
-    stop();
-    held.delete(name);
-    release();
-  });
-  return true;
+/** At the prices of the day. */
+async function ticketNow({ lines, ...kept }: KeptBill, page: Page): Promise<OpenTicket> {
+  const cart = await Promise.all(lines.map((line) => lineNow(line, page)));
+  const date = fiscalToday();
+  return { ...kept, cart: cart.flat(), date, dueDate: addCalendarDays(date, CREDIT_DAYS), tax: null, notes: 'POS' };
 }
 
 /** None when the product isn't sold any more. */

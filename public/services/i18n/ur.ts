@@ -19,6 +19,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'یہ سامان سرور اپنے بیچ کے حساب سے بیچتا ہے۔ فروخت یہاں دیکھ کر محفوظ کریں۔',
   'An earlier invoice waits on this device. Finish this one, then open New Sale again.':
     'اس ڈیوائس پر پہلے کا ایک انوائس باقی ہے۔ یہ مکمل کریں، پھر نئی فروخت دوبارہ کھولیں۔',
+  'An earlier bill waits on this device. Finish this one, then open the till again.':
+    'اس ڈیوائس پر پہلے کا ایک بل باقی ہے۔ یہ مکمل کریں، پھر کاؤنٹر دوبارہ کھولیں۔',
   'Finish the sale that is open here first. The bill of the till waits there.':
     'پہلے یہاں کھلی فروخت مکمل کریں۔ کاؤنٹر کا بل وہیں موجود ہے۔',
   'Medicine or batch number…': 'دوا یا بیچ نمبر…',

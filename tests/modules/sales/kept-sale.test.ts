@@ -1,16 +1,14 @@
-import 'fake-indexeddb/auto';
-import { IDBFactory } from 'fake-indexeddb';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { TillPage, TillReview } from '../../../public/modules/pos/page.ts';
 import type { OpenTicket } from '../../../public/modules/pos/ticket.ts';
 import { keepSale } from '../../../public/modules/sales/new-sale/draft.ts';
-import { createCommandDrafts } from '../../../public/services/recovery/command-drafts.ts';
 import {
   createSaleFormDraft,
   type SaleFormSnapshot,
   saleDraftFields,
 } from '../../../public/services/sale-form-draft.ts';
 import { fakePlatform } from '../../fakes/platform.ts';
+import { lateDrafts } from '../late-drafts.ts';
 
 afterEach(() => {
   vi.unstubAllGlobals();
@@ -18,10 +16,7 @@ afterEach(() => {
 
 test('an invoice begun before a slow storage answered never takes the place of the one from the last visit', async () => {
   const platform = fakePlatform();
-  const context = { tenantId: 'shop', userId: 'karim', role: 'owner', currency: 'PKR' };
-  vi.stubGlobal('ZarlenTenantSession', { context: () => context, generation: () => 0 });
-  vi.stubGlobal('indexedDB', new IDBFactory());
-  const drafts = createCommandDrafts(platform);
+  const drafts = lateDrafts(platform, 1_500);
   const fields = Object.fromEntries(saleDraftFields.map((name) => [name, ''])) as SaleFormSnapshot['fields'];
   const id = '0198a1b2-0000-7000-8000-000000000001';
   const earlier = {
@@ -36,9 +31,6 @@ test('an invoice begun before a slow storage answered never takes the place of t
   const forms = createSaleFormDraft(drafts);
   await forms.saveSaleFormDraft(earlier);
 
-  const answer = platform.timers.wait(1_500);
-  const loadCommandState: typeof drafts.loadCommandState = (name) => answer.then(() => drafts.loadCommandState(name));
-  vi.stubGlobal('ZarlenCommandDrafts', { ...drafts, loadCommandState });
   const review: TillReview = { identity: [], intent: null, busy: false, refresh: null };
   const { signal } = new AbortController();
   const page = { review, signal, root: { dataset: {} }, toast: vi.fn(), redraw: vi.fn() };

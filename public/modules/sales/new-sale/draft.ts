@@ -12,8 +12,8 @@ import { ApiError } from '../../../shared/api-error.ts';
 import { fullBookAllowed } from '../../../shared/offline-access.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
-import { isOnlyTill } from '../../pos/kept-bill.ts';
-import type { TillPage, TillReview } from '../../pos/page.ts';
+import { awhile, hasOpenSale, isOnlyTill, leftSale, letWait } from '../../pos/left-sale.ts';
+import type { TillPage } from '../../pos/page.ts';
 import type { CartLine, NamedReceipt, OpenTicket, PosSaleIntent } from '../../pos/ticket.ts';
 
 export interface SaleDrafts {
@@ -34,12 +34,6 @@ interface Left {
 
 type Surroundings = Pick<Platform, 'locks' | 'page' | 'timers'>;
 
-/**
- * Some browsers give no answer from their storage, and the form must open and sell all the same. On a busy device the answer
- * comes later, and counts then.
- */
-const LONGEST_WAIT_MS = 1_000;
-
 const OTHER_CURRENCY =
   'The saved offline draft uses another book currency. Reconcile it before starting another ticket.';
 
@@ -48,9 +42,6 @@ const POSTED = 'The original sale is already posted locally. Check Sales and pen
 const WAITS = 'An earlier invoice waits on this device. Finish this one, then open New Sale again.';
 
 const NONE: SaleDrafts = { isResumed: false, assertUnposted: async () => undefined, followUp: async () => undefined };
-
-/** Those whose sale is the one on this device: what is stored follows them. */
-const inCharge = new WeakSet<TillReview>();
 
 /**
  * Keeps the open sale on this device, and gives the form what the last visit left: a sale that was sent and has no outcome
@@ -139,9 +130,9 @@ export async function keepSale(
     saving = undefined;
   }
 
-  const keep = () => {
+  const keep = async () => {
     saving ??= save();
-    return Promise.race([saving, timers.wait(LONGEST_WAIT_MS)]);
+    await awhile(timers, saving);
   };
 
   function startKeeping({ ticket, form }: Left): void {
@@ -152,7 +143,6 @@ export async function keepSale(
       formId: form?.id,
     });
     isResumed = ticket !== undefined && review.intent?.body.id === ticket.body.id;
-    inCharge.add(review);
     review.keep = keep;
     if (keepsForms) review.isKept = () => isKept && !saving && owner.holds();
     // Whoever asks the server first has the sale stored: the answer may be that the session has ended.
@@ -168,12 +158,11 @@ export async function keepSale(
     const { ticket, form } = left;
     const isOver = !ticket && form !== undefined && isPosted(form.id);
     const leftId = isOver ? undefined : (ticket?.body.id ?? form?.id);
-    const isOpen = review.intent !== null || Boolean(review.openTicket?.().cart.length);
-    const isFound = !inCharge.has(review) && leftId !== undefined;
+    const isOpen = hasOpenSale(review);
+    // Once it is kept, what is stored follows the form.
+    const isFound = !review.keep && leftId !== undefined;
     if (isFound && isOpen && leftId !== (review.intent?.body.id ?? stickyDocumentId(review))) {
-      // There is one place for an open sale, and the earlier one has nothing but that. It is offered at the next visit.
-      page.root.dataset.readingFailed = '';
-      page.toast(WAITS, 'warn');
+      letWait(page, WAITS);
       tell(false);
       return false;
     }
@@ -191,20 +180,17 @@ export async function keepSale(
     return isRestored;
   }
 
-  const LATE = Symbol('late');
-  const inTime = await Promise.race([reading, timers.wait(LONGEST_WAIT_MS).then((): typeof LATE => LATE)]);
-  if (!inTime) return NONE;
-  if (inTime === LATE) tell(false);
-  else takeUp(inTime);
+  const answer = await leftSale(page, timers, reading);
+  if (answer.isLate) tell(false);
+  else if (answer.inTime) takeUp(answer.inTime);
+  else return NONE;
   return {
     get isResumed() {
       return isResumed;
     },
     async followUp() {
-      if (inTime !== LATE) return;
-      const left = await reading;
-      // The next visit reads for itself, and so does another person.
-      if (!left || page.signal.aborted || !owner.holds()) return;
+      const left = await answer.late();
+      if (!left) return;
       if (!takeUp(left)) return review.refresh?.();
       const { root } = page;
       const { parentElement: host } = root;

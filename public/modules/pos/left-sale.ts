@@ -1,0 +1,77 @@
+import type { Platform, Timers } from '../../platform/platform.ts';
+import { recordOwner } from '../../services/recovery/sealed-store.ts';
+import { businessOwner } from '../../shared/owner-snapshot.ts';
+import { onRelease } from '../../shared/release-events.ts';
+import type { TillPage, TillReview } from './page.ts';
+
+/** The open sale that the last visit left on this device. */
+export interface LeftSale<Left> {
+  /** The form opens before the storage has answered. */
+  readonly isLate: boolean;
+  /** What it answered before that. */
+  readonly inTime: Left | undefined;
+  /** What it answers after that; nothing once the page or its person has gone. */
+  late(): Promise<Left | undefined>;
+}
+
+/**
+ * Some browsers give no answer from their storage, and the form must open and sell all the same. On a busy device the answer
+ * comes later, and counts then.
+ */
+const LONGEST_WAIT_MS = 1_000;
+
+const LATE = Symbol('late');
+
+/** Ends with the work, or when nobody should wait for it any longer. */
+export const awhile = <Done>(timers: Timers, work: Promise<Done>): Promise<Done | typeof LATE> =>
+  Promise.race([work, timers.wait(LONGEST_WAIT_MS).then((): typeof LATE => LATE)]);
+
+/** `reading` gives nothing where nothing may be written over what lies there. */
+export async function leftSale<Left>(
+  { signal }: TillPage,
+  timers: Timers,
+  reading: Promise<Left | undefined>,
+): Promise<LeftSale<Left>> {
+  const owner = businessOwner();
+  const inTime = await awhile(timers, reading);
+  const isLate = inTime === LATE;
+  return {
+    isLate,
+    inTime: isLate ? undefined : inTime,
+    async late() {
+      const left = isLate ? await reading : undefined;
+      // The next visit reads for itself, and so does another person.
+      return signal.aborted || !owner.holds() ? undefined : left;
+    },
+  };
+}
+
+export const hasOpenSale = ({ intent, openTicket }: TillReview): boolean =>
+  intent !== null || Boolean(openTicket?.().cart.length);
+
+/**
+ * There is one place for an open sale, and the earlier one has nothing but that: the one in the form isn't kept, and the next
+ * visit offers the earlier one.
+ */
+export function letWait({ root, toast }: TillPage, reason: string): void {
+  root.dataset.readingFailed = '';
+  toast(reason, 'warn');
+}
+
+/** The locks that this tab holds. */
+const held = new Set<string>();
+
+/** Two tabs would sell one bill twice: it belongs to the first, until that one is closed or its person has gone. */
+export async function isOnlyTill({ locks, page }: Pick<Platform, 'locks' | 'page'>, kind: string): Promise<boolean> {
+  const name = `${kind}:${recordOwner()?.scope}`;
+  if (!locks || held.has(name)) return true;
+  const release = await locks.take(name);
+  if (!release) return false;
+  held.add(name);
+  const stop = onRelease(page, 'record', () => {
+    stop();
+    held.delete(name);
+    release();
+  });
+  return true;
+}
