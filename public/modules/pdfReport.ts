@@ -1,6 +1,7 @@
-import type { Place } from '../components/page.ts';
+import type { Page, Place } from '../components/page.ts';
 import { recordTable } from '../components/record-table.ts';
 import { longDate } from '../components/statements/statement-header.ts';
+import { element } from '../core/element.ts';
 import { inMarkup, ownText } from '../core/phrases.ts';
 import { fmt, html, isOffline, safeHtml } from '../core.ts';
 import { reportAverage, reportMargin } from '../services/canonical-report.ts';
@@ -11,7 +12,13 @@ import { printDisplayedStatement } from '../services/papers/print-statement.ts';
 import { reviewedDocumentIdentity } from '../services/papers/reviewed-letterhead.ts';
 import { authorizeReportAction, reportSources } from '../services/report-document-access.ts';
 import { fieldsOf } from '../services/values/answer-reading.ts';
+import { reasonOf } from '../shared/reason-of.ts';
 import { figureTile } from './dashboard-canonical.ts';
+import { drawGL } from './ledger/account-ledger.ts';
+import { drawBS } from './ledger/balance-sheet.ts';
+import { drawPL } from './ledger/profit-and-loss.ts';
+import type { Report, StatementTab } from './ledger/statement-tab.ts';
+import { drawTB } from './ledger/trial-balance.ts';
 import { type ReportScope, readExpenseTotals, readProducts, readSummary, readTrend } from './reports/report-answers.ts';
 
 const MOST_PRODUCTS = 15;
@@ -48,6 +55,68 @@ export async function export30DayPDFReport(page: Place): Promise<void> {
   });
 }
 
+const STATEMENTS: ReadonlyMap<string, (tab: StatementTab) => Promise<void>> = new Map([
+  ['tb', drawTB],
+  ['pl', drawPL],
+  ['bs', drawBS],
+  ['gl', drawGL],
+]);
+
+/**
+ * Prints a statement of the ledger as its tab would show it, for all posted days: `tb`, `pl`, `bs`, or `gl` for one account,
+ * which is the first one if none is given. It never fails: the person is told why nothing was printed.
+ */
+export async function exportLedgerPDFReport(page: Page, report = 'tb', accountId = ''): Promise<void> {
+  page.toast('Generating Financial Statement PDF...', 'info');
+  try {
+    await issueDocument({
+      as: 'print',
+      authorize: (actions) => authorizeReportAction(reportSources(report), actions, { isCurrent: page.active }),
+      async prepare() {
+        const [{ identity }, paper, settings] = await Promise.all([
+          reviewedDocumentIdentity({ isCurrent: page.active, getSettings: () => page.get('/settings') }),
+          drawnStatement(page, report, accountId),
+          page.get('/settings'),
+        ]);
+        paper.insertAdjacentHTML(
+          'beforeend',
+          html`<p class="muted">${inMarkup('Financial Ledger Report')} · ${ownText(identity.name)}${preparedBy(settings)}</p>`,
+        );
+        return { identity, paper };
+      },
+      issue: ({ identity, paper }) => printDisplayedStatement(paper, { ready: true, identity }),
+    });
+  } catch (error) {
+    page.toast(['Failed to print ledger PDF: {reason}', { reason: reasonOf(error) }], 'error');
+  }
+}
+
+/** The statement as its tab draws it, on no screen. What a tab would show in place of the figures fails here. */
+async function drawnStatement(page: Page, report: string, accountId: string): Promise<HTMLElement> {
+  const draw = STATEMENTS.get(report);
+  if (!draw) throw new Error('Only financial statements can be printed here.');
+  const host = element('div', {});
+  let shown: Report | undefined;
+  await draw({
+    page,
+    host,
+    params: new URLSearchParams({ acc: accountId, from: '', to: '' }),
+    open: (read) => () => read({ active: page.active, get: page.get }),
+    report(now) {
+      shown = now;
+    },
+  });
+  if (!shown) throw new Error('No accounts in Chart of Accounts');
+  // Nobody has chosen or searched anything in it.
+  for (const field of host.querySelectorAll('[data-statement-controls], [data-list-search]')) field.remove();
+  return host;
+}
+
+function preparedBy(settings: unknown) {
+  const { owner_name: owner } = fieldsOf(settings);
+  return safeHtml(owner ? html` · ${inMarkup('Prepared By:')} ${ownText(String(owner))}` : '');
+}
+
 function paperOf([summary, trend, products, expenses, settings]: readonly unknown[], scope: ReportScope): HTMLElement {
   const { from, to, currency } = scope;
   const { count, ...amounts } = readSummary(summary, scope);
@@ -64,14 +133,12 @@ function paperOf([summary, trend, products, expenses, settings]: readonly unknow
     figureTile('Operating Expenses', write(amounts.expenses)),
     figureTile('Uncollected Due', write(amounts.due)),
   ];
-  const { owner_name: owner } = fieldsOf(settings);
-  const preparedBy = owner ? html` · ${inMarkup('Prepared By:')} ${ownText(String(owner))}` : '';
   const paper = document.createElement('section');
   const heading = (text: string) => paper.insertAdjacentHTML('beforeend', html`<h3>${inMarkup(text)}</h3>`);
   const none = (text: string) => paper.insertAdjacentHTML('beforeend', html`<p>${inMarkup(text)}</p>`);
   paper.innerHTML = html`<h2 class="stmt-head">${inMarkup('30-Day Executive Sales & Profit Analysis')}</h2>
     <p>${inMarkup(['{from} to {to} (last 30 days)', { from: longDate(from), to: longDate(to) }])}
-      · ${ownText(currency)} · ${inMarkup('Accrual ledger')}${safeHtml(preparedBy)}</p>
+      · ${ownText(currency)} · ${inMarkup('Accrual ledger')}${preparedBy(settings)}</p>
     <div class="tiles">${safeHtml(tiles.join(''))}</div>`;
 
   heading('1. Daily Revenue Log');

@@ -49,7 +49,8 @@ export function getPresetRange(preset: Preset, today: string): StatementScope {
 /** What a period earned and spent, beside an earlier one if somebody asks for it. */
 export async function drawPL({ host, params, open, report }: StatementTab): Promise<void> {
   const asked = { from: params.get('from') ?? '', to: params.get('to') ?? '' };
-  let preset: Preset | undefined = asked.from || asked.to ? undefined : 'This Month';
+  // Who asks for empty days means all of them.
+  let preset: Preset | undefined = params.has('from') || params.has('to') ? undefined : 'This Month';
   let range: StatementScope = preset ? getPresetRange(preset, fiscalToday()) : asked;
   let mode = 'none';
 

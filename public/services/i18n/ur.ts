@@ -8448,6 +8448,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Accrual ledger': 'لیجر، ادھار سمیت',
   'Confidential Financial Performance Report': 'مالی کارکردگی کی خفیہ رپورٹ',
   'Prepared By:': 'تیار کرنے والا:',
+  'Generating Financial Statement PDF...': 'مالی گوشوارہ بن رہا ہے…',
+  'Failed to print ledger PDF: {reason}': 'مالی گوشوارہ پرنٹ نہیں ہو سکا: {reason}',
+  'Only financial statements can be printed here.': 'یہاں صرف مالی گوشوارے پرنٹ ہو سکتے ہیں۔',
+  'Financial Ledger Report': 'لیجر کی مالی رپورٹ',
   'This note was changed meanwhile': 'اس دوران یہ نوٹ بدل گیا',
   'It now says: {text} Yours can take its place; the history keeps both.':
     'اب اس میں لکھا ہے: {text} آپ کا نوٹ اس کی جگہ لے سکتا ہے؛ ریکارڈ میں دونوں رہیں گے۔',
