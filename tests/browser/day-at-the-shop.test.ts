@@ -83,6 +83,7 @@ test('a day at the shop', { timeout: 600_000 }, async ({ shop }) => {
   const phone = await openDevice(shop, clock, { width: 360 });
   await signIn(phone);
   await setPin(phone);
+  await phone.evaluate(() => ZarlenInterfaceMode?.set('professional'));
   await speakUrdu(phone);
 
   const owner = server.visitor();
