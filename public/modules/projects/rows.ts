@@ -11,6 +11,7 @@ import {
   isList,
   isOneOf,
   isText,
+  listOf,
   must,
   optional,
   recordOf,
@@ -45,10 +46,6 @@ export type ProjectRow = ReturnType<typeof project>;
 
 export const readProjects = (answer: unknown): ProjectRow[] => must(isList, NO_LIST)(answer).map(project);
 
-const listOf =
-  <Row>(read: (row: unknown) => Row) =>
-  (answer: unknown): Row[] =>
-    must(isList, NO_WORK)(answer).map(read);
 const id = must(isDocumentId, NO_WORK);
 const text = must(isText, NO_WORK);
 const maybe = optional(text);
@@ -81,7 +78,12 @@ export const readProject = recordOf(
   {
     ...TERMS,
     taxable: must(isBoolean, NO_PROJECT),
-    ...{ tasks: listOf(task), time: listOf(time), billings: listOf(billing), expenses: listOf(expense) },
+    ...{
+      tasks: listOf(task, NO_WORK),
+      time: listOf(time, NO_WORK),
+      billings: listOf(billing, NO_WORK),
+      expenses: listOf(expense, NO_WORK),
+    },
     totals: recordOf({ revenue_minor: signed, expense_minor: signed, margin_minor: signed }, NO_TOTALS),
   },
   NO_PROJECT,

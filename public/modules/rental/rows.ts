@@ -13,9 +13,9 @@ import {
   isCount,
   isCurrencyCode,
   isFilledText,
-  isList,
   isOneOf,
   isText,
+  listOf,
   must,
   optional,
   recordOf,
@@ -28,11 +28,6 @@ const NO_RECORDS = 'Rental records are unavailable.';
 const NO_HISTORY = 'Saved rental history is unavailable.';
 const NO_AMOUNTS = 'Rental amounts are unavailable.';
 const NO_AVAILABILITY = 'Rental availability is unavailable.';
-
-const listOf =
-  <Row>(read: (row: unknown) => Row, sentence: string) =>
-  (answer: unknown): Row[] =>
-    must(isList, sentence)(answer).map(read);
 
 const rowsOf = <Table extends FieldTable>(table: Table) =>
   listOf(

@@ -8,39 +8,9 @@ import { summaryCurrency } from '../../services/financial-summary.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { openReviewedSubmission, type ReviewDraft } from '../../services/reviews/reviewed-submission.ts';
 import { type Fields, fieldsOf, isList } from '../../services/values/answer-reading.ts';
+import type { ServiceDraft as PreparedDraft } from '../../shared/instructions/drafts.ts';
 
-/** What an instruction about a job or a booking came to. Each action has its own part of it. */
-export interface ServiceDraft extends ReviewDraft {
-  action: keyof typeof ACTIONS;
-  currency: string;
-  /** The job or booking that is changed, and its revision as it was prepared. */
-  source_id?: string;
-  expected_revision?: string;
-  source_label?: string;
-  title?: string;
-  customer_id?: string;
-  customer_name?: string;
-  staff_id?: string;
-  staff_name?: string;
-  service_name?: string;
-  original_starts_at?: string;
-  original_ends_at?: string;
-  /** With its offset from UTC. */
-  starts_at?: string;
-  duration_minutes?: number;
-  status?: string;
-  total?: string;
-  date?: string;
-  lines?: readonly ServiceLineDraft[];
-}
-
-interface ServiceLineDraft {
-  service_id: string;
-  service_name: string;
-  quantity: string;
-  unit_price: string;
-  taxable?: boolean;
-}
+export interface ServiceDraft extends ReviewDraft, PreparedDraft {}
 
 interface Action {
   readonly title: string;
@@ -241,7 +211,7 @@ function termsMarkup(draft: ServiceDraft, record: Fields): string {
   ].join('');
 }
 
-const lineText = ({ service_name, quantity, unit_price }: ServiceLineDraft, currency = '') =>
+const lineText = ({ service_name, quantity, unit_price }: NonNullable<ServiceDraft['lines']>[number], currency = '') =>
   `${service_name} · ${quantity} × ${currency}${unit_price}`;
 
 const taxFields = ({ lines = [], currency }: ServiceDraft) =>

@@ -9,9 +9,9 @@ import {
   isCount,
   isCurrencyCode,
   isFilledText,
-  isList,
   isOneOf,
   isText,
+  listOf,
   must,
   optional,
   recordOf,
@@ -25,11 +25,6 @@ const NO_RECORDS = 'Workshop records are unavailable.';
 const NO_TERMS = 'Saved workshop terms are unavailable.';
 const NO_AMOUNTS = 'Workshop amounts are unavailable.';
 const NO_HISTORY = 'Customer asset history is unavailable.';
-
-const listOf =
-  <Row>(read: (row: unknown) => Row, sentence: string) =>
-  (answer: unknown): Row[] =>
-    must(isList, sentence)(answer).map(read);
 
 const identified = (sentence: string) => ({ id: must(isDocumentId, sentence), version: must(isCount, sentence) });
 const rowsOf = <Table extends FieldTable>(table: Table) =>

@@ -98,6 +98,12 @@ export function must<Value>(
   return (value) => (test(value) ? value : fail(sentence));
 }
 
+/** A list whose rows are read one by one. The sentence is for what is no list. */
+export const listOf =
+  <Row>(read: (row: unknown) => Row, sentence: string): Check<Row[]> =>
+  (value) =>
+    must(isList, sentence)(value).map(read);
+
 /** A field that may be absent or null. */
 export function optional<Value>(check: Check<Value>): Check<Value | null | undefined> {
   return (value) => (value === undefined || value === null ? value : check(value));

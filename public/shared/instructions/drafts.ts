@@ -278,7 +278,8 @@ interface PayrollDraft {
   advance_no?: string;
 }
 
-interface ServiceDraft {
+/** What an instruction about a job or a booking came to. Each action has its own part of it. */
+export interface ServiceDraft {
   action: 'jobcreate' | 'booking' | 'reschedule' | 'bookingcancel' | 'jobstatus' | 'jobinvoice';
   currency: string;
   /** The job or booking that is changed, and its revision as it was prepared. */
