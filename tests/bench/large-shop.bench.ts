@@ -19,7 +19,11 @@ test.for([
 ] as const)('a large shop on a %s', { timeout: 3_600_000 }, async ([machine, slowness], { task, onTestFinished }) => {
   const figures: Figure[] = [];
   task.meta.figures = figures;
-  const note = (figure: string, value: number, limit: number) => figures.push({ figure, [machine]: value, limit });
+  const note = (figure: string, value: number, limit: number) => {
+    figures.push({ figure, [machine]: value, limit });
+    // It takes minutes: whoever waits sees how far it has come.
+    console.log(`${machine}: ${figure}: ${Math.round(value * 10) / 10} (limit ${limit})`);
+  };
 
   const { shop, close } = await openShop(await largeShop());
   onTestFinished(close);
