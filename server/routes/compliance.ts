@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import { day, digits, id, oneOf, optional, readBody, record, text, whole } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post, type Reader } from '../http/route.ts';
@@ -16,6 +15,7 @@ import { readRetentionPlan } from '../ledger/compliance/retention-plan.ts';
 import { type CaseData, tellForms } from '../ledger/compliance/workflows.ts';
 import { readParty, tellParty } from '../ledger/parties.ts';
 import { readTaxReport } from '../ledger/tax/tax-report.ts';
+import { sha256Of } from '../ledger/uk/digest.ts';
 
 /** What a business keeps to account for itself: requests about personal details, reviews, filings. Nothing is filed from here. */
 
@@ -31,8 +31,6 @@ const stage = record({
   state: text(60),
   data: anyData,
 });
-
-const digestOf = (value: unknown) => createHash('sha256').update(JSON.stringify(value)).digest('hex');
 
 const DOCUMENTS = { invoices: 'invoice', bills: 'bill' } as const;
 
@@ -65,7 +63,7 @@ export default defineRoutes(
   get('/compliance/tax-working', { apart: true, query: record({ from: day, to: day }) }, (call) => {
     const { from, to } = call.query;
     const report = readTaxReport(call, { from, to });
-    return { country_code: report.tax_country, from, to, working_digest: digestOf(report), report };
+    return { country_code: report.tax_country, from, to, working_digest: sha256Of(report), report };
   }),
   get(
     '/compliance/retention-plan',
@@ -84,5 +82,5 @@ function exportProfile(call: Call & { readonly params: { readonly id: string } }
     refuse(409, 'COMPLIANCE_IDENTITY', 'Nobody asked for their contact details in this case.');
   }
   const profile = tellParty(readParty(call, String(payload.party_id)));
-  return { case_id: call.params.id, prepared_at: call.now.toISOString(), profile, export_digest: digestOf(profile) };
+  return { case_id: call.params.id, prepared_at: call.now.toISOString(), profile, export_digest: sha256Of(profile) };
 }

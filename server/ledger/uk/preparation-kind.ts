@@ -54,8 +54,9 @@ export interface Working {
 }
 
 export interface Source {
-  /** As it stands in a sentence: "The ledger from 2026-01-01 to 2026-12-31" changed since this working was prepared. */
+  /** Begins a sentence: "The ledger from 2026-01-01 to 2026-12-31" changed since this working was prepared. */
   readonly name: string;
+  /** Made by `sha256Of` from what was read. */
   readonly sha256: string;
 }
 
