@@ -1,0 +1,356 @@
+import { element } from '../../core/element.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+import { type Fields, fieldsOf, isCount, isList, isPresent, isText } from '../values/answer-reading.ts';
+import { inWords } from './fields.ts';
+import type { VatView } from './vat-view.ts';
+
+/** The VAT working of a period, as the server made it of the main book and the retained evidence. */
+export interface UKVATWorking extends Fields {
+  readonly exceptions: readonly Fields[];
+  readonly boxes_minor: Fields;
+  readonly sources: readonly Fields[];
+  readonly drilldown: Fields;
+  readonly coverage: readonly Fields[];
+  readonly working_digest: string;
+}
+
+type Period = { readonly from: string; readonly to: string };
+
+const UNVERIFIED = 'The server working is incomplete or cannot be verified.';
+
+const BOXES = [
+  'VAT due on outputs',
+  'VAT due on NI acquisitions',
+  'Total VAT due',
+  'Recoverable input VAT',
+  'Net VAT',
+  'Outputs excluding VAT',
+  'Inputs excluding VAT',
+  'NI goods dispatched to EU',
+  'Goods acquired into NI from EU',
+].map((label, at) => ({ name: `box${at + 1}`, number: at + 1, label }));
+
+const NO_EVIDENCE = 'UK_VAT_NON_DOCUMENT_SOURCE_REVIEW_REQUIRED';
+/** What is found about a journal, and settled by evidence about that journal. */
+const ABOUT_JOURNALS: readonly unknown[] = [
+  NO_EVIDENCE,
+  'UK_VAT_JOURNAL_EVIDENCE_REQUIRED',
+  'UK_VAT_EXCLUSION_PROOF_REQUIRED',
+  'UK_VAT_ADJUSTMENT_POLICY_UNSUPPORTED',
+];
+
+/** Prepares the nine boxes of a period. `period` outlives the form: it is that of the last preparation. */
+export function workingForm(view: VatView, period: { from: string; to: string }): void {
+  const form = element('form', {});
+  const days = view.grid(form);
+  const from = view.field(days, 'VAT period start', 'date', period.from, true);
+  const to = view.field(days, 'VAT period end', 'date', period.to, true);
+  const prepare = element('button', { type: 'submit', class: 'btn btn--primary' }, 'Prepare VAT working');
+  const results = element('section', { class: 'uk-results' });
+  form.append(prepare);
+  form.addEventListener('submit', (event) => {
+    event.preventDefault();
+    void load();
+  });
+  view.show(form, results);
+
+  async function load(): Promise<void> {
+    const isLatest = view.begin();
+    Object.assign(period, { from: from.value, to: to.value });
+    const asked: Period = { ...period };
+    prepare.disabled = true;
+    results.replaceChildren('Loading canonical sources and GL reconciliation…');
+    try {
+      const working = await readWorking(view, asked);
+      if (!isLatest()) return;
+      const isComplete = working.exceptions.length === 0;
+      // All of it or nothing: a figure that can't be read stops the drawing.
+      results.replaceChildren(...drawWorking(view, working), ...(isComplete ? [reviewForm(view, asked, working)] : []));
+      view.say(
+        isComplete
+          ? 'VAT working prepared from the main book. Filing is unavailable.'
+          : 'VAT working is incomplete. Review all source exceptions.',
+      );
+    } catch (error) {
+      if (!isLatest()) return;
+      results.replaceChildren(`VAT working unavailable. ${reasonOf(error)}`);
+      view.say('VAT working unavailable. No zero balances have been substituted.');
+    } finally {
+      if (view.active()) {
+        prepare.disabled = view.isLocked();
+        view.lock();
+      }
+    }
+  }
+}
+
+async function readWorking(view: VatView, { from, to }: Period): Promise<UKVATWorking> {
+  const answer = fieldsOf(await view.get(`/compliance/uk-vat/working?${new URLSearchParams({ from, to })}`));
+  const { currency, filing_ready, boxes_minor, drilldown, working_digest } = answer;
+  const boxes = fieldsOf(boxes_minor);
+  const isWhole =
+    currency === 'GBP' &&
+    filing_ready === false &&
+    isText(working_digest) &&
+    Object.keys(boxes).length === BOXES.length &&
+    BOXES.every(({ name }) => name in boxes);
+  if (!isWhole) throw new Error(UNVERIFIED);
+  return {
+    ...answer,
+    working_digest,
+    boxes_minor: boxes,
+    drilldown: fieldsOf(drilldown),
+    exceptions: rowsOf(answer.exceptions),
+    sources: rowsOf(answer.sources),
+    coverage: rowsOf(answer.coverage),
+  };
+}
+
+function drawWorking(view: VatView, working: UKVATWorking): Node[] {
+  const isComplete = working.exceptions.length === 0;
+  return [
+    heading(isComplete ? 'Working only — filing unavailable' : 'Incomplete working — unreviewed sources are excluded'),
+    line(
+      isComplete
+        ? 'No exceptions were found by this working. Review source evidence separately; no filing service is connected.'
+        : 'These are provisional included-source totals, not a complete return. Resolve every exception before recording a review.',
+    ),
+    ...(isComplete ? [] : [exceptionList(view, working.exceptions)]),
+    boxTable(view, working),
+    reconciliation(view, working),
+    ...BOXES.map(({ name, number }) => drilldown(view, working, name, number)),
+    ...coverage(view, working),
+    ...annualAccounting(view, working.annual_accounting),
+    ...badDebtRelief(view, working.bad_debt_relief),
+    ...journalEvidence(view, working),
+    line(reviewState(working.recorded_review)),
+  ];
+}
+
+function exceptionList(view: VatView, exceptions: readonly Fields[]): HTMLElement {
+  const items = exceptions.map(({ code, accounting_date: day, entry_id: entry }) => {
+    const words =
+      code === NO_EVIDENCE
+        ? 'A journal has no supported supply or non-supply evidence. Review the original journal; its VAT treatment has not been assumed.'
+        : inWords(code);
+    const facts = [words, ...(day ? [String(day)] : []), ...(entry ? [`journal ${entry}`] : [])];
+    const item = element('li', {}, facts.join(' · '));
+    if (entry && ABOUT_JOURNALS.includes(code)) {
+      item.append(' ', journalButton(view, `Resolve journal evidence ${entry}`, entry));
+    }
+    return item;
+  });
+  return element('ul', {}, ...items);
+}
+
+function boxTable(view: VatView, { boxes_minor: boxes, direction }: UKVATWorking): HTMLElement {
+  const rows = BOXES.map(({ name, number, label }) =>
+    element(
+      'tr',
+      { 'data-vat-box': name },
+      element('th', { scope: 'row' }, `${number} · ${label}${number === 5 ? ` ${direction ?? ''}` : ''}`),
+      element('td', { class: 'num' }, view.amount(boxes[name])),
+    ),
+  );
+  const table = element(
+    'table',
+    { class: 'table' },
+    element('caption', {}, 'Nine-box VAT working · GBP'),
+    element('tbody', {}, ...rows),
+  );
+  return element('div', { class: 'table-wrap' }, table);
+}
+
+function reconciliation(view: VatView, { accounting, timing_difference_minor: timing }: UKVATWorking): HTMLElement {
+  const { outputTaxMinor, inputTaxMinor } = fieldsOf(fieldsOf(accounting).ledger);
+  const { output, input } = fieldsOf(timing);
+  return line(
+    `Accounting-date GL: output ${view.amount(outputTaxMinor)} · input ${view.amount(inputTaxMinor)}. ` +
+      `Tax-point timing differences: output ${view.amount(output)} · input ${view.amount(input)}.`,
+  );
+}
+
+function drilldown(view: VatView, working: UKVATWorking, box: string, number: number): HTMLElement {
+  const places = listed(working.drilldown[box]);
+  const lines = places.map((place) => {
+    const source = isCount(place) ? working.sources[place] : undefined;
+    if (!source) throw new Error(UNVERIFIED);
+    const { entry_id: entry, treatment, tax_point: point, net_minor: net, tax_minor: tax } = source;
+    const reversal = source.derived_reversal_of ? 'Reversal of original credit · ' : '';
+    return element(
+      'p',
+      {},
+      `${reversal}${inWords(treatment)} · tax point ${point} · base ${view.amount(net)} · VAT ${view.amount(tax)} `,
+      sourceButton(view, `Review source ${entry}`, entry),
+    );
+  });
+  const none = 'No included source lines in this box. Check exceptions for excluded or unresolved sources.';
+  return folded(`Box ${number} source drilldown`, ...(lines.length > 0 ? lines : [line(none)]));
+}
+
+function coverage(view: VatView, { coverage: covered, exceptions, journal_evidence: evidence }: UKVATWorking): Node[] {
+  if (covered.length === 0) return [];
+  const journals = new Set([
+    ...optionalRows(evidence).map(({ entry_id: entry }) => entry),
+    ...exceptions.filter(({ code }) => ABOUT_JOURNALS.includes(code)).map(({ entry_id: entry }) => entry),
+  ]);
+  const buttons = covered.map(({ entry_id: entry }) =>
+    journals.has(entry)
+      ? journalButton(view, `Review journal evidence ${entry}`, entry)
+      : sourceButton(view, `Review source ${entry}`, entry),
+  );
+  return [heading('Retained source coverage'), element('div', { class: 'uk-buttons' }, ...buttons)];
+}
+
+function annualAccounting(view: VatView, value: unknown): Node[] {
+  if (!isPresent(value)) return [];
+  const year = fieldsOf(value);
+  const balance = view.amount(year.balancing_minor);
+  const owed = String(year.balancing_minor).startsWith('-')
+    ? `${view.amount(String(year.balancing_minor).slice(1))} back from HMRC`
+    : `${balance} to pay`;
+  return [
+    heading('Annual accounting'),
+    line(
+      `Accounting year ${year.year_start} to ${year.year_end} · estimated VAT ${view.amount(year.estimated_liability_minor)} · ${year.payment_frequency} interim payments`,
+    ),
+    ...rowsOf(year.interim_payments).map(({ due_date: due, amount_minor: amount }) =>
+      line(`Due ${due} · ${view.amount(amount)}`),
+    ),
+    line(
+      `Paid on account ${view.amount(year.interim_total_minor)} · balance with the return ${owed} · return due by ${year.return_due}`,
+    ),
+    line(
+      'Interim payments shown are the scheme’s schedule from your estimate; payments actually made are not read from your bank.',
+    ),
+  ];
+}
+
+function badDebtRelief(view: VatView, value: unknown): Node[] {
+  if (!isPresent(value)) return [];
+  const { box4_minor: relief, box1_minor: repaid, documents } = fieldsOf(value);
+  const rows = rowsOf(documents);
+  if (rows.length === 0) return [];
+  return [
+    heading('Bad debt relief'),
+    line(`Box 4 relief ${view.amount(relief)} · Box 1 repayments ${view.amount(repaid)}`),
+    ...rows.map((row) =>
+      line(
+        [
+          `${row.family} ${row.document_id}`,
+          `supplied ${row.tax_point}`,
+          `due ${row.due_date}`,
+          `VAT ${view.amount(row.vat_minor)}`,
+          `claimed ${row.claim_date} on ${view.amount(row.outstanding_at_claim_minor)} unpaid`,
+          `relief ${view.amount(row.relief_minor)}`,
+          `paid since ${view.amount(row.paid_after_claim_minor)}`,
+          `repaid ${view.amount(row.repaid_minor)} of ${view.amount(row.repayment_required_minor)}`,
+        ].join(' · '),
+      ),
+    ),
+  ];
+}
+
+function journalEvidence(view: VatView, { journal_evidence: evidence }: UKVATWorking): Node[] {
+  const rows = optionalRows(evidence);
+  if (rows.length === 0) return [];
+  return [heading('Journal adjustments and non-supply evidence'), ...rows.map((row) => journalEntry(view, row))];
+}
+
+function journalEntry(view: VatView, row: Fields): HTMLElement {
+  const { entry_id: entry, original_entry_id: original, effect } = row;
+  const entries: Node[] = [
+    line(`Reviewer ${row.reviewer} · ${row.reason}`),
+    line(`Evidence ${row.evidence_id} · ${row.source_reference} · SHA-256 ${row.evidence_sha256}`),
+  ];
+  if (isPresent(original)) {
+    entries.push(
+      line(`Original journal ${original} · Original evidence ${row.original_evidence_id}`),
+      sourceButton(view, `Review original supply ${original}`, original),
+    );
+  }
+  if (isPresent(effect)) {
+    const {
+      amount_minor: amount,
+      from_account_id: from,
+      to_account_id: to,
+      box_delta_minor: change,
+    } = fieldsOf(effect);
+    entries.push(
+      line(`Control transfer ${view.amount(amount)} · from ${from} · to ${to}`),
+      line(
+        `VAT box change ${view.amount(change)}. This reclassifies controls and does not change the original supply.`,
+      ),
+    );
+  }
+  return folded(
+    `${inWords(row.source_kind)} · ${inWords(row.policy)} · ${row.effective_date}`,
+    ...entries,
+    journalButton(view, `Review journal evidence ${entry}`, entry),
+  );
+}
+
+function reviewState(recorded: unknown): string {
+  if (!isPresent(recorded)) return 'No review is recorded for this exact working.';
+  return fieldsOf(recorded).current === true
+    ? 'A business review is recorded for this exact working. It is not independent approval.'
+    : 'The earlier review is stale. Reconcile the changed sources and record a new review.';
+}
+
+/** Records that somebody reviewed this very working. */
+function reviewForm(view: VatView, period: Period, working: UKVATWorking): HTMLElement {
+  const { working_digest } = working;
+  const { form, save } = view.form({
+    kind: 'review',
+    path: '/compliance/uk-vat/reviews',
+    revision: reviewRevision(working),
+    label: 'Record period review',
+    read: () => ({
+      data: {
+        ...period,
+        working_digest,
+        reviewer: reviewer.value.trim(),
+        qualification: qualification.value.trim(),
+        ...evidence(),
+      },
+    }),
+    // A newer review of the same figures can be followed by this one. Other figures have to be looked at first.
+    async latest() {
+      const latest = await readWorking(view, period);
+      if (latest.working_digest !== working_digest) {
+        throw new Error('The working has changed since it was prepared. Prepare it again and review the new figures.');
+      }
+      return { revision: reviewRevision(latest), shown: latest.recorded_review };
+    },
+  });
+  const who = view.grid(form);
+  const reviewer = view.field(who, 'VAT reviewer', 'text', '', true);
+  const qualification = view.field(who, 'Reviewer qualification/role', 'text', '', true);
+  const evidence = view.evidence(form, 'VAT review');
+  form.append(save);
+  return form;
+}
+
+function reviewRevision({ recorded_review: recorded }: UKVATWorking): number {
+  if (!isPresent(recorded)) return 0;
+  const { revision } = fieldsOf(recorded);
+  if (!isCount(revision)) throw new Error(UNVERIFIED);
+  return revision;
+}
+
+const heading = (text: string) => element('h3', {}, text);
+const line = (text: string) => element('p', {}, text);
+const folded = (title: string, ...content: Node[]) => element('details', {}, element('summary', {}, title), ...content);
+
+const sourceButton = (view: VatView, label: string, entry: unknown) =>
+  view.button(label, () => view.showSource(String(entry)));
+const journalButton = (view: VatView, label: string, entry: unknown) =>
+  view.button(label, () => view.showJournal(String(entry)));
+
+function listed(value: unknown): readonly unknown[] {
+  if (!isList(value)) throw new Error(UNVERIFIED);
+  return value;
+}
+
+const rowsOf = (value: unknown): Fields[] => listed(value).map(fieldsOf);
+const optionalRows = (value: unknown): Fields[] => (isPresent(value) ? rowsOf(value) : []);
