@@ -1,6 +1,7 @@
 import { CodedError } from '../../packages/shared/coded-error.ts';
 import { magnitude, sum } from '../../packages/shared/decimal.ts';
 import { isSignedDigits } from '../../packages/shared/exact-text.ts';
+import { type Fraction, fraction, plus } from '../../packages/shared/fraction.ts';
 
 /** Minor units: a big integer, a safe whole number or its digits. */
 export type ExactMinor = bigint | number | string;
@@ -250,6 +251,7 @@ function settledPurposes(
   return sources.flatMap(({ allocationMinor, components = [] }: FlowSource) => {
     const allocation = exactMinor(allocationMinor);
     if (allocation <= 0n) throw new CashFlowError(SOURCE_INVALID, 'Cash flow allocation must be positive');
+    if (allocated <= 0n) throw new CashFlowError(SOURCE_INVALID, 'Cash flow source weights are invalid');
     const purposes = sumByPurpose(components);
     const document = sum(purposes.map(({ weight }) => weight));
     return purposes.map(({ band, weight }) => ({ band, share: fraction(allocation * weight, allocated * document) }));
@@ -294,27 +296,8 @@ function cancel(one: Entry, other: Entry): boolean {
   return [...positions].every((key) => (one.positions.get(key) ?? 0n) + (other.positions.get(key) ?? 0n) === 0n);
 }
 
-interface Fraction {
-  part: bigint;
-  whole: bigint;
-}
-
 const NOTHING: Fraction = { part: 0n, whole: 1n };
 const ALL: Fraction = { part: 1n, whole: 1n };
-
-function fraction(part: bigint, whole: bigint): Fraction {
-  if (whole <= 0n) throw new CashFlowError(SOURCE_INVALID, 'Cash flow source weights are invalid');
-  const divisor = commonDivisor(magnitude(part), whole);
-  return { part: part / divisor, whole: whole / divisor };
-}
-
-function plus(one: Fraction, other: Fraction): Fraction {
-  return fraction(one.part * other.whole + other.part * one.whole, one.whole * other.whole);
-}
-
-function commonDivisor(one: bigint, other: bigint): bigint {
-  return one === 0n ? other : commonDivisor(other % one, one);
-}
 
 function exactMinor(value: unknown): bigint {
   if (typeof value === 'bigint') return value;
