@@ -1,3 +1,4 @@
+import { esc } from '../shared/escape.ts';
 import { withoutOverrides } from '../shared/reading-order.ts';
 
 /** Markup that `html` inserts as it is. Only `safeHtml` makes it: data of no shape can pass for it. */
@@ -7,18 +8,7 @@ class TrustedMarkup {
 
 export type { TrustedMarkup };
 
-const ENTITIES: Readonly<Record<string, string>> = {
-  '&': '&amp;',
-  '<': '&lt;',
-  '>': '&gt;',
-  '"': '&quot;',
-  "'": '&#39;',
-};
-
-/** The value as text that markup shows and never obeys. A missing value is empty text. */
-export function esc(value: unknown): string {
-  return String(value ?? '').replace(/[&<>"']/g, (character) => ENTITIES[character] ?? character);
-}
+export { esc };
 
 /** As `esc`, and safe inside an attribute of any quoting. */
 export function escAttr(value: unknown): string {

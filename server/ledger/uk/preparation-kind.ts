@@ -73,7 +73,7 @@ export interface CasePosting {
   readonly kind: 'provision' | 'settlement';
 }
 
-interface AskedPosting {
+export interface PostingRequest {
   /** The journal entry's id. */
   readonly id: string;
   readonly period: DeclaredPeriod;
@@ -81,18 +81,19 @@ interface AskedPosting {
   /** The working on which it was decided; nothing has changed since. */
   readonly working: Working;
   readonly posted: readonly CasePosting[];
-  readonly posting_date: string;
   /** Where the evidence is found, for the entry's memo. */
   readonly source_reference: string;
 }
 
-export interface Provision extends AskedPosting {
+export interface Provision extends PostingRequest {
+  readonly posting_date: string;
   /** The whole tax of the period, in pence, as the person typed it. */
   readonly approved_liability_minor: string;
   readonly rounding_policy: string;
 }
 
-export interface Settlement extends AskedPosting {
+export interface Settlement extends PostingRequest {
+  readonly posting_date: string;
   readonly amount_minor: string;
   readonly cash_account_id: string;
 }
