@@ -37,6 +37,7 @@ export interface PreparationForm {
 export interface PreparationTools {
   field(parent: HTMLElement, label: string, type?: string, value?: string, required?: boolean): TextControl;
   select(parent: HTMLElement, label: string, choices: Choices, value?: string): HTMLSelectElement;
+  check(parent: HTMLElement, label: string, isTicked?: boolean): HTMLInputElement;
   /** A titled group. `hidden` and `disabled` together take it out of the form. */
   section(parent: HTMLElement, title: string): HTMLFieldSetElement;
   /** Columns that fit the width. */
