@@ -1,6 +1,8 @@
-import { type Fields, isText } from '../values/answer-reading.ts';
+import { type Fields, fieldsOf, isText } from '../values/answer-reading.ts';
 import type { VatView } from './vat-view.ts';
 import type { UKChoices } from './workspace-frame.ts';
+
+const PATH = '/compliance/uk-vat/profile';
 
 const SCHEMES: UKChoices = [
   ['standard_accrual', 'Standard / accrual'],
@@ -28,11 +30,11 @@ const INTERIM_PAYMENTS: UKChoices = [
 /** How the business accounts for VAT, as it declares it from its own evidence. */
 export function profileForm(view: VatView): void {
   const { configured, revision, event } = view.profile();
-  const kept: Fields = event?.payload ?? {};
+  const kept = fieldsOf(view.unsaved(PATH)?.data ?? event?.payload);
   const text = (name: string) => textOf(kept[name]);
   const { form, save } = view.form({
     kind: 'profile',
-    path: '/compliance/uk-vat/profile',
+    path: PATH,
     revision,
     label: 'Record VAT profile',
     read: () => ({ data: read() }),

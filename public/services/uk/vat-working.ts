@@ -1,3 +1,4 @@
+import { busy } from '../../core/busy-button.ts';
 import { element } from '../../core/element.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { type Fields, fieldsOf, isCount, isList, isPresent, isText } from '../values/answer-reading.ts';
@@ -58,7 +59,7 @@ export function workingForm(view: VatView, period: { from: string; to: string })
     const isLatest = view.begin();
     Object.assign(period, { from: from.value, to: to.value });
     const asked: Period = { ...period };
-    prepare.disabled = true;
+    const release = busy(prepare);
     results.replaceChildren('Loading canonical sources and GL reconciliation…');
     try {
       const working = await readWorking(view, asked);
@@ -76,10 +77,8 @@ export function workingForm(view: VatView, period: { from: string; to: string })
       results.replaceChildren(`VAT working unavailable. ${reasonOf(error)}`);
       view.say('VAT working unavailable. No zero balances have been substituted.');
     } finally {
-      if (view.active()) {
-        prepare.disabled = view.isLocked();
-        view.lock();
-      }
+      release();
+      if (view.active()) view.lock();
     }
   }
 }

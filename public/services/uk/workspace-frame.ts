@@ -213,7 +213,9 @@ export function openUKFrame(host: HTMLElement, words: UKWords, mount: UKMount, p
       const checks = words.submitChecks && pending && isSubmit(control);
       const own = control.getAttribute(words.lockMark);
       if (isLocked && !checks) {
-        if (own === null) control.setAttribute(words.lockMark, String(control.disabled));
+        // What is disabled while it reads is free again afterwards.
+        const isOff = control.disabled && !control.hasAttribute('aria-busy');
+        if (own === null) control.setAttribute(words.lockMark, String(isOff));
         control.disabled = true;
       } else if (own !== null) {
         control.disabled = own === 'true';
