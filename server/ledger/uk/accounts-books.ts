@@ -1,0 +1,141 @@
+import { chart } from '../../../packages/database/reads/ledger-totals.ts';
+import { writeDecimal } from '../../../packages/shared/decimal.ts';
+import type { DayRange, JournalSources, PostedJournal } from '../../../public/shared/uk/accounts-data.ts';
+import type { ReadCall } from '../../http/route.ts';
+import type { AccountSums } from '../statements/account-sums.ts';
+import type { BooksOfPeriod } from '../statements/financial-statements.ts';
+import { sha256Of } from './digest.ts';
+import type { Source } from './preparation-kind.ts';
+
+/** The chart as the preparation workspaces name accounts. */
+export const tellChart = ({ book, tenant }: ReadCall) =>
+  book
+    .all(
+      `SELECT id, code, name, type, active, is_control FROM accounts
+       WHERE tenant_id = ? AND sync_state <> 'deleted' ORDER BY code`,
+      [tenant.id],
+    )
+    .map(({ id, code, name, type, active, is_control }) => ({
+      ...{ id: String(id), code: String(code), name: String(name), type: String(type) },
+      ...{ active: active === 1, isControl: is_control === 1 },
+    }));
+
+/** The journals of a period, for the evidence that names their lines. One taken back in the period bears who did it. */
+export function journalSources({ book, tenant }: ReadCall, { start, end }: DayRange): JournalSources {
+  const rows = book.all(
+    `SELECT e.id AS entry, e.entry_date, e.source_type, e.source_id, l.id, l.account_id,
+       CAST(l.debit_minor AS TEXT) AS debit, CAST(l.credit_minor AS TEXT) AS credit
+     FROM journal_entries e CROSS JOIN journal_lines l ON l.journal_entry_id = e.id
+     WHERE e.tenant_id = ? AND e.state <> 'superseded' AND e.entry_date BETWEEN ? AND ?
+     ORDER BY e.entry_date, e.rowid, l.line_no`,
+    [tenant.id, start, end],
+  );
+  const entries = new Map<string, PostedJournal & { lines: PostedJournal['lines'][number][] }>();
+  for (const { entry, entry_date, source_type, source_id, id, account_id, debit, credit } of rows) {
+    const key = String(entry);
+    const known = entries.get(key) ?? {
+      id: key,
+      entry_date: String(entry_date),
+      source_type: source_type === 'manual' ? null : String(source_type),
+      source_id: source_id === null ? null : String(source_id),
+      reversal_of: source_type === 'reversal' ? String(source_id) : null,
+      lines: [],
+    };
+    known.lines.push({
+      ...{ id: String(id), account_id: String(account_id) },
+      ...{ debit_minor: String(debit), credit_minor: String(credit) },
+    });
+    entries.set(key, known);
+  }
+  // The books are kept in one currency: no line was ever translated.
+  return { period: { start, end }, entries: [...entries.values()], metadata: [] };
+}
+
+/**
+ * Stands for all that was posted on these days. An entry never changes once it is posted, so its id tells all of it, and a
+ * large book is read quickly.
+ */
+export function ledgerSource({ book, tenant }: ReadCall, { start, end }: Partial<DayRange> & { end: string }): Source {
+  const entries = book.all(
+    `SELECT id FROM journal_entries WHERE tenant_id = ? AND state <> 'superseded' AND entry_date BETWEEN ? AND ? ORDER BY id`,
+    [tenant.id, start ?? '', end],
+  );
+  return {
+    name: start ? `The ledger from ${start} to ${end}` : `The ledger through ${end}`,
+    sha256: sha256Of(entries.map(({ id }) => id)),
+  };
+}
+
+export interface Account {
+  readonly id: string;
+  readonly code: string;
+  readonly name: string;
+  readonly type: string;
+}
+
+/** What evidence is held against: the accounts of a period, and single lines of its journals. Debits are above zero. */
+export interface PeriodLedger {
+  account(id: string): Account | undefined;
+  /** When the period began, with what the business brought into its book during it. */
+  opening(accountId: string): bigint;
+  closing(accountId: string): bigint;
+  line(journalId: string, lineId: string): { readonly accountId: string; readonly effect: bigint } | undefined;
+  /** Posted in the period, and not taken back in it. */
+  isEffective(journalId: string): boolean;
+  /** All lines of a journal of the period that move an account. */
+  linesOf(journalId: string): readonly LedgerLine[];
+}
+
+export interface LedgerLine {
+  readonly id: string;
+  readonly accountId: string;
+  readonly effect: bigint;
+}
+
+export function periodLedger(call: ReadCall, { from, to, accounts }: BooksOfPeriod): PeriodLedger {
+  const { book, tenant } = call;
+  const known = new Map(chart(book).map((account) => [account.id, account]));
+  const sums = new Map<string, AccountSums>(accounts.map((one) => [one.account.id, one]));
+  const journals = new Map<string, readonly LedgerLine[]>();
+
+  const linesOf = (journalId: string) => {
+    const read = journals.get(journalId);
+    if (read) return read;
+    const lines = book
+      .all(
+        `SELECT l.id, l.account_id, CAST(l.debit_minor - l.credit_minor AS TEXT) AS effect
+         FROM journal_entries e JOIN journal_lines l ON l.journal_entry_id = e.id
+         WHERE e.id = ? AND e.tenant_id = ? AND e.state <> 'superseded' AND e.entry_date BETWEEN ? AND ?
+         ORDER BY l.line_no`,
+        [journalId, tenant.id, from, to],
+      )
+      .map(({ id, account_id, effect }) => ({
+        ...{ id: String(id), accountId: String(account_id), effect: BigInt(String(effect)) },
+      }))
+      .filter(({ effect }) => effect !== 0n);
+    journals.set(journalId, lines);
+    return lines;
+  };
+
+  const closing = (id: string) => {
+    const account = sums.get(id);
+    return account ? account.debit - account.credit : 0n;
+  };
+  return {
+    account: (id) => known.get(id),
+    opening: (id) => closing(id) - (sums.get(id)?.period ?? 0n),
+    closing,
+    linesOf,
+    line: (journalId, lineId) => linesOf(journalId).find(({ id }) => id === lineId),
+    isEffective: (journalId) =>
+      linesOf(journalId).length > 0 &&
+      book.get(
+        `SELECT 1 FROM journal_entries WHERE tenant_id = ? AND source_type = 'reversal' AND source_id = ?
+           AND state <> 'superseded' AND entry_date BETWEEN ? AND ?`,
+        [tenant.id, journalId, from, to],
+      ) === undefined,
+  };
+}
+
+/** An amount in pence, in a sentence. */
+export const pounds = (minor: bigint): string => `GBP ${writeDecimal(minor, 2)}`;
