@@ -19,6 +19,12 @@ export interface UKReviewProof extends UKEvidence {
   readonly reviewer: string;
 }
 
+/** Fields that are read together. `hidden` and `disabled` take them out of their form. */
+export interface UKGroup<Reading> {
+  readonly el: HTMLFieldSetElement;
+  read(): Reading;
+}
+
 /** What the forms of the UK workspaces are made of. Everything is put at the end of `parent`; all texts are English. */
 export interface UKFields {
   /** A control with its label. */
@@ -47,7 +53,7 @@ export interface UKFields {
   /** Reference, digest and the file that is hashed here. Gives their reader. */
   evidence(parent: Element, prefix: string, kept?: Fields): () => UKEvidence;
   /** The same in a group of its own, with the reviewer. */
-  proof(parent: Element, label: string, kept?: Fields): () => UKReviewProof;
+  proof(parent: Element, label: string, kept?: Fields): UKGroup<UKReviewProof>;
   /** A file whose digest fills `target`, and what is said about it below. The file never leaves the device. */
   digestFile(parent: Element, label: string, target: HTMLInputElement, note: HTMLElement): void;
 
@@ -216,7 +222,7 @@ export function createUKFields({ random }: Platform, words: UKWords, active: () 
       const reviewer = field(group, `${label} reviewer`, 'text', kept.reviewer, true);
       reviewer.maxLength = 200;
       const source = evidence(group, label, kept);
-      return () => ({ reviewer: reviewer.value.trim(), ...source() });
+      return { el: group, read: () => ({ reviewer: reviewer.value.trim(), ...source() }) };
     },
     amount(minor) {
       if (!isText(minor) || !isSignedDigits(minor)) throw new Error(words.noAmount);

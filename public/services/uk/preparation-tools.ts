@@ -1,3 +1,9 @@
+import type { Fields } from '../values/answer-reading.ts';
+import type { UKChoices, UKFields, UKGroup } from './fields.ts';
+
+export type { Fields } from '../values/answer-reading.ts';
+export type { UKChoices as Choices, UKGroup as Group, UKReviewProof as ReviewProof } from './fields.ts';
+
 /**
  * What the preparation workspace gives to the editors and views that it opens. The workspace reads the case, sends what an
  * editor reads and says what became of it; an editor only draws and reads.
@@ -34,40 +40,10 @@ export interface PreparationForm {
   wait(reason: string): void;
 }
 
-export interface PreparationTools {
-  field(parent: HTMLElement, label: string, type?: string, value?: string, required?: boolean): TextControl;
-  select(parent: HTMLElement, label: string, choices: Choices, value?: string): HTMLSelectElement;
-  check(parent: HTMLElement, label: string, isTicked?: boolean): HTMLInputElement;
-  /** A titled group. `hidden` and `disabled` together take it out of the form. */
-  section(parent: HTMLElement, title: string): HTMLFieldSetElement;
-  /** Columns that fit the width. */
-  grid(parent: HTMLElement): HTMLElement;
-  /** A plain button, which never submits. */
-  button(label: string, press: () => unknown): HTMLButtonElement;
-  /** Who reviewed it, where the evidence is and its digest. The file stays on the device. */
-  proof(parent: HTMLElement, label: string, saved?: unknown): Group<ReviewProof>;
+export interface PreparationTools extends UKFields {
   /** Rows to add and remove, each with the same required fields. */
-  schedule(parent: HTMLElement, label: string, columns: readonly Column[], options?: ScheduleOptions): Group<Row[]>;
-  table(parent: HTMLElement, caption: string, rows: readonly (readonly [label: string, value: string])[]): HTMLElement;
-  /** Whole pence as "GBP 1.20". Throws where it is anything else. */
-  amount(value: unknown): string;
+  schedule(parent: HTMLElement, label: string, columns: readonly Column[], options?: ScheduleOptions): UKGroup<Row[]>;
   active(): boolean;
-}
-
-export type Fields = Readonly<Record<string, unknown>>;
-export type TextControl = HTMLInputElement | HTMLTextAreaElement;
-export type Choices = readonly (readonly [value: string, label: string])[];
-
-/** Fields that are read together. */
-export interface Group<T> {
-  readonly el: HTMLFieldSetElement;
-  read(): T;
-}
-
-export interface ReviewProof {
-  readonly reviewer: string;
-  readonly source_reference: string;
-  readonly evidence_sha256: string;
 }
 
 export interface Column {
@@ -75,7 +51,7 @@ export interface Column {
   readonly label: string;
   readonly type?: 'text' | 'date';
   /** The first one is chosen at the start. */
-  readonly choices?: Choices;
+  readonly choices?: UKChoices;
 }
 
 export interface ScheduleOptions {

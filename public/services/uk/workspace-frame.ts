@@ -37,6 +37,8 @@ export interface UKParts {
    * change, for a workspace that can show it where the reading fails.
    */
   reload(confirmed?: Fields): unknown;
+  /** Told whenever the forms are locked or freed, for what stands outside of them. */
+  locked?(isLocked: boolean): void;
 }
 
 /** One change of a form. It goes out once; while its outcome is open, only the very same request does again. */
@@ -208,6 +210,7 @@ export function openUKFrame(host: HTMLElement, words: UKWords, mount: UKMount, p
     if (pending) notice.append(element('p', {}, words.notice), fields.button(words.check, recover));
     else if (isCopy) notice.append(element('p', {}, COPY), fields.button('Read from the server again', readAgain));
     const isLocked = Boolean(pending) || isCopy;
+    parts.locked?.(isLocked);
     for (const control of work.querySelectorAll<FormControl>('form :is(input, select, textarea, button)')) {
       if (words.submitChecks && isSubmit(control)) relabel(control, pending ? words.check : null);
       const checks = words.submitChecks && pending && isSubmit(control);
