@@ -46,6 +46,8 @@ export interface PreparationTools extends UKFields {
   active(): boolean;
 }
 
+export type TextControl = HTMLInputElement | HTMLTextAreaElement;
+
 export interface Column {
   readonly key: string;
   readonly label: string;
