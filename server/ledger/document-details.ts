@@ -9,7 +9,7 @@ export function keepDetails({ book }: LedgerCall, id: string, details: object): 
   );
 }
 
-export function readDetails<Details>({ book }: LedgerCall, id: string): Partial<Details> {
+export function readDetails<Details>({ book }: Pick<LedgerCall, 'book'>, id: string): Partial<Details> {
   const row = book.get('SELECT details FROM server_document_details WHERE id = ?', [id]);
   return row ? (JSON.parse(String(row.details)) as Partial<Details>) : {};
 }

@@ -48,15 +48,17 @@ export const linesOfSale = (call: LedgerCall, sale: SqlRow): ReturnableLine[] =>
 
 /** A line as it was posted. That of a service has no product. */
 export interface SoldLine extends ReturnableLine {
+  readonly id: string;
+  readonly lineNo: number;
   readonly serviceId: string | null;
 }
 
-export function soldLines(call: LedgerCall, sale: SqlRow): SoldLine[] {
+export function soldLines(call: Pick<LedgerCall, 'book'>, sale: SqlRow): SoldLine[] {
   const rows = call.book.all(
-    `SELECT i.line_no, i.product_id, NULL AS service_id, p.name, i.qty_scaled, i.line_total_minor, i.discount_minor,
+    `SELECT i.line_no, i.id, i.product_id, NULL AS service_id, p.name, i.qty_scaled, i.line_total_minor, i.discount_minor,
        i.tax_minor, i.cogs_minor
      FROM sale_items i JOIN products p ON p.id = i.product_id WHERE i.sale_id = ?1
-     UNION ALL SELECT i.line_no, NULL, i.service_id, COALESCE(i.description, s.name, ''), i.qty_scaled, i.line_total_minor,
+     UNION ALL SELECT i.line_no, i.id, NULL, i.service_id, COALESCE(i.description, s.name, ''), i.qty_scaled, i.line_total_minor,
        i.discount_minor, i.tax_minor, 0
      FROM sale_service_items i LEFT JOIN server_services s ON s.id = i.service_id WHERE i.sale_id = ?1 ORDER BY 1`,
     [sale.id ?? null],
@@ -84,6 +86,8 @@ export function soldLines(call: LedgerCall, sale: SqlRow): SoldLine[] {
   };
   const nets = line_nets?.map(BigInt) ?? netsOfOldSale();
   return rows.map((row, at) => ({
+    id: String(row.id),
+    lineNo: Number(row.line_no),
     productId: String(row.product_id ?? ''),
     serviceId: row.service_id == null ? null : String(row.service_id),
     name: String(row.name),
@@ -94,11 +98,11 @@ export function soldLines(call: LedgerCall, sale: SqlRow): SoldLine[] {
   }));
 }
 
-/** What can go back to a supplier, at what it had cost. */
-export function linesOfPurchase(call: LedgerCall, purchase: SqlRow): ReturnableLine[] {
+/** What the goods and then the services of a purchase came to, each with its tax. */
+export function purchasedLines(call: Pick<LedgerCall, 'book'>, purchase: SqlRow) {
   const id = String(purchase.id);
   const rows = call.book.all(
-    `SELECT i.product_id, p.name, i.qty_scaled, i.line_total_minor FROM purchase_items i
+    `SELECT i.id, i.product_id, p.name, i.qty_scaled, i.line_total_minor FROM purchase_items i
      JOIN products p ON p.id = i.product_id WHERE i.purchase_id = ? ORDER BY i.line_no`,
     [id],
   );
@@ -107,6 +111,13 @@ export function linesOfPurchase(call: LedgerCall, purchase: SqlRow): ReturnableL
     BigInt,
   );
   const taxes = line_taxes?.map(BigInt) ?? share(BigInt(Number(purchase.tax_minor)), nets);
+  return { rows, nets, taxes };
+}
+
+/** What can go back to a supplier, at what it had cost. */
+export function linesOfPurchase(call: LedgerCall, purchase: SqlRow): ReturnableLine[] {
+  const id = String(purchase.id);
+  const { rows, nets, taxes } = purchasedLines(call, purchase);
   const costs = new Map(
     call.book
       .all(

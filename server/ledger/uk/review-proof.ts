@@ -1,3 +1,4 @@
+import { isPence } from '../../../public/shared/uk/accounts-data.ts';
 import { Misfit, record, text } from '../../http/read.ts';
 import type { Reader } from '../../http/route.ts';
 
@@ -13,3 +14,14 @@ export const reviewProof = record({
   evidence_sha256: sha256Text,
 });
 export type ReviewProof = ReturnType<typeof reviewProof>;
+
+/** Something reviewed, which bears the proof of it among its own members. */
+export const reviewed =
+  <T>(reader: Reader<T>): Reader<T & ReviewProof> =>
+  (value) => ({ ...reader(value), ...reviewProof(value) });
+
+/** A count of pence, without sign or leading zeros. */
+export const penceText: Reader<string> = (value) => {
+  if (typeof value !== 'string' || !isPence(value)) throw new Misfit('must be an exact amount in pence');
+  return value;
+};

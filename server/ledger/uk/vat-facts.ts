@@ -12,6 +12,10 @@ export const VAT_TREATMENTS = {
   zero_rated: 0,
   exempt: 0,
   outside_scope: 0,
+  // The paper charges no VAT: whoever buys accounts for it, at this rate, by a journal of their own.
+  reverse_charge: 200_000,
+  domestic_reverse_charge: 200_000,
+  import_postponed: 200_000,
 } as const;
 
 export type VatTreatment = keyof typeof VAT_TREATMENTS;
