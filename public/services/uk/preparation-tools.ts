@@ -1,3 +1,4 @@
+import type { Question } from '../../core/questions.ts';
 import type { Fields } from '../values/answer-reading.ts';
 import type { UKChoices, UKFields, UKGroup } from './fields.ts';
 
@@ -43,6 +44,8 @@ export interface PreparationForm {
 export interface PreparationTools extends UKFields {
   /** Rows to add and remove, each with the same required fields. */
   schedule(parent: HTMLElement, label: string, columns: readonly Column[], options?: ScheduleOptions): UKGroup<Row[]>;
+  /** Asks in English, as everything in these workspaces. */
+  ask(question: Question): Promise<boolean>;
   active(): boolean;
 }
 
