@@ -1,0 +1,308 @@
+import {
+  type AllowanceAddition,
+  type AllowanceDisposal,
+  type CapitalAllowanceFacts,
+  type DeferredTaxFacts,
+  isPence,
+  type Revaluation,
+  type TimingDifference,
+} from '../../shared/uk/accounts-data.ts';
+import { fieldsOf } from '../values/answer-reading.ts';
+import {
+  choiceField,
+  digitsField,
+  type RowList,
+  rowList,
+  savedRows,
+  savedText,
+  showIf,
+  typed,
+} from './accounts-fields.ts';
+import type { SourceTools } from './accounts-sources.ts';
+import type { Fields, PreparationTools } from './preparation-tools.ts';
+
+const POOL_CHOICES = [
+  ['main', 'Main pool (18%)'],
+  ['special', 'Special rate pool (6%)'],
+] as const;
+
+const ADDITION_CHOICES = [
+  ['aia', 'Annual investment allowance'],
+  ['full_expensing', 'Full expensing (new main pool plant)'],
+  ['fya_50', '50% first-year allowance (new special rate plant)'],
+  ['pool', 'Into the pool'],
+] as const;
+
+const DISPOSAL_CHOICES = [
+  ['pool', 'Pooled'],
+  ['aia', 'Annual investment allowance'],
+  ['full_expensing', 'Full expensing'],
+  ['fya_50', '50% first-year allowance'],
+] as const;
+
+const RATE_CHOICES = [
+  ['main', 'Main rate 25%'],
+  ['small_profits', 'Small profits rate 19%'],
+  ['marginal_average', 'Reviewed marginal relief average'],
+] as const;
+
+const DIRECTION_CHOICES = [
+  ['', 'Choose taxable or deductible'],
+  ['taxable', 'Taxable'],
+  ['deductible', 'Deductible'],
+] as const;
+
+/** In parts per million. */
+const FIXED_RATES = { main: '250000', small_profits: '190000' } as const;
+
+interface Editor {
+  readonly helpers: PreparationTools;
+  readonly tools: Pick<SourceTools, 'fail' | 'notice'>;
+}
+
+export interface DeferredTax {
+  readonly el: HTMLFieldSetElement;
+  /** Fails with a sentence at the first thing that isn't complete and exact. */
+  read(): DeferredTaxFacts;
+}
+
+/** The reviewed facts from which the server measures the provision for deferred tax. */
+export function deferredTax(editor: Editor, parent: HTMLElement, saved: Fields): DeferredTax {
+  const { helpers, tools } = editor;
+  const el = helpers.section(parent, 'Deferred tax facts');
+  const fields = helpers.grid(el);
+  const writtenDown = digitsField(
+    helpers,
+    fields,
+    'Tax written-down value of fixed assets (GBP pence)',
+    savedText(saved, 'tax_written_down_value_minor'),
+  );
+  const losses = digitsField(
+    helpers,
+    fields,
+    'Unused trading losses carried forward (GBP pence)',
+    savedText(saved, 'losses_carried_forward_minor') || '0',
+  );
+  const tick = (label: string, key: string) => helpers.check(el, label, saved[key] === true);
+  const areLossesProbable = tick('Recovery of the losses is probable', 'losses_recovery_probable');
+  const isAssetProbable = tick('Recovery of a net deferred tax asset is probable', 'asset_recovery_probable');
+
+  const basis = choiceField(helpers, el, 'Rate expected on reversal', RATE_CHOICES, savedText(saved, 'rate_basis'));
+  const marginal = digitsField(
+    helpers,
+    el,
+    'Marginal average rate in parts per million, e.g. 235000 for 23.5%',
+    saved.rate_basis === 'marginal_average' ? savedText(saved, 'rate_ppm') : '',
+  );
+  const rateSource = helpers.field(el, 'Enacted rate source', 'text', savedText(saved, 'rate_source_reference'));
+
+  const savedAllowances = fieldsOf(saved.capital_allowances);
+  const isComputed = helpers.check(
+    el,
+    'Compute the tax written-down value from capital allowances',
+    'capital_allowances' in saved,
+  );
+  const allowances = capitalAllowances(editor, el, savedAllowances);
+  const revaluations = revaluedAssets(editor, el, savedRows(saved, 'revaluations'));
+  const differences = timingDifferences(editor, el, savedRows(saved, 'other_differences'));
+
+  function showAsked(): void {
+    showIf(basis.read() === 'marginal_average', marginal);
+    showIf(isComputed.checked, allowances.el);
+    showIf(!isComputed.checked, writtenDown);
+  }
+  for (const control of [basis.control, isComputed]) control.addEventListener('change', showAsked);
+  showAsked();
+
+  const exact = exactReader(tools);
+
+  return {
+    el,
+    read() {
+      const other_differences = differences.read();
+      const revalued = revaluations.read();
+      const rate_source_reference = typed(rateSource) || tools.fail('Name the enacted rate source.');
+      const rate_basis = basis.read();
+      const rate_ppm =
+        rate_basis === 'marginal_average'
+          ? exact(typed(marginal), 'the marginal average rate')
+          : FIXED_RATES[rate_basis];
+      const value = isComputed.checked
+        ? { capital_allowances: allowances.read() }
+        : { tax_written_down_value_minor: exact(typed(writtenDown), 'the tax written-down value') };
+      return {
+        ...value,
+        losses_carried_forward_minor: exact(typed(losses), 'losses carried forward'),
+        losses_recovery_probable: areLossesProbable.checked,
+        asset_recovery_probable: isAssetProbable.checked,
+        ...{ other_differences, rate_basis, rate_ppm, rate_source_reference },
+        ...(revalued.length > 0 && { revaluations: revalued }),
+      };
+    },
+  };
+}
+
+const exactReader =
+  ({ fail }: Pick<SourceTools, 'fail'>) =>
+  (text: string, what: string): string =>
+    isPence(text) ? text : fail(`Enter an exact amount in pence for ${what}.`);
+
+/** Additions and disposals share one list: they are numbered, and counted, together. */
+type AllowanceRow = { readonly addition: () => AllowanceAddition } | { readonly disposal: () => AllowanceDisposal };
+
+function capitalAllowances({ helpers, tools }: Editor, parent: HTMLElement, saved: Fields) {
+  const exact = exactReader(tools);
+  const { period, opening } = { period: fieldsOf(saved.period), opening: fieldsOf(saved.opening) };
+  const el = helpers.section(parent, 'Capital allowances');
+  const fields = helpers.grid(el);
+  const start = helpers.field(fields, 'Capital allowance period start', 'date', savedText(period, 'start'));
+  const end = helpers.field(fields, 'Capital allowance period end', 'date', savedText(period, 'end'));
+  const openingField = (label: string, key: string) =>
+    digitsField(helpers, fields, label, savedText(opening, key) || '0');
+  const main = openingField('Opening main pool (GBP pence)', 'main_minor');
+  const special = openingField('Opening special rate pool (GBP pence)', 'special_minor');
+  const smallPools = helpers.check(el, 'Write off small pools of GBP 1,000 or less', saved.claim_small_pools === true);
+
+  const rows: RowList<AllowanceRow> = rowList(helpers, el, {
+    most: 200,
+    full: () => say(tools, 'At most 200 capital allowance rows are retained here.'),
+  });
+
+  const add = (kept: Fields = {}) =>
+    rows.add('Addition', (row) => {
+      const grid = helpers.grid(row);
+      const asset = helpers.field(grid, 'Asset', 'text', savedText(kept, 'reference'));
+      const bought = helpers.field(grid, 'Date bought', 'date', savedText(kept, 'date'));
+      const pool = choiceField(helpers, grid, 'Pool', POOL_CHOICES, savedText(kept, 'pool'));
+      const cost = digitsField(helpers, grid, 'Cost (GBP pence)', savedText(kept, 'cost_minor'));
+      const isNew = helpers.check(row, 'New and unused', kept.new_unused === true);
+      const isCar = helpers.check(row, 'A car', kept.car === true);
+      const claim = choiceField(helpers, row, 'Claim', ADDITION_CHOICES, savedText(kept, 'claim'));
+      const addition = () => {
+        const [reference, date] = [typed(asset), typed(bought)];
+        if (!reference || !date) tools.fail('Name and date each capital allowance addition.');
+        const cost_minor = exact(typed(cost), `the cost of ${reference}`);
+        const flags = { new_unused: isNew.checked, car: isCar.checked };
+        return { reference, date, cost_minor, pool: pool.read(), ...flags, claim: claim.read() };
+      };
+      return () => ({ addition });
+    });
+
+  const dispose = (kept: Fields = {}) =>
+    rows.add('Disposal', (row) => {
+      const grid = helpers.grid(row);
+      const asset = helpers.field(grid, 'Asset', 'text', savedText(kept, 'reference'));
+      const sold = helpers.field(grid, 'Date sold', 'date', savedText(kept, 'date'));
+      const pool = choiceField(helpers, grid, 'Pool', POOL_CHOICES, savedText(kept, 'pool'));
+      const proceeds = digitsField(helpers, grid, 'Proceeds (GBP pence)', savedText(kept, 'proceeds_minor'));
+      const cost = digitsField(helpers, grid, 'Original cost (GBP pence)', savedText(kept, 'original_cost_minor'));
+      const claim = choiceField(
+        helpers,
+        grid,
+        'How it was claimed',
+        DISPOSAL_CHOICES,
+        savedText(kept, 'original_claim'),
+      );
+      const disposal = () => {
+        const [reference, date] = [typed(asset), typed(sold)];
+        if (!reference || !date) tools.fail('Name and date each capital allowance disposal.');
+        const proceeds_minor = exact(typed(proceeds), `the proceeds of ${reference}`);
+        const original_cost_minor = exact(typed(cost), `the original cost of ${reference}`);
+        const amounts = { proceeds_minor, original_cost_minor };
+        return { reference, date, ...amounts, pool: pool.read(), original_claim: claim.read() };
+      };
+      return () => ({ disposal });
+    });
+
+  for (const row of savedRows(saved, 'additions')) add(row);
+  for (const row of savedRows(saved, 'disposals')) dispose(row);
+  el.append(
+    helpers.button('Add capital allowance addition', () => add()),
+    helpers.button('Add capital allowance disposal', () => dispose()),
+  );
+
+  return {
+    el,
+    read(): CapitalAllowanceFacts {
+      const dates = { start: typed(start), end: typed(end) };
+      if (!dates.start || !dates.end) tools.fail('Give the capital allowance period.');
+      const pools = {
+        main_minor: exact(typed(main), 'the opening main pool'),
+        special_minor: exact(typed(special), 'the opening special rate pool'),
+      };
+      const read = rows.read();
+      return {
+        period: dates,
+        opening: pools,
+        claim_small_pools: smallPools.checked,
+        additions: read.flatMap((row) => ('addition' in row ? row.addition() : [])),
+        disposals: read.flatMap((row) => ('disposal' in row ? row.disposal() : [])),
+      };
+    },
+  };
+}
+
+function revaluedAssets({ helpers, tools }: Editor, parent: HTMLElement, saved: readonly Fields[]) {
+  const area = helpers.section(parent, 'Revalued assets');
+  const rows: RowList<Revaluation> = rowList(helpers, area, {
+    most: 50,
+    full: () => say(tools, 'At most 50 revaluations are retained.'),
+  });
+  const add = (kept: Fields = {}) =>
+    rows.add('Revalued asset', (row) => {
+      const grid = helpers.grid(row);
+      const name = helpers.field(grid, 'Revalued asset', 'text', savedText(kept, 'description'));
+      const amount = digitsField(
+        helpers,
+        grid,
+        'Revalued amount (GBP pence)',
+        savedText(kept, 'revalued_amount_minor'),
+      );
+      const base = digitsField(helpers, grid, 'Tax base (GBP pence)', savedText(kept, 'tax_base_minor'));
+      return () => {
+        const description = typed(name) || tools.fail('Describe each revalued asset.');
+        const exact = (text: string, what: string) =>
+          isPence(text) ? text : tools.fail(`Enter an exact ${what} in pence for ${description}.`);
+        return {
+          description,
+          revalued_amount_minor: exact(typed(amount), 'revalued amount'),
+          tax_base_minor: exact(typed(base), 'tax base'),
+        };
+      };
+    });
+  for (const row of saved) add(row);
+  area.append(helpers.button('Add revalued asset', () => add()));
+  return rows;
+}
+
+function timingDifferences({ helpers, tools }: Editor, parent: HTMLElement, saved: readonly Fields[]) {
+  const area = helpers.section(parent, 'Other timing differences');
+  const rows: RowList<TimingDifference> = rowList(helpers, area, {
+    most: 50,
+    full: () => say(tools, 'At most 50 other timing differences are retained.'),
+    remove: () => 'Remove timing difference',
+  });
+  const add = (kept: Fields = {}) =>
+    rows.add('Other timing difference', (row) => {
+      const grid = helpers.grid(row);
+      const way = choiceField(helpers, grid, 'Direction', DIRECTION_CHOICES, savedText(kept, 'direction'));
+      const amount = digitsField(helpers, grid, 'Amount (GBP pence)', savedText(kept, 'amount_minor'));
+      const words = helpers.field(grid, 'Description', 'text', savedText(kept, 'description'));
+      return () => {
+        const direction = way.read() || tools.fail('Choose taxable or deductible for each other timing difference.');
+        const amount_minor = typed(amount);
+        if (!isPence(amount_minor) || amount_minor === '0') {
+          tools.fail('Enter an exact nonzero amount in pence for each other timing difference.');
+        }
+        const description = typed(words) || tools.fail('Describe each other timing difference.');
+        return { description, direction, amount_minor };
+      };
+    });
+  for (const row of saved) add(row);
+  area.append(helpers.button('Add timing difference', () => add()));
+  return rows;
+}
+
+function say({ notice }: Pick<SourceTools, 'notice'>, text: string): void {
+  notice.textContent = text;
+}

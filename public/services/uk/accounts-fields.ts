@@ -1,0 +1,108 @@
+import { element } from '../../core/element.ts';
+import { fieldsOf } from '../values/answer-reading.ts';
+import type { Choices, Fields, PreparationTools, TextControl } from './preparation-tools.ts';
+
+// What a saved draft holds, for the fields that begin with it
+
+export const savedText = (record: Fields, key: string): string => {
+  const { [key]: value } = record;
+  return typeof value === 'string' ? value : '';
+};
+
+export const savedTexts = (record: Fields, key: string): string[] =>
+  listIn(record, key).filter((value) => typeof value === 'string');
+
+export const savedRows = (record: Fields, key: string): Fields[] => listIn(record, key).map(fieldsOf);
+
+function listIn(record: Fields, key: string): readonly unknown[] {
+  const { [key]: list } = record;
+  return Array.isArray(list) ? list : [];
+}
+
+/** What stands in a field, without the blanks around it. */
+export type TextReader = () => string;
+
+export const typed = ({ value }: TextControl): string => value.trim();
+
+/** A number of digits only, such as GBP pence. Nobody has to fill it in; whoever reads it says what it lacks. */
+export function digitsField(tools: PreparationTools, parent: HTMLElement, label: string, value: string): TextControl {
+  const control = tools.field(parent, label, 'text', value);
+  control.inputMode = 'numeric';
+  return control;
+}
+
+/** One of the given keys. What is saved under another one begins with the first. */
+export function choiceField<Key extends string>(
+  tools: PreparationTools,
+  parent: HTMLElement,
+  label: string,
+  choices: readonly (readonly [Key, string])[],
+  value = '',
+): { readonly control: HTMLSelectElement; read(): Key } {
+  const [[first]] = choices as readonly [readonly [Key, string]];
+  const keyOf = (text: string) => choices.find(([key]) => key === text)?.[0] ?? first;
+  const control = tools.select(parent, label, choices as Choices, keyOf(value));
+  return { control, read: () => keyOf(control.value) };
+}
+
+/** Hidden controls are disabled too: what isn't asked never keeps the form from being sent. */
+export function showIf(
+  isShown: boolean,
+  ...asked: readonly (HTMLFieldSetElement | HTMLSelectElement | TextControl)[]
+): void {
+  for (const one of asked) {
+    one.disabled = !isShown;
+    const area = one instanceof HTMLFieldSetElement ? one : one.parentElement;
+    if (area) area.hidden = !isShown;
+  }
+}
+
+export interface RowList<Reading> {
+  /** Adds a row with a title and a button that takes it out again; `draw` fills it and gives its reader. */
+  add(label: string, draw: (row: HTMLFieldSetElement) => () => Reading): void;
+  /** The rows that are there, in their order. */
+  read(): Reading[];
+  readonly count: number;
+}
+
+/** Rows that people add and remove. A number is never used again: it may stand in somebody's notes. */
+export function rowList<Reading>(
+  tools: PreparationTools,
+  parent: HTMLElement,
+  { most, full, remove = (label) => `Remove ${label.toLowerCase()}` }: RowListOptions,
+): RowList<Reading> {
+  const list = element('div', {});
+  parent.append(list);
+  const readers = new Map<HTMLElement, () => Reading>();
+  let number = 0;
+  return {
+    add(label, draw) {
+      if (readers.size >= most) {
+        full();
+        return;
+      }
+      number += 1;
+      const row = tools.section(list, `${label} ${number}`);
+      readers.set(row, draw(row));
+      row.append(
+        tools.button(remove(label), () => {
+          readers.delete(row);
+          row.remove();
+          parent.querySelector<HTMLElement>(':scope > button')?.focus();
+          parent.dispatchEvent(new Event('change', { bubbles: true }));
+        }),
+      );
+    },
+    read: () => Array.from(readers.values(), (read) => read()),
+    get count() {
+      return readers.size;
+    },
+  };
+}
+
+interface RowListOptions {
+  readonly most: number;
+  /** Says that there can't be another one. */
+  readonly full: () => void;
+  readonly remove?: (label: string) => string;
+}
