@@ -8,16 +8,7 @@ import {
   type TimingDifference,
 } from '../../shared/uk/accounts-data.ts';
 import { fieldsOf } from '../values/answer-reading.ts';
-import {
-  choiceField,
-  digitsField,
-  type RowList,
-  rowList,
-  savedRows,
-  savedText,
-  showIf,
-  typed,
-} from './accounts-fields.ts';
+import { choiceField, digitsField, type RowList, rowList, savedRows, showIf, typed } from './accounts-fields.ts';
 import type { SourceTools } from './accounts-sources.ts';
 import type { Fields, PreparationTools } from './preparation-tools.ts';
 
@@ -75,26 +66,26 @@ export function deferredTax(editor: Editor, parent: HTMLElement, saved: Fields):
     helpers,
     fields,
     'Tax written-down value of fixed assets (GBP pence)',
-    savedText(saved, 'tax_written_down_value_minor'),
+    saved.tax_written_down_value_minor,
   );
   const losses = digitsField(
     helpers,
     fields,
     'Unused trading losses carried forward (GBP pence)',
-    savedText(saved, 'losses_carried_forward_minor') || '0',
+    saved.losses_carried_forward_minor || '0',
   );
   const tick = (label: string, key: string) => helpers.check(el, label, saved[key] === true);
   const areLossesProbable = tick('Recovery of the losses is probable', 'losses_recovery_probable');
   const isAssetProbable = tick('Recovery of a net deferred tax asset is probable', 'asset_recovery_probable');
 
-  const basis = choiceField(helpers, el, 'Rate expected on reversal', RATE_CHOICES, savedText(saved, 'rate_basis'));
+  const basis = choiceField(helpers, el, 'Rate expected on reversal', RATE_CHOICES, saved.rate_basis);
   const marginal = digitsField(
     helpers,
     el,
     'Marginal average rate in parts per million, e.g. 235000 for 23.5%',
-    saved.rate_basis === 'marginal_average' ? savedText(saved, 'rate_ppm') : '',
+    saved.rate_basis === 'marginal_average' ? saved.rate_ppm : '',
   );
-  const rateSource = helpers.field(el, 'Enacted rate source', 'text', savedText(saved, 'rate_source_reference'));
+  const rateSource = helpers.field(el, 'Enacted rate source', 'text', saved.rate_source_reference);
 
   const savedAllowances = fieldsOf(saved.capital_allowances);
   const isComputed = helpers.check(
@@ -155,10 +146,9 @@ function capitalAllowances({ helpers, tools }: Editor, parent: HTMLElement, save
   const { period, opening } = { period: fieldsOf(saved.period), opening: fieldsOf(saved.opening) };
   const el = helpers.section(parent, 'Capital allowances');
   const fields = helpers.grid(el);
-  const start = helpers.field(fields, 'Capital allowance period start', 'date', savedText(period, 'start'));
-  const end = helpers.field(fields, 'Capital allowance period end', 'date', savedText(period, 'end'));
-  const openingField = (label: string, key: string) =>
-    digitsField(helpers, fields, label, savedText(opening, key) || '0');
+  const start = helpers.field(fields, 'Capital allowance period start', 'date', period.start);
+  const end = helpers.field(fields, 'Capital allowance period end', 'date', period.end);
+  const openingField = (label: string, key: string) => digitsField(helpers, fields, label, opening[key] || '0');
   const main = openingField('Opening main pool (GBP pence)', 'main_minor');
   const special = openingField('Opening special rate pool (GBP pence)', 'special_minor');
   const smallPools = helpers.check(el, 'Write off small pools of GBP 1,000 or less', saved.claim_small_pools === true);
@@ -171,13 +161,13 @@ function capitalAllowances({ helpers, tools }: Editor, parent: HTMLElement, save
   const add = (kept: Fields = {}) =>
     rows.add('Addition', (row) => {
       const grid = helpers.grid(row);
-      const asset = helpers.field(grid, 'Asset', 'text', savedText(kept, 'reference'));
-      const bought = helpers.field(grid, 'Date bought', 'date', savedText(kept, 'date'));
-      const pool = choiceField(helpers, grid, 'Pool', POOL_CHOICES, savedText(kept, 'pool'));
-      const cost = digitsField(helpers, grid, 'Cost (GBP pence)', savedText(kept, 'cost_minor'));
+      const asset = helpers.field(grid, 'Asset', 'text', kept.reference);
+      const bought = helpers.field(grid, 'Date bought', 'date', kept.date);
+      const pool = choiceField(helpers, grid, 'Pool', POOL_CHOICES, kept.pool);
+      const cost = digitsField(helpers, grid, 'Cost (GBP pence)', kept.cost_minor);
       const isNew = helpers.check(row, 'New and unused', kept.new_unused === true);
       const isCar = helpers.check(row, 'A car', kept.car === true);
-      const claim = choiceField(helpers, row, 'Claim', ADDITION_CHOICES, savedText(kept, 'claim'));
+      const claim = choiceField(helpers, row, 'Claim', ADDITION_CHOICES, kept.claim);
       const addition = () => {
         const [reference, date] = [typed(asset), typed(bought)];
         if (!reference || !date) tools.fail('Name and date each capital allowance addition.');
@@ -191,18 +181,12 @@ function capitalAllowances({ helpers, tools }: Editor, parent: HTMLElement, save
   const dispose = (kept: Fields = {}) =>
     rows.add('Disposal', (row) => {
       const grid = helpers.grid(row);
-      const asset = helpers.field(grid, 'Asset', 'text', savedText(kept, 'reference'));
-      const sold = helpers.field(grid, 'Date sold', 'date', savedText(kept, 'date'));
-      const pool = choiceField(helpers, grid, 'Pool', POOL_CHOICES, savedText(kept, 'pool'));
-      const proceeds = digitsField(helpers, grid, 'Proceeds (GBP pence)', savedText(kept, 'proceeds_minor'));
-      const cost = digitsField(helpers, grid, 'Original cost (GBP pence)', savedText(kept, 'original_cost_minor'));
-      const claim = choiceField(
-        helpers,
-        grid,
-        'How it was claimed',
-        DISPOSAL_CHOICES,
-        savedText(kept, 'original_claim'),
-      );
+      const asset = helpers.field(grid, 'Asset', 'text', kept.reference);
+      const sold = helpers.field(grid, 'Date sold', 'date', kept.date);
+      const pool = choiceField(helpers, grid, 'Pool', POOL_CHOICES, kept.pool);
+      const proceeds = digitsField(helpers, grid, 'Proceeds (GBP pence)', kept.proceeds_minor);
+      const cost = digitsField(helpers, grid, 'Original cost (GBP pence)', kept.original_cost_minor);
+      const claim = choiceField(helpers, grid, 'How it was claimed', DISPOSAL_CHOICES, kept.original_claim);
       const disposal = () => {
         const [reference, date] = [typed(asset), typed(sold)];
         if (!reference || !date) tools.fail('Name and date each capital allowance disposal.');
@@ -251,14 +235,9 @@ function revaluedAssets({ helpers, tools }: Editor, parent: HTMLElement, saved: 
   const add = (kept: Fields = {}) =>
     rows.add('Revalued asset', (row) => {
       const grid = helpers.grid(row);
-      const name = helpers.field(grid, 'Revalued asset', 'text', savedText(kept, 'description'));
-      const amount = digitsField(
-        helpers,
-        grid,
-        'Revalued amount (GBP pence)',
-        savedText(kept, 'revalued_amount_minor'),
-      );
-      const base = digitsField(helpers, grid, 'Tax base (GBP pence)', savedText(kept, 'tax_base_minor'));
+      const name = helpers.field(grid, 'Revalued asset', 'text', kept.description);
+      const amount = digitsField(helpers, grid, 'Revalued amount (GBP pence)', kept.revalued_amount_minor);
+      const base = digitsField(helpers, grid, 'Tax base (GBP pence)', kept.tax_base_minor);
       return () => {
         const description = typed(name) || tools.fail('Describe each revalued asset.');
         const exact = (text: string, what: string) =>
@@ -285,9 +264,9 @@ function timingDifferences({ helpers, tools }: Editor, parent: HTMLElement, save
   const add = (kept: Fields = {}) =>
     rows.add('Other timing difference', (row) => {
       const grid = helpers.grid(row);
-      const way = choiceField(helpers, grid, 'Direction', DIRECTION_CHOICES, savedText(kept, 'direction'));
-      const amount = digitsField(helpers, grid, 'Amount (GBP pence)', savedText(kept, 'amount_minor'));
-      const words = helpers.field(grid, 'Description', 'text', savedText(kept, 'description'));
+      const way = choiceField(helpers, grid, 'Direction', DIRECTION_CHOICES, kept.direction);
+      const amount = digitsField(helpers, grid, 'Amount (GBP pence)', kept.amount_minor);
+      const words = helpers.field(grid, 'Description', 'text', kept.description);
       return () => {
         const direction = way.read() || tools.fail('Choose taxable or deductible for each other timing difference.');
         const amount_minor = typed(amount);

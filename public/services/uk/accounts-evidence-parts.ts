@@ -1,6 +1,7 @@
 import { type DayRange, isPence, isSignedPence, type ReviewProof } from '../../shared/uk/accounts-data.ts';
+import { isText } from '../values/answer-reading.ts';
 import { chooseLate, severalChoice } from './accounts-choices.ts';
-import { type RowList, rowList, savedText, type TextReader } from './accounts-fields.ts';
+import { type RowList, rowList, type TextReader, typed } from './accounts-fields.ts';
 import type { SourceAccount, SourceTools } from './accounts-sources.ts';
 import type { Fields, Group, PreparationTools } from './preparation-tools.ts';
 
@@ -26,14 +27,13 @@ export function accountField(
   editor: EvidenceEditor,
   parent: HTMLElement,
   label: string,
-  saved: string,
+  saved: unknown,
   { type, none }: Pick<AccountField, 'type'> & { readonly none?: string } = {},
 ): TextReader {
   const { helpers, tools } = editor;
   const offered = offeredAccounts(editor, { type });
-  const kept = saved ? [[saved, offered.labels.get(saved) ?? unavailable(saved)] as const] : [];
-  const control = helpers.select(parent, label, [['', none ?? NONE], ...kept], saved);
-  control.required = !none;
+  const kept = isText(saved) && saved ? [[saved, offered.labels.get(saved) ?? unavailable(saved)] as const] : [];
+  const control = helpers.select(parent, label, [['', none ?? NONE], ...kept], saved, !none);
   chooseLate(control, label, offered.choices.length, () => offered.choices);
   return () => {
     const { value } = control;
@@ -97,7 +97,7 @@ export function penceField(
   { helpers, tools }: EvidenceEditor,
   parent: HTMLElement,
   name: string,
-  saved: string,
+  saved: unknown,
   { isSigned = false } = {},
 ): TextReader {
   const label = `${name} (GBP pence)`;
@@ -107,15 +107,9 @@ export function penceField(
   control.title = 'Whole pence, without separators';
   const isExact = isSigned ? isSignedPence : isPence;
   return () => {
-    const text = control.value.trim();
+    const text = typed(control);
     return isExact(text) ? text : tools.fail(`Enter a complete exact amount for ${label}. Use GBP pence.`);
   };
-}
-
-/** A required text. Whoever reads it says what it lacks. */
-export function neededText({ helpers }: EvidenceEditor, parent: HTMLElement, label: string, saved: string): TextReader {
-  const control = helpers.field(parent, label, 'text', saved, true);
-  return () => control.value.trim();
 }
 
 /** Who reviewed it and on what evidence, complete. */
@@ -167,8 +161,7 @@ export function rollForward(
   saved: Fields,
   [opening, movement, closing]: readonly [opening: string, movement: string, closing: string],
 ): () => { opening_minor: string; movement_minor: string; closing_minor: string } {
-  const pence = (name: string, key: string) =>
-    penceField(editor, parent, name, savedText(saved, key), { isSigned: true });
+  const pence = (name: string, key: string) => penceField(editor, parent, name, saved[key], { isSigned: true });
   const before = pence(opening, 'opening_minor');
   const moved = pence(movement, 'movement_minor');
   const after = pence(closing, 'closing_minor');

@@ -1,6 +1,6 @@
 import { element } from '../../core/element.ts';
-import { fieldsOf } from '../values/answer-reading.ts';
-import type { Choices, Fields, PreparationTools, TextControl } from './preparation-tools.ts';
+import { fieldsOf, refuse } from '../values/answer-reading.ts';
+import type { Fields, PreparationTools } from './preparation-tools.ts';
 
 // What a saved draft holds, for the fields that begin with it
 
@@ -22,33 +22,39 @@ function listIn(record: Fields, key: string): readonly unknown[] {
 /** What stands in a field, without the blanks around it. */
 export type TextReader = () => string;
 
-export const typed = ({ value }: TextControl): string => value.trim();
+export const typed = ({ value }: HTMLInputElement): string => value.trim();
 
 /** A number of digits only, such as GBP pence. Nobody has to fill it in; whoever reads it says what it lacks. */
-export function digitsField(tools: PreparationTools, parent: HTMLElement, label: string, value: string): TextControl {
+export function digitsField(
+  tools: PreparationTools,
+  parent: HTMLElement,
+  label: string,
+  value: unknown,
+): HTMLInputElement {
   const control = tools.field(parent, label, 'text', value);
   control.inputMode = 'numeric';
   return control;
 }
 
-/** One of the given keys. What is saved under another one begins with the first. */
+/** One of the given keys. Where the saved one isn't among them, the first is chosen. */
 export function choiceField<Key extends string>(
   tools: PreparationTools,
   parent: HTMLElement,
   label: string,
   choices: readonly (readonly [Key, string])[],
-  value = '',
+  value: unknown,
 ): { readonly control: HTMLSelectElement; read(): Key } {
-  const [[first]] = choices as readonly [readonly [Key, string]];
-  const keyOf = (text: string) => choices.find(([key]) => key === text)?.[0] ?? first;
-  const control = tools.select(parent, label, choices as Choices, keyOf(value));
-  return { control, read: () => keyOf(control.value) };
+  const control = tools.select(parent, label, choices, value);
+  return {
+    control,
+    read: () => choices.find(([key]) => key === control.value)?.[0] ?? refuse(`Choose again: ${label}`),
+  };
 }
 
 /** Hidden controls are disabled too: what isn't asked never keeps the form from being sent. */
 export function showIf(
   isShown: boolean,
-  ...asked: readonly (HTMLFieldSetElement | HTMLSelectElement | TextControl)[]
+  ...asked: readonly (HTMLFieldSetElement | HTMLSelectElement | HTMLInputElement)[]
 ): void {
   for (const one of asked) {
     one.disabled = !isShown;

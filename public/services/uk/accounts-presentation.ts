@@ -8,7 +8,7 @@ import {
 } from '../../shared/uk/accounts-data.ts';
 import { severalChoice } from './accounts-choices.ts';
 import { accountField, type EvidenceEditor, evidenceRows, penceField, proofField } from './accounts-evidence-parts.ts';
-import { savedRows, savedText, savedTexts, showIf } from './accounts-fields.ts';
+import { savedRows, savedTexts, showIf } from './accounts-fields.ts';
 import { inWords } from './fields.ts';
 import type { Fields } from './preparation-tools.ts';
 
@@ -42,8 +42,8 @@ export function presentation(
   const { helpers, tools } = editor;
   const group = helpers.section(parent, 'Presentation and maturity evidence');
   const grid = helpers.grid(group);
-  const format = helpers.select(grid, 'Presentation format', FORMAT_CHOICES, savedText(saved, 'format'));
-  const company = helpers.select(grid, 'Company type', COMPANY_CHOICES, savedText(saved, 'company_type'));
+  const format = helpers.select(grid, 'Presentation format', FORMAT_CHOICES, saved.format);
+  const company = helpers.select(grid, 'Company type', COMPANY_CHOICES, saved.company_type);
   const proof = proofField(editor, group, 'Presentation review', saved);
   const isBegun = () => Boolean(format.value || company.value);
   const showProof = () => showIf(isBegun(), proof.el);
@@ -85,8 +85,8 @@ function maturity(
   { type, isCompared }: { readonly type: 'Liability' | 'Asset'; readonly isCompared: boolean },
 ): () => MaturityRow {
   const grid = editor.helpers.grid(row);
-  const account = accountField(editor, grid, 'Maturity account', savedText(kept, 'account_id'), { type });
-  const pence = (name: string, key: string) => penceField(editor, grid, name, savedText(kept, key));
+  const account = accountField(editor, grid, 'Maturity account', kept.account_id, { type });
+  const pence = (name: string, key: string) => penceField(editor, grid, name, kept[key]);
   const within = pence('Due within one year', 'due_within_one_year_minor');
   const after = pence('Due after one year', 'due_after_one_year_minor');
   const isBefore =
@@ -118,7 +118,7 @@ export function publicCopy(
 ): () => PublicCopy | undefined {
   const { helpers, tools } = editor;
   const group = helpers.section(parent, 'Public review copy');
-  const policy = helpers.select(group, 'Public copy policy', POLICY_CHOICES, savedText(saved, 'policy'));
+  const policy = helpers.select(group, 'Public copy policy', POLICY_CHOICES, saved.policy);
   const noted = severalChoice(helpers, group, 'Reviewed public note topics', {
     choices: topics.map((topic) => [topic, inWords(topic)]),
     kept: savedTexts(saved, 'required_note_topics').map((topic) => [topic, inWords(topic)]),

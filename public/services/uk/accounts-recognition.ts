@@ -49,9 +49,9 @@ export function mountUKRecognitionEvidence(
     group,
     'Measurement kind',
     [['', 'Choose a supported measurement'], ...supported.map((key) => [key, tools.human(key)] as const)],
-    supported.includes(savedKind) ? savedKind : '',
+    savedKind,
+    true,
   );
-  kind.required = true;
 
   const savedIds = savedTexts(saved, 'journal_ids');
   const journals = tools.journalSelect(group, 'Original adjustment journals', savedIds);

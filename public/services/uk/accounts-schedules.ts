@@ -16,12 +16,11 @@ import {
   accountsField,
   type EvidenceEditor,
   evidenceRows,
-  neededText,
   penceField,
   proofField,
   rollForward,
 } from './accounts-evidence-parts.ts';
-import { savedRows, savedText, savedTexts } from './accounts-fields.ts';
+import { savedRows, savedTexts, typed } from './accounts-fields.ts';
 import { sourceLines } from './accounts-source-lines.ts';
 import { inWords } from './fields.ts';
 import type { Fields } from './preparation-tools.ts';
@@ -78,7 +77,7 @@ const METHOD_CHOICES = [
 const fixedAsset: DrawRow<FixedAssetRow> = (editor, row, kept) => {
   const { helpers, tools } = editor;
   const accounts = helpers.grid(row);
-  const assetClass = neededText(editor, accounts, 'Asset class', savedText(kept, 'asset_class'));
+  const assetClass = helpers.field(accounts, 'Asset class', 'text', kept.asset_class, true);
   const costAccounts = accountsField(editor, accounts, 'Cost accounts', savedTexts(kept, 'cost_account_ids'), {
     type: 'Asset',
   });
@@ -92,23 +91,16 @@ const fixedAsset: DrawRow<FixedAssetRow> = (editor, row, kept) => {
   const figures = helpers.grid(row);
   const amounts = ASSET_AMOUNTS.map(
     ([key, label]) =>
-      [key, penceField(editor, figures, label, savedText(kept, key), { isSigned: key.startsWith('other_') })] as const,
+      [key, penceField(editor, figures, label, kept[key], { isSigned: key.startsWith('other_') })] as const,
   );
 
   const savedPolicy = fieldsOf(kept.policy);
   const policy = helpers.grid(helpers.section(row, 'Depreciation policy'));
-  const method = helpers.select(policy, 'Depreciation method', METHOD_CHOICES, savedText(savedPolicy, 'method'));
-  method.required = true;
-  const life = helpers.field(
-    policy,
-    'Useful life (months)',
-    'text',
-    savedText(savedPolicy, 'useful_life_months'),
-    true,
-  );
+  const method = helpers.select(policy, 'Depreciation method', METHOD_CHOICES, savedPolicy.method, true);
+  const life = helpers.field(policy, 'Useful life (months)', 'text', savedPolicy.useful_life_months, true);
   life.inputMode = 'numeric';
   life.setAttribute('pattern', String.raw`\s*[1-9]\d{0,4}\s*`);
-  const residual = penceField(editor, policy, 'Residual value', savedText(savedPolicy, 'residual_minor'));
+  const residual = penceField(editor, policy, 'Residual value', savedPolicy.residual_minor);
 
   const lines = sourceLines(editor, row, kept, {
     title: 'Fixed asset original evidence',
@@ -118,8 +110,8 @@ const fixedAsset: DrawRow<FixedAssetRow> = (editor, row, kept) => {
   const proof = proofField(editor, row, 'Fixed asset review', kept);
 
   return () => {
-    const asset_class = assetClass();
-    const useful_life_months = life.value.trim();
+    const asset_class = typed(assetClass);
+    const useful_life_months = typed(life);
     const chosen = DEPRECIATION_METHODS.find((one) => one === method.value);
     if (!asset_class || !chosen || !/^[1-9]\d{0,4}$/.test(useful_life_months)) {
       return tools.fail('Complete the reviewed asset class and depreciation policy.');
@@ -139,7 +131,7 @@ const fixedAsset: DrawRow<FixedAssetRow> = (editor, row, kept) => {
 const reserve: DrawRow<ReserveRow> = (editor, row, kept) => {
   const { helpers, tools } = editor;
   const grid = helpers.grid(row);
-  const name = neededText(editor, grid, 'Reserve name', savedText(kept, 'name'));
+  const name = helpers.field(grid, 'Reserve name', 'text', kept.name, true);
   const accounts = accountsField(editor, grid, 'Reserve accounts', savedTexts(kept, 'account_ids'), {
     type: 'Equity',
   });
@@ -155,7 +147,7 @@ const reserve: DrawRow<ReserveRow> = (editor, row, kept) => {
   });
   const proof = proofField(editor, row, 'Reserve review', kept);
   return () => ({
-    name: name() || tools.fail('Enter the reviewed reserve name.'),
+    name: typed(name) || tools.fail('Enter the reviewed reserve name.'),
     account_ids: accounts(),
     ...amounts(),
     source_lines: lines(),
@@ -166,19 +158,19 @@ const reserve: DrawRow<ReserveRow> = (editor, row, kept) => {
 const dividend: DrawRow<DividendRow> = (editor, row, kept) => {
   const { helpers, tools } = editor;
   const grid = helpers.grid(row);
-  const reference = neededText(editor, grid, 'Dividend reference', savedText(kept, 'reference'));
-  const reserveAccount = accountField(editor, grid, 'Dividend reserve account', savedText(kept, 'reserve_account_id'), {
+  const reference = helpers.field(grid, 'Dividend reference', 'text', kept.reference, true);
+  const reserveAccount = accountField(editor, grid, 'Dividend reserve account', kept.reserve_account_id, {
     type: 'Equity',
   });
-  const payableAccount = accountField(editor, grid, 'Dividend payable account', savedText(kept, 'payable_account_id'), {
+  const payableAccount = accountField(editor, grid, 'Dividend payable account', kept.payable_account_id, {
     type: 'Liability',
     none: 'No payable account — immediate payment',
   });
-  const cashAccount = accountField(editor, grid, 'Dividend cash account', savedText(kept, 'cash_account_id'), {
+  const cashAccount = accountField(editor, grid, 'Dividend cash account', kept.cash_account_id, {
     type: 'Asset',
   });
   const figures = helpers.grid(row);
-  const pence = (label: string, key: string) => penceField(editor, figures, label, savedText(kept, key));
+  const pence = (label: string, key: string) => penceField(editor, figures, label, kept[key]);
   const declared = pence('Dividend declared', 'declared_minor');
   const paid = pence('Dividend paid', 'paid_minor');
   const opening = pence('Opening dividend payable', 'opening_payable_minor');
@@ -186,7 +178,7 @@ const dividend: DrawRow<DividendRow> = (editor, row, kept) => {
   const journals = tools.journalSelect(row, 'Original dividend journals', savedTexts(kept, 'journal_ids'));
   const proof = proofField(editor, row, 'Dividend review', kept);
   return () => ({
-    reference: reference() || tools.fail('Enter the reviewed dividend reference.'),
+    reference: typed(reference) || tools.fail('Enter the reviewed dividend reference.'),
     reserve_account_id: reserveAccount(),
     payable_account_id: payableAccount() || null,
     cash_account_id: cashAccount(),
@@ -205,14 +197,12 @@ const CAPTIONS = [...new Set(TOPICS.flatMap((topic) => BALANCE_CAPTIONS[topic] a
 const balance: DrawRow<BalanceRow> = (editor, row, kept) => {
   const { helpers, tools } = editor;
   const grid = helpers.grid(row);
-  const choose = (label: string, none: string, keys: readonly string[], saved: string) => {
+  const choose = (label: string, none: string, keys: readonly string[], saved: unknown) => {
     const choices = keys.map((key) => [key, inWords(key)] as const);
-    const control = helpers.select(grid, label, [['', none], ...choices], saved);
-    control.required = true;
-    return control;
+    return helpers.select(grid, label, [['', none], ...choices], saved, true);
   };
-  const topics = choose('Balance schedule topic', 'Choose reviewed topic', TOPICS, savedText(kept, 'topic'));
-  const captions = choose('Balance caption', 'Choose reviewed caption', CAPTIONS, savedText(kept, 'caption'));
+  const topics = choose('Balance schedule topic', 'Choose reviewed topic', TOPICS, kept.topic);
+  const captions = choose('Balance caption', 'Choose reviewed caption', CAPTIONS, kept.caption);
   const accounts = accountsField(editor, grid, 'Balance accounts', savedTexts(kept, 'account_ids'));
   const amounts = rollForward(editor, helpers.grid(row), kept, [
     'Opening balance',

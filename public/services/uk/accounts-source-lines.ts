@@ -30,16 +30,15 @@ export function sourceLines<Movement extends SourceLine['component']>(
     const offer = lineOf(editor, key);
     const text = offer ? labelOf(editor, offer) : `Original journal line unavailable: ${lineId}`;
     const choices = [['', 'Choose an original journal line'], ...(key ? [[key, text] as const] : [])] as const;
-    const line = helpers.select(grid, 'Original journal line', choices, key);
-    line.required = true;
+    const line = helpers.select(grid, 'Original journal line', choices, key, true);
     chooseLate(line, 'Original journal line', tools.entries?.length ?? 0, () => offeredLines(editor));
     const component = helpers.select(
       grid,
       'Schedule movement',
       [['', 'Choose the movement'], ...movementChoices],
-      savedText(kept, 'component'),
+      kept.component,
+      true,
     );
-    component.required = true;
     const effect = tools.node('p');
     row.append(effect);
     const show = () => {
