@@ -1,0 +1,213 @@
+import { randomUUID } from 'node:crypto';
+import { expect } from 'vitest';
+import { type Answer, type TestServer, test } from './harness.ts';
+import { balances, expectAgreement, proved } from './proved.ts';
+import { reviewAll } from './register.ts';
+
+/** The harness's clock. */
+const day = '2026-03-10';
+const proof = { source_reference: 'Folder 7', evidence_sha256: 'a'.repeat(64) };
+const supply = {
+  invoice_date: day,
+  tax_point: day,
+  supply_country: 'GB',
+  territory: 'GB',
+  supply_nature: 'goods',
+  status: 'reviewed',
+  reason: ' Sold in the shop ',
+  ...proof,
+};
+
+/** A shop in London with its reviewed rules, by their codes. */
+async function openUKShop(server: TestServer) {
+  const owner = await server.signUp({ country_code: 'GB', currency: 'GBP' });
+  const product = async (name: string) =>
+    (await owner.post('/products', { sku: name, name, selling_price: '10' })).id as string;
+  const [tea, salt] = [await product('Tea'), await product('Salt')];
+  await owner.post('/purchases', {
+    items: [tea, salt].map((product_id) => ({ product_id, qty: '10', unit_cost: '4', tax_rate_ppm: 0 })),
+  });
+  const { history } = await owner.get('/tax/location');
+  await owner.post('/tax/location', {
+    ...{ country_code: 'GB', subdivision: '', reason: 'Registered with HMRC', registration_status: 'registered' },
+    effective_from: day,
+    revision: history[0]?.revision ?? 0,
+  });
+  for (const [code, rate_percent, mode] of [
+    ['STD', '20', 'exclusive'],
+    ['RED', '5', 'inclusive'],
+    ['ZERO', '0', 'exclusive'],
+  ]) {
+    if (code !== 'STD') await owner.post('/tax/codes', { code, name: code, tax_type: 'sales' });
+    await owner.post('/tax/rates', { tax_code: code, rate_percent, mode, valid_from: day });
+  }
+  await reviewAll(owner);
+  const { rows } = await owner.get(`/tax/rate-reviews?date=${day}&limit=100`);
+  const rules = Object.fromEntries(rows.map((row: Answer) => [row.tax_code, row.review.id]));
+  const customer = (await owner.post('/customers', { name: 'Ann' })).id as string;
+  return { owner, rules, tea, salt, customer };
+}
+
+const line = (treatment: string, rate_review_id: string | undefined) => ({
+  ...{ treatment, base_policy: 'normal_supply', rate_review_id },
+});
+
+test('a sale, its VAT evidence and its receipt are posted at once, and goods come back with the VAT of their sale', async ({
+  server,
+}) => {
+  const { owner, rules, tea, salt, customer } = await openUKShop(server);
+  await owner.post('/modules/enable', { modules: ['services'] });
+  const service = (await owner.post('/services', { name: 'Delivery', price: '5' })).id;
+  const document = {
+    id: randomUUID(),
+    sale_date: day,
+    currency: 'GBP',
+    customer_id: customer,
+    discount_minor: '0',
+    amount_received_minor: '1000',
+    payment_id: randomUUID(),
+    payment_method: 'bank',
+    lines: [
+      { kind: 'product', product_id: tea, quantity: '3', unit_amount_minor: '1000', discount_minor: '0' },
+      { kind: 'product', product_id: salt, quantity: '2', unit_amount_minor: '525', discount_minor: '0' },
+      {
+        kind: 'service',
+        service_id: service,
+        description: 'To the door',
+        quantity: '1',
+        unit_amount_minor: '500',
+        discount_minor: '100',
+      },
+    ],
+  };
+  const lines = [
+    { line_no: 1, ...line('standard_20', rules.STD) },
+    { line_no: 2, ...line('reduced_5', rules.RED) },
+    { line_no: 3, ...line('zero_rated', rules.ZERO) },
+  ];
+  const body = { id: randomUUID(), document, data: { ...supply, lines } };
+
+  const wrong = [
+    [{ ...supply, tax_point: '2026-03-11', lines }, 'UK_VAT_TAX_POINT'],
+    [{ ...supply, territory: 'NI', lines }, 'UK_VAT_TERRITORY_UNSUPPORTED'],
+    [{ ...supply, lines: lines.slice(1) }, 'UK_VAT_LINES'],
+    [{ ...supply, lines: [{ ...lines[0], treatment: 'reduced_5' }, ...lines.slice(1)] }, 'UK_VAT_RULE_MISMATCH'],
+    [{ ...supply, lines: [{ ...lines[0], treatment: 'unknown' }, ...lines.slice(1)] }, 'UK_VAT_TREATMENT_UNRESOLVED'],
+  ] as const;
+  for (const [data, code] of wrong) {
+    await expect(owner.post('/compliance/uk-vat/sales', { ...body, data })).rejects.toMatchObject({ code });
+  }
+  expect(await owner.get('/sales')).toEqual([]);
+
+  const sold = await proved(owner, '/compliance/uk-vat/sales', body);
+  // 30 and its 20%, 10.50 with 5% inside, 4 without any.
+  expect(await owner.get(`/sales/${document.id}`)).toMatchObject({
+    total: '50.50',
+    tax_amount_exact: '6.50',
+    paid: '10.00',
+  });
+  expect(await balances(owner, '1010', '1100', '4000', '2100')).toEqual(['10.00', '40.50', '-44.00', '-6.50']);
+  await expect(owner.post('/compliance/uk-vat/sales', { ...body, id: randomUUID() })).rejects.toMatchObject({
+    code: 'DOCUMENT_POSTED',
+  });
+
+  const context = `/compliance/uk-vat/sales/${document.id}/return-context`;
+  const before = await owner.get(context);
+  expect(before.lines).toMatchObject([
+    {
+      name: 'Tea',
+      quantity: '3',
+      already_returned_quantity: '0',
+      treatment: 'standard_20',
+      net_minor: '3000',
+      tax_minor: '600',
+    },
+    { name: 'Salt', quantity: '2', treatment: 'reduced_5', net_minor: '1000', tax_minor: '50' },
+  ]);
+  const items = (...quantities: string[]) =>
+    quantities.map((quantity, at) => ({ original_line_id: before.lines[at].original_line_id, quantity }));
+  const back = (...quantities: string[]) => ({
+    id: randomUUID(),
+    document: { id: randomUUID(), sale_id: document.id, return_date: day, items: items(...quantities) },
+    data: { tax_point: day, reason: 'Torn', ...proof },
+  });
+  for (const quantity of ['0', '3.5']) {
+    await expect(owner.post('/compliance/uk-vat/returns', back(quantity))).rejects.toMatchObject({
+      code: quantity === '0' ? 'BAD_QTY' : 'RETURN_EXCEEDS_SOURCE',
+    });
+  }
+  const returned = await proved(owner, '/compliance/uk-vat/returns', back('1.5', '1'));
+  expect(returned.evidence.payload).toMatchObject({
+    original_evidence_id: sold.evidence.id,
+    lines: [
+      { treatment: 'standard_20', net_minor: '-1500', tax_minor: '-300' },
+      { treatment: 'reduced_5', net_minor: '-500', tax_minor: '-25' },
+    ],
+  });
+  expect((await owner.get(context)).lines[0]).toMatchObject({ already_returned_quantity: '1.5' });
+  await expectAgreement(owner);
+});
+
+test('a draft is posted with the VAT that was reviewed for each line, or not at all', async ({ server }) => {
+  const { owner, rules, customer } = await openUKShop(server);
+  const accounts = await owner.get('/accounts');
+  const idOf = (code: string) => accounts.find((account: Answer) => account.code === code).id;
+  const draft = await owner.post('/invoices', {
+    party_id: customer,
+    issue_date: day,
+    items: [
+      {
+        description: 'Advice',
+        quantity: '2',
+        unit_price: '50',
+        tax_percent: '20',
+        tax_code: 'STD',
+        account_id: idOf('4000'),
+      },
+      {
+        description: 'Books',
+        quantity: '1',
+        unit_price: '30',
+        tax_percent: '0',
+        tax_code: 'ZERO',
+        account_id: idOf('4000'),
+      },
+    ],
+  });
+  const read = await owner.get(`/compliance/uk-vat/invoices/${draft.id}/draft`);
+  expect(read).toMatchObject({ status: 'draft', document_id: draft.id, currency: 'GBP', total_minor: '15000' });
+  const [advice, books] = read.lines.map((one: Answer) => one.document_line_id);
+  const path = `/compliance/uk-vat/invoices/${draft.id}/post`;
+  // An invoice may have been supplied on another day than it was written.
+  const bodyOf = (...lines: object[]) => ({
+    id: randomUUID(),
+    revision: String(read.revision),
+    data: { ...supply, supply_nature: 'services', lines },
+  });
+  const [said, alsoSaid] = [
+    { document_line_id: advice, ...line('standard_20', rules.STD) },
+    { document_line_id: books, ...line('zero_rated', rules.ZERO) },
+  ];
+  const refused: readonly (readonly [object, string])[] = [
+    [bodyOf(said), 'STALE_DRAFT'],
+    [bodyOf(said, said), 'STALE_DRAFT'],
+    [{ ...bodyOf(said, alsoSaid), revision: '99' }, 'STALE_DRAFT'],
+    [bodyOf({ ...said, rate_review_id: rules.RED }, alsoSaid), 'UK_VAT_RULE_MISMATCH'],
+    [bodyOf({ ...said, rate_review_id: null }, alsoSaid), 'UK_VAT_RULE_REQUIRED'],
+    [bodyOf({ ...said, rate_review_id: randomUUID() }, alsoSaid), 'UK_VAT_RULE_CHANGED'],
+  ];
+  for (const [body, code] of refused) await expect(owner.post(path, body)).rejects.toMatchObject({ code });
+  const early = bodyOf(said, alsoSaid);
+  await expect(owner.post(path, { ...early, data: { ...early.data, tax_point: '2026-03-09' } })).rejects.toMatchObject({
+    code: 'UK_VAT_RULE_NOT_IN_FORCE',
+  });
+  expect(await owner.get(`/invoices/${draft.id}`)).toMatchObject({ status: 'draft', revision: read.revision });
+
+  const posted = await proved(owner, path, bodyOf(said, alsoSaid));
+  expect(await owner.get(`/invoices/${draft.id}`)).toMatchObject({
+    status: 'sent',
+    posted_entry_id: posted.posted_entry_id,
+  });
+  await expect(owner.post(path, bodyOf(said, alsoSaid))).rejects.toMatchObject({ code: 'DOCUMENT_POSTED' });
+  await expect(owner.get(`/compliance/uk-vat/invoices/${draft.id}/draft`)).rejects.toMatchObject({ status: 409 });
+});
