@@ -34,6 +34,8 @@ export interface People {
   readonly serviceKeys: ServiceKeys;
   readonly webhooks: Webhooks;
   readonly choices: Choices;
+  /** For what a business's file holds and nobody may read from a copy of it. */
+  readonly secrets: Secrets;
   /** Several changes that hold together or not at all. */
   transaction<T>(work: () => T): T;
   add(email: string, passwordHash: string, setBy?: 'another'): Person;
@@ -83,6 +85,7 @@ export function createPeople(file: SqliteLike, secrets: Secrets, passwordCost?: 
     serviceKeys: createServiceKeys(file),
     webhooks: createWebhooks(file, secrets),
     choices: createChoices(file),
+    secrets,
     transaction: (work) => file.transaction(work),
     add(email, passwordHash, setBy) {
       const person = { id: randomUUID(), email: normalEmail(email), passwordHash };
