@@ -112,9 +112,13 @@ export function takeStep(
 export function needUnblocked({ kind }: PreparationKind, { blockers }: Working, stage: string): void {
   const stages = stagesOf(kind);
   const open = blockers.filter((blocker) => stages.indexOf(blocker.stage) <= stages.indexOf(stage));
-  if (open.length === 0) return;
-  const list = open.map(({ code }) => code.replaceAll('_', ' ')).join(', ');
-  refuse(409, 'UK_PREPARATION_BLOCKED', ['Review work is outstanding: {list}.', { list }]);
+  const [first, ...others] = open.map(({ code }) => code.replaceAll('_', ' '));
+  if (first === undefined) return;
+  const words =
+    others.length > 0
+      ? 'Review work is outstanding: {first}, and {count} more.'
+      : 'Review work is outstanding: {first}.';
+  refuse(409, 'UK_PREPARATION_BLOCKED', [words, { first, count: others.length }]);
 }
 
 export const refuseStep = (): never =>
