@@ -34,6 +34,7 @@ const CURRENT: readonly Caption[] = ['stocks', ...DEBTORS, ...CASH];
 const UNPAID: readonly Caption[] = ['called_up_share_capital_not_paid'];
 const PREPAID: readonly Caption[] = ['prepayments_and_accrued_income'];
 const CREDITORS: readonly Caption[] = ['trade_creditors', 'borrowings', 'corporation_tax', 'other_liabilities'];
+const PAYABLES: readonly Caption[] = ['trade_creditors', 'other_liabilities'];
 const PROVISIONS: readonly Caption[] = ['deferred_tax', 'provisions'];
 const ACCRUALS: readonly Caption[] = ['accruals_and_deferred_income'];
 const SHARES: readonly Caption[] = ['called_up_share_capital', 'share_premium'];
@@ -90,9 +91,10 @@ const BALANCE_SHEET: Readonly<Record<Framework, readonly Line[]>> = {
   ],
 };
 
+const ADMINISTRATIVE: readonly Caption[] = ['administrative_expenses', 'staff_costs', 'depreciation'];
 const OPERATING: readonly Caption[] = [
-  ...(['turnover', 'cost_of_sales', 'distribution_costs', 'administrative_expenses'] as const),
-  ...(['staff_costs', 'depreciation', 'other_operating_income'] as const),
+  ...(['turnover', 'cost_of_sales', 'distribution_costs', 'other_operating_income'] as const),
+  ...ADMINISTRATIVE,
 ];
 const BEFORE_TAX: readonly Caption[] = [...OPERATING, 'interest_receivable', 'interest_payable'];
 
@@ -112,7 +114,7 @@ const PROFIT_AND_LOSS: Readonly<Record<Framework, readonly Line[]>> = {
     line('Cost of sales', ['cost_of_sales']),
     line('Gross profit or loss', ['turnover', 'cost_of_sales']),
     line('Distribution costs', ['distribution_costs']),
-    line('Administrative expenses', ['administrative_expenses', 'staff_costs', 'depreciation']),
+    line('Administrative expenses', ADMINISTRATIVE),
     line('Other operating income', ['other_operating_income']),
     line('Operating profit or loss', OPERATING),
     line('Interest receivable and similar income', ['interest_receivable']),
@@ -123,30 +125,74 @@ const PROFIT_AND_LOSS: Readonly<Record<Framework, readonly Line[]>> = {
   ],
 };
 
+/** By what falls due when, as international statements go. Only Section 1A leaves the choice. */
+const ADAPTED = {
+  'balance sheet': [
+    line('Property, plant and equipment', ['tangible_assets']),
+    line('Intangible assets', ['intangible_assets']),
+    line('Financial assets', ['fixed_asset_investments']),
+    line('Trade and other receivables due after one year', [DEBTORS, 'later']),
+    line('Non-current assets', FIXED, [DEBTORS, 'later']),
+    line('Inventories', ['stocks']),
+    line('Trade and other receivables', [DEBTORS, 'within'], PREPAID, UNPAID),
+    line('Cash and cash equivalents', CASH),
+    line('Current assets', ['stocks'], [DEBTORS, 'within'], PREPAID, UNPAID, CASH),
+    line('Total assets', FIXED, CURRENT, PREPAID, UNPAID),
+    line('Trade and other payables', [PAYABLES, 'within'], ACCRUALS),
+    line('Borrowings', [['borrowings'], 'within']),
+    line('Current tax', [['corporation_tax'], 'within']),
+    line('Current liabilities', [CREDITORS, 'within'], ACCRUALS),
+    line('Trade and other payables due after one year', [PAYABLES, 'later']),
+    line('Borrowings due after one year', [['borrowings'], 'later']),
+    line('Deferred tax', ['deferred_tax']),
+    line('Provisions', ['provisions']),
+    line('Non-current liabilities', [CREDITORS, 'later'], PROVISIONS),
+    line('Net assets', FIXED, CURRENT, PREPAID, UNPAID, CREDITORS, PROVISIONS, ACCRUALS),
+    { ...line('Share capital', ['called_up_share_capital']), shares: true },
+    { ...line('Share premium', ['share_premium']), shares: true },
+    line('Other reserves', ['revaluation_reserve', 'other_reserves']),
+    line('Retained earnings', ['profit_and_loss_account']),
+    line('Total equity', SHARES, RESERVES),
+  ],
+  'profit and loss account': [
+    line('Revenue', ['turnover']),
+    line('Cost of sales', ['cost_of_sales']),
+    line('Gross profit or loss', ['turnover', 'cost_of_sales']),
+    line('Other income', ['other_operating_income', 'interest_receivable']),
+    line('Distribution costs', ['distribution_costs']),
+    line('Administrative expenses', ADMINISTRATIVE),
+    line('Finance costs', ['interest_payable']),
+    line('Profit or loss before tax', BEFORE_TAX),
+    line('Tax expense', ['tax_on_profit']),
+    line('Profit or loss', BEFORE_TAX, ['tax_on_profit']),
+  ],
+} as const satisfies Record<string, readonly Line[]>;
+
 export interface StatementLine {
   readonly concept: string;
   readonly current_minor: string | null;
   readonly comparative_minor: string | null;
 }
 
-/** The statements in their prescribed order. A figure that isn't known in full stays null, with every total it belongs to. */
+/** The statements in the order of their format. A figure that isn't known in full stays null, with every total it belongs to. */
 export function statementsOf(
   framework: Framework,
-  companyType: Presentation['company_type'],
+  { format, company_type }: Pick<Presentation, 'format' | 'company_type'>,
   current: CaptionAmounts,
   comparative: CaptionAmounts | undefined,
 ) {
   const told = (lines: readonly Line[]) => ({
     lines: lines
-      .filter(({ shares }) => !shares || companyType === 'limited_by_shares')
+      .filter(({ shares }) => !shares || company_type === 'limited_by_shares')
       .map(({ concept, parts }): StatementLine => {
         const amount = (books: CaptionAmounts | undefined) => (books && textOf(sumOf(books, parts))) ?? null;
         return { concept, current_minor: amount(current), comparative_minor: amount(comparative) };
       }),
   });
+  const isAdapted = format === 'adapted';
   return {
-    'balance sheet': told(BALANCE_SHEET[framework]),
-    'profit and loss account': told(PROFIT_AND_LOSS[framework]),
+    'balance sheet': told(isAdapted ? ADAPTED['balance sheet'] : BALANCE_SHEET[framework]),
+    'profit and loss account': told(isAdapted ? ADAPTED['profit and loss account'] : PROFIT_AND_LOSS[framework]),
   };
 }
 

@@ -136,9 +136,9 @@ function prepareAccounts(call: ReadCall, period: DeclaredPeriod, config: Config)
   ];
 
   const statements =
-    presentation?.format === 'prescribed'
-      ? statementsOf(draft.framework as Framework, presentation.company_type, amounts, earlierAmounts)
-      : undefined;
+    presentation &&
+    !(isMicro(draft) && presentation.format === 'adapted') &&
+    statementsOf(draft.framework as Framework, presentation, amounts, earlierAmounts);
   return {
     legal_name: company.profile.company.legal_name,
     sources: [
@@ -254,16 +254,23 @@ function eligibilityGaps({ profile: { reporting } }: DeclaredCompany): string[] 
   return found;
 }
 
+/** What a micro-entity can't have: it measures at cost, and provides no deferred tax. */
+const NOT_FOR_MICRO: readonly Caption[] = ['deferred_tax', 'deferred_tax_asset', 'revaluation_reserve'];
+const isMicro = ({ framework }: AccountsDraft) => framework === 'FRS_105';
+
 function presentationGaps(
-  { presentation, framework }: AccountsDraft,
+  draft: AccountsDraft,
   captionOf: (accountId: string) => Caption | undefined,
   amounts: readonly { readonly caption: Caption }[],
 ): string[] {
-  if (!presentation) return ['presentation format and maturities are not reviewed'];
-  const found: string[] = [];
-  if (presentation.format === 'adapted') found.push(`an adapted format is not supported for ${framework}`);
-  const hasShares = amounts.some(({ caption }) => caption.startsWith('called_up_share_capital'));
-  if (presentation.company_type === 'limited_by_guarantee' && hasShares) {
+  const { presentation } = draft;
+  const used = new Set(amounts.map(({ caption }) => caption));
+  const found = isMicro(draft)
+    ? NOT_FOR_MICRO.filter((caption) => used.has(caption)).map((caption) => `FRS 105 allows no ${caption}`)
+    : [];
+  if (!presentation) return [...found, 'presentation format and maturities are not reviewed'];
+  if (isMicro(draft) && presentation.format === 'adapted') found.push('FRS 105 allows no adapted format');
+  if (presentation.company_type === 'limited_by_guarantee' && used.has('called_up_share_capital')) {
     found.push('a company limited by guarantee has share capital in the ledger');
   }
   const unplaced = [...presentation.liability_terms, ...presentation.asset_terms].filter(
