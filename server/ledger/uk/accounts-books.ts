@@ -84,6 +84,8 @@ export interface PeriodLedger {
   isEffective(journalId: string): boolean;
   /** All lines of a journal of the period that move an account. */
   linesOf(journalId: string): readonly LedgerLine[];
+  /** A journal as people find it again, by its number and day. */
+  nameOf(journalId: string): string;
 }
 
 export interface LedgerLine {
@@ -126,6 +128,13 @@ export function periodLedger(call: ReadCall, { from, to, accounts }: BooksOfPeri
     opening: (id) => closing(id) - (sums.get(id)?.period ?? 0n),
     closing,
     linesOf,
+    nameOf: (id) => {
+      const entry = book.get('SELECT reference, entry_date FROM journal_entries WHERE id = ? AND tenant_id = ?', [
+        id,
+        tenant.id,
+      ]);
+      return entry ? `${entry.reference ?? 'a journal'} of ${entry.entry_date}` : `journal ${id}`;
+    },
     line: (journalId, lineId) => linesOf(journalId).find(({ id }) => id === lineId),
     isEffective: (journalId) =>
       linesOf(journalId).length > 0 &&

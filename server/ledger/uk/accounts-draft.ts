@@ -10,7 +10,6 @@ import {
   DISPOSAL_CLAIMS,
   type Disclosure,
   FIXED_ASSET_MOVEMENTS,
-  isPence,
   isSignedPence,
   PLAIN_MOVEMENTS,
   POOLS,
@@ -24,27 +23,17 @@ import {
 } from '../../../public/shared/uk/accounts-data.ts';
 import { day, flag, id, list, Misfit, oneOf, optional, record, text, whole } from '../../http/read.ts';
 import type { Reader } from '../../http/route.ts';
-import { reviewProof } from './review-proof.ts';
+import { penceText as pence, reviewed, reviewProof } from './review-proof.ts';
 
 /** The editor's draft, by its form alone. Whether it agrees with the books is told by the working. */
 export const accountsDraft: Reader<AccountsDraft> = (value) => reviewed(DRAFT)(value);
 
 const said = (max: number) => text(max, { min: 1 });
 
-const pence: Reader<string> = (value) => {
-  if (typeof value !== 'string' || !isPence(value)) throw new Misfit('must be an exact amount in pence');
-  return value;
-};
-
 const signedPence: Reader<string> = (value) => {
   if (typeof value !== 'string' || !isSignedPence(value)) throw new Misfit('must be an exact amount in pence');
   return value;
 };
-
-/** A record that bears the proof of its review among its own members. */
-const reviewed =
-  <T>(reader: Reader<T>): Reader<T & ReviewProof> =>
-  (value) => ({ ...reader(value), ...reviewProof(value) });
 
 const orNull =
   <T>(reader: Reader<T>): Reader<T | null> =>
@@ -78,7 +67,7 @@ const guarantee = record({
   liability_incurred_minor: pence,
 });
 
-/** Ones that look like a number with at most four decimals: an average of heads. */
+/** An average of heads has at most four decimals. */
 const average: Reader<string> = (value) => {
   if (!/^\d{1,9}(\.\d{1,4})?$/.test(text(20)(value))) throw new Misfit('must be an exact number');
   return String(value);

@@ -50,7 +50,8 @@ function checkAdjustment(books: RecognitionBooks, { topic, measurements }: Gap, 
   const moves = Object.hasOwn(measurements, kind) ? measurements[kind] : undefined;
   if (!moves) return [`adjustment of ${topic} has no supported measurement`];
   const fallen = journal_ids.filter((id) => !ledger.isEffective(id));
-  if (fallen.length > 0) return fallen.map((id) => `adjustment of ${topic} names a journal that does not stand ${id}`);
+  if (fallen.length > 0)
+    return fallen.map((id) => `adjustment of ${topic} names ${ledger.nameOf(id)} which does not stand in the period`);
 
   const posted = journal_ids.flatMap((journal) =>
     ledger

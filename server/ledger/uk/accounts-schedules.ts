@@ -182,10 +182,11 @@ function checkMovements(ledger: PeriodLedger, movements: readonly Movement[]): s
     const found: string[] = [];
     for (const { journal_id, line_id, debit_minus_credit_minor } of lines) {
       const line = ledger.line(journal_id, line_id);
-      if (!line) found.push(`${name} names a journal line that is not in the period ${line_id}`);
-      else if (!accounts.includes(line.accountId)) found.push(`${name} names a line of another account ${line_id}`);
-      else if (String(line.effect) !== debit_minus_credit_minor) found.push(`${name} misstates line ${line_id}`);
-      if (counted.has(line_id)) found.push(`${name} counts a line again ${line_id}`);
+      const journal = ledger.nameOf(journal_id);
+      if (!line) found.push(`${name} names a line of ${journal} which is not in the period`);
+      else if (!accounts.includes(line.accountId)) found.push(`${name} names a line of ${journal} on another account`);
+      else if (String(line.effect) !== debit_minus_credit_minor) found.push(`${name} misstates a line of ${journal}`);
+      if (counted.has(line_id)) found.push(`${name} counts a line of ${journal} again`);
       counted.add(line_id);
     }
     if (found.length > 0) return found;
@@ -201,7 +202,8 @@ function checkDividends(books: ScheduleBooks, rows: AccountsSchedules['dividends
   const found = rows.flatMap((row) => {
     const name = `dividend ${row.reference}`;
     const reversed = row.journal_ids.filter((id) => !ledger.isEffective(id));
-    if (reversed.length > 0) return reversed.map((id) => `${name} names a journal that does not stand ${id}`);
+    if (reversed.length > 0)
+      return reversed.map((id) => `${name} names ${ledger.nameOf(id)} which does not stand in the period`);
     const lines = row.journal_ids.flatMap((id) => ledger.linesOf(id));
     const moved = (account: string) =>
       sum(lines.filter(({ accountId }) => accountId === account).map(({ effect }) => effect));

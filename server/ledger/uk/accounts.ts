@@ -116,7 +116,9 @@ function prepareAccounts(call: ReadCall, period: DeclaredPeriod, config: Config)
     ...controls.filter(({ balanced }) => balanced === false).map(({ name }) => `${name} does not agree`),
     ...amounts.found,
     ...(earlierAmounts?.found ?? []),
-    ...draft.foreign_currency_reviews.map(({ line_id }) => `currency review of a line kept in GBP ${line_id}`),
+    ...draft.foreign_currency_reviews.map(
+      ({ journal_id }) => `currency review of ${ledger.nameOf(journal_id)} which is kept in GBP`,
+    ),
     ...checkSchedules({ ledger, captionOf, earned }, draft.schedules),
     ...recognition.found,
   ];
@@ -276,5 +278,5 @@ function presentationGaps(
   const unplaced = [...presentation.liability_terms, ...presentation.asset_terms].filter(
     ({ account_id }) => !captionOf(account_id),
   );
-  return [...found, ...unplaced.map(({ account_id }) => `maturity of an account without caption ${account_id}`)];
+  return unplaced.length > 0 ? [...found, 'maturity is given for an account without caption'] : found;
 }
