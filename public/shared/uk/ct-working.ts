@@ -10,6 +10,8 @@ export interface CTWorking {
   pbt_minor: string;
   bridge: { taxable_total_profits_minor: string | null; loss_minor: string | null; steps: readonly BridgeStep[] };
   calculation: CTCalculation | null;
+  /** The journals that charged the tax of this period. */
+  posting_journal_ids: readonly string[];
   /** Of this period alone, as its journals have posted it. */
   provided_minor: string;
   paid_minor: string;

@@ -1,11 +1,21 @@
 import { chart } from '../../../packages/database/reads/ledger-totals.ts';
 import { writeDecimal } from '../../../packages/shared/decimal.ts';
 import type { DayRange, JournalSources, PostedJournal } from '../../../public/shared/uk/accounts-data.ts';
+import { refuse } from '../../http/refusal.ts';
 import type { ReadCall } from '../../http/route.ts';
 import type { AccountSums } from '../statements/account-sums.ts';
 import type { BooksOfPeriod } from '../statements/financial-statements.ts';
 import { sha256Of } from './digest.ts';
 import type { Source } from './preparation-kind.ts';
+
+/** A year end in the United Kingdom is prepared in pence, and nothing is translated. */
+export function needSterling({ tenant }: Pick<ReadCall, 'tenant'>): void {
+  if (tenant.currency === 'GBP') return;
+  refuse(409, 'UK_CURRENCY_REQUIRED', [
+    'The books of this business are kept in {currency}. A UK year end is prepared from books in GBP.',
+    { currency: tenant.currency },
+  ]);
+}
 
 /** The chart as the preparation workspaces name accounts. */
 export const tellChart = ({ book, tenant }: ReadCall) =>

@@ -8,7 +8,14 @@ import { shift } from '../accounts/periods.ts';
 import { type AccountSums, earnedSoFar, resultOf } from '../statements/account-sums.ts';
 import { type BooksOfPeriod, readStatements } from '../statements/financial-statements.ts';
 import { amountsOf } from './accounts-amounts.ts';
-import { journalSources, ledgerSource, type PeriodLedger, periodLedger, tellChart } from './accounts-books.ts';
+import {
+  journalSources,
+  ledgerSource,
+  needSterling,
+  type PeriodLedger,
+  periodLedger,
+  tellChart,
+} from './accounts-books.ts';
 import { CAPTIONS, type Caption, isCaption } from './accounts-captions.ts';
 import { catalogueOf, type Framework, tellCatalogue } from './accounts-catalogue.ts';
 import { controlsOn, inventoryOn } from './accounts-controls.ts';
@@ -68,14 +75,6 @@ function needCompany(call: ReadCall) {
 const needPeriod = (company: DeclaredCompany, id: string): DeclaredPeriod =>
   accountsPeriods(company).find((period) => period.id === id) ??
   refuse(404, 'UK_PERIOD_NOT_FOUND', 'The company has not declared this accounts period.');
-
-function needSterling({ tenant }: ReadCall): void {
-  if (tenant.currency === 'GBP') return;
-  refuse(409, 'UK_CURRENCY_REQUIRED', [
-    'The books of this business are kept in {currency}. UK accounts are prepared from books in GBP.',
-    { currency: tenant.currency },
-  ]);
-}
 
 function prepareAccounts(call: ReadCall, period: DeclaredPeriod, config: Config): Working {
   needSterling(call);

@@ -35,6 +35,13 @@ const RELIEF = fraction(3n, 200n);
 const LOWER_LIMIT = 50_000_00n;
 const UPPER_LIMIT = 250_000_00n;
 
+/** All that the tax depends on beside the profits. */
+export const RATES: readonly (number | bigint)[] = [
+  ...[...FLAT_YEARS, ...BANDED_YEARS],
+  ...[SMALL_RATE, MAIN_RATE, RELIEF].flatMap(({ part, whole }) => [part, whole]),
+  ...[LOWER_LIMIT, UPPER_LIMIT],
+];
+
 const within = (year: number, [first, last]: readonly [number, number]) => first <= year && year <= last;
 
 /** The first financial year of a period whose rates aren't known here, if any. */

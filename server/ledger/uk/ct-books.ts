@@ -1,0 +1,157 @@
+import { localAccountBalance } from '../../../packages/database/reads/ledger.ts';
+import type { CTContext, CTDraft } from '../../../public/shared/uk/ct-data.ts';
+import type { ReadCall } from '../../http/route.ts';
+import { isSystemAccount } from '../accounts/accounts.ts';
+import { periodSums, resultOf } from '../statements/account-sums.ts';
+import { pounds } from './accounts-books.ts';
+import type { DayRange } from './ct-tax.ts';
+import type { CasePosting } from './preparation-kind.ts';
+
+/** The kind of document that a tax provision or settlement is in the journal. */
+export const TAX_ENTRY = 'corporation_tax';
+
+/** What the books earned on some days. The tax on it is no cost of it. */
+export interface Profit {
+  readonly net: bigint;
+  readonly tax: bigint;
+  readonly beforeTax: bigint;
+}
+
+export function profitOf(call: ReadCall, { start, end }: DayRange, taxExpenseId: string): Profit {
+  const accounts = periodSums(call, { from: start, to: end });
+  const net = resultOf(accounts);
+  const tax = accounts.find(({ account }) => account.id === taxExpenseId)?.period ?? 0n;
+  return { net, tax, beforeTax: net + tax };
+}
+
+/** A line of a journal that evidence names. Debits are above zero. */
+export interface NamedLine {
+  readonly id: string;
+  readonly date: string;
+  readonly accountType: string;
+  readonly isControl: boolean;
+  readonly amount: bigint;
+  /** The day on which the whole entry was taken back. */
+  readonly reversedOn: string | null;
+}
+
+export function findLine({ book, tenant }: ReadCall, entryId: string, lineId: string): NamedLine | undefined {
+  const row = book.get(
+    `SELECT l.id, e.entry_date, a.type, a.is_control, CAST(l.debit_minor - l.credit_minor AS TEXT) AS amount,
+       (SELECT MIN(entry_date) FROM journal_entries r
+         WHERE r.tenant_id = e.tenant_id AND r.source_type = 'reversal' AND r.source_id = e.id) AS reversed_on
+     FROM journal_entries e JOIN journal_lines l ON l.journal_entry_id = e.id JOIN accounts a ON a.id = l.account_id
+     WHERE e.id = ? AND l.id = ? AND e.tenant_id = ? AND e.state = 'final'`,
+    [entryId.toLowerCase(), lineId.toLowerCase(), tenant.id],
+  );
+  return (
+    row && {
+      id: String(row.id),
+      date: String(row.entry_date),
+      accountType: String(row.type),
+      isControl: row.is_control === 1,
+      amount: BigInt(String(row.amount)),
+      reversedOn: row.reversed_on === null ? null : String(row.reversed_on),
+    }
+  );
+}
+
+const MOST_ASSETS = 500;
+
+/** The latest journals that recorded things which the business uses for years, each with their lines. */
+export function assetJournals({ book, tenant }: ReadCall): CTContext['source_entries'] {
+  const rows = book.all(
+    `SELECT e.id AS entry, e.entry_date, e.reference, e.memo, l.id, a.code, a.name, CAST(l.debit_minor AS TEXT) AS cost
+     FROM accounts a JOIN journal_lines l ON l.account_id = a.id JOIN journal_entries e ON e.id = l.journal_entry_id
+     WHERE a.tenant_id = ?1 AND a.type = 'Asset' AND l.debit_minor > 0 AND e.state = 'final'
+       AND e.source_type <> 'reversal'
+       AND (a.code = '1500' OR a.parent_id = (SELECT id FROM accounts WHERE tenant_id = ?1 AND code = '1500')
+         OR a.id IN (SELECT asset_account_id FROM fixed_assets WHERE tenant_id = ?1))
+     ORDER BY e.entry_date DESC, e.rowid DESC, l.line_no LIMIT ${MOST_ASSETS}`,
+    [tenant.id],
+  );
+  const entries = new Map(rows.map((row) => [String(row.entry), row]));
+  return [...entries].map(([id, { entry_date, reference, memo }]) => ({
+    id,
+    label: [entry_date, reference, memo].filter(Boolean).join(' · '),
+    lines: rows
+      .filter(({ entry }) => entry === id)
+      .map((line) => ({
+        id: String(line.id),
+        label: `${line.code} ${line.name} · ${pounds(BigInt(String(line.cost)))}`,
+      })),
+  }));
+}
+
+/** The two accounts that hold nothing but Corporation Tax. */
+export interface TaxAccounts {
+  readonly expense: string;
+  readonly payable: string;
+}
+
+export const taxAccountsOf = (draft: CTDraft): TaxAccounts => ({
+  expense: draft.tax_expense_account_id,
+  payable: draft.ct_payable_account_id,
+});
+
+/** What keeps these accounts from being the company's own for Corporation Tax, if anything. */
+export function accountProblems(call: ReadCall, { expense, payable }: TaxAccounts): string[] {
+  return [
+    ...(isDedicated(call, expense, 'Expense') ? [] : ['tax_expense_account_is_not_dedicated']),
+    ...(isDedicated(call, payable, 'Liability') ? [] : ['tax_payable_account_is_not_dedicated']),
+  ];
+}
+
+function isDedicated({ book, tenant }: ReadCall, id: string, type: 'Expense' | 'Liability'): boolean {
+  const account = book.get(
+    `SELECT * FROM accounts a WHERE id = ?1 AND tenant_id = ?2 AND type = ?3 AND active = 1 AND is_control = 0
+       AND sync_state <> 'deleted'
+       AND NOT EXISTS (SELECT 1 FROM tax_codes WHERE ?1 IN (payable_account_id, receivable_account_id))
+       AND NOT EXISTS (SELECT 1 FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id
+         WHERE l.account_id = ?1
+           AND e.source_type NOT IN ('${TAX_ENTRY}', 'manual', 'opening_balance', 'reversal'))`,
+    [id, tenant.id, type],
+  );
+  return account !== undefined && !isSystemAccount(account);
+}
+
+/** The tax of one period as its own entries stand in the books. */
+export interface Posted {
+  readonly provided: bigint;
+  readonly paid: bigint;
+  /** The entries that charged it. */
+  readonly provisions: readonly string[];
+  /** What was posted stands on other accounts than these. */
+  readonly isElsewhere: boolean;
+}
+
+export function postedTax(
+  { book, tenant }: ReadCall,
+  { payable, expense }: TaxAccounts,
+  entries: readonly CasePosting[],
+): Posted {
+  const standing = entries.map(({ entry_id, kind }) => {
+    const lines = book.all(
+      `SELECT l.account_id, CAST(l.credit_minor - l.debit_minor AS TEXT) AS amount
+       FROM journal_entries e JOIN journal_lines l ON l.journal_entry_id = e.id
+       WHERE e.tenant_id = ?1 AND (e.id = ?2 OR (e.source_type = 'reversal' AND e.source_id = ?2))`,
+      [tenant.id, entry_id],
+    );
+    const on = (account: string) => lines.filter(({ account_id }) => account_id === account);
+    const owed = on(payable).reduce((total, { amount }) => total + BigInt(String(amount)), 0n);
+    const isHere = on(payable).length > 0 && (kind === 'settlement' || on(expense).length > 0);
+    return { entry_id, kind, owed, isHere };
+  });
+  const of = (kind: CasePosting['kind']) => standing.filter((entry) => entry.kind === kind);
+  const owed = (kind: CasePosting['kind']) => of(kind).reduce((total, entry) => total + entry.owed, 0n);
+  return {
+    provided: owed('provision'),
+    paid: -owed('settlement'),
+    provisions: of('provision').map(({ entry_id }) => entry_id),
+    isElsewhere: standing.some(({ isHere }) => !isHere),
+  };
+}
+
+/** What is owed in all on the payable account, whatever period it is for. */
+export const owedInAll = ({ book }: ReadCall, { payable }: TaxAccounts): string =>
+  String(-localAccountBalance(book, payable));

@@ -1,0 +1,210 @@
+import type { CTContext, CTDraft } from '../../../public/shared/uk/ct-data.ts';
+import type { CTWorking } from '../../../public/shared/uk/ct-working.ts';
+import { readBody } from '../../http/read.ts';
+import type { ReadCall } from '../../http/route.ts';
+import { shift } from '../accounts/periods.ts';
+import { moneyAccounts } from '../money/bank-accounts.ts';
+import { ledgerSource, needSterling, pounds, tellChart } from './accounts-books.ts';
+import { type DeclaredCompany, declaredCompany } from './company-profile.ts';
+import { accountsProfit, type Periods } from './ct-allocation.ts';
+import { accountProblems, assetJournals, findLine, owedInAll, postedTax, taxAccountsOf } from './ct-books.ts';
+import { bridgeProfit } from './ct-bridge.ts';
+import { ctDraft } from './ct-draft.ts';
+import { postProvision, postSettlement } from './ct-postings.ts';
+import { keptLosses, namedLoss, originOf, type Register, readRegister, reliefStateProblems } from './ct-reliefs.ts';
+import { bringsLimits, corporationTax, type DayRange, RATES, unknownRates } from './ct-tax.ts';
+import { sha256Of } from './digest.ts';
+import { ukToday } from './evidence.ts';
+import type { CasePosting, Config, DeclaredPeriod, PreparationKind, Source, Working } from './preparation-kind.ts';
+
+/**
+ * The Corporation Tax of one ordinary trading company: from the profit in its books, by reviewed adjustments and reliefs that were
+ * assessed outside, to the exact tax. Whatever isn't reviewed or supported leaves the tax unknown.
+ */
+export const CORPORATION_TAX: PreparationKind = {
+  kind: 'ct',
+  periods: (call) => periodsOf(declaredCompany(call)).tax,
+  compute: computeTax,
+  provide: postProvision,
+  settle: postSettlement,
+};
+
+function periodsOf({ profile: { reporting } }: DeclaredCompany): Periods {
+  const of = (wanted: string) => reporting.periods.filter(({ kind }) => kind === wanted);
+  return { accounts: of('accounts'), tax: of('corporation_tax') };
+}
+
+/** What the computation of a period starts from. */
+export function ctContext(call: ReadCall): CTContext {
+  needSterling(call);
+  const company = declaredCompany(call);
+  const { revision, profile } = company;
+  const { state, utr_masked } = profile.registrations.corporation_tax;
+  const { accounts, tax } = periodsOf(company);
+  const tell = ({ id, label, start, end }: DeclaredPeriod) => ({ id, label, start, end });
+  return {
+    company: { legal_name: profile.company?.legal_name ?? '' },
+    registration: { state, utr_masked },
+    periods: tax.map(tell),
+    accounts_periods: accounts.map(tell),
+    accounts: tellChart(call),
+    cash_account_codes: moneyAccounts(call)
+      .filter(({ currency }) => currency === 'GBP')
+      .map(({ code }) => code),
+    foundation_revision: revision,
+    source_entries: assetJournals(call),
+    source_events: keptLosses(call).map(({ event, period, amount }) => ({
+      id: event,
+      label: `${period.label} · loss of ${pounds(amount)}`,
+    })),
+  };
+}
+
+function computeTax(call: ReadCall, period: DeclaredPeriod, config: Config, posted: readonly CasePosting[]): Working {
+  needSterling(call);
+  const draft = readBody(ctDraft, config);
+  const company = declaredCompany(call);
+  const periods = periodsOf(company);
+  const accounts = accountsProfit(call, draft, period, periods);
+  const register = readRegister(call, period);
+  const bridge = bridgeProfit(call, draft, { accounts, period, periods: periods.tax, register });
+  const taxAccounts = taxAccountsOf(draft);
+  const { provided, paid, provisions, isElsewhere } = postedTax(call, taxAccounts, posted);
+
+  const problems = [
+    ...scopeProblems(call, draft, period),
+    ...accountProblems(call, taxAccounts),
+    ...(isElsewhere ? ['tax_of_this_period_was_posted_to_other_accounts'] : []),
+    ...accounts.problems,
+    ...bridge.problems,
+    ...reliefStateProblems(draft),
+    ...registerProblems(draft),
+  ];
+  const isSettled = problems.length === 0;
+  const taxable = bridge.result > 0n ? bridge.result : 0n;
+  const figures: CTWorking = {
+    accounting_net_profit_minor: String(accounts.profit.net),
+    current_tax_expense_minor: String(accounts.profit.tax),
+    pbt_minor: String(accounts.profit.beforeTax),
+    bridge: {
+      taxable_total_profits_minor: isSettled ? String(taxable) : null,
+      loss_minor: isSettled ? String(taxable - bridge.result) : null,
+      steps: bridge.steps,
+    },
+    calculation: isSettled
+      ? corporationTax({
+          period,
+          taxable,
+          exemptDistributions: BigInt(draft.exempt_distributions_minor),
+          associates: BigInt(draft.associated_companies.count),
+        })
+      : null,
+    posting_journal_ids: provisions,
+    provided_minor: String(provided),
+    paid_minor: String(paid),
+    balance_minor: String(provided - paid),
+    relief_register_digest: sha256Of(bridge.reliefs),
+    relief_applications: bridge.reliefs,
+    accounts_allocation: accounts.told,
+  };
+  const { provided_minor, paid_minor, balance_minor } = figures;
+  return {
+    legal_name: company.profile.company?.legal_name ?? '',
+    sources: sourcesOf(call, draft, { company, period, days: accounts.days, register }),
+    blockers: problems.map((code) => ({ code, stage: 'reviewed' })),
+    shown: { ...figures },
+    now: {
+      provided_minor,
+      paid_minor,
+      balance_minor,
+      payable_control: { balance_minor: owedInAll(call, taxAccounts) },
+    },
+  };
+}
+
+/** What the figures rest on. */
+function sourcesOf(
+  call: ReadCall,
+  { relief_applications: reliefs }: CTDraft,
+  { company, period, days, register }: Grounds,
+): Source[] {
+  const source = (name: string, content: unknown): Source => ({ name, sha256: sha256Of(content) });
+  const assets = reliefs.flatMap((relief) =>
+    relief.kind === 'capital_allowance'
+      ? [[relief.source_line_id, findLine(call, relief.source_entry_id, relief.source_line_id)?.reversedOn]]
+      : [],
+  );
+  const losses = reliefs.flatMap((relief) =>
+    relief.kind === 'loss_brought_forward' ? [[relief.origin_event_id, String(namedLoss(call, relief)?.amount)]] : [],
+  );
+  const { reporting, company: declared } = company.profile;
+  // A later period that the company declares meanwhile is nothing to this one.
+  const periods = reporting.periods.filter(({ start, end }) => start <= days.end && end >= days.start);
+  return [
+    ledgerSource(call, days),
+    source('The declared company or its periods', [declared?.company_number, periods]),
+    source('The table of tax rates', RATES.map(String)),
+    source('Whether the period is over', isOver(call, period)),
+    ...(assets.length > 0 ? [source('The journals of the relieved assets', assets)] : []),
+    ...(losses.length > 0 ? [source('The computations with the losses brought forward', losses)] : []),
+    ...(reliefs.length > 0
+      ? [
+          source(
+            'The relief used in earlier periods',
+            reliefs.map((relief) => String(register.get(originOf(relief)))),
+          ),
+        ]
+      : []),
+  ];
+}
+
+interface Grounds {
+  readonly company: DeclaredCompany;
+  readonly period: DeclaredPeriod;
+  readonly days: DayRange;
+  readonly register: Register;
+}
+
+const isOver = (call: ReadCall, { end }: DayRange) => end < ukToday(call);
+
+/** Only an ordinary trading company with a finished period of at most a year is worked out. */
+function scopeProblems(call: ReadCall, draft: CTDraft, period: DeclaredPeriod): string[] {
+  const {
+    company,
+    period_evidence,
+    associated_companies: associates,
+    profits_evidence,
+    losses,
+    capital_allowances,
+  } = draft;
+  const reviews = [company, period_evidence, associates, losses, capital_allowances].map(({ evidence }) => evidence);
+  const year = unknownRates(period);
+  const checks: readonly (readonly [holds: boolean, otherwise: string])[] = [
+    [isOver(call, period), 'period_is_not_over'],
+    [period.end < shift(period.start, { months: 12 }), 'period_is_longer_than_twelve_months'],
+    [year === undefined, `rates_of_financial_year_${year}_are_not_known`],
+    [
+      [...reviews, profits_evidence].every(({ review_state }) => review_state === 'reviewed'),
+      'evidence_is_not_reviewed',
+    ],
+    [company.residence === 'UK', 'tax_residence_is_not_reviewed'],
+    [company.regime !== 'unknown', 'company_regime_is_not_reviewed'],
+    [company.regime !== 'special', 'special_company_regimes_are_not_supported'],
+    [period_evidence.trade_commenced_on <= period.start, 'trade_began_after_the_start_of_the_period'],
+    [
+      !bringsLimits(period) || associates.unchanged_throughout_period,
+      'associated_companies_changed_around_1_April_2023',
+    ],
+  ];
+  return checks.flatMap(([holds, otherwise]) => (holds ? [] : [otherwise]));
+}
+
+/** Registers are evidence of what is left. They must at least add up. */
+const registerProblems = ({ loss_register, allowance_register }: CTDraft): string[] =>
+  Object.entries({ loss_register, allowance_register }).flatMap(([name, rows]) =>
+    rows.flatMap(({ opening_minor, used_minor, closing_minor }, at) =>
+      BigInt(opening_minor) - BigInt(used_minor) === BigInt(closing_minor)
+        ? []
+        : [`${name}_row_${at + 1}_does_not_add_up`],
+    ),
+  );
