@@ -93,6 +93,11 @@ const DUE_DATES: Readonly<Record<PayableKind, string>> = {
   bill: "SELECT content ->> 'due_date' FROM server_documents WHERE id = d.id",
 };
 
+export const dueDateOf = ({ book }: Pick<LedgerCall, 'book'>, kind: PayableKind, id: string): string | null => {
+  const due = book.get(`SELECT (${DUE_DATES[kind]}) AS due FROM (SELECT ? AS id) d`, [id])?.due;
+  return due ? String(due) : null;
+};
+
 /** What all customers owe on their documents, or the business on those of its suppliers, the oldest first. */
 export function openOfAll({ book }: LedgerCall, isCustomer: boolean): OpenDocument[] {
   const kinds = kindsOf(isCustomer).map(

@@ -5,7 +5,7 @@ import type { Call, ReadCall } from '../../http/route.ts';
 import { readDetails } from '../document-details.ts';
 import { purchasedLines, soldLines } from '../sales/returnable.ts';
 import { sha256Of } from './digest.ts';
-import { type Evidence, findEvidence, latestEvidence, type Payload, recordEvidence } from './evidence.ts';
+import { type Evidence, findEvidence, latestEvidence, type Payload, recordEvidence, UNFILED } from './evidence.ts';
 import { isVatTreatment, type KeptRule, needFittingRule, ruleOfReview, VAT_TREATMENTS } from './vat-facts.ts';
 
 /**
@@ -63,6 +63,8 @@ export interface PostedRow {
   readonly line_tax: string;
   /** What a supplier charged, whether or not it can be claimed back. */
   readonly charged_tax: string;
+  /** It was bought to be kept, and stands on an account of assets. */
+  readonly is_capital: boolean;
 }
 
 /** A line of reviewed evidence: all that the boxes need to know of it. */
@@ -140,6 +142,7 @@ export function supplyEvidence(
   }
 
   settle(() => needKnownTerritory(said));
+  settle(() => needLedgerVat(call, source));
   const lines = source.lines.map((posted): VatLine => {
     const line = lineOf(posted) ?? refuse(422, 'UK_VAT_LINES', 'Classify every line of the posted document.');
     const { treatment, base_policy, rate_review_id = null } = line;
@@ -170,6 +173,13 @@ function needKnownTerritory({ territory, supply_nature }: SaidSupply): void {
   if (supply_nature === 'mixed') {
     refuse(422, 'UK_VAT_MIXED_SUPPLY_UNSUPPORTED', 'A mixed supply is not supported here. Post its parts apart.');
   }
+}
+
+/** The boxes are added up from the lines, the books from the entry: both must say the same. */
+function needLedgerVat(call: Reading, { entryId, side, lines }: VatSource): void {
+  const debited = debitedOn(call, entryId, side);
+  if ((side === 'input' ? debited : -debited) === sum(lines.map(({ row }) => BigInt(row.line_tax)))) return;
+  refuse(422, 'UK_VAT_LEDGER_DIFFERS', 'The VAT on the lines is not what the entry posted to the VAT accounts.');
 }
 
 /** What a supply across the border can be, by its side. */
@@ -349,20 +359,26 @@ interface ReturnedItem {
   readonly tax_minor?: number;
 }
 
+/** Whether entries of this kind belong to a document that says what was supplied. */
+export const isSupplyType = (sourceType: string): boolean => Object.hasOwn(READERS, sourceType);
+
 const readRows = (call: Reading, entry: SqlRow): Rows => READERS[String(entry.source_type)]?.(call, entry) ?? JOURNAL;
 
 function tradeRows(call: Reading, entry: SqlRow, family: 'invoice' | 'bill'): Rows | undefined {
   const document = ownContent<{ lines: TradeLine[] }>(call, entry);
   if (!document) return undefined;
-  const rows = document.content.lines.map(({ id, net_minor, tax_minor, claimed_minor = tax_minor }, at) => ({
-    ...rowOf(id, at + 1, BigInt(net_minor), BigInt(tax_minor)),
-    line_tax: String(claimed_minor),
+  const typeOf = (account: string) => call.book.get('SELECT type FROM accounts WHERE id = ?', [account])?.type;
+  const rows = document.content.lines.map((line, at) => ({
+    ...rowOf(line.id, at + 1, BigInt(line.net_minor), BigInt(line.tax_minor)),
+    line_tax: String(line.claimed_minor ?? line.tax_minor),
+    is_capital: typeOf(line.account_id) === 'Asset',
   }));
   return { family, side: family === 'invoice' ? 'output' : 'input', documentDate: document.date, rows };
 }
 
 interface TradeLine {
   readonly id: string;
+  readonly account_id: string;
   readonly net_minor: number;
   readonly tax_minor: number;
   readonly claimed_minor?: number;
@@ -389,15 +405,18 @@ const rowOf = (id: string | null, lineNo: number, net: bigint, tax: bigint): Pos
   line_net: String(net),
   line_tax: String(tax),
   charged_tax: String(tax),
+  is_capital: false,
 });
 
 /** What the entry put on the account of VAT to claim back. */
-function claimedOn(call: Reading, { id }: SqlRow): bigint {
-  const controls = vatControls(call).input;
+const claimedOn = (call: Reading, { id }: SqlRow): bigint => debitedOn(call, String(id), 'input');
+
+function debitedOn(call: Reading, entryId: string, side: Side): bigint {
+  const controls = vatControls(call)[side];
   return sum(
     call.book
       .all('SELECT account_id, debit_minor - credit_minor AS debit FROM journal_lines WHERE journal_entry_id = ?', [
-        id ?? null,
+        entryId,
       ])
       .filter(({ account_id }) => controls.has(String(account_id)))
       .map(({ debit }) => BigInt(Number(debit))),
@@ -411,4 +430,40 @@ function asClaimed(rows: readonly PostedRow[], claimed: bigint): readonly Posted
   if (claimed === charged) return rows;
   if (claimed === 0n) return rows.map((row) => ({ ...row, line_tax: '0' }));
   return [{ ...rowOf(null, 1, total('line_net'), charged), line_tax: String(claimed) }];
+}
+
+/** A source as it is opened: the posted lines, and the evidence that is kept of them or follows from another one. */
+export function tellSource(call: Reading, entryId: string) {
+  const source = readSource(call, entryId);
+  const evidence = latestEvidence(call, sourceStream(entryId));
+  const original = source.reversalOf ? latestEvidence(call, sourceStream(source.reversalOf)) : undefined;
+  const opposite = (amount: string) => String(-BigInt(amount));
+  return {
+    ...UNFILED,
+    revision: evidence?.revision ?? 0,
+    source_digest: source.digest,
+    event: {
+      entry_id: entryId,
+      family: source.family,
+      document_id: source.documentId,
+      document_no: source.documentNo,
+      accounting_date: source.accountingDate,
+      document_date: source.documentDate,
+    },
+    line_keys: source.lines,
+    ...(evidence && { evidence }),
+    ...(original?.payload.source_kind === 'partial_return' && {
+      derived_evidence: {
+        kind: 'return_reversal',
+        tax_point: source.accountingDate,
+        invoice_date: original.payload.invoice_date ?? original.payload.tax_point,
+        original_entry_id: source.reversalOf,
+        lines: linesOf(original).map(({ treatment, net_minor, tax_minor }) => ({
+          treatment,
+          net_minor: opposite(net_minor),
+          tax_minor: opposite(tax_minor),
+        })),
+      },
+    }),
+  };
 }

@@ -1,0 +1,192 @@
+import { divRound, sum } from '../../../packages/shared/decimal.ts';
+import { shift } from '../accounts/periods.ts';
+import type { Counted, PeriodRecord, VatDays, VatException } from './vat-period.ts';
+import type { VatProfile } from './vat-profile.ts';
+
+/** What the schemes make of a period: other figures in the boxes, or journals that have to bring the books to them. */
+export interface SchemeWorking {
+  readonly counted: readonly Counted[];
+  readonly exceptions: readonly VatException[];
+}
+
+const MILLION = 1_000_000n;
+const POUNDS = 100n;
+
+/** Turnover without VAT, in pence, above which a business can't join a scheme. */
+const TURNOVER_LIMITS: Readonly<Record<string, bigint>> = {
+  cash: 1_350_000n * POUNDS,
+  annual: 1_350_000n * POUNDS,
+  flat_rate: 150_000n * POUNDS,
+};
+
+const UNSUPPORTED = ['retail', 'margin'];
+
+export function applyScheme(profile: VatProfile, days: VatDays, period: PeriodRecord): SchemeWorking {
+  const { scheme, expected_taxable_turnover_minor: turnover = '0' } = profile;
+  const limit = TURNOVER_LIMITS[scheme];
+  const exceptions: VatException[] = [
+    ...(UNSUPPORTED.includes(scheme) ? [{ code: 'UK_VAT_SCHEME_UNSUPPORTED' }] : []),
+    ...(limit && BigInt(turnover) > limit ? [{ code: 'UK_VAT_SCHEME_TURNOVER_EXCEEDED' }] : []),
+    ...claimsWithoutVat(scheme, period),
+  ];
+  const worked = scheme === 'flat_rate' ? flatRate(profile, days, period) : partialExemption(days, period);
+  return { counted: worked.counted, exceptions: [...exceptions, ...worked.exceptions] };
+}
+
+/** Who pays VAT only on what customers paid has none to get back for the rest; the flat rate has rules of its own for it. */
+function claimsWithoutVat(scheme: string, { journals }: PeriodRecord): VatException[] {
+  if (scheme !== 'cash' && scheme !== 'flat_rate') return [];
+  return journals
+    .filter(({ evidence }) => /^(bad_debt|unpaid_supplier)_/.test(String(evidence.payload.policy)))
+    .map(({ evidence: { source_entry_id, payload } }) => ({
+      code: 'UK_VAT_DEBT_ADJUSTMENT_NOT_IN_SCHEME',
+      accounting_date: String(payload.tax_point),
+      entry_id: String(source_entry_id),
+    }));
+}
+
+/** What the reviewed journals of a policy moved, and an exception unless that is exactly what the period needs. */
+function needMoved(
+  { journals }: PeriodRecord,
+  { to }: VatDays,
+  { policy, side, required, code }: { policy: string; side: 'input' | 'output'; required: bigint; code: string },
+): VatException[] {
+  const posted = sum(
+    journals.filter(({ evidence }) => evidence.payload.policy === policy).map(({ moved }) => moved[side]),
+  );
+  if (posted === required) return [];
+  return [{ code, accounting_date: to, required_minor: String(required), posted_minor: String(posted) }];
+}
+
+/** Goods that were bought to be kept, for at least GBP 2,000 with their VAT at once, keep their VAT under the flat rate. */
+const CAPITAL_FROM = 2_000n * POUNDS;
+
+const FLAT_TURNOVER = ['standard_20', 'reduced_5', 'zero_rated', 'exempt'];
+
+/** One rate on all that customers pay, VAT included. In return nothing is claimed back but on capital goods. */
+function flatRate({ flat_rate_ppm = '0' }: VatProfile, days: VatDays, period: PeriodRecord): SchemeWorking {
+  const rate = BigInt(flat_rate_ppm);
+  const capital = new Map<string, bigint>();
+  for (const { entryId, isCapital, net, tax } of period.counted) {
+    if (isCapital) capital.set(entryId, (capital.get(entryId) ?? 0n) + net + tax);
+  }
+  const dueOn = (turnover: bigint) => divRound(turnover * rate, MILLION);
+  let [turnover, charged, unclaimed] = [0n, 0n, 0n];
+  const counted = period.counted.map((line): Counted => {
+    if (line.side === 'output' && FLAT_TURNOVER.includes(line.treatment)) {
+      const before = turnover;
+      turnover += line.net + line.tax;
+      charged += line.tax;
+      // The parts add up to the VAT on the whole turnover.
+      return { ...line, net: line.net + line.tax, tax: dueOn(turnover) - dueOn(before), boxes: ['box1', 'box6'] };
+    }
+    if (!line.boxes.includes('box4') || line.treatment === 'capital_goods_adjustment') return line;
+    if (line.isCapital && (capital.get(line.entryId) ?? 0n) >= CAPITAL_FROM) return line;
+    unclaimed += line.tax;
+    // What the business charges itself is still due.
+    return { ...line, boxes: line.boxes.filter((box) => box === 'box1') };
+  });
+  return {
+    counted,
+    exceptions: [
+      ...needMoved(period, days, {
+        policy: 'flat_rate',
+        side: 'output',
+        required: dueOn(turnover) - charged,
+        code: 'UK_VAT_FLAT_RATE_JOURNAL_REQUIRED',
+      }),
+      ...needMoved(period, days, {
+        policy: 'flat_rate_input_cost',
+        side: 'input',
+        required: -unclaimed,
+        code: 'UK_VAT_FLAT_RATE_INPUT_COST_JOURNAL_REQUIRED',
+      }),
+    ],
+  };
+}
+
+/** VAT on purchases for exempt sales that is small enough to be claimed back all the same, a month. */
+const SMALL_A_MONTH = 625n * POUNDS;
+
+/**
+ * Who also sells what is exempt can't claim all VAT back. The evidence doesn't say for which sales something was bought, so all of
+ * it counts as bought for both: the part that can be claimed is that of the taxable sales, in whole per cents rounded up.
+ */
+function partialExemption(days: VatDays, period: PeriodRecord): SchemeWorking {
+  const { counted } = period;
+  const salesOf = (fits: (line: Counted) => boolean) =>
+    sum(
+      counted
+        .filter((line) => line.side === 'output' && line.boxes.includes('box6') && fits(line))
+        .map(({ net }) => net),
+    );
+  const all = salesOf(() => true);
+  const exempt = salesOf(({ treatment }) => treatment === 'exempt');
+  const isPurchase = ({ side, boxes, treatment }: Counted) =>
+    side === 'input' && boxes.includes('box4') && (treatment === 'reverse_charge' || boxes.includes('box7'));
+  const input = sum(counted.filter(isPurchase).map(({ tax }) => tax));
+  const allowance = SMALL_A_MONTH * monthsIn(days);
+  const required = exempt <= 0n || input <= 0n ? 0n : -lostVat({ all, exempt, input, allowance });
+  return {
+    counted,
+    exceptions: needMoved(period, days, {
+      policy: 'partial_exemption',
+      side: 'input',
+      required,
+      code: 'UK_VAT_PARTIAL_EXEMPTION_JOURNAL_REQUIRED',
+    }),
+  };
+}
+
+interface Exempt {
+  readonly all: bigint;
+  readonly exempt: bigint;
+  readonly input: bigint;
+  readonly allowance: bigint;
+}
+
+export function lostVat({ all, exempt, input, allowance }: Exempt): bigint {
+  // Little VAT altogether, and at most half of the sales exempt: nothing is lost.
+  if (input <= allowance && exempt * 2n <= all) return 0n;
+  const percent = all > exempt ? ((all - exempt) * 100n + all - 1n) / all : 0n;
+  const lost = input - divRound(input * percent, 100n);
+  return lost <= allowance && lost * 2n <= input ? 0n : lost;
+}
+
+function monthsIn({ from, to }: VatDays): bigint {
+  const monthOf = (day: string) => Number(day.slice(0, 4)) * 12 + Number(day.slice(5, 7));
+  return BigInt(monthOf(shift(to, { days: 1 })) - monthOf(from) || 1);
+}
+
+/** Interim payments: the months of the year at whose end they are due, and the part of the estimate. */
+const INTERIM = {
+  monthly: { months: [4, 5, 6, 7, 8, 9, 10, 11, 12], percent: 10n },
+  quarterly: { months: [4, 7, 10], percent: 25n },
+} as const;
+
+/** The year of annual accounting; nothing for another scheme, a code where the period is no year. */
+export function annualAccounting(profile: VatProfile, { from, to }: VatDays, net: bigint) {
+  const {
+    scheme,
+    annual_payment_frequency: frequency = 'quarterly',
+    annual_estimated_liability_minor: estimate = '0',
+  } = profile;
+  if (scheme !== 'annual') return undefined;
+  if (to !== shift(from, { months: 12, days: -1 })) return 'UK_VAT_ANNUAL_PERIOD_REQUIRED';
+  const { months, percent } = INTERIM[frequency];
+  const amount = divRound(BigInt(estimate) * percent, 100n);
+  const paid = amount * BigInt(months.length);
+  return {
+    year_start: from,
+    year_end: to,
+    estimated_liability_minor: estimate,
+    payment_frequency: frequency,
+    interim_payments: months.map((month) => ({
+      due_date: shift(from, { months: month, days: -1 }),
+      amount_minor: String(amount),
+    })),
+    interim_total_minor: String(paid),
+    balancing_minor: String(net - paid),
+    return_due: shift(from, { months: 14, days: -1 }),
+  };
+}

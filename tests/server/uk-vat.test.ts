@@ -1,0 +1,295 @@
+import { randomUUID } from 'node:crypto';
+import { expect } from 'vitest';
+import { type Answer, type Client, type TestServer, test } from './harness.ts';
+import { proved } from './proved.ts';
+import { reviewAll } from './register.ts';
+
+const PROOF = { source_reference: 'Folder 7', evidence_sha256: 'a'.repeat(64) };
+const QUARTER = { from: '2026-04-01', to: '2026-06-30' };
+const STANDARD = {
+  effective_to: null,
+  frequency: 'quarterly',
+  tax_point_basis: 'reviewed_source',
+  partial_exemption: false,
+};
+
+/** A registered business in London on 5 July 2026, with reviewed rates of 20% and 5%. */
+async function openBusiness(server: TestServer, scheme: object = { scheme: 'standard_accrual' }) {
+  const account = await server.signUp({
+    country_code: 'GB',
+    currency: 'GBP',
+    timezone: 'Europe/London',
+    registration_status: 'registered',
+  });
+  for (const [code, tax_type, rate] of [
+    ['STD', 'sales', '20'],
+    ['RED', 'sales', '5'],
+    ['STDP', 'purchase', '20'],
+    ['REDP', 'purchase', '5'],
+  ]) {
+    await account.post('/tax/codes', { code, name: code, tax_type });
+    await account.post('/tax/rates', { tax_code: code, rate_percent: rate, valid_from: '2025-01-01' });
+  }
+  await reviewAll(account);
+  const { id: goods } = await account.post('/products', { name: 'Lamp', opening_qty: '50', purchase_price: '10' });
+  server.pass({ days: 117 });
+  const owner = await server.signIn(account);
+  await record(owner, '/compliance/uk-vat/profile', { ...STANDARD, effective_from: '2025-01-01', ...scheme, ...PROOF });
+  const accounts = await owner.get('/accounts');
+  const idOf = (code: string): string => accounts.find((one: Answer) => one.code === code).id;
+  const { rows } = await owner.get('/tax/rate-reviews?date=2026-05-01&limit=100');
+  const ruleOf = (code: string) => rows.find((row: Answer) => row.tax_code === code).review.id;
+  const customer = (await owner.post('/customers', { name: 'Ada' })).id;
+  const supplier = (await owner.post('/suppliers', { name: 'Mill' })).id;
+  const books = { owner, idOf, ruleOf, goods, customer, supplier };
+  return { ...books, ...writers(books) };
+}
+
+const record = (owner: Client, path: string, data: object, expected_revision = 0) =>
+  proved(owner, path, { id: randomUUID(), expected_revision, data });
+
+interface Books {
+  readonly owner: Client;
+  idOf(code: string): string;
+  ruleOf(code: string): string;
+  readonly customer: string;
+  readonly supplier: string;
+}
+
+type Line = readonly [net: string, percent: string, account?: string];
+
+function writers({ owner, idOf, ruleOf, customer, supplier }: Books) {
+  const post = async (kind: 'invoices' | 'bills', day: string, lines: readonly Line[], due = day) => {
+    const isBill = kind === 'bills';
+    const items = lines.map(([unit_price, tax_percent, account = isBill ? '6900' : '4900']) => ({
+      description: 'Work',
+      quantity: '1',
+      unit_price,
+      tax_percent,
+      account_id: idOf(account),
+    }));
+    const party_id = isBill ? supplier : customer;
+    const { id } = await owner.post(`/${kind}`, { party_id, issue_date: day, due_date: due, items });
+    await owner.post(`/${kind}/${id}/post`, {});
+    const { posted_entry_id: entry } = await owner.get(`/${kind}/${id}`);
+    return { id, entry };
+  };
+  const review = async (entry: string, treatments: readonly string[], more: object = {}) => {
+    const path = `/compliance/uk-vat/sources/${entry}`;
+    const { revision, source_digest, event, line_keys } = await owner.get(path);
+    const isPurchase = ['bill', 'purchase', 'expense'].includes(event.family);
+    const lines = line_keys.map(({ line_key }: Answer, at: number) => {
+      const treatment = treatments[at] ?? treatments[0];
+      const rule = { reduced_5: 'RED', zero_rated: '', exempt: '' }[treatment ?? ''] ?? 'STD';
+      return {
+        line_key,
+        treatment,
+        base_policy: 'normal_supply',
+        rate_review_id: rule ? ruleOf(isPurchase ? `${rule}P` : rule) : null,
+      };
+    });
+    const data = {
+      source_digest,
+      invoice_date: event.document_date,
+      tax_point: event.document_date,
+      supply_country: 'GB',
+      territory: 'GB',
+      supply_nature: 'services',
+      status: 'reviewed',
+      reason: ' As agreed ',
+      ...PROOF,
+      lines,
+      ...more,
+    };
+    return record(owner, path, data, revision);
+  };
+  const journal = async (day: string, lines: readonly (readonly [code: string, debit: string, credit: string])[]) => {
+    const rows = lines.map(([code, debit, credit]) => ({ account_id: idOf(code), debit, credit }));
+    return (await owner.post('/journal', { date: day, lines: rows })).id;
+  };
+  const explain = async (entry: string, source_kind: string, policy: string, more: object = {}) => {
+    const path = `/compliance/uk-vat/journals/${entry}`;
+    const { source_digest, revision, entry: posted } = await owner.get(path);
+    const data = {
+      ...{ source_kind, policy, status: 'reviewed', source_digest, tax_point: posted.entry_date },
+      ...{ reason: 'Checked', reviewer: 'Mo', ...PROOF, ...more },
+    };
+    return record(owner, path, data, revision);
+  };
+  const working = ({ from, to } = QUARTER) => owner.get(`/compliance/uk-vat/working?from=${from}&to=${to}`);
+  return { post, review, journal, explain, working };
+}
+
+const boxesOf = ({ boxes_minor }: Answer) => Object.values(boxes_minor).map((amount) => Number(amount) / 100);
+
+/** What the lines of each box come to. */
+const drilled = ({ drilldown, sources }: Answer) =>
+  Object.entries({ box1: 'tax_minor', box4: 'tax_minor', box6: 'net_minor', box7: 'net_minor' }).map(([box, amount]) =>
+    drilldown[box].reduce((sum: bigint, at: number) => sum + BigInt(sources[at][amount]), 0n),
+  );
+
+const codesOf = ({ exceptions }: Answer) => exceptions.map(({ code }: Answer) => code.replace('UK_VAT_', ''));
+
+/**
+ * The quarter as it is worked out by hand: VAT in box 1 or 4, prices without it in box 6 or 7. Services from abroad and postponed
+ * import VAT are due and claimed back at once; only the former count as sales too.
+ */
+const BY_HAND = [
+  // What happened                                         box 1   box 4    box 6    box 7
+  ['4 April, invoice: repairs at 20%', /*             */ 200.0, 0, 1000.0, 0],
+  ['… insulation at 5%', /*                           */ 15.0, 0, 300.0, 0],
+  ['… books, zero-rated', /*                          */ 0, 0, 150.0, 0],
+  ['10 May, invoice: a course, exempt', /*            */ 0, 0, 80.0, 0],
+  ['20 May, at the till: 3 lamps at 20%', /*          */ 12.0, 0, 60.0, 0],
+  ['15 April: 5 lamps of 20 March come back', /*      */ -20.0, 0, -100.0, 0],
+  ['1 April, invoice: work that was paid on 28 March', 0, 0, 0, 0],
+  ['5 May, bill: materials at 20%', /*                */ 0, 80.0, 0, 400.0],
+  ['… energy at 5%', /*                               */ 0, 5.0, 0, 100.0],
+  ['… a map, zero-rated', /*                          */ 0, 0, 0, 40.0],
+  ['… insurance, exempt', /*                          */ 0, 0, 0, 90.0],
+  ['6 May, bill: design from abroad', /*              */ 50.0, 50.0, 250.0, 250.0],
+  ['7 May, bill: imported goods, postponed VAT', /*   */ 120.0, 120.0, 0, 600.0],
+  ['1 June: 240 of 360 unpaid since 14 November', /*  */ 0, 40.0, 0, 0],
+] as const;
+
+test('a VAT quarter comes to the nine boxes that are worked out by hand', async ({ server }) => {
+  const books = await openBusiness(server);
+  const { owner, post, review, journal, explain, working, goods, customer, idOf } = books;
+  const sell = async (sale_date: string, qty: string, price: string, more = {}) => {
+    const items = [{ product_id: goods, qty, unit_price: price, tax_percent: '20', tax_code: 'STD' }];
+    const { id } = await owner.post('/sales', { sale_date, items, tax_rate_percent: '20', ...more });
+    return id;
+  };
+  const entryOf = async (source_id: string, type: string) => {
+    const entries = await owner.get(`/journal?source_type=${type}&limit=100`);
+    return entries.find((one: Answer) => one.source_id === source_id).id;
+  };
+
+  // Before the quarter: goods that come back in it, and a customer who never paid the whole bill.
+  const sold = await sell('2026-03-20', '10', '20', { customer_id: customer });
+  const debt = await post('invoices', '2025-10-15', [['300', '20']], '2025-11-14');
+  const debtEvidence = await review(debt.entry, ['standard_20']);
+  const payment = { payment_date: '2025-12-01', amount: '120', cash_account_id: idOf('1010'), reference: null };
+  await owner.post(`/invoices/${debt.id}/payment`, { id: randomUUID(), ...payment });
+
+  const april = await post('invoices', '2026-04-04', [
+    ['1000', '20'],
+    ['300', '5'],
+    ['150', '0'],
+  ]);
+  const course = await post('invoices', '2026-05-10', [['80', '0']]);
+  const till = await entryOf(await sell('2026-05-20', '3', '20'), 'sale');
+  const { id: returnId } = await owner.post('/returns', {
+    sale_id: sold,
+    return_date: '2026-04-15',
+    items: [{ product_id: goods, qty: '5' }],
+  });
+  const returned = await entryOf(returnId, 'return');
+  const early = await post('invoices', '2026-04-01', [['500', '20']]);
+  const may = await post('bills', '2026-05-05', [
+    ['400', '20'],
+    ['100', '5'],
+    ['40', '0'],
+    ['90', '0'],
+  ]);
+  const design = await post('bills', '2026-05-06', [['250', '0']]);
+  const imported = await post('bills', '2026-05-07', [['600', '0']]);
+  const transfer = await journal('2026-05-08', [
+    ['1010', '50', '0'],
+    ['1000', '0', '50'],
+  ]);
+
+  // Nobody has said yet what any of it is: each entry is named, and nothing is counted.
+  const untouched = await working();
+  expect(boxesOf(untouched)).toEqual([0, 0, 0, 0, 0, 0, 0, 0, 0]);
+  expect(untouched.exceptions).toHaveLength(9);
+  expect(untouched.exceptions).toContainEqual({
+    code: 'UK_VAT_SOURCE_EVIDENCE_REQUIRED',
+    accounting_date: '2026-05-20',
+    entry_id: till,
+  });
+
+  await review(april.entry, ['standard_20', 'reduced_5', 'zero_rated']);
+  await review(course.entry, ['exempt']);
+  await review(till, ['standard_20'], { supply_nature: 'goods' });
+  await review(returned, ['standard_20'], { supply_nature: 'goods' });
+  await review(early.entry, ['standard_20'], { tax_point: '2026-03-28' });
+  await review(may.entry, ['standard_20', 'reduced_5', 'zero_rated', 'exempt']);
+  const abroad = { supply_country: 'US', territory: 'international' };
+  const designed = await review(design.entry, ['reverse_charge'], abroad);
+  const shipped = await review(imported.entry, ['import_postponed'], { ...abroad, supply_nature: 'goods' });
+  await explain(transfer, 'exclusion', 'transfer_between_own_accounts');
+  expect(codesOf(await working())).toEqual(['REVERSE_CHARGE_JOURNAL_REQUIRED', 'REVERSE_CHARGE_JOURNAL_REQUIRED']);
+
+  for (const [bill, day, vat] of [
+    [designed, '2026-05-06', '50'],
+    [shipped, '2026-05-07', '120'],
+  ]) {
+    const entry = await journal(day, [
+      ['1300', vat, '0'],
+      ['2100', '0', vat],
+    ]);
+    await explain(entry, 'adjustment', 'reverse_charge', {
+      original_entry_id: bill.source_entry_id,
+      original_evidence_id: bill.id,
+      original_line_key: bill.payload.lines[0].line_key,
+      replacement_rate_review_id: books.ruleOf('STDP'),
+    });
+  }
+  const relief = (day: string, amount: string) =>
+    journal(day, [
+      ['1300', amount, '0'],
+      ['6500', '0', amount],
+    ]);
+  const original = { original_entry_id: debt.entry, original_evidence_id: debtEvidence.id };
+  const claim = (entry: string) => explain(entry, 'adjustment', 'bad_debt_relief', original);
+  const [tooEarly, tooMuch] = [await relief('2026-05-13', '40'), await relief('2026-06-01', '60')];
+  await expect(claim(tooEarly)).rejects.toMatchObject({ code: 'UK_VAT_DEBT_TOO_EARLY' });
+  await expect(claim(tooMuch)).rejects.toThrow('exactly GBP 40.00; the journal moves GBP 60.00');
+  const open = await working();
+  expect(codesOf(open)).toEqual(Array(2).fill('NON_DOCUMENT_SOURCE_REVIEW_REQUIRED'));
+  for (const entry of [tooEarly, tooMuch]) await owner.post(`/journal/${entry}/reverse`, {});
+  await claim(await relief('2026-06-01', '40'));
+
+  const whole = await working();
+  const sumOf = (column: 1 | 2 | 3 | 4) => BY_HAND.reduce((sum, row) => sum + row[column], 0);
+  const [box1, box4, box6, box7] = [sumOf(1), sumOf(2), sumOf(3), sumOf(4)];
+  expect([box1, box4, box6, box7]).toEqual([377, 295, 1740, 1480]);
+  expect(whole.exceptions).toEqual([]);
+  expect(boxesOf(whole)).toEqual([box1, 0, box1, box4, box1 - box4, box6, box7, 0, 0]);
+  expect(whole.direction).toBe('payable to HMRC');
+  expect(drilled(whole)).toEqual([37_700n, 29_500n, 174_000n, 148_000n]);
+  expect(whole.bad_debt_relief).toMatchObject({
+    box4_minor: '4000',
+    documents: [{ document_id: debt.id, outstanding_at_claim_minor: '24000', relief_minor: '4000' }],
+  });
+
+  // The review is of exactly this working, and of no other.
+  const signed = (working_digest: string) => ({
+    ...QUARTER,
+    working_digest,
+    reviewer: 'Mo',
+    qualification: 'ACA',
+    ...PROOF,
+  });
+  const file = (digest: string) => record(owner, '/compliance/uk-vat/reviews', signed(digest));
+  await expect(file(untouched.working_digest)).rejects.toMatchObject({ code: 'UK_VAT_WORKING_CHANGED' });
+  await expect(file(untouched.working_digest)).rejects.toMatchObject({ status: 409 });
+  await file(whole.working_digest);
+  expect(await working()).toEqual({ ...whole, recorded_review: { current: true, revision: 1 } });
+
+  // The customer pays half of the rest after all: half of the relief goes back.
+  const rest = { payment_date: '2026-06-20', amount: '120', cash_account_id: idOf('1010'), reference: null };
+  await owner.post(`/invoices/${debt.id}/payment`, { id: randomUUID(), ...rest });
+  const stale = await working();
+  expect(codesOf(stale)).toEqual(['BAD_DEBT_REPAYMENT_REQUIRED']);
+  expect(stale.recorded_review).toEqual({ current: false, revision: 1 });
+  const repayment = await journal('2026-06-20', [
+    ['6500', '20', '0'],
+    ['2100', '0', '20'],
+  ]);
+  await explain(repayment, 'adjustment', 'bad_debt_relief_repayment', original);
+  const last = await working();
+  expect(last.exceptions).toEqual([]);
+  expect(boxesOf(last).slice(0, 5)).toEqual([397, 0, 397, 295, 102]);
+});
