@@ -151,13 +151,12 @@ function boxTable(view: VatView, { boxes_minor: boxes, direction }: UKVATWorking
       element('td', { class: 'num' }, view.amount(boxes[name])),
     ),
   );
-  const table = element(
+  return element(
     'table',
     { class: 'table' },
     element('caption', {}, 'Nine-box VAT working · GBP'),
     element('tbody', {}, ...rows),
   );
-  return element('div', { class: 'table-wrap' }, table);
 }
 
 function reconciliation(view: VatView, { accounting, timing_difference_minor: timing }: UKVATWorking): HTMLElement {
@@ -198,7 +197,7 @@ function coverage(view: VatView, { coverage: covered, exceptions, journal_eviden
       ? journalButton(view, `Review journal evidence ${entry}`, entry)
       : sourceButton(view, `Review source ${entry}`, entry),
   );
-  return [heading('Retained source coverage'), element('div', { class: 'uk-buttons' }, ...buttons)];
+  return [heading('Retained source coverage'), element('div', { class: 'toolbar' }, ...buttons)];
 }
 
 function annualAccounting(view: VatView, value: unknown): Node[] {
