@@ -146,9 +146,15 @@ function prepareAccounts(call: ReadCall, period: DeclaredPeriod, config: Config)
       ledgerSource(call, period),
       ...(earlier ? [ledgerSource(call, earlier)] : []),
       ledgerSource(call, { end: shift((earlier ?? period).start, { days: -1 }) }),
-      source('The chart of accounts', accounts),
+      source(
+        'The chart of accounts',
+        current.accounts.map(({ account, type }) => [account, type]),
+      ),
       source('The stock of the accounts date', [inventory.ledger_cost_value, inventory.movement_cost_value]),
-      source('The declaration of the company', [company.profile.company, reporting]),
+      source('The declaration of the company', [
+        ...[company.profile.company, period, earlier],
+        ...[reporting.framework, reporting.eligibility, reporting.uncertainties],
+      ]),
       source('The catalogue of notes', tellCatalogue(draft.framework, period.start, draft.early_adoption)),
     ],
     blockers: [...blockersOf('figures_reconciled', figures), ...blockersOf('disclosures_reviewed', notes)],
@@ -217,7 +223,6 @@ function declarationGaps(
   earlier: DeclaredPeriod | undefined,
 ): string[] {
   const found: string[] = [];
-  if (draft.period_id !== period.id) found.push('the draft is for another period');
   if (draft.framework !== reporting.framework) found.push(`the company now declares ${reporting.framework}`);
   if (period.end >= ukToday(call)) found.push(`the period ends on ${period.end} and is not over`);
   if (draft.comparative_period_id && !earlier) found.push('the comparative period is no longer declared');
