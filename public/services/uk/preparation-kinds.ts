@@ -1,0 +1,54 @@
+import { type Fields, fieldsOf, isList } from '../values/answer-reading.ts';
+import { editAccounts } from './accounts-editor.ts';
+import { drawAccountsWorking } from './accounts-working-view.ts';
+import type { ExportCopy } from './preparation-export.ts';
+import { accountsStep, type StepParts } from './preparation-stages.ts';
+import type { DeclaredPeriod, PreparationEditor, PreparationRecord, WorkingView } from './preparation-tools.ts';
+import type { PreparationKind } from './workspace-words.ts';
+
+/** What sets the two preparations apart. */
+interface Kind {
+  readonly prefix: string;
+  readonly family: string;
+  readonly periodField: string;
+  /** The periods that the company has declared for it, and the one to begin with. */
+  offered(context: Fields): { readonly periods: readonly DeclaredPeriod[]; readonly first: unknown };
+  /** Whose working it is. */
+  about(context: Fields): string;
+  edit(editor: PreparationEditor): unknown;
+  readonly draw: WorkingView;
+  step(record: PreparationRecord, parts: StepParts): void;
+  readonly exports: readonly ExportCopy[];
+}
+
+const PRIVATE_COPIES: readonly ExportCopy[] = [
+  { label: 'Download private JSON working', format: 'json', scope: 'members' },
+  { label: 'Download printable HTML draft', format: 'html', scope: 'members' },
+];
+
+export const KINDS: Partial<Readonly<Record<PreparationKind, Kind>>> = {
+  accounts: {
+    prefix: '/compliance/uk-accounts',
+    family: 'packages',
+    periodField: 'Declared accounts period',
+    offered({ reporting }) {
+      const { periods, current_period_id: first } = fieldsOf(reporting);
+      return { periods: periodsIn(periods).filter(({ kind }) => kind === 'accounts'), first };
+    },
+    about: ({ company, reporting }) => `${fieldsOf(company).legal_name} · ${fieldsOf(reporting).framework}`,
+    edit: editAccounts,
+    draw: drawAccountsWorking,
+    step: accountsStep,
+    exports: [
+      ...PRIVATE_COPIES,
+      { label: 'Download public JSON review copy', format: 'json', scope: 'public' },
+      { label: 'Download filleted HTML review copy', format: 'html', scope: 'filleted' },
+    ],
+  },
+};
+
+const periodsIn = (value: unknown) =>
+  (isList(value) ? value.map(fieldsOf) : []).map(({ id, kind, label, start, end }) => ({
+    ...{ id: String(id), label: String(label), start: String(start), end: String(end) },
+    kind,
+  }));

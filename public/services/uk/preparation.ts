@@ -1,0 +1,324 @@
+import { element } from '../../core/element.ts';
+import type { Question } from '../../core/questions.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+import { ukPreparationWritePath } from '../recovery/uk-preparation-result.ts';
+import { type Fields, fieldsOf, isBoolean, isCount, isText } from '../values/answer-reading.ts';
+import { inWords } from './fields.ts';
+import { exportButton, historicalExports } from './preparation-export.ts';
+import { KINDS } from './preparation-kinds.ts';
+import { scheduleWith } from './preparation-schedule.ts';
+import { drawWorking } from './preparation-stages.ts';
+import type { DeclaredPeriod, PreparationForm, PreparationRecord, PreparationTools } from './preparation-tools.ts';
+import { openUKFrame, type UKComparison, type UKMount, type UKNavigation } from './workspace-frame.ts';
+import { type PreparationKind, preparationWords } from './workspace-words.ts';
+
+type Tab = 'edit' | 'working' | 'history';
+
+const TABS: readonly (readonly [Tab, string])[] = [
+  ['edit', 'Prepare evidence'],
+  ['working', 'Retained working & actions'],
+  ['history', 'Immutable history'],
+];
+
+const NO_PERIOD =
+  'Declare the relevant legal accounting or CT period in UK Company first. No dates or nil figures have been invented.';
+const LOADING = 'Loading the retained source-bound working…';
+
+/** Prepares the statutory accounts or the Corporation Tax of a declared period, from reviewed evidence to its last stage. */
+export async function mountUKPreparation(
+  host: HTMLElement,
+  { kind, ...mount }: UKMount & { readonly kind: PreparationKind },
+): Promise<void> {
+  const terms = Object.hasOwn(KINDS, kind) && KINDS[kind];
+  if (!terms) throw new Error('Choose an implemented UK preparation workspace.');
+  const { prefix, family, periodField, offered, about, edit, draw, step, exports } = terms;
+  const words = preparationWords(kind);
+
+  let context: Fields | undefined;
+  let periods: readonly DeclaredPeriod[] = [];
+  let chooser: HTMLSelectElement | undefined;
+  let navigation: UKNavigation<Tab> | undefined;
+  /** What the work area shows: a record, or a sentence in its place. */
+  let shown: PreparationRecord | string = LOADING;
+  let drawProblem: unknown;
+  /** Something was typed since the section was drawn. */
+  let isTyped = false;
+  /** What the person gave up for the retained draft. */
+  let dropped: Fields | undefined;
+  let loads = 0;
+
+  const frame = openUKFrame(host, words, mount, {
+    isOwnPath: (path) => path.startsWith(`${prefix}/`) && ukPreparationWritePath(path),
+    async reload() {
+      const problem = context ? await load() : await start();
+      if (problem) throw problem;
+    },
+    locked(isLocked) {
+      if (chooser) chooser.disabled = isLocked;
+    },
+  });
+  const tools: PreparationTools = { ...frame, schedule: scheduleWith(() => tools, frame.platform) };
+  const casePath = () => `${prefix}/${family}/${encodeURIComponent(chooser?.value ?? '')}`;
+
+  for (const event of ['input', 'change']) {
+    frame.work.addEventListener(event, ({ target }) => {
+      if (target instanceof Element && target.closest('form')) isTyped = true;
+    });
+  }
+
+  /** Reads what everything here begins with, and the record of the first period. Gives what went wrong with the record. */
+  async function start(): Promise<unknown> {
+    const answer = fieldsOf(await frame.get(`${prefix}/context`));
+    periods = offered(answer).periods;
+    context = answer;
+    drawControls(answer);
+    navigation = frame.navigate({ sections: TABS, build, mayLeave: () => mayDrop() });
+    return load('edit');
+  }
+
+  function drawControls(answer: Fields): void {
+    const choices = periods.map(({ id, label, start, end }) => [id, `${label} · ${start} to ${end}`] as const);
+    frame.summary.replaceChildren(element('p', {}, about(answer)));
+    const first = offered(answer).first;
+    const control = frame.select(
+      frame.summary,
+      periodField,
+      [['', 'Choose an explicitly declared period'], ...choices],
+      first,
+    );
+    chooser = control;
+    let { value: chosen } = control;
+    control.addEventListener('change', async () => {
+      const { value } = control;
+      control.value = chosen;
+      if (!(await mayDrop())) return;
+      control.value = chosen = value;
+      await load();
+    });
+    frame.summary.append(frame.button('Load latest retained working', loadLatest));
+  }
+
+  async function loadLatest(): Promise<void> {
+    if (!(await frame.ask(LOAD_LATEST)) || !frame.active()) return;
+    dropped = frame.unsaved(casePath());
+    await load();
+  }
+
+  async function mayDrop(): Promise<boolean> {
+    if (!isTyped) return true;
+    const message = frame.pending()
+      ? 'The original unconfirmed request remains encrypted for recovery. Any later unsent form edits will be discarded.'
+      : 'Unsent form edits have not been confirmed online and will be discarded.';
+    const mayLeave = await frame.ask({ ...LEAVE, message });
+    return mayLeave && frame.active();
+  }
+
+  /** Gives what went wrong. An answer that a newer load has overtaken is dropped. */
+  async function load(tab: Tab = navigation?.shown() ?? 'edit'): Promise<unknown> {
+    const turn = ++loads;
+    const isLatest = () => turn === loads && frame.active();
+    if (!chooser?.value) {
+      frame.say('');
+      await show(NO_PERIOD, tab);
+      return undefined;
+    }
+    frame.say(LOADING);
+    try {
+      await show(LOADING, tab);
+      const record = readRecord(await frame.get(casePath()));
+      if (!isLatest()) return undefined;
+      await show(record);
+      if (!isLatest()) return undefined;
+      if (drawProblem) return drawProblem;
+      frame.say(
+        record.configured
+          ? 'Retained working loaded. Check source currency, exceptions and review state.'
+          : 'No draft has been saved for this declared period.',
+      );
+      return undefined;
+    } catch (error) {
+      if (!isLatest()) return undefined;
+      await show(`Working unavailable. ${reasonOf(error)}`);
+      frame.say(UNAVAILABLE);
+      return error;
+    }
+  }
+
+  async function show(next: PreparationRecord | string, tab: Tab = navigation?.shown() ?? 'edit'): Promise<void> {
+    shown = next;
+    await navigation?.choose(tab);
+  }
+
+  async function build(tab: Tab, isShown: () => boolean): Promise<void> {
+    isTyped = false;
+    drawProblem = undefined;
+    if (typeof shown === 'string') {
+      frame.note(frame.work, shown);
+      return;
+    }
+    try {
+      await SECTIONS[tab](shown);
+    } catch (error) {
+      if (!isShown()) return;
+      drawProblem = error;
+      frame.work.replaceChildren();
+      frame.note(frame.work, `Working unavailable. ${reasonOf(error)}`);
+      frame.say(UNAVAILABLE);
+    }
+  }
+
+  const SECTIONS: Readonly<Record<Tab, (record: PreparationRecord) => unknown>> = {
+    edit(record) {
+      const period = periods.find(({ id }) => id === chooser?.value);
+      if (!period || !context) return;
+      const saved = fieldsOf(unsavedAt('').data ?? record.payload.config);
+      const openForm = (label: string) => openStep(record, label, '');
+      return edit({ tools, context, period, saved, get: frame.get, openForm });
+    },
+    working(record) {
+      drawWorking(frame.work, record, {
+        ...{ tools, draw },
+        drawStep: () =>
+          step(record, { tools, area: frame.work, context: fieldsOf(context), openStep, unsaved: unsavedAt }),
+        exports: () => exports.map((copy) => exportButton(frame, casePath(), copy)),
+      });
+    },
+    history: () =>
+      frame.history(frame.work, {
+        path: (after) => `${casePath()}/history?after_revision=${after}`,
+        row(parent, row) {
+          const { id, revision, stage, created_at, created_by, source_entry_id: entry } = row;
+          const { source_digest } = fieldsOf(row.payload);
+          const facts = [
+            `Actor ${created_by} · original event ${id}`,
+            `Source digest ${source_digest}`,
+            ...(entry ? [`Original journal ${entry}`] : []),
+          ];
+          frame.entry(
+            parent,
+            `Revision ${revision} · ${inWords(stage)} · ${created_at}`,
+            ...facts.map((fact) => element('p', { class: 'uk-code' }, fact)),
+            ...historicalExports(frame, casePath(), Number(revision)),
+          );
+        },
+        empty: 'No retained evidence revisions for this period.',
+        more: 'Load more preparation history',
+        failed: 'History unavailable.',
+      }),
+  };
+
+  /** The body of a change that was refused or is unconfirmed: its form begins with it. */
+  function unsavedAt(suffix: string): Fields {
+    const body = frame.unsaved(casePath() + suffix);
+    return body && body !== dropped ? body : {};
+  }
+
+  function openStep(record: PreparationRecord, label: string, suffix: string): PreparationForm {
+    const form = element('form', { 'data-preparation-form': suffix });
+    const fields = element('div', { class: 'uk-fields' });
+    const save = element('button', { type: 'submit', class: 'btn btn--primary' }, label);
+    // The frame locks each control; this says whether the form itself is ready.
+    const gate = element('fieldset', { class: 'uk-save' }, save);
+    form.append(fields, gate);
+    frame.work.append(form);
+
+    const path = casePath() + suffix;
+    let { revision } = record;
+    let read = (): object => ({});
+    const comparison: UKComparison = {
+      async latest() {
+        const latest = readRecord(await frame.get(casePath()));
+        return {
+          revision: latest.revision,
+          show: (parent) => frame.record(parent, latest.payload.config),
+          use() {
+            revision = latest.revision;
+          },
+        };
+      },
+    };
+    form.addEventListener('submit', (event) => {
+      event.preventDefault();
+      void frame.send({
+        ...{ form, path, question: questionOf(label, suffix), saved },
+        read: () => ({ expected_revision: revision, data: read() }),
+        // A later step is decided on figures, and they have changed.
+        stale: suffix ? { label: 'Load latest retained working', draw: () => load() } : comparison,
+      });
+    });
+    return {
+      ...{ el: form, fields },
+      readBy(reader) {
+        read = reader;
+        gate.disabled = false;
+      },
+      wait(reason) {
+        read = () => {
+          throw new Error(reason);
+        };
+        gate.disabled = true;
+      },
+    };
+  }
+
+  async function saved({ revision, stage }: Fields): Promise<void> {
+    const problem = await load('working');
+    frame.say(
+      `Saved online as revision ${revision} · ${inWords(stage)}.`,
+      problem
+        ? 'The latest readout is unavailable; the confirmed change remains saved.'
+        : 'Filing remains unavailable.',
+    );
+  }
+
+  try {
+    await frame.findPending();
+    await start();
+  } catch (error) {
+    if (!frame.active()) return;
+    for (const area of [frame.summary, frame.navigation, frame.work]) area.replaceChildren();
+    frame.say(`${words.title} unavailable.`, reasonOf(error));
+    frame.lock();
+  }
+}
+
+const UNAVAILABLE = 'Working unavailable. Missing figures were not replaced by zero.';
+
+const LOAD_LATEST: Question = {
+  title: 'Load latest saved evidence?',
+  message:
+    'This replaces the visible unsaved editor with the current server revision. Pending encrypted intent is kept.',
+  confirmText: 'Load saved evidence',
+};
+const LEAVE: Question = { title: 'Leave these unsent edits?', confirmText: 'Leave these edits', danger: true };
+
+const MESSAGES: Readonly<Record<string, string>> = {
+  '/post-provision':
+    'This posts the reviewed exact current-tax charge or correction through the existing journal engine. Review the period, amount and dedicated CT accounts.',
+  '/settlements':
+    'This reduces the provided CT payable and the chosen bank/cash balance. It does not charge tax expense again.',
+};
+const RECORDS =
+  'Record this explicit source-bound evidence and review state. No filing, auditor opinion or legal certification is created.';
+
+const questionOf = (label: string, suffix: string): Question => ({
+  title: `${label}?`,
+  message: MESSAGES[suffix] ?? RECORDS,
+  confirmText: `Confirm ${label.toLowerCase()}`,
+});
+
+/** Refuses an answer that claims more than a working. */
+function readRecord(answer: unknown): PreparationRecord {
+  const record = fieldsOf(answer);
+  const { configured, revision, stage, current, current_error, current_working, payload } = record;
+  const isClaim = record.filing_ready !== false || record.external_submission_performed !== false;
+  if (!isBoolean(configured) || !isCount(revision) || !isText(stage) || isClaim) {
+    throw new Error('The retained working cannot be verified. Nothing was accepted.');
+  }
+  const { message } = fieldsOf(current_error);
+  return {
+    ...{ configured, revision, stage, current: current !== false, payload: fieldsOf(payload) },
+    ...(isText(message) && { current_error: { message } }),
+    ...(current_working ? { current_working: fieldsOf(current_working) } : {}),
+  };
+}
