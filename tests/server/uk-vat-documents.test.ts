@@ -189,9 +189,9 @@ test('a draft is posted with the VAT that was reviewed for each line, or not at 
     { document_line_id: books, ...line('zero_rated', rules.ZERO) },
   ];
   const refused: readonly (readonly [object, string])[] = [
-    [bodyOf(said), 'STALE_DRAFT'],
-    [bodyOf(said, said), 'STALE_DRAFT'],
-    [{ ...bodyOf(said, alsoSaid), revision: '99' }, 'STALE_DRAFT'],
+    [bodyOf(said), 'UK_VAT_LINES'],
+    [bodyOf(said, said), 'UK_VAT_LINES'],
+    [{ ...bodyOf(said, alsoSaid), revision: '99' }, 'UK_VAT_STALE'],
     [bodyOf({ ...said, rate_review_id: rules.RED }, alsoSaid), 'UK_VAT_RULE_MISMATCH'],
     [bodyOf({ ...said, rate_review_id: null }, alsoSaid), 'UK_VAT_RULE_REQUIRED'],
     [bodyOf({ ...said, rate_review_id: randomUUID() }, alsoSaid), 'UK_VAT_RULE_CHANGED'],

@@ -109,7 +109,7 @@ export function reviewedRules(view: VatView, words: RuleWords, { day, selects, i
 
   function textOf({ tax_code: code, account_labels: labels, review }: Fields): string {
     const { payable, receivable } = fieldsOf(labels);
-    const text = `${code} · ${payable ?? receivable ?? words.noAccount}`;
+    const text = `${code} · ${payable || receivable || words.noAccount}`;
     return words.byRevision ? `${text} · reviewed revision ${fieldsOf(review).revision}` : text;
   }
 

@@ -3,7 +3,11 @@ import { reasonOf } from '../../shared/reason-of.ts';
 import { ukVATWritePath } from '../recovery/uk-vat-result.ts';
 import { type Fields, fieldsOf, isBoolean, isList, isText } from '../values/answer-reading.ts';
 import { journalForm, showJournal } from './vat-journals.ts';
+import { postingForm } from './vat-postings.ts';
 import { profileForm } from './vat-profile.ts';
+import { returnForm } from './vat-return.ts';
+import { saleForm } from './vat-sale.ts';
+import { showSource } from './vat-sources.ts';
 import type { UKVATProfile, VatSection, VatSectionForm, VatView, VatWrite } from './vat-view.ts';
 import { workingForm } from './vat-working.ts';
 import { openUKFrame, type UKMount, type UKNavigation, type UKWrite } from './workspace-frame.ts';
@@ -44,12 +48,15 @@ export async function mountUKVAT(host: HTMLElement, mount: UKMount = {}): Promis
     },
     form: (write) => writeForm(view, write, refreshProfile),
     choose: (section) => navigation?.choose(section),
-    showSource: () => frame.say('Source evidence is not available yet.'),
+    showSource: (entry) => showSource(view, entry),
     showJournal: (entry, known) => showJournal(view, entry, known),
   };
-  const forms: Readonly<Partial<Record<VatSection, VatSectionForm>>> = {
+  const forms: Readonly<Record<VatSection, VatSectionForm>> = {
     profile: profileForm,
     working: () => workingForm(view, period),
+    posting: postingForm,
+    sale: saleForm,
+    return: returnForm,
     journal: journalForm,
     history: historyForm,
   };
@@ -59,8 +66,8 @@ export async function mountUKVAT(host: HTMLElement, mount: UKMount = {}): Promis
     drawSummary(frame.summary, profile);
     const section = navigation?.shown() ?? 'profile';
     navigation = frame.navigate({
-      sections: SECTIONS.filter(([key]) => key in forms),
-      build: (key) => forms[key]?.(view),
+      sections: SECTIONS,
+      build: (key) => forms[key](view),
     });
     await navigation.choose(section);
     frame.say(

@@ -7,6 +7,7 @@ import { warnOfDouble } from '../money/double-recordings.ts';
 import { needCurrency } from '../money/money-source.ts';
 import { readOwn } from '../own-documents.ts';
 import { postDraft, type TradeContent, type TradeKind } from '../trade-documents.ts';
+import { needLatest } from '../versions.ts';
 import { type KeptRule, vatLines, vatSupply } from './vat-facts.ts';
 import { classifiedEvidence, postWithEvidence, rulesOf, withSent } from './vat-posted.ts';
 import type { PostedLine } from './vat-sources.ts';
@@ -50,20 +51,21 @@ export function readVatDraft(call: ReadCall, kind: TradeKind, documentId: string
 /** Posts a draft with its VAT evidence, as long as it is still the one that was classified. */
 export function postVatDraft(call: Call, kind: TradeKind, documentId: string, body: ReturnType<typeof postingBody>) {
   return postWithEvidence(call, body, () => {
-    const { number, date, content } = findDraft(call, kind, documentId);
+    const { number, date, revision, content } = findDraft(call, kind, documentId);
     const { sent, lines, ...supply } = body.data;
     needCurrency(call, 'GBP');
+    needLatest(number, revision, Number(body.revision), 'UK_VAT_STALE');
     if (supply.invoice_date !== date) {
-      refuse(409, 'STALE_DRAFT', `${number} is dated ${date} now. Open its draft again.`);
+      refuse(422, 'UK_VAT_INVOICE_DATE', `The date of ${number} is ${date}. Change it in the draft itself.`);
     }
     const drafted = lines.map((line) => content.lines.find(({ id }) => id === line.document_line_id));
     if (new Set(drafted).size !== content.lines.length || drafted.includes(undefined)) {
-      refuse(409, 'STALE_DRAFT', `Classify every line of ${number} once. Open its draft again.`);
+      refuse(422, 'UK_VAT_LINES', `Classify every line of ${number} once.`);
     }
     const rules = rulesOf(call, supply, lines);
     for (const [at, line] of drafted.entries()) needChargedRate(at + 1, line, rules[at]);
 
-    postDraft(call, kind, documentId, Number(body.revision));
+    postDraft(call, kind, documentId, revision);
     recordChange(call, { entity: kind, id: documentId, action: 'post' });
     warnOfDouble(call, kind, documentId);
     return {

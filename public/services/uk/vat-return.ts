@@ -1,0 +1,123 @@
+import { element } from '../../core/element.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+import { type Fields, fieldsOf, isFilledList, isList, sameId } from '../values/answer-reading.ts';
+import { inWords } from './fields.ts';
+import { offerChoices } from './offer-choices.ts';
+import type { VatView } from './vat-view.ts';
+
+const PATH = '/compliance/uk-vat/returns';
+
+/** Takes goods of a posted sale back, with the VAT that they were sold with. */
+export async function returnForm(view: VatView): Promise<void> {
+  const isShown = view.begin();
+  const unsaved = view.unsaved(PATH);
+  const keptSale = String(fieldsOf(unsaved?.document).sale_id ?? '');
+  const chooser = element('form', {});
+  const sale = view.select(chooser, 'Original UK goods sale', [['', 'Loading original sales…']]);
+  sale.dataset.ukVatReturnSale = '';
+  const review = element(
+    'button',
+    { type: 'submit', class: 'btn', disabled: '', 'data-uk-vat-return-load': '' },
+    'Review original return lines',
+  );
+  const details = element('div', {});
+  chooser.append(review);
+  chooser.addEventListener('submit', (event) => {
+    event.preventDefault();
+    if (sale.value) void load();
+  });
+  // What stands below belongs to the sale that was chosen before.
+  sale.addEventListener('change', () => details.replaceChildren());
+  view.show(chooser, details);
+
+  try {
+    const sales = await view.get('/sales?limit=100');
+    if (!isShown()) return;
+    if (!isList(sales)) throw new Error('The original sale list is unavailable.');
+    const posted = sales.map(fieldsOf).filter(({ status, currency }) => status === 'posted' && currency === 'GBP');
+    offerChoices(
+      sale,
+      [
+        ['', 'Choose an original GBP sale'],
+        ...posted.map(
+          ({ id, invoice_no: number, sale_date: day, total_exact: total }) =>
+            [String(id), `${number} · ${day} · GBP ${total}`] as const,
+        ),
+      ],
+      keptSale,
+    );
+    review.disabled = false;
+    view.lock();
+  } catch (error) {
+    if (isShown()) details.replaceChildren(`Original sales unavailable. ${reasonOf(error)}`);
+    return;
+  }
+  if (keptSale && sale.value === keptSale) await load(unsaved);
+
+  async function load(kept: Fields = {}): Promise<void> {
+    const id = sale.value;
+    const isLatest = () => isShown() && sale.value === id;
+    review.disabled = true;
+    details.replaceChildren('Loading the original quantities and reviewed VAT evidence…');
+    try {
+      const lines = readContext(
+        await view.get(`/compliance/uk-vat/sales/${encodeURIComponent(id)}/return-context`),
+        id,
+      );
+      if (isLatest()) details.replaceChildren(creditForm(view, id, lines, kept));
+    } catch (error) {
+      if (isLatest()) details.replaceChildren(`Original return cannot be prepared. ${reasonOf(error)}`);
+    } finally {
+      if (isShown()) {
+        review.disabled = false;
+        view.lock();
+      }
+    }
+  }
+}
+
+function readContext(answer: unknown, id: string): readonly Fields[] {
+  const { sale_id, lines } = fieldsOf(answer);
+  if (!sameId(sale_id, id) || !isFilledList(lines)) throw new Error('Original goods-line evidence is unavailable.');
+  return lines.map(fieldsOf);
+}
+
+function creditForm(view: VatView, saleId: string, lines: readonly Fields[], kept: Fields): HTMLFormElement {
+  const documentId = view.platform.random.uuid();
+  const [document, data] = [fieldsOf(kept.document), fieldsOf(kept.data)];
+  const keptItems = isList(document.items) ? document.items.map(fieldsOf) : [];
+  const { form, save } = view.form({ kind: 'return', path: PATH, label: 'Post original goods return', read });
+
+  const date = view.field(form, 'Return credit date', 'date', document.return_date, true);
+  view.note(
+    form,
+    'VAT treatment, rate, discounts and control accounts are inherited from this original sale. Enter only quantities actually returned. No current-rate recalculation is applied.',
+  );
+  const typed = lines.map(({ original_line_id, name, quantity, already_returned_quantity: back, ...line }) => {
+    const group = view.section(form, String(name));
+    view.note(group, `Original quantity ${quantity} · Already returned ${back} · ${inWords(line.treatment)}`);
+    view.note(group, `Original net ${view.amount(line.net_minor)} · original VAT ${view.amount(line.tax_minor)}`);
+    const before = keptItems.find((item) => item.original_line_id === original_line_id)?.quantity;
+    const field = view.field(group, `Quantity to return: ${name}`, 'text', before);
+    field.inputMode = 'decimal';
+    field.pattern = '(?:0|[1-9][0-9]*)(?:\\.[0-9]{1,4})?';
+    field.title = 'A quantity with at most four decimals';
+    return { original_line_id, field };
+  });
+  const reason = view.field(form, 'Reason for the original goods return', 'textarea', data.reason, true);
+  const evidence = view.evidence(form, 'Return', data);
+  form.append(save);
+  return form;
+
+  function read() {
+    // "0" says that nothing came back.
+    const items = typed
+      .map(({ original_line_id, field }) => ({ original_line_id, quantity: field.value.trim() }))
+      .filter(({ quantity }) => /[1-9]/.test(quantity));
+    if (items.length === 0) throw new Error('Enter a quantity for at least one original line.');
+    return {
+      document: { id: documentId, sale_id: saleId, return_date: date.value, items },
+      data: { tax_point: date.value, reason: reason.value.trim(), ...evidence() },
+    };
+  }
+}
