@@ -30,7 +30,7 @@ export function severalChoice(
   control.style.minBlockSize = '132px';
   const offered = new Set(choices.map(([value]) => value));
   const all = [...choices, ...kept.filter(([value]) => !offered.has(value))];
-  const read = () => Array.from(control.selectedOptions, ({ value }) => value);
+  const read = () => [...control.options].filter(({ selected }) => selected).map(({ value }) => value);
 
   function show(typed: string, chosen = new Set(read())): void {
     const words = normalizeSearch(typed).split(/\s+/);
