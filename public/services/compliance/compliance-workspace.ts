@@ -10,6 +10,7 @@ import { fieldsOf } from '../values/answer-reading.ts';
 import { type ComplianceCaseVersion, type ComplianceWorkflowForm, readCasePage, readForms } from './case-answers.ts';
 import { type CasePreset, openCase } from './case-dialog.ts';
 import { searchField } from './record-search.ts';
+import { ukPanels } from './uk-panels.ts';
 import { dateField, openDialog, openPreview, readable, type Workspace } from './workspace-dialog.ts';
 
 const CASES_ON_A_PAGE = 25;
@@ -64,11 +65,13 @@ export async function mountComplianceWorkspace(
   const status = element('p', { role: 'status' });
   const list = element('ul', { class: 'tax-rows compliance-cases' });
   const cases = caseList(workspace, status, list);
+  const uk = ukPanels(workspace);
   host.append(
     status,
     element(
       'div',
       { class: 'toolbar' },
+      ...uk.buttons,
       pressing('Comparative statements', () => prepareStatements(workspace, cases.start)),
       pressing('Country tax working', () => prepareTaxWorking(workspace, cases.start)),
       pressing('Start workflow', () => cases.start()),
@@ -79,6 +82,14 @@ export async function mountComplianceWorkspace(
     list,
   );
   await cases.open();
+  try {
+    await uk.show();
+  } catch (error) {
+    if (!workspace.active()) return;
+    const problem = element('p', { role: 'status' });
+    tell(problem, 'Country-specific company settings are unavailable.', reasonOf(error));
+    host.append(problem);
+  }
 }
 
 /** The recorded cases, the latest first. */

@@ -34,18 +34,27 @@ export interface WorkspaceDialog {
 export function openDialog(
   workspace: Workspace,
   title: string,
-  /** For a form that records something: nobody loses what was typed there without being asked. */
-  { isBusy }: { isBusy?: () => boolean } = {},
+  {
+    isBusy,
+    leave,
+  }: {
+    /** For a form that records something: nobody loses what was typed there without being asked. */
+    isBusy?: () => boolean;
+    /** For a whole workspace, which says itself what leaving it means: the words of the button that closes it at once. */
+    leave?: string;
+  } = {},
 ): WorkspaceDialog {
   const open = new AbortController();
   const { signal } = open;
-  const { el, close } = createModal(`<div class="dialog"${isBusy ? '' : ' data-no-draft'}></div>`, {
+  const { el, close } = createModal(`<div class="dialog"${isBusy || leave ? '' : ' data-no-draft'}></div>`, {
     ...(isBusy && { busy: isBusy }),
     onClose: () => open.abort(),
   });
   const fields = element('fieldset', { class: 'compliance-fields' });
   const status = element('p', { role: 'status' });
-  const cancel = element('button', { type: 'button', class: 'btn btn--ghost', 'data-close': '' }, 'Cancel');
+  const cancel = element('button', { type: 'button', class: 'btn btn--ghost' }, leave ?? 'Cancel');
+  if (leave) cancel.addEventListener('click', close);
+  else cancel.dataset.close = '';
   const heading = element('h2', { id: `compliance-${workspace.platform.random.uuid()}` }, title);
   part(el, '.dialog').append(heading, fields, element('div', { class: 'dialog__actions' }, status, cancel));
   const panel = part(el, '[role="dialog"]');

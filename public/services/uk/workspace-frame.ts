@@ -154,7 +154,11 @@ export function openUKFrame(host: HTMLElement, words: UKWords, mount: UKMount, p
   const lease = documentLease(platform.page);
   const active = () => host.isConnected && !signal.aborted && lease() && isCurrent();
 
-  const status = element('p', { role: 'status', 'aria-live': 'polite', [words.statusMark]: '' }, words.loading);
+  const status = element(
+    'p',
+    { class: 'uk-status', role: 'status', 'aria-live': 'polite', [words.statusMark]: '' },
+    words.loading,
+  );
   const summary = element('section', { class: 'uk-summary' });
   const notice = element('div', { 'data-uk-pending': '' });
   const navigation = element('nav', { class: 'toolbar', 'aria-label': words.sections });

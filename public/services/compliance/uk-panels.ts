@@ -1,0 +1,44 @@
+import { taxLocationOn } from '../../../packages/accounting-core/tax-review.ts';
+import { tell } from '../../core/phrases.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+import { fiscalToday } from '../fiscal-date.ts';
+import { pressing } from '../taxes/tax-settings-card.ts';
+import type { UKMount } from '../uk/workspace-frame.ts';
+import { readTaxLocations } from '../values/tax-settings-contract.ts';
+import { openDialog, type Workspace } from './workspace-dialog.ts';
+
+type Mount = (host: HTMLElement, mount: UKMount) => unknown;
+
+/** The workspaces of a business in the United Kingdom, each fetched when somebody opens it. */
+const PANELS: readonly (readonly [label: string, load: () => Promise<Mount>])[] = [
+  ['UK Company', async () => (await import('../uk/company.ts')).mountUKCompany],
+  ['UK VAT', async () => (await import('../uk/vat.ts')).mountUKVAT],
+];
+
+/** Their buttons, which nobody sees before `show` has found that the business is taxed there today. */
+export function ukPanels(workspace: Workspace) {
+  const buttons = PANELS.map(([label, load]) => {
+    const button = pressing(label, () => void open(workspace, label, load));
+    button.hidden = true;
+    return button;
+  });
+  return {
+    buttons,
+    async show(): Promise<void> {
+      const history = readTaxLocations(await workspace.get('/tax/location'));
+      const isBritish =
+        taxLocationOn(history, fiscalToday(workspace.platform.clock.now(), 'Europe/London'))?.country_code === 'GB';
+      for (const button of buttons) button.hidden = !isBritish;
+    },
+  };
+}
+
+async function open(workspace: Workspace, label: string, load: () => Promise<Mount>): Promise<void> {
+  const { fields, status, signal, current } = openDialog(workspace, label, { leave: `Close ${label}` });
+  try {
+    const mount = await load();
+    if (current()) await mount(fields, { signal, isCurrent: current, platform: workspace.platform });
+  } catch (error) {
+    if (current()) tell(status, reasonOf(error));
+  }
+}
