@@ -1,43 +1,14 @@
 import { element } from '../../core/element.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import {
-  type Fields,
-  fieldsOf,
-  isBoolean,
-  isCount,
-  isDigest,
-  isFilledList,
-  isList,
-  isPresent,
-  isText,
-  sameId,
-} from '../values/answer-reading.ts';
+import { type Fields, fieldsOf, isFilledList, isList, isPresent, isText } from '../values/answer-reading.ts';
 import { inWords } from './fields.ts';
 import { offerChoices } from './offer-choices.ts';
+import { readJournalContext, type UKVATJournalContext } from './vat-answers.ts';
 import { capitalItem } from './vat-capital-item.ts';
 import { ADJUSTMENTS, EXCLUSION_NOTE, OTHER_ADJUSTMENT, UNSUPPORTED_NOTE } from './vat-journal-policies.ts';
 import { originalSupply } from './vat-original-supply.ts';
 import type { VatView } from './vat-view.ts';
 import type { UKChoices } from './workspace-frame.ts';
-
-/** A posted journal, and what can be said of its VAT. */
-interface UKVATJournalContext {
-  readonly entry: {
-    readonly id: string;
-    readonly entry_date: string;
-    readonly lines: readonly Fields[];
-    readonly reversal_of: unknown;
-  };
-  /** What the server proved or supports for this very journal. */
-  readonly exclusion_policies: readonly string[];
-  readonly adjustment_policies: readonly string[];
-  readonly revision: number;
-  readonly source_digest: string;
-  readonly currency_verified: boolean;
-  readonly reversed: boolean;
-  /** The evidence that was recorded last. */
-  readonly saved: Fields;
-}
 
 /** Chooses the posted journal that evidence is recorded for. */
 export async function journalForm(view: VatView): Promise<void> {
@@ -85,7 +56,7 @@ export async function showJournal(view: VatView, id: string, known?: readonly Fi
   view.show('Loading the original posted journal and evidence…');
   const path = `/compliance/uk-vat/journals/${encodeURIComponent(id)}`;
   try {
-    const journal = readJournal(await view.get(path), id);
+    const journal = readJournalContext(await view.get(path), id);
     if (!isShown()) return;
     const original = drawJournal(view, { journal, path, isShown });
     await offerSupplies(view, { original, known, isShown });
@@ -289,31 +260,4 @@ async function readJournals(view: VatView): Promise<readonly Fields[]> {
   const answer = await view.get('/journal?limit=100');
   if (!isList(answer)) throw new Error('The posted journal list cannot be verified.');
   return answer.map(fieldsOf);
-}
-
-function readJournal(answer: unknown, asked: string): UKVATJournalContext {
-  const context = fieldsOf(answer);
-  const { exclusion_policies, adjustment_policies, revision, source_digest, currency_verified, reversed } = context;
-  const { id, entry_date, lines, reversal_of } = fieldsOf(context.entry);
-  const isVerified =
-    isText(id) &&
-    sameId(id, asked) &&
-    isText(entry_date) &&
-    isFilledList(lines) &&
-    isList(exclusion_policies) &&
-    isList(adjustment_policies) &&
-    isCount(revision) &&
-    isDigest(source_digest) &&
-    isBoolean(currency_verified) &&
-    isBoolean(reversed) &&
-    context.filing_ready === false &&
-    context.external_submission_performed === false;
-  if (!isVerified) throw new Error('The original journal evidence cannot be verified.');
-  return {
-    entry: { id, entry_date, lines: lines.map(fieldsOf), reversal_of },
-    exclusion_policies: exclusion_policies.map(String),
-    adjustment_policies: adjustment_policies.map(String),
-    ...{ revision, source_digest, currency_verified, reversed },
-    saved: fieldsOf(fieldsOf(context.evidence).payload),
-  };
 }

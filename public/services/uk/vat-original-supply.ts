@@ -1,20 +1,14 @@
 import { busy } from '../../core/busy-button.ts';
 import { element } from '../../core/element.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { type Fields, fieldsOf, isFilledList, isPresent, isText, sameId } from '../values/answer-reading.ts';
+import { type Fields, fieldsOf, isText } from '../values/answer-reading.ts';
 import { inWords } from './fields.ts';
 import { offerChoices } from './offer-choices.ts';
+import { type OriginalSupply, readOriginalSupply } from './vat-answers.ts';
 import type { OriginalNeeded } from './vat-journal-policies.ts';
 import { REPLACEMENT_RULES, reviewedRules } from './vat-rules.ts';
 import type { VatView } from './vat-view.ts';
 import type { UKChoices } from './workspace-frame.ts';
-
-/** An ordinary supply with reviewed evidence. */
-interface OriginalSupply {
-  readonly entryId: string;
-  readonly evidenceId: string;
-  readonly lines: readonly Fields[];
-}
 
 export interface OriginalOptions {
   /** The journal whose evidence refers to the supply, and its day. */
@@ -80,7 +74,7 @@ export function originalSupply(
     const release = busy(loadSupply);
     details.replaceChildren('Loading the original reviewed supply…');
     try {
-      const supply = readSupply(await view.get(`/compliance/uk-vat/sources/${encodeURIComponent(id)}`), id);
+      const supply = readOriginalSupply(await view.get(`/compliance/uk-vat/sources/${encodeURIComponent(id)}`), id);
       if (!isLatest()) return;
       loaded = supply;
       const lines = supply.lines.map(
@@ -181,20 +175,6 @@ export function originalSupply(
       };
     },
   };
-}
-
-function readSupply(answer: unknown, id: string): OriginalSupply {
-  const { event, evidence } = fieldsOf(answer);
-  const { id: evidenceId, payload } = fieldsOf(evidence);
-  const { status, source_kind: kind, lines } = fieldsOf(payload);
-  const isOrdinary =
-    sameId(fieldsOf(event).entry_id, id) &&
-    isText(evidenceId) &&
-    status === 'reviewed' &&
-    !isPresent(kind) &&
-    isFilledList(lines);
-  if (!isOrdinary) throw new Error('Choose an ordinary original supply with retained reviewed evidence.');
-  return { entryId: id, evidenceId, lines: lines.map(fieldsOf) };
 }
 
 const textOf = (value: unknown) => (isText(value) ? value : '');

@@ -1,23 +1,12 @@
 import { busy } from '../../core/busy-button.ts';
 import { element } from '../../core/element.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { type Fields, fieldsOf, isCount, isList, isPresent, isText } from '../values/answer-reading.ts';
+import { type Fields, fieldsOf, isPresent } from '../values/answer-reading.ts';
 import { inWords } from './fields.ts';
+import { linesOfBox, readWorking, reviewRevision, type UKVATWorking, workingRows } from './vat-answers.ts';
 import type { VatView } from './vat-view.ts';
 
-/** The VAT working of a period, as the server made it of the main book and the retained evidence. */
-export interface UKVATWorking extends Fields {
-  readonly exceptions: readonly Fields[];
-  readonly boxes_minor: Fields;
-  readonly sources: readonly Fields[];
-  readonly drilldown: Fields;
-  readonly coverage: readonly Fields[];
-  readonly working_digest: string;
-}
-
 type Period = { readonly from: string; readonly to: string };
-
-const UNVERIFIED = 'The server working is incomplete or cannot be verified.';
 
 const BOXES = [
   'VAT due on outputs',
@@ -62,7 +51,7 @@ export function workingForm(view: VatView, period: { from: string; to: string })
     const release = busy(prepare);
     results.replaceChildren('Loading canonical sources and GL reconciliation…');
     try {
-      const working = await readWorking(view, asked);
+      const working = await readPeriod(view, asked);
       if (!isLatest()) return;
       const isComplete = working.exceptions.length === 0;
       // All of it or nothing: a figure that can't be read stops the drawing.
@@ -83,27 +72,8 @@ export function workingForm(view: VatView, period: { from: string; to: string })
   }
 }
 
-async function readWorking(view: VatView, { from, to }: Period): Promise<UKVATWorking> {
-  const answer = fieldsOf(await view.get(`/compliance/uk-vat/working?${new URLSearchParams({ from, to })}`));
-  const { currency, filing_ready, boxes_minor, drilldown, working_digest } = answer;
-  const boxes = fieldsOf(boxes_minor);
-  const isWhole =
-    currency === 'GBP' &&
-    filing_ready === false &&
-    isText(working_digest) &&
-    Object.keys(boxes).length === BOXES.length &&
-    BOXES.every(({ name }) => name in boxes);
-  if (!isWhole) throw new Error(UNVERIFIED);
-  return {
-    ...answer,
-    working_digest,
-    boxes_minor: boxes,
-    drilldown: fieldsOf(drilldown),
-    exceptions: rowsOf(answer.exceptions),
-    sources: rowsOf(answer.sources),
-    coverage: rowsOf(answer.coverage),
-  };
-}
+const readPeriod = async (view: VatView, { from, to }: Period): Promise<UKVATWorking> =>
+  readWorking(await view.get(`/compliance/uk-vat/working?${new URLSearchParams({ from, to })}`));
 
 function drawWorking(view: VatView, working: UKVATWorking): Node[] {
   const isComplete = working.exceptions.length === 0;
@@ -127,12 +97,20 @@ function drawWorking(view: VatView, working: UKVATWorking): Node[] {
 }
 
 function exceptionList(view: VatView, exceptions: readonly Fields[]): HTMLElement {
-  const items = exceptions.map(({ code, accounting_date: day, entry_id: entry }) => {
+  const items = exceptions.map((exception) => {
+    const { code, accounting_date: day, entry_id: entry, required_minor: required, posted_minor: posted } = exception;
     const words =
       code === NO_EVIDENCE
         ? 'A journal has no supported supply or non-supply evidence. Review the original journal; its VAT treatment has not been assumed.'
         : inWords(code);
-    const facts = [words, ...(day ? [String(day)] : []), ...(entry ? [`journal ${entry}`] : [])];
+    const facts = [
+      words,
+      ...(day ? [String(day)] : []),
+      ...(entry ? [`journal ${entry}`] : []),
+      // Whoever has to post the journal needs the exact amount.
+      ...(isPresent(required) ? [`required ${view.amount(required)}`] : []),
+      ...(isPresent(posted) ? [`posted ${view.amount(posted)}`] : []),
+    ];
     const item = element('li', {}, facts.join(' · '));
     if (entry && ABOUT_JOURNALS.includes(code)) {
       item.append(' ', journalButton(view, `Resolve journal evidence ${entry}`, entry));
@@ -169,10 +147,7 @@ function reconciliation(view: VatView, { accounting, timing_difference_minor: ti
 }
 
 function drilldown(view: VatView, working: UKVATWorking, box: string, number: number): HTMLElement {
-  const places = listed(working.drilldown[box]);
-  const lines = places.map((place) => {
-    const source = isCount(place) ? working.sources[place] : undefined;
-    if (!source) throw new Error(UNVERIFIED);
+  const lines = linesOfBox(working, box).map((source) => {
     const { entry_id: entry, treatment, tax_point: point, net_minor: net, tax_minor: tax } = source;
     const reversal = source.derived_reversal_of ? 'Reversal of original credit · ' : '';
     return element(
@@ -212,7 +187,7 @@ function annualAccounting(view: VatView, value: unknown): Node[] {
     line(
       `Accounting year ${year.year_start} to ${year.year_end} · estimated VAT ${view.amount(year.estimated_liability_minor)} · ${year.payment_frequency} interim payments`,
     ),
-    ...rowsOf(year.interim_payments).map(({ due_date: due, amount_minor: amount }) =>
+    ...workingRows(year.interim_payments).map(({ due_date: due, amount_minor: amount }) =>
       line(`Due ${due} · ${view.amount(amount)}`),
     ),
     line(
@@ -227,7 +202,7 @@ function annualAccounting(view: VatView, value: unknown): Node[] {
 function badDebtRelief(view: VatView, value: unknown): Node[] {
   if (!isPresent(value)) return [];
   const { box4_minor: relief, box1_minor: repaid, documents } = fieldsOf(value);
-  const rows = rowsOf(documents);
+  const rows = workingRows(documents);
   if (rows.length === 0) return [];
   return [
     heading('Bad debt relief'),
@@ -314,7 +289,7 @@ function reviewForm(view: VatView, period: Period, working: UKVATWorking): HTMLE
     }),
     // A newer review of the same figures can be followed by this one. Other figures have to be looked at first.
     async latest() {
-      const latest = await readWorking(view, period);
+      const latest = await readPeriod(view, period);
       if (latest.working_digest !== working_digest) {
         throw new Error('The working has changed since it was prepared. Prepare it again and review the new figures.');
       }
@@ -329,13 +304,6 @@ function reviewForm(view: VatView, period: Period, working: UKVATWorking): HTMLE
   return form;
 }
 
-function reviewRevision({ recorded_review: recorded }: UKVATWorking): number {
-  if (!isPresent(recorded)) return 0;
-  const { revision } = fieldsOf(recorded);
-  if (!isCount(revision)) throw new Error(UNVERIFIED);
-  return revision;
-}
-
 const heading = (text: string) => element('h3', {}, text);
 const line = (text: string) => element('p', {}, text);
 const folded = (title: string, ...content: Node[]) => element('details', {}, element('summary', {}, title), ...content);
@@ -345,10 +313,4 @@ const sourceButton = (view: VatView, label: string, entry: unknown) =>
 const journalButton = (view: VatView, label: string, entry: unknown) =>
   view.button(label, () => view.showJournal(String(entry)));
 
-function listed(value: unknown): readonly unknown[] {
-  if (!isList(value)) throw new Error(UNVERIFIED);
-  return value;
-}
-
-const rowsOf = (value: unknown): Fields[] => listed(value).map(fieldsOf);
-const optionalRows = (value: unknown): Fields[] => (isPresent(value) ? rowsOf(value) : []);
+const optionalRows = (value: unknown): Fields[] => (isPresent(value) ? workingRows(value) : []);

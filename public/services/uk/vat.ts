@@ -1,7 +1,8 @@
 import { element } from '../../core/element.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { ukVATWritePath } from '../recovery/uk-vat-result.ts';
-import { type Fields, fieldsOf, isBoolean, isList, isText } from '../values/answer-reading.ts';
+import { type Fields, fieldsOf } from '../values/answer-reading.ts';
+import { readProfile } from './vat-answers.ts';
 import { journalForm, showJournal } from './vat-journals.ts';
 import { postingForm } from './vat-postings.ts';
 import { profileForm } from './vat-profile.ts';
@@ -100,21 +101,6 @@ export async function mountUKVAT(host: HTMLElement, mount: UKMount = {}): Promis
     frame.say('UK VAT unavailable.', reasonOf(error));
     frame.lock();
   }
-}
-
-function readProfile(answer: unknown): UKVATProfile {
-  const { configured, revision, filing_ready, registration, treatments, event } = fieldsOf(answer);
-  if (!isBoolean(configured) || !Number.isSafeInteger(revision) || filing_ready !== false) {
-    throw new Error('The VAT profile response cannot be verified.');
-  }
-  const { state, identifier } = fieldsOf(registration);
-  return {
-    ...{ configured, filing_ready },
-    revision: Number(revision),
-    registration: { state: isText(state) ? state : 'unknown', identifier: isText(identifier) ? identifier : null },
-    treatments: isList(treatments) ? treatments.filter(isText) : [],
-    ...(event ? { event: { payload: fieldsOf(fieldsOf(event).payload) } } : {}),
-  };
 }
 
 function drawSummary(summary: HTMLElement, { configured, revision, registration }: UKVATProfile): void {
