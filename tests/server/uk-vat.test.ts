@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
+import { capitalGoodsOf } from '../../server/ledger/uk/vat-adjustments.ts';
 import { type Answer, type Client, type TestServer, test } from './harness.ts';
 import { proved } from './proved.ts';
 import { reviewAll } from './register.ts';
@@ -292,4 +293,223 @@ test('a VAT quarter comes to the nine boxes that are worked out by hand', async 
   const last = await working();
   expect(last.exceptions).toEqual([]);
   expect(boxesOf(last).slice(0, 5)).toEqual([397, 0, 397, 295, 102]);
+});
+
+const TURNOVER = { expected_taxable_turnover_minor: '9000000' };
+
+test('under cash accounting VAT counts as it is paid', async ({ server }) => {
+  const { owner, post, review, working, idOf } = await openBusiness(server, { scheme: 'cash', ...TURNOVER });
+  const invoice = await post('invoices', '2026-03-01', [['1000', '20']]);
+  const bill = await post('bills', '2026-04-02', [['200', '20']]);
+  await review(invoice.entry, ['standard_20']);
+  await review(bill.entry, ['standard_20']);
+  const pay = (payment_date: string, amount: string) =>
+    owner.post(`/invoices/${invoice.id}/payment`, {
+      ...{ id: randomUUID(), payment_date, amount, cash_account_id: idOf('1010'), reference: null },
+    });
+  await pay('2026-03-20', '400');
+  await pay('2026-05-01', '400');
+  await pay('2026-07-01', '400');
+
+  const [first, second, third] = [
+    await working({ from: '2026-01-01', to: '2026-03-31' }),
+    await working(),
+    await working({ from: '2026-07-01', to: '2026-09-30' }),
+  ];
+  expect(second.exceptions).toEqual([]);
+  expect(boxesOf(second)).toEqual([66.66, 0, 66.66, 0, 66.66, 333.34, 0, 0, 0]);
+  const total = (box: string) => [first, second, third].reduce((sum, one) => sum + Number(one.boxes_minor[box]), 0);
+  expect([total('box1'), total('box6')]).toEqual([20_000, 100_000]);
+});
+
+test('the flat rate is due on all that customers pay, and the books are brought to it', async ({ server }) => {
+  const scheme = {
+    scheme: 'flat_rate',
+    flat_rate_ppm: '145000',
+    flat_rate_category: 'Design',
+    turnover_basis: 'invoice',
+  };
+  const { post, review, journal, explain, working } = await openBusiness(server, { ...scheme, ...TURNOVER });
+  const sales = await post('invoices', '2026-04-04', [
+    ['1000', '20'],
+    ['100', '0'],
+  ]);
+  const paper = await post('bills', '2026-04-05', [['50', '20']]);
+  const van = await post('bills', '2026-04-06', [['2000', '20', '1500']]);
+  await review(sales.entry, ['standard_20', 'zero_rated']);
+  await review(paper.entry, ['standard_20']);
+  await review(van.entry, ['standard_20'], { supply_nature: 'goods' });
+
+  const open = await working();
+  // 14.5% of 1,300 are 188.50.
+  expect(boxesOf(open)).toEqual([188.5, 0, 188.5, 400, 211.5, 1300, 2000, 0, 0]);
+  expect(open.direction).toBe('reclaimable from HMRC');
+  expect(drilled(open)).toEqual([18_850n, 40_000n, 130_000n, 200_000n]);
+  expect(open.exceptions).toMatchObject([
+    { code: 'UK_VAT_FLAT_RATE_JOURNAL_REQUIRED', required_minor: '-1150', posted_minor: '0' },
+    { code: 'UK_VAT_FLAT_RATE_INPUT_COST_JOURNAL_REQUIRED', required_minor: '-1000' },
+  ]);
+  const surplus = await journal('2026-06-30', [
+    ['2100', '11.50', '0'],
+    ['4900', '0', '11.50'],
+  ]);
+  const cost = await journal('2026-06-30', [
+    ['6900', '10', '0'],
+    ['1300', '0', '10'],
+  ]);
+  await explain(surplus, 'adjustment', 'flat_rate');
+  await explain(cost, 'adjustment', 'flat_rate_input_cost');
+  const settled = await working();
+  expect([settled.exceptions, settled.boxes_minor]).toEqual([[], open.boxes_minor]);
+  // With both journals the VAT accounts hold what the boxes say.
+  expect(settled.timing_difference_minor).toEqual({ output: '0', input: '0' });
+});
+
+test('VAT for exempt sales is lost once it is more than a little', async ({ server }) => {
+  const { post, review, journal, explain, working } = await openBusiness(server);
+  const sales = await post('invoices', '2026-04-04', [
+    ['4000', '20'],
+    ['6100', '0'],
+  ]);
+  const bill = await post('bills', '2026-04-05', [['20000', '20']]);
+  await review(sales.entry, ['standard_20', 'exempt']);
+  await review(bill.entry, ['standard_20']);
+  // 4,000 of 10,100 are 39.6%, so 40%: 2,400 of 4,000 are lost.
+  expect((await working()).exceptions).toEqual([
+    {
+      code: 'UK_VAT_PARTIAL_EXEMPTION_JOURNAL_REQUIRED',
+      accounting_date: '2026-06-30',
+      required_minor: '-240000',
+      posted_minor: '0',
+    },
+  ]);
+  const lost = await journal('2026-06-30', [
+    ['6900', '2400', '0'],
+    ['1300', '0', '2400'],
+  ]);
+  await explain(lost, 'adjustment', 'partial_exemption');
+  const settled = await working();
+  expect(settled.exceptions).toEqual([]);
+  expect(boxesOf(settled)).toEqual([800, 0, 800, 1600, 800, 10_100, 20_000, 0, 0]);
+});
+
+test('a year of annual accounting ends with what the interim payments leave', async ({ server }) => {
+  const terms = { annual_payment_frequency: 'quarterly', annual_estimated_liability_minor: '100000' };
+  const { post, review, working } = await openBusiness(server, { scheme: 'annual', ...TURNOVER, ...terms });
+  const sales = await post('invoices', '2026-04-04', [['3000', '20']]);
+  await review(sales.entry, ['standard_20']);
+  expect(codesOf(await working())).toContain('ANNUAL_PERIOD_REQUIRED');
+  const year = await working({ from: '2025-07-01', to: '2026-06-30' });
+  expect(year.annual_accounting).toEqual({
+    year_start: '2025-07-01',
+    year_end: '2026-06-30',
+    estimated_liability_minor: '100000',
+    payment_frequency: 'quarterly',
+    interim_payments: ['2025-10-31', '2026-01-31', '2026-04-30'].map((due_date) => ({
+      due_date,
+      amount_minor: '25000',
+    })),
+    interim_total_minor: '75000',
+    balancing_minor: '-15000',
+    return_due: '2026-08-31',
+  });
+});
+
+test('VAT of a bill that stays unpaid for six months is repaid, and claimed again with the money', async ({
+  server,
+}) => {
+  const { owner, post, review, journal, explain, working, idOf } = await openBusiness(server);
+  const bill = await post('bills', '2025-11-01', [['500', '20']], '2025-12-01');
+  const { id: original_evidence_id } = await review(bill.entry, ['standard_20']);
+  const original = { original_entry_id: bill.entry, original_evidence_id };
+  expect((await working()).exceptions).toMatchObject([
+    { code: 'UK_VAT_UNPAID_SUPPLIER_REPAYMENT_REQUIRED', entry_id: bill.entry },
+  ]);
+  const repaid = await journal('2026-06-01', [
+    ['6900', '100', '0'],
+    ['1300', '0', '100'],
+  ]);
+  await explain(repaid, 'adjustment', 'unpaid_supplier_repayment', original);
+  await owner.post(`/bills/${bill.id}/payment`, {
+    ...{ id: randomUUID(), payment_date: '2026-06-10', amount: '150', cash_account_id: idOf('1010'), reference: null },
+  });
+  const claimed = await journal('2026-06-10', [
+    ['1300', '25', '0'],
+    ['6900', '0', '25'],
+  ]);
+  await explain(claimed, 'adjustment', 'unpaid_supplier_reclaim', original);
+  const settled = await working();
+  expect(settled.exceptions).toEqual([]);
+  expect(boxesOf(settled).slice(0, 5)).toEqual([0, 0, 0, -75, 75]);
+});
+
+test('what is not supported, unfinished or taken back is named and never counted', async ({ server }) => {
+  const { owner, post, review, journal, explain, working } = await openBusiness(server);
+  const northern = await post('invoices', '2026-04-04', [['100', '20']]);
+  const unsure = await post('invoices', '2026-04-05', [['100', '20']]);
+  const vat = await journal('2026-04-06', [
+    ['1300', '5', '0'],
+    ['1010', '0', '5'],
+  ]);
+  const refuse = (work: Promise<unknown>, code: string) =>
+    expect(work).rejects.toMatchObject({ code: `UK_VAT_${code}` });
+
+  await refuse(review(northern.entry, ['standard_20'], { territory: 'NI' }), 'NORTHERN_IRELAND_UNSUPPORTED');
+  await refuse(review(northern.entry, ['zero_rated']), 'TAX_DIFFERS');
+  await refuse(review(northern.entry, ['standard_20'], { tax_point: '2024-12-31' }), 'RULE_NOT_IN_FORCE');
+  await refuse(explain(vat, 'exclusion', 'settlement_of_vat_return'), 'EXCLUSION_PROOF_REQUIRED');
+  await review(northern.entry, ['standard_20'], { territory: 'NI', status: 'draft' });
+  const path = `/compliance/uk-vat/sources/${unsure.entry}`;
+  const { payload } = await review(unsure.entry, ['unknown'], { status: 'draft' });
+  expect(payload).toMatchObject({ reason: ' As agreed ', exceptions: ['UK_VAT_TREATMENT_UNRESOLVED'] });
+  await explain(vat, 'adjustment', 'unsupported_adjustment', { status: 'draft' });
+  const open = await working();
+  expect(boxesOf(open)).toEqual([0, 0, 0, 0, 0, 0, 0, 0, 0]);
+  expect(codesOf(open)).toEqual([
+    'NORTHERN_IRELAND_UNSUPPORTED',
+    'TREATMENT_UNRESOLVED',
+    'ADJUSTMENT_POLICY_UNSUPPORTED',
+  ]);
+
+  // Two people at once: the second sees the first one's evidence before anything is saved.
+  await refuse(record(owner, path, payload), 'STALE');
+  const { rows, next_revision } = await owner.get(`/compliance/uk-vat/history?stream=source:${unsure.entry}`);
+  expect([rows.length, rows[0].payload, next_revision]).toEqual([1, payload, null]);
+
+  // A sale that is taken back in the next quarter counts there, once it is reviewed.
+  await review(unsure.entry, ['standard_20'], { status: 'reviewed' });
+  const reversal = randomUUID();
+  await owner.post(`/invoices/${unsure.id}/reverse`, { id: reversal });
+  await review(reversal, ['standard_20'], { tax_point: '2026-07-05' });
+  expect(boxesOf(await working()).slice(0, 6)).toEqual([20, 0, 20, 0, 20, 100]);
+  expect(boxesOf(await working({ from: '2026-07-01', to: '2026-09-30' })).slice(0, 6)).toEqual([
+    -20, 0, -20, 0, 20, -100,
+  ]);
+
+  const accountant = await server.hire(owner, 'accountant');
+  await expect(accountant.get('/compliance/uk-vat/profile')).rejects.toMatchObject({ status: 403 });
+  const elsewhere = await server.signUp({ country_code: 'PK' });
+  await expect(elsewhere.get('/compliance/uk-vat/profile')).rejects.toMatchObject({ code: 'UK_COUNTRY_REQUIRED' });
+});
+
+test('a capital item gives back or takes VAT by the change of its use', () => {
+  const building = {
+    kind: 'land_building',
+    cost_minor: '30000000',
+    input_vat_minor: '6000000',
+    original_use_ppm: '1000000',
+  };
+  const computer = { kind: 'computer', cost_minor: '5000000', input_vat_minor: '1000000', original_use_ppm: '400000' };
+  const of = (item: object, interval_number: number, use: string, disposal?: string) =>
+    capitalGoodsOf({
+      capital_goods: { asset_reference: 'A', ...item, interval_number, interval_use_ppm: use, disposal },
+    });
+  // 60,000 over ten intervals are 6,000 a year; 10,000 over five are 2,000.
+  expect(of(building, 2, '750000')).toBe(-150_000n);
+  expect(of(building, 9, '1000000', 'exempt')).toBe(-600_000n);
+  expect(of(computer, 3, '500000')).toBe(20_000n);
+  expect(of(computer, 3, '500000', 'taxable')).toBe(20_000n + 2n * 120_000n);
+  expect(() => of(computer, 1, '500000')).toThrow('Only the intervals 2 to 5');
+  expect(() => of(computer, 6, '500000')).toThrow('Only the intervals 2 to 5');
+  expect(() => of({ ...computer, cost_minor: '4999999' }, 2, '500000')).toThrow('costs too little');
 });

@@ -61,6 +61,10 @@ function needMoved(
 /** Goods that were bought to be kept, for at least GBP 2,000 with their VAT at once, keep their VAT under the flat rate. */
 const CAPITAL_FROM = 2_000n * POUNDS;
 
+/** Of what the business bought, not of what an adjustment moved later. */
+const isPurchase = ({ side, boxes, treatment }: Counted): boolean =>
+  side === 'input' && (boxes.includes('box7') || (treatment === 'reverse_charge' && boxes.includes('box4')));
+
 const FLAT_TURNOVER = ['standard_20', 'reduced_5', 'zero_rated', 'exempt'];
 
 /** One rate on all that customers pay, VAT included. In return nothing is claimed back but on capital goods. */
@@ -80,9 +84,9 @@ function flatRate({ flat_rate_ppm = '0' }: VatProfile, days: VatDays, period: Pe
       // The parts add up to the VAT on the whole turnover.
       return { ...line, net: line.net + line.tax, tax: dueOn(turnover) - dueOn(before), boxes: ['box1', 'box6'] };
     }
-    if (!line.boxes.includes('box4') || line.treatment === 'capital_goods_adjustment') return line;
-    if (line.isCapital && (capital.get(line.entryId) ?? 0n) >= CAPITAL_FROM) return line;
-    unclaimed += line.tax;
+    const isKept = line.isCapital && (capital.get(line.entryId) ?? 0n) >= CAPITAL_FROM;
+    if (isKept || !isPurchase(line)) return line;
+    unclaimed += line.boxes.includes('box4') ? line.tax : 0n;
     // What the business charges itself is still due.
     return { ...line, boxes: line.boxes.filter((box) => box === 'box1') };
   });
@@ -122,9 +126,7 @@ function partialExemption(days: VatDays, period: PeriodRecord): SchemeWorking {
     );
   const all = salesOf(() => true);
   const exempt = salesOf(({ treatment }) => treatment === 'exempt');
-  const isPurchase = ({ side, boxes, treatment }: Counted) =>
-    side === 'input' && boxes.includes('box4') && (treatment === 'reverse_charge' || boxes.includes('box7'));
-  const input = sum(counted.filter(isPurchase).map(({ tax }) => tax));
+  const input = sum(counted.filter((line) => isPurchase(line) && line.boxes.includes('box4')).map(({ tax }) => tax));
   const allowance = SMALL_A_MONTH * monthsIn(days);
   const required = exempt <= 0n || input <= 0n ? 0n : -lostVat({ all, exempt, input, allowance });
   return {
