@@ -4,6 +4,7 @@ import { reasonOf } from '../../shared/reason-of.ts';
 import { fiscalToday } from '../fiscal-date.ts';
 import { pressing } from '../taxes/tax-settings-card.ts';
 import type { UKMount } from '../uk/workspace-frame.ts';
+import type { PreparationKind } from '../uk/workspace-words.ts';
 import { readTaxLocations } from '../values/tax-settings-contract.ts';
 import { openDialog, type Workspace } from './workspace-dialog.ts';
 
@@ -13,7 +14,14 @@ type Mount = (host: HTMLElement, mount: UKMount) => unknown;
 const PANELS: readonly (readonly [label: string, load: () => Promise<Mount>])[] = [
   ['UK Company', async () => (await import('../uk/company.ts')).mountUKCompany],
   ['UK VAT', async () => (await import('../uk/vat.ts')).mountUKVAT],
+  ['UK accounts', () => preparationOf('accounts')],
+  ['UK Corporation Tax', () => preparationOf('ct')],
 ];
+
+async function preparationOf(kind: PreparationKind): Promise<Mount> {
+  const { mountUKPreparation } = await import('../uk/preparation.ts');
+  return (host, mount) => mountUKPreparation(host, { ...mount, kind });
+}
 
 /** Their buttons, which nobody sees before `show` has found that the business is taxed there today. */
 export function ukPanels(workspace: Workspace) {

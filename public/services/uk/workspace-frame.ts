@@ -161,7 +161,7 @@ export function openUKFrame(host: HTMLElement, words: UKWords, mount: UKMount, p
   );
   const summary = element('section', { class: 'uk-summary' });
   const notice = element('div', { 'data-uk-pending': '' });
-  const navigation = element('nav', { class: 'toolbar', 'aria-label': words.sections });
+  const navigation = element('nav', { class: 'toolbar uk-sections', 'aria-label': words.sections });
   const work = element('div', { class: 'uk-work' });
   const areas = [summary, notice, navigation, work];
 
