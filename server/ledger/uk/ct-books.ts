@@ -1,7 +1,7 @@
+import { DEFAULT_CHART } from '../../../packages/accounting-core/chart.ts';
 import { localAccountBalance } from '../../../packages/database/reads/ledger.ts';
 import type { CTContext, CTDraft } from '../../../public/shared/uk/ct-data.ts';
 import type { ReadCall } from '../../http/route.ts';
-import { isSystemAccount } from '../accounts/accounts.ts';
 import { periodSums, resultOf } from '../statements/account-sums.ts';
 import { pounds } from './accounts-books.ts';
 import type { DayRange } from './ct-tax.ts';
@@ -112,7 +112,7 @@ function isDedicated({ book, tenant }: ReadCall, id: string, type: 'Expense' | '
            AND e.source_type NOT IN ('${TAX_ENTRY}', 'manual', 'opening_balance', 'reversal'))`,
     [id, tenant.id, type],
   );
-  return account !== undefined && !isSystemAccount(account);
+  return account !== undefined && !DEFAULT_CHART.some(({ code, role }) => role && code === account.code);
 }
 
 /** The tax of one period as its own entries stand in the books. */

@@ -1,0 +1,338 @@
+import { randomUUID } from 'node:crypto';
+import { expect } from 'vitest';
+import type { CTContext, CTDraft, ReliefApplication, TaxAdjustment } from '../../public/shared/uk/ct-data.ts';
+import { type Answer, type Client, type TestServer, test } from './harness.ts';
+import { balances, proved } from './proved.ts';
+
+const proof = { reviewer: 'A. Baker', source_reference: 'Tax file 2026', evidence_sha256: 'ab'.repeat(32) };
+const evidence = { ...proof, review_state: 'reviewed' as const };
+const YEAR = ['2025-04-01', '2026-03-31'] as const;
+const YEAR_BEFORE = ['2024-04-01', '2025-03-31'] as const;
+
+interface Company {
+  readonly owner: Client;
+  readonly server: TestServer;
+  /** Posts an entry and tells the names of its debited line. */
+  post(day: string, debit: string, credit: string, amount: string): Promise<{ entry: string; line: string }>;
+  /** The address of a declared period's computation. */
+  at(days: readonly [start: string, end: string]): string;
+  draft(days: readonly [start: string, end: string], changes?: Partial<CTDraft>): CTDraft;
+  save(days: readonly [start: string, end: string], changes?: Partial<CTDraft>): Promise<Answer>;
+  step(days: readonly [start: string, end: string], step: string, data?: object): Promise<Answer>;
+}
+
+/** A company whose accounts cover these days, each a tax period of its own unless others are given. */
+async function startCompany(
+  server: TestServer,
+  accountsOf: readonly (readonly [string, string])[],
+  taxOf: readonly (readonly [string, string])[] = accountsOf,
+): Promise<Company> {
+  server.pass({ days: 60 });
+  const owner = await server.signUp({ country_code: 'GB', currency: 'GBP', timezone: 'Europe/London' });
+  await owner.post('/accounts', { code: '2400', name: 'Corporation Tax Payable', type: 'Liability' });
+  await owner.post('/accounts', { code: '6950', name: 'Corporation Tax', type: 'Expense' });
+  const accounts = new Map<string, string>();
+  for (const { id, code } of await owner.get('/accounts')) accounts.set(code, id);
+  const account = (code: string) => String(accounts.get(code));
+
+  const source = {
+    ...{ source_type: 'company_document', source_reference: 'Certificate', source_effective_date: null },
+    ...{ verification_state: 'self_declared', evidence_sha256: null, reviewer: null },
+  };
+  const change = (expected_revision: number, section: string, data: object) => ({
+    ...{ id: randomUUID(), expected_revision, effective_from: '2024-04-01', reason: 'Declared', section, data },
+  });
+  await owner.post('/compliance/uk-company', {
+    ...change(0, 'company', {
+      ...{ entity_kind: 'private_limited_company', legal_name: 'Harbour Lane Bakery Limited', trading_name: null },
+      ...{ company_number: '01234567', incorporation_date: '2022-04-01', jurisdiction: 'england_wales' },
+      registered_office: { line1: '1 Quay', line2: null, city: 'Hull', postcode: 'HU1 1AA', country_code: 'GB' },
+      ...{ sic_codes: [], operation_status: 'active', source },
+    }),
+    enable: true,
+  });
+  const period =
+    (kind: string) =>
+    ([start, end]: readonly [string, string]) => ({ id: randomUUID(), kind, label: `Year to ${end}`, start, end });
+  const periods = [...accountsOf.map(period('accounts')), ...taxOf.map(period('corporation_tax'))];
+  await owner.put(
+    '/compliance/uk-company',
+    change(1, 'reporting', {
+      ...{ framework: 'FRS_105', framework_version: null, framework_source_uri: null, accounting_reference_date: null },
+      ...{ periods, current_period_id: null, comparative_period_id: null, preceding_financial_year_id: null },
+      size_evidence: [],
+      eligibility: {
+        status: 'not_assessed',
+        reviewer: null,
+        reasons: null,
+        source_reference: null,
+        evidence_sha256: null,
+      },
+      uncertainties: {
+        ...{ first_year: null, group_status: 'unknown', excluded_category: null },
+        ...{ audit_exemption_uncertain: false, turnover_annualisation_review_required: false },
+      },
+    }),
+  );
+  const context: CTContext = await owner.get('/compliance/uk-ct/context');
+
+  const idOf = ([start, end]: readonly [string, string]) =>
+    String(context.periods.find((one) => one.start === start && one.end === end)?.id);
+  const at = (days: readonly [string, string]) => `/compliance/uk-ct/computations/${idOf(days)}`;
+  const draft: Company['draft'] = (days, changes) => ({
+    ...{ period_id: idOf(days), foundation_revision: context.foundation_revision },
+    ...{ tax_expense_account_id: account('6950'), ct_payable_account_id: account('2400') },
+    company: { residence: 'UK', regime: 'ordinary_trading', evidence },
+    period_evidence: { trade_commenced_on: '2022-04-01', evidence },
+    exempt_distributions_minor: '0',
+    profits_evidence: evidence,
+    associated_companies: {
+      ...{ count: '0', basis: 'distinct_companies_in_period', unchanged_throughout_period: true, evidence },
+    },
+    ...{ adjustments: [], loss_register: [], allowance_register: [], relief_applications: [] },
+    losses: { state: 'nil', evidence },
+    capital_allowances: { state: 'nil', evidence },
+    ...proof,
+    ...changes,
+  });
+  const write = async (path: string, at: string, data: object) => {
+    const { revision } = await owner.get(at);
+    return proved(owner, path, { id: randomUUID(), expected_revision: revision, data });
+  };
+  return {
+    owner,
+    server,
+    at,
+    draft,
+    async post(date, debit, credit, amount) {
+      const lines = [
+        { account_id: account(debit), debit: amount },
+        { account_id: account(credit), credit: amount },
+      ];
+      const { id: entry } = await owner.post('/journal', { date, memo: `${debit} ${amount}`, lines });
+      const { entries } = await owner.get(`/compliance/uk-accounts/sources?period_id=${periods[0]?.id}`);
+      const posted = entries.find(({ id }: Answer) => id === entry);
+      return { entry, line: posted?.lines.find(({ debit_minor }: Answer) => debit_minor !== '0').id };
+    },
+    save: (days, changes) => write(at(days), at(days), draft(days, changes)),
+    async step(days, step, data) {
+      const { working_digest } = (await owner.get(at(days))).payload;
+      return write(`${at(days)}/${step}`, at(days), { working_digest, ...proof, ...data });
+    },
+  };
+}
+
+const adjustment = (
+  { entry, line }: { entry: string; line: string },
+  adjustment_code: TaxAdjustment['adjustment_code'],
+  amount_minor: string,
+): TaxAdjustment => ({
+  ...{ id: randomUUID(), adjustment_code, sign: 'add', amount_minor, statutory_basis: 'CTA 2009' },
+  ...{ transaction_reference: entry, source_line_id: line, period_start: YEAR[0], period_end: YEAR[1], evidence },
+});
+
+const provision = (approved_liability_minor: string, posting_date: string = YEAR[1]) => ({
+  ...{ approved_liability_minor, rounding_policy: 'exact_minor_no_rounding', posting_date },
+});
+
+test('the tax of a year is worked out, provided and paid; a late cost brings a correction and no second charge', async ({
+  server,
+}) => {
+  const company = await startCompany(server, [YEAR, YEAR_BEFORE]);
+  const { owner, post, save, step, at } = company;
+
+  // The year before lost 5,000: there is nothing to provide, and the loss goes on.
+  await post('2024-10-01', '1010', '4000', '1000');
+  await post('2024-10-01', '6000', '1010', '6000');
+  const lost = await save(YEAR_BEFORE);
+  expect(lost.payload).toMatchObject({
+    blockers: [],
+    bridge: { taxable_total_profits_minor: '0', loss_minor: '500000' },
+    calculation: { exact_tax_minor: '0' },
+  });
+  await step(YEAR_BEFORE, 'review');
+  await expect(step(YEAR_BEFORE, 'post-provision', provision('0'))).rejects.toMatchObject({ code: 'UK_CT_NIL' });
+
+  // 60,000 - 12,000 - 1,200 - 800 = 46,000
+  await post('2025-09-30', '1010', '4000', '60000');
+  await post('2025-09-30', '6000', '1010', '12000');
+  const mixer = await post('2025-10-01', '1500', '1010', '2400');
+  const wear = await post('2026-03-31', '6400', '1590', '1200');
+  const lunch = await post('2026-03-31', '6900', '1010', '800');
+  const context: CTContext = await owner.get('/compliance/uk-ct/context');
+  expect(context.source_entries).toMatchObject([{ id: mixer.entry, lines: [{ id: mixer.line }] }]);
+  expect(context.source_events).toHaveLength(1);
+  const [yearBefore, year] = [YEAR_BEFORE, YEAR].map((days) => at(days).slice(-36)) as [string, string];
+  const relief = {
+    ...{ external_previous_use_minor: '0', previously_used_minor: '0', remaining_minor: '0' },
+    ...{
+      eligibility_basis: 'Assessed by the accountant',
+      statutory_basis: 'CTA 2010',
+      review_state: 'reviewed' as const,
+    },
+    ...proof,
+  };
+  const reliefs: ReliefApplication[] = [
+    {
+      ...{ ...relief, id: randomUUID(), kind: 'loss_brought_forward', origin_period_id: yearBefore },
+      ...{
+        origin_amount_minor: '500000',
+        applied_minor: '500000',
+        origin_event_id: String(context.source_events[0]?.id),
+      },
+      ...{ trade_reference: 'Bakery', loss_vintage: 'post_2017_04_01', qualifying_profit_minor: '4560000' },
+      restriction_limit_minor: '4560000',
+      ...{ same_trade_continues: true, ownership_change: false, group_relief: false },
+    },
+    {
+      ...{ ...relief, id: randomUUID(), kind: 'capital_allowance', origin_period_id: year },
+      ...{
+        origin_amount_minor: '240000',
+        applied_minor: '240000',
+        opening_twdv_minor: '240000',
+        closing_twdv_minor: '0',
+      },
+      ...{ source_entry_id: mixer.entry, source_line_id: mixer.line, asset_reference: 'Mixer', pool_reference: 'AIA' },
+      method: 'externally_assessed',
+    },
+  ];
+  const reviewed = {
+    adjustments: [
+      adjustment(wear, 'accounting_depreciation', '120000'),
+      adjustment(lunch, 'disallowable_expense', '80000'),
+    ],
+    relief_applications: reliefs,
+    losses: { state: 'reviewed_external' as const, evidence },
+    capital_allowances: { state: 'reviewed_external' as const, evidence },
+  };
+  const saved = await save(YEAR, reviewed);
+  expect(saved.payload).toMatchObject({
+    blockers: [],
+    ...{ accounting_net_profit_minor: '4600000', current_tax_expense_minor: '0', pbt_minor: '4600000' },
+    bridge: { taxable_total_profits_minor: '4060000' },
+    // 40,600 x 19%
+    calculation: { exact_tax_minor: '771400' },
+  });
+  expect(
+    saved.payload.bridge.steps.map((one: Answer) => `${one.sign} ${one.amount_minor} ${one.running_profit_minor}`),
+  ).toEqual(['add 120000 4720000', 'add 80000 4800000', 'deduct 240000 4560000', 'deduct 500000 4060000']);
+
+  await step(YEAR, 'review');
+  await expect(step(YEAR, 'post-provision', provision('771401'))).rejects.toMatchObject({ code: 'UK_CT_LIABILITY' });
+  const provided = await step(YEAR, 'post-provision', provision('771400'));
+  expect(provided.payload).toMatchObject({ provided_minor: '771400', paid_minor: '0', balance_minor: '771400' });
+  expect(await balances(owner, '6950', '2400')).toEqual(['7714.00', '-7714.00']);
+
+  const bank = context.accounts.find(({ code }) => code === '1010')?.id;
+  const payment = (amount_minor: string) => ({ amount_minor, cash_account_id: bank, posting_date: '2026-05-01' });
+  await step(YEAR, 'settlements', payment('700000'));
+  await expect(step(YEAR, 'settlements', payment('71401'))).rejects.toMatchObject({ code: 'UK_CT_OVERPAID' });
+  expect(await owner.get(at(YEAR))).toMatchObject({
+    ...{ stage: 'settled', current: true },
+    current_working: { provided_minor: '771400', paid_minor: '700000', payable_control: { balance_minor: '71400' } },
+  });
+
+  // The same tax in a new draft is paid on, not charged again.
+  await save(YEAR, reviewed);
+  await step(YEAR, 'review');
+  await expect(step(YEAR, 'post-provision', provision('771400'))).rejects.toMatchObject({ status: 409 });
+  await step(YEAR, 'settlements', payment('400'));
+
+  await post('2026-03-31', '6000', '1010', '100');
+  const stale = await owner.get(at(YEAR));
+  expect(stale).toMatchObject({
+    current: false,
+    current_error: { message: 'The ledger from 2025-04-01 to 2026-03-31 changed since this working was prepared.' },
+  });
+  await expect(step(YEAR, 'settlements', payment('100'))).rejects.toMatchObject({ status: 409 });
+  // 100 less profit: 19 less tax. The charge stands apart from the profit that it is worked out from.
+  const [loss, allowance] = reliefs as [Answer, Answer];
+  const corrected = await save(YEAR, {
+    ...reviewed,
+    relief_applications: [{ ...loss, qualifying_profit_minor: '4550000' }, allowance],
+  });
+  expect(corrected.payload).toMatchObject({
+    ...{ accounting_net_profit_minor: '3818600', current_tax_expense_minor: '771400', pbt_minor: '4590000' },
+    calculation: { exact_tax_minor: '769500' },
+  });
+  await step(YEAR, 'review');
+  await step(YEAR, 'post-provision', provision('769500', '2026-05-01'));
+  expect(await balances(owner, '6950', '2400')).toEqual(['7695.00', '-691.00']);
+});
+
+test('profits of long accounts are shared among their tax periods; a tax that is not whole pence cannot be provided', async ({
+  server,
+}) => {
+  const accounts = ['2024-01-01', '2025-06-30'] as const;
+  const [first, second] = [['2024-01-01', '2024-12-31'] as const, ['2025-01-01', '2025-06-30'] as const];
+  const { owner, post, save, step, at } = await startCompany(server, [accounts], [first, second]);
+  // 100 a day, for 366 and 181 days
+  await post('2025-03-01', '1010', '4000', '54700');
+  expect((await save(first)).payload).toMatchObject({
+    blockers: ['accounts_allocation_is_missing'],
+    calculation: null,
+    bridge: { taxable_total_profits_minor: null },
+  });
+
+  const { accounts_periods }: CTContext = await owner.get('/compliance/uk-ct/context');
+  const allocation = {
+    ...{ accounts_period_id: String(accounts_periods[0]?.id), method: 'time_apportioned_days' as const },
+    pre_trading_treatment: 'reviewed_nil_no_chargeable_activity' as const,
+    ...{ statutory_basis: 'CTA 2009', review_state: 'reviewed' as const, ...proof },
+    period_ids: [first, second].map((days) => at(days).slice(-36)),
+  };
+  const { payload } = await save(first, { accounts_allocation: allocation });
+  expect(payload).toMatchObject({
+    pbt_minor: '5470000',
+    accounts_allocation: { reconciled: true, allocations: [{ days: 366, pbt_minor: '3660000' }, { days: 181 }] },
+    bridge: { steps: [{ sign: 'deduct', amount_minor: '1810000' }], taxable_total_profits_minor: '3660000' },
+    calculation: { exact_tax_minor: '695400' },
+  });
+  const half = { ...allocation, period_ids: allocation.period_ids.slice(0, 1) };
+  expect((await save(first, { accounts_allocation: half })).payload.blockers).toEqual([
+    'accounts_allocation_is_not_reconciled',
+  ]);
+
+  // 18,100 and a penny for each day
+  await post('2025-03-01', '1010', '4000', '5.47');
+  await save(second, { accounts_allocation: allocation });
+  await step(second, 'review');
+  await expect(step(second, 'post-provision', provision('343934', '2025-06-30'))).rejects.toMatchObject({
+    code: 'UK_CT_NOT_WHOLE_PENCE',
+    message: expect.stringContaining('between GBP 3439.34 and GBP 3439.35'),
+  });
+});
+
+test('what is not reviewed or does not agree with the books leaves the tax unknown', async ({ server }) => {
+  const { owner, post, save, draft } = await startCompany(server, [YEAR]);
+  const rent = await post('2025-09-30', '6000', '1010', '1000');
+  const { accounts }: CTContext = await owner.get('/compliance/uk-ct/context');
+  const vat = String(accounts.find(({ code }) => code === '2100')?.id);
+  const { company, period_evidence, associated_companies } = draft(YEAR);
+  const cases: readonly (readonly [Partial<CTDraft>, string])[] = [
+    [{ company: { ...company, residence: 'unknown' } }, 'tax_residence_is_not_reviewed'],
+    [{ company: { ...company, regime: 'special' } }, 'special_company_regimes_are_not_supported'],
+    [
+      { period_evidence: { ...period_evidence, trade_commenced_on: '2025-05-01' } },
+      'trade_began_after_the_start_of_the_period',
+    ],
+    [
+      { associated_companies: { ...associated_companies, evidence: { ...evidence, review_state: 'unreviewed' } } },
+      'evidence_is_not_reviewed',
+    ],
+    [{ losses: { state: 'unknown', evidence } }, 'losses_are_not_assessed'],
+    [{ capital_allowances: { state: 'reviewed_external', evidence } }, 'capital_allowances_have_no_application'],
+    [{ ct_payable_account_id: vat }, 'tax_payable_account_is_not_dedicated'],
+    [
+      { adjustments: [adjustment(rent, 'disallowable_expense', '100001')] },
+      'tax_adjustment_1_exceeds_its_journal_line',
+    ],
+    [{ adjustments: [adjustment(rent, 'exempt_income', '1')] }, 'tax_adjustment_1_goes_in_the_wrong_direction'],
+  ];
+  for (const [changes, blocker] of cases) {
+    const { payload } = await save(YEAR, changes);
+    expect(payload.blockers).toEqual([blocker]);
+    expect(payload.calculation).toBeNull();
+  }
+  await expect(save(YEAR, { exempt_distributions_minor: '1.50' })).rejects.toMatchObject({ status: 422 });
+});
