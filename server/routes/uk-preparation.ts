@@ -31,9 +31,6 @@ function periodOf(call: ReadCall & { readonly params: { readonly period: string 
   return readBody(id, call.params.period).toLowerCase();
 }
 
-const PACKAGES = '/compliance/uk-accounts/packages/:period';
-const COMPUTATIONS = '/compliance/uk-ct/computations/:period';
-
 /** What both kinds of case have. */
 const casesAt = (path: typeof PACKAGES | typeof COMPUTATIONS, kind: PreparationKind): Route[] => [
   get(path, { apart: true }, (call) => readCase(call, kind, periodOf(call))),
