@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
+import { readJournalContext, readWorking } from '../../public/services/uk/vat-answers.ts';
 import { capitalGoodsOf } from '../../server/ledger/uk/vat-adjustments.ts';
 import { type Answer, type Client, type TestServer, test } from './harness.ts';
 import { proved } from './proved.ts';
@@ -110,14 +111,18 @@ function writers({ owner, idOf, ruleOf, customer, supplier }: Books) {
   };
   const explain = async (entry: string, source_kind: string, policy: string, more: object = {}) => {
     const path = `/compliance/uk-vat/journals/${entry}`;
-    const { source_digest, revision, entry: posted } = await owner.get(path);
+    const { source_digest, revision, entry: posted } = readJournalContext(await owner.get(path), entry);
     const data = {
       ...{ source_kind, policy, status: 'reviewed', source_digest, tax_point: posted.entry_date },
       ...{ reason: 'Checked', reviewer: 'Mo', ...PROOF, ...more },
     };
     return record(owner, path, data, revision);
   };
-  const working = ({ from, to } = QUARTER) => owner.get(`/compliance/uk-vat/working?from=${from}&to=${to}`);
+  const working = async ({ from, to } = QUARTER) => {
+    const answer = await owner.get(`/compliance/uk-vat/working?from=${from}&to=${to}`);
+    readWorking(answer);
+    return answer;
+  };
   return { post, review, journal, explain, working };
 }
 
@@ -180,12 +185,17 @@ test('a VAT quarter comes to the nine boxes that are worked out by hand', async 
   ]);
   const course = await post('invoices', '2026-05-10', [['80', '0']]);
   const till = await entryOf(await sell('2026-05-20', '3', '20'), 'sale');
-  const { id: returnId } = await owner.post('/returns', {
-    sale_id: sold,
-    return_date: '2026-04-15',
-    items: [{ product_id: goods, qty: '5' }],
+  await review(await entryOf(sold, 'sale'), ['standard_20'], { supply_nature: 'goods' });
+  const { lines: context } = await owner.get(`/compliance/uk-vat/sales/${sold}/return-context`);
+  const returned = randomUUID();
+  await proved(owner, '/compliance/uk-vat/returns', {
+    id: randomUUID(),
+    document: {
+      ...{ id: returned, sale_id: sold, return_date: '2026-04-15' },
+      items: [{ original_line_id: context[0].original_line_id, quantity: '5' }],
+    },
+    data: { tax_point: '2026-04-15', reason: 'Too dark', ...PROOF },
   });
-  const returned = await entryOf(returnId, 'return');
   const early = await post('invoices', '2026-04-01', [['500', '20']]);
   const may = await post('bills', '2026-05-05', [
     ['400', '20'],
@@ -200,10 +210,10 @@ test('a VAT quarter comes to the nine boxes that are worked out by hand', async 
     ['1000', '0', '50'],
   ]);
 
-  // Nobody has said yet what any of it is: each entry is named, and nothing is counted.
+  // Nobody has said yet what it is, but for the goods that came back: each entry is named, and none is counted.
   const untouched = await working();
-  expect(boxesOf(untouched)).toEqual([0, 0, 0, 0, 0, 0, 0, 0, 0]);
-  expect(untouched.exceptions).toHaveLength(9);
+  expect(boxesOf(untouched)).toEqual([-20, 0, -20, 0, 20, -100, 0, 0, 0]);
+  expect(untouched.exceptions).toHaveLength(8);
   expect(untouched.exceptions).toContainEqual({
     code: 'UK_VAT_SOURCE_EVIDENCE_REQUIRED',
     accounting_date: '2026-05-20',
@@ -213,7 +223,6 @@ test('a VAT quarter comes to the nine boxes that are worked out by hand', async 
   await review(april.entry, ['standard_20', 'reduced_5', 'zero_rated']);
   await review(course.entry, ['exempt']);
   await review(till, ['standard_20'], { supply_nature: 'goods' });
-  await review(returned, ['standard_20'], { supply_nature: 'goods' });
   await review(early.entry, ['standard_20'], { tax_point: '2026-03-28' });
   await review(may.entry, ['standard_20', 'reduced_5', 'zero_rated', 'exempt']);
   const abroad = { supply_country: 'US', territory: 'international' };
@@ -293,6 +302,19 @@ test('a VAT quarter comes to the nine boxes that are worked out by hand', async 
   const last = await working();
   expect(last.exceptions).toEqual([]);
   expect(boxesOf(last).slice(0, 5)).toEqual([397, 0, 397, 295, 102]);
+
+  // The lamps stay sold after all: their credit is taken back in the next quarter, by the evidence that it had.
+  const reversal = randomUUID();
+  await owner.post(`/returns/${returned}/reverse`, { id: reversal });
+  const next = await working({ from: '2026-07-01', to: '2026-09-30' });
+  expect([boxesOf(next).slice(0, 6), next.exceptions]).toEqual([[20, 0, 20, 0, 20, 100], []]);
+  expect(next.sources).toMatchObject([{ entry_id: reversal, derived_reversal_of: expect.any(String) }]);
+  expect((await owner.get(`/compliance/uk-vat/sources/${reversal}`)).derived_evidence).toMatchObject({
+    kind: 'return_reversal',
+    tax_point: '2026-07-05',
+    lines: [{ treatment: 'standard_20', net_minor: '10000', tax_minor: '2000' }],
+  });
+  expect(await working()).toEqual(last);
 });
 
 const TURNOVER = { expected_taxable_turnover_minor: '9000000' };

@@ -164,14 +164,15 @@ export function readPeriod(call: Reading, days: VatDays, basis: Basis): PeriodRe
       if (isIn(taxPoint) && !entries.has(entryId)) open('UK_VAT_SOURCE_DRAFT', { id: entryId, day });
       continue;
     }
-    for (const line of linesOf(one)) {
-      const isByPayment =
-        parts && (basis === 'paid' || line.side === 'output') && !SELF_CHARGED.includes(line.treatment);
-      const paid: PaidPart[] | string = isByPayment ? parts(one) : [{ day: taxPoint, of: (whole) => whole }];
-      if (typeof paid === 'string') {
-        if (entries.has(entryId) && line === linesOf(one)[0]) open(paid, { id: entryId, day });
-        continue;
-      }
+    const lines = linesOf(one);
+    const atOnce: PaidPart[] = [{ day: taxPoint, of: (whole) => whole }];
+    const byPayment = parts && (basis === 'paid' || lines[0]?.side === 'output') ? parts(one) : atOnce;
+    if (typeof byPayment === 'string') {
+      if (entries.has(entryId)) open(byPayment, { id: entryId, day });
+      continue;
+    }
+    for (const line of lines) {
+      const paid = SELF_CHARGED.includes(line.treatment) ? atOnce : byPayment;
       for (const part of paid.filter((each) => isIn(each.day))) {
         coverage.add(entryId);
         const whole = countLine(entryId, part.day, line);

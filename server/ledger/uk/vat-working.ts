@@ -219,13 +219,15 @@ function unpaidSuppliers(call: Reading, { to }: VatDays): VatException[] {
      UNION ALL ${unpaid('bill', "SELECT id, total_minor FROM server_documents WHERE tenant_id = ?1 AND kind = 'bill' AND status NOT IN ('draft', 'void') AND document_date <= date(?2, '-6 months')")}`,
     [call.tenant.id, to],
   );
+  const adjusted = new Set(
+    claimsOn(call, 'unpaid_supplier', null, to).map(({ evidence }) => evidence.payload.original_entry_id),
+  );
   return rows.flatMap(({ kind, id }) => {
     const [entryId = ''] = entriesOf(call, String(kind), String(id));
     const evidence = latestEvidence(call, sourceStream(entryId));
-    if (evidence?.payload.status !== 'reviewed') return [];
+    if (evidence?.payload.status !== 'reviewed' || adjusted.has(entryId)) return [];
     const debt = debtOf(call, 'unpaid_supplier', evidence);
     if (debt.vat === 0n || waitEnds(debt) > to) return [];
-    if (claimsOn(call, 'unpaid_supplier', entryId, to).length > 0) return [];
     return { code: 'UK_VAT_UNPAID_SUPPLIER_REPAYMENT_REQUIRED', accounting_date: debt.dueDate, entry_id: entryId };
   });
 }
