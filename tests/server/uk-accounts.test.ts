@@ -160,6 +160,18 @@ test('a figure that is not known in full stays unknown, and so does every total 
   expect(lines[0]).toMatchObject({ concept: 'Turnover', current_minor: '3150000' });
 });
 
+test('a first draft is kept with nothing reviewed, and shows no statement that was guessed', async () => {
+  const { presentation: _, public_copy: __, ...draft } = await bakery.completeDraft();
+  const { payload } = await bakery.save({
+    ...{ ...draft, facts: {}, mappings: [], disclosures: [], recognition_reviews: [] },
+    schedules: { fixed_assets: [], reserves: [], dividends: [], balances: [] },
+  });
+  expect(payload.presentation).toBeUndefined();
+  expect(payload.figures.current.profit_and_loss.net_profit).toBe('8998.20');
+  expect(payload.blockers).toContain('presentation_format_and_maturities_are_not_reviewed');
+  expect(payload.blockers.filter((code: string) => code.endsWith('has_no_reviewed_caption'))).toHaveLength(17);
+});
+
 test('a micro-entity has its own short format, and no deferred tax', async () => {
   await bakery.declareCompany({ framework: 'FRS_105' });
   const { payload } = await bakery.save(await bakery.completeDraft());

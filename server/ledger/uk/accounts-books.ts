@@ -30,7 +30,7 @@ export const tellChart = ({ book, tenant }: ReadCall) =>
       ...{ active: active === 1, isControl: is_control === 1 },
     }));
 
-/** The journals of a period, for the evidence that names their lines. One taken back in the period bears who did it. */
+/** The journals of a period, for the evidence that names their lines. What is taken back later stood at its end. */
 export function journalSources({ book, tenant }: ReadCall, { start, end }: DayRange): JournalSources {
   const rows = book.all(
     `SELECT e.id AS entry, e.entry_date, e.source_type, e.source_id, l.id, l.account_id,
