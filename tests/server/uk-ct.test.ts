@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
+import { drawCTWorking } from '../../public/services/uk/ct-working-view.ts';
 import type { CTContext, CTDraft, ReliefApplication, TaxAdjustment } from '../../public/shared/uk/ct-data.ts';
+import { drawnLines } from '../services/uk/drawn-lines.ts';
 import { type Answer, type Client, type TestServer, test } from './harness.ts';
 import { balances, proved } from './proved.ts';
 
@@ -232,6 +234,17 @@ test('the tax of a year is worked out, provided and paid; a late cost brings a c
     current_working: { provided_minor: '771400', paid_minor: '700000', payable_control: { balance_minor: '71400' } },
   });
 
+  expect(drawnLines(drawCTWorking, await owner.get(at(YEAR)))).toEqual(
+    expect.arrayContaining([
+      'Exact tax result: GBP 7714.00',
+      'Current case balance: GBP 714.00',
+      'capital allowance · deduct GBP 2400.00 · included · running profit GBP 45600.00',
+      '== Retained brought-forward loss application',
+      'Same trade continues: Yes — reviewed',
+      'Assessment: Applied as assessed outside',
+    ]),
+  );
+
   // The same tax in a new draft is paid on, not charged again.
   await save(YEAR, reviewed);
   await step(YEAR, 'review');
@@ -282,6 +295,9 @@ test('profits of long accounts are shared among their tax periods; a tax that is
     period_ids: [first, second].map((days) => at(days).slice(-36)),
   };
   const { payload } = await save(first, { accounts_allocation: allocation });
+  expect(drawnLines(drawCTWorking, await owner.get(at(first)))).toContain(
+    'Whole-penny allocated profit before tax: GBP 36600.00',
+  );
   expect(payload).toMatchObject({
     pbt_minor: '5470000',
     accounts_allocation: { reconciled: true, allocations: [{ days: 366, pbt_minor: '3660000' }, { days: 181 }] },
