@@ -28,8 +28,10 @@ async function openBusiness(server: TestServer, scheme: object = { scheme: 'stan
     ['RED', 'sales', '5'],
     ['STDP', 'purchase', '20'],
     ['REDP', 'purchase', '5'],
+    // Entertaining customers: its VAT can't be claimed back.
+    ['FUN', 'purchase', '20'],
   ]) {
-    await account.post('/tax/codes', { code, name: code, tax_type });
+    await account.post('/tax/codes', { code, name: code, tax_type, ...(code === 'FUN' && { recoverable: false }) });
     await account.post('/tax/rates', { tax_code: code, rate_percent: rate, valid_from: '2025-01-01' });
   }
   await reviewAll(account);
@@ -534,4 +536,53 @@ test('a capital item gives back or takes VAT by the change of its use', () => {
   expect(() => of(computer, 1, '500000')).toThrow('Only the intervals 2 to 5');
   expect(() => of(computer, 6, '500000')).toThrow('Only the intervals 2 to 5');
   expect(() => of({ ...computer, cost_minor: '4999999' }, 2, '500000')).toThrow('costs too little');
+});
+
+test('VAT on purchases counts as far as it was claimed, and money between the business and HMRC is no supply', async ({
+  server,
+}) => {
+  const books = await openBusiness(server);
+  const { owner, review, journal, explain, working, goods, supplier, customer, idOf } = books;
+  const purchase = await owner.post('/purchases', {
+    ...{ supplier_id: supplier, purchase_date: '2026-04-10', tax_code: 'STDP', tax_rate_percent: '20' },
+    items: [{ product_id: goods, qty: '10', unit_cost: '9.99' }],
+  });
+  const dinner = { expense_date: '2026-04-11', account_code: '6900', amount: '50', tax_amount: '10', tax_code: 'FUN' };
+  const train = { expense_date: '2026-04-12', account_code: '6300', amount: '30' };
+  for (const expense of [dinner, train]) await owner.post('/expenses', { payment_method: 'cash', ...expense });
+  const entries = async () => (await owner.get('/journal?from=2026-04-01&to=2026-06-30&limit=100')) as Answer[];
+  for (const { id, source_type, date } of await entries()) {
+    await review(id, [date === '2026-04-12' ? 'zero_rated' : 'standard_20'], { supply_nature: 'goods' });
+    expect(['purchase', 'expense']).toContain(source_type);
+  }
+  expect(purchase.total).toBe('119.88');
+  const quarter = await working();
+  expect([boxesOf(quarter), quarter.exceptions]).toEqual([[0, 0, 0, 19.98, 19.98, 0, 179.9, 0, 0], []]);
+  expect(quarter.timing_difference_minor).toEqual({ output: '0', input: '0' });
+
+  // HMRC pays it back, and a customer pays ahead.
+  const refund = await journal('2026-07-02', [
+    ['1010', '19.98', '0'],
+    ['1300', '0', '19.98'],
+  ]);
+  await owner.post('/payments', {
+    ...{ id: randomUUID(), party_id: customer, direction: 'receipt', payment_date: '2026-07-03', amount: '60' },
+    ...{ cash_account_id: idOf('1010'), accounting_treatment: 'advance' },
+  });
+  const july = { from: '2026-07-01', to: '2026-07-31' };
+  expect(codesOf(await working(july))).toEqual([
+    'NON_DOCUMENT_SOURCE_REVIEW_REQUIRED',
+    'DEPOSIT_TAX_POINT_UNSUPPORTED',
+  ]);
+  await explain(refund, 'exclusion', 'settlement_of_vat_return');
+  const next = await working(july);
+  expect(codesOf(next)).toEqual(['DEPOSIT_TAX_POINT_UNSUPPORTED']);
+  expect(next.accounting.ledger).toEqual({ outputTaxMinor: '0', inputTaxMinor: '0' });
+
+  // Another scheme from July on leaves the quarter before it as it was.
+  const { revision, event } = await owner.get('/compliance/uk-vat/profile');
+  const cash = { ...event.payload, scheme: 'cash', effective_from: '2026-07-01', ...TURNOVER };
+  await record(owner, '/compliance/uk-vat/profile', cash, revision);
+  expect((await working()).working_digest).toBe(quarter.working_digest);
+  expect(codesOf(await working({ from: '2026-06-01', to: '2026-08-31' }))).toContain('SCHEME_CHANGES_IN_PERIOD');
 });
