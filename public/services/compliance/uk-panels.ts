@@ -3,6 +3,7 @@ import { tell } from '../../core/phrases.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { fiscalToday } from '../fiscal-date.ts';
 import { pressing } from '../taxes/tax-settings-card.ts';
+import { keepEnglish } from '../uk/keep-english.ts';
 import type { UKMount } from '../uk/workspace-frame.ts';
 import type { PreparationKind } from '../uk/workspace-words.ts';
 import { readTaxLocations } from '../values/tax-settings-contract.ts';
@@ -42,7 +43,8 @@ export function ukPanels(workspace: Workspace) {
 }
 
 async function open(workspace: Workspace, label: string, load: () => Promise<Mount>): Promise<void> {
-  const { fields, status, signal, current } = openDialog(workspace, label, { leave: `Close ${label}` });
+  const { el, fields, status, signal, current } = openDialog(workspace, label, { leave: `Close ${label}` });
+  keepEnglish(el);
   try {
     const mount = await load();
     if (current()) await mount(fields, { signal, isCurrent: current, platform: workspace.platform });

@@ -222,7 +222,7 @@ export async function mountUKCompany(host: HTMLElement, mount: UKMount = {}): Pr
       parent,
       `Revision ${revision} · ${readable(section)} · ${effective_from}`,
       element('p', {}, String(reason)),
-      element('p', { class: 'muted' }, `Recorded by ${entered_by} at ${entered_at}`),
+      element('p', { class: 'muted' }, `Recorded by ${entered_by} at ${londonTime(entered_at)}`),
       readout,
     );
   }
@@ -256,3 +256,8 @@ function causeOf(error: unknown): string {
   }
   return 'UK Company needs an authenticated server connection.';
 }
+
+const londonTime = (moment: unknown): string =>
+  new Date(String(moment)).toLocaleString('en-GB', {
+    ...{ dateStyle: 'medium', timeStyle: 'short', timeZone: 'Europe/London' },
+  });

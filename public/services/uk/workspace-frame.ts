@@ -17,6 +17,7 @@ import { fiscalToday } from '../fiscal-date.ts';
 import type { SubmissionIntent } from '../recovery/submission-intents.ts';
 import { type Fields, fieldsOf, isList } from '../values/answer-reading.ts';
 import { createUKFields, type UKFields } from './fields.ts';
+import { keepEnglish } from './keep-english.ts';
 import type { UKWords } from './workspace-words.ts';
 
 export type { UKChoices, UKEvidence, UKFields, UKReviewProof } from './fields.ts';
@@ -458,7 +459,7 @@ export function openUKFrame(host: HTMLElement, words: UKWords, mount: UKMount, p
 
   host.setAttribute(...words.host);
   // These workspaces are in English whatever language the person reads.
-  for (const [name, value] of Object.entries(ENGLISH)) host.setAttribute(name, value);
+  keepEnglish(host);
   const first = words.summaryFirst ? [summary, notice] : [notice, summary];
   host.replaceChildren(
     ...(words.title ? [element('h3', {}, words.title)] : []),
@@ -486,12 +487,10 @@ export function openUKFrame(host: HTMLElement, words: UKWords, mount: UKMount, p
 /** Today in the United Kingdom. */
 export const londonToday = ({ clock }: Platform): string => fiscalToday(clock.now(), 'Europe/London');
 
-const ENGLISH = { lang: 'en', dir: 'ltr', 'data-no-i18n': '' };
-
 const ask = (question: Question): Promise<boolean> =>
   confirm({ danger: false, ...question }, (markup, options) => {
     const modal = createModal(markup, options);
-    for (const [name, value] of Object.entries(ENGLISH)) modal.el.setAttribute(name, value);
+    keepEnglish(modal.el);
     return modal;
   });
 
