@@ -43,6 +43,8 @@ export interface Shop {
 export interface View {
   path?: string;
   signedIn?: boolean;
+  /** Who is signed in instead of the shop's owner. */
+  as?: Client;
   /** False: a page on which the shell doesn't start, for tests of what else is there. */
   shell?: boolean;
   /** True: the device keeps the application for use without its server. What `page.route` answers then goes unheard. */
@@ -80,6 +82,7 @@ export async function openShop(stored?: StoredShop): Promise<{ shop: Shop; close
       phone = false,
       path = phone ? '/index.html' : '/app.html',
       signedIn = true,
+      as = owner,
       shell = true,
       keepsApplication = false,
       microphones = false,
@@ -92,7 +95,7 @@ export async function openShop(stored?: StoredShop): Promise<{ shop: Shop; close
         await device.addInitScript({ content: await phoneScript() });
         await nameServer(device, server.url);
       }
-      if (signedIn) await signIn(device, owner);
+      if (signedIn) await signIn(device, as);
       // The page asks whether the browser is still signed in.
       else expected.push(/status of 401 .*\/api\/auth\/me/);
       if (!shell) await device.addInitScript(leaveOutShell);

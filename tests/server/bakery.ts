@@ -93,7 +93,8 @@ const PATH = '/compliance/uk-accounts';
 
 /** Opens it on a new server, with its events posted and its company declared. */
 export async function openBakery(server: TestServer): Promise<Bakery> {
-  server.pass({ days: 60 });
+  // Its second year has to be over.
+  if (server.now() < new Date('2026-05-01')) server.pass({ days: 60 });
   const owner = await server.signUp({ country_code: 'GB', currency: 'GBP', timezone: 'Europe/London' });
   for (const [code, name, type] of OWN_ACCOUNTS) await owner.post('/accounts', { code, name, type });
   const accounts = new Map<string, string>();

@@ -1,8 +1,9 @@
 import { type Fields, fieldsOf, isList } from '../values/answer-reading.ts';
 import { editAccounts } from './accounts-editor.ts';
 import { drawAccountsWorking } from './accounts-working-view.ts';
+import { drawCTWorking } from './ct-working-view.ts';
 import type { ExportCopy } from './preparation-export.ts';
-import { accountsStep, type StepParts } from './preparation-stages.ts';
+import { accountsStep, type StepParts, taxStep } from './preparation-stages.ts';
 import type { DeclaredPeriod, PreparationEditor, PreparationRecord, WorkingView } from './preparation-tools.ts';
 import type { PreparationKind } from './workspace-words.ts';
 
@@ -15,7 +16,8 @@ interface Kind {
   offered(context: Fields): { readonly periods: readonly DeclaredPeriod[]; readonly first: unknown };
   /** Whose working it is. */
   about(context: Fields): string;
-  edit(editor: PreparationEditor): unknown;
+  /** Without it, evidence is only shown. */
+  edit?(editor: PreparationEditor): unknown;
   readonly draw: WorkingView;
   step(record: PreparationRecord, parts: StepParts): void;
   readonly exports: readonly ExportCopy[];
@@ -26,7 +28,7 @@ const PRIVATE_COPIES: readonly ExportCopy[] = [
   { label: 'Download printable HTML draft', format: 'html', scope: 'members' },
 ];
 
-export const KINDS: Partial<Readonly<Record<PreparationKind, Kind>>> = {
+export const KINDS: Readonly<Record<PreparationKind, Kind>> = {
   accounts: {
     prefix: '/compliance/uk-accounts',
     family: 'packages',
@@ -44,6 +46,22 @@ export const KINDS: Partial<Readonly<Record<PreparationKind, Kind>>> = {
       { label: 'Download public JSON review copy', format: 'json', scope: 'public' },
       { label: 'Download filleted HTML review copy', format: 'html', scope: 'filleted' },
     ],
+  },
+  ct: {
+    prefix: '/compliance/uk-ct',
+    family: 'computations',
+    periodField: 'Declared Corporation Tax period',
+    offered(context) {
+      const periods = periodsIn(context.periods);
+      return { periods, first: periods[0]?.id };
+    },
+    about({ company, registration }) {
+      const { state, utr_masked: reference } = fieldsOf(registration);
+      return [fieldsOf(company).legal_name, `CT registration ${state}`, ...(reference ? [reference] : [])].join(' · ');
+    },
+    draw: drawCTWorking,
+    step: taxStep,
+    exports: PRIVATE_COPIES,
   },
 };
 

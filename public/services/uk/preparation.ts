@@ -29,9 +29,10 @@ export async function mountUKPreparation(
   host: HTMLElement,
   { kind, ...mount }: UKMount & { readonly kind: PreparationKind },
 ): Promise<void> {
-  const terms = Object.hasOwn(KINDS, kind) && KINDS[kind];
-  if (!terms) throw new Error('Choose an implemented UK preparation workspace.');
-  const { prefix, family, periodField, offered, about, edit, draw, step, exports } = terms;
+  if (!Object.hasOwn(KINDS, kind)) throw new Error('Choose an implemented UK preparation workspace.');
+  const { prefix, family, periodField, offered, about, edit, draw, step, exports } = KINDS[kind];
+  const tabs = edit ? TABS : TABS.filter(([key]) => key !== 'edit');
+  const [[firstTab]] = tabs as [readonly [Tab, string]];
   const words = preparationWords(kind);
 
   let context: Fields | undefined;
@@ -72,8 +73,8 @@ export async function mountUKPreparation(
     periods = offered(answer).periods;
     context = answer;
     drawControls(answer);
-    navigation = frame.navigate({ sections: TABS, build, mayLeave: () => mayDrop() });
-    return load('edit');
+    navigation = frame.navigate({ sections: tabs, build, mayLeave: () => mayDrop() });
+    return load(firstTab);
   }
 
   function drawControls(answer: Fields): void {
@@ -114,7 +115,7 @@ export async function mountUKPreparation(
   }
 
   /** Gives what went wrong. An answer that a newer load has overtaken is dropped. */
-  async function load(tab: Tab = navigation?.shown() ?? 'edit'): Promise<unknown> {
+  async function load(tab: Tab = navigation?.shown() ?? firstTab): Promise<unknown> {
     const turn = ++loads;
     const isLatest = () => turn === loads && frame.active();
     if (!chooser?.value) {
@@ -144,7 +145,7 @@ export async function mountUKPreparation(
     }
   }
 
-  async function show(next: PreparationRecord | string, tab: Tab = navigation?.shown() ?? 'edit'): Promise<void> {
+  async function show(next: PreparationRecord | string, tab: Tab = navigation?.shown() ?? firstTab): Promise<void> {
     shown = next;
     await navigation?.choose(tab);
   }
@@ -173,7 +174,7 @@ export async function mountUKPreparation(
       if (!period || !context) return;
       const saved = fieldsOf(unsavedAt('').data ?? record.payload.config);
       const openForm = (label: string) => openStep(record, label, '');
-      return edit({ tools, context, period, saved, get: frame.get, openForm });
+      return edit?.({ tools, context, period, saved, get: frame.get, openForm });
     },
     working(record) {
       drawWorking(frame.work, record, {
