@@ -575,6 +575,13 @@ test('VAT on purchases counts as far as it was claimed, and money between the bu
     'DEPOSIT_TAX_POINT_UNSUPPORTED',
   ]);
   await explain(refund, 'exclusion', 'settlement_of_vat_return');
+  const wages = await journal('2026-07-04', [
+    ['6100', '900', '0'],
+    ['2110', '0', '100'],
+    ['1010', '0', '800'],
+  ]);
+  await expect(explain(wages, 'exclusion', 'depreciation')).rejects.toMatchObject({ status: 422 });
+  await explain(wages, 'exclusion', 'wages');
   const next = await working(july);
   expect(codesOf(next)).toEqual(['DEPOSIT_TAX_POINT_UNSUPPORTED']);
   expect(next.accounting.ledger).toEqual({ outputTaxMinor: '0', inputTaxMinor: '0' });

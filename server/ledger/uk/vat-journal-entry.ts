@@ -28,6 +28,7 @@ export interface JournalLine {
   readonly debit_minor: string;
   readonly credit_minor: string;
   readonly type: string;
+  readonly code: string;
   /** The side of VAT that the account holds. */
   readonly control: Side | null;
 }
@@ -39,7 +40,7 @@ export function readJournal(call: Pick<ReadCall, 'book' | 'tenant'>, entryId: st
   const controls = vatControls(call);
   const lines = book
     .all(
-      `SELECT l.account_id, CAST(l.debit_minor AS TEXT) AS debit_minor, CAST(l.credit_minor AS TEXT) AS credit_minor, a.type
+      `SELECT l.account_id, CAST(l.debit_minor AS TEXT) AS debit_minor, CAST(l.credit_minor AS TEXT) AS credit_minor, a.type, a.code
        FROM journal_lines l JOIN accounts a ON a.id = l.account_id WHERE l.journal_entry_id = ? ORDER BY l.line_no`,
       [entryId],
     )
@@ -50,6 +51,7 @@ export function readJournal(call: Pick<ReadCall, 'book' | 'tenant'>, entryId: st
         debit_minor: String(row.debit_minor),
         credit_minor: String(row.credit_minor),
         type: String(row.type),
+        code: String(row.code),
         control: controls.output.has(account_id) ? 'output' : controls.input.has(account_id) ? 'input' : null,
       };
     });

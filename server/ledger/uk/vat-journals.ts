@@ -2,6 +2,7 @@ import { readBody } from '../../http/read.ts';
 import { Refusal, refuse } from '../../http/refusal.ts';
 import type { Call, ReadCall } from '../../http/route.ts';
 import { moneyAccounts } from '../money/bank-accounts.ts';
+import { TAX_ENTRY } from './ct-books.ts';
 import { type EvidenceRequest, latestEvidence, type Payload, recordEvidence, UNFILED } from './evidence.ts';
 import { adjustmentPolicies, checkAdjustment } from './vat-adjustments.ts';
 import { type JournalData, type JournalLine, journalData, readJournal, type VatJournal } from './vat-journal-entry.ts';
@@ -16,6 +17,7 @@ const NON_SUPPLIES: Readonly<Record<string, string>> = {
   opening_balance: 'opening_balance',
   depreciation: 'depreciation',
   rental_deposit: 'returnable_deposit',
+  [TAX_ENTRY]: 'corporation_tax',
   payroll_run: 'wages',
   payroll_payment: 'wages',
   payroll_tax: 'wages',
@@ -34,6 +36,14 @@ const NON_SUPPLIES: Readonly<Record<string, string>> = {
 /** Entries of these kinds need no evidence, unless they moved VAT. */
 export const isPlacedBySystem = (sourceType: string): boolean => Object.hasOwn(NON_SUPPLIES, sourceType);
 
+/** Written by hand it is the same, as long as it stands on no other accounts than these, and on those that hold money. */
+const BY_ACCOUNTS: Readonly<Record<string, readonly string[]>> = {
+  wages: ['6100', '6110', '2110', '2120', '2130', '2140', '1150'],
+  depreciation: ['6400', '1590'],
+  written_off_debt: ['6500', '1190', '1100'],
+  payment_of_documents: ['1100', '2000'],
+};
+
 /** As what a journal is proved to be no supply, by where it comes from and by the accounts on which it stands. */
 export function exclusionPolicies(call: Pick<ReadCall, 'book' | 'tenant'>, journal: VatJournal): string[] {
   const { sourceType, lines, moved } = journal;
@@ -51,6 +61,9 @@ export function exclusionPolicies(call: Pick<ReadCall, 'book' | 'tenant'>, journ
     ...(others.length === 0 ? ['transfer_between_own_accounts'] : []),
     ...(hasMoney && areAll(({ type }) => type === 'Equity') ? ['capital_and_drawings'] : []),
     ...(settlesReturn ? ['settlement_of_vat_return'] : []),
+    ...Object.entries(BY_ACCOUNTS).flatMap(([policy, codes]) =>
+      areAll(({ code }) => codes.includes(code)) ? [policy] : [],
+    ),
     ...(!hasMoney && areAll(({ type }) => type === 'Expense') ? ['reclassification_of_costs'] : []),
     ...(!hasMoney && areAll(({ type }) => type === 'Income') ? ['reclassification_of_income'] : []),
   ];
