@@ -560,6 +560,24 @@ test('VAT on purchases counts as far as it was claimed, and money between the bu
   expect([boxesOf(quarter), quarter.exceptions]).toEqual([[0, 0, 0, 19.98, 19.98, 0, 179.9, 0, 0], []]);
   expect(quarter.timing_difference_minor).toEqual({ output: '0', input: '0' });
 
+  // A car on whose price no VAT was claimed is sold exempt; what is thrown away is no sale.
+  await owner.post('/modules/enable', { modules: ['advanced-accounting'] });
+  const disposed = await Promise.all(
+    ['500', '0'].map(async (proceeds) => {
+      const terms = { name: 'Car', purchase_date: '2025-06-01', cost: '900', useful_life_months: 60 };
+      const { id } = await owner.post('/fixed-assets', terms);
+      const disposal = { disposal_date: '2026-04-20', proceeds, proceeds_account_id: idOf('1010') };
+      return (await owner.post(`/fixed-assets/${id}/dispose`, disposal)).entry_id;
+    }),
+  );
+  expect((await working()).exceptions).toMatchObject([
+    { code: 'UK_VAT_SOURCE_EVIDENCE_REQUIRED', entry_id: disposed[0] },
+  ]);
+  await expect(review(disposed[0], ['standard_20'])).rejects.toMatchObject({ code: 'UK_VAT_TAX_DIFFERS' });
+  await review(disposed[0], ['exempt'], { supply_nature: 'goods' });
+  const whole = await working();
+  expect([boxesOf(whole).slice(5, 7), whole.exceptions]).toEqual([[500, 179.9], []]);
+
   // HMRC pays it back, and a customer pays ahead.
   const refund = await journal('2026-07-02', [
     ['1010', '19.98', '0'],
@@ -590,6 +608,6 @@ test('VAT on purchases counts as far as it was claimed, and money between the bu
   const { revision, event } = await owner.get('/compliance/uk-vat/profile');
   const cash = { ...event.payload, scheme: 'cash', effective_from: '2026-07-01', ...TURNOVER };
   await record(owner, '/compliance/uk-vat/profile', cash, revision);
-  expect((await working()).working_digest).toBe(quarter.working_digest);
+  expect((await working()).working_digest).toBe(whole.working_digest);
   expect(codesOf(await working({ from: '2026-06-01', to: '2026-08-31' }))).toContain('SCHEME_CHANGES_IN_PERIOD');
 });

@@ -16,6 +16,7 @@ const NON_SUPPLIES: Readonly<Record<string, string>> = {
   write_off: 'written_off_debt',
   opening_balance: 'opening_balance',
   depreciation: 'depreciation',
+  asset_disposal: 'scrapped_asset',
   rental_deposit: 'returnable_deposit',
   [TAX_ENTRY]: 'corporation_tax',
   payroll_run: 'wages',

@@ -6,7 +6,7 @@ import { notionalVat } from './vat-adjustments.ts';
 import { journalData, readJournal } from './vat-journal-entry.ts';
 import { checkJournal, isPlacedBySystem } from './vat-journals.ts';
 import { type PaidPart, paidParts } from './vat-paid-parts.ts';
-import { isSupplyType, linesOf, SELF_CHARGED, type Side, type VatLine, vatControls } from './vat-sources.ts';
+import { isSupply, linesOf, SELF_CHARGED, type Side, type VatLine, vatControls } from './vat-sources.ts';
 
 /**
  * What counts in a VAT period. A supply counts by its reviewed evidence on its tax point, a journal on its day. What was posted in
@@ -113,11 +113,11 @@ export function readPeriod(call: Reading, days: VatDays, basis: Basis): PeriodRe
       if (known && derive(entry, sourceId, known)) return;
       // Both in one period leave nothing, whatever they were.
       if (!isReviewed(known) && isIn(original.day)) return;
-      if (isSupplyType(original.type)) open('UK_VAT_SOURCE_EVIDENCE_REQUIRED', entry);
+      if (isSupply(call, original)) open('UK_VAT_SOURCE_EVIDENCE_REQUIRED', entry);
       return;
     }
     if (isIn(reversedOn)) return;
-    if (isSupplyType(type)) return open('UK_VAT_SOURCE_EVIDENCE_REQUIRED', entry);
+    if (isSupply(call, entry)) return open('UK_VAT_SOURCE_EVIDENCE_REQUIRED', entry);
     // A journal that nobody explained and somebody took back was a mistake, and never counted.
     if (reversedOn || (!movesVat && isPlacedBySystem(type))) return;
     open(NO_EVIDENCE, { id, day });

@@ -118,10 +118,11 @@ const SMALL_A_MONTH = 625n * POUNDS;
  */
 function partialExemption(days: VatDays, period: PeriodRecord): SchemeWorking {
   const { counted } = period;
+  // What was no stock in trade says nothing about the purchases.
   const salesOf = (fits: (line: Counted) => boolean) =>
     sum(
       counted
-        .filter((line) => line.side === 'output' && line.boxes.includes('box6') && fits(line))
+        .filter((line) => line.side === 'output' && line.boxes.includes('box6') && !line.isCapital && fits(line))
         .map(({ net }) => net),
     );
   const all = salesOf(() => true);

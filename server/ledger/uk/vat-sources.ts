@@ -3,6 +3,7 @@ import { magnitude, sum } from '../../../packages/shared/decimal.ts';
 import { Refusal, refuse } from '../../http/refusal.ts';
 import type { Call, ReadCall } from '../../http/route.ts';
 import { readDetails } from '../document-details.ts';
+import { moneyAccounts } from '../money/bank-accounts.ts';
 import { purchasedLines, soldLines } from '../sales/returnable.ts';
 import { sha256Of } from './digest.ts';
 import { type Evidence, findEvidence, latestEvidence, type Payload, recordEvidence, UNFILED } from './evidence.ts';
@@ -44,7 +45,16 @@ export interface VatSource {
 export type Side = 'output' | 'input';
 
 export type Family =
-  'sale' | 'invoice' | 'purchase' | 'bill' | 'expense' | 'return' | 'credit_note' | 'reversal' | 'journal';
+  | 'sale'
+  | 'invoice'
+  | 'purchase'
+  | 'bill'
+  | 'expense'
+  | 'return'
+  | 'credit_note'
+  | 'asset_disposal'
+  | 'reversal'
+  | 'journal';
 
 export interface PostedLine {
   readonly line_key: string;
@@ -63,7 +73,7 @@ export interface PostedRow {
   readonly line_tax: string;
   /** What a supplier charged, whether or not it can be claimed back. */
   readonly charged_tax: string;
-  /** It was bought to be kept, and stands on an account of assets. */
+  /** It was bought to be kept, or had been. */
   readonly is_capital: boolean;
 }
 
@@ -350,6 +360,16 @@ const READERS: Readonly<Record<string, (call: Reading, entry: SqlRow) => Rows | 
       rows: side === 'output' ? rows : asClaimed(rows, claimedOn(call, entry)),
     };
   },
+  asset_disposal(call, { id }) {
+    const row = call.book.get(
+      `SELECT CAST(SUM(l.debit_minor) AS TEXT) AS proceeds FROM journal_lines l
+       WHERE l.journal_entry_id = ?1 AND l.account_id IN (SELECT value FROM json_each(?2))`,
+      [id ?? null, JSON.stringify(moneyAccounts(call).map((account) => account.id))],
+    );
+    if (!row?.proceeds) return undefined;
+    const sold = { ...rowOf(null, 1, BigInt(String(row.proceeds)), 0n), is_capital: true };
+    return { family: 'asset_disposal', side: 'output', rows: [sold] };
+  },
   credit_note: (call, entry) => creditRows(call, entry),
   credit_redemption: (call, entry) => creditRows(call, entry),
 };
@@ -359,8 +379,10 @@ interface ReturnedItem {
   readonly tax_minor?: number;
 }
 
-/** Whether entries of this kind belong to a document that says what was supplied. */
-export const isSupplyType = (sourceType: string): boolean => Object.hasOwn(READERS, sourceType);
+/** Whether an entry belongs to a document that says what was supplied. */
+export const isSupply = (call: Reading, { id, type }: { readonly id: string; readonly type: string }): boolean =>
+  // An asset that brought nothing was scrapped, not sold.
+  type === 'asset_disposal' ? readSource(call, id).lines.length > 0 : Object.hasOwn(READERS, type);
 
 const readRows = (call: Reading, entry: SqlRow): Rows => READERS[String(entry.source_type)]?.(call, entry) ?? JOURNAL;
 
