@@ -1,7 +1,7 @@
 import { type DayRange, isPence, isSignedPence, type ReviewProof } from '../../shared/uk/accounts-data.ts';
 import { isText } from '../values/answer-reading.ts';
 import { chooseLate, severalChoice } from './accounts-choices.ts';
-import { type RowList, rowList, type TextReader, typed } from './accounts-fields.ts';
+import { exactPence, type RowList, rowList, type TextReader, typed } from './accounts-fields.ts';
 import type { SourceAccount, SourceTools } from './accounts-sources.ts';
 import type { Fields, Group, PreparationTools } from './preparation-tools.ts';
 
@@ -94,17 +94,14 @@ function offeredAccounts(
 
 /** A required amount of GBP pence; it may have a minus only where that is said. */
 export function penceField(
-  { helpers, tools }: EvidenceEditor,
+  { helpers, tools }: { readonly helpers: PreparationTools; readonly tools: Pick<SourceTools, 'fail'> },
   parent: HTMLElement,
   name: string,
   saved: unknown,
   { isSigned = false } = {},
 ): TextReader {
   const label = `${name} (GBP pence)`;
-  const control = helpers.field(parent, label, 'text', saved, true);
-  control.inputMode = isSigned ? 'text' : 'numeric';
-  control.setAttribute('pattern', String.raw`\s*(?:0|${isSigned ? '-?' : ''}[1-9]\d{0,29})\s*`);
-  control.title = 'Whole pence, without separators';
+  const control = exactPence(helpers.field(parent, label, 'text', saved, true), isSigned);
   const isExact = isSigned ? isSignedPence : isPence;
   return () => {
     const text = typed(control);

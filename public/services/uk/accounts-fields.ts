@@ -1,5 +1,6 @@
 import { element } from '../../core/element.ts';
 import { fieldsOf, refuse } from '../values/answer-reading.ts';
+import type { UKChoices } from './fields.ts';
 import type { Fields, PreparationTools } from './preparation-tools.ts';
 
 // What a saved draft holds, for the fields that begin with it
@@ -36,6 +37,14 @@ export function digitsField(
   return control;
 }
 
+/** The browser itself refuses what is no whole count of pence, with a minus only where that is said. */
+export function exactPence(control: HTMLInputElement, isSigned = false): HTMLInputElement {
+  control.inputMode = isSigned ? 'text' : 'numeric';
+  control.setAttribute('pattern', String.raw`\s*(?:0|${isSigned ? '-?' : ''}[1-9]\d{0,29})\s*`);
+  control.title = 'Whole pence, without separators';
+  return control;
+}
+
 /** One of the given keys. Where the saved one isn't among them, the first is chosen. */
 export function choiceField<Key extends string>(
   tools: PreparationTools,
@@ -49,6 +58,27 @@ export function choiceField<Key extends string>(
     control,
     read: () => choices.find(([key]) => key === control.value)?.[0] ?? refuse(`Choose again: ${label}`),
   };
+}
+
+/**
+ * A required choice, with nothing chosen at the start. What was saved and is no longer offered stays chosen, and is saved again as
+ * it was.
+ */
+export function keptChoice(
+  tools: PreparationTools,
+  parent: Element,
+  label: string,
+  offered: UKChoices,
+  saved: unknown,
+): HTMLSelectElement {
+  const kept = String(saved ?? '');
+  const isGone = kept !== '' && !offered.some(([value]) => value === kept);
+  const choices: UKChoices = [
+    ['', 'Not assessed'],
+    ...offered,
+    ...(isGone ? [[kept, `Retained original: ${kept}`] as const] : []),
+  ];
+  return tools.select(parent, label, choices, kept, true);
 }
 
 /** Hidden controls are disabled too: what isn't asked never keeps the form from being sent. */
@@ -75,7 +105,7 @@ export interface RowList<Reading> {
 export function rowList<Reading>(
   tools: PreparationTools,
   parent: HTMLElement,
-  { most, full, remove = (label) => `Remove ${label.toLowerCase()}` }: RowListOptions,
+  { most, full, isNumbered = true, remove = (label) => `Remove ${label.toLowerCase()}` }: RowListOptions,
 ): RowList<Reading> {
   const list = element('div', {});
   parent.append(list);
@@ -88,7 +118,7 @@ export function rowList<Reading>(
         return;
       }
       number += 1;
-      const row = tools.section(list, `${label} ${number}`);
+      const row = tools.section(list, isNumbered ? `${label} ${number}` : label);
       readers.set(row, draw(row));
       row.append(
         tools.button(remove(label), () => {
@@ -110,5 +140,7 @@ interface RowListOptions {
   readonly most: number;
   /** Says that there can't be another one. */
   readonly full: () => void;
+  /** True where it isn't said. */
+  readonly isNumbered?: boolean;
   readonly remove?: (label: string) => string;
 }

@@ -1,6 +1,7 @@
 import { type Fields, fieldsOf, isList } from '../values/answer-reading.ts';
 import { editAccounts } from './accounts-editor.ts';
 import { drawAccountsWorking } from './accounts-working-view.ts';
+import { editCT } from './ct-editor.ts';
 import { drawCTWorking } from './ct-working-view.ts';
 import type { ExportCopy } from './preparation-export.ts';
 import { accountsStep, type StepParts, taxStep } from './preparation-stages.ts';
@@ -16,8 +17,7 @@ interface Kind {
   offered(context: Fields): { readonly periods: readonly DeclaredPeriod[]; readonly first: unknown };
   /** Whose working it is. */
   about(context: Fields): string;
-  /** Without it, evidence is only shown. */
-  edit?(editor: PreparationEditor): unknown;
+  edit(editor: PreparationEditor): unknown;
   readonly draw: WorkingView;
   step(record: PreparationRecord, parts: StepParts): void;
   readonly exports: readonly ExportCopy[];
@@ -59,6 +59,7 @@ export const KINDS: Readonly<Record<PreparationKind, Kind>> = {
       const { state, utr_masked: reference } = fieldsOf(registration);
       return [fieldsOf(company).legal_name, `CT registration ${state}`, ...(reference ? [reference] : [])].join(' · ');
     },
+    edit: editCT,
     draw: drawCTWorking,
     step: taxStep,
     exports: PRIVATE_COPIES,

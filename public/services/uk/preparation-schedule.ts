@@ -1,19 +1,21 @@
 import type { Platform } from '../../platform/platform.ts';
-import { fieldsOf } from '../values/answer-reading.ts';
-import { rowList } from './accounts-fields.ts';
-import type { Column, Fields, PreparationTools, Row } from './preparation-tools.ts';
+import { fieldsOf, refuse } from '../values/answer-reading.ts';
+import { exactPence, rowList } from './accounts-fields.ts';
+import type { Column, Fields, PreparationTools, Row, RowControl } from './preparation-tools.ts';
 
 /** Makes the `schedule` of the tools: rows that people add and remove, each with the same required fields. */
 export function scheduleWith(tools: () => PreparationTools, { random }: Platform): PreparationTools['schedule'] {
-  return (parent, label, columns, { saved, most = 100, ids = false } = {}) => {
+  return (parent, label, columns, { saved, most = 100, ids = false, help } = {}) => {
     const { section, grid, button } = tools();
     const el = section(parent, label);
     const rows = rowList<Row>(tools(), el, { most, full: () => {}, remove: (row) => `Remove ${row}` });
     const add = (kept: Fields = {}) =>
       rows.add(`${label} row`, (row) => {
         const id = String(kept.id ?? random.uuid());
+        help?.(row, (key) => byKey.get(key) ?? refuse(`The schedule has no column ${key}`));
         const fields = grid(row);
         const controls = columns.map((column) => [column.key, controlOf(tools(), fields, column, kept)] as const);
+        const byKey = new Map<string, RowControl>(controls);
         return () => ({
           ...(ids && { id }),
           ...Object.fromEntries(controls.map(([key, control]) => [key, control.value.trim()])),
@@ -26,7 +28,7 @@ export function scheduleWith(tools: () => PreparationTools, { random }: Platform
 }
 
 function controlOf(tools: PreparationTools, parent: Element, { key, label, type, choices }: Column, kept: Fields) {
-  return choices
-    ? tools.select(parent, label, choices, kept[key], true)
-    : tools.field(parent, label, type ?? 'text', kept[key], true);
+  if (choices) return tools.select(parent, label, choices, kept[key], true);
+  if (type !== 'pence') return tools.field(parent, label, type ?? 'text', kept[key], true);
+  return exactPence(tools.field(parent, label, 'text', kept[key], true));
 }

@@ -1,4 +1,5 @@
 import type { Question } from '../../core/questions.ts';
+import type { Platform } from '../../platform/platform.ts';
 import type { Fields } from '../values/answer-reading.ts';
 import type { UKChoices, UKFields, UKGroup } from './fields.ts';
 
@@ -42,6 +43,7 @@ export interface PreparationForm {
 }
 
 export interface PreparationTools extends UKFields {
+  readonly platform: Platform;
   /** Rows to add and remove, each with the same required fields. */
   schedule(parent: HTMLElement, label: string, columns: readonly Column[], options?: ScheduleOptions): UKGroup<Row[]>;
   /** Asks in English, as everything in these workspaces. */
@@ -54,7 +56,8 @@ export type TextControl = HTMLInputElement | HTMLTextAreaElement;
 export interface Column {
   readonly key: string;
   readonly label: string;
-  readonly type?: 'text' | 'date';
+  /** GBP pence are digits alone. */
+  readonly type?: 'text' | 'date' | 'pence';
   /** The first one is chosen at the start. */
   readonly choices?: UKChoices;
 }
@@ -66,7 +69,11 @@ export interface ScheduleOptions {
   readonly most?: number;
   /** Each row keeps an `id`. */
   readonly ids?: boolean;
+  /** Puts more into a row that is drawn, to help people fill it in. */
+  readonly help?: (row: HTMLElement, control: (key: string) => RowControl) => void;
 }
+
+export type RowControl = HTMLInputElement | HTMLSelectElement;
 
 export type Row = Readonly<Record<string, string>>;
 

@@ -31,8 +31,6 @@ export async function mountUKPreparation(
 ): Promise<void> {
   if (!Object.hasOwn(KINDS, kind)) throw new Error('Choose an implemented UK preparation workspace.');
   const { prefix, family, periodField, offered, about, edit, draw, step, exports } = KINDS[kind];
-  const tabs = edit ? TABS : TABS.filter(([key]) => key !== 'edit');
-  const [[firstTab]] = tabs as [readonly [Tab, string]];
   const words = preparationWords(kind);
 
   let context: Fields | undefined;
@@ -73,8 +71,8 @@ export async function mountUKPreparation(
     periods = offered(answer).periods;
     context = answer;
     drawControls(answer);
-    navigation = frame.navigate({ sections: tabs, build, mayLeave: () => mayDrop() });
-    return load(firstTab);
+    navigation = frame.navigate({ sections: TABS, build, mayLeave: () => mayDrop() });
+    return load('edit');
   }
 
   function drawControls(answer: Fields): void {
@@ -115,7 +113,7 @@ export async function mountUKPreparation(
   }
 
   /** Gives what went wrong. An answer that a newer load has overtaken is dropped. */
-  async function load(tab: Tab = navigation?.shown() ?? firstTab): Promise<unknown> {
+  async function load(tab: Tab = navigation?.shown() ?? 'edit'): Promise<unknown> {
     const turn = ++loads;
     const isLatest = () => turn === loads && frame.active();
     if (!chooser?.value) {
@@ -145,7 +143,7 @@ export async function mountUKPreparation(
     }
   }
 
-  async function show(next: PreparationRecord | string, tab: Tab = navigation?.shown() ?? firstTab): Promise<void> {
+  async function show(next: PreparationRecord | string, tab: Tab = navigation?.shown() ?? 'edit'): Promise<void> {
     shown = next;
     await navigation?.choose(tab);
   }
@@ -174,7 +172,7 @@ export async function mountUKPreparation(
       if (!period || !context) return;
       const saved = fieldsOf(unsavedAt('').data ?? record.payload.config);
       const openForm = (label: string) => openStep(record, label, '');
-      return edit?.({ tools, context, period, saved, get: frame.get, openForm });
+      return edit({ tools, context, period, saved, get: frame.get, openForm });
     },
     working(record) {
       drawWorking(frame.work, record, {

@@ -1,0 +1,162 @@
+import type { CTDraft } from '../../shared/uk/ct-data.ts';
+import { fieldsOf } from '../values/answer-reading.ts';
+import { exactPence, savedRows, typed } from './accounts-fields.ts';
+import { lineFinder } from './ct-adjusted-lines.ts';
+import { mountUKCTEvidence } from './ct-evidence.ts';
+import type { Choices, Column, Fields, PreparationEditor } from './preparation-tools.ts';
+
+/**
+ * The draft of a company's Corporation Tax: what the server needs beside its own ledger, each with its evidence. Nothing is
+ * calculated here.
+ */
+export function editCT({ context, period, saved, tools, get, openForm }: PreparationEditor): void {
+  const form = openForm('Save CT computation draft');
+  const { fields } = form;
+  const grid = tools.grid(fields);
+  const kept = (key: string) => fieldsOf(saved[key]);
+
+  const accounts = savedRows(context, 'accounts').filter(({ active }) => active === true);
+  const account = (label: string, key: string, isFit: (account: Fields) => boolean) => {
+    const choices = accounts.filter(isFit).map(({ id, code, name }) => [String(id), `${code} · ${name}`] as const);
+    return tools.select(grid, label, [['', 'Choose a dedicated account'], ...choices], saved[key], true);
+  };
+  const expense = account(
+    'Dedicated Corporation Tax expense account',
+    'tax_expense_account_id',
+    ({ type }) => type === 'Expense',
+  );
+  const payable = account(
+    'Dedicated Corporation Tax payable account',
+    'ct_payable_account_id',
+    ({ type, isControl }) => type === 'Liability' && isControl !== true,
+  );
+  const commenced = tools.field(
+    grid,
+    'Evidenced trade commencement date',
+    'date',
+    kept('period_evidence').trade_commenced_on,
+    true,
+  );
+  const residence = tools.select(grid, 'Reviewed tax residence', RESIDENCES, kept('company').residence);
+  const regime = tools.select(grid, 'Reviewed company regime', REGIMES, kept('company').regime);
+  const { count, unchanged_throughout_period: isUnchanged } = kept('associated_companies');
+  const associates = tools.field(grid, 'Other qualifying associated companies (distinct count)', 'text', count, true);
+  associates.inputMode = 'numeric';
+  const unchanged = tools.check(grid, 'Associates unchanged throughout any 2023 transition', isUnchanged === true);
+  const distributions = exactPence(
+    tools.field(
+      grid,
+      'Reviewed non-excluded exempt distributions (GBP pence)',
+      'text',
+      saved.exempt_distributions_minor,
+      true,
+    ),
+  );
+  const losses = tools.select(grid, 'Trading losses review', LOSSES, kept('losses').state);
+  const allowances = tools.select(grid, 'Capital allowances review', ALLOWANCES, kept('capital_allowances').state);
+  tools.note(
+    fields,
+    'Accounting profit before tax comes from the server’s canonical ledger. The explicitly mapped CT expense is added back; no journal is silently excluded. VAT and CT accounts remain separate. Ordinary capital allowances and losses require source-bound external assessments. Complex regimes and deferred tax remain unavailable.',
+  );
+
+  const adjustments = tools.schedule(fields, 'tax adjustment', ADJUSTMENT, {
+    ...{ saved: saved.adjustments, ids: true },
+    help: lineFinder({ context, period, tools, get }),
+  });
+  const register = (label: string, key: 'loss_register' | 'allowance_register') =>
+    tools.schedule(fields, label, REGISTER, { saved: saved[key], ids: true });
+  const lossRegister = register('loss register', 'loss_register');
+  const allowanceRegister = register('allowance register', 'allowance_register');
+
+  const proof = tools.proof(fields, 'CT preparation', saved);
+  const attested = tools.check(
+    fields,
+    'Reviewed evidence covers the company, period, associates, distributions and each declared adjustment',
+  );
+  attested.required = true;
+  const reliefs = mountUKCTEvidence(fields, { saved, context, helpers: tools });
+
+  form.readBy((): { [Name in keyof CTDraft]: unknown } => {
+    const reviewed = proof.read();
+    const evidence = { ...reviewed, review_state: attested.checked ? 'reviewed' : 'unreviewed' };
+    const days = { period_start: period.start, period_end: period.end };
+    const status = 'reviewed_unsupported';
+    return {
+      period_id: period.id,
+      foundation_revision: context.foundation_revision,
+      tax_expense_account_id: expense.value,
+      ct_payable_account_id: payable.value,
+      company: { residence: residence.value, regime: regime.value, evidence },
+      period_evidence: { trade_commenced_on: commenced.value, evidence },
+      exempt_distributions_minor: typed(distributions),
+      profits_evidence: evidence,
+      associated_companies: {
+        count: typed(associates),
+        basis: 'distinct_companies_in_period',
+        unchanged_throughout_period: unchanged.checked,
+        evidence,
+      },
+      adjustments: adjustments.read().map((row) => ({ ...row, ...days, evidence })),
+      losses: { state: losses.value, evidence },
+      capital_allowances: { state: allowances.value, evidence },
+      loss_register: lossRegister.read().map((row) => ({ ...row, status, ...reviewed })),
+      allowance_register: allowanceRegister.read().map((row) => ({ ...row, status, ...reviewed })),
+      ...reliefs.read(),
+      ...reviewed,
+    };
+  });
+}
+
+const RESIDENCES: Choices = [
+  ['unknown', 'Not reviewed'],
+  ['UK', 'UK resident'],
+];
+const REGIMES: Choices = [
+  ['unknown', 'Not reviewed'],
+  ['ordinary_trading', 'Ordinary trading Ltd'],
+  ['special', 'Special/group/investment regime — unsupported'],
+];
+const LOSSES: Choices = [
+  ['unknown', 'Not assessed'],
+  ['nil', 'Reviewed nil — no loss relief claimed'],
+  ['reviewed_external', 'Reviewed external loss application'],
+];
+const ALLOWANCES: Choices = [
+  ['unknown', 'Not assessed'],
+  ['nil', 'Reviewed nil — no allowances claimed'],
+  ['reviewed_external', 'Reviewed external allowance application'],
+];
+
+const ADJUSTMENT: readonly Column[] = [
+  {
+    key: 'adjustment_code',
+    label: 'Adjustment category',
+    choices: [
+      ['accounting_depreciation', 'Accounting depreciation add-back'],
+      ['disallowable_expense', 'Reviewed disallowable expense'],
+      ['exempt_income', 'Reviewed exempt income'],
+      ['unsupported', 'Other adjustment — unsupported'],
+    ],
+  },
+  {
+    key: 'sign',
+    label: 'Adjustment direction',
+    choices: [
+      ['add', 'Add back to profit'],
+      ['deduct', 'Deduct from profit'],
+    ],
+  },
+  { key: 'amount_minor', label: 'Amount (GBP pence)', type: 'pence' },
+  { key: 'statutory_basis', label: 'Reviewed statutory basis' },
+  { key: 'transaction_reference', label: 'Original journal UUID' },
+  { key: 'source_line_id', label: 'Original journal line UUID' },
+];
+
+const REGISTER: readonly Column[] = [
+  { key: 'origin_period_id', label: 'Origin period UUID' },
+  { key: 'opening_minor', label: 'Opening unused amount (GBP pence)', type: 'pence' },
+  { key: 'used_minor', label: 'Previously used (GBP pence)', type: 'pence' },
+  { key: 'closing_minor', label: 'Retained carry-forward (GBP pence)', type: 'pence' },
+  { key: 'statutory_basis', label: 'Eligibility/statutory basis' },
+  { key: 'transaction_reference', label: 'Original asset/loss reference' },
+];
