@@ -1,11 +1,8 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
 import { editAccounts } from '../../../public/services/uk/accounts-editor.ts';
-import { createUKFields } from '../../../public/services/uk/fields.ts';
-import type { PreparationEditor, PreparationTools } from '../../../public/services/uk/preparation-tools.ts';
-import { preparationWords } from '../../../public/services/uk/workspace-words.ts';
 import { accountsDraft } from '../../../server/ledger/uk/accounts-draft.ts';
-import { fakePlatform } from '../../fakes/platform.ts';
+import { openEditor } from './open-editor.ts';
 
 const ID = (last: number) => `00000000-0000-4000-8000-${String(last).padStart(12, '0')}`;
 const PROOF = { reviewer: 'A. Baker', source_reference: 'File 7', evidence_sha256: 'ab'.repeat(32) };
@@ -77,60 +74,20 @@ const DRAFT = {
   ...{ foreign_currency_reviews: [], ...PROOF },
 };
 
-/** The editor in a form of its own; the server's answers can be held back. */
-function openEditor(saved: object = {}, answer: (path: string) => unknown = answerOf) {
-  const el = document.createElement('form');
-  document.body.replaceChildren(el);
-  let read = (): object => ({});
-  const ask = vi.fn(async () => false);
-  const tools = {
-    ...createUKFields(fakePlatform(), preparationWords('accounts'), () => true),
-    ...{ ask, active: () => true, schedule: () => ({ read: () => [] }) },
-  } as unknown as PreparationTools;
-  const editor: PreparationEditor = {
-    ...{ tools, context: CONTEXT, period: year, saved: { ...saved } },
-    get: async (path) => answer(path),
-    openForm: () => ({
-      ...{ el, fields: el },
-      readBy(reader) {
-        read = reader;
-      },
-      wait(reason) {
-        read = () => {
-          throw new Error(reason);
-        };
-      },
-    }),
-  };
-  const control = (label: string) => {
-    const found = [...el.querySelectorAll('label')].find(({ textContent }) => textContent === label);
-    return document.getElementById(found?.htmlFor ?? '') as HTMLInputElement;
-  };
-  return {
-    ask,
-    control,
-    drawn: editAccounts(editor),
-    read: () => read(),
-    text: () => el.textContent,
-    async choose(label: string, value: string) {
-      control(label).value = value;
-      for (const event of ['input', 'change']) control(label).dispatchEvent(new Event(event, { bubbles: true }));
-      await new Promise((done) => setTimeout(done));
-    },
-  };
-}
+const openAccounts = (saved: object = {}, answer: (path: string) => unknown = answerOf) =>
+  openEditor(editAccounts, { kind: 'accounts', context: CONTEXT, period: year, saved, answer });
 
 const answerOf = (path: string) => (path.includes('/catalogue?') ? CATALOGUE : SOURCES);
 
 test('a saved draft is read again as it was, and the server takes it so', async () => {
-  const { drawn, read } = openEditor(DRAFT);
+  const { drawn, read } = openAccounts(DRAFT);
   await drawn;
   expect(read()).toEqual(DRAFT);
   expect(accountsDraft(read())).toEqual(DRAFT);
 });
 
 test('a first draft begins with the declared comparator; what nobody assessed is told as such', async () => {
-  const { drawn, read, control, choose } = openEditor();
+  const { drawn, read, control, choose } = openAccounts();
   await drawn;
   expect(read()).toMatchObject({
     ...{ comparative_period_id: YEAR_BEFORE, facts: { paid_out: null }, mappings: [], recognition_reviews: [] },
@@ -142,7 +99,7 @@ test('a first draft begins with the declared comparator; what nobody assessed is
 
 test('a dated catalogue that comes late is dropped, and one that fails keeps the draft from being sent', async () => {
   const held: ((catalogue: unknown) => void)[] = [];
-  const { drawn, read, text, choose } = openEditor({}, (path) =>
+  const { drawn, read, text, choose } = openAccounts({}, (path) =>
     path.includes('/catalogue?') ? new Promise((resolve) => held.push(resolve)) : SOURCES,
   );
   const early = 'Early adoption of the 2026 amendments';
@@ -160,7 +117,7 @@ test('a dated catalogue that comes late is dropped, and one that fails keeps the
 });
 
 test('nobody loses typed notes to another comparator without being asked', async () => {
-  const { drawn, ask, control, choose } = openEditor();
+  const { drawn, ask, control, choose } = openAccounts();
   await drawn;
   await choose('Reason: dividends', 'None declared');
   await choose('Comparative accounts period', '');
