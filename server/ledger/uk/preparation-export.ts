@@ -84,12 +84,17 @@ function writeCopy({ kind, revision, stage, payload }: Evidence, { format, scope
   const title = TITLES[kind as keyof typeof TITLES];
   const head = { title, copy: SCOPES[scope], company: legal_name, period, stage, revision };
   const content = scope === 'members' ? working : copyFor(scope, payload);
-  if (format === 'html') return writeWorkingPage(head, content, NOTICE);
+  if (format === 'html') return writeWorkingPage(head, printed(content), NOTICE);
   return JSON.stringify(
     { ...head, notice: NOTICE, ...UNFILED, independently_verified: false, working: content },
     null,
     2,
   );
+}
+
+/** On paper the statements come first, and each figure stands once. The draft's own evidence is in the JSON copy. */
+function printed({ config: _, presentation, ...content }: Payload): Payload {
+  return { ...(presentation as Readonly<Record<string, Payload>> | undefined)?.members, ...content };
 }
 
 /** Only what was reviewed for other eyes. */

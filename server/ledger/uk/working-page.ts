@@ -26,6 +26,7 @@ ${writeFields(working, 2)}
 }
 
 const STYLE = `
+html { color-scheme: light; background: #fff; color: #111 }
 body { font: 10.5pt/1.45 system-ui, sans-serif; max-width: 60rem; margin: 2rem auto; padding: 0 1rem; }
 h1 { font-size: 1.5rem } h2 { font-size: 1.2rem; border-bottom: 1px solid #999 } h3, h4, h5, h6 { font-size: 1rem }
 table { border-collapse: collapse; width: 100%; margin: .5rem 0 1rem }
