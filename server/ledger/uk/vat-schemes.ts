@@ -1,6 +1,8 @@
 import { divRound, sum } from '../../../packages/shared/decimal.ts';
 import { shift } from '../accounts/periods.ts';
-import type { Counted, PeriodRecord, VatDays, VatException } from './vat-period.ts';
+import type { Counted } from './vat-boxes.ts';
+import type { VatDays } from './vat-entries.ts';
+import type { PeriodRecord, VatException } from './vat-period.ts';
 import type { VatProfile } from './vat-profile.ts';
 
 /** What the schemes make of a period: other figures in the boxes, or journals that have to bring the books to them. */

@@ -8,9 +8,11 @@ import { needOrder } from '../statements/account-sums.ts';
 import { sha256Of } from './digest.ts';
 import { type EvidenceRequest, latestEvidence, type Payload, recordEvidence, UNFILED } from './evidence.ts';
 import { sha256Text } from './review-proof.ts';
+import type { Box, Counted } from './vat-boxes.ts';
 import { CLAIMS, claimsOn, debtOf, standingOf, waitEnds } from './vat-debts.ts';
+import type { VatDays } from './vat-entries.ts';
 import { vatProof } from './vat-facts.ts';
-import { type Box, type Counted, readPeriod, type VatDays, type VatException } from './vat-period.ts';
+import { readPeriod, type VatException } from './vat-period.ts';
 import { profileOn, type VatProfile } from './vat-profile.ts';
 import { annualAccounting, applyScheme } from './vat-schemes.ts';
 import { sourceStream } from './vat-sources.ts';
@@ -47,6 +49,7 @@ function prepare(call: Reading, days: VatDays) {
   const period = readPeriod(call, days, basis);
   const { counted, exceptions } = applyScheme(profile, days, period);
   const lines = counted.filter(({ boxes }) => boxes.length > 0);
+  const journals = period.journals.filter(({ isTakenBack }) => !isTakenBack);
 
   const add = (box: Box) =>
     sum(lines.filter(({ boxes }) => boxes.includes(box)).map((line) => (SUMS[box] === 'tax' ? line.tax : line.net)));
@@ -105,8 +108,8 @@ function prepare(call: Reading, days: VatDays) {
     },
     ...(typeof annual === 'object' && { annual_accounting: annual }),
     ...(badDebts.documents.length > 0 && { bad_debt_relief: badDebts.told(lines) }),
-    ...(period.journals.length > 0 && {
-      journal_evidence: period.journals.map(({ evidence: { id, source_entry_id, payload } }) => ({
+    ...(journals.length > 0 && {
+      journal_evidence: journals.map(({ evidence: { id, source_entry_id, payload } }) => ({
         entry_id: source_entry_id,
         evidence_id: id,
         effective_date: payload.tax_point,
