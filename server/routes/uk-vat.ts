@@ -13,8 +13,9 @@ import {
 import { sha256Text } from '../ledger/uk/review-proof.ts';
 import { vatLines, vatSupply } from '../ledger/uk/vat-facts.ts';
 import { recordJournal, tellJournal } from '../ledger/uk/vat-journals.ts';
+import { readSource } from '../ledger/uk/vat-posted-source.ts';
 import { readVatProfile, recordProfile } from '../ledger/uk/vat-profile.ts';
-import { readSource, sourceStream, supplyEvidence, tellSource } from '../ledger/uk/vat-sources.ts';
+import { sourceStream, supplyEvidence, tellSource } from '../ledger/uk/vat-sources.ts';
 import { readWorking, recordPeriodReview } from '../ledger/uk/vat-working.ts';
 
 /** What a business in the United Kingdom keeps about its VAT. Nothing is filed from here. */

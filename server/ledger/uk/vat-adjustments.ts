@@ -7,7 +7,8 @@ import { latestEvidence } from './evidence.ts';
 import { CLAIMS, type ClaimKind, claimOn, claimsOn, debtOf, standingOf } from './vat-debts.ts';
 import { type KeptRule, ruleOfReview, VAT_TREATMENTS } from './vat-facts.ts';
 import { debitOf, type JournalData, readCapitalGoods, type VatJournal } from './vat-journal-entry.ts';
-import { linesOf, SELF_CHARGED, type Side, sourceStream, type VatLine } from './vat-sources.ts';
+import type { Side } from './vat-posted-source.ts';
+import { linesOf, SELF_CHARGED, sourceStream, type VatLine } from './vat-sources.ts';
 
 /** Journals that adjust VAT, each under a policy that says what it may move and, where the books know it, exactly how much. */
 

@@ -1,4 +1,5 @@
-import type { Side, VatLine } from './vat-sources.ts';
+import type { Side } from './vat-posted-source.ts';
+import type { VatLine } from './vat-sources.ts';
 
 export type Box = 'box1' | 'box4' | 'box6' | 'box7';
 

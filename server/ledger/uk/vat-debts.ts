@@ -4,7 +4,7 @@ import type { ReadCall } from '../../http/route.ts';
 import { shift } from '../accounts/periods.ts';
 import { dueDateOf, type PayableKind, SETTLEMENT } from '../money/settlements.ts';
 import { type Evidence, readRow } from './evidence.ts';
-import { readSource, type VatSource } from './vat-sources.ts';
+import { readSource, type VatSource } from './vat-posted-source.ts';
 
 /**
  * VAT of what was never paid. A supplier gets it back once the customer has owed for six months, and repays it if the money comes

@@ -3,8 +3,8 @@ import { day, id, Misfit, oneOf, optional, readBody, record, text, whole } from 
 import type { ReadCall } from '../../http/route.ts';
 import { sha256Text } from './review-proof.ts';
 import { vatProof } from './vat-facts.ts';
+import { readSource, type Side, vatControls } from './vat-posted-source.ts';
 import { wholeText } from './vat-profile.ts';
-import { readSource, type Side, vatControls } from './vat-sources.ts';
 
 /**
  * Journals that are no supply document. One that moves VAT, or that could be a supply, stays open in the working until somebody has

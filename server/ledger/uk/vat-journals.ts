@@ -6,7 +6,8 @@ import { TAX_ENTRY } from './ct-books.ts';
 import { type EvidenceRequest, latestEvidence, type Payload, recordEvidence, UNFILED } from './evidence.ts';
 import { adjustmentPolicies, checkAdjustment } from './vat-adjustments.ts';
 import { type JournalData, type JournalLine, journalData, readJournal, type VatJournal } from './vat-journal-entry.ts';
-import { readSource, sourceStream } from './vat-sources.ts';
+import { readSource } from './vat-posted-source.ts';
+import { sourceStream } from './vat-sources.ts';
 
 /** What the system posts by itself is no supply: its document is another entry, or there is none. */
 const NON_SUPPLIES: Readonly<Record<string, string>> = {

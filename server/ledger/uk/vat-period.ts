@@ -8,7 +8,8 @@ import { type Entry, entriesIn, evidenceIn, findEntry, latestOf, type VatDays } 
 import { journalData, readJournal } from './vat-journal-entry.ts';
 import { checkJournal, isPlacedBySystem } from './vat-journals.ts';
 import { type PaidPart, paidParts } from './vat-paid-parts.ts';
-import { isSupply, linesOf, SELF_CHARGED, type Side } from './vat-sources.ts';
+import { isSupply, type Side } from './vat-posted-source.ts';
+import { linesOf, SELF_CHARGED } from './vat-sources.ts';
 
 /**
  * What counts in a VAT period. A supply counts by its reviewed evidence on its tax point, a journal on its day. What was posted in

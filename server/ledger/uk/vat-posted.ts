@@ -4,14 +4,8 @@ import { entriesOf } from '../documents.ts';
 import { sha256Of } from './digest.ts';
 import { type Payload, tellEvidence } from './evidence.ts';
 import { type KeptRule, ruleOfReview } from './vat-facts.ts';
-import {
-  type PostedLine,
-  readSource,
-  recordPosted,
-  type SaidLine,
-  supplyEvidence,
-  type VatSource,
-} from './vat-sources.ts';
+import { type PostedLine, readSource, type VatSource } from './vat-posted-source.ts';
+import { recordPosted, type SaidLine, supplyEvidence } from './vat-sources.ts';
 
 /** A document that was posted for its first VAT evidence, by the same function as all others. */
 export interface PostedDocument {

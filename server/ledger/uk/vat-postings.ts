@@ -10,7 +10,7 @@ import { postDraft, type TradeContent, type TradeKind } from '../trade-documents
 import { needLatest } from '../versions.ts';
 import { type KeptRule, vatLines, vatSupply } from './vat-facts.ts';
 import { classifiedEvidence, postWithEvidence, rulesOf, withSent } from './vat-posted.ts';
-import type { PostedLine } from './vat-sources.ts';
+import type { PostedLine } from './vat-posted-source.ts';
 
 /** Invoices and bills whose VAT is reviewed line by line while they are still drafts. */
 

@@ -12,7 +12,7 @@ import { quantity } from '../read-amounts.ts';
 import { receiptOf } from '../sales/sale-body.ts';
 import { type KeptRule, vatLines, vatSupply } from './vat-facts.ts';
 import { classifiedEvidence, postWithEvidence, rulesOf, withSent } from './vat-posted.ts';
-import type { PostedLine } from './vat-sources.ts';
+import type { PostedLine } from './vat-posted-source.ts';
 
 /** Sales whose VAT is reviewed line by line before they are posted. */
 
