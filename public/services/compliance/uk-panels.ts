@@ -45,6 +45,9 @@ export function ukPanels(workspace: Workspace) {
 async function open(workspace: Workspace, label: string, load: () => Promise<Mount>): Promise<void> {
   const { el, fields, status, signal, current } = openDialog(workspace, label, { leave: `Close ${label}` });
   keepEnglish(el);
+  // Reading and the keyboard begin at its top, not at the way out.
+  fields.tabIndex = -1;
+  fields.focus();
   try {
     const mount = await load();
     if (current()) await mount(fields, { signal, isCurrent: current, platform: workspace.platform });
