@@ -242,7 +242,7 @@ export async function mountUKPreparation(
         ...{ form, path, question: questionOf(label, suffix), saved },
         read: () => ({ expected_revision: revision, data: read() }),
         // A later step is decided on figures, and they have changed.
-        stale: suffix ? { label: 'Load latest retained working', draw: () => load() } : comparison,
+        stale: suffix ? { label: 'Begin from the latest working', draw: () => load() } : comparison,
       });
     });
     return {

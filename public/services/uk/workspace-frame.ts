@@ -314,11 +314,12 @@ export function openUKFrame(host: HTMLElement, words: UKWords, mount: UKMount, p
     const release = hold();
     const id = platform.random.uuid();
     let answer: Fields | undefined;
-    let isRead = false;
+    let isReading = false;
     try {
       if (form.querySelector('[data-hashing="true"]')) throw new Error(words.stillHashing);
+      isReading = true;
       const body = { id, ...write.read() };
-      isRead = true;
+      isReading = false;
       if (!(await ask(question)) || !active()) return;
       say(words.sending);
       const once = method === 'PUT' ? putOnceToServer : postOnceToServer;
@@ -337,7 +338,7 @@ export function openUKFrame(host: HTMLElement, words: UKWords, mount: UKMount, p
       await lookAgain();
       if (!active()) return;
       const isStale = codeOf(error) === words.staleCode;
-      say(isRead ? meaningOf(id, isStale) : (words.notRead ?? words.notSaved), reasonOf(error));
+      say(isReading ? (words.notRead ?? words.notSaved) : meaningOf(id, isStale), reasonOf(error));
       if (isStale && stale) offer(form, stale);
     } finally {
       release();

@@ -6,7 +6,7 @@ import type { Migration } from '../../store/migrations.ts';
 import { sha256Of } from './digest.ts';
 import { type Evidence, latestEvidence, type Payload, readRow, tellEvidence, UNFILED } from './evidence.ts';
 import { compareSources, streamOf } from './preparation.ts';
-import type { PreparationKind } from './preparation-kind.ts';
+import type { DeclaredPeriod, PreparationKind } from './preparation-kind.ts';
 import { writeWorkingPage } from './working-page.ts';
 
 /** The copies that people handed on, to the byte: a later release may write the same working in another way. */
@@ -51,7 +51,7 @@ export function exportCase(
     [evidence.id, format, scope],
   );
   const content = kept ? String(kept.content) : writeCopy(evidence, { format, scope });
-  const name = `uk-${kind.kind}-${(evidence.payload.period as { end: string }).end}-revision-${evidence.revision}`;
+  const name = `uk-${kind.kind}-${(evidence.payload.period as DeclaredPeriod).end}-revision-${evidence.revision}`;
   return tellEvidence({
     ...{ content, sha256: sha256Of(content), media_type: `${MEDIA_TYPES[format]};charset=utf-8` },
     filename: `${name}-${scope}.${format}`,
@@ -84,13 +84,18 @@ function writeCopy({ kind, revision, stage, payload }: Evidence, { format, scope
   const title = TITLES[kind as keyof typeof TITLES];
   const head = { title, copy: SCOPES[scope], company: legal_name, period, stage, revision };
   const content = scope === 'members' ? working : copyFor(scope, payload);
-  if (format === 'html') return writeWorkingPage(head, printed(content), NOTICE);
+  if (format === 'html') return writeWorkingPage({ ...head, period: daysOf(payload) }, printed(content), NOTICE);
   return JSON.stringify(
     { ...head, notice: NOTICE, ...UNFILED, independently_verified: false, working: content },
     null,
     2,
   );
 }
+
+const daysOf = ({ period }: Payload) => {
+  const { start, end } = period as DeclaredPeriod;
+  return `${start} to ${end}`;
+};
 
 /** On paper the statements come first, and each figure stands once. The draft's own evidence is in the JSON copy. */
 function printed({ config: _, presentation, ...content }: Payload): Payload {

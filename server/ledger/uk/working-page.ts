@@ -31,7 +31,7 @@ body { font: 10.5pt/1.45 system-ui, sans-serif; max-width: 60rem; margin: 2rem a
 h1 { font-size: 1.5rem } h2 { font-size: 1.2rem; border-bottom: 1px solid #999 } h3, h4, h5, h6 { font-size: 1rem }
 table { border-collapse: collapse; width: 100%; margin: .5rem 0 1rem }
 th, td { border-bottom: 1px solid #ddd; padding: .25rem .5rem; text-align: start; vertical-align: top; overflow-wrap: anywhere }
-td.amount { text-align: end; font-variant-numeric: tabular-nums; white-space: nowrap }
+.amount { text-align: end; font-variant-numeric: tabular-nums; white-space: nowrap }
 tr { break-inside: avoid }
 `;
 
@@ -56,7 +56,7 @@ function writePart(name: string, value: unknown, level: number): string {
 
 function writeRows(rows: readonly Fields[]): string {
   const names = [...new Set(rows.flatMap((row) => Object.keys(row)))];
-  const head = names.map((name) => `<th scope="col">${esc(inWords(name))}</th>`).join('');
+  const head = names.map((name) => `<th scope="col"${looksOf(name)}>${esc(inWords(name))}</th>`).join('');
   const body = rows.map((row) => `<tr>${names.map((name) => cell(name, row[name])).join('')}</tr>`);
   return `<table><tr>${head}</tr>\n${body.join('\n')}</table>`;
 }
@@ -68,8 +68,11 @@ const isFact = (value: unknown): boolean =>
 const isFraction = (value: unknown): value is { numerator: string; denominator: string } =>
   isRecord(value) && isSignedDigits(value.numerator) && isSignedDigits(value.denominator);
 
+const isMinor = (name: string) => name.endsWith('_minor');
+const looksOf = (name: string) => (isMinor(name) ? ' class="amount"' : '');
+
 function cell(name: string, value: unknown): string {
-  const isAmount = name.endsWith('_minor') && isSignedDigits(value);
+  const isAmount = isMinor(name) && isSignedDigits(value);
   if (isAmount || isFraction(value))
     return `<td class="amount">${esc(isAmount ? pounds(value) : fraction(value))}</td>`;
   return `<td>${esc(factOf(value))}</td>`;
