@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
-import { type Answer, type TestServer, test } from './harness.ts';
+import { type Answer, test } from './harness.ts';
 import { balances, expectAgreement, proved } from './proved.ts';
-import { reviewAll } from './register.ts';
+import { openUKShop } from './uk-shop.ts';
 
 /** The harness's clock. */
 const day = '2026-03-10';
@@ -17,36 +17,6 @@ const supply = {
   reason: ' Sold in the shop ',
   ...proof,
 };
-
-/** A shop in London with its reviewed rules, by their codes. */
-async function openUKShop(server: TestServer) {
-  const owner = await server.signUp({ country_code: 'GB', currency: 'GBP' });
-  const product = async (name: string) =>
-    (await owner.post('/products', { sku: name, name, selling_price: '10' })).id as string;
-  const [tea, salt] = [await product('Tea'), await product('Salt')];
-  await owner.post('/purchases', {
-    items: [tea, salt].map((product_id) => ({ product_id, qty: '10', unit_cost: '4', tax_rate_ppm: 0 })),
-  });
-  const { history } = await owner.get('/tax/location');
-  await owner.post('/tax/location', {
-    ...{ country_code: 'GB', subdivision: '', reason: 'Registered with HMRC', registration_status: 'registered' },
-    effective_from: day,
-    revision: history[0]?.revision ?? 0,
-  });
-  for (const [code, rate_percent, mode] of [
-    ['STD', '20', 'exclusive'],
-    ['RED', '5', 'inclusive'],
-    ['ZERO', '0', 'exclusive'],
-  ]) {
-    if (code !== 'STD') await owner.post('/tax/codes', { code, name: code, tax_type: 'sales' });
-    await owner.post('/tax/rates', { tax_code: code, rate_percent, mode, valid_from: day });
-  }
-  await reviewAll(owner);
-  const { rows } = await owner.get(`/tax/rate-reviews?date=${day}&limit=100`);
-  const rules = Object.fromEntries(rows.map((row: Answer) => [row.tax_code, row.review.id]));
-  const customer = (await owner.post('/customers', { name: 'Ann' })).id as string;
-  return { owner, rules, tea, salt, customer };
-}
 
 const line = (treatment: string, rate_review_id: string | undefined) => ({
   ...{ treatment, base_policy: 'normal_supply', rate_review_id },

@@ -34,8 +34,9 @@ export async function postingForm(view: VatView): Promise<void> {
     draft.disabled = review.disabled = true;
     notice.textContent = 'Loading unposted documents from the current business…';
     try {
-      const { rows } = fieldsOf(await view.get(`/${family}?status=draft&limit=100`));
+      const answer = await view.get(`/${family}?status=draft&limit=100`);
       if (!isLatest()) return;
+      const rows = isList(answer) ? answer : fieldsOf(answer).rows;
       if (!isList(rows)) throw new Error('The document list cannot be verified.');
       const drafts = rows.map(fieldsOf).filter(({ status, currency }) => status === 'draft' && currency === 'GBP');
       offerChoices(draft, [

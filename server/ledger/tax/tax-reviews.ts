@@ -5,6 +5,7 @@ import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { recordChange } from '../../business/audit.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
+import { accountByCode } from '../accounts/journal.ts';
 import type { LedgerCall } from '../feed.ts';
 import { findMaster } from '../masters.ts';
 import { tell } from '../record.ts';
@@ -30,9 +31,26 @@ export interface ReviewedRule {
 export const rateRules = (call: LedgerCall): ReviewedRule[] =>
   reviewedRates(call).map(({ rate: { id, ...rate }, ...reviewed }) => ({
     ...reviewed,
+    accounts: { ...usualAccounts(call, rate, reviewed.snapshot), ...present(reviewed.accounts) },
     ...{ id, name: rate.tax_code, told: { rate_id: id, ...rate } },
     covers: (day) => coversDay(rate, day),
   }));
+
+/** Where a tax is posted whose code names no account of its own. */
+function usualAccounts(
+  call: LedgerCall,
+  { rate_ppm }: { readonly rate_ppm: string },
+  { tax_type, recoverable }: { readonly tax_type?: unknown; readonly recoverable: boolean },
+) {
+  const isTaxed = Number(rate_ppm) > 0;
+  return {
+    payable_account_id: isTaxed && tax_type === 'sales' ? accountByCode(call, '2100') : null,
+    receivable_account_id: isTaxed && tax_type === 'purchase' && recoverable ? accountByCode(call, '1300') : null,
+  };
+}
+
+const present = (accounts: ReviewedRule['accounts']) =>
+  Object.fromEntries(Object.entries(accounts).filter(([, id]) => id));
 
 /** The rules that cover a day, with the terms that a review is about. */
 export function listReviews(
