@@ -205,6 +205,7 @@ test('profits of long accounts are shared among their tax periods; a tax that is
 test('what is not reviewed or does not agree with the books leaves the tax unknown', async ({ server }) => {
   const { owner, post, save, draft } = await startCompany(server, [YEAR]);
   const rent = await post('2025-09-30', '6000', '1010', '1000');
+  const charge = await post('2026-03-31', '6950', '2400', '10');
   const { accounts }: CTContext = await owner.get('/compliance/uk-ct/context');
   const vat = String(accounts.find(({ code }) => code === '2100')?.id);
   const { company, period_evidence, associated_companies } = draft(YEAR);
@@ -226,6 +227,7 @@ test('what is not reviewed or does not agree with the books leaves the tax unkno
       { adjustments: [adjustment(rent, 'disallowable_expense', '100001')] },
       'tax_adjustment_1_exceeds_its_journal_line',
     ],
+    [{ adjustments: [adjustment(charge, 'disallowable_expense', '1000')] }, 'tax_adjustment_1_names_the_tax_itself'],
     [{ adjustments: [adjustment(rent, 'exempt_income', '1')] }, 'tax_adjustment_1_goes_in_the_wrong_direction'],
   ];
   for (const [changes, blocker] of cases) {

@@ -1,4 +1,3 @@
-import { element } from '../../core/element.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import type { JournalSources } from '../../shared/uk/accounts-data.ts';
 import { fieldsOf } from '../values/answer-reading.ts';
@@ -27,9 +26,7 @@ export function lineFinder(about: Finder): NonNullable<ScheduleOptions['help']> 
   const { tools } = about;
   const label = 'Posted cost or income';
   let reading: Promise<ReadonlyMap<string, PostedLine>> | undefined;
-  return async (row, control) => {
-    const place = element('div', {});
-    row.append(place);
+  return async (place, control) => {
     reading ??= readLines(about);
     try {
       const lines = await reading;
@@ -79,7 +76,7 @@ async function readLines({ context, period, tools, get }: Finder): Promise<Reado
   const reversed = new Set(journals.map(({ reversal_of }) => reversal_of));
   const lines = new Map<string, PostedLine>();
   for (const { id: journalId, entry_date, source_type, lines: posted } of journals) {
-    if (reversed.has(journalId)) continue;
+    if (reversed.has(journalId) || source_type === 'corporation_tax') continue;
     for (const line of posted) {
       const { type, code, name } = accounts.get(line.account_id) ?? {};
       const effect = signedEffect(line) ?? '0';

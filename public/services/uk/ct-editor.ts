@@ -3,7 +3,8 @@ import { fieldsOf } from '../values/answer-reading.ts';
 import { exactPence, savedRows, typed } from './accounts-fields.ts';
 import { lineFinder } from './ct-adjusted-lines.ts';
 import { mountUKCTEvidence } from './ct-evidence.ts';
-import type { Choices, Column, Fields, PreparationEditor } from './preparation-tools.ts';
+import { periodText, taxPeriods } from './ct-evidence-fields.ts';
+import type { Choices, Column, Fields, PreparationEditor, ScheduleOptions } from './preparation-tools.ts';
 
 /**
  * The draft of a company's Corporation Tax: what the server needs beside its own ledger, each with its evidence. Nothing is
@@ -63,8 +64,19 @@ export function editCT({ context, period, saved, tools, get, openForm }: Prepara
     ...{ saved: saved.adjustments, ids: true },
     help: lineFinder({ context, period, tools, get }),
   });
+  const findPeriod: ScheduleOptions['help'] = (parent, control) => {
+    const origin = control('origin_period_id');
+    const choices = taxPeriods(context).map((one) => [String(one.id), periodText(one)] as const);
+    const chooser = tools.select(parent, 'Declared origin period', [['', CHOOSE_OR_TYPE], ...choices], origin.value);
+    chooser.addEventListener('change', () => {
+      origin.value = chooser.value;
+    });
+    origin.addEventListener('input', () => {
+      chooser.value = '';
+    });
+  };
   const register = (label: string, key: 'loss_register' | 'allowance_register') =>
-    tools.schedule(fields, label, REGISTER, { saved: saved[key], ids: true });
+    tools.schedule(fields, label, REGISTER, { saved: saved[key], ids: true, help: findPeriod });
   const lossRegister = register('loss register', 'loss_register');
   const allowanceRegister = register('allowance register', 'allowance_register');
 
@@ -106,6 +118,8 @@ export function editCT({ context, period, saved, tools, get, openForm }: Prepara
     };
   });
 }
+
+const CHOOSE_OR_TYPE = 'Choose it here, or enter its UUID below';
 
 const RESIDENCES: Choices = [
   ['unknown', 'Not reviewed'],

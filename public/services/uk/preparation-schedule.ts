@@ -1,3 +1,4 @@
+import { element } from '../../core/element.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { fieldsOf, refuse } from '../values/answer-reading.ts';
 import { exactPence, rowList } from './accounts-fields.ts';
@@ -12,10 +13,12 @@ export function scheduleWith(tools: () => PreparationTools, { random }: Platform
     const add = (kept: Fields = {}) =>
       rows.add(`${label} row`, (row) => {
         const id = String(kept.id ?? random.uuid());
-        help?.(row, (key) => byKey.get(key) ?? refuse(`The schedule has no column ${key}`));
+        const helping = element('div', {});
+        row.append(helping);
         const fields = grid(row);
         const controls = columns.map((column) => [column.key, controlOf(tools(), fields, column, kept)] as const);
         const byKey = new Map<string, RowControl>(controls);
+        help?.(helping, (key) => byKey.get(key) ?? refuse(`The schedule has no column ${key}`));
         return () => ({
           ...(ids && { id }),
           ...Object.fromEntries(controls.map(([key, control]) => [key, control.value.trim()])),

@@ -69,8 +69,8 @@ export interface ScheduleOptions {
   readonly most?: number;
   /** Each row keeps an `id`. */
   readonly ids?: boolean;
-  /** Puts more into a row that is drawn, to help people fill it in. */
-  readonly help?: (row: HTMLElement, control: (key: string) => RowControl) => void;
+  /** Draws above the fields of a row what helps people to fill them in. */
+  readonly help?: (parent: HTMLElement, control: (key: string) => RowControl) => void;
 }
 
 export type RowControl = HTMLInputElement | HTMLSelectElement;

@@ -28,6 +28,7 @@ export function profitOf(call: ReadCall, { start, end }: DayRange, taxExpenseId:
 export interface NamedLine {
   readonly id: string;
   readonly date: string;
+  readonly accountId: string;
   readonly accountType: string;
   readonly isControl: boolean;
   readonly amount: bigint;
@@ -37,7 +38,7 @@ export interface NamedLine {
 
 export function findLine({ book, tenant }: ReadCall, entryId: string, lineId: string): NamedLine | undefined {
   const row = book.get(
-    `SELECT l.id, e.entry_date, a.type, a.is_control, CAST(l.debit_minor - l.credit_minor AS TEXT) AS amount,
+    `SELECT l.id, l.account_id, e.entry_date, a.type, a.is_control, CAST(l.debit_minor - l.credit_minor AS TEXT) AS amount,
        (SELECT MIN(entry_date) FROM journal_entries r
          WHERE r.tenant_id = e.tenant_id AND r.source_type = 'reversal' AND r.source_id = e.id) AS reversed_on
      FROM journal_entries e JOIN journal_lines l ON l.journal_entry_id = e.id JOIN accounts a ON a.id = l.account_id
@@ -48,6 +49,7 @@ export function findLine({ book, tenant }: ReadCall, entryId: string, lineId: st
     row && {
       id: String(row.id),
       date: String(row.entry_date),
+      accountId: String(row.account_id),
       accountType: String(row.type),
       isControl: row.is_control === 1,
       amount: BigInt(String(row.amount)),

@@ -44,9 +44,10 @@ export function bridgeProfit(call: ReadCall, draft: CTDraft, { accounts, period,
   if (share !== null && share !== running) take('profit_of_other_tax_periods', share - running);
 
   const used = new Map<string, bigint>();
+  const { tax_expense_account_id: taxAccount } = draft;
   for (const [at, adjustment] of draft.adjustments.entries()) {
     const { adjustment_code: code, sign, amount_minor } = adjustment;
-    const problem = adjustmentProblem(call, adjustment, period, accounts.days, used);
+    const problem = adjustmentProblem(call, adjustment, { period, days: accounts.days, taxAccount, used });
     take(code, sign === 'add' ? BigInt(amount_minor) : -BigInt(amount_minor), problem, `tax_adjustment_${at + 1}`);
   }
 
@@ -91,12 +92,19 @@ const ADJUSTED = {
   exempt_income: ['Income', 'deduct'],
 } as const;
 
+interface Adjusting {
+  readonly period: DayRange;
+  /** Those of the accounts. */
+  readonly days: DayRange;
+  readonly taxAccount: string;
+  /** How much of each line earlier adjustments took. */
+  readonly used: Map<string, bigint>;
+}
+
 function adjustmentProblem(
   call: ReadCall,
   { adjustment_code: code, sign, amount_minor, ...adjustment }: TaxAdjustment,
-  period: DayRange,
-  days: DayRange,
-  used: Map<string, bigint>,
+  { period, days, taxAccount, used }: Adjusting,
 ): string | undefined {
   if (code === 'unsupported') return 'is_not_supported';
   if (adjustment.evidence.review_state !== 'reviewed') return 'is_not_reviewed';
@@ -107,6 +115,8 @@ function adjustmentProblem(
   if (line?.accountType !== type || line.date < days.start || line.date > days.end) {
     return `names_no_${type === 'Income' ? 'income' : 'expense'}_line_of_the_period`;
   }
+  // The profit before tax holds none of it.
+  if (line.accountId === taxAccount.toLowerCase()) return 'names_the_tax_itself';
   if (line.reversedOn !== null && line.reversedOn <= days.end) return 'names_a_reversed_journal';
   const total = (used.get(line.id) ?? 0n) + BigInt(amount_minor);
   used.set(line.id, total);
