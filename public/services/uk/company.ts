@@ -80,6 +80,7 @@ export async function mountUKCompany(host: HTMLElement, mount: UKMount = {}): Pr
         danger: true,
       });
       if (!isSure || !frame.active()) return;
+      frame.forget(PATH);
     }
     try {
       await reload();
@@ -89,9 +90,9 @@ export async function mountUKCompany(host: HTMLElement, mount: UKMount = {}): Pr
     }
   }
 
-  function mayLeave(next: Section): boolean | Promise<boolean> {
+  async function mayLeave(next: Section): Promise<boolean> {
     if (!isDirty || next === navigation.shown()) return true;
-    return frame.ask({
+    const isSure = await frame.ask({
       title: 'Leave these unsent edits?',
       message: frame.pending()
         ? 'The original unconfirmed request remains encrypted for recovery. Any later unsent form edits will be discarded.'
@@ -99,10 +100,13 @@ export async function mountUKCompany(host: HTMLElement, mount: UKMount = {}): Pr
       confirmText: 'Leave these edits',
       danger: true,
     });
+    if (isSure) frame.forget(PATH);
+    return isSure;
   }
 
   function build(section: Section, isShown: () => boolean): unknown {
-    isDirty = false;
+    // What the server refused stands in its form again, and nowhere else.
+    isDirty = !frame.pending() && frame.unsaved(PATH)?.section === section;
     if (!state) throw new Error('Load an authenticated UK foundation readout before editing.');
     if (section === 'history') return history(isShown);
     const { configured, profile } = state;

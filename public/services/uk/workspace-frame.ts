@@ -125,6 +125,8 @@ export interface UKFrame extends UKFields {
   pending(): SubmissionIntent | null;
   /** The body of an unconfirmed change for that path, or of one that the server refused in the end: forms begin with it. */
   unsaved(path: string): Fields | undefined;
+  /** The person gives up what was refused. */
+  forget(path: string): void;
   /** A change is unconfirmed or on its way. */
   isLocked(): boolean;
   /** Shows an unconfirmed change and locks the forms, or frees them. Belongs after whatever draws a form. */
@@ -481,6 +483,7 @@ export function openUKFrame(host: HTMLElement, words: UKWords, mount: UKMount, p
     ...{ active, begin, get, say, findPending, lock, send, ask, navigate, history },
     pending: () => pending,
     unsaved: (path) => (pending?.path === path ? fieldsOf(pending.body) : refused.get(path)),
+    forget: (path) => void refused.delete(path),
     isLocked: () => Boolean(pending) || isCopy || isBusy,
   };
 }
