@@ -1,7 +1,7 @@
 import { element } from '../../core/element.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { offerChoices as offerAll, type SearchedChoice } from '../dialogs/narrow-choices.ts';
-import { type Fields, fieldsOf, isList } from '../values/answer-reading.ts';
+import { LONG_LIST, offerChoices, type SearchedChoice } from '../dialogs/narrow-choices.ts';
+import { type Fields, fieldsOf, isList, isText } from '../values/answer-reading.ts';
 import { reviewedRules, SALE_RULES } from './vat-rules.ts';
 import { keptLine, lineFacts, SALE_SUPPLY, supplyFacts } from './vat-supply.ts';
 import type { VatView } from './vat-view.ts';
@@ -53,9 +53,8 @@ function drawSale(view: VatView, isShown: () => boolean, { customers, products }
     'The existing sale calculator posts revenue, VAT, stock/COGS and any receipt atomically with one VAT event. Prices are exact pence under the selected reviewed rule’s inclusive/exclusive mode. This operational sale requires a reviewed same-day tax point; formal invoices support a separate tax-point posting. An offline original stays encrypted here until it can be reconciled.',
   );
   const head = view.grid(form);
-  const customer = longChoice(view, head, 'Sale customer', 'Choose the original customer');
-  offerAll(customer, customers);
-  customer.value = String(kept.customer_id ?? '');
+  const customer = recordChoice(view, head, 'Sale customer', 'Choose the original customer');
+  customer.offer(customers, kept.customer_id);
   const supply = supplyFacts(view, SALE_SUPPLY, head, keptFacts);
   const discount = pence(view, head, 'Whole-sale discount (GBP pence)', kept.discount_minor ?? '0');
   const received = pence(view, head, 'Amount received now (GBP pence;0 for credit)', kept.amount_received_minor ?? '0');
@@ -100,10 +99,9 @@ function drawSale(view: VatView, isShown: () => boolean, { customers, products }
       ],
       known.kind,
     );
-    const product = longChoice(view, grid, 'Sale line product', 'Choose an original product');
-    offerAll(product, products);
-    product.value = String(known.product_id ?? '');
-    const service = longChoice(view, grid, 'Sale line service', 'Choose an original service');
+    const product = recordChoice(view, grid, 'Sale line product', 'Choose an original product');
+    product.offer(products, known.product_id);
+    const service = recordChoice(view, grid, 'Sale line service', 'Choose an original service');
     const description = view.field(grid, 'Sale line service description', 'text', known.description);
     description.maxLength = 500;
     const quantity = view.field(grid, 'Sale line exact quantity', 'text', known.quantity ?? '1', true);
@@ -118,8 +116,8 @@ function drawSale(view: VatView, isShown: () => boolean, { customers, products }
       goods: () => ({
         kind: type.value,
         ...(type.value === 'product'
-          ? { product_id: product.value }
-          : { service_id: service.value, description: description.value.trim() }),
+          ? { product_id: product.select.value }
+          : { service_id: service.select.value, description: description.value.trim() }),
         quantity: quantity.value.trim(),
         unit_amount_minor: price.value.trim(),
         discount_minor: off.value.trim(),
@@ -137,16 +135,15 @@ function drawSale(view: VatView, isShown: () => boolean, { customers, products }
 
     async function applyType(): Promise<void> {
       const isService = type.value === 'service';
-      need(product, type.value === 'product');
-      need(service, isService);
+      need(product.select, type.value === 'product');
+      need(service.select, isService);
       need(description, isService);
       if (!isService) return;
       services ??= readServices(view);
       try {
         const offered = await services;
         if (!isShown() || !lines.has(line)) return;
-        offerAll(service, offered);
-        if (known.service_id && !service.value) service.value = String(known.service_id);
+        service.offer(offered, known.service_id);
       } catch (error) {
         // The next change tries again.
         services = undefined;
@@ -172,7 +169,7 @@ function drawSale(view: VatView, isShown: () => boolean, { customers, products }
         id: saleId,
         sale_date: supply.date.value,
         currency: 'GBP',
-        customer_id: customer.value,
+        customer_id: customer.select.value,
         discount_minor: discount.value.trim(),
         amount_received_minor: received.value.trim(),
         payment_id: paymentId,
@@ -195,15 +192,21 @@ function need(control: HTMLInputElement | HTMLSelectElement, isNeeded: boolean):
   control.disabled = !isNeeded;
 }
 
-/** A choice that may have thousands of records, with a field above it that searches them. */
-function longChoice(view: VatView, parent: Element, label: string, first: string): HTMLSelectElement {
+/** A choice among any number of records: what is too long to look through gets a field that searches it. */
+function recordChoice(view: VatView, parent: Element, label: string, first: string) {
   const select = view.select(parent, label, [['', first]]);
   const search = element('input', {
     ...{ type: 'search', 'data-narrows': select.id, autocomplete: 'off' },
     ...{ placeholder: 'Search…', 'aria-label': `Search: ${label}` },
   });
-  select.before(search);
-  return select;
+  return {
+    select,
+    offer(choices: readonly SearchedChoice[], value?: unknown): void {
+      if (choices.length > LONG_LIST) select.before(search);
+      offerChoices(select, choices);
+      if (value && !select.value) select.value = String(value);
+    },
+  };
 }
 
 async function readServices(view: VatView): Promise<readonly SearchedChoice[]> {
@@ -217,7 +220,7 @@ function choicesOf(answer: unknown): readonly SearchedChoice[] {
   const rows = isList(answer) ? answer : fieldsOf(answer).rows;
   if (!isList(rows)) throw new Error('The source catalogue cannot be verified.');
   return rows.map((row) => {
-    const { id, name, display_name: displayed } = fieldsOf(row);
-    return [String(id), String(name || displayed || id)];
+    const { id, name, display_name: displayed, sku, barcode, phone } = fieldsOf(row);
+    return [String(id), String(name || displayed || id), [sku, barcode, phone].filter(isText).join(' ')];
   });
 }
