@@ -3,10 +3,11 @@ import { expect } from 'vitest';
 import { balances } from '../server/proved.ts';
 import { proof, startCompany, YEAR, YEAR_BEFORE } from '../server/taxed-company.ts';
 import { test } from './harness.ts';
+import { cutFirstAnswer } from './lost-answers.ts';
 
 const SHOTS = process.env.SHOTS;
 
-test('an owner prepares the tax of a year, from the empty draft to its provision', async ({ shop }) => {
+test('an owner prepares the tax of a year, from the empty draft to its payment', async ({ shop }) => {
   const { owner, post, save, step, at } = await startCompany(shop.server, [YEAR, YEAR_BEFORE]);
   await post('2024-10-01', '6000', '1010', '5000');
   await save(YEAR_BEFORE);
@@ -130,8 +131,21 @@ test('an owner prepares the tax of a year, from the empty draft to its provision
   await fill('Actual open posting date', YEAR[1]);
   await fill('Approved total CT liability (GBP pence)', '888400');
   await shot('provision');
+  // The answer is lost: the very same provision is checked, and charged once.
+  shop.expectError(/ERR_FAILED/);
+  const sent = await cutFirstAnswer(page, '**/post-provision');
   await confirm('Post exact CT provision');
-  await workspace.getByText('Saved online as revision 3').waitFor();
+  await press('Check original preparation change');
+  await workspace.getByText('Original preparation change confirmed as revision 3.').waitFor();
+  expect(new Set(sent).size).toBe(1);
   await shot('provided');
   expect(await balances(owner, '6950', '2400')).toEqual(['8884.00', '-8884.00']);
+
+  await prove('CT action review');
+  await fill('Actual open posting date', '2026-05-01');
+  await fill('Settlement amount (GBP pence)', '888400');
+  await choose('GBP cash/bank account', '1010');
+  await confirm('Record CT settlement');
+  await workspace.getByRole('row', { name: 'Current case balance GBP 0.00' }).waitFor();
+  expect(await balances(owner, '2400')).toEqual(['0']);
 });
