@@ -3,6 +3,7 @@ import { editAccounts } from './accounts-editor.ts';
 import { drawAccountsWorking } from './accounts-working-view.ts';
 import { editCT } from './ct-editor.ts';
 import { drawCTWorking } from './ct-working-view.ts';
+import { inWords } from './fields.ts';
 import type { ExportCopy } from './preparation-export.ts';
 import { accountsStep, type StepParts, taxStep } from './preparation-stages.ts';
 import type { DeclaredPeriod, PreparationEditor, PreparationRecord, WorkingView } from './preparation-tools.ts';
@@ -37,7 +38,7 @@ export const KINDS: Readonly<Record<PreparationKind, Kind>> = {
       const { periods, current_period_id: first } = fieldsOf(reporting);
       return { periods: periodsIn(periods).filter(({ kind }) => kind === 'accounts'), first };
     },
-    about: ({ company, reporting }) => `${fieldsOf(company).legal_name} · ${fieldsOf(reporting).framework}`,
+    about: ({ company, reporting }) => `${fieldsOf(company).legal_name} · ${inWords(fieldsOf(reporting).framework)}`,
     edit: editAccounts,
     draw: drawAccountsWorking,
     step: accountsStep,
@@ -57,7 +58,11 @@ export const KINDS: Readonly<Record<PreparationKind, Kind>> = {
     },
     about({ company, registration }) {
       const { state, utr_masked: reference } = fieldsOf(registration);
-      return [fieldsOf(company).legal_name, `CT registration ${state}`, ...(reference ? [reference] : [])].join(' · ');
+      return [
+        fieldsOf(company).legal_name,
+        `CT registration ${inWords(state)}`,
+        ...(reference ? [reference] : []),
+      ].join(' · ');
     },
     edit: editCT,
     draw: drawCTWorking,

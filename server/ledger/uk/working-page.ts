@@ -49,7 +49,7 @@ function writePart(name: string, value: unknown, level: number): string {
   const heading = `<${tag}>${esc(inWords(name))}</${tag}>\n`;
   if (isRecord(value)) return heading + writeFields(value, level + 1);
   const list = value as readonly unknown[];
-  if (!list.every(isRecord)) return `${heading}<p>${list.map((one) => esc(inWords(one))).join(', ')}</p>`;
+  if (!list.every(isRecord)) return `${heading}<p>${list.map((one) => esc(one).replaceAll('_', ' ')).join(', ')}</p>`;
   if (list.every((row) => Object.values(row).every(isFact))) return heading + writeRows(list);
   return heading + list.map((row, at) => writePart(`${inWords(name)} ${at + 1}`, row, level + 1)).join('\n');
 }

@@ -1,8 +1,10 @@
 // @vitest-environment happy-dom
+import { createHash } from 'node:crypto';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { mountUKPreparation } from '../../../public/services/uk/preparation.ts';
 import type { Fields } from '../../../public/services/values/answer-reading.ts';
 import { ApiError } from '../../../public/shared/api-error.ts';
+import { fakePhone } from '../../fakes/phone.ts';
 import { fakePlatform } from '../../fakes/platform.ts';
 
 const CASE = '/compliance/uk-ct/computations';
@@ -46,10 +48,10 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
-async function open() {
+async function open(platform = fakePlatform()) {
   document.body.innerHTML = '<div id="host"></div><div id="overlay-root"></div>';
   const host = document.getElementById('host') as HTMLElement;
-  await mountUKPreparation(host, { kind: 'ct', platform: fakePlatform() });
+  await mountUKPreparation(host, { kind: 'ct', platform });
   const button = (label: string) =>
     [...document.querySelectorAll('button')].find(({ textContent }) => textContent === label);
   const settle = () => new Promise((resolve) => setTimeout(resolve));
@@ -157,4 +159,30 @@ test.each([
   const { host, press } = await open();
   await press('Retained working & actions');
   expect([...host.querySelectorAll('form [type="submit"]')].map((button) => button.textContent)).toEqual([label]);
+});
+
+test('a phone hands on the very bytes that the server retained, or nothing', async () => {
+  const { bridge, controls } = fakePhone();
+  const { press, status } = await open(fakePlatform({ phone: bridge }));
+  await press('Retained working & actions');
+  const copy = {
+    filename: 'working.json',
+    media_type: 'application/json',
+    historical: false,
+    content: '{"tax":"£19"}',
+  };
+  const sha256 = createHash('sha256').update(copy.content).digest('hex');
+  const path = `${FIRST}/export?format=json&scope=members`;
+
+  records[path] = () => ({ ...copy, sha256, content: '{"tax":"£91"}' });
+  await press('Download private JSON working');
+  const broken = 'Export unavailable. The export bytes do not match their retained digest.';
+  await vi.waitFor(() => expect(status()).toBe(broken));
+  expect(controls.shared).toEqual([]);
+
+  records[path] = () => ({ ...copy, sha256 });
+  await press('Download private JSON working');
+  await vi.waitFor(() => expect(status()).toContain('members current review export generated.'));
+  const contents = [Buffer.from(copy.content).toString('base64')];
+  expect(controls.shared).toMatchObject([{ dialogTitle: 'UK members review working', contents }]);
 });
