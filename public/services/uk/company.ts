@@ -104,11 +104,11 @@ export async function mountUKCompany(host: HTMLElement, mount: UKMount = {}): Pr
     return isSure;
   }
 
-  function build(section: Section, isShown: () => boolean): unknown {
+  function build(section: Section): unknown {
     // What the server refused stands in its form again, and nowhere else.
     isDirty = !frame.pending() && frame.unsaved(PATH)?.section === section;
     if (!state) throw new Error('Load an authenticated UK foundation readout before editing.');
-    if (section === 'history') return history(isShown);
+    if (section === 'history') return history();
     const { configured, profile } = state;
     if (!configured && section !== 'company') {
       frame.note(frame.work, 'Explicitly enable and review the Company section first.');
@@ -193,18 +193,21 @@ export async function mountUKCompany(host: HTMLElement, mount: UKMount = {}): Pr
     };
   }
 
-  async function history(isShown: () => boolean): Promise<void> {
-    const status = frame.note(frame.work, 'Loading immutable UK history…');
+  async function history(): Promise<void> {
+    const loading = frame.note(frame.work, 'Loading immutable UK history…');
     const page = element('section', {}, element('h4', {}, 'Immutable UK change history'));
     frame.work.append(page);
-    await frame.history(page, {
-      path: (after) => `${PATH}/history${after ? `?after_revision=${after}` : ''}`,
-      row: drawRevision,
-      empty: 'No UK change is recorded yet.',
-      more: 'Load later history',
-      failed: 'History is unavailable.',
-    });
-    if (isShown()) status.remove();
+    try {
+      await frame.history(page, {
+        path: (after) => `${PATH}/history${after ? `?after_revision=${after}` : ''}`,
+        row: drawRevision,
+        empty: 'No UK change is recorded yet.',
+        more: 'Load later history',
+        failed: 'History is unavailable.',
+      });
+    } finally {
+      loading.remove();
+    }
   }
 
   function drawRevision(parent: HTMLElement, row: Fields): void {
