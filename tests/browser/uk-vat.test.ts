@@ -1,0 +1,173 @@
+import { randomUUID } from 'node:crypto';
+import { expect } from 'vitest';
+import type { Answer } from '../server/harness.ts';
+import { openUKShop } from '../server/uk-shop.ts';
+import { test } from './harness.ts';
+import { cutFirstAnswer } from './lost-answers.ts';
+import { fillEvidence, openVAT } from './uk-vat-workspace.ts';
+
+test('an owner takes a VAT quarter from its profile to a review, which a changed source makes stale', async ({
+  shop,
+}) => {
+  const { owner, day, customer } = await openUKShop(shop.server);
+  const accounts = await owner.get('/accounts');
+  const idOf = (code: string) => accounts.find((one: Answer) => one.code === code).id;
+  const invoice = await owner.post('/invoices', {
+    party_id: customer,
+    issue_date: day,
+    items: [
+      {
+        description: 'Advice',
+        quantity: '1',
+        unit_price: '100',
+        tax_percent: '20',
+        tax_code: 'STD',
+        account_id: idOf('4000'),
+      },
+    ],
+  });
+  await owner.post(`/invoices/${invoice.id}/post`, {});
+  const { posted_entry_id: source } = await owner.get(`/invoices/${invoice.id}`);
+  const { id: transfer } = await owner.post('/journal', {
+    date: day,
+    lines: [
+      { account_id: idOf('1010'), debit: '50', credit: '0' },
+      { account_id: idOf('1000'), debit: '0', credit: '50' },
+    ],
+  });
+
+  const { page, vat, open, shot } = await openVAT(shop, owner, { width: 360, theme: 'dark' });
+  const press = (name: string) => vat.getByRole('button', { name, exact: true }).click();
+  const fill = (label: string, text: string) => vat.getByLabel(label, { exact: true }).fill(text);
+  const choose = (label: string, value: string) => vat.getByLabel(label, { exact: true }).selectOption(value);
+  const record = () =>
+    page
+      .getByRole('dialog', { name: 'Record this VAT evidence?' })
+      .getByRole('button', { name: 'Record VAT evidence' })
+      .click();
+
+  // The answer is lost: what was typed is still there, and the same request goes out again.
+  await vat.getByText('UK VAT is not configured', { exact: true }).waitFor();
+  await fill('VAT scheme effective from', '2025-01-01');
+  await vat.getByLabel('Reviewed: partial exemption does not apply').check();
+  await fillEvidence(vat, 'VAT profile');
+  await shot('profile');
+  shop.expectError(/ERR_FAILED/);
+  const sent = await cutFirstAnswer(page, '**/api/compliance/uk-vat/profile');
+  await press('Record VAT profile');
+  await shot('question');
+  await record();
+  await vat.getByText('The VAT change is not confirmed.').waitFor();
+  await shot('unconfirmed');
+  await press('Close UK VAT');
+  await open();
+  await press('Check original VAT change');
+  await vat.getByText('Original VAT change confirmed as revision 1.').waitFor();
+  expect(new Set(sent).size).toBe(1);
+
+  // Somebody else records a newer profile meanwhile.
+  const { event } = await owner.get('/compliance/uk-vat/profile');
+  const data = { ...event.payload, frequency: 'monthly' };
+  await owner.post('/compliance/uk-vat/profile', { id: randomUUID(), expected_revision: 1, data });
+  shop.expectError(/status of 409/);
+  await fill('VAT profile source reference', 'Certificate of registration');
+  await press('Record VAT profile');
+  await record();
+  await press('Compare latest VAT revision');
+  await vat.getByText('"frequency": "monthly"').waitFor();
+  await shot('compared');
+  await press('Use reviewed revision 2');
+  await press('Record VAT profile');
+  await record();
+  await vat.getByText('VAT profile · revision 3').waitFor();
+
+  const prepare = async () => {
+    await press('Nine-box working');
+    await fill('VAT period start', `${day.slice(0, 7)}-01`);
+    await fill('VAT period end', day);
+    await press('Prepare VAT working');
+    await vat.getByText('Nine-box VAT working · GBP').waitFor();
+  };
+  await prepare();
+  await shot('incomplete');
+  await vat.getByText('Incomplete working — unreviewed sources are excluded').waitFor();
+  expect(await vat.locator('[data-vat-box=box1]').textContent()).toContain('GBP 0.00');
+
+  await press(`Resolve journal evidence ${transfer}`);
+  await choose('Journal evidence kind', 'exclusion');
+  await choose('Journal evidence state', 'reviewed');
+  await fill('Journal evidence reason', 'Cash taken to the bank');
+  await fill('Journal evidence reviewer', 'Mo');
+  await fillEvidence(vat, 'Journal');
+  await shot('journal');
+  await press('Save journal evidence');
+  await record();
+  await vat.getByText('Reviewed journal evidence saved as revision 1.').waitFor();
+
+  const review = async (reason: string) => {
+    await fill('VAT treatment and tax-point reason', reason);
+    await press('Save VAT source');
+    await record();
+  };
+  await prepare();
+  await press(`Review source ${source}`);
+  await fill('Reviewed VAT tax point', day);
+  await fill('Supply country (two-letter code)', 'GB');
+  await choose('Supply territory', 'GB');
+  await choose('Supply nature', 'services');
+  await choose('Source evidence state', 'reviewed');
+  await choose('Line 1 VAT treatment', 'standard_20');
+  await press('Load reviewed rules for tax point');
+  const rule = vat.getByLabel('Line 1 reviewed rule');
+  await rule.locator('option', { hasText: 'STD' }).first().waitFor({ state: 'attached' });
+  await rule.selectOption(await rule.locator('option', { hasText: 'STD' }).first().getAttribute('value'));
+  await fillEvidence(vat, 'VAT source');
+  await review('Advice given on the day');
+  await vat.getByText('Saved online as revision 1.').waitFor();
+
+  await prepare();
+  await vat.getByText('No review is recorded for this exact working.').waitFor();
+  expect(await vat.locator('[data-vat-box]').allTextContents()).toEqual([
+    '1 · VAT due on outputsGBP 20.00',
+    '2 · VAT due on NI acquisitionsGBP 0.00',
+    '3 · Total VAT dueGBP 20.00',
+    '4 · Recoverable input VATGBP 0.00',
+    '5 · Net VAT payable to HMRCGBP 20.00',
+    '6 · Outputs excluding VATGBP 100.00',
+    '7 · Inputs excluding VATGBP 0.00',
+    '8 · NI goods dispatched to EUGBP 0.00',
+    '9 · Goods acquired into NI from EUGBP 0.00',
+  ]);
+  await shot('complete');
+  await fill('VAT reviewer', 'Mo');
+  await fill('Reviewer qualification/role', 'ACA');
+  await fillEvidence(vat, 'VAT review');
+  await press('Record period review');
+  await record();
+  await vat.getByText('Saved online as revision 1.').waitFor();
+  await prepare();
+  await vat.getByText('A business review is recorded for this exact working.').waitFor();
+
+  // The box opens into its line, and the line into the document's evidence.
+  await vat.getByText('Box 6 source drilldown').click();
+  await shot('box');
+  await vat
+    .locator('details[open]')
+    .getByRole('button', { name: `Review source ${source}` })
+    .click();
+  await choose('Line 1 VAT treatment', 'zero_rated');
+  await choose('Source evidence state', 'draft');
+  await review('The customer disputes the VAT');
+  await vat.getByText('Saved online as revision 2.').waitFor();
+  await press('Back to VAT working');
+  await press('Prepare VAT working');
+  await vat.getByText('The earlier review is stale.').waitFor();
+  await shot('stale');
+
+  await press('Evidence history');
+  await fill('VAT history stream', `source:${source}`);
+  await press('Load VAT history');
+  await vat.getByText(/^Revision 2 · /).click();
+  await vat.getByText('The customer disputes the VAT').waitFor();
+  await shot('history');
+});
