@@ -89,11 +89,14 @@ test('an owner takes a VAT quarter from its profile to a review, which a changed
     await vat.getByText('Nine-box VAT working · GBP').waitFor();
   };
   await prepare();
+  await vat.locator('[data-vat-box=box1]').scrollIntoViewIfNeeded();
   await shot('incomplete');
   await vat.getByText('Incomplete working — unreviewed sources are excluded').waitFor();
   expect(await vat.locator('[data-vat-box=box1]').textContent()).toContain('GBP 0.00');
 
   await press(`Resolve journal evidence ${transfer}`);
+  await vat.getByText('Immutable original journal').waitFor();
+  await shot('journal-top');
   await choose('Journal evidence kind', 'exclusion');
   await choose('Journal evidence state', 'reviewed');
   await fill('Journal evidence reason', 'Cash taken to the bank');

@@ -228,23 +228,22 @@ function journalTable(view: VatView, lines: readonly Fields[]): HTMLElement {
   const head = ['Account', 'Debit', 'Credit'].map((title, at) =>
     element('th', { scope: 'col', ...(at > 0 && { class: 'num' }) }, title),
   );
-  const rows = lines.map(({ account_id: account, debit_minor: debit, credit_minor: credit }) =>
+  const rows = lines.map(({ account_id: id, account_label: account = id, debit_minor: debit, credit_minor: credit }) =>
     element(
       'tr',
       {},
-      element('td', {}, String(account)),
+      element('th', { scope: 'row' }, String(account)),
       element('td', { class: 'num' }, view.amount(debit)),
       element('td', { class: 'num' }, view.amount(credit)),
     ),
   );
-  const table = element(
+  return element(
     'table',
-    { class: 'table' },
+    { class: 'uk-table' },
     element('caption', {}, 'Immutable original journal · GBP'),
     element('thead', {}, element('tr', {}, ...head)),
     element('tbody', {}, ...rows),
   );
-  return element('div', { class: 'table-wrap' }, table);
 }
 
 const waysBack = (view: VatView) => [

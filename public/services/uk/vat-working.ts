@@ -87,7 +87,7 @@ function drawWorking(view: VatView, working: UKVATWorking): Node[] {
     ...(isComplete ? [] : [exceptionList(view, working.exceptions)]),
     boxTable(view, working),
     reconciliation(view, working),
-    ...BOXES.map(({ name, number }) => drilldown(view, working, name, number)),
+    element('div', {}, ...BOXES.map(({ name, number }) => drilldown(view, working, name, number))),
     ...coverage(view, working),
     ...annualAccounting(view, working.annual_accounting),
     ...badDebtRelief(view, working.bad_debt_relief),
@@ -121,20 +121,13 @@ function exceptionList(view: VatView, exceptions: readonly Fields[]): HTMLElemen
 }
 
 function boxTable(view: VatView, { boxes_minor: boxes, direction }: UKVATWorking): HTMLElement {
-  const rows = BOXES.map(({ name, number, label }) =>
-    element(
-      'tr',
-      { 'data-vat-box': name },
-      element('th', { scope: 'row' }, `${number} · ${label}${number === 5 ? ` ${direction ?? ''}` : ''}`),
-      element('td', { class: 'num' }, view.amount(boxes[name])),
-    ),
+  const rows = BOXES.map(
+    ({ name, number, label }) =>
+      [`${number} · ${label}${number === 5 ? ` ${direction ?? ''}` : ''}`, view.amount(boxes[name])] as const,
   );
-  return element(
-    'table',
-    { class: 'table' },
-    element('caption', {}, 'Nine-box VAT working · GBP'),
-    element('tbody', {}, ...rows),
-  );
+  const table = view.table(element('div', {}), 'Nine-box VAT working · GBP', rows);
+  for (const [at, row] of [...table.rows].entries()) row.dataset.vatBox = `box${at + 1}`;
+  return table;
 }
 
 function reconciliation(view: VatView, { accounting, timing_difference_minor: timing }: UKVATWorking): HTMLElement {

@@ -44,13 +44,22 @@ export async function mountUKVAT(host: HTMLElement, mount: UKMount = {}): Promis
       return profile;
     },
     show(...content) {
-      frame.work.replaceChildren(...content);
+      const { work } = frame;
+      const isLeft = work.contains(document.activeElement);
+      work.replaceChildren(...content);
       frame.lock();
+      if (isLeft) goTo(work);
     },
     form: (write) => writeForm(view, write, refreshProfile),
     choose: (section) => navigation?.choose(section),
-    showSource: (entry) => showSource(view, entry),
-    showJournal: (entry, known) => showJournal(view, entry, known),
+    showSource(entry) {
+      frame.say();
+      return showSource(view, entry);
+    },
+    showJournal(entry, known) {
+      frame.say();
+      return showJournal(view, entry, known);
+    },
   };
   const forms: Readonly<Record<VatSection, VatSectionForm>> = {
     profile: profileForm,
@@ -68,7 +77,10 @@ export async function mountUKVAT(host: HTMLElement, mount: UKMount = {}): Promis
     const section = navigation?.shown() ?? 'profile';
     navigation = frame.navigate({
       sections: SECTIONS,
-      build: (key) => forms[key](view),
+      build(key) {
+        frame.say();
+        return forms[key](view);
+      },
     });
     await navigation.choose(section);
     frame.say(
@@ -101,6 +113,13 @@ export async function mountUKVAT(host: HTMLElement, mount: UKMount = {}): Promis
     frame.say('UK VAT unavailable.', reasonOf(error));
     frame.lock();
   }
+}
+
+/** The button that was pressed has gone with its view: reading goes on at the top of the new one. */
+function goTo(work: HTMLElement): void {
+  work.tabIndex = -1;
+  work.focus({ preventScroll: true });
+  work.scrollIntoView();
 }
 
 function drawSummary(summary: HTMLElement, { configured, revision, registration }: UKVATProfile): void {
