@@ -1,26 +1,9 @@
 import type { Locator, Page } from 'playwright-core';
 import { expect } from 'vitest';
-import type { Client } from '../server/harness.ts';
 import { openUKShop } from '../server/uk-shop.ts';
-import { type Shop, test, type View } from './harness.ts';
+import { test } from './harness.ts';
 import { cutFirstAnswer } from './lost-answers.ts';
-
-const SHOTS = process.env.SHOTS;
-const DIGEST = 'a'.repeat(64);
-
-/** The UK VAT workspace of that owner, on a new device. */
-async function openVAT(shop: Shop, { email, password }: Client, view: View = {}) {
-  const page = await shop.open({ ...view, signedIn: false });
-  await page.context().request.post('/api/auth/login', { data: { email, password } });
-  await page.reload();
-  await page.locator('#dodevaVhell:not(.locked)').waitFor();
-  await page.evaluate(() => ZarlenOpeningBooks?.go?.('settings'));
-  await page.locator('#p-settings summary', { hasText: 'Accounting & Taxes' }).click();
-  const open = () => page.locator('#complianceWorkspaceHost').getByRole('button', { name: 'UK VAT' }).click();
-  await open();
-  const shot = (name: string) => SHOTS && page.screenshot({ path: `${SHOTS}/${name}.png` });
-  return { page, open, vat: page.getByRole('dialog', { name: 'UK VAT' }), shot };
-}
+import { fillEvidence, openVAT } from './uk-vat-workspace.ts';
 
 async function fillFacts(form: Locator, day: string, prefix: string) {
   await form.getByLabel('Reviewed VAT tax point').fill(day);
@@ -29,11 +12,6 @@ async function fillFacts(form: Locator, day: string, prefix: string) {
   await form.getByLabel('Supply nature').selectOption('goods');
   await form.getByLabel('VAT treatment and tax-point reason').fill('Sold over the counter');
   await fillEvidence(form, prefix);
-}
-
-async function fillEvidence(form: Locator, prefix: string) {
-  await form.getByLabel(`${prefix} source reference`).fill('Till roll 12');
-  await form.getByLabel(`${prefix} evidence SHA-256`).fill(DIGEST);
 }
 
 async function post(page: Page) {

@@ -29,6 +29,8 @@ export interface JournalLine {
   readonly credit_minor: string;
   readonly type: string;
   readonly code: string;
+  /** The account as people know it. */
+  readonly label: string;
   /** The side of VAT that the account holds. */
   readonly control: Side | null;
 }
@@ -40,7 +42,7 @@ export function readJournal(call: Pick<ReadCall, 'book' | 'tenant'>, entryId: st
   const controls = vatControls(call);
   const lines = book
     .all(
-      `SELECT l.account_id, CAST(l.debit_minor AS TEXT) AS debit_minor, CAST(l.credit_minor AS TEXT) AS credit_minor, a.type, a.code
+      `SELECT l.account_id, CAST(l.debit_minor AS TEXT) AS debit_minor, CAST(l.credit_minor AS TEXT) AS credit_minor, a.type, a.code, a.name
        FROM journal_lines l JOIN accounts a ON a.id = l.account_id WHERE l.journal_entry_id = ? ORDER BY l.line_no`,
       [entryId],
     )
@@ -52,6 +54,7 @@ export function readJournal(call: Pick<ReadCall, 'book' | 'tenant'>, entryId: st
         credit_minor: String(row.credit_minor),
         type: String(row.type),
         code: String(row.code),
+        label: `${row.code} ${row.name}`,
         control: controls.output.has(account_id) ? 'output' : controls.input.has(account_id) ? 'input' : null,
       };
     });

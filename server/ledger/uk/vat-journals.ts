@@ -80,8 +80,9 @@ export function tellJournal(call: Pick<ReadCall, 'book' | 'tenant'>, entryId: st
       id: entryId,
       entry_date: journal.date,
       reversal_of: journal.reversalOf,
-      lines: journal.lines.map(({ account_id, debit_minor, credit_minor }) => ({
+      lines: journal.lines.map(({ account_id, label, debit_minor, credit_minor }) => ({
         account_id,
+        account_label: label,
         debit_minor,
         credit_minor,
       })),
