@@ -187,6 +187,19 @@ test('profits of long accounts are shared among their tax periods; a tax that is
     bridge: { steps: [{ sign: 'deduct', amount_minor: '1810000' }], taxable_total_profits_minor: '3660000' },
     calculation: { exact_tax_minor: '695400' },
   });
+  // What the first period has taken of a cost is not there for the second.
+  const gifts = await post('2025-03-01', '6900', '1010', '547');
+  await post('2025-03-01', '1010', '4000', '547');
+  const addBack = ([period_start, period_end]: readonly [string, string], amount: string) => ({
+    accounts_allocation: allocation,
+    adjustments: [{ ...adjustment(gifts, 'disallowable_expense', amount), period_start, period_end }],
+  });
+  expect((await save(first, addBack(first, '36600'))).payload.blockers).toEqual([]);
+  expect((await save(second, addBack(second, '18101'))).payload.blockers).toEqual([
+    'tax_adjustment_1_exceeds_its_journal_line',
+  ]);
+  expect((await save(second, addBack(second, '18100'))).payload.blockers).toEqual([]);
+
   const half = { ...allocation, period_ids: allocation.period_ids.slice(0, 1) };
   expect((await save(first, { accounts_allocation: half })).payload.blockers).toEqual([
     'accounts_allocation_is_not_reconciled',

@@ -3,7 +3,7 @@ import type { AssessedRelief, BridgeStep } from '../../../public/shared/uk/ct-wo
 import type { ReadCall } from '../../http/route.ts';
 import type { AccountsProfit } from './ct-allocation.ts';
 import { findLine } from './ct-books.ts';
-import { originOf, type Register, reliefProblem } from './ct-reliefs.ts';
+import { lineOf, originOf, type Register, reliefProblem } from './ct-reliefs.ts';
 import type { DayRange } from './ct-tax.ts';
 import type { DeclaredPeriod } from './preparation-kind.ts';
 
@@ -24,7 +24,8 @@ interface Facts {
 }
 
 /** What can't be taken leaves the profit as it is, and is a problem. */
-export function bridgeProfit(call: ReadCall, draft: CTDraft, { accounts, period, periods, register }: Facts): Bridge {
+export function bridgeProfit(call: ReadCall, draft: CTDraft, facts: Facts): Bridge {
+  const { accounts, period, register } = facts;
   const steps: BridgeStep[] = [];
   const problems: string[] = [];
   let running = accounts.profit.beforeTax;
@@ -43,36 +44,35 @@ export function bridgeProfit(call: ReadCall, draft: CTDraft, { accounts, period,
   const { share } = accounts;
   if (share !== null && share !== running) take('profit_of_other_tax_periods', share - running);
 
-  const used = new Map<string, bigint>();
-  const { tax_expense_account_id: taxAccount } = draft;
+  const adjusting = {
+    ...{ period, days: accounts.days, taxAccount: draft.tax_expense_account_id },
+    used: new Map(register),
+  };
   for (const [at, adjustment] of draft.adjustments.entries()) {
     const { adjustment_code: code, sign, amount_minor } = adjustment;
-    const problem = adjustmentProblem(call, adjustment, { period, days: accounts.days, taxAccount, used });
+    const problem = adjustmentProblem(call, adjustment, adjusting);
     take(code, sign === 'add' ? BigInt(amount_minor) : -BigInt(amount_minor), problem, `tax_adjustment_${at + 1}`);
   }
 
-  // Allowances belong to the trade's own result; a loss of earlier years comes off what is left of it.
-  const order = ['capital_allowance', 'loss_brought_forward'];
-  const applications = draft.relief_applications.map((relief, at) => ({ relief, name: `relief_${at + 1}` }));
-  const assessments = new Map<string, string>();
+  const assessed = new Map<ReliefApplication, string>();
   const origins = new Set<string>();
-  for (const { relief, name } of applications.toSorted(
-    (one, other) => order.indexOf(one.relief.kind) - order.indexOf(other.relief.kind),
-  )) {
+  for (const [at, relief] of inOrder(draft.relief_applications)) {
     const problem = origins.has(originOf(relief))
       ? 'is_applied_twice'
-      : reliefProblem(call, relief, { period, periods, register, profit: running });
+      : reliefProblem(call, relief, { ...facts, profit: running });
     origins.add(originOf(relief));
-    assessments.set(name, problem ? `Not applied: it ${problem.replaceAll('_', ' ')}` : 'Applied as assessed outside');
-    take(relief.kind, -BigInt(relief.applied_minor), problem, name);
+    assessed.set(relief, problem ? `Not applied: it ${problem.replaceAll('_', ' ')}` : 'Applied as assessed outside');
+    take(relief.kind, -BigInt(relief.applied_minor), problem, `relief_${at + 1}`);
   }
-  return {
-    steps,
-    result: running,
-    problems,
-    reliefs: applications.map(({ relief, name }) => told(relief, assessments.get(name))),
-  };
+  const reliefs = draft.relief_applications.map((relief) => told(relief, assessed.get(relief)));
+  return { steps, result: running, problems, reliefs };
 }
+
+/** Allowances belong to the trade's own result; a loss of earlier years comes off what is left of it. Each with its place. */
+const inOrder = (reliefs: readonly ReliefApplication[]) =>
+  ['capital_allowance', 'loss_brought_forward'].flatMap((kind) =>
+    [...reliefs.entries()].filter(([, relief]) => relief.kind === kind),
+  );
 
 const told = (relief: ReliefApplication, assessment = ''): ReliefApplication & AssessedRelief => ({
   ...relief,
@@ -97,7 +97,7 @@ interface Adjusting {
   /** Those of the accounts. */
   readonly days: DayRange;
   readonly taxAccount: string;
-  /** How much of each line earlier adjustments took. */
+  /** How much of each line earlier adjustments took, also those of earlier tax periods. */
   readonly used: Map<string, bigint>;
 }
 
@@ -118,7 +118,7 @@ function adjustmentProblem(
   // The profit before tax holds none of it.
   if (line.accountId === taxAccount.toLowerCase()) return 'names_the_tax_itself';
   if (line.reversedOn !== null && line.reversedOn <= days.end) return 'names_a_reversed_journal';
-  const total = (used.get(line.id) ?? 0n) + BigInt(amount_minor);
-  used.set(line.id, total);
+  const total = (used.get(lineOf(adjustment)) ?? 0n) + BigInt(amount_minor);
+  used.set(lineOf(adjustment), total);
   return total > (type === 'Income' ? -line.amount : line.amount) ? 'exceeds_its_journal_line' : undefined;
 }

@@ -3,6 +3,7 @@ import type {
   CTDraft,
   LossApplication,
   ReliefApplication,
+  TaxAdjustment,
 } from '../../../public/shared/uk/ct-data.ts';
 import type { CTWorking } from '../../../public/shared/uk/ct-working.ts';
 import type { ReadCall } from '../../http/route.ts';
@@ -17,7 +18,11 @@ export const originOf = (relief: ReliefApplication): string =>
     ? `asset ${relief.source_entry_id} ${relief.source_line_id}`.toLowerCase()
     : `loss of ${relief.origin_period_id}`.toLowerCase();
 
-/** How much of each original relief the kept computations of earlier periods use. */
+/** The name of a journal line that an adjustment takes into account. */
+export const lineOf = ({ source_line_id }: Pick<TaxAdjustment, 'source_line_id'>): string =>
+  `line ${source_line_id}`.toLowerCase();
+
+/** How much of each original relief, and of each adjusted line, the kept computations of earlier periods use. */
 export type Register = ReadonlyMap<string, bigint>;
 
 export function readRegister({ book }: ReadCall, { start }: DayRange): Register {
@@ -25,10 +30,12 @@ export function readRegister({ book }: ReadCall, { start }: DayRange): Register 
   const cases = book.all("SELECT * FROM server_uk_latest_evidence WHERE kind = 'ct'").map(readRow);
   for (const { payload } of cases) {
     if ((payload.period as DeclaredPeriod).start >= start) continue;
-    for (const relief of (payload as unknown as CTWorking).relief_applications) {
-      const key = originOf(relief);
-      register.set(key, (register.get(key) ?? 0n) + BigInt(relief.applied_minor));
-    }
+    const { adjustments, relief_applications: reliefs } = payload.config as CTDraft;
+    const uses = [
+      ...reliefs.map((relief) => [originOf(relief), relief.applied_minor] as const),
+      ...adjustments.map((adjustment) => [lineOf(adjustment), adjustment.amount_minor] as const),
+    ];
+    for (const [name, amount] of uses) register.set(name, (register.get(name) ?? 0n) + BigInt(amount));
   }
   return register;
 }

@@ -11,7 +11,15 @@ import { accountProblems, assetJournals, findLine, owedInAll, postedTax, taxAcco
 import { bridgeProfit } from './ct-bridge.ts';
 import { ctDraft } from './ct-draft.ts';
 import { postProvision, postSettlement } from './ct-postings.ts';
-import { keptLosses, namedLoss, originOf, type Register, readRegister, reliefStateProblems } from './ct-reliefs.ts';
+import {
+  keptLosses,
+  lineOf,
+  namedLoss,
+  originOf,
+  type Register,
+  readRegister,
+  reliefStateProblems,
+} from './ct-reliefs.ts';
 import { bringsLimits, corporationTax, type DayRange, RATES, unknownRates } from './ct-tax.ts';
 import { sha256Of } from './digest.ts';
 import { ukToday } from './evidence.ts';
@@ -125,7 +133,7 @@ function computeTax(call: ReadCall, period: DeclaredPeriod, config: Config, post
 /** What the figures rest on. */
 function sourcesOf(
   call: ReadCall,
-  { relief_applications: reliefs }: CTDraft,
+  { relief_applications: reliefs, adjustments }: CTDraft,
   { company, period, days, register }: Grounds,
 ): Source[] {
   const source = (name: string, content: unknown): Source => ({ name, sha256: sha256Of(content) });
@@ -147,14 +155,10 @@ function sourcesOf(
     source('Whether the period is over', isOver(call, period)),
     ...(assets.length > 0 ? [source('The journals of the relieved assets', assets)] : []),
     ...(losses.length > 0 ? [source('The computations with the losses brought forward', losses)] : []),
-    ...(reliefs.length > 0
-      ? [
-          source(
-            'The relief used in earlier periods',
-            reliefs.map((relief) => String(register.get(originOf(relief)))),
-          ),
-        ]
-      : []),
+    source(
+      'What earlier tax periods have used',
+      [...reliefs.map(originOf), ...adjustments.map(lineOf)].map((name) => String(register.get(name))),
+    ),
   ];
 }
 
