@@ -36,7 +36,7 @@ test('a sale whose answer was lost is posted once, and its goods come back', asy
   await vat.getByRole('button', { name: 'Load reviewed sale rules' }).click();
   await vat.getByText('Choose the applicable original output rule for each line.').waitFor();
   const rule = vat.getByLabel('Sale line reviewed rule');
-  const standard = await rule.locator('option', { hasText: 'STD' }).getAttribute('value');
+  const standard = await rule.locator('option', { hasText: 'STD ·' }).getAttribute('value');
   await rule.selectOption(standard);
   await shot('sale-line');
 
@@ -96,8 +96,8 @@ test('a draft is posted with its evidence, which can be reviewed again', async (
     await vat.getByLabel('Line 1 base policy').selectOption('normal_supply');
     await vat.getByRole('button', { name: 'Load reviewed rules for tax point' }).click();
     const rule = vat.getByLabel('Line 1 reviewed rule');
-    await rule.locator('option', { hasText: 'STD' }).waitFor({ state: 'attached' });
-    await rule.selectOption(await rule.locator('option', { hasText: 'STD' }).getAttribute('value'));
+    await rule.locator('option', { hasText: 'STD ·' }).waitFor({ state: 'attached' });
+    await rule.selectOption(await rule.locator('option', { hasText: 'STD ·' }).getAttribute('value'));
     await shot('draft');
     await vat.locator('button[type=submit]', { hasText: 'Post with VAT evidence' }).click();
     await post(page);

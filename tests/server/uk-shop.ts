@@ -19,10 +19,11 @@ export async function openUKShop(server: TestServer) {
   });
   for (const [code, rate_percent, mode] of [
     ['STD', '20', 'exclusive'],
+    ['STDP', '20', 'exclusive'],
     ['RED', '5', 'inclusive'],
     ['ZERO', '0', 'exclusive'],
   ]) {
-    if (code !== 'STD') await owner.post('/tax/codes', { code, name: code, tax_type: 'sales' });
+    if (!code?.startsWith('STD')) await owner.post('/tax/codes', { code, name: code, tax_type: 'sales' });
     await owner.post('/tax/rates', { tax_code: code, rate_percent, mode, valid_from: day });
   }
   await reviewAll(owner, day);

@@ -62,6 +62,7 @@ test('a sale, its VAT evidence and its receipt are posted at once, and goods com
     [{ ...supply, territory: 'NI', lines }, 'UK_VAT_TERRITORY_UNSUPPORTED'],
     [{ ...supply, lines: lines.slice(1) }, 'UK_VAT_LINES'],
     [{ ...supply, lines: [{ ...lines[0], treatment: 'reduced_5' }, ...lines.slice(1)] }, 'UK_VAT_RULE_MISMATCH'],
+    [{ ...supply, lines: [{ ...lines[0], rate_review_id: rules.STDP }, ...lines.slice(1)] }, 'UK_VAT_RULE_MISMATCH'],
     [{ ...supply, lines: [{ ...lines[0], treatment: 'unknown' }, ...lines.slice(1)] }, 'UK_VAT_TREATMENT_UNRESOLVED'],
   ] as const;
   for (const [data, code] of wrong) {
@@ -180,4 +181,17 @@ test('a draft is posted with the VAT that was reviewed for each line, or not at 
   });
   await expect(owner.post(path, bodyOf(said, alsoSaid))).rejects.toMatchObject({ code: 'DOCUMENT_POSTED' });
   await expect(owner.get(`/compliance/uk-vat/invoices/${draft.id}/draft`)).rejects.toMatchObject({ status: 409 });
+
+  // What a supplier charges is claimed back by a rule of its own.
+  const { id: supplier } = await owner.post('/suppliers', { name: 'Mill' });
+  const item = { description: 'Rent', quantity: '1', unit_price: '100', tax_percent: '20', tax_code: 'STDP' };
+  const bill = await owner.post('/bills', {
+    party_id: supplier,
+    issue_date: day,
+    items: [{ ...item, account_id: idOf('6000') }],
+  });
+  const { lines } = await owner.get(`/compliance/uk-vat/bills/${bill.id}/draft`);
+  const rent = { document_line_id: lines[0].document_line_id, ...line('standard_20', rules.STDP) };
+  const paid = await proved(owner, `/compliance/uk-vat/bills/${bill.id}/post`, { ...bodyOf(rent), revision: '1' });
+  expect(paid.evidence.payload.lines).toMatchObject([{ side: 'input', net_minor: '10000', tax_minor: '2000' }]);
 });

@@ -4,6 +4,7 @@ import { type Fields, fieldsOf, isFilledList, isList, sameId } from '../values/a
 import { inWords } from './fields.ts';
 import { offerChoices } from './offer-choices.ts';
 import type { VatView } from './vat-view.ts';
+import { londonToday } from './workspace-frame.ts';
 
 const PATH = '/compliance/uk-vat/returns';
 
@@ -88,7 +89,7 @@ function creditForm(view: VatView, saleId: string, lines: readonly Fields[], kep
   const keptItems = isList(document.items) ? document.items.map(fieldsOf) : [];
   const { form, save } = view.form({ kind: 'return', path: PATH, label: 'Post original goods return', read });
 
-  const date = view.field(form, 'Return credit date', 'date', document.return_date, true);
+  const date = view.field(form, 'Return credit date', 'date', document.return_date ?? londonToday(view.platform), true);
   view.note(
     form,
     'VAT treatment, rate, discounts and control accounts are inherited from this original sale. Enter only quantities actually returned. No current-rate recalculation is applied.',

@@ -5,6 +5,7 @@ import { type Fields, fieldsOf, isList, isText } from '../values/answer-reading.
 import { reviewedRules, SALE_RULES } from './vat-rules.ts';
 import { keptLine, lineFacts, SALE_SUPPLY, supplyFacts } from './vat-supply.ts';
 import type { VatView } from './vat-view.ts';
+import { londonToday } from './workspace-frame.ts';
 
 const PATH = '/compliance/uk-vat/sales';
 const MOST_LINES = 200;
@@ -55,7 +56,7 @@ function drawSale(view: VatView, isShown: () => boolean, { customers, products }
   const head = view.grid(form);
   const customer = recordChoice(view, head, 'Sale customer', 'Choose the original customer');
   customer.offer(customers, kept.customer_id);
-  const supply = supplyFacts(view, SALE_SUPPLY, head, keptFacts);
+  const supply = supplyFacts(view, SALE_SUPPLY, head, { invoice_date: londonToday(view.platform), ...keptFacts });
   const discount = pence(view, head, 'Whole-sale discount (GBP pence)', kept.discount_minor ?? '0');
   const received = pence(view, head, 'Amount received now (GBP pence;0 for credit)', kept.amount_received_minor ?? '0');
   const method = view.select(
@@ -77,7 +78,7 @@ function drawSale(view: VatView, isShown: () => boolean, { customers, products }
   supply.taxPoint.addEventListener('change', rules.forget);
   const add = view.button('Add original sale line', () => {
     if (lines.size >= MOST_LINES) view.say('Use at most200 original lines.');
-    else addLine();
+    else addLine().focus();
   });
   form.append(area, element('div', { class: 'toolbar' }, add, rules.button, save));
   const keptLines = isList(kept.lines) ? kept.lines.map(fieldsOf) : [];
@@ -86,7 +87,7 @@ function drawSale(view: VatView, isShown: () => boolean, { customers, products }
   if (keptLines.length === 0) addLine();
   view.lock();
 
-  function addLine(known: Fields = {}, said?: Fields): void {
+  function addLine(known: Fields = {}, said?: Fields): HTMLElement {
     const group = view.section(area, `Original sale line ${++added}`);
     const grid = view.grid(group);
     const type = view.select(
@@ -156,6 +157,7 @@ function drawSale(view: VatView, isShown: () => boolean, { customers, products }
     }
     type.addEventListener('change', () => void applyType());
     void applyType();
+    return type;
   }
 
   function read() {

@@ -1,3 +1,4 @@
+import { isRecord } from '../../../packages/shared/record.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call, Reader } from '../../http/route.ts';
 import { entriesOf } from '../documents.ts';
@@ -19,15 +20,20 @@ export interface PostedDocument {
  * Posts a document and keeps its evidence in the one transaction of the request: neither ever stands without the other. `post` is
  * not called for a request that comes again.
  */
-export function postWithEvidence(call: Call, body: { readonly id: string }, post: () => PostedDocument) {
-  const evidence = recordPosted(call, { id: body.id, asked: body }, () => {
+export function postWithEvidence(
+  call: Call,
+  body: Readonly<Record<string, unknown>> & { readonly id: string },
+  post: () => PostedDocument,
+) {
+  const asked = asSent(body);
+  const evidence = recordPosted(call, { id: body.id, asked }, () => {
     const { family, documentId, evidence } = post();
     // That of its value comes first; a sale has another one for what the goods had cost.
     const [entryId] = entriesOf(call, family, documentId);
     if (!entryId) refuse(422, 'UK_VAT_NO_ENTRY', 'This comes to 0, so there is nothing to post and no VAT to record.');
     const source = readSource(call, entryId);
     const { posting, ...kept } = evidence(source);
-    const proof = { family, document_id: documentId, request_sha256: sha256Of(body), ...posting };
+    const proof = { family, document_id: documentId, request_sha256: sha256Of(asked), ...posting };
     return { source, payload: { ...kept, posting: proof } };
   });
   const { family, document_id } = evidence.payload.posting as Payload;
@@ -58,6 +64,11 @@ export function classifiedEvidence(
 export const withSent =
   <T extends object>(reader: Reader<T>): Reader<T & { readonly sent: T & Payload }> =>
   (value) => ({ ...reader(value), sent: value as T & Payload });
+
+const asSent = (body: object): Payload =>
+  Object.fromEntries(
+    Object.entries(body).map(([name, value]) => [name, isRecord(value) && 'sent' in value ? value.sent : value]),
+  );
 
 /** The reviewed rule of each line. Only what needs no further evidence may be posted from here. */
 export function rulesOf(

@@ -71,6 +71,8 @@ export function postVatSale(call: Call, body: ReturnType<typeof vatSaleBody>) {
       refuse(422, 'UK_VAT_LINES', 'Classify every line of the sale once.');
     }
     const rules = rulesOf(call, supply, lines);
+    const bought = rules.find(({ rate_ppm, snapshot }) => rate_ppm > 0 && snapshot.tax_type !== 'sales');
+    if (bought) refuse(422, 'UK_VAT_RULE_MISMATCH', `${bought.tax_code} is no rule for what the business sells.`);
 
     postSale(call, {
       id: sale.id,
