@@ -118,7 +118,7 @@ export async function editAccounts(editor: PreparationEditor): Promise<void> {
   for (const control of [comparative, adoption]) {
     let { value: shown } = control;
     control.addEventListener('change', async () => {
-      if (isTyped && !(await tools.ask(LEAVE))) {
+      if (isTyped && !(await tools.askToLeave())) {
         control.value = shown;
         return;
       }
@@ -128,13 +128,6 @@ export async function editAccounts(editor: PreparationEditor): Promise<void> {
   }
   await renderNotes();
 }
-
-const LEAVE = {
-  title: 'Leave these unsent edits?',
-  message: 'Unsent form edits have not been confirmed online and will be discarded.',
-  confirmText: 'Leave these edits',
-  danger: true,
-} as const;
 
 /** One review for each gap that the catalogue finds; those that nobody has assessed are left out. */
 function recognitionReviews(

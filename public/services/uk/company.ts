@@ -92,14 +92,7 @@ export async function mountUKCompany(host: HTMLElement, mount: UKMount = {}): Pr
 
   async function mayLeave(next: Section): Promise<boolean> {
     if (!isDirty || next === navigation.shown()) return true;
-    const isSure = await frame.ask({
-      title: 'Leave these unsent edits?',
-      message: frame.pending()
-        ? 'The original unconfirmed request remains encrypted for recovery. Any later unsent form edits will be discarded.'
-        : 'Unsent form edits have not been confirmed online and will be discarded.',
-      confirmText: 'Leave these edits',
-      danger: true,
-    });
+    const isSure = await frame.askToLeave();
     if (isSure) frame.forget(PATH);
     return isSure;
   }

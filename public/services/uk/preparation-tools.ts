@@ -1,4 +1,3 @@
-import type { Question } from '../../core/questions.ts';
 import type { Platform } from '../../platform/platform.ts';
 import type { Fields } from '../values/answer-reading.ts';
 import type { UKChoices, UKFields, UKGroup } from './fields.ts';
@@ -46,8 +45,8 @@ export interface PreparationTools extends UKFields {
   readonly platform: Platform;
   /** Rows to add and remove, each with the same required fields. */
   schedule(parent: HTMLElement, label: string, columns: readonly Column[], options?: ScheduleOptions): UKGroup<Row[]>;
-  /** Asks in English, as everything in these workspaces. */
-  ask(question: Question): Promise<boolean>;
+  /** Asks whether what was typed may go. */
+  askToLeave(): Promise<boolean>;
   active(): boolean;
 }
 

@@ -4,12 +4,14 @@ import { reasonOf } from '../../shared/reason-of.ts';
 import { ukPreparationWritePath } from '../recovery/uk-preparation-result.ts';
 import { type Fields, fieldsOf, isBoolean, isCount, isText } from '../values/answer-reading.ts';
 import { inWords } from './fields.ts';
-import { exportButton, historicalExports } from './preparation-export.ts';
+import { exportButton } from './preparation-export.ts';
+import { openPreparationForm } from './preparation-form.ts';
+import { drawHistory } from './preparation-history.ts';
 import { KINDS } from './preparation-kinds.ts';
 import { scheduleWith } from './preparation-schedule.ts';
 import { drawWorking } from './preparation-stages.ts';
 import type { DeclaredPeriod, PreparationForm, PreparationRecord, PreparationTools } from './preparation-tools.ts';
-import { openUKFrame, type UKComparison, type UKMount, type UKNavigation } from './workspace-frame.ts';
+import { openUKFrame, type UKMount, type UKNavigation } from './workspace-frame.ts';
 import { type PreparationKind, preparationWords } from './workspace-words.ts';
 
 type Tab = 'edit' | 'working' | 'history';
@@ -42,8 +44,6 @@ export async function mountUKPreparation(
   let drawProblem: unknown;
   /** Something was typed since the section was drawn. */
   let isTyped = false;
-  /** What the person gave up for the retained draft. */
-  let dropped: Fields | undefined;
   let loads = 0;
 
   const frame = openUKFrame(host, words, mount, {
@@ -99,17 +99,13 @@ export async function mountUKPreparation(
 
   async function loadLatest(): Promise<void> {
     if (!(await frame.ask(LOAD_LATEST)) || !frame.active()) return;
-    dropped = frame.unsaved(casePath());
+    frame.forget(casePath());
     await load();
   }
 
   async function mayDrop(): Promise<boolean> {
     if (!isTyped) return true;
-    const message = frame.pending()
-      ? 'The original unconfirmed request remains encrypted for recovery. Any later unsent form edits will be discarded.'
-      : 'Unsent form edits have not been confirmed online and will be discarded.';
-    const mayLeave = await frame.ask({ ...LEAVE, message });
-    return mayLeave && frame.active();
+    return (await frame.askToLeave()) && frame.active();
   }
 
   /** Gives what went wrong. An answer that a newer load has overtaken is dropped. */
@@ -175,90 +171,25 @@ export async function mountUKPreparation(
       return edit({ tools, context, period, saved, get: frame.get, openForm });
     },
     working(record) {
+      const parts = { tools, area: frame.work, context: fieldsOf(context), openStep, unsaved: unsavedAt };
       drawWorking(frame.work, record, {
         ...{ tools, draw },
-        drawStep: () =>
-          step(record, { tools, area: frame.work, context: fieldsOf(context), openStep, unsaved: unsavedAt }),
+        drawStep: () => step(record, parts),
         exports: () => exports.map((copy) => exportButton(frame, casePath(), copy)),
       });
     },
-    history: () =>
-      frame.history(frame.work, {
-        path: (after) => `${casePath()}/history?after_revision=${after}`,
-        row(parent, row) {
-          const { id, revision, stage, created_at, created_by, source_entry_id: entry } = row;
-          const { source_digest } = fieldsOf(row.payload);
-          const facts = [
-            `Actor ${created_by} · original event ${id}`,
-            `Source digest ${source_digest}`,
-            ...(entry ? [`Original journal ${entry}`] : []),
-          ];
-          frame.entry(
-            parent,
-            `Revision ${revision} · ${inWords(stage)} · ${created_at}`,
-            ...facts.map((fact) => element('p', { class: 'uk-code' }, fact)),
-            ...historicalExports(frame, casePath(), Number(revision)),
-          );
-        },
-        empty: 'No retained evidence revisions for this period.',
-        more: 'Load more preparation history',
-        failed: 'History unavailable.',
-      }),
+    history: () => drawHistory(frame, casePath()),
   };
 
-  /** The body of a change that was refused or is unconfirmed: its form begins with it. */
-  function unsavedAt(suffix: string): Fields {
-    const body = frame.unsaved(casePath() + suffix);
-    return body && body !== dropped ? body : {};
-  }
+  /** What was refused or is unconfirmed: its form begins with it. */
+  const unsavedAt = (suffix: string): Fields => frame.unsaved(casePath() + suffix) ?? {};
 
-  function openStep(record: PreparationRecord, label: string, suffix: string): PreparationForm {
-    const form = element('form', { 'data-preparation-form': suffix });
-    const fields = element('div', { class: 'uk-fields' });
-    const save = element('button', { type: 'submit', class: 'btn btn--primary' }, label);
-    // The frame locks each control; this says whether the form itself is ready.
-    const gate = element('fieldset', { class: 'uk-save' }, save);
-    form.append(fields, gate);
-    frame.work.append(form);
-
-    const path = casePath() + suffix;
-    let { revision } = record;
-    let read = (): object => ({});
-    const comparison: UKComparison = {
-      async latest() {
-        const latest = readRecord(await frame.get(casePath()));
-        return {
-          revision: latest.revision,
-          show: (parent) => frame.record(parent, latest.payload.config),
-          use() {
-            revision = latest.revision;
-          },
-        };
-      },
-    };
-    form.addEventListener('submit', (event) => {
-      event.preventDefault();
-      void frame.send({
-        ...{ form, path, question: questionOf(label, suffix), saved },
-        read: () => ({ expected_revision: revision, data: read() }),
-        // A later step is decided on figures, and they have changed.
-        stale: suffix ? { label: 'Begin from the latest working', draw: () => load() } : comparison,
-      });
+  const openStep = ({ revision }: PreparationRecord, label: string, suffix: string): PreparationForm =>
+    openPreparationForm(frame, {
+      ...{ casePath: casePath(), suffix, label, revision, saved },
+      latest: async () => readRecord(await frame.get(casePath())),
+      begin: () => load(),
     });
-    return {
-      ...{ el: form, fields },
-      readBy(reader) {
-        read = reader;
-        gate.disabled = false;
-      },
-      wait(reason) {
-        read = () => {
-          throw new Error(reason);
-        };
-        gate.disabled = true;
-      },
-    };
-  }
 
   async function saved({ revision, stage }: Fields): Promise<void> {
     const problem = await load('working');
@@ -289,23 +220,6 @@ const LOAD_LATEST: Question = {
     'This replaces the visible unsaved editor with the current server revision. Pending encrypted intent is kept.',
   confirmText: 'Load saved evidence',
 };
-const LEAVE: Question = { title: 'Leave these unsent edits?', confirmText: 'Leave these edits', danger: true };
-
-const MESSAGES: Readonly<Record<string, string>> = {
-  '/post-provision':
-    'This posts the reviewed exact current-tax charge or correction through the existing journal engine. Review the period, amount and dedicated CT accounts.',
-  '/settlements':
-    'This reduces the provided CT payable and the chosen bank/cash balance. It does not charge tax expense again.',
-};
-const RECORDS =
-  'Record this explicit source-bound evidence and review state. No filing, auditor opinion or legal certification is created.';
-
-const questionOf = (label: string, suffix: string): Question => ({
-  title: `${label}?`,
-  message: MESSAGES[suffix] ?? RECORDS,
-  confirmText: `Confirm ${label.toLowerCase()}`,
-});
-
 /** Refuses an answer that claims more than a working. */
 function readRecord(answer: unknown): PreparationRecord {
   const record = fieldsOf(answer);

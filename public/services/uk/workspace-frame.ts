@@ -134,6 +134,8 @@ export interface UKFrame extends UKFields {
   send(write: UKWrite): Promise<void>;
   /** Asks in English. */
   ask(question: Question): Promise<boolean>;
+  /** Asks whether what was typed may go. */
+  askToLeave(): Promise<boolean>;
 
   /** Draws the buttons of the sections. */
   navigate<Key extends string>(sections: UKSections<Key>): UKNavigation<Key>;
@@ -399,6 +401,16 @@ export function openUKFrame(host: HTMLElement, words: UKWords, mount: UKMount, p
     }
   }
 
+  const askToLeave = () =>
+    ask({
+      title: 'Leave these unsent edits?',
+      message: pending
+        ? 'The original unconfirmed request remains encrypted for recovery. Any later unsent form edits will be discarded.'
+        : 'Unsent form edits have not been confirmed online and will be discarded.',
+      confirmText: 'Leave these edits',
+      danger: true,
+    });
+
   // Sections
 
   function navigate<Key extends string>({ sections, build, mayLeave }: UKSections<Key>): UKNavigation<Key> {
@@ -480,7 +492,7 @@ export function openUKFrame(host: HTMLElement, words: UKWords, mount: UKMount, p
   return {
     ...fields,
     ...{ platform, signal, summary, navigation, work },
-    ...{ active, begin, get, say, findPending, lock, send, ask, navigate, history },
+    ...{ active, begin, get, say, findPending, lock, send, ask, askToLeave, navigate, history },
     pending: () => pending,
     unsaved: (path) => (pending?.path === path ? fieldsOf(pending.body) : refused.get(path)),
     forget: (path) => void refused.delete(path),

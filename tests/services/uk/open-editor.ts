@@ -25,7 +25,7 @@ export function openEditor(
   const platform = fakePlatform();
   const tools: PreparationTools = {
     ...createUKFields(platform, preparationWords(kind), () => isActive),
-    ...{ platform, ask, active: () => isActive, schedule: scheduleWith(() => tools, platform) },
+    ...{ platform, askToLeave: ask, active: () => isActive, schedule: scheduleWith(() => tools, platform) },
   };
   const editor: PreparationEditor = {
     ...{ ...about, tools, saved: { ...saved } },
