@@ -6,6 +6,11 @@ import { test } from './harness.ts';
 import { cutFirstAnswer } from './lost-answers.ts';
 import { fillEvidence, openVAT } from './uk-vat-workspace.ts';
 
+const exclusion = {
+  ...{ source_kind: 'exclusion', policy: 'transfer_between_own_accounts', status: 'draft' },
+  ...{ source_reference: 'Paying-in book', evidence_sha256: 'b'.repeat(64) },
+};
+
 test('an owner takes a VAT quarter from its profile to a review, which a changed source makes stale', async ({
   shop,
 }) => {
@@ -103,9 +108,27 @@ test('an owner takes a VAT quarter from its profile to a review, which a changed
   await fill('Journal evidence reviewer', 'Mo');
   await fillEvidence(vat, 'Journal');
   await shot('journal');
+  // The request never arrives, and somebody else's evidence comes first: what was typed is still there to be saved again.
+  const path = `/compliance/uk-vat/journals/${transfer}`;
+  await page.route(`**/api${path}`, (route) =>
+    route.request().method() === 'POST' ? route.abort() : route.fallback(),
+  );
   await press('Save journal evidence');
   await record();
-  await vat.getByText('Reviewed journal evidence saved as revision 1.').waitFor();
+  await vat.getByText('The VAT change is not confirmed.').waitFor();
+  await page.unroute(`**/api${path}`);
+  await press('Close UK VAT');
+  const { source_digest } = await owner.get(path);
+  const facts = { ...exclusion, source_digest, tax_point: day, reason: 'To the bank', reviewer: 'Ann' };
+  await owner.post(path, { id: randomUUID(), expected_revision: 0, data: facts });
+  await open();
+  await press('Check original VAT change');
+  await vat.getByText('The original request was refused.').waitFor();
+  await shot('refused');
+  expect(await vat.getByLabel('Journal evidence reason').inputValue()).toBe('Cash taken to the bank');
+  await press('Save journal evidence');
+  await record();
+  await vat.getByText('Reviewed journal evidence saved as revision 2.').waitFor();
 
   const review = async (reason: string) => {
     await fill('VAT treatment and tax-point reason', reason);

@@ -266,9 +266,12 @@ function reviewState(recorded: unknown): string {
 /** Records that somebody reviewed this very working. */
 function reviewForm(view: VatView, period: Period, working: UKVATWorking): HTMLElement {
   const { working_digest } = working;
+  const path = '/compliance/uk-vat/reviews';
+  const unsaved = fieldsOf(view.unsaved(path)?.data);
+  const kept = unsaved.from === period.from && unsaved.to === period.to ? unsaved : {};
   const { form, save } = view.form({
     kind: 'review',
-    path: '/compliance/uk-vat/reviews',
+    path,
     revision: reviewRevision(working),
     label: 'Record period review',
     read: () => ({
@@ -290,9 +293,9 @@ function reviewForm(view: VatView, period: Period, working: UKVATWorking): HTMLE
     },
   });
   const who = view.grid(form);
-  const reviewer = view.field(who, 'VAT reviewer', 'text', '', true);
-  const qualification = view.field(who, 'Reviewer qualification/role', 'text', '', true);
-  const evidence = view.evidence(form, 'VAT review');
+  const reviewer = view.field(who, 'VAT reviewer', 'text', kept.reviewer, true);
+  const qualification = view.field(who, 'Reviewer qualification/role', 'text', kept.qualification, true);
+  const evidence = view.evidence(form, 'VAT review', kept);
   form.append(save);
   return form;
 }

@@ -26,6 +26,18 @@ const SECTIONS: readonly (readonly [VatSection, string])[] = [
   ['history', 'Evidence history'],
 ];
 
+/** Where the form of a write stands, by its path. */
+const FORM_OF: Readonly<Record<string, VatSection>> = {
+  profile: 'profile',
+  reviews: 'working',
+  sources: 'working',
+  invoices: 'posting',
+  bills: 'posting',
+  sales: 'sale',
+  returns: 'return',
+  journals: 'journal',
+};
+
 /** Keeps the VAT evidence of a business in the United Kingdom, and makes the working of a period from it. */
 export async function mountUKVAT(host: HTMLElement, mount: UKMount = {}): Promise<void> {
   let profile: UKVATProfile | undefined;
@@ -74,7 +86,7 @@ export async function mountUKVAT(host: HTMLElement, mount: UKMount = {}): Promis
   async function read(): Promise<void> {
     profile = readProfile(await frame.get(PROFILE));
     drawSummary(frame.summary, profile);
-    const section = navigation?.shown() ?? 'profile';
+    const shown = navigation?.shown();
     navigation = frame.navigate({
       sections: SECTIONS,
       build(key) {
@@ -82,12 +94,24 @@ export async function mountUKVAT(host: HTMLElement, mount: UKMount = {}): Promis
         return forms[key](view);
       },
     });
-    await navigation.choose(section);
+    if (shown) await navigation.choose(shown);
+    else await begin(navigation);
     frame.say(
       profile.configured
         ? 'VAT profile loaded. Review evidence before preparing a working.'
         : 'UK VAT is not configured. Review the separate registration and scheme first.',
     );
+  }
+
+  /** With the form whose change is unconfirmed: should the server refuse it, what was typed can be corrected there. */
+  async function begin({ choose }: UKNavigation<VatSection>): Promise<void> {
+    const { path = PROFILE, body } = frame.pending() ?? {};
+    const [kind = '', id = ''] = path.replace('/compliance/uk-vat/', '').split('/');
+    const { from, to } = fieldsOf(fieldsOf(body).data);
+    if (kind === 'reviews') Object.assign(period, { from, to });
+    await choose(FORM_OF[kind] ?? 'profile');
+    if (kind === 'sources') await view.showSource(id);
+    if (kind === 'journals') await view.showJournal(id);
   }
 
   async function refreshProfile(): Promise<void> {
