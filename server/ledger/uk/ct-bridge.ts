@@ -116,7 +116,7 @@ function adjustmentProblem(
     return `names_no_${type === 'Income' ? 'income' : 'expense'}_line_of_the_period`;
   }
   // The profit before tax holds none of it.
-  if (line.accountId === taxAccount.toLowerCase()) return 'names_the_tax_itself';
+  if (line.accountId === taxAccount) return 'names_the_tax_itself';
   if (line.reversedOn !== null && line.reversedOn <= days.end) return 'names_a_reversed_journal';
   const total = (used.get(lineOf(adjustment)) ?? 0n) + BigInt(amount_minor);
   used.set(lineOf(adjustment), total);
