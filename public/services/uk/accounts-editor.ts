@@ -51,7 +51,7 @@ export async function editAccounts(editor: PreparationEditor): Promise<void> {
     fields,
     `Framework: ${inWords(framework)}. Configure or correct the legal framework, size evidence and periods in UK Company. A note does not perform a financial adjustment.`,
   );
-  const notes = element('div', {});
+  const notes = element('div', { class: 'uk-fields' });
   fields.append(notes);
   const accounts = savedRows(context, 'accounts').map(accountOf);
   const mappings = captionMappings(tools, fields, accounts, fieldsOf(context.captions), saved);

@@ -107,7 +107,7 @@ export function rowList<Reading>(
   parent: HTMLElement,
   { most, full, isNumbered = true, remove = (label) => `Remove ${label.toLowerCase()}` }: RowListOptions,
 ): RowList<Reading> {
-  const list = element('div', {});
+  const list = element('div', { class: 'uk-fields' });
   parent.append(list);
   const readers = new Map<HTMLElement, () => Reading>();
   let number = 0;

@@ -1,19 +1,66 @@
 import type { CTDraft } from '../../shared/uk/ct-data.ts';
 import { fieldsOf } from '../values/answer-reading.ts';
 import { exactPence, savedRows, typed } from './accounts-fields.ts';
-import { lineFinder } from './ct-adjusted-lines.ts';
 import { mountUKCTEvidence } from './ct-evidence.ts';
-import { periodText, taxPeriods } from './ct-evidence-fields.ts';
-import type { Choices, Column, Fields, PreparationEditor, ScheduleOptions } from './preparation-tools.ts';
+import { lineFinder, periodFinder } from './ct-finders.ts';
+import type { Choices, Column, Fields, PreparationEditor } from './preparation-tools.ts';
 
 /**
  * The draft of a company's Corporation Tax: what the server needs beside its own ledger, each with its evidence. Nothing is
  * calculated here.
  */
-export function editCT({ context, period, saved, tools, get, openForm }: PreparationEditor): void {
+export function editCT(editor: PreparationEditor): void {
+  const { context, period, saved, tools, openForm } = editor;
   const form = openForm('Save CT computation draft');
   const { fields } = form;
-  const grid = tools.grid(fields);
+  const facts = companyFacts(editor, fields);
+  tools.note(
+    fields,
+    'Accounting profit before tax comes from the server’s canonical ledger. The explicitly mapped CT expense is added back; no journal is silently excluded. VAT and CT accounts remain separate. Ordinary capital allowances and losses require source-bound external assessments. Complex regimes and deferred tax remain unavailable.',
+  );
+
+  const adjustments = tools.schedule(fields, 'tax adjustment', ADJUSTMENT, {
+    ...{ saved: saved.adjustments, ids: true },
+    help: lineFinder(editor),
+  });
+  const findPeriod = periodFinder(editor);
+  const register = (label: string, key: 'loss_register' | 'allowance_register') =>
+    tools.schedule(fields, label, REGISTER, { saved: saved[key], ids: true, help: findPeriod });
+  const lossRegister = register('loss register', 'loss_register');
+  const allowanceRegister = register('allowance register', 'allowance_register');
+
+  const proof = tools.proof(fields, 'CT preparation', saved);
+  const attested = tools.check(
+    fields,
+    'Reviewed evidence covers the company, period, associates, distributions and each declared adjustment',
+  );
+  attested.required = true;
+  const reliefs = mountUKCTEvidence(fields, { saved, context, helpers: tools });
+
+  form.readBy((): { [Name in keyof CTDraft]: unknown } => {
+    const reviewed = proof.read();
+    const evidence = { ...reviewed, review_state: attested.checked ? 'reviewed' : 'unreviewed' };
+    const { losses, capital_allowances, ...company } = facts(evidence);
+    const days = { period_start: period.start, period_end: period.end };
+    const status = 'reviewed_unsupported';
+    return {
+      period_id: period.id,
+      foundation_revision: context.foundation_revision,
+      ...company,
+      adjustments: adjustments.read().map((row) => ({ ...row, ...days, evidence })),
+      losses,
+      capital_allowances,
+      loss_register: lossRegister.read().map((row) => ({ ...row, status, ...reviewed })),
+      allowance_register: allowanceRegister.read().map((row) => ({ ...row, status, ...reviewed })),
+      ...reliefs.read(),
+      ...reviewed,
+    };
+  });
+}
+
+/** What is reviewed of the company and its period. All of it rests on the same evidence. */
+function companyFacts({ context, saved, tools }: PreparationEditor, parent: HTMLElement) {
+  const grid = tools.grid(parent);
   const kept = (key: string) => fieldsOf(saved[key]);
 
   const accounts = savedRows(context, 'accounts').filter(({ active }) => active === true);
@@ -55,71 +102,24 @@ export function editCT({ context, period, saved, tools, get, openForm }: Prepara
   );
   const losses = tools.select(grid, 'Trading losses review', LOSSES, kept('losses').state);
   const allowances = tools.select(grid, 'Capital allowances review', ALLOWANCES, kept('capital_allowances').state);
-  tools.note(
-    fields,
-    'Accounting profit before tax comes from the server’s canonical ledger. The explicitly mapped CT expense is added back; no journal is silently excluded. VAT and CT accounts remain separate. Ordinary capital allowances and losses require source-bound external assessments. Complex regimes and deferred tax remain unavailable.',
-  );
 
-  const adjustments = tools.schedule(fields, 'tax adjustment', ADJUSTMENT, {
-    ...{ saved: saved.adjustments, ids: true },
-    help: lineFinder({ context, period, tools, get }),
-  });
-  const findPeriod: ScheduleOptions['help'] = (parent, control) => {
-    const origin = control('origin_period_id');
-    const choices = taxPeriods(context).map((one) => [String(one.id), periodText(one)] as const);
-    const chooser = tools.select(parent, 'Declared origin period', [['', CHOOSE_OR_TYPE], ...choices], origin.value);
-    chooser.addEventListener('change', () => {
-      origin.value = chooser.value;
-    });
-    origin.addEventListener('input', () => {
-      chooser.value = '';
-    });
-  };
-  const register = (label: string, key: 'loss_register' | 'allowance_register') =>
-    tools.schedule(fields, label, REGISTER, { saved: saved[key], ids: true, help: findPeriod });
-  const lossRegister = register('loss register', 'loss_register');
-  const allowanceRegister = register('allowance register', 'allowance_register');
-
-  const proof = tools.proof(fields, 'CT preparation', saved);
-  const attested = tools.check(
-    fields,
-    'Reviewed evidence covers the company, period, associates, distributions and each declared adjustment',
-  );
-  attested.required = true;
-  const reliefs = mountUKCTEvidence(fields, { saved, context, helpers: tools });
-
-  form.readBy((): { [Name in keyof CTDraft]: unknown } => {
-    const reviewed = proof.read();
-    const evidence = { ...reviewed, review_state: attested.checked ? 'reviewed' : 'unreviewed' };
-    const days = { period_start: period.start, period_end: period.end };
-    const status = 'reviewed_unsupported';
-    return {
-      period_id: period.id,
-      foundation_revision: context.foundation_revision,
-      tax_expense_account_id: expense.value,
-      ct_payable_account_id: payable.value,
-      company: { residence: residence.value, regime: regime.value, evidence },
-      period_evidence: { trade_commenced_on: commenced.value, evidence },
-      exempt_distributions_minor: typed(distributions),
-      profits_evidence: evidence,
-      associated_companies: {
-        count: typed(associates),
-        basis: 'distinct_companies_in_period',
-        unchanged_throughout_period: unchanged.checked,
-        evidence,
-      },
-      adjustments: adjustments.read().map((row) => ({ ...row, ...days, evidence })),
-      losses: { state: losses.value, evidence },
-      capital_allowances: { state: allowances.value, evidence },
-      loss_register: lossRegister.read().map((row) => ({ ...row, status, ...reviewed })),
-      allowance_register: allowanceRegister.read().map((row) => ({ ...row, status, ...reviewed })),
-      ...reliefs.read(),
-      ...reviewed,
-    };
+  return (evidence: Fields) => ({
+    tax_expense_account_id: expense.value,
+    ct_payable_account_id: payable.value,
+    company: { residence: residence.value, regime: regime.value, evidence },
+    period_evidence: { trade_commenced_on: commenced.value, evidence },
+    exempt_distributions_minor: typed(distributions),
+    profits_evidence: evidence,
+    associated_companies: {
+      count: typed(associates),
+      basis: 'distinct_companies_in_period',
+      unchanged_throughout_period: unchanged.checked,
+      evidence,
+    },
+    losses: { state: losses.value, evidence },
+    capital_allowances: { state: allowances.value, evidence },
   });
 }
-
-const CHOOSE_OR_TYPE = 'Choose it here, or enter its UUID below';
 
 const RESIDENCES: Choices = [
   ['unknown', 'Not reviewed'],

@@ -168,6 +168,15 @@ test('a posted cost fills its adjustment in', async () => {
   });
 });
 
+test('a declared period is found for what is left of a relief', async () => {
+  const { read, press, choose, control } = openTax();
+  press('Add loss register row');
+  await choose('Declared origin period', YEAR_BEFORE);
+  expect(read()).toMatchObject({ loss_register: [{ origin_period_id: YEAR_BEFORE, status: 'reviewed_unsupported' }] });
+  await choose('Origin period UUID', ID(94));
+  expect(control('Declared origin period').value).toBe('');
+});
+
 test('reliefs end at a hundred, and with their workspace', () => {
   const { el, press, read, end } = openTax();
   for (let count = 0; count < 101; count += 1) press('Add brought-forward loss application');
