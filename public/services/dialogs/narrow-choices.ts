@@ -38,12 +38,17 @@ export type FindChoices = (typed: string) => Promise<readonly SearchedChoice[]>;
 interface Offer {
   readonly choices: readonly SearchedChoice[];
   readonly find?: FindChoices | undefined;
-  /** By value, and folded for the search, once somebody asks. */
+}
+
+/** By value, and folded for the search, once somebody asks. */
+interface ChoiceIndex {
   byValue?: ReadonlyMap<string, SearchedChoice>;
   folded?: readonly { readonly name: string; readonly codes: readonly string[] }[];
 }
 
 const offers = new WeakMap<HTMLSelectElement, Offer>();
+/** Each line of a form offers the same list. */
+const indexes = new WeakMap<readonly SearchedChoice[], ChoiceIndex>();
 const nativeValue = () => Object.getOwnPropertyDescriptor(HTMLSelectElement.prototype, 'value');
 
 /**
@@ -115,10 +120,17 @@ const findMore = debounce(async (select: HTMLSelectElement, field: HTMLInputElem
 });
 
 function choiceOf(select: HTMLSelectElement, value: string): SearchedChoice | undefined {
-  const offer = offers.get(select);
-  if (!offer) return undefined;
-  offer.byValue ??= new Map(offer.choices.map((choice) => [choice[0], choice]));
-  return offer.byValue.get(value);
+  const { choices } = offers.get(select) ?? {};
+  if (!choices) return undefined;
+  const index = indexOf(choices);
+  index.byValue ??= new Map(choices.map((choice) => [choice[0], choice]));
+  return index.byValue.get(value);
+}
+
+function indexOf(choices: readonly SearchedChoice[]): ChoiceIndex {
+  const index = indexes.get(choices) ?? {};
+  indexes.set(choices, index);
+  return index;
 }
 
 /** A draft, an undo or a spoken entry sets a value that may not stand in the list now. */
@@ -148,11 +160,13 @@ function narrow(select: HTMLSelectElement, typed: string): void {
   }
   const words = query.split(/\s+/);
   const code = codeText(query);
-  offer.folded ??= offer.choices.map(([value, text, codes]) => ({
+  const { choices } = offer;
+  const index = indexOf(choices);
+  index.folded ??= choices.map(([value, text, codes]) => ({
     name: normalizeSearch(text),
     codes: [codeText(value), codeText(codes)],
   }));
-  const { choices, folded } = offer;
+  const { folded } = index;
   const found = choices.filter((_, at) => {
     const { name = '', codes = [] } = folded[at] ?? {};
     return words.every((word) => name.includes(word)) || (code && codes.some((one) => one.includes(code)));

@@ -119,6 +119,7 @@ export function rowList<Reading>(
       }
       number += 1;
       const row = tools.section(list, isNumbered ? `${label} ${number}` : label);
+      row.classList.add('uk-row');
       readers.set(row, draw(row));
       row.append(
         tools.button(remove(label), () => {
