@@ -170,7 +170,7 @@ function recognitionReview(
   const assessment = helpers.select(group, `Assessment: ${name}`, ASSESSMENTS, kept.status);
   const reason = helpers.field(group, `Assessment reason: ${name}`, 'textarea', kept.reason);
   helpers.note(group, gap.standard_paragraph);
-  const adjustment = element('fieldset', { class: 'uk-plain' });
+  const adjustment = element('fieldset', { class: 'uk-fields' });
   group.append(adjustment);
   /** Drawn with the first adjustment: its list of journals is long. */
   let evidence: ReturnType<typeof mountUKRecognitionEvidence> | undefined;
