@@ -76,8 +76,8 @@ const METHOD_CHOICES = [
 
 const fixedAsset: DrawRow<FixedAssetRow> = (editor, row, kept) => {
   const { helpers, tools } = editor;
+  const assetClass = helpers.field(row, 'Asset class', 'text', kept.asset_class, true);
   const accounts = helpers.grid(row);
-  const assetClass = helpers.field(accounts, 'Asset class', 'text', kept.asset_class, true);
   const costAccounts = accountsField(editor, accounts, 'Cost accounts', savedTexts(kept, 'cost_account_ids'), {
     type: 'Asset',
   });
@@ -130,9 +130,8 @@ const fixedAsset: DrawRow<FixedAssetRow> = (editor, row, kept) => {
 
 const reserve: DrawRow<ReserveRow> = (editor, row, kept) => {
   const { helpers, tools } = editor;
-  const grid = helpers.grid(row);
-  const name = helpers.field(grid, 'Reserve name', 'text', kept.name, true);
-  const accounts = accountsField(editor, grid, 'Reserve accounts', savedTexts(kept, 'account_ids'), {
+  const name = helpers.field(row, 'Reserve name', 'text', kept.name, true);
+  const accounts = accountsField(editor, row, 'Reserve accounts', savedTexts(kept, 'account_ids'), {
     type: 'Equity',
   });
   const amounts = rollForward(editor, helpers.grid(row), kept, [
@@ -203,7 +202,7 @@ const balance: DrawRow<BalanceRow> = (editor, row, kept) => {
   };
   const topics = choose('Balance schedule topic', 'Choose reviewed topic', TOPICS, kept.topic);
   const captions = choose('Balance caption', 'Choose reviewed caption', CAPTIONS, kept.caption);
-  const accounts = accountsField(editor, grid, 'Balance accounts', savedTexts(kept, 'account_ids'));
+  const accounts = accountsField(editor, row, 'Balance accounts', savedTexts(kept, 'account_ids'));
   const amounts = rollForward(editor, helpers.grid(row), kept, [
     'Opening balance',
     'Balance movement',

@@ -24,16 +24,15 @@ export function sourceLines<Movement extends SourceLine['component']>(
   const movementChoices = movements.map((movement) => [movement, inWords(movement)] as const);
 
   function draw(row: HTMLElement, kept: Fields): () => SourceLine {
-    const grid = helpers.grid(row);
     const [journalId, lineId] = [savedText(kept, 'journal_id'), savedText(kept, 'line_id')];
     const key = lineId && keyOf(journalId, lineId);
     const offer = lineOf(editor, key);
     const text = offer ? labelOf(editor, offer) : `Original journal line unavailable: ${lineId}`;
     const choices = [['', 'Choose an original journal line'], ...(key ? [[key, text] as const] : [])] as const;
-    const line = helpers.select(grid, 'Original journal line', choices, key, true);
+    const line = helpers.select(row, 'Original journal line', choices, key, true);
     chooseLate(line, 'Original journal line', tools.entries?.length ?? 0, () => offeredLines(editor));
     const component = helpers.select(
-      grid,
+      row,
       'Schedule movement',
       [['', 'Choose the movement'], ...movementChoices],
       kept.component,

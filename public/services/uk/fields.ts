@@ -160,8 +160,14 @@ export function createUKFields({ random }: Platform, words: UKWords, active: () 
     return group;
   }
 
+  function grid(parent: Element): HTMLElement {
+    const columns = element('div', { class: 'uk-grid' });
+    parent.append(columns);
+    return columns;
+  }
+
   return {
-    ...{ field, digestFile, evidence, section },
+    ...{ field, digestFile, evidence, section, grid },
     select(parent, label, choices, value = '', isRequired = false) {
       const options = choices.map(([key, text]) => element('option', { value: key }, text));
       const select = labelled(parent, label, element('select', {}, ...options));
@@ -174,11 +180,6 @@ export function createUKFields({ random }: Platform, words: UKWords, active: () 
       const box = labelled(parent, label, element('input', { type: 'checkbox' }));
       box.checked = isTicked;
       return box;
-    },
-    grid(parent) {
-      const grid = element('div', { class: 'uk-grid' });
-      parent.append(grid);
-      return grid;
     },
     note(parent, text) {
       const note = element('p', { class: 'muted' }, text);
@@ -219,9 +220,10 @@ export function createUKFields({ random }: Platform, words: UKWords, active: () 
     },
     proof(parent, label, kept = {}) {
       const group = section(parent, label);
-      const reviewer = field(group, `${label} reviewer`, 'text', kept.reviewer, true);
+      const fields = grid(group);
+      const reviewer = field(fields, `${label} reviewer`, 'text', kept.reviewer, true);
       reviewer.maxLength = 200;
-      const source = evidence(group, label, kept);
+      const source = evidence(fields, label, kept);
       return { el: group, read: () => ({ reviewer: reviewer.value.trim(), ...source() }) };
     },
     amount(minor) {

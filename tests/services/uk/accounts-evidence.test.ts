@@ -140,6 +140,21 @@ test.each<[Chosen, string]>([
   },
 );
 
+test('journals are chosen press by press, and stay chosen whatever is searched', () => {
+  const many = Array.from({ length: 300 }, (_, at) => journal(`j${at}`, '2025-05-01', ['oven', '1', '0']));
+  const { read } = recognition({ measurement_kind: 'depreciation', journal_ids: ['j250'] }, many);
+  const option = (id: string) => host.querySelector<HTMLOptionElement>(`option[value="${id}"]`);
+  const pressOption = (id: string) => option(id)?.dispatchEvent(new MouseEvent('mousedown', { bubbles: true }));
+  expect(option('j299')).toBeNull();
+  pressOption('j7');
+  const search = host.querySelector<HTMLInputElement>('input[type="search"]');
+  if (search) search.value = 'j299';
+  search?.dispatchEvent(new Event('input', { bubbles: true }));
+  pressOption('j299');
+  pressOption('j7');
+  expect(read().journal_ids).toEqual(['j250', 'j299']);
+});
+
 test('without journals, or in another business, nothing can be read', () => {
   const { read } = mountUKRecognitionEvidence(host, { gap: GAP, sources: {}, helpers: helpers() });
   expect(notice()).toBe('Original journal sources are unavailable. Evidence cannot be saved.');
