@@ -161,7 +161,7 @@ test('a draft is posted with the VAT that was reviewed for each line, or not at 
   ];
   const refused: readonly (readonly [object, string])[] = [
     [bodyOf(said), 'UK_VAT_LINES'],
-    [bodyOf(said, said), 'UK_VAT_LINES'],
+    [bodyOf(said, alsoSaid, said), 'UK_VAT_LINES'],
     [{ ...bodyOf(said, alsoSaid), revision: '99' }, 'UK_VAT_STALE'],
     [bodyOf({ ...said, rate_review_id: rules.RED }, alsoSaid), 'UK_VAT_RULE_MISMATCH'],
     [bodyOf({ ...said, rate_review_id: null }, alsoSaid), 'UK_VAT_RULE_REQUIRED'],
@@ -194,4 +194,16 @@ test('a draft is posted with the VAT that was reviewed for each line, or not at 
   const rent = { document_line_id: lines[0].document_line_id, ...line('standard_20', rules.STDP) };
   const paid = await proved(owner, `/compliance/uk-vat/bills/${bill.id}/post`, { ...bodyOf(rent), revision: '1' });
   expect(paid.evidence.payload.lines).toMatchObject([{ side: 'input', net_minor: '10000', tax_minor: '2000' }]);
+
+  // Nobody can call a supply something else, which would keep it out of the boxes.
+  const sourcePath = `/compliance/uk-vat/sources/${paid.posted_entry_id}`;
+  const { source_digest, line_keys, revision } = await owner.get(sourcePath);
+  const lineSaid = { line_key: line_keys[0].line_key, ...line('standard_20', rules.STDP) };
+  const { payload } = await owner.post(sourcePath, {
+    id: randomUUID(),
+    expected_revision: revision,
+    data: { ...supply, source_digest, source_kind: 'exclusion', lines: [lineSaid] },
+  });
+  expect(payload).toMatchObject({ status: 'reviewed', lines: [{ net_minor: '10000' }] });
+  expect(payload).not.toHaveProperty('source_kind');
 });

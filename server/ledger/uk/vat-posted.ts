@@ -25,7 +25,7 @@ export function postWithEvidence(
   body: Readonly<Record<string, unknown>> & { readonly id: string },
   post: () => PostedDocument,
 ) {
-  const asked = asSent(body);
+  const asked = requestOf(body);
   const evidence = recordPosted(call, { id: body.id, asked }, () => {
     const { family, documentId, evidence } = post();
     // That of its value comes first; a sale has another one for what the goods had cost.
@@ -65,7 +65,7 @@ export const withSent =
   <T extends object>(reader: Reader<T>): Reader<T & { readonly sent: T & Payload }> =>
   (value) => ({ ...reader(value), sent: value as T & Payload });
 
-const asSent = (body: object): Payload =>
+const requestOf = (body: object): Payload =>
   Object.fromEntries(
     Object.entries(body).map(([name, value]) => [name, isRecord(value) && 'sent' in value ? value.sent : value]),
   );

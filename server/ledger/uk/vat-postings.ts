@@ -59,7 +59,8 @@ export function postVatDraft(call: Call, kind: TradeKind, documentId: string, bo
       refuse(422, 'UK_VAT_INVOICE_DATE', `The date of ${number} is ${date}. Change it in the draft itself.`);
     }
     const drafted = lines.map((line) => content.lines.find(({ id }) => id === line.document_line_id));
-    if (new Set(drafted).size !== content.lines.length || drafted.includes(undefined)) {
+    const isWhole = drafted.length === content.lines.length && new Set(drafted).size === drafted.length;
+    if (!isWhole || drafted.includes(undefined)) {
       refuse(422, 'UK_VAT_LINES', `Classify every line of ${number} once.`);
     }
     const rules = rulesOf(call, supply, lines);

@@ -90,8 +90,9 @@ export function postVatReturn(call: Call, body: ReturnType<typeof vatReturnBody>
         original_evidence_id: evidenceId,
         original_entry_id: entriesOf(call, 'sale', saleId)[0],
         lines: source.lines.map(({ line_key, row }, at) => {
-          const { id, quantity, line } =
-            back[at] ?? refuse(500, 'UK_VAT_LINES', 'The return has other lines than asked.');
+          const sold = back[at];
+          if (!sold) throw new Error(`Line ${at + 1} of the return ${documentId} was not asked for`);
+          const { id, quantity, line } = sold;
           const opposite = (minor: string) => String(-BigInt(minor));
           return {
             ...line,

@@ -120,7 +120,9 @@ export function supplyEvidence(
       rate_review: rule ?? null,
     };
   });
-  return { ...said, lines, exceptions: [...exceptions] };
+  // With a kind of its own it would be no supply, and could stay out of the boxes.
+  const { source_kind: _, ...facts } = said;
+  return { ...facts, lines, exceptions: [...exceptions] };
 }
 
 /** The lines that evidence keeps; none where it is of a journal. */
