@@ -162,12 +162,12 @@ const ADJUSTMENT: readonly Column[] = [
   },
   { key: 'amount_minor', label: 'Amount (GBP pence)', type: 'pence' },
   { key: 'statutory_basis', label: 'Reviewed statutory basis' },
-  { key: 'transaction_reference', label: 'Original journal UUID' },
-  { key: 'source_line_id', label: 'Original journal line UUID' },
+  { key: 'transaction_reference', label: 'Original journal UUID', type: 'id' },
+  { key: 'source_line_id', label: 'Original journal line UUID', type: 'id' },
 ];
 
 const REGISTER: readonly Column[] = [
-  { key: 'origin_period_id', label: 'Origin period UUID' },
+  { key: 'origin_period_id', label: 'Origin period UUID', type: 'id' },
   { key: 'opening_minor', label: 'Opening unused amount (GBP pence)', type: 'pence' },
   { key: 'used_minor', label: 'Previously used (GBP pence)', type: 'pence' },
   { key: 'closing_minor', label: 'Retained carry-forward (GBP pence)', type: 'pence' },

@@ -32,6 +32,11 @@ export function scheduleWith(tools: () => PreparationTools, { random }: Platform
 
 function controlOf(tools: PreparationTools, parent: Element, { key, label, type, choices }: Column, kept: Fields) {
   if (choices) return tools.select(parent, label, choices, kept[key], true);
-  if (type !== 'pence') return tools.field(parent, label, type ?? 'text', kept[key], true);
-  return exactPence(tools.field(parent, label, 'text', kept[key], true));
+  const control = tools.field(parent, label, type === 'date' ? type : 'text', kept[key], true);
+  if (type === 'pence') exactPence(control);
+  if (type === 'id') {
+    control.setAttribute('pattern', String.raw`\s*[\da-fA-F]{8}(-[\da-fA-F]{4}){3}-[\da-fA-F]{12}\s*`);
+    control.title = 'A UUID, such as 0193a1f2-7c1e-7000-8000-5b2d6f0a9c41';
+  }
+  return control;
 }

@@ -55,8 +55,8 @@ export type TextControl = HTMLInputElement | HTMLTextAreaElement;
 export interface Column {
   readonly key: string;
   readonly label: string;
-  /** GBP pence are digits alone. */
-  readonly type?: 'text' | 'date' | 'pence';
+  /** GBP pence are digits alone; an id is a UUID. */
+  readonly type?: 'text' | 'date' | 'pence' | 'id';
   /** The first one is chosen at the start. */
   readonly choices?: UKChoices;
 }

@@ -177,6 +177,19 @@ test('a declared period is found for what is left of a relief', async () => {
   expect(control('Declared origin period').value).toBe('');
 });
 
+test.each([
+  ['Original journal UUID', 'JV-000002', LUNCH],
+  ['Opening unused amount (GBP pence)', '1,200.00', '120000'],
+  ['Original relief amount (GBP pence)', '0120', '0'],
+  ['Remaining original relief (GBP pence)', '-1', '1'],
+])('the field "%s" refuses %s itself', async (label, wrong, right) => {
+  const { control, choose } = openTax(DRAFT);
+  await choose(label, wrong);
+  expect(control(label).checkValidity()).toBe(false);
+  await choose(label, right);
+  expect(control(label).checkValidity()).toBe(true);
+});
+
 test('reliefs end at a hundred, and with their workspace', () => {
   const { el, press, read, end } = openTax();
   for (let count = 0; count < 101; count += 1) press('Add brought-forward loss application');
