@@ -29,7 +29,7 @@ const INTERIM_PAYMENTS: UKChoices = [
 
 /** How the business accounts for VAT, as it declares it from its own evidence. */
 export function profileForm(view: VatView): void {
-  const { configured, revision, event } = view.profile();
+  const { revision, event } = view.profile();
   const kept = fieldsOf(view.unsaved(PATH)?.data ?? event?.payload);
   const text = (name: string) => textOf(kept[name]);
   const { form, save } = view.form({
@@ -45,11 +45,7 @@ export function profileForm(view: VatView): void {
   const from = view.field(declared, 'VAT scheme effective from', 'date', text('effective_from'), true);
   const to = view.field(declared, 'VAT registration/scheme end (optional)', 'date', text('effective_to'));
   const frequency = view.select(declared, 'VAT filing frequency', FREQUENCIES, text('frequency') || 'quarterly');
-  const exempt = view.check(
-    form,
-    'Reviewed: partial exemption does not apply',
-    configured && kept.partial_exemption === false,
-  );
+  const exempt = view.check(form, 'Reviewed: partial exemption does not apply', kept.partial_exemption === false);
   exempt.required = true;
 
   const terms = view.grid(form);
