@@ -2,6 +2,7 @@ import { debounce } from '../../core/debounce.ts';
 import { element } from '../../core/element.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import { say } from '../../core/phrases.ts';
+import { fillMessage } from '../../shared/fill-message.ts';
 import { normalizeSearch } from '../../shared/search-text.ts';
 
 /**
@@ -194,7 +195,7 @@ function show(select: HTMLSelectElement, found: readonly SearchedChoice[], value
   const others = found.slice(0, MOST).filter(([one]) => !there.has(one));
   if (chosen && !there.has(value) && !fitting.has(value)) others.push(chosen);
   select.replaceChildren(...kept, ...inGroups(others));
-  if (found.length > MOST) select.append(restOf(found.length - MOST));
+  if (found.length > MOST) select.append(restOf(select, found.length - MOST));
   select.value = value;
 }
 
@@ -214,8 +215,15 @@ function inGroups(choices: readonly SearchedChoice[]): HTMLElement[] {
 const optionOf = ([value, text, codes = '']: SearchedChoice): HTMLOptionElement =>
   element('option', { value, 'data-codes': codes, dir: 'auto', 'data-no-i18n': '' }, text);
 
-const restOf = (count: number): HTMLOptionElement =>
-  element('option', { disabled: '', value: ' ' }, say(['{count} more: search for them', { count }]));
+function restOf(select: HTMLSelectElement, count: number): HTMLOptionElement {
+  const rest = '{count} more: search for them';
+  const isEnglish = select.closest('[data-no-i18n]') !== null;
+  return element(
+    'option',
+    { disabled: '', value: ' ' },
+    isEnglish ? fillMessage(rest, rest, { count }) : say([rest, { count }]),
+  );
+}
 
 const isSame = (one: SearchedChoice, other: SearchedChoice | undefined): boolean =>
   one[0] === other?.[0] && one[1] === other[1] && (one[2] ?? '') === (other[2] ?? '');

@@ -88,6 +88,8 @@ function searchAbove(control: HTMLSelectElement, label: string, count: number): 
   if (count <= LONG_LIST) return undefined;
   control.insertAdjacentHTML('beforebegin', narrowingField(control.id, `Search: ${label}`));
   const { previousElementSibling: field } = control;
+  // These workspaces stay English.
+  field?.removeAttribute('data-i18n-placeholder');
   return field instanceof HTMLInputElement ? field : undefined;
 }
 

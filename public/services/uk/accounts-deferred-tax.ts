@@ -1,35 +1,13 @@
 import {
-  type AllowanceAddition,
-  type AllowanceDisposal,
-  type CapitalAllowanceFacts,
   type DeferredTaxFacts,
   isPence,
   type Revaluation,
   type TimingDifference,
 } from '../../shared/uk/accounts-data.ts';
 import { fieldsOf } from '../values/answer-reading.ts';
+import { capitalAllowances, exactReader, type FactsEditor } from './accounts-capital-allowances.ts';
 import { choiceField, digitsField, type RowList, rowList, savedRows, showIf, typed } from './accounts-fields.ts';
-import type { SourceTools } from './accounts-sources.ts';
-import type { Fields, PreparationTools } from './preparation-tools.ts';
-
-const POOL_CHOICES = [
-  ['main', 'Main pool (18%)'],
-  ['special', 'Special rate pool (6%)'],
-] as const;
-
-const ADDITION_CHOICES = [
-  ['aia', 'Annual investment allowance'],
-  ['full_expensing', 'Full expensing (new main pool plant)'],
-  ['fya_50', '50% first-year allowance (new special rate plant)'],
-  ['pool', 'Into the pool'],
-] as const;
-
-const DISPOSAL_CHOICES = [
-  ['pool', 'Pooled'],
-  ['aia', 'Annual investment allowance'],
-  ['full_expensing', 'Full expensing'],
-  ['fya_50', '50% first-year allowance'],
-] as const;
+import type { Fields } from './preparation-tools.ts';
 
 const RATE_CHOICES = [
   ['main', 'Main rate 25%'],
@@ -46,11 +24,6 @@ const DIRECTION_CHOICES = [
 /** In parts per million. */
 const FIXED_RATES = { main: '250000', small_profits: '190000' } as const;
 
-interface Editor {
-  readonly helpers: PreparationTools;
-  readonly tools: Pick<SourceTools, 'fail' | 'notice'>;
-}
-
 export interface DeferredTax {
   readonly el: HTMLFieldSetElement;
   /** Fails with a sentence at the first thing that isn't complete and exact. */
@@ -58,7 +31,7 @@ export interface DeferredTax {
 }
 
 /** The reviewed facts from which the server measures the provision for deferred tax. */
-export function deferredTax(editor: Editor, parent: HTMLElement, saved: Fields): DeferredTax {
+export function deferredTax(editor: FactsEditor, parent: HTMLElement, saved: Fields): DeferredTax {
   const { helpers, tools } = editor;
   const el = helpers.section(parent, 'Deferred tax facts');
   const fields = helpers.grid(el);
@@ -133,100 +106,7 @@ export function deferredTax(editor: Editor, parent: HTMLElement, saved: Fields):
   };
 }
 
-const exactReader =
-  ({ fail }: Pick<SourceTools, 'fail'>) =>
-  (text: string, what: string): string =>
-    isPence(text) ? text : fail(`Enter an exact amount in pence for ${what}.`);
-
-/** Additions and disposals share one list: they are numbered, and counted, together. */
-type AllowanceRow = { readonly addition: () => AllowanceAddition } | { readonly disposal: () => AllowanceDisposal };
-
-function capitalAllowances({ helpers, tools }: Editor, parent: HTMLElement, saved: Fields) {
-  const exact = exactReader(tools);
-  const { period, opening } = { period: fieldsOf(saved.period), opening: fieldsOf(saved.opening) };
-  const el = helpers.section(parent, 'Capital allowances');
-  const fields = helpers.grid(el);
-  const start = helpers.field(fields, 'Capital allowance period start', 'date', period.start);
-  const end = helpers.field(fields, 'Capital allowance period end', 'date', period.end);
-  const openingField = (label: string, key: string) => digitsField(helpers, fields, label, opening[key] || '0');
-  const main = openingField('Opening main pool (GBP pence)', 'main_minor');
-  const special = openingField('Opening special rate pool (GBP pence)', 'special_minor');
-  const smallPools = helpers.check(el, 'Write off small pools of GBP 1,000 or less', saved.claim_small_pools === true);
-
-  const rows: RowList<AllowanceRow> = rowList(helpers, el, {
-    most: 200,
-    full: () => say(tools, 'At most 200 capital allowance rows are retained here.'),
-  });
-
-  const add = (kept: Fields = {}) =>
-    rows.add('Addition', (row) => {
-      const grid = helpers.grid(row);
-      const asset = helpers.field(grid, 'Asset', 'text', kept.reference);
-      const bought = helpers.field(grid, 'Date bought', 'date', kept.date);
-      const pool = choiceField(helpers, grid, 'Pool', POOL_CHOICES, kept.pool);
-      const cost = digitsField(helpers, grid, 'Cost (GBP pence)', kept.cost_minor);
-      const isNew = helpers.check(row, 'New and unused', kept.new_unused === true);
-      const isCar = helpers.check(row, 'A car', kept.car === true);
-      const claim = choiceField(helpers, row, 'Claim', ADDITION_CHOICES, kept.claim);
-      const addition = () => {
-        const [reference, date] = [typed(asset), typed(bought)];
-        if (!reference || !date) tools.fail('Name and date each capital allowance addition.');
-        const cost_minor = exact(typed(cost), `the cost of ${reference}`);
-        const flags = { new_unused: isNew.checked, car: isCar.checked };
-        return { reference, date, cost_minor, pool: pool.read(), ...flags, claim: claim.read() };
-      };
-      return () => ({ addition });
-    });
-
-  const dispose = (kept: Fields = {}) =>
-    rows.add('Disposal', (row) => {
-      const grid = helpers.grid(row);
-      const asset = helpers.field(grid, 'Asset', 'text', kept.reference);
-      const sold = helpers.field(grid, 'Date sold', 'date', kept.date);
-      const pool = choiceField(helpers, grid, 'Pool', POOL_CHOICES, kept.pool);
-      const proceeds = digitsField(helpers, grid, 'Proceeds (GBP pence)', kept.proceeds_minor);
-      const cost = digitsField(helpers, grid, 'Original cost (GBP pence)', kept.original_cost_minor);
-      const claim = choiceField(helpers, grid, 'How it was claimed', DISPOSAL_CHOICES, kept.original_claim);
-      const disposal = () => {
-        const [reference, date] = [typed(asset), typed(sold)];
-        if (!reference || !date) tools.fail('Name and date each capital allowance disposal.');
-        const proceeds_minor = exact(typed(proceeds), `the proceeds of ${reference}`);
-        const original_cost_minor = exact(typed(cost), `the original cost of ${reference}`);
-        const amounts = { proceeds_minor, original_cost_minor };
-        return { reference, date, ...amounts, pool: pool.read(), original_claim: claim.read() };
-      };
-      return () => ({ disposal });
-    });
-
-  for (const row of savedRows(saved, 'additions')) add(row);
-  for (const row of savedRows(saved, 'disposals')) dispose(row);
-  el.append(
-    helpers.button('Add capital allowance addition', () => add()),
-    helpers.button('Add capital allowance disposal', () => dispose()),
-  );
-
-  return {
-    el,
-    read(): CapitalAllowanceFacts {
-      const dates = { start: typed(start), end: typed(end) };
-      if (!dates.start || !dates.end) tools.fail('Give the capital allowance period.');
-      const pools = {
-        main_minor: exact(typed(main), 'the opening main pool'),
-        special_minor: exact(typed(special), 'the opening special rate pool'),
-      };
-      const read = rows.read();
-      return {
-        period: dates,
-        opening: pools,
-        claim_small_pools: smallPools.checked,
-        additions: read.flatMap((row) => ('addition' in row ? row.addition() : [])),
-        disposals: read.flatMap((row) => ('disposal' in row ? row.disposal() : [])),
-      };
-    },
-  };
-}
-
-function revaluedAssets({ helpers, tools }: Editor, parent: HTMLElement, saved: readonly Fields[]) {
+function revaluedAssets({ helpers, tools }: FactsEditor, parent: HTMLElement, saved: readonly Fields[]) {
   const area = helpers.section(parent, 'Revalued assets');
   const rows: RowList<Revaluation> = rowList(helpers, area, {
     most: 50,
@@ -254,7 +134,7 @@ function revaluedAssets({ helpers, tools }: Editor, parent: HTMLElement, saved: 
   return rows;
 }
 
-function timingDifferences({ helpers, tools }: Editor, parent: HTMLElement, saved: readonly Fields[]) {
+function timingDifferences({ helpers, tools }: FactsEditor, parent: HTMLElement, saved: readonly Fields[]) {
   const area = helpers.section(parent, 'Other timing differences');
   const rows: RowList<TimingDifference> = rowList(helpers, area, {
     most: 50,
@@ -282,6 +162,6 @@ function timingDifferences({ helpers, tools }: Editor, parent: HTMLElement, save
   return rows;
 }
 
-function say({ notice }: Pick<SourceTools, 'notice'>, text: string): void {
+function say({ notice }: FactsEditor['tools'], text: string): void {
   notice.textContent = text;
 }
