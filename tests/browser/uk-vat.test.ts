@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
 import type { Answer } from '../server/harness.ts';
+import { reviewAll } from '../server/register.ts';
 import { openUKShop } from '../server/uk-shop.ts';
 import { test } from './harness.ts';
 import { cutFirstAnswer } from './lost-answers.ts';
@@ -196,4 +197,76 @@ test('an owner takes a VAT quarter from its profile to a review, which a changed
   await vat.getByText(/^Revision 2 · /).click();
   await vat.getByText('The customer disputes the VAT').waitFor();
   await shot('history');
+});
+
+test('the journal of a reverse charge names the line that it is about', async ({ shop }) => {
+  const { owner, day } = await openUKShop(shop.server);
+  await owner.post('/tax/codes', { code: 'BUY', name: 'Purchases', tax_type: 'purchase' });
+  await owner.post('/tax/rates', { tax_code: 'BUY', rate_percent: '20', valid_from: day });
+  await reviewAll(owner, day);
+  const { rows } = await owner.get(`/tax/rate-reviews?date=${day}&limit=100`);
+  const { id: rate_review_id } = rows.find((row: Answer) => row.tax_code === 'BUY').review;
+  const accounts = await owner.get('/accounts');
+  const idOf = (code: string) => accounts.find((one: Answer) => one.code === code).id;
+  const { id: party_id } = await owner.post('/suppliers', { name: 'Atelier' });
+  const design = {
+    description: 'Design',
+    quantity: '1',
+    unit_price: '250',
+    tax_percent: '0',
+    account_id: idOf('6900'),
+  };
+  const bill = await owner.post('/bills', { party_id, issue_date: day, items: [design] });
+  await owner.post(`/bills/${bill.id}/post`, {});
+  const { posted_entry_id: source } = await owner.get(`/bills/${bill.id}`);
+  const path = `/compliance/uk-vat/sources/${source}`;
+  const { source_digest, line_keys } = await owner.get(path);
+  const supply = { supply_country: 'FR', territory: 'international', supply_nature: 'services', status: 'reviewed' };
+  const line = { treatment: 'reverse_charge', base_policy: 'normal_supply', rate_review_id };
+  const data = {
+    ...{ source_digest, invoice_date: day, tax_point: day, reason: 'From France' },
+    ...{ ...supply, source_reference: 'Bill 9', evidence_sha256: 'c'.repeat(64) },
+    lines: [{ line_key: line_keys[0].line_key, ...line }],
+  };
+  await owner.post(path, { id: randomUUID(), expected_revision: 0, data });
+  const { id: journal } = await owner.post('/journal', {
+    date: day,
+    lines: [
+      { account_id: idOf('1300'), debit: '50', credit: '0' },
+      { account_id: idOf('2100'), debit: '0', credit: '50' },
+    ],
+  });
+
+  const { page, vat, shot } = await openVAT(shop, owner);
+  const press = (name: string) => vat.getByRole('button', { name, exact: true }).click();
+  const choose = (label: string, value: string) => vat.getByLabel(label, { exact: true }).selectOption(value);
+  await press('Journal evidence');
+  await vat.getByText('Only this page of posted journals is listed.').waitFor();
+  await choose('Posted journal', journal);
+  await press('Review posted journal');
+  await choose('Journal evidence policy', 'reverse_charge');
+  await choose('Journal evidence state', 'reviewed');
+  await choose('Original supply journal', source);
+  await press('Load original VAT source');
+  await vat.getByText('Original supply loaded.').waitFor();
+  await choose('Original reviewed source line', line_keys[0].line_key);
+  await vat.getByText('reverse charge · original net GBP 250.00').waitFor();
+  await press('Load reviewed replacement rules');
+  await vat.getByText('Choose the compatible reviewed replacement control.').waitFor();
+  await choose('Replacement reviewed rule', rate_review_id);
+  await vat.getByLabel('Journal evidence reason').fill('VAT on services from abroad');
+  await vat.getByLabel('Journal evidence reviewer').fill('Mo');
+  await fillEvidence(vat, 'Journal');
+  await shot('reverse-charge');
+  await press('Save journal evidence');
+  await page.getByRole('button', { name: 'Record VAT evidence' }).click();
+  await vat.getByText('Reviewed journal evidence saved as revision 1.').waitFor();
+
+  // Opened again, it still names its supply and the line.
+  await press('Choose another journal');
+  await vat.getByText('Only this page of posted journals is listed.').waitFor();
+  await choose('Posted journal', journal);
+  await press('Review posted journal');
+  await vat.getByText('reverse charge · original net GBP 250.00').waitFor();
+  expect(await vat.getByLabel('Journal evidence state').inputValue()).toBe('reviewed');
 });

@@ -117,7 +117,10 @@ export function originalSupply(
       details,
       `${inWords(chosen.treatment)} · original net ${view.amount(chosen.net_minor)} · Original VAT ${view.amount(chosen.tax_minor)}`,
     );
-    view.note(details, `Original VAT control ${(chosen.side === 'input' ? receivable : payable) ?? 'none'}`);
+    view.note(
+      details,
+      `Original VAT control ${(chosen.side === 'input' ? receivable : payable) ?? 'standard account'}`,
+    );
     view.note(details, `Original evidence ${loaded.evidenceId}`);
   }
 
