@@ -109,7 +109,7 @@ export function readCashFlowSeries(
   });
 }
 
-/** The accounts that are cash: those below the heads of the chart, and those that payments went through. */
+/** The accounts that are cash: those below the heads of the chart, and those that payments went through. Tax is only kept back. */
 function readCashCodes({ db, identity }: Book, to: string, named: readonly string[]): string[] {
   if (!db.get("SELECT 1 FROM sqlite_schema WHERE name = 'journal_cash_flow_evidence'")) {
     throw new CodedError(
@@ -277,7 +277,7 @@ const CASH_BEFORE = `
 const CASH_ACCOUNTS = `
   SELECT a.code FROM accounts a JOIN accounts p ON p.id = a.parent_id AND p.tenant_id = a.tenant_id
   WHERE a.tenant_id = ?1 AND a.is_control = 0 AND p.code IN ('1000', '1010')
-  UNION SELECT a.code FROM accounts a WHERE a.tenant_id = ?1 AND a.is_control = 0 AND a.code NOT IN ('1100', '2000')
+  UNION SELECT a.code FROM accounts a WHERE a.tenant_id = ?1 AND a.is_control = 0 AND a.code NOT IN ('1100', '2000', '2160')
     AND a.id IN (SELECT l.account_id FROM journal_entries e JOIN journal_lines l ON l.journal_entry_id = e.id
       WHERE e.tenant_id = ?1 AND e.source_type = 'payment' AND e.state <> 'superseded' AND e.entry_date <= ?2)`;
 

@@ -45,6 +45,7 @@ export type OwnKind =
   | 'refund'
   | 'write_off'
   | 'payment_request'
+  | 'withholding'
   | 'job'
   | 'booking';
 

@@ -3,6 +3,7 @@ import { findDocument } from './documents.ts';
 import type { LedgerCall } from './feed.ts';
 import { isAdvance, reopenPaid, SETTLEMENT } from './money/settlements.ts';
 import { reopenOrder } from './purchases/purchase-orders.ts';
+import { takeBackWithheld } from './tax/withholding.ts';
 import { type Voided, voidDocument } from './voids.ts';
 
 /** How a document is taken back: the id that the screen gave to the reversal, and why. */
@@ -62,6 +63,7 @@ export function reversePayment(call: LedgerCall, id: string, reversal: Reversal 
   }
   const voided = voidDocument(call, 'payment', id, reversal);
   reopenPaid(call, id);
+  takeBackWithheld(call, id, reversal.memo);
   return voided;
 }
 

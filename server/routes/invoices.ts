@@ -9,7 +9,9 @@ import { amount, minorOf } from '../ledger/amounts.ts';
 import { warnOfDouble } from '../ledger/money/double-recordings.ts';
 import { moneySource, needCurrency } from '../ledger/money/money-source.ts';
 import { readPayment } from '../ledger/money/payments.ts';
-import { postAllocatedPayment } from '../ledger/money/settlements.ts';
+import { type AllocatedPayment, postAllocatedPayment } from '../ledger/money/settlements.ts';
+import { deductionOf, withheld } from '../ledger/tax/read-withholding.ts';
+import { payWithholding } from '../ledger/tax/withholding.ts';
 import { draftOf, revision, tradeBody } from '../ledger/trade-body.ts';
 import {
   addDraft,
@@ -32,6 +34,7 @@ const payment = record({
   bank_account_id: optional(id),
   payment_method: optional(text(20)),
   reference: emptyOr(text(120)),
+  withholding: optional(withheld),
 });
 
 const familyOf = <Path extends 'invoices' | 'bills'>(path: Path, kind: TradeKind) => [
@@ -106,7 +109,12 @@ function payTradeDocument(call: Call, kind: TradeKind, documentId: string, body:
   confirmDate(call, date);
   const source = moneySource(call, body);
   const amountMinor = minorOf(call, body.amount);
-  const { replayed } = postAllocatedPayment(call, {
+  const { withholding } = body;
+  if (withholding && kind === 'invoice') {
+    refuse(422, 'WITHHOLDING_NOT_SUPPORTED', 'Tax is withheld from payments to suppliers alone.');
+  }
+  const taxMinor = withholding ? minorOf(call, withholding.amount) : 0;
+  const payment: AllocatedPayment = {
     id: paymentId,
     direction: kind === 'invoice' ? 'receipt' : 'disbursement',
     partyId: String(readTradeDocument(call, kind, documentId).party_id),
@@ -115,8 +123,11 @@ function payTradeDocument(call: Call, kind: TradeKind, documentId: string, body:
     method: source.method,
     cashAccountId: source.id,
     reference: reference?.trim() || null,
-    allocations: [{ kind, id: documentId, amountMinor }],
-  });
+    allocations: [{ kind, id: documentId, amountMinor: amountMinor + taxMinor }],
+  };
+  const { replayed } = withholding
+    ? payWithholding(call, payment, { ...deductionOf(withholding), taxMinor })
+    : postAllocatedPayment(call, payment);
   if (!replayed) recordChange(call, { entity: 'payment', id: paymentId, action: 'post' });
   return { ...readTradeDocument(call, kind, documentId), paymentId, replayed };
 }

@@ -10,9 +10,11 @@ import { amount, majorText, minorOf } from '../ledger/amounts.ts';
 import { type Posted, postPayment } from '../ledger/documents.ts';
 import { moneySource, needCurrency } from '../ledger/money/money-source.ts';
 import { applyAdvance, PAYMENTS, readAdvance, readPayment, releaseAllocation } from '../ledger/money/payments.ts';
-import { openDocuments, postAllocatedPayment } from '../ledger/money/settlements.ts';
+import { type AllocatedPayment, openDocuments, postAllocatedPayment } from '../ledger/money/settlements.ts';
 import { readParty } from '../ledger/parties.ts';
 import { needReversalDay, reversePayment, tellReversal } from '../ledger/reversals.ts';
+import { deduction, deductionOf, withheld } from '../ledger/tax/read-withholding.ts';
+import { correctCertificate, payWithholding, tellCertificates, withholdingTerms } from '../ledger/tax/withholding.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
 /** Money from customers and to suppliers. */
@@ -38,7 +40,10 @@ const payment = record({
   sale_id: optional(id),
   purchase_id: optional(id),
   reference: optional(text(200)),
+  withholding: optional(withheld),
 });
+
+const correctedCertificate = record({ ...deduction, reason: text(1000, { min: 1 }) });
 
 const advance = record({ id, kind, document_id: id, amount });
 const reversal = record({ id: optional(id), reason: optional(text(1000)), expected_reversal_date: optional(day) });
@@ -91,6 +96,27 @@ export default defineRoutes(
       })),
     };
   }),
+
+  get('/suppliers/:id/withholding', (call) => withholdingTerms(call, call.params.id)),
+
+  get('/payments/:id/withholding', (call) => {
+    const payment = readPayment(call, call.params.id);
+    needPartyRight(call, 'GET', 'supplier', payment.party_id);
+    return { payment_id: payment.id, certificates: tellCertificates(call, call.params.id) };
+  }),
+
+  post(
+    '/payments/:id/withholding/correct',
+    { body: correctedCertificate },
+    correction('/payments/:id/withholding/correct', (call) => {
+      const { id: paymentId } = call.params;
+      const { reason } = call.body;
+      const { replayed } = correctCertificate(call, paymentId, { ...deductionOf(call.body), reason: reason.trim() });
+      if (!replayed)
+        recordChange(call, { entity: 'withholding', id: call.body.id, action: 'update', after: { reason } });
+      return { id: call.body.id, payment_id: paymentId, certificates: tellCertificates(call, paymentId), replayed };
+    }),
+  ),
 
   post('/payments', { body: payment }, (call) => {
     const { id: paymentId, replayed } = postPaymentBody(call, call.body);
@@ -151,11 +177,16 @@ function postPaymentBody(call: Call, body: PaymentBody): Posted {
     refuse(422, 'ADVANCE_ALLOCATED', 'Record the advance first, then apply it to a document.');
   }
   const allocated = allocations.reduce((sum, part) => sum + minorOf(call, part.amount), 0);
-  if (policy === 'selected' && allocated !== terms.amountMinor) {
+  const { withholding } = body;
+  const taxMinor = withholding ? minorOf(call, withholding.amount) : 0;
+  if (policy === 'selected' && allocated !== terms.amountMinor + taxMinor) {
     refuse(422, 'ALLOCATION_MISMATCH', 'The document allocations must equal the exact payment amount.');
   }
-  if (partyId && (isAdvance || allocations.length > 0)) {
-    return postAllocatedPayment(call, {
+  if (withholding && (!partyId || terms.direction === 'receipt' || !policy || policy === 'oldest-first')) {
+    refuse(422, 'WITHHOLDING_NOT_SUPPORTED', 'Tax is withheld from payments to suppliers that name what they settle.');
+  }
+  if (partyId && (withholding || isAdvance || allocations.length > 0)) {
+    const allocated: AllocatedPayment = {
       ...terms,
       partyId,
       date,
@@ -165,7 +196,10 @@ function postPaymentBody(call: Call, body: PaymentBody): Posted {
         id: part.document_id,
         amountMinor: minorOf(call, part.amount),
       })),
-    });
+    };
+    return withholding
+      ? payWithholding(call, allocated, { ...deductionOf(withholding), taxMinor })
+      : postAllocatedPayment(call, allocated);
   }
   if (askedBefore(call, id, body)) return { id, replayed: true };
   return postPayment(call, {

@@ -11,7 +11,7 @@ import { listReviews, rateRules, recordReview } from '../ledger/tax/tax-reviews.
 import {
   addWithholdingRule,
   endWithholdingRule,
-  FILER_STATUSES,
+  FILERS,
   reviewedWithholding,
   withholdingRulesMigration,
 } from '../ledger/tax/withholding-rules.ts';
@@ -70,7 +70,7 @@ const reviewsOf = record({ date: day, limit: optional(digits({ min: 1, max: 100 
 
 const withholdingRule = record({
   section: text(200, { min: 1 }),
-  filer_status: oneOf(...FILER_STATUSES),
+  filer_status: oneOf(...FILERS),
   rate_percent: percent,
   threshold_minor: optional(digits()),
   valid_from: day,

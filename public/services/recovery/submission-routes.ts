@@ -55,7 +55,7 @@ export const SUBMISSION_ROUTES = [
   // Payments and approvals
   ...rows(ONCE, '/payments/{id}/reverse', '/payments/{id}/apply-advance', '/payments/{id}/allocations/{id}/release'),
   ...rows(ONCE, '/payment-approvals/{id}/approve', '/disbursement-approvals/{id}/approve'),
-  ...rows({}, '/payment-requests/{id}/receive'),
+  ...rows({}, '/payment-requests/{id}/receive', '/payments/{id}/withholding/correct'),
   ...rows(ONCE, '/purchase-orders/{id}/receive'),
 
   // Cash book, assets, loans and schedules

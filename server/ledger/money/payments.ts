@@ -1,10 +1,13 @@
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { recordChange } from '../../business/audit.ts';
 import { listOf } from '../../http/list.ts';
 import { id, oneOf } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { postJournalEntry, reverseJournalEntry } from '../accounts/journal.ts';
 import { majorText, moneyWriter } from '../amounts.ts';
+import { readDetails } from '../document-details.ts';
 import { entriesOf, findDocument } from '../documents.ts';
 import { type LedgerCall, publishChange } from '../feed.ts';
 import { needSame } from '../versions.ts';
@@ -16,6 +19,7 @@ import {
   keepStatus,
   openDocuments,
   type PayableKind,
+  SETTLEMENT,
 } from './settlements.ts';
 
 /** Payments, with those that were taken back. */
@@ -62,17 +66,20 @@ function tellPayment(call: LedgerCall, row: SqlRow, money: (minor: unknown) => s
     reference: row.reference,
     status: row.sync_state === 'deleted' ? 'void' : 'posted',
     accounting_treatment: isAdvance(call, String(row.id)) ? 'advance' : null,
+    withheld_from:
+      row.method === SETTLEMENT ? (readDetails<WithheldDetails>(call, String(row.id)).withheld_from ?? null) : null,
   };
 }
 
-interface PaymentPart {
+export interface PaymentPart {
   readonly id: string;
   readonly kind: PayableKind;
   readonly documentId: string;
   readonly amountMinor: number;
 }
 
-function partsOf({ book }: LedgerCall, paymentId: string): PaymentPart[] {
+/** What a payment has settled. */
+export function partsOf({ book }: LedgerCall, paymentId: string): PaymentPart[] {
   return book
     .all(
       `SELECT id, CASE WHEN sale_id IS NULL THEN 'purchase' ELSE 'sale' END AS kind,
@@ -164,7 +171,27 @@ export function applyAdvance(
       ],
     });
   }
+  applyWithheld(call, paymentId, target);
   return { id: paymentId, replayed: false, allocation_id: id, applied_minor: String(amountMinor) };
+}
+
+/** What was kept back of a payment for the tax office settles the same document, as far as that is still open. */
+function applyWithheld(
+  call: LedgerCall,
+  paymentId: string,
+  { kind, documentId }: { kind: PayableKind; documentId: string },
+): void {
+  const { tax_payment_id: taxPaymentId } = readDetails<WithheldDetails>(call, paymentId);
+  if (!taxPaymentId) return;
+  const { totalMinor, paidMinor } = findPayable(call, kind, documentId);
+  const amountMinor = Math.min(totalMinor - paidMinor, livePayment(call, taxPaymentId).availableMinor);
+  if (amountMinor > 0) applyAdvance(call, taxPaymentId, { id: uuidv7(), kind, documentId, amountMinor });
+}
+
+/** A payment and the tax that was kept back of it name each other. */
+export interface WithheldDetails {
+  readonly tax_payment_id?: string | null;
+  readonly withheld_from?: string;
 }
 
 /** Takes a part of a payment off the document that it settled; the money stays with the payment. */
@@ -182,6 +209,12 @@ export function releaseAllocation(call: Call, paymentId: string, id: string): { 
   if (part.kind === 'invoice' || part.kind === 'bill') keepStatus(call, part.kind, part.documentId);
   publishChange(call, 'payment', 'UPDATE', paymentId);
   for (const entry of entriesOf(call, 'advance_applied', id)) reverseJournalEntry(call, entry);
+  const { tax_payment_id: taxPaymentId } = readDetails<WithheldDetails>(call, paymentId);
+  const withheld = taxPaymentId ? partsOf(call, taxPaymentId) : [];
+  for (const tax of withheld.filter(({ documentId }) => documentId === part.documentId)) {
+    releaseAllocation(call, String(taxPaymentId), tax.id);
+    recordChange(call, { entity: 'payment_allocation', id: tax.id, action: 'reverse' });
+  }
   return { replayed: false };
 }
 

@@ -136,6 +136,8 @@ export interface AllocatedPayment {
   /** Kept on an account of its own until it is applied to a document. */
   readonly isAdvance?: boolean | undefined;
   readonly allocations: readonly Allocation[];
+  /** The next of its kind, if none is given. */
+  readonly number?: string | undefined;
 }
 
 /** The accounts on which parties owe, and those that hold what was paid ahead. */
@@ -170,8 +172,9 @@ export function postAllocatedPayment(call: LedgerCall, payment: AllocatedPayment
   const allocated = allocations.reduce((sum, part) => sum + part.amountMinor, 0);
   if (allocated > amountMinor) refuse(422, 'OVER_ALLOCATED', 'More is allocated than was paid.');
   const { control, advance, prefix } = CONTROLS[direction];
-  const number = nextNumber(call, prefix);
-  insertPayment(call, { ...payment, number });
+  const { number = nextNumber(call, prefix) } = payment;
+  // A settlement moves no money: it is posted to the account on which the amount is owed from now on.
+  insertPayment(call, { ...payment, number, cashAccountId: payment.method === SETTLEMENT ? null : cashAccountId });
   for (const part of allocations) allocateTo(call, { id, partyId }, part);
   keepDetails(call, id, { is_advance: isAdvance } satisfies PaymentDetails);
   publishChange(call, 'payment', 'CREATE', id);

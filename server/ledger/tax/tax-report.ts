@@ -5,6 +5,7 @@ import type { LedgerCall } from '../feed.ts';
 import { type Days, needOrder } from '../statements/account-sums.ts';
 import { taxLocations } from './tax-locations.ts';
 import { taxRates } from './tax-rates.ts';
+import { withheldIn } from './withholding.ts';
 
 /** What part of a document is taxed alike. A return takes it back, so both are below zero. */
 interface TaxedPart {
@@ -23,7 +24,8 @@ const DOCUMENTS = "('sale', 'invoice', 'purchase', 'bill', 'expense', 'return')"
 
 const INPUT = "SELECT id FROM accounts WHERE tenant_id = ?1 AND code = '1300'";
 const OUTPUT = `SELECT id FROM accounts WHERE tenant_id = ?1 AND code = '2100'
-  UNION SELECT payable_account_id FROM tax_codes WHERE tenant_id = ?1 AND payable_account_id IS NOT NULL`;
+  UNION SELECT payable_account_id FROM tax_codes
+    WHERE tenant_id = ?1 AND payable_account_id IS NOT NULL AND tax_type <> 'withholding'`;
 
 /** The entries of a period, each with what first posted it: an entry that takes another back goes by that one. */
 const ENTRIES = `
@@ -102,6 +104,7 @@ export function readTaxReport(call: LedgerCall, { from, to }: Required<Days> & {
       input_tax: money(posted.input),
       paid_and_adjusted: money(posted.settled),
     },
+    withheld: withheldIn(call, from, to),
   };
 }
 

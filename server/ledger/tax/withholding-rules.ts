@@ -3,6 +3,7 @@ import { taxLocationOn } from '../../../packages/accounting-core/tax-review.ts';
 import { insert } from '../../../packages/database/insert.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { FILER_STATUSES, type WithholdingRule } from '../../../public/shared/withholding.ts';
 import { recordChange } from '../../business/audit.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
@@ -12,7 +13,7 @@ import { shift } from '../accounts/periods.ts';
 import type { LedgerCall } from '../feed.ts';
 import { tell } from '../record.ts';
 import { taxLocations } from './tax-locations.ts';
-import { checkLocation, latestReviews, stateOf } from './tax-rates.ts';
+import { checkLocation, latestReviews, stateOf, type TaxRate } from './tax-rates.ts';
 import type { ReviewedRule } from './tax-reviews.ts';
 
 /** What the business keeps back from payments at their source, by section of the law and by who is paid. */
@@ -33,11 +34,12 @@ export const withholdingRulesMigration: Migration = {
     )`,
 };
 
-export const FILER_STATUSES = ['any', 'filer', 'non_filer', 'unknown'] as const;
+/** For whom a rule can be. */
+export const FILERS = ['any', ...FILER_STATUSES] as const;
 
 export interface NewWithholdingRule {
   readonly section: string;
-  readonly filer_status: (typeof FILER_STATUSES)[number];
+  readonly filer_status: (typeof FILERS)[number];
   readonly rate_ppm: number;
   readonly threshold_minor: number | null;
   readonly valid_from: string;
@@ -79,6 +81,13 @@ export function endWithholdingRule(call: Call, id: string, valid_to: string) {
   if (rule.valid_to && valid_to > String(rule.valid_to)) {
     refuse(422, 'WITHHOLDING_RULE_IS_CLOSED', 'This period has ended and cannot be extended. Add a new rule.');
   }
+  const [used] = usedFrom(call, valid_to, [id]);
+  if (used) {
+    refuse(409, 'WITHHOLDING_RULE_IN_USE', [
+      'Certificate {number} of {date} was issued by this rule. Choose a later day.',
+      used,
+    ]);
+  }
   call.book.run('UPDATE server_withholding_rules SET valid_to = ? WHERE id = ?', [valid_to, id]);
   recordChange(call, {
     ...{ entity: 'withholding_rule', id, action: 'update', reference: String(rule.section) },
@@ -99,9 +108,28 @@ export function endWithholdingRules(call: LedgerCall, from: string): void {
       { section: String(tried.section), date: String(tried.valid_from) },
     ]);
   }
+  const [used] = usedFrom(call, from);
+  if (used) {
+    refuse(422, 'TAX_LOCATION_PERIOD', [
+      'Certificate {number} of {date} was issued by a withholding rule. Choose a later day for the change.',
+      used,
+    ]);
+  }
   book.run('DELETE FROM server_withholding_rules WHERE valid_from >= ?', [from]);
   book.run('UPDATE server_withholding_rules SET valid_to = ?1 WHERE COALESCE(valid_to, ?2) > ?1', [from, FOREVER]);
 }
+
+/** The latest certificate that still holds for a payment of that day or later, by one of these rules or by any. */
+const usedFrom = ({ book }: LedgerCall, day: string, ruleIds?: readonly string[]) =>
+  book
+    .all(
+      `SELECT number, document_date FROM server_documents
+       WHERE kind = 'withholding' AND document_date >= ?1 AND status = 'posted'
+         AND (?2 IS NULL OR content ->> 'rule_id' IN (SELECT value FROM json_each(?2)))
+       ORDER BY document_date DESC, rowid DESC LIMIT 1`,
+      [day, ruleIds ? JSON.stringify(ruleIds) : null],
+    )
+    .map(({ number, document_date }) => ({ number: String(number), date: String(document_date) }));
 
 function checkPeriod(from: string, to: string | null): void {
   if (to !== null && to <= from) {
@@ -123,6 +151,26 @@ const tellRule = (row: SqlRow) => ({
   rate_ppm: String(row.rate_ppm),
   is_exempt: row.is_exempt === 1,
 });
+
+export interface ReviewedWithholdingRule extends WithholdingRule {
+  readonly review_state: TaxRate['review_state'];
+}
+
+/** Every rule as payments go by it. */
+export const withholdingRules = (call: LedgerCall): ReviewedWithholdingRule[] => {
+  const states = new Map(reviewedWithholding(call).map(({ id, digest, review }) => [id, stateOf(review, digest)]));
+  return call.book.all('SELECT * FROM server_withholding_rules ORDER BY section, valid_from').map((row) => ({
+    id: String(row.id),
+    section: String(row.section),
+    filer_status: String(row.filer_status),
+    rate_ppm: String(row.rate_ppm),
+    threshold_minor: row.threshold_minor === null ? null : String(row.threshold_minor),
+    is_exempt: row.is_exempt === 1,
+    valid_from: String(row.valid_from),
+    valid_to: row.valid_to === null ? null : String(row.valid_to),
+    review_state: states.get(String(row.id)) ?? 'unreviewed',
+  }));
+};
 
 /** Every rule with the terms that a review is about. */
 export function reviewedWithholding(call: LedgerCall): ReviewedRule[] {

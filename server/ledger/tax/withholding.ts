@@ -1,0 +1,332 @@
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { type FilerStatus, isInForce, withheldFrom } from '../../../public/shared/withholding.ts';
+import { readSettings } from '../../business/settings.ts';
+import { refuse } from '../../http/refusal.ts';
+import { accountByCode } from '../accounts/journal.ts';
+import { majorText } from '../amounts.ts';
+import { keepDetails } from '../document-details.ts';
+import { findDocument, type Posted } from '../documents.ts';
+import type { LedgerCall } from '../feed.ts';
+import { partsOf, type WithheldDetails } from '../money/payments.ts';
+import {
+  type AllocatedPayment,
+  type Allocation,
+  findPayable,
+  isAdvance,
+  postAllocatedPayment,
+  reopenPaid,
+  SETTLEMENT,
+} from '../money/settlements.ts';
+import {
+  documentOf,
+  followersOf,
+  keepDocument,
+  type OwnDocument,
+  ownDocuments,
+  repeatedOwn,
+  updateDocument,
+} from '../own-documents.ts';
+import { readParty } from '../parties.ts';
+import { nextNumber } from '../posting.ts';
+import { needSame } from '../versions.ts';
+import { voidDocument } from '../voids.ts';
+import { type ReviewedWithholdingRule, withholdingRules } from './withholding-rules.ts';
+
+/**
+ * Tax that is kept back from a supplier's payment. The supplier gets the rest; the tax settles the same documents and is owed
+ * to the tax office from then on. Each deduction has a certificate, which never changes: a correction is another one that
+ * names it.
+ */
+interface Certificate {
+  readonly payment_no: string;
+  readonly issued_on: string;
+  /** The payment by which the tax settles what was owed; none where nothing had to be kept back. */
+  readonly tax_payment_id: string | null;
+  readonly gross_minor: number;
+  readonly rule_id: string;
+  readonly section: string;
+  readonly filer_status: string;
+  readonly rate_ppm: string;
+  /** As they were called then. */
+  readonly supplier: Named;
+  readonly business: Named;
+  readonly corrects: { readonly id: string; readonly number: string } | null;
+  readonly reason: string | null;
+}
+
+interface Named {
+  readonly name: string;
+  readonly address: string | null;
+  readonly tax_number: string | null;
+}
+
+const KIND = 'withholding';
+
+/** By what is kept back: the rule, and who the supplier is for the tax office. */
+export interface Deduction {
+  /** Of the certificate. */
+  readonly id: string;
+  readonly ruleId: string;
+  readonly filerStatus: FilerStatus;
+  readonly taxNumber: string | null;
+}
+
+/** What a payment to this supplier can be subject to. The latest certificate says what they were last time. */
+export function withholdingTerms(call: LedgerCall, supplierId: string) {
+  const supplier = readParty(call, supplierId, 'supplier');
+  const row = call.book.get(
+    `SELECT content FROM server_documents WHERE party_id = ? AND kind = '${KIND}' ORDER BY rowid DESC LIMIT 1`,
+    [supplierId],
+  );
+  const last = row && (JSON.parse(String(row.content)) as Certificate);
+  return {
+    party_id: supplierId,
+    currency: call.tenant.currency,
+    rules: withholdingRules(call),
+    section: last?.section ?? null,
+    filer_status: last?.filer_status ?? null,
+    tax_number: last?.supplier.tax_number ?? supplier.tax_number ?? null,
+  };
+}
+
+/** Posts a payment of which `taxMinor` is kept back. Its amount is what the supplier gets; the allocations count both. */
+export function payWithholding(
+  call: LedgerCall,
+  payment: AllocatedPayment,
+  { taxMinor, ...deduction }: Deduction & { readonly taxMinor: number },
+): Posted {
+  const grossMinor = payment.amountMinor + taxMinor;
+  const { money, tax } = shareOut(payment.allocations, taxMinor, grossMinor);
+  const posted = postAllocatedPayment(call, { ...payment, allocations: money });
+  const asked = { ...deduction, taxMinor, paymentId: payment.id };
+  const known = repeatedOwn(call, KIND, deduction.id, asked);
+  if (posted.replayed || known) {
+    needSame(posted.replayed && known !== undefined);
+    return posted;
+  }
+  const rule = ruleFor(call, deduction, payment.date);
+  const due = withheldFrom(BigInt(grossMinor), rule);
+  if (due !== BigInt(taxMinor) || taxMinor === 0) {
+    refuse(409, 'WITHHOLDING_CHANGED', [
+      'By the rule of section {section}, {amount} is withheld from this payment. Review it again.',
+      { section: rule.section, amount: `${call.tenant.currency} ${majorText(call, due)}` },
+    ]);
+  }
+  const { id: paymentId, partyId, date, reference, isAdvance } = payment;
+  const number = nextNumber(call, PREFIX);
+  const terms = { partyId, date, reference, isAdvance, number, amountMinor: taxMinor, allocations: tax };
+  const tax_payment_id = postTax(call, terms, paymentId);
+  issue(call, { deduction, rule, number, asked, paymentId, date, taxMinor, tax_payment_id, grossMinor });
+  return posted;
+}
+
+const PREFIX = 'WHT';
+
+/** Issues another certificate for the same payment. Where other tax was due, the difference is posted today. */
+export function correctCertificate(
+  call: LedgerCall,
+  paymentId: string,
+  { reason, ...deduction }: Deduction & { readonly reason: string },
+): { replayed: boolean } {
+  const asked = { ...deduction, reason, paymentId };
+  if (repeatedOwn(call, KIND, deduction.id, asked)) return { replayed: true };
+  const earlier =
+    certificatesOf(call, paymentId).find(({ status }) => status === 'posted') ??
+    refuse(409, 'NO_CERTIFICATE', 'There is no certificate in force for this payment.');
+  const { content, date, totalMinor } = earlier;
+  const rule = ruleFor(call, deduction, date);
+  const taxMinor = Number(withheldFrom(BigInt(content.gross_minor), rule));
+  const number = nextNumber(call, PREFIX);
+  const tax_payment_id =
+    taxMinor === totalMinor ? content.tax_payment_id : postOtherTax(call, earlier, { taxMinor, number, reason });
+  updateDocument(call, earlier, { status: 'corrected' });
+  const { id, number: earlierNumber } = earlier;
+  issue(call, {
+    ...{ deduction, rule, number, asked, paymentId, date, taxMinor, tax_payment_id, reason },
+    grossMinor: content.gross_minor,
+    corrects: { id, number: earlierNumber },
+  });
+  return { replayed: false };
+}
+
+/** With the payment goes what was kept back of it. */
+export function takeBackWithheld(call: LedgerCall, paymentId: string, memo?: string): void {
+  const certificate = certificatesOf(call, paymentId).find(({ status }) => status === 'posted');
+  if (!certificate) return;
+  takeBackTax(call, certificate, memo);
+  updateDocument(call, certificate, { status: 'void' });
+}
+
+/** The tax settles what the supplier is owed, and is owed to the tax office from then on. */
+function postTax(
+  call: LedgerCall,
+  tax: Omit<AllocatedPayment, 'id' | 'direction' | 'method' | 'cashAccountId'>,
+  paymentId: string,
+): string {
+  const id = uuidv7();
+  const owed = { direction: 'disbursement', method: SETTLEMENT, cashAccountId: accountByCode(call, '2160') } as const;
+  postAllocatedPayment(call, { ...tax, ...owed, id });
+  keepDetails(call, id, { withheld_from: paymentId } satisfies WithheldDetails);
+  keepDetails(call, paymentId, { tax_payment_id: id } satisfies WithheldDetails);
+  return id;
+}
+
+function takeBackTax(call: LedgerCall, { content }: OwnDocument<Certificate>, memo?: string): void {
+  const { tax_payment_id: taxPaymentId } = content;
+  if (!taxPaymentId) return;
+  if (isAdvance(call, taxPaymentId) && partsOf(call, taxPaymentId).length > 0) {
+    refuse(409, 'ADVANCE_APPLIED', 'This advance is applied to documents. Release it from them first.');
+  }
+  voidDocument(call, 'payment', taxPaymentId, { memo });
+  reopenPaid(call, taxPaymentId);
+}
+
+/** Today, in the place of what was kept back before. The supplier has got the same money. */
+function postOtherTax(
+  call: LedgerCall,
+  earlier: OwnDocument<Certificate>,
+  { taxMinor, number, reason }: { taxMinor: number; number: string; reason: string },
+): string | null {
+  takeBackTax(call, earlier, reason);
+  const payment = findDocument(call, 'payment', earlier.sourceId);
+  const paymentId = String(payment?.id);
+  if (taxMinor === 0) {
+    keepDetails(call, paymentId, { tax_payment_id: null } satisfies WithheldDetails);
+    return null;
+  }
+  let left = taxMinor;
+  // What no document needs stays on the supplier's account: they were paid too much.
+  const allocations = partsOf(call, paymentId).flatMap(({ kind, documentId, amountMinor: paid }) => {
+    const { totalMinor, paidMinor } = findPayable(call, kind, documentId);
+    const share = Math.ceil((paid * taxMinor) / Number(payment?.amount_minor));
+    const amountMinor = Math.min(share, totalMinor - paidMinor, left);
+    left -= amountMinor;
+    return amountMinor > 0 ? [{ kind, id: documentId, amountMinor }] : [];
+  });
+  const tax = { number, allocations, amountMinor: taxMinor, date: call.today, reference: reason };
+  return postTax(call, { ...tax, partyId: String(earlier.partyId), isAdvance: isAdvance(call, paymentId) }, paymentId);
+}
+
+/** Every document is settled by money and tax in the proportion of the payment. */
+function shareOut(allocations: readonly Allocation[], taxMinor: number, grossMinor: number) {
+  let settled = 0n;
+  const taxOn = (minor: bigint) => (minor * BigInt(taxMinor)) / BigInt(grossMinor);
+  const parts = allocations.map((part) => {
+    const before = taxOn(settled);
+    settled += BigInt(part.amountMinor);
+    return { part, tax: Number(taxOn(settled) - before) };
+  });
+  const given = (amountOf: (one: (typeof parts)[number]) => number) =>
+    parts.map((one) => ({ ...one.part, amountMinor: amountOf(one) })).filter(({ amountMinor }) => amountMinor > 0);
+  return { money: given(({ part, tax }) => part.amountMinor - tax), tax: given(({ tax }) => tax) };
+}
+
+function ruleFor(call: LedgerCall, { ruleId, filerStatus }: Deduction, day: string): ReviewedWithholdingRule {
+  const rule = withholdingRules(call).find(({ id }) => id === ruleId);
+  if (!rule || !isInForce(rule, day) || !['any', filerStatus].includes(rule.filer_status)) {
+    refuse(422, 'WITHHOLDING_RULE_NOT_IN_FORCE', ['This withholding rule is not in force on {date}.', { date: day }]);
+  }
+  if (rule.review_state !== 'recorded') {
+    refuse(422, 'WITHHOLDING_RULE_UNREVIEWED', [
+      'Record the review of the withholding rule of section {section} first, in the tax settings.',
+      { section: rule.section },
+    ]);
+  }
+  return rule;
+}
+
+function issue(
+  call: LedgerCall,
+  {
+    deduction,
+    rule,
+    asked,
+    number,
+    paymentId,
+    date,
+    taxMinor,
+    grossMinor,
+    tax_payment_id,
+    corrects = null,
+    reason = null,
+  }: {
+    deduction: Deduction;
+    rule: ReviewedWithholdingRule;
+    asked: object;
+    number: string;
+    paymentId: string;
+    date: string;
+    taxMinor: number;
+    grossMinor: number;
+    tax_payment_id: string | null;
+    corrects?: Certificate['corrects'];
+    reason?: string | null;
+  },
+): void {
+  const payment = findDocument(call, 'payment', paymentId);
+  const supplier = readParty(call, String(payment?.party_id), 'supplier');
+  const { business_name = '', address: from, ntn } = readSettings(call.tenant);
+  keepDocument<Certificate>(call, {
+    ...{ id: deduction.id, kind: KIND, number, date, sourceId: paymentId, totalMinor: taxMinor, asked },
+    partyId: String(supplier.id),
+    content: {
+      ...{ issued_on: call.today, payment_no: String(payment?.payment_no), tax_payment_id, gross_minor: grossMinor },
+      ...{ rule_id: rule.id, section: rule.section, rate_ppm: rule.is_exempt ? '0' : rule.rate_ppm },
+      filer_status: deduction.filerStatus,
+      supplier: {
+        name: String(supplier.display_name),
+        address: supplier.address == null ? null : String(supplier.address),
+        tax_number: deduction.taxNumber,
+      },
+      business: { name: business_name, address: from || null, tax_number: ntn || null },
+      ...{ corrects, reason },
+    },
+  });
+}
+
+const certificatesOf = (call: LedgerCall, paymentId: string) => followersOf<Certificate>(call, KIND, paymentId);
+
+/** Every certificate of a payment as it was issued, the latest first. */
+export function tellCertificates(call: LedgerCall, paymentId: string) {
+  const issued = certificatesOf(call, paymentId);
+  return issued.map((certificate) => ({
+    ...tellCertificate(call, certificate),
+    corrected_by: issued.find(({ content }) => content.corrects?.id === certificate.id)?.number ?? null,
+  }));
+}
+
+function tellCertificate(
+  call: LedgerCall,
+  { id, number, status, date, totalMinor, ...rest }: OwnDocument<Certificate>,
+) {
+  const { gross_minor, tax_payment_id: _, ...content } = rest.content;
+  return {
+    ...{ id, number, status, payment_date: date, payment_id: rest.sourceId, supplier_id: rest.partyId },
+    ...content,
+    currency: rest.currency,
+    gross: majorText(call, gross_minor),
+    tax: majorText(call, totalMinor),
+    paid: majorText(call, gross_minor - totalMinor),
+  };
+}
+
+/** What was kept back from the payments of a period, by the certificates in force, and what is owed for it at its end. */
+export function withheldIn(call: LedgerCall, from: string, to: string) {
+  const { book, tenant } = call;
+  const { columns, join, where } = ownDocuments(KIND);
+  const certificates = book
+    .all(
+      `SELECT ${columns} FROM server_documents r ${join}
+       WHERE ${where} AND r.status = 'posted' AND r.total_minor > 0 AND r.document_date BETWEEN ? AND ?
+       ORDER BY r.document_date, r.rowid`,
+      [from, to],
+    )
+    .map((row) => tellCertificate(call, documentOf<Certificate>(row)));
+  const owed = book.get(
+    `SELECT CAST(COALESCE(SUM(l.credit_minor - l.debit_minor), 0) AS TEXT) AS minor
+     FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id
+     WHERE l.tenant_id = ? AND l.account_id = ? AND e.entry_date <= ? AND e.state <> 'superseded'`,
+    [tenant.id, accountByCode(call, '2160'), to],
+  );
+  return { owed: majorText(call, String(owed?.minor)), certificates };
+}
