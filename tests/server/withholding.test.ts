@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
-import { type Answer, type Client, test } from './harness.ts';
+import { type Answer, type Client, type TestServer, test } from './harness.ts';
 import { balances, expectAgreement, proved } from './proved.ts';
 
 /** Sections as the law has them, with rates that are easy to follow. Today is 2026-03-10. */
@@ -22,7 +22,7 @@ async function addRule(owner: Client, terms: object = {}): Promise<string> {
 }
 
 /** A business with a supplier, and a way to buy from them and to pay them. */
-async function buyer(server: { signUp(details: object): Promise<Client> }) {
+async function buyer(server: TestServer) {
   const owner = await server.signUp({ country_code: 'PK' });
   const accounts = await owner.get('/accounts');
   const idOf = (code: string) => accounts.find((account: Answer) => account.code === code).id;
