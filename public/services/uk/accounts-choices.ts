@@ -27,7 +27,7 @@ export function severalChoice(
 ): SeveralChoice {
   const control = tools.select(parent, label, []);
   control.multiple = true;
-  control.style.minBlockSize = '132px';
+  control.classList.add('uk-several');
   const offered = new Set(choices.map(([value]) => value));
   const all = [...choices, ...kept.filter(([value]) => !offered.has(value))];
   const read = () => [...control.options].filter(({ selected }) => selected).map(({ value }) => value);

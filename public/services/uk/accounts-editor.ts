@@ -6,7 +6,12 @@ import { captionMappings } from './accounts-captions.ts';
 import { mountUKAccountsEvidence } from './accounts-evidence.ts';
 import { savedRows, savedText, savedTexts, showIf } from './accounts-fields.ts';
 import { accountsNotes, type NoteTopic } from './accounts-notes.ts';
-import { type EvidenceTools, mountUKRecognitionEvidence, type RecognitionGap } from './accounts-recognition.ts';
+import {
+  type EvidenceTools,
+  mountUKRecognitionEvidence,
+  type RecognitionBooks,
+  type RecognitionGap,
+} from './accounts-recognition.ts';
 import type { SourceAccount } from './accounts-sources.ts';
 import { inWords } from './fields.ts';
 import type { DeclaredPeriod, Fields, PreparationEditor } from './preparation-tools.ts';
@@ -92,7 +97,7 @@ export async function editAccounts(editor: PreparationEditor): Promise<void> {
     const helpers: EvidenceTools = { ...tools, getMappings: mappings, getCatalogue: () => topics };
     const disclosed = accountsNotes(tools, notes, topics, saved);
     const gaps = savedRows(fieldsOf(catalogue.recognition), 'gaps').map(gapOf);
-    const recognised = recognitionReviews(helpers, notes, gaps, saved, sources);
+    const recognised = recognitionReviews({ sources, accounts, helpers }, notes, gaps, saved);
     const comparativePeriod = earlier.find(({ id }) => id === comparative.value);
     const evidence = mountUKAccountsEvidence(notes, {
       ...{ saved, sources, period, helpers, context: { accounts } },
@@ -131,23 +136,21 @@ export async function editAccounts(editor: PreparationEditor): Promise<void> {
 
 /** One review for each gap that the catalogue finds; those that nobody has assessed are left out. */
 function recognitionReviews(
-  helpers: EvidenceTools,
+  books: RecognitionBooks,
   parent: HTMLElement,
   gaps: readonly RecognitionGap[],
   saved: Fields,
-  sources: Partial<JournalSources>,
 ): () => RecognitionReview[] {
+  const { helpers } = books;
   const area = helpers.section(parent, 'Recognition and measurement review');
   helpers.note(
     area,
     'These reviews cannot create or change money. Use an existing controlled journal for any adjustment, then link its original UUID.',
   );
   const reviews = savedRows(saved, 'recognition_reviews');
-  const readers = gaps.map((gap) => {
-    const { topic } = gap;
-    const kept = reviews.find((review) => review.topic === topic) ?? {};
-    return recognitionReview(helpers, area, gap, kept, sources);
-  });
+  const readers = gaps.map((gap) =>
+    recognitionReview(books, area, gap, reviews.find(({ topic }) => topic === gap.topic) ?? {}),
+  );
   return () => readers.flatMap((read) => read() ?? []);
 }
 
@@ -158,12 +161,12 @@ const ASSESSMENTS = [
 ] as const;
 
 function recognitionReview(
-  helpers: EvidenceTools,
+  books: RecognitionBooks,
   parent: HTMLElement,
   gap: RecognitionGap,
   kept: Fields,
-  sources: Partial<JournalSources>,
 ): () => RecognitionReview | undefined {
+  const { helpers } = books;
   const { topic } = gap;
   const name = inWords(topic);
   const group = helpers.section(parent, name);
@@ -177,7 +180,7 @@ function recognitionReview(
   const proof = helpers.proof(group, `Recognition review: ${name}`, kept);
   const show = () => {
     const isAdjusted = assessment.value === 'adjusted';
-    if (isAdjusted) evidence ??= mountUKRecognitionEvidence(adjustment, { gap, saved: kept, sources, helpers });
+    if (isAdjusted) evidence ??= mountUKRecognitionEvidence(adjustment, { ...books, gap, saved: kept });
     showIf(isAdjusted, adjustment);
     showIf(assessment.value !== 'unknown', proof.el);
   };

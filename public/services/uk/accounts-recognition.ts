@@ -7,7 +7,7 @@ import type {
 import { fieldsOf } from '../values/answer-reading.ts';
 import { deferredTax } from './accounts-deferred-tax.ts';
 import { savedText, savedTexts, showIf } from './accounts-fields.ts';
-import { sourceTools } from './accounts-sources.ts';
+import { type SourceAccount, sourceTools } from './accounts-sources.ts';
 import type { Fields, PreparationTools } from './preparation-tools.ts';
 
 /** What the editors of evidence ask the form around them. */
@@ -25,12 +25,18 @@ export interface RecognitionGap {
   readonly supported_measurements: readonly string[];
 }
 
-interface RecognitionOptions {
+/** What all topics are assessed with. */
+export interface RecognitionBooks {
+  readonly sources: Partial<JournalSources>;
+  /** To name the accounts of its lines. */
+  readonly accounts?: readonly SourceAccount[];
+  readonly helpers: EvidenceTools;
+}
+
+interface RecognitionOptions extends RecognitionBooks {
   readonly gap: RecognitionGap;
   /** The review of this topic in the last draft. */
   readonly saved?: Fields | undefined;
-  readonly sources: Partial<JournalSources>;
-  readonly helpers: EvidenceTools;
 }
 
 /**
@@ -39,9 +45,9 @@ interface RecognitionOptions {
  */
 export function mountUKRecognitionEvidence(
   parent: HTMLElement,
-  { gap, saved = {}, sources, helpers }: RecognitionOptions,
+  { gap, saved = {}, sources, accounts, helpers }: RecognitionOptions,
 ): { read(): RecognitionEvidence } {
-  const tools = sourceTools(parent, sources, helpers);
+  const tools = sourceTools(parent, sources, helpers, accounts);
   const group = helpers.section(parent, 'Original adjustment evidence');
   const { supported_measurements: supported } = gap;
   const savedKind = savedText(saved, 'measurement_kind');
@@ -75,7 +81,7 @@ export function mountUKRecognitionEvidence(
         const caption =
           captions.get(account_id) ||
           tools.fail(
-            `Review the current caption for original account ${account_id} before saving adjustment evidence.`,
+            `Review the current caption for original account ${tools.labelAccount(account_id)} before saving adjustment evidence.`,
           );
         return { journal_id, line_id, account_id, caption, debit_minus_credit_minor };
       }),
