@@ -307,6 +307,7 @@ export interface PostedJournal {
   entry_date: string;
   /** The kind of record that posted it; a plain journal has none. */
   source_type?: string | null;
+  /** That record, or the number of a plain journal. */
   source_id?: string | null;
   /** The journal that this one reverses. */
   reversal_of?: string | null;

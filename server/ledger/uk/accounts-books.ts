@@ -30,10 +30,13 @@ export const tellChart = ({ book, tenant }: ReadCall) =>
       ...{ active: active === 1, isControl: is_control === 1 },
     }));
 
-/** The journals of a period, for the evidence that names their lines. What is taken back later stood at its end. */
+/**
+ * The journals of a period, for the evidence that names their lines. What is taken back later stood at its end. One that was
+ * written by hand has no record behind it, and is told by its number.
+ */
 export function journalSources({ book, tenant }: ReadCall, { start, end }: DayRange): JournalSources {
   const rows = book.all(
-    `SELECT e.id AS entry, e.entry_date, e.source_type, e.source_id, l.id, l.account_id,
+    `SELECT e.id AS entry, e.entry_date, e.source_type, COALESCE(e.source_id, e.reference) AS source_id, l.id, l.account_id,
        CAST(l.debit_minor AS TEXT) AS debit, CAST(l.credit_minor AS TEXT) AS credit
      FROM journal_entries e CROSS JOIN journal_lines l ON l.journal_entry_id = e.id
      WHERE e.tenant_id = ? AND e.state <> 'superseded' AND e.entry_date BETWEEN ? AND ?
