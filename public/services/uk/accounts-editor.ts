@@ -92,17 +92,19 @@ export async function editAccounts(editor: PreparationEditor): Promise<void> {
   }
 
   function draw(catalogue: Fields, sources: Partial<JournalSources>): void {
-    notes.replaceChildren();
+    // It comes to the page whole: whatever watches that looks once, not at each of its thousand fields.
+    const area = element('div', {});
     const topics = savedRows(catalogue, 'catalogue').map(topicOf);
     const helpers: EvidenceTools = { ...tools, getMappings: mappings, getCatalogue: () => topics };
-    const disclosed = accountsNotes(tools, notes, topics, saved);
+    const disclosed = accountsNotes(tools, area, topics, saved);
     const gaps = savedRows(fieldsOf(catalogue.recognition), 'gaps').map(gapOf);
-    const recognised = recognitionReviews({ sources, accounts, helpers }, notes, gaps, saved);
+    const recognised = recognitionReviews({ sources, accounts, helpers }, area, gaps, saved);
     const comparativePeriod = earlier.find(({ id }) => id === comparative.value);
-    const evidence = mountUKAccountsEvidence(notes, {
+    const evidence = mountUKAccountsEvidence(area, {
       ...{ saved, sources, period, helpers, context: { accounts } },
       ...(comparativePeriod && { comparativePeriod }),
     });
+    notes.replaceChildren(...area.childNodes);
     form.readBy(
       (): AccountsDraft => ({
         period_id: period.id,
