@@ -15,6 +15,13 @@ async function openWorkspace(page: Page) {
   return workspace;
 }
 
+/** Runs in the page: nothing that stays in place covers the field. */
+function isFocusInSight(): boolean {
+  const field = document.activeElement;
+  const { x, y, width, height } = field?.getBoundingClientRect() ?? new DOMRect();
+  return field?.contains(document.elementFromPoint(x + width / 2, y + height / 2)) ?? false;
+}
+
 test('the owner erases the contact details of the person who stands in the form, and of nobody else', async ({
   shop,
 }) => {
@@ -28,6 +35,10 @@ test('the owner erases the contact details of the person who stands in the form,
 
   await workspace.getByRole('button', { name: 'Start workflow' }).click();
   const form = page.getByRole('dialog', { name: 'Start a compliance workflow' });
+  for (const _ of Array(12)) {
+    await page.keyboard.press('Tab');
+    expect(await page.evaluate(isFocusInSight)).toBe(true);
+  }
   await form.getByLabel('What is asked for').selectOption('erase_contact');
   const subject = form.getByLabel('Customer or supplier — search by name');
   await subject.fill('Aye');

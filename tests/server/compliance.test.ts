@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
+import { encodeHlc, Hlc } from '../../packages/shared/hlc.ts';
 import { type Answer, type Client, test } from './harness.ts';
+import { device } from './ledger/device.ts';
 import { shown } from './proved.ts';
 
 const stageOf = (kind: string, state: string, data: object, latest?: Answer) => ({
@@ -15,12 +17,16 @@ const stageOf = (kind: string, state: string, data: object, latest?: Answer) => 
 const record = (client: Client, ...stage: Parameters<typeof stageOf>) =>
   shown(client, '/compliance/cases', stageOf(...stage));
 
-const addCustomer = (owner: Client, name: string) =>
-  owner.post('/customers', { name, phone: '0300 1234567', email: `${name}@example.com`, address: 'Mall Road' });
+const addCustomer = (owner: Client, name: string, address: string | null = 'Mall Road') =>
+  owner.post('/customers', { name, phone: '0300 1234567', email: `${name}@example.com`, address });
 
 test('contact details are erased for the person of the request alone, and once nothing is owed', async ({ server }) => {
   const owner = await server.signUp();
-  const [ayesha, bilal] = [await addCustomer(owner, 'Ayesha'), await addCustomer(owner, 'Bilal')];
+  const [ayesha, bilal] = [await addCustomer(owner, 'Ayesha', null), await addCustomer(owner, 'Bilal')];
+  const till = device(owner);
+  const edited = encodeHlc(new Hlc(till.id).now(server.now().getTime() + 60_000));
+  const edit = { id: ayesha.id, address: 'Canal Road', field_hlc: { address: edited } };
+  const late = till.operation('party', edit, 'UPDATE');
   const { id: product_id } = await owner.post('/products', { name: 'Rice', opening_qty: '9', purchase_price: '5' });
   const items = [{ product_id, qty: '1', unit_price: '100' }];
   const sale = await owner.post('/sales', { customer_id: ayesha.id, items });
@@ -56,6 +62,8 @@ test('contact details are erased for the person of the request alone, and once n
   const last = erasure();
   const erased = await shown(owner, path, last);
   expect(await owner.post(path, last)).toEqual(erased);
+  // A till was without connection since before.
+  await till.push([late]);
 
   const customers = await owner.get('/customers');
   expect(customers.map(({ name, phone, email, address }: Answer) => [name, phone, email, address])).toEqual([

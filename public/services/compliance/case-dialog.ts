@@ -7,7 +7,14 @@ import { postOnceToServer } from '../api.ts';
 import { fieldsOf } from '../values/answer-reading.ts';
 import { type ComplianceCaseVersion, type ComplianceWorkflowForm, readLatest, textOf } from './case-answers.ts';
 import { type CaseFields, choiceOf, drawFields, optionsOf, partyName } from './case-fields.ts';
-import { labelled, openDialog, openPreview, readable, type Workspace } from './workspace-dialog.ts';
+import {
+  labelled,
+  openDialog,
+  openPreview,
+  readable,
+  type Workspace,
+  type WorkspaceDialog,
+} from './workspace-dialog.ts';
 
 /** What a case is started with from something that was just read. */
 export interface CasePreset {
@@ -166,13 +173,13 @@ export function openCase(workspace: Workspace, { forms, row, preset, recorded }:
     });
   });
 
-  dialog.act('View history', () => showHistory(0));
-  async function showHistory(after: number): Promise<void> {
-    const value = await workspace.get(`${path}?after_revision=${after}`);
+  dialog.act('View history', () => showHistory(dialog, 0));
+  async function showHistory(from: WorkspaceDialog, after: number): Promise<void> {
+    const value = await from.get(`${path}?after_revision=${after}`);
     const next = fieldsOf(value).next_revision;
     openPreview(workspace, {
       ...{ title: 'Operating case history', kind: 'case-history', value },
-      next: typeof next === 'number' && (() => showHistory(next)),
+      next: typeof next === 'number' && ((preview) => showHistory(preview, next)),
     });
   }
 

@@ -11,7 +11,14 @@ import { type ComplianceCaseVersion, type ComplianceWorkflowForm, readCasePage, 
 import { type CasePreset, openCase } from './case-dialog.ts';
 import { searchField } from './record-search.ts';
 import { ukPanels } from './uk-panels.ts';
-import { dateField, openDialog, openPreview, readable, type Workspace } from './workspace-dialog.ts';
+import {
+  dateField,
+  openDialog,
+  openPreview,
+  readable,
+  type Workspace,
+  type WorkspaceDialog,
+} from './workspace-dialog.ts';
 
 const CASES_ON_A_PAGE = 25;
 
@@ -108,8 +115,9 @@ function caseList(workspace: Workspace, status: HTMLElement, list: HTMLElement) 
     await load();
   }
 
-  async function load(cursor?: string): Promise<void> {
-    if (isLoading || !workspace.active()) return;
+  /** False where the page couldn't be read. */
+  async function load(cursor?: string): Promise<boolean> {
+    if (isLoading || !workspace.active()) return false;
     isLoading = true;
     tell(status, 'Loading compliance cases…');
     try {
@@ -124,8 +132,10 @@ function caseList(workspace: Workspace, status: HTMLElement, list: HTMLElement) 
           ? 'Business-recorded evidence; independent approval remains unverified.'
           : 'No operating cases are recorded in this page. Start a workflow to record actual facts.',
       );
+      return true;
     } catch (error) {
       if (workspace.active()) tell(status, 'Cases unavailable.', reasonOf(error));
+      return false;
     } finally {
       isLoading = false;
     }
@@ -137,9 +147,9 @@ function caseList(workspace: Workspace, status: HTMLElement, list: HTMLElement) 
       pressing('Load more cases', () => {
         if (isLoading) return;
         more.remove();
-        void load(cursor).then(() => {
+        void load(cursor).then((isRead) => {
           // What failed can be asked for again.
-          if (!list.contains(more) && status.textContent?.startsWith('Cases unavailable.')) list.append(more);
+          if (!isRead) list.append(more);
         });
       }),
     );
@@ -155,7 +165,7 @@ function caseList(workspace: Workspace, status: HTMLElement, list: HTMLElement) 
     ];
     if (legal_hold) facts.push('Legal hold active');
     if (due_on) facts.push(['Response due {date}', { date: String(due_on) }]);
-    if (assessment_due_at) facts.push(['Assessment due {date}', { date: String(assessment_due_at) }]);
+    if (assessment_due_at) facts.push(['Assessment due {date}', { date: inUTC(String(assessment_due_at)) }]);
     const line = factsOf('li', ...facts);
     line.append(pressing('Open record', () => openCase(workspace, { forms, row, recorded: load })));
     return line;
@@ -171,6 +181,9 @@ function caseList(workspace: Workspace, status: HTMLElement, list: HTMLElement) 
 
   return { open, load: () => (forms.length > 0 ? load() : open()), start };
 }
+
+/** "2026-03-12T10:20:30.000Z" as its form shows it, to the minute. */
+const inUTC = (moment: string) => moment.replace(/T(\d\d:\d\d).*Z$/, ' $1 UTC');
 
 type StartCase = (preset: CasePreset) => void;
 
@@ -229,16 +242,16 @@ function reviewRetention(workspace: Workspace): void {
   const title = 'Contact retention review';
   const dialog = openDialog(workspace, title);
   const day = dateField(workspace, dialog.fields, 'As of date');
-  const read = async (asOf: string, cursor?: string): Promise<void> => {
+  const read = async (from: WorkspaceDialog, asOf: string, cursor?: string): Promise<void> => {
     const asked = new URLSearchParams({ as_of: asOf, ...(cursor && { cursor }) });
-    const value = await workspace.get(`/compliance/retention-plan?${asked}`);
+    const value = await from.get(`/compliance/retention-plan?${asked}`);
     const { next_cursor: next } = fieldsOf(value);
     openPreview(workspace, {
       ...{ title, kind: 'retention-plan', value },
-      next: typeof next === 'string' && (() => read(asOf, next)),
+      next: typeof next === 'string' && ((preview) => read(preview, asOf, next)),
     });
   };
-  dialog.act('Prepare review', () => read(day.value), 'btn--primary');
+  dialog.act('Prepare review', () => read(dialog, day.value), 'btn--primary');
 }
 
 function reviewDocument(workspace: Workspace): void {

@@ -119,8 +119,8 @@ export interface Preview {
   readonly value: unknown;
   /** What else can be done with it. `closes`: the preview has served its purpose then. */
   readonly uses?: readonly { readonly label: string; readonly run: () => unknown; readonly closes?: true }[];
-  /** Reads and shows what comes after it. */
-  readonly next?: (() => Promise<unknown>) | false | undefined;
+  /** Reads and shows what comes after it. The preview is given: whoever has closed it is shown nothing more. */
+  readonly next?: ((preview: WorkspaceDialog) => Promise<unknown>) | false | undefined;
 }
 
 /** Shows an answer whole, before anybody saves or shares it. */
@@ -143,7 +143,7 @@ export function openPreview(workspace: Workspace, { title, kind, value, uses = [
       if (closes) dialog.close();
     });
   }
-  if (next) dialog.act('Load next page', next);
+  if (next) dialog.act('Load next page', () => next(dialog));
   dialog.act(
     'Download JSON',
     async () => {

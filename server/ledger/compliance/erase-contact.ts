@@ -1,7 +1,7 @@
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { refuse } from '../../http/refusal.ts';
 import { majorText } from '../amounts.ts';
-import type { LedgerCall } from '../feed.ts';
+import { type LedgerCall, stamp } from '../feed.ts';
 import { editMaster } from '../masters.ts';
 import { partyBalances } from '../parties.ts';
 
@@ -19,7 +19,9 @@ export function eraseContact(call: LedgerCall, party: SqlRow): void {
     const amount = `${call.tenant.currency} ${majorText(call, balance)}`;
     refuse(422, 'PARTY_HAS_BALANCE', ['The balance of {name} is {amount}. Settle it first.', { name, amount }]);
   }
-  editMaster(call, 'party', id, ERASED);
+  // What a device entered before and sends later must not come back, not even into a field that was empty.
+  const now = stamp(call);
+  editMaster(call, 'party', id, ERASED, { email: now, phone: now, address: now });
   forgetCopies(call, id);
 }
 
