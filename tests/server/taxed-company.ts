@@ -28,12 +28,6 @@ export async function startCompany(
 ): Promise<Company> {
   server.pass({ days: 60 });
   const owner = await server.signUp({ country_code: 'GB', currency: 'GBP', timezone: 'Europe/London' });
-  await owner.post('/accounts', { code: '2400', name: 'Corporation Tax Payable', type: 'Liability' });
-  await owner.post('/accounts', { code: '6950', name: 'Corporation Tax', type: 'Expense' });
-  const accounts = new Map<string, string>();
-  for (const { id, code } of await owner.get('/accounts')) accounts.set(code, id);
-  const account = (code: string) => String(accounts.get(code));
-
   const source = {
     ...{ source_type: 'company_document', source_reference: 'Certificate', source_effective_date: null },
     ...{ verification_state: 'self_declared', evidence_sha256: null, reviewer: null },
@@ -74,6 +68,7 @@ export async function startCompany(
     }),
   );
   const context: CTContext = await owner.get('/compliance/uk-ct/context');
+  const account = (wanted: string) => String(context.accounts.find(({ code }) => code === wanted)?.id);
 
   const idOf = ([start, end]: readonly [string, string]) =>
     String(context.periods.find((one) => one.start === start && one.end === end)?.id);

@@ -248,5 +248,10 @@ test('what is not reviewed or does not agree with the books leaves the tax unkno
     expect(payload.blockers).toEqual([blocker]);
     expect(payload.calculation).toBeNull();
   }
+  // Somebody pays the tax office as an expense, and takes that back.
+  const wrong = await owner.post('/expenses', { amount: '19', account_code: '6950', payment_method: 'cash' });
+  expect((await save(YEAR)).payload.blockers).toEqual(['tax_expense_account_is_not_dedicated']);
+  await owner.post(`/expenses/${wrong.id}/reverse`, { reason: 'It was the tax' });
+  expect((await save(YEAR)).payload.blockers).toEqual([]);
   await expect(save(YEAR, { exempt_distributions_minor: '1.50' })).rejects.toMatchObject({ status: 422 });
 });

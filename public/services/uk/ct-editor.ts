@@ -1,5 +1,5 @@
 import type { CTDraft } from '../../shared/uk/ct-data.ts';
-import { fieldsOf } from '../values/answer-reading.ts';
+import { fieldsOf, isList } from '../values/answer-reading.ts';
 import { exactPence, savedRows, typed } from './accounts-fields.ts';
 import { mountUKCTEvidence } from './ct-evidence.ts';
 import { lineFinder, periodFinder } from './ct-finders.ts';
@@ -63,21 +63,16 @@ function companyFacts({ context, saved, tools }: PreparationEditor, parent: HTML
   const grid = tools.grid(parent);
   const kept = (key: string) => fieldsOf(saved[key]);
 
-  const accounts = savedRows(context, 'accounts').filter(({ active }) => active === true);
-  const account = (label: string, key: string, isFit: (account: Fields) => boolean) => {
-    const choices = accounts.filter(isFit).map(({ id, code, name }) => [String(id), `${code} · ${name}`] as const);
+  const dedicated = fieldsOf(context.dedicated_accounts);
+  const account = (label: string, key: string, ids: unknown) => {
+    const choices = savedRows(context, 'accounts')
+      .filter(({ id }) => isList(ids) && ids.includes(id))
+      .map(({ id, code, name }) => [String(id), `${code} · ${name}`] as const);
+    if (choices.length === 0) tools.note(parent, `${label}: add one in Chart of Accounts first.`);
     return tools.select(grid, label, [['', 'Choose a dedicated account'], ...choices], saved[key], true);
   };
-  const expense = account(
-    'Dedicated Corporation Tax expense account',
-    'tax_expense_account_id',
-    ({ type }) => type === 'Expense',
-  );
-  const payable = account(
-    'Dedicated Corporation Tax payable account',
-    'ct_payable_account_id',
-    ({ type, isControl }) => type === 'Liability' && isControl !== true,
-  );
+  const expense = account('Dedicated Corporation Tax expense account', 'tax_expense_account_id', dedicated.expense);
+  const payable = account('Dedicated Corporation Tax payable account', 'ct_payable_account_id', dedicated.payable);
   const commenced = tools.field(
     grid,
     'Evidenced trade commencement date',

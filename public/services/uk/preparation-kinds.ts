@@ -38,7 +38,7 @@ export const KINDS: Readonly<Record<PreparationKind, Kind>> = {
       const { periods, current_period_id: first } = fieldsOf(reporting);
       return { periods: periodsIn(periods).filter(({ kind }) => kind === 'accounts'), first };
     },
-    about: ({ company, reporting }) => `${fieldsOf(company).legal_name} · ${inWords(fieldsOf(reporting).framework)}`,
+    about: ({ company, reporting }) => joined(fieldsOf(company).legal_name, inWords(fieldsOf(reporting).framework)),
     edit: editAccounts,
     draw: drawAccountsWorking,
     step: accountsStep,
@@ -58,11 +58,7 @@ export const KINDS: Readonly<Record<PreparationKind, Kind>> = {
     },
     about({ company, registration }) {
       const { state, utr_masked: reference } = fieldsOf(registration);
-      return [
-        fieldsOf(company).legal_name,
-        `CT registration ${inWords(state)}`,
-        ...(reference ? [reference] : []),
-      ].join(' · ');
+      return joined(fieldsOf(company).legal_name, `CT registration ${inWords(state)}`, reference);
     },
     edit: editCT,
     draw: drawCTWorking,
@@ -70,6 +66,9 @@ export const KINDS: Readonly<Record<PreparationKind, Kind>> = {
     exports: PRIVATE_COPIES,
   },
 };
+
+/** The company may have no name yet. */
+const joined = (...facts: readonly unknown[]) => facts.filter(Boolean).join(' · ');
 
 const periodsIn = (value: unknown) =>
   (isList(value) ? value.map(fieldsOf) : []).map(({ id, kind, label, start, end }) => ({

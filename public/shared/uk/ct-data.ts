@@ -149,6 +149,8 @@ export interface CTContext {
   periods: readonly CTPeriod[];
   accounts_periods: readonly CTPeriod[];
   accounts: readonly { id: string; code: string; name: string; type: string; active: boolean; isControl: boolean }[];
+  /** The ids of those that can hold nothing but Corporation Tax. */
+  dedicated_accounts: { expense: readonly string[]; payable: readonly string[] };
   /** Of the accounts that hold money in GBP. */
   cash_account_codes: readonly string[];
   foundation_revision: number;

@@ -11,6 +11,7 @@ import {
   readRegistrations,
   readReporting,
 } from './company-readers.ts';
+import { openTaxAccounts } from './ct-books.ts';
 import { asSent, type Evidence, evidenceHistory, latestEvidence, type Payload, recordEvidence } from './evidence.ts';
 
 /** The company's whole tax reference, sealed. Records, answers and exports have its last four digits. */
@@ -53,6 +54,7 @@ function readSection(call: Call, { section, data }: CompanyChange, { registratio
     const reporting = readBody(readReporting, data);
     const problem = problemOf(reporting);
     if (problem) refuse(422, 'UK_REPORTING_PERIODS', problem);
+    if (reporting.periods.some(({ kind }) => kind === 'corporation_tax')) openTaxAccounts(call);
     return reporting;
   }
   return keepReference(call, readBody(readRegistrations, data), registrations);

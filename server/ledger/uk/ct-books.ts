@@ -1,7 +1,9 @@
 import { DEFAULT_CHART } from '../../../packages/accounting-core/chart.ts';
 import { localAccountBalance } from '../../../packages/database/reads/ledger.ts';
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import type { CTContext, CTDraft } from '../../../public/shared/uk/ct-data.ts';
-import type { ReadCall } from '../../http/route.ts';
+import type { Call, ReadCall } from '../../http/route.ts';
+import { openAccount } from '../accounts/accounts.ts';
 import { periodSums, resultOf } from '../statements/account-sums.ts';
 import { pounds } from './accounts-books.ts';
 import type { DayRange } from './ct-tax.ts';
@@ -98,23 +100,48 @@ export const taxAccountsOf = (draft: CTDraft): TaxAccounts => ({
 
 /** What keeps these accounts from being the company's own for Corporation Tax, if anything. */
 export function accountProblems(call: ReadCall, { expense, payable }: TaxAccounts): string[] {
+  const dedicated = dedicatedAccounts(call);
   return [
-    ...(isDedicated(call, expense, 'Expense') ? [] : ['tax_expense_account_is_not_dedicated']),
-    ...(isDedicated(call, payable, 'Liability') ? [] : ['tax_payable_account_is_not_dedicated']),
+    ...(dedicated.expense.includes(expense) ? [] : ['tax_expense_account_is_not_dedicated']),
+    ...(dedicated.payable.includes(payable) ? [] : ['tax_payable_account_is_not_dedicated']),
   ];
 }
 
-function isDedicated({ book, tenant }: ReadCall, id: string, type: 'Expense' | 'Liability'): boolean {
-  const account = book.get(
-    `SELECT * FROM accounts a WHERE id = ?1 AND tenant_id = ?2 AND type = ?3 AND active = 1 AND is_control = 0
+/** The accounts that can hold nothing but Corporation Tax: the standard ones have their own use, others are used already. */
+export function dedicatedAccounts({ book, tenant }: ReadCall): CTContext['dedicated_accounts'] {
+  const accounts = book.all(
+    `SELECT id, code, type FROM accounts a
+     WHERE tenant_id = ?1 AND type IN ('Expense', 'Liability') AND active = 1 AND is_control = 0
        AND sync_state <> 'deleted'
-       AND NOT EXISTS (SELECT 1 FROM tax_codes WHERE ?1 IN (payable_account_id, receivable_account_id))
+       AND NOT EXISTS (SELECT 1 FROM tax_codes WHERE a.id IN (payable_account_id, receivable_account_id))
        AND NOT EXISTS (SELECT 1 FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id
-         WHERE l.account_id = ?1
-           AND e.source_type NOT IN ('${TAX_ENTRY}', 'manual', 'opening_balance', 'reversal'))`,
-    [id, tenant.id, type],
+         WHERE l.account_id = a.id
+           AND e.source_type NOT IN ('${TAX_ENTRY}', 'manual', 'opening_balance', 'reversal')
+           AND NOT EXISTS (SELECT 1 FROM journal_entries r
+             WHERE r.tenant_id = ?1 AND r.source_type = 'reversal' AND r.source_id = e.id))`,
+    [tenant.id],
   );
-  return account !== undefined && !DEFAULT_CHART.some(({ code, role }) => role && code === account.code);
+  const of = (wanted: string) =>
+    accounts
+      .filter(({ code, type }) => type === wanted && !DEFAULT_CHART.some((one) => one.code === code))
+      .map(({ id }) => String(id));
+  return { expense: of('Expense'), payable: of('Liability') };
+}
+
+const USUAL = [
+  { code: '2400', name: 'Corporation Tax Payable', type: 'Liability' },
+  { code: '6950', name: 'Corporation Tax', type: 'Expense' },
+] as const;
+
+/** Opens the accounts that a company needs for its tax, unless it has had such ones. */
+export function openTaxAccounts(call: Call): void {
+  for (const account of USUAL) {
+    const known = call.book.get(
+      `SELECT 1 FROM accounts WHERE tenant_id = ? AND (code = ? OR (type = ? AND name LIKE '%corporation tax%'))`,
+      [call.tenant.id, account.code, account.type],
+    );
+    if (!known) openAccount(call, uuidv7(), account);
+  }
 }
 
 /** The tax of one period as its own entries stand in the books. */

@@ -60,8 +60,8 @@ export function corporationTax({ period, taxable, exemptDistributions, associate
     .filter(({ year }) => within(year, BANDED_YEARS))
     .reduce((total, year) => total + year.days, 0);
   const augmented = taxable + exemptDistributions;
-  // A period shorter than a year has that share of the limits; a leap year has no more than the whole.
-  const limitShare = fraction(BigInt(Math.min(bandedDays, 365)), 365n * (1n + associates));
+  // A period shorter than a year has that share of the limits; one of twelve months has the whole, also over a leap day.
+  const limitShare = fraction(BigInt(bandedDays), BigInt(Math.max(days, 365)) * (1n + associates));
   const limits = [LOWER_LIMIT, UPPER_LIMIT].map((limit) => times(fraction(limit), limitShare)) as [Fraction, Fraction];
 
   const taxed = years.map((year) => {

@@ -7,7 +7,15 @@ import { moneyAccounts } from '../money/bank-accounts.ts';
 import { ledgerSource, needSterling, pounds, tellChart } from './accounts-books.ts';
 import { type DeclaredCompany, declaredCompany } from './company-profile.ts';
 import { accountsProfit, type Periods } from './ct-allocation.ts';
-import { accountProblems, assetJournals, findLine, owedInAll, postedTax, taxAccountsOf } from './ct-books.ts';
+import {
+  accountProblems,
+  assetJournals,
+  dedicatedAccounts,
+  findLine,
+  owedInAll,
+  postedTax,
+  taxAccountsOf,
+} from './ct-books.ts';
 import { bridgeProfit } from './ct-bridge.ts';
 import { ctDraft } from './ct-draft.ts';
 import { postProvision, postSettlement } from './ct-postings.ts';
@@ -56,6 +64,7 @@ export function ctContext(call: ReadCall): CTContext {
     periods: tax.map(tell),
     accounts_periods: accounts.map(tell),
     accounts: tellChart(call),
+    dedicated_accounts: dedicatedAccounts(call),
     cash_account_codes: moneyAccounts(call)
       .filter(({ currency }) => currency === 'GBP')
       .map(({ code }) => code),

@@ -101,7 +101,8 @@ export function takeStep(
       refuse(409, 'UK_PREPARATION_CHANGED', 'This step was decided on another working. Load the latest one.');
     }
     const { working, problem } = compareSources(call, kind, latest);
-    if (!working || problem !== undefined) refuse(409, 'UK_PREPARATION_NOT_CURRENT', problem ?? '');
+    // The page then offers the latest working.
+    if (!working || problem !== undefined) refuse(409, streamOf(kind, periodId).stale, problem ?? '');
     const [period, posted] = [findPeriod(call, kind, periodId), postingsOf(call, kind, periodId)];
     return step({ latest, period, working, posted });
   });

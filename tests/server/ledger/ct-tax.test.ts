@@ -52,6 +52,14 @@ test.each([
     tax: 85_850_00n,
     regimes: ['flat_19', main],
   },
+  // 31 of 366 days at 19%, and 335 of them at 25% - 3/200 x (250,000 - 100,020), as twelve months have the whole limits
+  {
+    name: 'the end of the flat rate before a leap day',
+    period: ['2023-03-01', '2024-02-29'],
+    profit: 100_020,
+    tax: 22_437_55n,
+    regimes: ['flat_19', marginal],
+  },
 ])('the tax of $name', ({ period: [start = '', end = ''], profit, exempt = 0, associates = 0, tax, regimes }) => {
   const told = corporationTax({
     period: { start, end },

@@ -24,9 +24,8 @@ const CONTEXT = {
     account(CHARGE, '6950', 'Expense'),
     account(LUNCHES, '6900', 'Expense'),
     account(OWED, '2400', 'Liability'),
-    account(ID(6), '2000', 'Liability', { isControl: true }),
-    account(ID(7), '6800', 'Expense', { active: false }),
   ],
+  dedicated_accounts: { expense: [CHARGE], payable: [OWED] },
   source_entries: [
     { id: MIXER, label: 'Mixer', lines: [{ id: MIXER_LINE, label: 'Ovens' }] },
     { id: VAN, label: 'Van', lines: [{ id: VAN_LINE, label: 'Vans' }] },
@@ -121,7 +120,7 @@ test('a first draft has nothing reviewed, and no allocation', () => {
   expect(read()).not.toHaveProperty('accounts_allocation');
   expect(control('Original accounts period').closest('fieldset')?.disabled).toBe(true);
   const offered = (label: string) => [...(control(label) as unknown as HTMLSelectElement).options].length;
-  expect(offered('Dedicated Corporation Tax expense account')).toBe(3);
+  expect(offered('Dedicated Corporation Tax expense account')).toBe(2);
   expect(offered('Dedicated Corporation Tax payable account')).toBe(2);
   expect(el.checkValidity()).toBe(false);
 });
