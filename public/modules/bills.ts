@@ -54,7 +54,7 @@ export const billsPage = definePage(async (page) => {
         if (!isPayable(bill) && !isHeld('payment', bill)) {
           throw new Error('This bill is no longer available for payment; refresh the list');
         }
-        openTradePayment(page, BILL, bill, bills.reload);
+        await openTradePayment(page, BILL, bill, bills.reload);
       },
     },
   });

@@ -53,7 +53,7 @@ export const invoicingPage = definePage(async (page) => {
         if (!isPayable(invoice) && !isHeld('payment', row.id)) {
           throw new Error('This invoice is no longer available for payment; refresh the list');
         }
-        openTradePayment(desk, INVOICE, invoice, invoices.reload);
+        await openTradePayment(desk, INVOICE, invoice, invoices.reload);
       },
     },
   });

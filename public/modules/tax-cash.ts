@@ -92,7 +92,11 @@ export async function renderTaxAndCash(
       try {
         const period = readPeriod(query);
         const answer = await place.get(`${report.path}?${query}`);
-        if (isCurrent()) drawReport(place, panel, report, report.read(answer, currency ?? '', period), isCurrent);
+        if (isCurrent()) {
+          const drawn = report.read(answer, currency ?? '', period);
+          drawReport(place, panel, report, drawn, isCurrent);
+          drawn.serve?.(place, panel, retry);
+        }
       } catch (error) {
         if (!isCurrent()) return;
         state.role = null;

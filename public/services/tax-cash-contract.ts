@@ -2,6 +2,7 @@ import { isCalendarDay } from '../../packages/shared/calendar-day.ts';
 import { isSignedDigits } from '../../packages/shared/exact-text.ts';
 import { isRecord } from '../../packages/shared/record.ts';
 import { amountMinor } from './financial-summary.ts';
+import { readCertificateRows, type WithholdingCertificate } from './papers/withholding-certificate.ts';
 import {
   amountIn,
   type Check,
@@ -37,6 +38,8 @@ export interface TaxSummary extends Period {
   /** Two capital letters, or null. */
   tax_country: string | null;
   ledger: { output_tax: string; input_tax: string; paid_and_adjusted: string };
+  /** Tax that was kept back from payments to suppliers. Absent where there never was any. */
+  withheld?: { owed: string; certificates: WithholdingCertificate[] } | undefined;
 }
 
 export interface TaxSide {
@@ -109,7 +112,15 @@ export function readTaxCashTax(answer: unknown, currency: string, { from, to }: 
     reconciled,
     tax_country: isText(country) && COUNTRY.test(country) ? country : null,
     ledger: readFields(ledger, { output_tax: amount, input_tax: amount, paid_and_adjusted: amount }),
+    withheld: readWithheld(report.withheld, amount),
   };
+}
+
+function readWithheld(withheld: unknown, amount: Check<string>): TaxSummary['withheld'] {
+  if (!isRecord(withheld)) return undefined;
+  const { owed } = readFields(withheld, { owed: amount });
+  const certificates = readCertificateRows(withheld.certificates);
+  return certificates.length > 0 || /[1-9]/.test(owed) ? { owed, certificates } : undefined;
 }
 
 export function readTaxCashFlow(answer: unknown, currency: string, { from, to }: Period): CashFlowStatement {

@@ -13,6 +13,7 @@ import {
   endWithholdingRule,
   FILERS,
   reviewedWithholding,
+  withholdingRules,
   withholdingRulesMigration,
 } from '../ledger/tax/withholding-rules.ts';
 
@@ -133,7 +134,11 @@ export default defineRoutes(
   ),
 );
 
-/** Sales are calculated line by line, with the discounts, price modes and reviewed rules of each. */
+/**
+ * Sales are calculated line by line, with the discounts, price modes and reviewed rules of each. Devices can't calculate what
+ * is withheld from payments; `withholds` lets them say so.
+ */
 function tellLocation(call: Call) {
-  return { history: taxLocations(call), sale_calculation_version: 2 };
+  const withholds = withholdingRules(call).some(({ valid_to }) => valid_to === null || valid_to > call.today);
+  return { history: taxLocations(call), sale_calculation_version: 2, withholds };
 }

@@ -23,6 +23,7 @@ test('a business that is not registered sells at once, without tax', async ({ se
       },
     ],
     sale_calculation_version: 2,
+    withholds: false,
   });
   const { till, sale } = await openShop(owner);
   const untaxed = { calculation_version: 2, tax_code: 'STD', tax_rate_ppm: 0, price_mode: 'exclusive' };

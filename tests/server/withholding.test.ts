@@ -1,25 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
-import { type Answer, type Client, type TestServer, test } from './harness.ts';
+import { type Answer, type TestServer, test } from './harness.ts';
 import { balances, expectAgreement, proved } from './proved.ts';
+import { addRule, FILER } from './withholding-rules.ts';
 
-/** Sections as the law has them, with rates that are easy to follow. Today is 2026-03-10. */
-const FILER = {
-  ...{ section: '153(1)(a)', filer_status: 'filer', rate_percent: '5.5', threshold_minor: '7500000' },
-  ...{ valid_from: '2026-01-01', valid_to: null, is_exempt: false },
-};
 const MONEY = ['1010', '2000', '1160', '2160'];
-
-async function addRule(owner: Client, terms: object = {}): Promise<string> {
-  const rule = await owner.post('/tax/withholding-rules', { ...FILER, ...terms });
-  const { rows } = await owner.get(`/tax/withholding-reviews?date=${rule.valid_from}`);
-  const { snapshot_digest } = rows.find(({ rule_id }: Answer) => rule_id === rule.id);
-  await owner.post('/tax/withholding-reviews', {
-    ...{ rule_id: rule.id, snapshot_digest, expected_review_id: null, confirmed: true, source_url: null },
-    ...{ source_type: 'authority', source_reference: 'Ordinance 2001', review_note: 'Goods' },
-  });
-  return rule.id;
-}
 
 /** A business with a supplier, and a way to buy from them and to pay them. */
 async function buyer(server: TestServer) {
@@ -78,7 +63,7 @@ test('a supplier gets the net, their bills are settled in full, and the tax offi
     certificates: [
       {
         ...{ number: 'WHT-000001', status: 'posted', payment_date: '2026-03-04', section: '153(1)(a)' },
-        ...{ gross: '160000.10', tax: '8800.01', paid: '151200.09', rate_ppm: '55000' },
+        ...{ gross: '160000.10', tax: '8800.01', rate_ppm: '55000' },
         supplier: { name: 'Bilal Textiles', address: 'Lahore', tax_number: '1234567-8' },
       },
     ],
@@ -144,12 +129,11 @@ test('a corrected certificate names the earlier one, which stays as it was issue
     await addRule(owner),
     await addRule(owner, { filer_status: 'non_filer', rate_percent: '11' }),
   ];
-  const allocations = [{ kind: 'bill', document_id: await bill('100000'), amount: '100000' }];
-  const sent = payment(
-    { amount: '94500', allocation_policy: 'selected', allocations },
-    { rule_id: filer, amount: '5500' },
-  );
-  await owner.post('/payments', sent);
+  const billId = await bill('100000');
+  const { id, payment_date, cash_account_id, withholding } = payment({}, { rule_id: filer, amount: '5500' });
+  const sent = { id, payment_date, amount: '94500', cash_account_id, withholding };
+  await proved(owner, `/bills/${billId}/payment`, sent);
+  expect(await owner.get('/bills')).toMatchObject([{ status: 'paid' }]);
   const path = `/payments/${sent.id}/withholding`;
   const [issued] = (await owner.get(path)).certificates;
   await owner.put(`/suppliers/${supplier}`, { name: 'Bilal & Sons' });

@@ -34,6 +34,7 @@ import { receiptNumberIn } from '../../shared/receipt-number.ts';
 import { type AdjustmentLine, moneyActionModal, reverseAdjustment } from './party-adjustment.ts';
 import { balanceMeaning, CFG, type PartyProfile, partyPath, readProfile } from './party-kind.ts';
 import { type PartyPaymentRow, readPayments } from './party-payments.ts';
+import { viewCertificates } from './withholding-certificates.ts';
 
 /** What differs on the ledger of a customer and of a supplier. */
 const SIDES = {
@@ -155,7 +156,10 @@ function detailModal(page: Page, kind: PartyKind, party: PartyProfile, first: Pa
     draw: paymentTable.draw,
     empty: () => ({ icon: 'wallet', title: 'No recorded payments.' }),
     failure: unavailable('wallet', 'Payment history unavailable'),
-    actions: { 'view-payment': (payment) => viewPayment(page, id, payment) },
+    actions: {
+      'view-payment': (payment) => viewPayment(page, id, payment),
+      certificate: ({ withheldFrom }) => viewCertificates(page, String(withheldFrom), reload),
+    },
   });
 
   async function reload(): Promise<void> {
@@ -185,7 +189,13 @@ function detailModal(page: Page, kind: PartyKind, party: PartyProfile, first: Pa
     async pay() {
       if (isOffline()) refuse('Connect to record this payment.');
       const { openPartyPaymentReview } = await import('./party-payment-review.ts');
-      await openPartyPaymentReview({ partyId: id, kind, parentActive: page.active, onDone: reload });
+      await openPartyPaymentReview({
+        ...{ partyId: id, kind, parentActive: page.active },
+        async onDone(payment) {
+          await reload();
+          if (payment.is_withheld) await viewCertificates(page, String(payment.id), reload);
+        },
+      });
     },
   });
   bindReviewedDocumentActions(root, {
@@ -362,8 +372,12 @@ const paymentTable = recordTable<PartyPaymentRow>('Payment history', [
   },
   {
     title: 'Details',
-    cell: ({ isSettlement }) =>
-      isSettlement ? inMarkup('Document settlement') : safeHtml(rowAction('view-payment', 'View recorded payment')),
+    cell: ({ isSettlement, withheldFrom }) =>
+      withheldFrom
+        ? safeHtml(rowAction('certificate', 'Withholding certificate'))
+        : isSettlement
+          ? inMarkup('Document settlement')
+          : safeHtml(rowAction('view-payment', 'View recorded payment')),
   },
 ]);
 

@@ -7,6 +7,7 @@ import { fmt, html } from '../../core.ts';
 import { isDocumentId } from '../../services/document-identity.ts';
 import { moneyString } from '../../services/exact-input.ts';
 import { amountMinor, financialDate, summaryCurrency } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
 import {
   type AllocationRow,
@@ -18,6 +19,12 @@ import {
   reviewPaymentAllocations,
 } from '../../services/reviews/payment-allocations.ts';
 import { openReviewedSubmission } from '../../services/reviews/reviewed-submission.ts';
+import {
+  readWithholding,
+  type WithholdingFields,
+  withholdingFields,
+  withholdingMarkup,
+} from '../../services/reviews/withholding-fields.ts';
 import {
   type Fields,
   fieldsOf,
@@ -104,7 +111,9 @@ export async function openPartyPaymentReview({
       const open = await get(`/parties/${partyId}/open-documents?direction=${side.direction}`);
       const documents = readOpenDocuments(open, partyId, currency);
       const { choice, rows } = allocationsOf(draft, documents);
+      const terms = kind === 'suppliers' ? await readWithholding({ get }, partyId) : undefined;
       let lines: LineEditor<AllocationRow>;
+      let withholding: WithholdingFields | undefined;
 
       /** What the payment settles, as the form says it. */
       function allocationsIn(chosen: string, amount: string, date: string): PaymentAllocation[] {
@@ -123,12 +132,17 @@ export async function openPartyPaymentReview({
       return {
         title: side.title,
         terms: html`<p>${ownText(displayName)}</p>`,
-        fields: paymentFields({ draft, currency, sources, documents, choice }),
+        fields:
+          paymentFields({ draft, currency, sources, documents, choice }) +
+          (terms ? withholdingMarkup(terms, draft.date ?? fiscalToday()) : ''),
         note: html`<p class="hint">${inMarkup(NOTE)}</p>`,
         texts: TEXTS,
         // What was refused can be corrected here.
         endsWithRefusal: false,
         ready(form) {
+          const typed = (name: string) => part<HTMLInputElement>(form, `[name="${name}"]`).value.trim();
+          const entered = () => ({ gross: typed('amount'), day: typed('payment_date') });
+          withholding = terms && withholdingFields(form, terms, entered);
           lines = lineEditor<AllocationRow>(part(form, '[data-lines]'), {
             name: 'Allocation {number}',
             columns: [
@@ -153,6 +167,7 @@ export async function openPartyPaymentReview({
           part(form, '[data-several]').hidden = !isSeveral;
           part<HTMLButtonElement>(form, '[data-add]').disabled = lines.all().length >= MAX_ALLOCATIONS;
           if (isSeveral && lines.all().length === 0) lines.add(NO_ROW);
+          withholding?.preview();
           return true;
         },
         request(fields) {
@@ -180,7 +195,7 @@ export async function openPartyPaymentReview({
               direction: side.direction,
               payment_date: date,
               currency,
-              amount,
+              ...(withholding?.split(amount, date) ?? { amount }),
               cash_account_id: source.id,
               payment_method: source.method,
               allocation_policy: allocations.length > 0 ? 'selected' : 'on_account',
@@ -198,7 +213,12 @@ export async function openPartyPaymentReview({
           const allocations = (body.allocations ?? []) as PaymentAllocation[];
           return {
             title: side.question,
-            message: `${facts}. ${say(effect)} ${say(settling(allocations, documents, currency))}`,
+            message: [
+              `${facts}.`,
+              ...[withheldOf(body, currency), effect, settling(allocations, documents, currency)].map((one) =>
+                say(one),
+              ),
+            ].join(' '),
             confirmText: 'Record payment',
           };
         },
@@ -270,6 +290,13 @@ function entered(field: string, read: () => string): string {
   } catch (error) {
     throw new WrongField(field, reasonOf(error));
   }
+}
+
+/** The amount is what the supplier gets. */
+function withheldOf({ withholding, payment_date }: Fields, currency: string): Phrase {
+  if (!withholding) return '';
+  const amount = fmt.money(String(fieldsOf(withholding).amount), currency, String(payment_date));
+  return ['{amount} more is withheld and owed to the tax office.', { amount }];
 }
 
 function settling(

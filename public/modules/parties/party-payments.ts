@@ -15,6 +15,8 @@ export interface PartyPaymentRow {
   readonly isAdvance: boolean;
   /** Came about on a document, as when a credit is used there. No money moved. */
   readonly isSettlement: boolean;
+  /** The payment from which this was kept back for the tax office. */
+  readonly withheldFrom: string | undefined;
 }
 
 const isStatus = isOneOf('draft', 'posted', 'pending_approval', 'rejected', 'void');
@@ -31,7 +33,8 @@ export function readPayments(answer: unknown): Listed<PartyPaymentRow> {
 }
 
 function readPayment(row: unknown): PartyPaymentRow {
-  const { id, payment_number, status, method, amount, currency, payment_date, accounting_treatment } = fieldsOf(row);
+  const { id, payment_number, status, method, amount, currency, payment_date, accounting_treatment, withheld_from } =
+    fieldsOf(row);
   const day = financialDate(payment_date);
   if (!isUuid(id) || !isText(payment_number) || !isStatus(status) || !isText(method) || !isText(currency) || !day) {
     return refuse(INCOMPLETE);
@@ -41,5 +44,6 @@ function readPayment(row: unknown): PartyPaymentRow {
     ...{ id, payment_number, status, currency, amount: String(amount), payment_date: day },
     isAdvance: accounting_treatment === 'advance',
     isSettlement: method === 'document settlement',
+    withheldFrom: isUuid(withheld_from) ? withheld_from : undefined,
   };
 }

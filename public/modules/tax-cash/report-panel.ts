@@ -1,3 +1,4 @@
+import type { Place } from '../../components/page.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import type { ExportRow } from '../../services/files/export-file.ts';
@@ -18,6 +19,8 @@ export interface DrawnReport {
   /** Without its ending. */
   readonly fileName: string;
   readonly rows: readonly ExportRow[];
+  /** Serves the buttons in it. */
+  serve?(place: Place, panel: HTMLElement, reload: () => unknown): void;
 }
 
 /** What stands above the figures: of which days they are, when they were read, and from what. */

@@ -3,6 +3,7 @@ import { fmt, html, safeHtml } from '../../core.ts';
 import { readTaxCashTax, type TaxSide, type TaxSummary } from '../../services/tax-cash-contract.ts';
 import { taxReturnTitle } from '../../services/taxes/tax-country-catalogue.ts';
 import { figures, headings, type PeriodReport, reportHead, tableMarkup } from './report-panel.ts';
+import { serveWithheld, withheldCells, withheldColumns, withheldMarkup } from './withheld-tax.ts';
 
 /** The tax on what was sold and bought, by its rates. */
 export const taxReturn: PeriodReport = {
@@ -11,7 +12,8 @@ export const taxReturn: PeriodReport = {
   source: 'tax-sum',
   read(answer, currency, period) {
     const report = readTaxCashTax(answer, currency, period);
-    return { markup: markupOf(report), fileName: `sales-tax-${report.from}-to-${report.to}`, rows: rowsOf(report) };
+    const fileName = `sales-tax-${report.from}-to-${report.to}`;
+    return { markup: markupOf(report), fileName, rows: rowsOf(report), serve: serveWithheld };
   },
 };
 
@@ -48,14 +50,17 @@ function markupOf(report: TaxSummary): string {
     reportHead(title, 'Posted documents and tax-account movements for the selected period.', report) +
     tableMarkup(say(title), table) +
     state +
+    withheldMarkup(report) +
     html`<p class="muted">${inMarkup('This report does not supply a statutory filing or payment deadline.')}</p>`
   );
 }
 
-function rowsOf({ from, to, currency, output, input, reconciled, ...report }: TaxSummary) {
+function rowsOf(report: TaxSummary) {
+  const { from, to, currency, output, input, reconciled, withheld } = report;
   const row = (side: string, tax: string, rate = '', taxable = '', documents = '') => ({
     ...{ From: from, To: to, Currency: currency, Side: side },
     ...{ Rate: rate, 'Taxable value': taxable, Tax: tax, Documents: documents, Reconciled: String(reconciled) },
+    ...withheldColumns(report),
   });
   const rates = (side: string, { rates: all }: TaxSide) =>
     all.map(({ rate, taxable, tax, documents }) => row(side, tax, rate, taxable, String(documents)));
@@ -66,5 +71,6 @@ function rowsOf({ from, to, currency, output, input, reconciled, ...report }: Ta
     row('Tax paid and adjustments', report.ledger.paid_and_adjusted),
     row('Output difference', report.output_difference),
     row('Input difference', report.input_difference),
+    ...(withheld ? withheldCells(withheld).map((cells) => ({ ...row('Withheld', cells.Tax), ...cells })) : []),
   ];
 }

@@ -1,5 +1,6 @@
 import type { Place } from '../../components/page.ts';
 import { factList } from '../../components/record-view.ts';
+import { part } from '../../core/part.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
@@ -14,6 +15,12 @@ import {
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { type PaymentSourceFields, paymentSourceFields } from '../../services/reviews/payment-source-fields.ts';
+import {
+  readWithholding,
+  type WithholdingFields,
+  withholdingFields,
+  withholdingMarkup,
+} from '../../services/reviews/withholding-fields.ts';
 import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
 import type { TradeDocument } from '../../services/values/trade-document-reading.ts';
 import { pageMoney } from '../../shared/money.ts';
@@ -29,17 +36,19 @@ interface Payment extends ReviewedRequest {
  * Pays a bill, or takes the payment of an invoice: all of it or a part, with a named account. It counts once the answer, the
  * document and the receipt that follows, the server's record of this very payment, agree. `document` was read a moment ago.
  */
-export function openTradePayment<Document extends TradeDocument>(
+export async function openTradePayment<Document extends TradeDocument>(
   place: Place,
   kind: TradeKind<Document>,
   document: Document,
   paid: () => unknown,
-): void {
+): Promise<void> {
   const { id, currency, date, amount_due: due } = document;
   const { texts } = kind;
   const dialog = place.dialog();
   const held = heldRecord<Payment>(kind.heldAs('payment', id));
   const path = `${kind.path}/${encodeURIComponent(id)}/payment`;
+  const terms = kind.path === '/bills' ? await readWithholding(dialog, document.party_id) : undefined;
+  let withholding: WithholdingFields | undefined;
   let source: PaymentSourceFields;
   let receipt: Fields = {};
   const paidIn = (answer: unknown) => {
@@ -59,7 +68,8 @@ export function openTradePayment<Document extends TradeDocument>(
     fields: html`<label class="f">${inMarkup(texts.paymentDay)}
         <input type="date" name="payment_date" required value="${fiscalToday()}"></label>
       <label class="f">${inMarkup(['Amount · {currency}', { currency }])}
-        <input id="payAmount" name="amount" required inputmode="decimal" autocomplete="off" dir="ltr" autofocus data-no-voice></label>`,
+        <input id="payAmount" name="amount" required inputmode="decimal" autocomplete="off" dir="ltr" autofocus data-no-voice></label>
+      ${safeHtml(terms && withholdingMarkup(terms, fiscalToday()))}`,
     texts: {
       send: 'Apply Payment',
       retry: 'Retry same payment',
@@ -69,6 +79,13 @@ export function openTradePayment<Document extends TradeDocument>(
     },
     ready(form) {
       source = paymentSourceFields(form, dialog, held.intent?.body);
+      const typed = (name: string) => part<HTMLInputElement>(form, `[name="${name}"]`).value.trim();
+      const entered = () => ({ gross: typed('amount'), day: typed('payment_date') });
+      withholding = terms && withholdingFields(form, terms, entered);
+    },
+    preview() {
+      withholding?.preview();
+      return true;
     },
     request(fields) {
       const typed = (name: string) => String(fields.get(name) ?? '').trim();
@@ -83,7 +100,8 @@ export function openTradePayment<Document extends TradeDocument>(
       if (amountMinor(amount, currency, day) > amountMinor(due, currency, date)) {
         throw new WrongField('amount', texts.tooMuch);
       }
-      return { path, before: document, body: { id: newDocumentId(), payment_date: day, amount, ...source.read() } };
+      const shared = withholding?.split(amount, day) ?? { amount };
+      return { path, before: document, body: { id: newDocumentId(), payment_date: day, ...shared, ...source.read() } };
     },
     accepts: (answer, { before, body }) =>
       Boolean(kind.paid(answer, document, body.id)) &&

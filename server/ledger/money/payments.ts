@@ -44,6 +44,7 @@ export function readPayment(call: LedgerCall, paymentId: string) {
   return {
     ...tellPayment(call, row, moneyWriter(call)),
     posted_entry_id: entriesOf(call, 'payment', paymentId)[0] ?? null,
+    is_withheld: Boolean(readDetails<WithheldDetails>(call, paymentId).tax_payment_id),
     allocations: allocationsOf(call, paymentId),
   };
 }

@@ -306,7 +306,6 @@ function tellCertificate(
     currency: rest.currency,
     gross: majorText(call, gross_minor),
     tax: majorText(call, totalMinor),
-    paid: majorText(call, gross_minor - totalMinor),
   };
 }
 

@@ -1,5 +1,6 @@
 import { isCalendarDay } from '../../../../packages/shared/calendar-day.ts';
-import { type Phrase, say } from '../../../core/phrases.ts';
+import { html } from '../../../core/markup.ts';
+import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
 import {
   type Choice,
   choiceField,
@@ -7,6 +8,7 @@ import {
   type Field,
   fieldForm,
   fieldId,
+  markupField,
   moneyField,
   noteField,
   partyField,
@@ -20,6 +22,7 @@ import { DOCUMENTS_UNAVAILABLE, OLDEST_FIRST } from '../../../services/parties/s
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { PaymentDraft } from '../../../shared/document-posting.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
 import { shellForwarder } from '../../../shared/shell-function-module.ts';
 import type { Party } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
@@ -77,6 +80,10 @@ const NO_BALANCE = {
 } as const;
 const TOO_MUCH =
   'Only {amount} is still due on {document}. Enter no more than that, or choose the oldest documents first.';
+const CONNECT = 'Connect to pay with tax withheld: only the server knows the rules.';
+const withholdingMarkup =
+  () => html`<p class="other-road">${inMarkup('This form pays the whole amount and withholds no tax.')}
+  <button type="button" class="btn" data-withhold>${inMarkup('Pay with tax withheld')}</button></p>`;
 const NO_SOURCE = 'Review a verified cash or bank source before posting.';
 
 interface Entered {
@@ -154,6 +161,7 @@ export function installPartyPayments(shell: Shell): PartyPaymentFunctions {
       reference: textField('Reference', { max: 120 }),
       document: documentField,
       manual: noteField('This records a manual payment. No bank transfer is initiated.'),
+      withholding: markupField(kind === 'pay' && withholds() ? withholdingMarkup() : ''),
     };
   }
 
@@ -169,6 +177,26 @@ export function installPartyPayments(shell: Shell): PartyPaymentFunctions {
       mode.value = readSources().find(({ code }) => code === source.value)?.moneyKind ?? 'cash';
     });
     followMode();
+  }
+
+  /** The server knows the rules: the payment is made there, and comes back with the next download. */
+  async function payWithholding(): Promise<void> {
+    const supplier = D.suppliers.find(({ c }) => c === control('party')?.value);
+    if (!supplier) return void refuseField(shell, 'party', 'Choose the supplier first');
+    if (!S.online || !supplier.uid || !isOnServer(supplier)) return shell.toast(CONNECT);
+    const { openPartyPaymentReview } = await import('../../parties/party-payment-review.ts');
+    const { uid: partyId } = supplier;
+    try {
+      await openPartyPaymentReview({
+        ...{ partyId, kind: 'suppliers' },
+        onDone() {
+          shell.closeSheets();
+          return shell.pullNow();
+        },
+      });
+    } catch (error) {
+      shell.toast(reasonOf(error));
+    }
   }
 
   // Posting
@@ -282,6 +310,7 @@ export function installPartyPayments(shell: Shell): PartyPaymentFunctions {
         shortfall = '';
         linkAccountToMode();
         bindPartyPaymentPreview(kind === 'rcpt');
+        $('[data-withhold]')?.addEventListener('click', payWithholding);
       },
       save: (entered) => save(kind, entered),
     });
@@ -316,5 +345,14 @@ function readSources(): CashSource[] {
     return cashSources();
   } catch {
     return [];
+  }
+}
+
+/** The business has rules for it. The device isn't told more of them. */
+function withholds(): boolean {
+  try {
+    return globalThis.__ZarlenOfflineSales?.context().location.withholds === true;
+  } catch {
+    return false;
   }
 }
