@@ -21,7 +21,15 @@ import { reasonOf } from '../shared/reason-of.ts';
 import { TYPES } from './accounts/account-row.ts';
 import { correctModal, type EntryDraft, entryKind, jeFormModal, jeModal } from './journal/entry-form.ts';
 import { blankLine } from './journal/entry-lines.ts';
-import { entryMarkup, entryName, isManual, readEntry, reverseEntry, viewJE } from './journal/entry-view.ts';
+import {
+  entryMarkup,
+  entryName,
+  isManual,
+  isReversedHere,
+  readEntry,
+  reverseEntry,
+  viewJE,
+} from './journal/entry-view.ts';
 
 /** Every entry of the books, also those that documents posted. An `id` in the address shows that entry alone. */
 export const journalPage = definePage((page) => {
@@ -119,21 +127,20 @@ const table = recordTable<Entry>('General Journal', [
     title: 'Actions',
     cell: (entry) => {
       const number = entryName(entry);
-      const changes = [
-        rowAction('correct', '', {
-          icon: 'edit',
-          hint: ['Correct journal entry {number}', { number }],
-          posts: '/journal/:id/correct',
-        }),
-        rowAction('reverse', '', {
-          icon: 'restore',
-          hint: ['Reverse journal entry {number}', { number }],
-          posts: '/journal/:id/reverse',
-        }),
-      ];
+      const correct = rowAction('correct', '', {
+        icon: 'edit',
+        hint: ['Correct journal entry {number}', { number }],
+        posts: '/journal/:id/correct',
+      });
+      const reverse = rowAction('reverse', '', {
+        icon: 'restore',
+        hint: ['Reverse journal entry {number}', { number }],
+        posts: '/journal/:id/reverse',
+      });
       return rowActions(
         rowAction('view', '', { icon: 'file', hint: ['View journal entry {number}', { number }] }),
-        ...(isManual(entry) ? changes : []),
+        ...(isManual(entry) ? [correct] : []),
+        ...(isReversedHere(entry) ? [reverse] : []),
       );
     },
   },

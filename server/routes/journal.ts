@@ -9,6 +9,7 @@ import { confirmDate, isClosed } from '../ledger/accounts/periods.ts';
 import { amount, minorOf } from '../ledger/amounts.ts';
 import { postJournal } from '../ledger/documents.ts';
 import { needCurrency } from '../ledger/money/money-source.ts';
+import { TAX_ENTRY } from '../ledger/uk/ct-books.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
 /** The general journal: every posted entry, and those that people write by hand. */
@@ -54,7 +55,8 @@ export default defineRoutes(
   post('/loans/repayments', { body: record(entry) }, (call) => postNew(call, call.body)),
 
   post('/journal/:id/reverse', { body: record({ id: optional(id) }) }, (call) => {
-    const reversal = reverseByHand(call, call.params.id, { id: call.body.id });
+    // Corporation Tax has no document of its own that could take it back.
+    const reversal = reverseByHand(call, call.params.id, { id: call.body.id }, ['manual', TAX_ENTRY]);
     return {
       id: reversal.id,
       original_id: call.params.id,
@@ -111,9 +113,14 @@ function postByHand(call: Call, body: Entry) {
   return posted;
 }
 
-function reverseByHand(call: Call, entryId: string, terms: Parameters<typeof reverseJournalEntry>[2]) {
+function reverseByHand(
+  call: Call,
+  entryId: string,
+  terms: Parameters<typeof reverseJournalEntry>[2],
+  sources: readonly unknown[] = ['manual'],
+) {
   const original = readEntry(call, entryId) ?? refuseUnknown();
-  if (original.source_type !== 'manual') {
+  if (!sources.includes(original.source_type)) {
     refuse(409, 'DOCUMENT_ENTRY', 'This entry belongs to a document. Take back the document instead.');
   }
   const reversal = reverseJournalEntry(call, entryId, terms);

@@ -110,6 +110,9 @@ test('the tax of a year is worked out, provided and paid; a late cost brings a c
 
   const bank = context.accounts.find(({ code }) => code === '1010')?.id;
   const payment = (amount_minor: string) => ({ amount_minor, cash_account_id: bank, posting_date: '2026-05-01' });
+  // Paid from the wrong account, it is taken back and recorded anew.
+  const wrong = await step(YEAR, 'settlements', payment('771400'));
+  await owner.post(`/journal/${wrong.source_entry_id}/reverse`, {});
   await step(YEAR, 'settlements', payment('700000'));
   await expect(step(YEAR, 'settlements', payment('71401'))).rejects.toMatchObject({ code: 'UK_CT_OVERPAID' });
   expect(await owner.get(at(YEAR))).toMatchObject({
@@ -152,8 +155,13 @@ test('the tax of a year is worked out, provided and paid; a late cost brings a c
     calculation: { exact_tax_minor: '769500' },
   });
   await step(YEAR, 'review');
-  await step(YEAR, 'post-provision', provision('769500', '2026-05-01'));
+  const correction = await step(YEAR, 'post-provision', provision('769500', '2026-05-01'));
   expect(await balances(owner, '6950', '2400')).toEqual(['7695.00', '-691.00']);
+
+  await owner.post(`/journal/${correction.source_entry_id}/reverse`, {});
+  expect(await owner.get(at(YEAR))).toMatchObject({
+    current_error: { message: 'What is provided for this tax changed since this working was prepared.' },
+  });
 });
 
 test('profits of long accounts are shared among their tax periods; a tax that is not whole pence cannot be provided', async ({

@@ -33,9 +33,12 @@ interface Posted {
   readonly source_type?: unknown;
 }
 
-/** Only what people wrote by hand is taken back here; a document takes its own entries back. */
+/** Only what people wrote by hand is put right here; a document takes its own entries back. */
 export const isManual = ({ source_type: source }: Posted): boolean =>
   source === undefined || source === null || source === 'manual';
+
+/** Corporation Tax has no document that could do it. The right amount is posted from its workspace. */
+export const isReversedHere = (entry: Posted): boolean => isManual(entry) || entry.source_type === 'corporation_tax';
 
 export const entryName = ({ id, reference, ref }: Posted): string => String(reference || ref || id);
 
@@ -48,15 +51,15 @@ export async function viewJE(place: Place, id: string, { changed, instruction }:
   const dialog = place.dialog();
   const entry = await readEntry(dialog, id);
   const isOpen = changed !== undefined && isManual(entry);
+  const mayReverse = changed !== undefined && isReversedHere(entry);
   const { close } = openRecordView(dialog, {
     title: ['Entry #{number}', { number: entryName(entry) }],
     draw(body) {
       body.innerHTML = entryMarkup(entry) + (isOpen ? APPEND_ONLY : '');
     },
-    buttons: isOpen
-      ? actionButton('reverse', 'Reverse only', { posts: '/journal/:id/reverse' }) +
-        actionButton('correct', 'Correct entry', { isMain: true, posts: '/journal/:id/correct' })
-      : '',
+    buttons:
+      (mayReverse ? actionButton('reverse', 'Reverse only', { posts: '/journal/:id/reverse' }) : '') +
+      (isOpen ? actionButton('correct', 'Correct entry', { isMain: true, posts: '/journal/:id/correct' }) : ''),
     actions: {
       reverse: () =>
         reverseEntry(place, entry, {
@@ -120,6 +123,7 @@ export function reverseEntry(place: Place, entry: Posted, { changed, instruction
     ? held.intent.calls
     : instruction && commandReviewTransport(instruction.command_review_id, { operation: 'journal.reverse' });
   const facts = { document: entryName(entry), date: fmt.date(fiscalToday()) };
+  const isReplaced = !instruction && isManual(entry);
   openHeldForm<ReversalRequest>(place.dialog(calls), held, {
     title: 'Post a reversing entry?',
     terms: html`<p>${inMarkup(['Reverse {document} on {date}? The original remains unchanged.', facts])}</p>
@@ -141,12 +145,12 @@ export function reverseEntry(place: Place, entry: Posted, { changed, instruction
       notice:
         isRecord(answer) && answer.already_reversed
           ? 'This was already reversed. Nothing more was changed.'
-          : instruction
-            ? 'Reversal posted'
-            : 'Reversal posted. Enter the replacement.',
+          : isReplaced
+            ? 'Reversal posted. Enter the replacement.'
+            : 'Reversal posted',
       async after() {
         await changed?.();
-        if (!instruction) await jeModal(place, changed);
+        if (isReplaced) await jeModal(place, changed);
       },
     }),
   });

@@ -144,7 +144,7 @@ export function openTaxAccounts(call: Call): void {
   }
 }
 
-/** The tax of one period as its own entries stand in the books. */
+/** The tax of one period as its own entries stand in the books; what was taken back doesn't. */
 export interface Posted {
   readonly provided: bigint;
   readonly paid: bigint;
@@ -159,17 +159,20 @@ export function postedTax(
   { payable, expense }: TaxAccounts,
   entries: readonly CasePosting[],
 ): Posted {
-  const standing = entries.map(({ entry_id, kind }) => {
+  const standing = entries.flatMap(({ entry_id, kind }) => {
     const lines = book.all(
       `SELECT l.account_id, CAST(l.credit_minor - l.debit_minor AS TEXT) AS amount
        FROM journal_entries e JOIN journal_lines l ON l.journal_entry_id = e.id
-       WHERE e.tenant_id = ?1 AND (e.id = ?2 OR (e.source_type = 'reversal' AND e.source_id = ?2))`,
+       WHERE e.tenant_id = ?1 AND e.id = ?2
+         AND NOT EXISTS (SELECT 1 FROM journal_entries r
+           WHERE r.tenant_id = ?1 AND r.source_type = 'reversal' AND r.source_id = ?2)`,
       [tenant.id, entry_id],
     );
+    if (lines.length === 0) return [];
     const on = (account: string) => lines.filter(({ account_id }) => account_id === account);
     const owed = on(payable).reduce((total, { amount }) => total + BigInt(String(amount)), 0n);
     const isHere = on(payable).length > 0 && (kind === 'settlement' || on(expense).length > 0);
-    return { entry_id, kind, owed, isHere };
+    return [{ entry_id, kind, owed, isHere }];
   });
   const of = (kind: CasePosting['kind']) => standing.filter((entry) => entry.kind === kind);
   const owed = (kind: CasePosting['kind']) => of(kind).reduce((total, entry) => total + entry.owed, 0n);

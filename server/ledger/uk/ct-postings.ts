@@ -24,7 +24,7 @@ export function postProvision(call: Call, asked: Provision): void {
   if (exact === null) {
     const below = BigInt(tax.numerator) / BigInt(tax.denominator);
     refuse(409, 'UK_CT_NOT_WHOLE_PENCE', [
-      'The exact tax lies between {below} and {above}. Only whole pence can be posted, and nothing is rounded here.',
+      'The exact tax lies between {below} and {above}, and nothing is rounded here. Post the amount that you file as a journal entry between the two Corporation Tax accounts.',
       { below: pounds(below), above: pounds(below + 1n) },
     ]);
   }

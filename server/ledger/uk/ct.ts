@@ -127,7 +127,7 @@ function computeTax(call: ReadCall, period: DeclaredPeriod, config: Config, post
   const { provided_minor, paid_minor, balance_minor } = figures;
   return {
     legal_name: company.profile.company?.legal_name ?? '',
-    sources: sourcesOf(call, draft, { company, period, days: accounts.days, register }),
+    sources: sourcesOf(call, draft, { company, period, days: accounts.days, register, provisions }),
     blockers: problems.map((code) => ({ code, stage: 'reviewed' })),
     shown: { ...figures },
     now: {
@@ -143,7 +143,7 @@ function computeTax(call: ReadCall, period: DeclaredPeriod, config: Config, post
 function sourcesOf(
   call: ReadCall,
   { relief_applications: reliefs, adjustments }: CTDraft,
-  { company, period, days, register }: Grounds,
+  { company, period, days, register, provisions }: Grounds,
 ): Source[] {
   const source = (name: string, content: unknown): Source => ({ name, sha256: sha256Of(content) });
   const assets = reliefs.flatMap((relief) =>
@@ -162,6 +162,7 @@ function sourcesOf(
     source('The declared company or its periods', [declared?.company_number, periods]),
     source('The table of tax rates', RATES.map(String)),
     source('Whether the period is over', isOver(call, period)),
+    ...(provisions.length > 0 ? [source('What is provided for this tax', provisions)] : []),
     ...(assets.length > 0 ? [source('The journals of the relieved assets', assets)] : []),
     ...(losses.length > 0 ? [source('The computations with the losses brought forward', losses)] : []),
     source(
@@ -176,6 +177,7 @@ interface Grounds {
   readonly period: DeclaredPeriod;
   readonly days: DayRange;
   readonly register: Register;
+  readonly provisions: readonly string[];
 }
 
 const isOver = (call: ReadCall, { end }: DayRange) => end < ukToday(call);
