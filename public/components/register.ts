@@ -86,6 +86,7 @@ export function openRegister<List extends Listed<Identified>>(
   host: HTMLElement,
   { read, draw, empty, failure, about, actions = {} }: RegisterParts<List>,
 ): Register {
+  host.classList.add('is-paged');
   let shown: List | undefined;
   let number = 1;
   let newest = 0;
