@@ -1,3 +1,4 @@
+import { byName } from '../../core/by-name.ts';
 import { DRAWER } from '../../core/widths.ts';
 
 /** What lies over the page, from the lowest to the highest. */
@@ -16,7 +17,7 @@ const MENUS = '#side, #sidebar';
 
 /** Everything that a person can close now. */
 export function openLayers(): HTMLElement[] {
-  return [...document.querySelectorAll<HTMLElement>(KINDS.join())].filter(
+  return byName('#side #rside #sidebar .sheetwrap .overlay dialog', KINDS.join()).filter(
     (layer) => isShown(layer) && !layer.matches(MUST_ANSWER) && (!layer.matches(MENUS) || matchMedia(DRAWER).matches),
   );
 }

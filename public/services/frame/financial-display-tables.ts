@@ -27,8 +27,9 @@ export function fitTables(root: Element, { isPhone, isBlocked }: { isPhone: bool
   for (const hint of root.querySelectorAll(SCROLL_HINT)) {
     if (!hint.nextElementSibling?.matches(`${BOX}:has(> table)`)) hint.remove();
   }
-  for (const box of root.querySelectorAll(`${BOX}:has(> table)`)) {
-    if (!isRendered(box)) continue;
+  const boxes = new Set(Array.from(root.getElementsByTagName('table'), ({ parentElement }) => parentElement));
+  for (const box of boxes) {
+    if (!box?.matches(BOX) || !isRendered(box)) continue;
     if (isShowing && box.scrollWidth > box.clientWidth + 1) makeRegion(box);
     else endRegion(box);
   }

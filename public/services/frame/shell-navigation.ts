@@ -83,7 +83,8 @@ export function createShellNavigation({ page: events, timers, phone }: Platform)
 
   function go(needs: NavigationNeeds, id: string, push = true): void {
     const { $, $$, stack } = needs;
-    for (const button of $$('.fab-slot, #zarlenFab')) {
+    for (const button of [...$$('.fab-slot'), $('#zarlenFab')]) {
+      if (!button) continue;
       button.hidden = false;
       button.classList.remove('hide');
     }

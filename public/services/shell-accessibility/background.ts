@@ -1,6 +1,9 @@
 /** The mark by which this file knows what it made inert itself. */
 const OURS = 'zarlen-dialog';
 
+/** What is inert by this file. */
+const ours = new Set<Element>();
+
 /** What shows above every dialog, or closes it at a press. */
 const STAYS_IN_USE = 'script, style, link, dialog[open], .sheetbg, .scrim, #sidebarBackdrop, #toasts, #toast';
 /** A drawer lies below the top bar, whose button closes it again. */
@@ -15,10 +18,16 @@ export const staysInUse = (element: Element, layer: Element) => element.closest(
 /** Makes all that lies outside the layer inert, and releases what an earlier layer had blocked. */
 export function isolate(layer: Element | undefined): void {
   const blocked = new Set(layer && outsideOf(layer));
-  for (const element of document.querySelectorAll(`[inert="${OURS}"]`)) {
-    if (!blocked.has(element)) element.removeAttribute('inert');
+  for (const element of ours) {
+    if (blocked.has(element)) continue;
+    ours.delete(element);
+    if (element.getAttribute('inert') === OURS) element.removeAttribute('inert');
   }
-  for (const element of blocked) if (!element.hasAttribute('inert')) element.setAttribute('inert', OURS);
+  for (const element of blocked) {
+    if (element.hasAttribute('inert')) continue;
+    element.setAttribute('inert', OURS);
+    ours.add(element);
+  }
 }
 
 /** The neighbours of the layer and of each element around it. */

@@ -1,28 +1,31 @@
+import { byName } from '../../core/by-name.ts';
+
 /**
  * What can lie over the page and take it over, from the highest to the lowest. The side menu is one only where it covers
  * the page.
  */
 const LAYERS = [
-  'dialog[open]',
-  '[data-step-up] [role="dialog"]',
-  '.overlay.in .overlay__panel',
-  '#recoveryGuard:not([hidden])',
-  '.sheetwrap.on .sheet',
-  '#rside.on, #side.on[aria-modal="true"], #sidebar.open',
-];
+  { names: 'dialog', layer: 'dialog[open]' },
+  { names: '[role="dialog"]', layer: '[data-step-up] [role="dialog"]' },
+  { names: '.overlay__panel', layer: '.overlay.in .overlay__panel' },
+  { names: '#recoveryGuard', layer: '#recoveryGuard:not([hidden])' },
+  { names: '.sheet', layer: '.sheetwrap.on .sheet' },
+  { names: '#side #rside #sidebar', layer: '#rside.on, #side.on[aria-modal="true"], #sidebar.open' },
+] as const;
+const ANY_LAYER = LAYERS.map(({ layer }) => layer).join();
 
 const CONTROLS = 'button, input, select, textarea, summary, a[href], [tabindex]';
 
 /** The layer that the person is working in. */
 export function topLayer(): HTMLElement | undefined {
-  for (const layer of LAYERS) {
-    const shown = [...document.querySelectorAll<HTMLElement>(layer)].filter(isVisible);
+  for (const { names, layer } of LAYERS) {
+    const shown = byName(names, layer).filter(isVisible);
     if (shown.length > 0) return shown.at(-1);
   }
   return undefined;
 }
 
-export const isOpenLayer = (element: Element): boolean => element.matches(LAYERS.join()) && isVisible(element);
+export const isOpenLayer = (element: Element): boolean => element.matches(ANY_LAYER) && isVisible(element);
 
 /** The controls of a layer, in the order in which Tab reaches them. */
 export function controlsOf(layer: Element): HTMLElement[] {
