@@ -2,6 +2,7 @@ import { writeDecimal } from '../../../packages/shared/decimal.ts';
 import { isSignedDigits } from '../../../packages/shared/exact-text.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { esc } from '../../../public/shared/escape.ts';
+import { RATE_REGIMES } from '../../../public/shared/uk/ct-working.ts';
 
 type Fields = Readonly<Record<string, unknown>>;
 
@@ -30,7 +31,8 @@ html { color-scheme: light; background: #fff; color: #111 }
 body { font: 10.5pt/1.45 system-ui, sans-serif; max-width: 60rem; margin: 2rem auto; padding: 0 1rem; }
 h1 { font-size: 1.5rem } h2 { font-size: 1.2rem; border-bottom: 1px solid #999 } h3, h4, h5, h6 { font-size: 1rem }
 table { border-collapse: collapse; width: 100%; margin: .5rem 0 1rem }
-th, td { border-bottom: 1px solid #ddd; padding: .25rem .5rem; text-align: start; vertical-align: top; overflow-wrap: anywhere }
+th, td { border-bottom: 1px solid #ddd; padding: .25rem .5rem; text-align: start; vertical-align: top }
+td { overflow-wrap: anywhere }
 .amount { text-align: end; font-variant-numeric: tabular-nums; white-space: nowrap }
 tr { break-inside: avoid }
 `;
@@ -85,16 +87,20 @@ const fraction = (value: unknown) => {
   return denominator === '1' ? pounds(numerator) : `${numerator}/${denominator} GBP pence`;
 };
 
+const REGIMES = new Map<unknown, string>(Object.entries(RATE_REGIMES));
+
 function factOf(value: unknown): unknown {
   if (value === null || value === undefined) return 'Not established';
   if (typeof value === 'boolean') return value ? 'Yes' : 'No';
-  return Array.isArray(value) ? 'None' : value;
+  if (Array.isArray(value)) return 'None';
+  return REGIMES.get(value) ?? value;
 }
 
 /** "closing_cost_minor" as people read it. */
 function inWords(name: unknown): string {
   const words = String(name)
     .replace(/(_rational)?_minor$/, '')
+    .replace('pbt', 'profit_before_tax')
     .replaceAll('_', ' ');
   return words.charAt(0).toUpperCase() + words.slice(1);
 }
