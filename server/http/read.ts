@@ -138,7 +138,8 @@ export function readBody<T>(reader: Reader<T>, body: unknown): T {
     if (!(error instanceof Misfit)) throw error;
     const field = error.path.join('.');
     if (!field) refuse(400, 'INVALID_BODY', `The content of this request ${error.message}.`);
-    refuse(422, 'INVALID_FIELD', `The value of "${field}" ${error.message}.`, { field });
+    // People read the sentence; programs go by `field`.
+    refuse(422, 'INVALID_FIELD', `The value of "${field.replaceAll('_', ' ')}" ${error.message}.`, { field });
   }
 }
 

@@ -82,11 +82,15 @@ export async function mountUKCompany(host: HTMLElement, mount: UKMount = {}): Pr
       if (!isSure || !frame.active()) return;
       frame.forget(PATH);
     }
+    // What is typed now would be drawn over without a question.
+    frame.work.inert = true;
     try {
       await reload();
       if (frame.active()) frame.say('Server readout refreshed. Review requirements remain.');
     } catch (error) {
       if (frame.active()) frame.say('The server readout is unavailable.', reasonOf(error));
+    } finally {
+      frame.work.inert = false;
     }
   }
 
@@ -117,7 +121,8 @@ export async function mountUKCompany(host: HTMLElement, mount: UKMount = {}): Pr
 
   function form(section: CompanySection, title: string): ReturnType<CompanyView['form']> {
     const drawn = element('form', { 'data-uk-section': section }, element('h4', {}, title));
-    const isEnabling = section === 'company' && !state?.configured;
+    // Somebody else may enable it while this form is open.
+    const isEnabling = () => section === 'company' && !state?.configured;
     const touch = () => {
       isDirty = true;
     };
@@ -141,14 +146,14 @@ export async function mountUKCompany(host: HTMLElement, mount: UKMount = {}): Pr
         'Changes require authenticated online confirmation. Closing or reloading discards edits that have not been sent. A sent but unconfirmed original request is encrypted for recovery; it is not an approved server record.',
       );
       const label = `Review and save ${section === 'reporting' ? 'accounts and framework' : section}`;
-      const save = isEnabling ? 'Enable UK Company after review' : label;
+      const save = isEnabling() ? 'Enable UK Company after review' : label;
       drawn.append(element('button', { type: 'submit', class: 'btn btn--primary' }, save));
       drawn.addEventListener('submit', (event) => {
         event.preventDefault();
         void frame.send({
           form: drawn,
           path: PATH,
-          method: isEnabling ? 'POST' : 'PUT',
+          method: isEnabling() ? 'POST' : 'PUT',
           question: RECORD,
           read: () => ({
             expected_revision: state?.revision,
@@ -156,7 +161,7 @@ export async function mountUKCompany(host: HTMLElement, mount: UKMount = {}): Pr
             reason: reason.value.trim(),
             section,
             data: readData(),
-            ...(isEnabling && { enable: true }),
+            ...(isEnabling() && { enable: true }),
           }),
           saved,
           stale: { latest },
