@@ -162,6 +162,8 @@ export function taxStep(record: PreparationRecord, { tools, area, context, openS
       'This reviewed total is already provided. Settlement uses the original provision journals without charging tax expense again.',
     );
   }
+  const obstacle = step === 'provision' && whyNoProvision(payload);
+  if (obstacle) tools.note(area, obstacle);
   const { label, suffix, fields } = TAX_FORMS[step];
   const form = openStep(record, label, suffix);
   const typed = fieldsOf(unsaved(suffix).data);
@@ -169,6 +171,14 @@ export function taxStep(record: PreparationRecord, { tools, area, context, openS
   const more = fields?.(tools, form.fields, typed, context);
   const { working_digest } = payload;
   ready(form, record, () => ({ working_digest, ...proof.read(), ...more?.() }));
+}
+
+/** Said before anybody fills the form in: the server would refuse it. */
+function whyNoProvision({ calculation, provided_minor: provided }: Fields): string | undefined {
+  const { exact_tax_minor: exact } = fieldsOf(calculation);
+  if (exact === '0' && provided === '0') return 'The tax of this period is nil: there is nothing to provide.';
+  if (exact !== null) return undefined;
+  return 'The exact tax is not whole pence, and nothing is rounded here. Post the amount that you file as a journal entry between the two Corporation Tax accounts.';
 }
 
 /** Nobody goes on from figures that have changed. */
