@@ -4,6 +4,7 @@ import { element } from '../../core/element.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { type Fields, isText } from '../values/answer-reading.ts';
+import { lastReviews } from './last-review.ts';
 import type { UKWords } from './workspace-words.ts';
 
 export type UKChoices = readonly (readonly [value: string, text: string])[];
@@ -52,7 +53,7 @@ export interface UKFields {
 
   /** Reference, digest and the file that is hashed here. Gives their reader. */
   evidence(parent: Element, prefix: string, kept?: Fields): () => UKEvidence;
-  /** The same in a group of its own, with the reviewer. */
+  /** The same in a group of its own, with the reviewer. An empty one can take over what was filled in last. */
   proof(parent: Element, label: string, kept?: Fields): UKGroup<UKReviewProof>;
   /** A file whose digest fills `target`, and what is said about it below. The file never leaves the device. */
   digestFile(parent: Element, label: string, target: HTMLInputElement, note: HTMLElement): void;
@@ -69,6 +70,8 @@ export const inWords = (code: unknown): string => String(code ?? '').replaceAll(
 type Control = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
 
 export function createUKFields({ random }: Platform, words: UKWords, active: () => boolean): UKFields {
+  const offerLast = lastReviews();
+
   function labelled<Kind extends Control>(parent: Element, label: string, control: Kind): Kind {
     control.id = words.idPrefix + random.uuid();
     const text = element('label', { for: control.id }, label);
@@ -166,8 +169,14 @@ export function createUKFields({ random }: Platform, words: UKWords, active: () 
     return columns;
   }
 
+  function button(label: string, press: () => unknown): HTMLButtonElement {
+    const control = element('button', { type: 'button', class: 'btn' }, label);
+    control.addEventListener('click', () => void press());
+    return control;
+  }
+
   return {
-    ...{ field, digestFile, evidence, section, grid },
+    ...{ field, digestFile, evidence, section, grid, button },
     select(parent, label, choices, value = '', isRequired = false) {
       const options = choices.map(([key, text]) => element('option', { value: key }, text));
       const select = labelled(parent, label, element('select', {}, ...options));
@@ -185,11 +194,6 @@ export function createUKFields({ random }: Platform, words: UKWords, active: () 
       const note = element('p', { class: 'muted' }, text);
       parent.append(note);
       return note;
-    },
-    button(label, press) {
-      const button = element('button', { type: 'button', class: 'btn' }, label);
-      button.addEventListener('click', () => void press());
-      return button;
     },
     table(parent, caption, rows) {
       const lines = rows.map(([label, value]) =>
@@ -224,6 +228,7 @@ export function createUKFields({ random }: Platform, words: UKWords, active: () 
       const reviewer = field(fields, `${label} reviewer`, 'text', kept.reviewer, true);
       reviewer.maxLength = 200;
       const source = evidence(fields, label, kept);
+      fields.before(offerLast(fields, button));
       return { el: group, read: () => ({ reviewer: reviewer.value.trim(), ...source() }) };
     },
     amount(minor) {
