@@ -111,8 +111,8 @@ export function signedEffect({ debit_minor, credit_minor }: JournalLine): string
   return String(BigInt(debit_minor) - BigInt(credit_minor));
 }
 
-const labelJournal = ({ id, entry_date, source_type, source_id }: PostedJournal): string =>
-  [entry_date, inWords(source_type || 'journal'), source_id || id, id].join(' · ');
+const labelJournal = ({ id, entry_date, source_type, source_id, reference }: PostedJournal): string =>
+  [entry_date, inWords(source_type || 'journal'), reference || source_id || id, id].join(' · ');
 
 export const findJournal = (entries: readonly PostedJournal[] | undefined, id: string): PostedJournal | undefined =>
   journalsOf(entries ?? []).journals.get(id);

@@ -307,8 +307,9 @@ export interface PostedJournal {
   entry_date: string;
   /** The kind of record that posted it; a plain journal has none. */
   source_type?: string | null;
-  /** That record, or the number of a plain journal. */
   source_id?: string | null;
+  /** The number of that record, or of a plain journal. */
+  reference?: string | null;
   /** The journal that this one reverses. */
   reversal_of?: string | null;
   lines: readonly { id: string; account_id: string; debit_minor: string; credit_minor: string }[];

@@ -30,13 +30,10 @@ export const tellChart = ({ book, tenant }: ReadCall) =>
       ...{ active: active === 1, isControl: is_control === 1 },
     }));
 
-/**
- * The journals of a period, for the evidence that names their lines. What is taken back later stood at its end. One that was
- * written by hand has no record behind it, and is told by its number.
- */
+/** The journals of a period, for the evidence that names their lines. What is taken back later stood at its end. */
 export function journalSources({ book, tenant }: ReadCall, { start, end }: DayRange): JournalSources {
   const rows = book.all(
-    `SELECT e.id AS entry, e.entry_date, e.source_type, COALESCE(e.source_id, e.reference) AS source_id, l.id, l.account_id,
+    `SELECT e.id AS entry, e.entry_date, e.source_type, e.source_id, e.reference, l.id, l.account_id,
        CAST(l.debit_minor AS TEXT) AS debit, CAST(l.credit_minor AS TEXT) AS credit
      FROM journal_entries e CROSS JOIN journal_lines l ON l.journal_entry_id = e.id
      WHERE e.tenant_id = ? AND e.state <> 'superseded' AND e.entry_date BETWEEN ? AND ?
@@ -44,13 +41,14 @@ export function journalSources({ book, tenant }: ReadCall, { start, end }: DayRa
     [tenant.id, start, end],
   );
   const entries = new Map<string, PostedJournal & { lines: PostedJournal['lines'][number][] }>();
-  for (const { entry, entry_date, source_type, source_id, id, account_id, debit, credit } of rows) {
+  for (const { entry, entry_date, source_type, source_id, reference, id, account_id, debit, credit } of rows) {
     const key = String(entry);
     const known = entries.get(key) ?? {
       id: key,
       entry_date: String(entry_date),
       source_type: source_type === 'manual' ? null : String(source_type),
       source_id: source_id === null ? null : String(source_id),
+      reference: reference === null ? null : String(reference),
       reversal_of: source_type === 'reversal' ? String(source_id) : null,
       lines: [],
     };
