@@ -32,6 +32,8 @@ export interface Gap {
 }
 
 const REGULATIONS = 'Small Companies Regulations (SI 2008/409), Schedule 1';
+/** The amended standard asks for these notes by itself: the accounts have to give a true and fair view. */
+const TRUE_AND_FAIR = 'Companies Act 2006, section 393';
 const SMALL_NOTES = 'FRS 102 Section 1A, Appendix C';
 const MICRO_NOTES = 'FRS 105 Section 6';
 const BOTH = { FRS_105: MICRO_NOTES, FRS_102_1A: SMALL_NOTES };
@@ -39,14 +41,14 @@ const SMALL = { FRS_102_1A: SMALL_NOTES };
 
 const TOPICS: readonly Topic[] = [
   { topic: 'accounting_policies', legal_reference: REGULATIONS, standard: SMALL, always: true },
-  { topic: 'going_concern', legal_reference: REGULATIONS, standard: SMALL, always: true, amended: true },
+  { topic: 'going_concern', legal_reference: TRUE_AND_FAIR, standard: SMALL, always: true, amended: true },
   { topic: 'average_employees', legal_reference: 'Companies Act 2006, section 411', standard: BOTH, always: true },
   { topic: 'fixed_assets', legal_reference: REGULATIONS, standard: SMALL, about: FIXED_ASSETS },
   { topic: 'debtors', legal_reference: REGULATIONS, standard: SMALL },
   { topic: 'creditors_security', legal_reference: REGULATIONS, standard: SMALL },
-  { topic: 'current_deferred_tax', legal_reference: REGULATIONS, standard: SMALL, amended: true },
-  { topic: 'performance_obligations', legal_reference: REGULATIONS, standard: SMALL, amended: true },
-  { topic: 'dividends', legal_reference: REGULATIONS, standard: SMALL, amended: true },
+  { topic: 'current_deferred_tax', legal_reference: TRUE_AND_FAIR, standard: SMALL, amended: true },
+  { topic: 'performance_obligations', legal_reference: TRUE_AND_FAIR, standard: SMALL, amended: true },
+  { topic: 'dividends', legal_reference: TRUE_AND_FAIR, standard: SMALL, amended: true },
   { topic: 'exceptional_items', legal_reference: REGULATIONS, standard: SMALL },
   { topic: 'commitments_contingencies', legal_reference: REGULATIONS, standard: BOTH },
   { topic: 'off_balance_arrangements', legal_reference: 'Companies Act 2006, section 410A', standard: BOTH },
