@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { AccountsDraft } from '../../public/shared/uk/accounts-data.ts';
+import type { AccountsDraft, SourceLine } from '../../public/shared/uk/accounts-data.ts';
 import { type Bakery, openBakery } from './bakery.ts';
 import { type Answer, startTestServer } from './harness.ts';
 
@@ -92,6 +92,22 @@ test.each<[what: string, change: Change, blockers: string[]]>([
       return presentation ? { presentation: { ...presentation, liability_terms } } : {};
     },
     ['maturity of account 2300 adds up to GBP 7000.00 and the balance is GBP 8000.00'],
+  ],
+  [
+    'a loan that was never drawn',
+    ({ presentation }) => {
+      const liability_terms = [
+        // Two loans on one account.
+        bakery.maturity('2300', ['200000', '0'], ['200000', '0']),
+        bakery.maturity('2300', ['0', '600000'], ['0', '800000']),
+        bakery.maturity('2100', ['500', '0'], ['0', '0']),
+      ];
+      return presentation ? { presentation: { ...presentation, liability_terms } } : {};
+    },
+    [
+      'maturity of account 2100 adds up to GBP 5.00 and the balance is GBP 0.00',
+      'maturity is given for an account without caption',
+    ],
   ],
   [
     'additions without their journal',
@@ -235,4 +251,35 @@ test('an overdraft and what a customer paid too much are owed, not set off', asy
     'Creditors: amounts falling due within one year': String(-436740 - 878000 - 50000),
     'Net assets': String(1479820 - 8000 - 3000000),
   });
+});
+
+test('an asset that was sold leaves its schedule with its cost and what was written down', async () => {
+  // The oven goes for what it is still worth.
+  await bakery.post('2026-02-01', 'written down oven', '1590', '1500', '1200');
+  await bakery.post('2026-02-01', 'sold oven', '1010', '1500', '4800');
+  const { entries } = await bakery.owner.get(`/compliance/uk-accounts/sources?period_id=${bakery.year}`);
+  const lines = (what: string, code: string, component: SourceLine['component']): SourceLine[] => {
+    const { id: journal_id, lines: posted } = entries.find(({ id }: Answer) => id === bakery.journalOf(what));
+    return posted
+      .filter(({ account_id }: Answer) => account_id === bakery.idOf(code))
+      .map(({ id: line_id, debit_minor, credit_minor }: Answer) => ({
+        ...{ journal_id, line_id, component },
+        debit_minus_credit_minor: String(BigInt(debit_minor) - BigInt(credit_minor)),
+      }));
+  };
+  const draft = await bakery.completeDraft();
+  const sold = asset(draft, {
+    ...{ disposals_cost_minor: '600000', closing_cost_minor: '240000' },
+    ...{ disposals_depreciation_minor: '120000', closing_depreciation_minor: '144000' },
+    source_lines: [
+      ...(draft.schedules.fixed_assets[0]?.source_lines ?? []),
+      ...lines('written down oven', '1500', 'disposals_cost'),
+      ...lines('sold oven', '1500', 'disposals_cost'),
+      ...lines('written down oven', '1590', 'disposals_depreciation'),
+    ],
+  });
+  const { payload } = await bakery.save({ ...draft, ...sold });
+  expect(payload.blockers.filter((code: string) => code.includes('Plant'))).toEqual([]);
+  const { lines: told } = payload.presentation.members.statements['balance sheet'];
+  expect(told.find(({ concept }: Answer) => concept === 'Tangible assets')).toMatchObject({ current_minor: '96000' });
 });

@@ -1,3 +1,4 @@
+import { sum } from '../../../packages/shared/decimal.ts';
 import type { MaturityRow, Presentation } from '../../../public/shared/uk/accounts-data.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { type AccountSums, earnedBy, earnedSoFar } from '../statements/account-sums.ts';
@@ -36,8 +37,10 @@ export function amountsOf(
   const amounts: CaptionAmount[] = [{ caption: 'profit_and_loss_account', amount: earnedSoFar(accounts), later: 0n }];
   const found: string[] = [];
   const unknownTypes = new Set<string>();
+  const held = new Set<string>();
   for (const [{ account, type }, amount] of lines) {
     if (amount === 0n) continue;
+    held.add(account.id);
     const caption = captionOf(account.id);
     if (!caption) {
       found.push(`account ${account.code} ${account.name} has no reviewed caption`);
@@ -53,7 +56,7 @@ export function amountsOf(
     if (typeof later === 'string') found.push(later);
     amounts.push({ caption, amount, later: typeof later === 'bigint' ? later : null });
   }
-  return { amounts, unknownTypes, found };
+  return { amounts, unknownTypes, found: [...found, ...withoutBalance(sorting, held)] };
 }
 
 /**
@@ -72,7 +75,7 @@ function onOtherSide(
 
 /** How much falls due after more than a year; null where that waits for the whole review; a sentence where it doesn't agree. */
 function laterOf(
-  { presentation, isComparative }: Sorting,
+  sorting: Sorting,
   {
     id,
     code,
@@ -82,19 +85,44 @@ function laterOf(
 ): bigint | null | string {
   // An allowance can't be split: it reduces what falls due first.
   if (amount < 0n) return 0n;
-  const rows = [...(presentation?.liability_terms ?? []), ...(presentation?.asset_terms ?? [])];
-  const row = rows.find(({ account_id }) => account_id === id);
-  if (!row && !NEEDS_TERMS.includes(caption)) return 0n;
-  if (!presentation) return null;
-  const [within, later] = termsOf(row, isComparative);
-  const year = isComparative ? 'comparative maturity' : 'maturity';
-  if (within === undefined || later === undefined) return `${year} of account ${code} is not reviewed`;
-  const total = BigInt(within) + BigInt(later);
-  if (total === amount) return BigInt(later);
-  return `${year} of account ${code} adds up to ${pounds(total)} and the balance is ${pounds(amount)}`;
+  const terms = termsOf(sorting, id);
+  if (terms.length === 0 && !NEEDS_TERMS.includes(caption)) return 0n;
+  if (!sorting.presentation) return null;
+  const reviewed = terms.flatMap(([within, later]) =>
+    within === undefined || later === undefined ? [] : [[BigInt(within), BigInt(later)] as const],
+  );
+  if (reviewed.length === 0 || reviewed.length < terms.length) return `${termOf(sorting, code)} is not reviewed`;
+  const total = sum(reviewed.flat());
+  if (total === amount) return sum(reviewed.map(([, later]) => later));
+  return `${termOf(sorting, code)} adds up to ${pounds(total)} and the balance is ${pounds(amount)}`;
 }
 
-const termsOf = (row: MaturityRow | undefined, isComparative: boolean) =>
-  isComparative
-    ? [row?.comparative_within_one_year_minor, row?.comparative_after_one_year_minor]
-    : [row?.due_within_one_year_minor, row?.due_after_one_year_minor];
+/** Maturities that were reviewed of accounts that hold nothing. */
+function withoutBalance(sorting: Sorting, held: ReadonlySet<string>): string[] {
+  const ids = new Set(rowsOf(sorting).map(({ account_id }) => account_id));
+  return [...ids].flatMap((id) => {
+    const parts = termsOf(sorting, id).flat();
+    const total = sum(parts.map((part) => BigInt(part ?? 0)));
+    if (held.has(id) || total === 0n) return [];
+    const code = sorting.ledger.account(id)?.code ?? id;
+    return [`${termOf(sorting, code)} adds up to ${pounds(total)} and the balance is ${pounds(0n)}`];
+  });
+}
+
+const termOf = ({ isComparative }: Sorting, code: string) =>
+  `${isComparative ? 'comparative maturity' : 'maturity'} of account ${code}`;
+
+const rowsOf = ({ presentation }: Sorting): readonly MaturityRow[] => [
+  ...(presentation?.liability_terms ?? []),
+  ...(presentation?.asset_terms ?? []),
+];
+
+/** One account may hold several loans, each with a row of its own. */
+const termsOf = (sorting: Sorting, id: string) =>
+  rowsOf(sorting)
+    .filter(({ account_id }) => account_id === id)
+    .map((row) =>
+      sorting.isComparative
+        ? ([row.comparative_within_one_year_minor, row.comparative_after_one_year_minor] as const)
+        : ([row.due_within_one_year_minor, row.due_after_one_year_minor] as const),
+    );
