@@ -1,6 +1,7 @@
 import { element } from '../../core/element.ts';
 import type { Question } from '../../core/questions.ts';
 import type { Fields } from '../values/answer-reading.ts';
+import { draftDifferences } from './draft-differences.ts';
 import type { PreparationForm, PreparationRecord } from './preparation-tools.ts';
 import type { UKFrame } from './workspace-frame.ts';
 
@@ -35,12 +36,21 @@ export function openPreparationForm(
   let base = revision;
   let read = (): object => ({});
 
+  /** What can't be read yet is compared with nothing: the whole draft is shown. */
+  function differencesFrom(saved: unknown): unknown {
+    try {
+      return draftDifferences(saved, read()) ?? 'The saved draft holds what is typed here.';
+    } catch {
+      return saved;
+    }
+  }
+
   /** Goes on from a newer draft with what is typed. */
   async function compare() {
     const newest = await latest();
     return {
       revision: newest.revision,
-      show: (parent: HTMLElement) => frame.record(parent, newest.payload.config),
+      show: (parent: HTMLElement) => frame.record(parent, differencesFrom(newest.payload.config)),
       use() {
         base = newest.revision;
       },
