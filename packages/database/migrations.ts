@@ -1,3 +1,4 @@
+import { sumsByAccount } from './migrations/account-sums.ts';
 import { controlTables } from './migrations/controls.ts';
 import { coreTables, TABLES_WITHOUT_TENANT, tenantColumns } from './migrations/core.ts';
 import {
@@ -37,7 +38,7 @@ export interface Migration {
 }
 
 /** The schema version that this release reads and writes. */
-export const LOCAL_SCHEMA_VERSION = 26;
+export const LOCAL_SCHEMA_VERSION = 27;
 
 /** Each step of the schema, for good: books in the field stand at every one of them, so a change is a new step. */
 export const LOCAL_MIGRATIONS: readonly Migration[] = [
@@ -72,6 +73,7 @@ export const LOCAL_MIGRATIONS: readonly Migration[] = [
     after: allowServiceSaleWarehouse,
   },
   { version: 26, name: 'one_index_for_each_lookup', sql: dropSpareIndexes },
+  { version: 27, name: 'sums_by_account_from_their_index', sql: sumsByAccount },
 ];
 
 const VERSION_TABLE = `
