@@ -132,7 +132,7 @@ function balanceOf(db: SqliteLike, condition: string, id: string): bigint {
 function ledgerOf(db: SqliteLike, column: 'account_id' | 'party_id', id: string, condition = 'TRUE'): LedgerRow[] {
   const found = db.get(
     `SELECT json_group_array(json_array(e.id, e.entry_date, e.reference, COALESCE(l.memo, e.memo), e.source_type, l.party_id,
-       l.debit_minor, l.credit_minor) ORDER BY e.entry_date, e.created_at, l.line_no) AS lines
+       l.debit_minor, l.credit_minor) ORDER BY e.entry_date, e.created_at, l.line_no, l.rowid) AS lines
      FROM ${LINES} WHERE l.${column} = ? AND ${condition}`,
     [id],
   );

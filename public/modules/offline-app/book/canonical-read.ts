@@ -26,6 +26,9 @@ const REMEMBERED = [
   'accountBalanceByCode',
 ];
 
+/** Nobody writes into it, and a copy of tens of thousands of lines takes longer than to read them. */
+const SHARED = 'accountLedgerByCode';
+
 export function installCanonicalRead(shell: Shell): CanonicalReadFunctions {
   const { S } = shell;
 
@@ -57,7 +60,7 @@ export function installCanonicalRead(shell: Shell): CanonicalReadFunctions {
     const key = `${name}|${JSON.stringify(question)}`;
     const answers = cache.reports ?? new Map<string, unknown>();
     if (!answers.has(key)) answers.set(key, ask(now, name, question));
-    return structuredClone(answers.get(key));
+    return name === SHARED ? answers.get(key) : structuredClone(answers.get(key));
   }
 
   return {
