@@ -23,6 +23,8 @@ export interface PageRow extends Partial<Omit<ModulePage, 'id' | 'label' | 'grp'
   readonly offersModule?: true;
   /** In the shell's menu. Without one only code opens it there. */
   readonly icon?: string;
+  /** Few people need it in a week: it stands behind the "More" of its group. */
+  readonly rare?: true;
   /** Which roles find it in the shell. Absent: all. */
   readonly for?: (role: string | null | undefined) => boolean;
 
@@ -73,11 +75,11 @@ export const PAGES: Readonly<Record<PageId, PageFacts>> = ROWS;
 
 const GROUPS = [
   { name: 'Overview', key: 'overview', icon: 'home', pages: OVERVIEW },
+  { name: 'Pharmacy', key: 'pharmacy', icon: 'pill', pages: PHARMACY },
   { name: 'Sales & Customers', key: 'sales', icon: 'receipt', pages: SALES },
   { name: 'Purchases & Suppliers', key: 'purchases', icon: 'cart', pages: PURCHASES },
   { name: 'Inventory', key: 'inventory', icon: 'package', pages: INVENTORY },
   { name: 'Accounting & Banking', key: 'accounting', icon: 'landmark', pages: ACCOUNTING },
-  { name: 'Pharmacy', key: 'pharmacy', icon: 'pill', pages: PHARMACY },
   { name: 'System & Settings', key: 'system', icon: 'settings', pages: SYSTEM },
 ] as const;
 

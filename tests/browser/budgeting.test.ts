@@ -1,5 +1,5 @@
 import { expect } from 'vitest';
-import { test } from './harness.ts';
+import { openByMenu, test } from './harness.ts';
 
 test('a budget is set, approved and carried on to the next month, and no month shows the figures of another', async ({
   shop,
@@ -13,7 +13,7 @@ test('a budget is set, approved and carried on to the next month, and no month s
   await owner.post('/expenses', { amount: '150', date: '2026-01-05', account_code: '6000', payment_method: 'cash' });
 
   const page = await shop.open();
-  await page.locator('[data-go="budgets"]').first().click();
+  await openByMenu(page, 'budgets');
   const screen = page.locator('.page.on');
   const dialog = page.getByRole('dialog').first();
   const press = (name: string) => screen.getByRole('button', { name }).click();

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
-import { test } from './harness.ts';
+import { openByMenu, test } from './harness.ts';
 import { cutFirstAnswer } from './lost-answers.ts';
 
 const WHY = 'Both belong to the same family in full.';
@@ -28,7 +28,7 @@ test('two businesses are added up without what they have between themselves, and
     await dialog.waitFor({ state: 'detached' });
   };
 
-  await page.locator('[data-go="consolidation"]').first().click();
+  await openByMenu(page, 'consolidation');
   await page.getByRole('button', { name: 'New consolidation group' }).click();
   await press('Review source mappings');
   await dialog.getByText('Choose 2 to 20 distinct entities.').waitFor();

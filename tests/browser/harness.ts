@@ -120,6 +120,12 @@ export async function openShop(stored?: StoredShop): Promise<{ shop: Shop; close
   return { shop, close };
 }
 
+/** Opens a page by its entry in the shell's menu, also one that stands behind "More". */
+export async function openByMenu(page: Page, id: string): Promise<void> {
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await page.locator(`#side [data-go="${id}"]`).dispatchEvent('click');
+}
+
 /** Runs in the page before its first script. */
 function leaveOutShell() {
   globalThis.__dodevaVhellStarted = true;

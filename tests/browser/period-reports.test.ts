@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
-import { type Shop, test } from './harness.ts';
+import { openByMenu, type Shop, test } from './harness.ts';
 
 /** A shop that sold tea for 240 on credit, which had cost 100, and paid 30 for its shop. */
 async function openTrade({ owner }: Shop) {
@@ -32,7 +32,7 @@ test('the reports of a period are shown, remembered and printed whole, or say wh
   shop.expectError(/financial-report|status of 500|response-validator/);
   await openTrade(shop);
   const page = await shop.open();
-  await page.locator('[data-go="detailedreports"]').first().click();
+  await openByMenu(page, 'detailedreports');
   await card(page, 'Ledger summary').getByText('PKR 240.00').first().waitFor();
   await prints(page);
   expect(await page.locator('[data-report-body]').innerText()).toMatch(/Ayesha\s+1\s+PKR 240.00\s+PKR 240.00/);
@@ -47,7 +47,7 @@ test('the reports of a period are shown, remembered and printed whole, or say wh
 
   await page.route('**/api/reports/customers?*', (route) => route.fulfill({ status: 500, json: {} }));
   await page.reload();
-  await page.locator('[data-go="detailedreports"]').first().click();
+  await openByMenu(page, 'detailedreports');
   await card(page, 'Customer ledger activity').getByRole('alert').waitFor();
   expect(await page.getByRole('button', { name: 'Today' }).getAttribute('aria-pressed')).toBe('true');
   expect([await card(page, 'Ledger summary').getByText('PKR 240.00').count(), await print.isEnabled()]).toEqual([

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
-import { businessDay, type Shop, test } from './harness.ts';
+import { businessDay, openByMenu, type Shop, test } from './harness.ts';
 
 /** A shop that sold for 300 on credit what had cost 200, and whose other customer has paid 75 ahead. */
 async function openTrade({ owner }: Shop) {
@@ -26,7 +26,7 @@ test('each statement opens from the menu as itself, and follows the books and th
 }) => {
   await openTrade(shop);
   const page = await shop.open();
-  const menu = (id: string) => page.locator(`[data-go="${id}"]`).first().click();
+  const menu = (id: string) => openByMenu(page, id);
   await menu('balancesheet');
   await row(page, 'Customer credits / advances').getByText('75.00').waitFor();
   await page.locator('.page.on').getByRole('tab', { name: 'Trial Balance' }).click();
@@ -69,7 +69,7 @@ test('an asset is worn down month by month and disposed of, and customers age as
   await openTrade(shop);
   await shop.owner.post('/modules/enable', { modules: ['advanced-accounting'] });
   const page = await shop.open();
-  await page.locator('[data-go="assetsregister"]').first().click();
+  await openByMenu(page, 'assetsregister');
   await page.getByRole('button', { name: 'Add Asset' }).click();
   const dialog = page.getByRole('dialog');
   await dialog.getByLabel('Asset name').fill('Van');

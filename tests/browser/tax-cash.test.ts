@@ -1,6 +1,6 @@
 import { text } from 'node:stream/consumers';
 import { expect } from 'vitest';
-import { businessDay, test } from './harness.ts';
+import { businessDay, openByMenu, test } from './harness.ts';
 
 test('the tax and the cash of a period stand side by side, follow the days, and leave as files', async ({ shop }) => {
   const { owner } = shop;
@@ -10,7 +10,7 @@ test('the tax and the cash of a period stand side by side, follow the days, and 
   await owner.post('/sales', { payment_method: 'cash', tax_rate_ppm: 170_000, items });
   const page = await shop.open();
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
-  await page.locator('[data-go="taxcash"]').first().click();
+  await openByMenu(page, 'taxcash');
 
   const today = businessDay();
   const tax = page.locator('.page.on [data-period-report="tax-sum"]');

@@ -57,7 +57,7 @@ function buildWorkspace(platform: Platform, shell: WorkspaceNeeds, root: HTMLEle
 
   const entries = collectEntries(root, side, shell);
   rebuildDrawer(side);
-  const groups = fillGroups(platform, side, entries);
+  const groups = fillGroups(platform, side, entries, () => search.filter());
   const search = createMenuSearch(side, entries, groups, shell);
   const foot = createSyncFoot(root, side, entries, closeDrawers);
   quietCounts(side);

@@ -2,6 +2,7 @@ import type { PageRows } from '../pages.ts';
 import { keepsBooks } from '../roles.ts';
 
 export const PURCHASES = {
+  bills: { label: 'Purchase Bills', icon: 'receipt', for: keepsBooks, reads: '/bills', permission: 'bill.view' },
   purchases: {
     path: '/purchases',
     label: 'Purchases',
@@ -10,15 +11,6 @@ export const PURCHASES = {
     for: keepsBooks,
     permission: 'purchase.view',
     staff: { place: 5, icon: 'truck', label: 'Purchases & Bills' },
-  },
-  bills: { label: 'Purchase Bills', icon: 'receipt', for: keepsBooks, reads: '/bills', permission: 'bill.view' },
-  billsserver: {
-    path: '/bills',
-    label: 'Supplier Bills',
-    icon: 'files',
-    for: keepsBooks,
-    permission: 'bill.view',
-    staff: { place: 6, icon: 'file', label: 'Bills' },
   },
   suppliers: {
     path: '/suppliers',
@@ -29,9 +21,18 @@ export const PURCHASES = {
     ownInShell: true,
     staff: { place: 23, icon: 'truck' },
   },
-  creditors: { label: 'Creditors (AP)', icon: 'wallet', for: keepsBooks },
   payables: { label: 'Supplier payments', icon: 'moneyout', for: keepsBooks },
   payments: { label: 'Payments', icon: 'transfer', for: keepsBooks, reads: '/payments' },
+  billsserver: {
+    path: '/bills',
+    label: 'Supplier Bills',
+    icon: 'files',
+    rare: true,
+    for: keepsBooks,
+    permission: 'bill.view',
+    staff: { place: 6, icon: 'file', label: 'Bills' },
+  },
+  creditors: { label: 'Creditors (AP)', icon: 'wallet', rare: true, for: keepsBooks },
   quickpurchase: {
     path: '/purchases',
     label: 'New purchase',

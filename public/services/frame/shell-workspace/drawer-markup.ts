@@ -73,4 +73,7 @@ const group = ({ name, key, icon }: (typeof MENU_GROUPS)[number]) => `
       <span class="workspace-group-count" aria-hidden="true"></span>
       ${glyph('chevron', { size: 16, kind: 'workspace-chevron' })}
     </summary>
+    <button type="button" class="workspace-rest" aria-expanded="false">
+      ${word('More')}${glyph('chevron', { size: 16, kind: 'workspace-chevron' })}
+    </button>
   </details>`;

@@ -1,6 +1,6 @@
 import { isShown } from './entries.ts';
 import { searchField } from './menu-search.ts';
-import type { OpenableGroup } from './open-groups.ts';
+import { isRare, type OpenableGroup } from './open-groups.ts';
 
 const TYPED_INTO =
   'input:not([type="checkbox"], [type="radio"]), textarea, select, [contenteditable]:not([contenteditable="false"])';
@@ -27,10 +27,12 @@ export function addMenuKeys(
 function walkByArrows(side: HTMLElement, field: HTMLElement, groups: readonly OpenableGroup[]): void {
   function rows(): HTMLElement[] {
     const tiles = side.querySelectorAll<HTMLElement>('[data-pin]');
-    const inGroups = groups.flatMap(({ element, entries }) => {
+    const inGroups = groups.flatMap(({ element, entries, more }) => {
       const heading = element.querySelector('summary');
-      const shown = entries.flatMap(([, entry]) => (isShown(entry) ? [entry] : []));
-      return [...(heading ? [heading] : []), ...(element.open ? shown : [])];
+      const shown = entries.flatMap(([id, entry]) => (isShown(entry) ? [{ id, entry }] : []));
+      const often = shown.filter(({ id }) => !isRare(id)).map(({ entry }) => entry);
+      const rare = shown.filter(({ id }) => isRare(id)).map(({ entry }) => entry);
+      return [...(heading ? [heading] : []), ...(element.open ? [...often, more, ...rare] : [])];
     });
     return [...tiles, ...inGroups].filter((row) => !row.closest('[hidden]') && row.getClientRects().length > 0);
   }

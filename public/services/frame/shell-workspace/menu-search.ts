@@ -2,7 +2,7 @@ import { setAttribute, setHidden } from '../../../core/attributes.ts';
 import { pageOf } from '../../../shared/pages.ts';
 import type { WorkspaceNeeds } from '../../../shared/workspace.ts';
 import { isShown, isWithheld, type MenuEntries } from './entries.ts';
-import type { OpenableGroup } from './open-groups.ts';
+import { isRare, type OpenableGroup } from './open-groups.ts';
 import { rephrase } from './words.ts';
 
 /** Decides which entries are on the screen: what the person may open, narrowed by the simple view or by a search. */
@@ -34,10 +34,16 @@ export function createMenuSearch(
 
     let total = 0;
     for (const group of groups) {
+      const offered = group.entries.filter(([, entry]) => !isRefused(entry) && !isWithheld(entry));
+      // Where somebody has nothing else, the rare pages are theirs of every day.
+      const folds = !kept && !term && offered.some(([id]) => isRare(id)) && !offered.every(([id]) => isRare(id));
+      const showsAll = !folds || group.more.getAttribute('aria-expanded') === 'true';
+      setHidden(group.more, !folds);
       for (const [id, entry] of group.entries) {
         setHidden(entry, isRefused(entry) || (term !== '' && !wordsOf(id, entry, group).includes(term)));
-        const isNarrowed = kept && !term && !kept.includes(id) && !entry.hasAttribute('aria-current');
-        setAttribute(entry, 'data-interface-hidden', isNarrowed ? 'true' : null);
+        const isNarrowed = kept ? !term && !kept.includes(id) : !showsAll && isRare(id);
+        const isHere = entry.hasAttribute('aria-current');
+        setAttribute(entry, 'data-interface-hidden', isNarrowed && !isHere ? 'true' : null);
         highlight(entry.querySelector('.nl'), entry.hidden ? '' : term);
       }
       const shown = group.entries.filter(([, entry]) => isShown(entry)).length;

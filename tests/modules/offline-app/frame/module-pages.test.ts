@@ -16,7 +16,7 @@ test('every screen has its page once, and its menu entry below the shell’s own
   const entries = shell.$$('#side .grp-t, #side .nav').map((entry) => entry.dataset.go ?? entry.dataset.grp);
   const inventory = entries.indexOf('Inventory');
   expect(entries.slice(inventory + 1, inventory + 7)).toEqual([
-    ...['stock', 'grn', 'gdn', 'wip', 'inventoryregister', 'lowstock'],
+    ...['stock', 'grn', 'gdn', 'wip', 'rentalassets', 'lowstock'],
   ]);
   expect(new Set(entries).size).toBe(entries.length);
   expect(shell.$$('.mod-host')).toHaveLength(58);

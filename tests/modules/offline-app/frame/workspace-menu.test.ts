@@ -219,3 +219,20 @@ test('a list that is incomplete, late or somebody else’s is not shown', async 
   click('#workspaceBusiness');
   expect(panel?.querySelector('p')?.textContent).toMatch(/^Business switching needs a connection/);
 });
+
+test('what is rarely needed waits behind "More", where a search finds it and the device remembers who wants it', () => {
+  const { shell, platform, search, entry, group } = openMenu();
+  const more = group('sales')?.querySelector<HTMLButtonElement>('.workspace-rest');
+  const isSeen = (page: string) => entry(page)?.dataset.interfaceHidden === undefined;
+  const seen = () => ['invoices', 'invoicing'].filter(isSeen);
+  expect(seen()).toEqual(['invoices']);
+  search('register');
+  expect([seen(), more?.hidden]).toEqual([['invoices', 'invoicing'], true]);
+  search('');
+  shell.go('invoicing');
+  expect([isSeen('invoicing'), isSeen('debtors')]).toEqual([true, false]);
+  shell.go('invoices');
+  more?.click();
+  expect(seen()).toEqual(['invoices', 'invoicing']);
+  expect(platform.storage.local.readJson(localKeys.openMenuGroups)).toEqual({ 'sales-more': true });
+});
