@@ -137,7 +137,7 @@ test('an owner takes a VAT quarter from its profile to a review, which a changed
     await record();
   };
   await prepare();
-  await press(`Review source ${source}`);
+  await vat.getByRole('listitem').filter({ hasText: source }).getByRole('button').click();
   await fill('Reviewed VAT tax point', day);
   await fill('Supply country (two-letter code)', 'GB');
   await choose('Supply territory', 'GB');

@@ -322,7 +322,8 @@ test('a VAT quarter comes to the nine boxes that are worked out by hand', async 
 const TURNOVER = { expected_taxable_turnover_minor: '9000000' };
 
 test('under cash accounting VAT counts as it is paid', async ({ server }) => {
-  const { owner, post, review, working, idOf } = await openBusiness(server, { scheme: 'cash', ...TURNOVER });
+  const books = await openBusiness(server, { scheme: 'cash', ...TURNOVER });
+  const { owner, post, review, working, idOf, goods, customer } = books;
   const invoice = await post('invoices', '2026-03-01', [['1000', '20']]);
   const bill = await post('bills', '2026-04-02', [['200', '20']]);
   await review(invoice.entry, ['standard_20']);
@@ -344,6 +345,35 @@ test('under cash accounting VAT counts as it is paid', async ({ server }) => {
   expect(boxesOf(second)).toEqual([66.66, 0, 66.66, 0, 66.66, 333.34, 0, 0, 0]);
   const total = (box: string) => [first, second, third].reduce((sum, one) => sum + Number(one.boxes_minor[box]), 0);
   expect([total('box1'), total('box6')]).toEqual([20_000, 100_000]);
+
+  // Money that is set against no document has VAT too. Goods that come back unpaid take none back.
+  const onAccount = { id: randomUUID(), party_id: customer, direction: 'receipt', allocation_policy: 'on_account' };
+  await owner.post('/payments', {
+    ...onAccount,
+    payment_date: '2026-05-02',
+    amount: '24',
+    cash_account_id: idOf('1010'),
+  });
+  const items = [{ product_id: goods, qty: '3', unit_price: '20', tax_percent: '20', tax_code: 'STD' }];
+  const sale = await owner.post('/sales', {
+    customer_id: customer,
+    sale_date: '2026-05-02',
+    items,
+    tax_rate_percent: '20',
+  });
+  const returned = {
+    sale_id: sale.id,
+    return_date: '2026-05-03',
+    reason: 'Broken',
+    items: [{ product_id: goods, qty: '1' }],
+  };
+  await owner.post('/returns', { id: randomUUID(), ...returned });
+  for (const { entry_id } of (await working()).exceptions.slice(0, 2)) await review(entry_id, ['standard_20']);
+  expect(codesOf(await working())).toEqual(['PAYMENT_WITHOUT_DOCUMENT']);
+  const use = { id: randomUUID(), kind: 'sale', document_id: sale.id, amount: '24' };
+  await owner.post(`/payments/${onAccount.id}/apply-advance`, use);
+  const settled = await working();
+  expect([settled.exceptions, boxesOf(settled)[0], boxesOf(settled)[5]]).toEqual([[], 70.66, 353.34]);
 });
 
 test('the flat rate is due on all that customers pay, and the books are brought to it', async ({ server }) => {

@@ -30,7 +30,7 @@ export function readProfile(answer: unknown): UKVATProfile {
 }
 
 /** The VAT working of a period, as the server made it of the main book and the retained evidence. */
-export interface UKVATWorking extends Fields {
+export interface UKVATWorking extends Fields, Named {
   readonly exceptions: readonly Fields[];
   /** `box1` to `box9`, in pence. */
   readonly boxes_minor: Fields;
@@ -40,6 +40,13 @@ export interface UKVATWorking extends Fields {
   readonly coverage: readonly Fields[];
   readonly working_digest: string;
 }
+
+/** An answer with the names of the documents and accounts in it, by their ids. */
+interface Named {
+  readonly names: unknown;
+}
+
+export const nameOf = ({ names }: Named, id: unknown): string => String(fieldsOf(names)[String(id)] ?? id);
 
 const BOX_NAMES = Array.from({ length: 9 }, (_, at) => `box${at + 1}`);
 
@@ -62,6 +69,7 @@ export function readWorking(answer: unknown): UKVATWorking {
     exceptions: workingRows(working.exceptions),
     sources: workingRows(working.sources),
     coverage: workingRows(working.coverage),
+    names: working.names,
   };
 }
 
@@ -138,14 +146,14 @@ export function readJournalContext(answer: unknown, asked: string): UKVATJournal
 }
 
 /** An ordinary supply with reviewed evidence, which an adjustment can refer to. */
-export interface OriginalSupply {
+export interface OriginalSupply extends Named {
   readonly entryId: string;
   readonly evidenceId: string;
   readonly lines: readonly Fields[];
 }
 
 export function readOriginalSupply(answer: unknown, id: string): OriginalSupply {
-  const { event, evidence } = fieldsOf(answer);
+  const { event, evidence, names } = fieldsOf(answer);
   const { id: evidenceId, payload } = fieldsOf(evidence);
   const { status, source_kind: kind, lines } = fieldsOf(payload);
   const isOrdinary =
@@ -155,5 +163,5 @@ export function readOriginalSupply(answer: unknown, id: string): OriginalSupply 
     !isPresent(kind) &&
     isFilledList(lines);
   if (!isOrdinary) throw new Error('Choose an ordinary original supply with retained reviewed evidence.');
-  return { entryId: id, evidenceId, lines: lines.map(fieldsOf) };
+  return { entryId: id, evidenceId, lines: lines.map(fieldsOf), names };
 }

@@ -4,7 +4,7 @@ import { reasonOf } from '../../shared/reason-of.ts';
 import { type Fields, fieldsOf, isText } from '../values/answer-reading.ts';
 import { inWords } from './fields.ts';
 import { offerChoices } from './offer-choices.ts';
-import { type OriginalSupply, readOriginalSupply } from './vat-answers.ts';
+import { nameOf, type OriginalSupply, readOriginalSupply } from './vat-answers.ts';
 import type { OriginalNeeded } from './vat-journal-policies.ts';
 import { REPLACEMENT_RULES, reviewedRules } from './vat-rules.ts';
 import type { VatView } from './vat-view.ts';
@@ -117,10 +117,8 @@ export function originalSupply(
       details,
       `${inWords(chosen.treatment)} · original net ${view.amount(chosen.net_minor)} · Original VAT ${view.amount(chosen.tax_minor)}`,
     );
-    view.note(
-      details,
-      `Original VAT control ${(chosen.side === 'input' ? receivable : payable) ?? 'standard account'}`,
-    );
+    const control = (chosen.side === 'input' ? receivable : payable) ?? 'standard account';
+    view.note(details, `Original VAT control ${nameOf(loaded, control)}`);
     view.note(details, `Original evidence ${loaded.evidenceId}`);
   }
 

@@ -3,7 +3,8 @@ import { element } from '../../core/element.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { type Fields, fieldsOf, isPresent } from '../values/answer-reading.ts';
 import { inWords } from './fields.ts';
-import { linesOfBox, readWorking, reviewRevision, type UKVATWorking, workingRows } from './vat-answers.ts';
+import { linesOfBox, nameOf, readWorking, reviewRevision, type UKVATWorking, workingRows } from './vat-answers.ts';
+import { ADJUSTMENTS } from './vat-journal-policies.ts';
 import type { VatView } from './vat-view.ts';
 
 type Period = { readonly from: string; readonly to: string };
@@ -27,7 +28,25 @@ const ABOUT_JOURNALS: readonly unknown[] = [
   'UK_VAT_JOURNAL_EVIDENCE_REQUIRED',
   'UK_VAT_EXCLUSION_PROOF_REQUIRED',
   'UK_VAT_ADJUSTMENT_POLICY_UNSUPPORTED',
+  'UK_VAT_DEBT_ADJUSTMENT_NOT_IN_SCHEME',
 ];
+
+const OPEN_DEPOSIT = 'UK_VAT_DEPOSIT_TAX_POINT_UNSUPPORTED';
+const OPEN_PAYMENT = 'UK_VAT_PAYMENT_WITHOUT_DOCUMENT';
+/** What has to be posted before the exception goes. */
+const REMEDIES: ReadonlyMap<unknown, string | undefined> = new Map([
+  [
+    OPEN_DEPOSIT,
+    'VAT on a deposit is due on the day it is paid. Invoice the deposit on that day and set the payment against that invoice.',
+  ],
+  [OPEN_PAYMENT, 'In this scheme VAT counts when it is paid. Set the payment against the documents that it settles.'],
+  ['UK_VAT_REVERSE_CHARGE_JOURNAL_REQUIRED', ADJUSTMENTS.get('reverse_charge')?.note],
+  ['UK_VAT_PARTIAL_EXEMPTION_JOURNAL_REQUIRED', ADJUSTMENTS.get('partial_exemption')?.note],
+  ['UK_VAT_FLAT_RATE_JOURNAL_REQUIRED', ADJUSTMENTS.get('flat_rate')?.note],
+  ['UK_VAT_FLAT_RATE_INPUT_COST_JOURNAL_REQUIRED', ADJUSTMENTS.get('flat_rate_input_cost')?.note],
+  ['UK_VAT_BAD_DEBT_REPAYMENT_REQUIRED', ADJUSTMENTS.get('bad_debt_relief_repayment')?.note],
+  ['UK_VAT_UNPAID_SUPPLIER_REPAYMENT_REQUIRED', ADJUSTMENTS.get('unpaid_supplier_repayment')?.note],
+]);
 
 /** Prepares the nine boxes of a period. `period` outlives the form: it is that of the last preparation. */
 export function workingForm(view: VatView, period: { from: string; to: string }): void {
@@ -84,7 +103,7 @@ function drawWorking(view: VatView, working: UKVATWorking): Node[] {
         ? 'No exceptions were found by this working. Review source evidence separately; no filing service is connected.'
         : 'These are provisional included-source totals, not a complete return. Resolve every exception before recording a review.',
     ),
-    ...(isComplete ? [] : [exceptionList(view, working.exceptions)]),
+    ...(isComplete ? [] : [exceptionList(view, working)]),
     boxTable(view, working),
     reconciliation(view, working),
     element('div', {}, ...BOXES.map(({ name, number }) => drilldown(view, working, name, number))),
@@ -96,17 +115,19 @@ function drawWorking(view: VatView, working: UKVATWorking): Node[] {
   ];
 }
 
-function exceptionList(view: VatView, exceptions: readonly Fields[]): HTMLElement {
-  const items = exceptions.map((exception) => {
+function exceptionList(view: VatView, working: UKVATWorking): HTMLElement {
+  const items = working.exceptions.map((exception) => {
     const { code, accounting_date: day, entry_id: entry, required_minor: required, posted_minor: posted } = exception;
     const words =
       code === NO_EVIDENCE
         ? 'A journal has no supported supply or non-supply evidence. Review the original journal; its VAT treatment has not been assumed.'
         : inWords(code);
+    const isSource = entry && code !== OPEN_DEPOSIT && code !== OPEN_PAYMENT && !ABOUT_JOURNALS.includes(code);
     const facts = [
       words,
       ...(day ? [String(day)] : []),
       ...(entry ? [`journal ${entry}`] : []),
+      ...(isSource ? [] : nameIn(working, entry)),
       // Whoever has to post the journal needs the exact amount.
       ...(isPresent(required) ? [`required ${view.amount(required)}`] : []),
       ...(isPresent(posted) ? [`posted ${view.amount(posted)}`] : []),
@@ -114,7 +135,11 @@ function exceptionList(view: VatView, exceptions: readonly Fields[]): HTMLElemen
     const item = element('li', {}, facts.join(' · '));
     if (entry && ABOUT_JOURNALS.includes(code)) {
       item.append(' ', journalButton(view, `Resolve journal evidence ${entry}`, entry));
+    } else if (isSource) {
+      item.append(' ', sourceButton(view, `Review ${nameOf(working, entry)}`, entry));
     }
+    const remedy = REMEDIES.get(code);
+    if (remedy) item.append(element('p', { class: 'hint' }, remedy));
     return item;
   });
   return element('ul', {}, ...items);
@@ -140,32 +165,32 @@ function reconciliation(view: VatView, { accounting, timing_difference_minor: ti
 }
 
 function drilldown(view: VatView, working: UKVATWorking, box: string, number: number): HTMLElement {
+  const review = evidenceButtons(view, working);
   const lines = linesOfBox(working, box).map((source) => {
     const { entry_id: entry, treatment, tax_point: point, net_minor: net, tax_minor: tax } = source;
     const reversal = source.derived_reversal_of ? 'Reversal of original credit · ' : '';
     return element(
       'p',
       {},
-      `${reversal}${inWords(treatment)} · tax point ${point} · base ${view.amount(net)} · VAT ${view.amount(tax)} `,
-      sourceButton(view, `Review source ${entry}`, entry),
+      [
+        `${reversal}${inWords(treatment)} · tax point ${point} · base ${view.amount(net)} · VAT ${view.amount(tax)}`,
+        ...nameIn(working, entry),
+      ].join(' · '),
+      ' ',
+      review(entry),
     );
   });
   const none = 'No included source lines in this box. Check exceptions for excluded or unresolved sources.';
   return folded(`Box ${number} source drilldown`, ...(lines.length > 0 ? lines : [line(none)]));
 }
 
-function coverage(view: VatView, { coverage: covered, exceptions, journal_evidence: evidence }: UKVATWorking): Node[] {
-  if (covered.length === 0) return [];
-  const journals = new Set([
-    ...optionalRows(evidence).map(({ entry_id: entry }) => entry),
-    ...exceptions.filter(({ code }) => ABOUT_JOURNALS.includes(code)).map(({ entry_id: entry }) => entry),
-  ]);
-  const buttons = covered.map(({ entry_id: entry }) =>
-    journals.has(entry)
-      ? journalButton(view, `Review journal evidence ${entry}`, entry)
-      : sourceButton(view, `Review source ${entry}`, entry),
+function coverage(view: VatView, working: UKVATWorking): Node[] {
+  if (working.coverage.length === 0) return [];
+  const review = evidenceButtons(view, working);
+  const sources = working.coverage.map(({ entry_id: entry }) =>
+    element('p', {}, ...nameIn(working, entry), ' ', review(entry)),
   );
-  return [heading('Retained source coverage'), element('div', { class: 'toolbar' }, ...buttons)];
+  return [heading('Retained source coverage'), ...sources];
 }
 
 function annualAccounting(view: VatView, value: unknown): Node[] {
@@ -204,6 +229,7 @@ function badDebtRelief(view: VatView, value: unknown): Node[] {
       line(
         [
           `${row.family} ${row.document_id}`,
+          ...(row.document_no ? [String(row.document_no)] : []),
           `supplied ${row.tax_point}`,
           `due ${row.due_date}`,
           `VAT ${view.amount(row.vat_minor)}`,
@@ -217,13 +243,16 @@ function badDebtRelief(view: VatView, value: unknown): Node[] {
   ];
 }
 
-function journalEvidence(view: VatView, { journal_evidence: evidence }: UKVATWorking): Node[] {
-  const rows = optionalRows(evidence);
+function journalEvidence(view: VatView, working: UKVATWorking): Node[] {
+  const rows = optionalRows(working.journal_evidence);
   if (rows.length === 0) return [];
-  return [heading('Journal adjustments and non-supply evidence'), ...rows.map((row) => journalEntry(view, row))];
+  return [
+    heading('Journal adjustments and non-supply evidence'),
+    ...rows.map((row) => journalEntry(view, working, row)),
+  ];
 }
 
-function journalEntry(view: VatView, row: Fields): HTMLElement {
+function journalEntry(view: VatView, working: UKVATWorking, row: Fields): HTMLElement {
   const { entry_id: entry, original_entry_id: original, effect } = row;
   const entries: Node[] = [
     line(`Reviewer ${row.reviewer} · ${row.reason}`),
@@ -231,7 +260,12 @@ function journalEntry(view: VatView, row: Fields): HTMLElement {
   ];
   if (isPresent(original)) {
     entries.push(
-      line(`Original journal ${original} · Original evidence ${row.original_evidence_id}`),
+      line(
+        [
+          `Original journal ${original} · Original evidence ${row.original_evidence_id}`,
+          ...nameIn(working, original),
+        ].join(' · '),
+      ),
       sourceButton(view, `Review original supply ${original}`, original),
     );
   }
@@ -243,7 +277,7 @@ function journalEntry(view: VatView, row: Fields): HTMLElement {
       box_delta_minor: change,
     } = fieldsOf(effect);
     entries.push(
-      line(`Control transfer ${view.amount(amount)} · from ${from} · to ${to}`),
+      line(`Control transfer ${view.amount(amount)} · from ${nameOf(working, from)} · to ${nameOf(working, to)}`),
       line(
         `VAT box change ${view.amount(change)}. This reclassifies controls and does not change the original supply.`,
       ),
@@ -306,7 +340,25 @@ const folded = (title: string, ...content: Node[]) => element('details', {}, ele
 
 const sourceButton = (view: VatView, label: string, entry: unknown) =>
   view.button(label, () => view.showSource(String(entry)));
+/** Opens the evidence of an entry: a journal's own, or that of the document behind it. */
+function evidenceButtons(view: VatView, { exceptions, journal_evidence: evidence }: UKVATWorking) {
+  const journals = new Set([
+    ...optionalRows(evidence).map(({ entry_id: entry }) => entry),
+    ...exceptions.filter(({ code }) => ABOUT_JOURNALS.includes(code)).map(({ entry_id: entry }) => entry),
+  ]);
+  return (entry: unknown) =>
+    journals.has(entry)
+      ? journalButton(view, `Review journal evidence ${entry}`, entry)
+      : sourceButton(view, `Review source ${entry}`, entry);
+}
+
 const journalButton = (view: VatView, label: string, entry: unknown) =>
   view.button(label, () => view.showJournal(String(entry)));
+
+/** What people know it by, where it has such a name beside its id. */
+function nameIn(working: UKVATWorking, id: unknown): string[] {
+  const name = nameOf(working, id);
+  return id && name !== id ? [name] : [];
+}
 
 const optionalRows = (value: unknown): Fields[] => (isPresent(value) ? workingRows(value) : []);

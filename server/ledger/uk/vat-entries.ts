@@ -69,6 +69,19 @@ export const evidenceIn = ({ book, tenant }: Reading, { from, to }: VatDays, isA
     )
     .map(readRow);
 
+/** What people know these entries and the VAT accounts by: the number of the document, the code and name of the account. */
+export function namesOf({ book, tenant }: Reading, entryIds: readonly unknown[]): Readonly<Record<string, string>> {
+  const { output, input } = vatControls({ book, tenant });
+  const rows = book.all(
+    `SELECT id, reference AS name FROM journal_entries
+       WHERE tenant_id = ?1 AND reference <> '' AND id IN (SELECT value FROM json_each(?2))
+     UNION ALL SELECT id, code || ' ' || name FROM accounts
+       WHERE tenant_id = ?1 AND id IN (SELECT value FROM json_each(?3))`,
+    [tenant.id, JSON.stringify(entryIds), JSON.stringify([...output, ...input])],
+  );
+  return Object.fromEntries(rows.map(({ id, name }) => [String(id), String(name)]));
+}
+
 export function latestOf({ book }: Reading, entryId: string): Evidence | undefined {
   const row = book.get("SELECT * FROM server_uk_latest_evidence WHERE kind = 'source' AND source_entry_id = ?", [
     entryId,

@@ -93,9 +93,12 @@ const openFindings = ({ from, to }: VatDays) => {
     exceptions,
     coverage,
     isIn: (day: string | null | undefined) => Boolean(day) && String(day) >= from && String(day) <= to,
-    open(code: string, { id, day }: Pick<Entry, 'id' | 'day'>): void {
+    open(code: string, { id, day }: Pick<Entry, 'id' | 'day'>, required?: bigint): void {
       coverage.add(id);
-      exceptions.push({ code, accounting_date: day, entry_id: id });
+      exceptions.push({
+        ...{ code, accounting_date: day, entry_id: id },
+        ...(required !== undefined && { required_minor: String(required) }),
+      });
     },
   };
 };
@@ -197,9 +200,9 @@ function countSupply(
       found.coverage.add(entryId);
       found.counted.push({ ...whole, net: part.of(whole.net), tax: part.of(whole.tax) });
     }
-    const isDue = line.side === 'input' && notionalVat(line) !== 0n && found.isIn(taxPoint);
-    if (isDue && selfCharged(found, entryId, line.line_key) === 0n) {
-      found.open('UK_VAT_REVERSE_CHARGE_JOURNAL_REQUIRED', { id: entryId, day: entry?.day ?? taxPoint });
+    const due = line.side === 'input' && found.isIn(taxPoint) ? notionalVat(line) : 0n;
+    if (due !== 0n && selfCharged(found, entryId, line.line_key) === 0n) {
+      found.open('UK_VAT_REVERSE_CHARGE_JOURNAL_REQUIRED', { id: entryId, day: entry?.day ?? taxPoint }, due);
     }
   }
 }

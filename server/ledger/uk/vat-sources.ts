@@ -2,6 +2,7 @@ import { magnitude, sum } from '../../../packages/shared/decimal.ts';
 import { Refusal, refuse } from '../../http/refusal.ts';
 import type { Call, ReadCall } from '../../http/route.ts';
 import { type Evidence, findEvidence, latestEvidence, type Payload, recordEvidence, UNFILED } from './evidence.ts';
+import { namesOf } from './vat-entries.ts';
 import { isVatTreatment, type KeptRule, needFittingRule, ruleOfReview, VAT_TREATMENTS } from './vat-facts.ts';
 import {
   debitedOn,
@@ -211,6 +212,7 @@ export function tellSource(call: Reading, entryId: string) {
       document_date: source.documentDate,
     },
     line_keys: source.lines,
+    names: namesOf(call, []),
     ...(evidence && { evidence }),
     ...(original?.payload.source_kind === 'partial_return' && {
       derived_evidence: {

@@ -3,16 +3,16 @@ import { day, readBody, record, text } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call, ReadCall } from '../../http/route.ts';
 import { entriesOf } from '../documents.ts';
-import { type PayableKind, paidOf } from '../money/settlements.ts';
+import { type PayableKind, paidOf, SETTLEMENT } from '../money/settlements.ts';
 import { needOrder } from '../statements/account-sums.ts';
 import { sha256Of } from './digest.ts';
 import { type EvidenceRequest, latestEvidence, type Payload, recordEvidence, UNFILED } from './evidence.ts';
 import { sha256Text } from './review-proof.ts';
 import type { Box, Counted } from './vat-boxes.ts';
-import { CLAIMS, claimsOn, debtOf, standingOf, waitEnds } from './vat-debts.ts';
-import type { VatDays } from './vat-entries.ts';
+import { CLAIMS, claimOn, claimsOn, debtOf, standingOf, waitEnds } from './vat-debts.ts';
+import { namesOf, type VatDays } from './vat-entries.ts';
 import { vatProof } from './vat-facts.ts';
-import { readPeriod, type VatException } from './vat-period.ts';
+import { type Basis, readPeriod, type VatException } from './vat-period.ts';
 import { profileOn, type VatProfile } from './vat-profile.ts';
 import { annualAccounting, applyScheme } from './vat-schemes.ts';
 import { sourceStream } from './vat-sources.ts';
@@ -27,7 +27,17 @@ export function readWorking(call: Reading, days: VatDays) {
   const working = prepare(call, days);
   const review = latestEvidence(call, reviewStream(days));
   const current = review?.payload.working_digest === working.working_digest;
-  return { ...working, ...(review && { recorded_review: { current, revision: review.revision } }) };
+  const { exceptions, coverage, journal_evidence: journals = [] } = working;
+  const named = [
+    ...[...exceptions, ...coverage].map(({ entry_id }) => entry_id),
+    ...journals.map((journal: Payload) => journal.original_entry_id),
+  ].filter(Boolean);
+  return {
+    ...working,
+    ...(review && { recorded_review: { current, revision: review.revision } }),
+    // A review is of the figures, whatever their documents and accounts are called.
+    names: namesOf(call, named),
+  };
 }
 
 function prepare(call: Reading, days: VatDays) {
@@ -40,12 +50,12 @@ function prepare(call: Reading, days: VatDays) {
     );
   }
   const { profile, problems } = profileOf(call, days);
-  const isPaid = profile.scheme === 'cash';
-  const basis = isPaid
-    ? 'paid'
-    : profile.scheme === 'flat_rate' && profile.turnover_basis === 'cash'
-      ? 'paid_sales'
-      : 'invoice';
+  const basis =
+    profile.scheme === 'cash'
+      ? 'paid'
+      : profile.scheme === 'flat_rate' && profile.turnover_basis === 'cash'
+        ? 'paid_sales'
+        : 'invoice';
   const period = readPeriod(call, days, basis);
   const { counted, exceptions } = applyScheme(profile, days, period);
   const lines = counted.filter(({ boxes }) => boxes.length > 0);
@@ -84,7 +94,7 @@ function prepare(call: Reading, days: VatDays) {
       ...(typeof annual === 'string' ? [{ code: annual }] : []),
       ...badDebts.exceptions,
       ...(basis === 'invoice' && profile.scheme !== 'flat_rate' ? unpaidSuppliers(call, days) : []),
-      ...openDeposits(call, days),
+      ...openPayments(call, days, basis),
     ],
     sources: lines.map(tellLine),
     drilldown: {
@@ -189,6 +199,7 @@ function readBadDebts(call: Reading, { from, to }: VatDays) {
     return {
       family: debt.source.family,
       document_id: debt.source.documentId,
+      document_no: debt.source.documentNo,
       tax_point: debt.taxPoint,
       due_date: debt.dueDate,
       vat_minor: String(debt.vat),
@@ -231,26 +242,34 @@ function unpaidSuppliers(call: Reading, { to }: VatDays): VatException[] {
     if (evidence?.payload.status !== 'reviewed' || adjusted.has(entryId)) return [];
     const debt = debtOf(call, 'unpaid_supplier', evidence);
     if (debt.vat === 0n || waitEnds(debt) > to) return [];
-    return { code: 'UK_VAT_UNPAID_SUPPLIER_REPAYMENT_REQUIRED', accounting_date: debt.dueDate, entry_id: entryId };
+    return {
+      ...{ code: 'UK_VAT_UNPAID_SUPPLIER_REPAYMENT_REQUIRED', accounting_date: debt.dueDate, entry_id: entryId },
+      required_minor: String(claimOn('unpaid_supplier', debt, to)),
+    };
   });
 }
 
-/** Money that a customer pays ahead is due for VAT at once; the books tell its VAT only once it is set against a document. */
-function openDeposits(call: Reading, { from, to }: VatDays): VatException[] {
+/**
+ * Money whose VAT the books can't tell, as it is set against no document yet. What a customer pays ahead is due at once; where VAT
+ * counts by what is paid, so is everything else.
+ */
+function openPayments(call: Reading, { from, to }: VatDays, basis: Basis): VatException[] {
+  const isByInvoice = basis === 'invoice';
   return call.book
     .all(
-      `SELECT p.id, p.payment_date AS day FROM payments p JOIN server_document_details d ON d.id = p.id
-       WHERE p.tenant_id = ?1 AND p.payment_date BETWEEN ?2 AND ?3 AND p.direction = 'receipt' AND p.sync_state <> 'deleted'
-         AND d.details ->> 'is_advance' AND p.amount_minor > (
-           SELECT COALESCE(SUM(a.amount_minor), 0) FROM payment_allocations a JOIN sales s ON s.id = a.sale_id
-             WHERE a.payment_id = p.id AND s.sale_date <= ?3
+      `SELECT p.id, p.payment_date AS day FROM payments p LEFT JOIN server_document_details d ON d.id = p.id
+       WHERE p.tenant_id = ?1 AND p.payment_date BETWEEN ?2 AND ?3 AND p.sync_state <> 'deleted' AND p.method <> ?4
+         AND (p.direction = 'receipt' OR ?5) AND (d.details ->> 'is_advance' OR ?6) AND p.amount_minor > (
+           SELECT COALESCE(SUM(a.amount_minor), 0) FROM payment_allocations a LEFT JOIN sales s ON s.id = a.sale_id
+             WHERE a.payment_id = p.id AND (s.sale_date <= ?3 OR ?6)
          ) + (
            SELECT COALESCE(SUM(a.amount_minor), 0) FROM payment_document_allocations a
-             JOIN server_documents s ON s.id = a.document_id WHERE a.payment_id = p.id AND s.document_date <= ?3)`,
-      [call.tenant.id, from, to],
+             JOIN server_documents s ON s.id = a.document_id WHERE a.payment_id = p.id AND (s.document_date <= ?3 OR ?6))
+       ORDER BY p.payment_date, p.rowid`,
+      [call.tenant.id, from, to, SETTLEMENT, basis === 'paid' ? 1 : 0, isByInvoice ? 0 : 1],
     )
     .map(({ id, day: on }) => ({
-      code: 'UK_VAT_DEPOSIT_TAX_POINT_UNSUPPORTED',
+      code: isByInvoice ? 'UK_VAT_DEPOSIT_TAX_POINT_UNSUPPORTED' : 'UK_VAT_PAYMENT_WITHOUT_DOCUMENT',
       accounting_date: String(on),
       entry_id: entriesOf(call, 'payment', String(id))[0] ?? String(id),
     }));
