@@ -138,6 +138,8 @@ test('the review of contacts goes by the policy of its day', async ({ server }) 
 
 test('a month and a bill are put beside the rules of their country', async ({ server }) => {
   const owner = await server.signUp({ country_code: 'PK', registration_status: 'not_registered' });
+  const shared = 'from=2026-01-01&to=2026-03-31&compare_from=2025-01-01&compare_to=2026-01-01';
+  await expect(owner.get(`/reports/financial-statements?${shared}`)).rejects.toMatchObject({ code: 'INVALID_PERIOD' });
   const working = await owner.get('/compliance/tax-working?from=2026-03-01&to=2026-03-31');
   expect(working).toMatchObject({ country_code: 'PK', from: '2026-03-01', report: { reconciled: true } });
   await record(owner, 'filing_evidence', 'prepared', {

@@ -3,7 +3,7 @@ import { type Phrase, say, tell } from '../../core/phrases.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { fieldsOf } from '../values/answer-reading.ts';
 import type { WorkflowField } from './case-answers.ts';
-import { searchField } from './record-search.ts';
+import { ownWords, searchField } from './record-search.ts';
 import { labelled, readable, type Workspace, type WorkspaceDialog } from './workspace-dialog.ts';
 
 /** The fields of one workflow, as they stand in the dialog. */
@@ -219,7 +219,7 @@ function subjectField(place: Place, spec: WorkflowField, value: unknown): Drawn 
     label: SUBJECT,
     kinds: ['customers', 'suppliers'],
     noneFound: 'No matching customer or supplier.',
-    about: ({ secondary }) => secondary ?? '',
+    about: ({ secondary }) => (secondary ? ownWords(secondary) : undefined),
     choose(row) {
       id = row?.id ?? '';
       place.changed();

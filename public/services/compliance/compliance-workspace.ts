@@ -262,7 +262,7 @@ function reviewDocument(workspace: Workspace): void {
     label: 'Find an invoice or supplier bill by number or party',
     kinds: ['invoices', 'bills'],
     noneFound: 'No matching invoice or bill.',
-    about: ({ kind }) => readable(kind),
+    about: ({ kind }) => factsOf('span', readable(kind)),
     choose(row) {
       chosen = row;
       review.disabled = !row;

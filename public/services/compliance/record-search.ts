@@ -14,7 +14,7 @@ export interface RecordSearch {
   readonly kinds: readonly SearchResultRow['kind'][];
   readonly noneFound: string;
   /** What tells a found record from others of its name. */
-  about(row: SearchResultRow): string;
+  about(row: SearchResultRow): Node | undefined;
   /** Called with nothing as soon as somebody types: a name that stands there may be another's than the record's. */
   choose(row: SearchResultRow | undefined): void;
 }
@@ -58,8 +58,13 @@ export function searchField(
   }
 
   function offer(row: SearchResultRow): HTMLButtonElement {
-    const text = [row.label, about(row)].filter(Boolean).join(' · ');
-    const button = element('button', { type: 'button', class: 'btn', 'data-no-i18n': '', dir: 'auto' }, text);
+    const more = about(row);
+    const button = element(
+      'button',
+      { type: 'button', class: 'btn' },
+      ownWords(row.label),
+      ...(more ? [' · ', more] : []),
+    );
     button.addEventListener('click', () => {
       ticket += 1;
       field.value = row.label;
@@ -78,3 +83,6 @@ export function searchField(
   });
   return field;
 }
+
+/** Words of the business's own, which are never translated. */
+export const ownWords = (text: string): HTMLElement => element('bdi', { 'data-no-i18n': '' }, text);

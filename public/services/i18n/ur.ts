@@ -11005,6 +11005,11 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   Filed: 'جمع ہوا',
   Acknowledged: 'رسید ملی',
   'There is no such compliance record.': 'ایسا کوئی ریکارڈ نہیں۔',
+  'The first day must not come after the last.': 'پہلی تاریخ آخری تاریخ کے بعد نہیں ہو سکتی۔',
+  'Choose both days of the period to compare with.': 'موازنے کے عرصے کی دونوں تاریخیں چنیں۔',
+  'The two periods share days. Choose periods that do not overlap.':
+    'دونوں عرصوں میں کچھ دن ایک ہی ہیں۔ الگ الگ عرصے چنیں۔',
+  'Country-specific company settings are unavailable.': 'ملک کے مطابق کمپنی کی سیٹنگز نہیں مل سکیں۔',
   'There is no such workflow.': 'ایسی کوئی قسم نہیں۔',
   'Somebody else recorded a stage of this case meanwhile.': 'اس دوران کسی اور نے مرحلہ درج کر دیا۔',
   'This stage does not follow the present one.': 'یہ مرحلہ موجودہ مرحلے کے بعد نہیں آتا۔',

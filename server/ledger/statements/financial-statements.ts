@@ -83,6 +83,9 @@ function periodsOf({ from, to, compare_from, compare_to }: StatementPeriods) {
   if (!compare_from && !compare_to) return { current: { from, to }, comparative: undefined };
   if (!compare_from || !compare_to) refuse(422, 'INVALID_PERIOD', 'Choose both days of the period to compare with.');
   needOrder({ from: compare_from, to: compare_to });
+  if (compare_from <= to && compare_to >= from) {
+    refuse(422, 'INVALID_PERIOD', 'The two periods share days. Choose periods that do not overlap.');
+  }
   return { current: { from, to }, comparative: { from: compare_from, to: compare_to } };
 }
 
