@@ -109,7 +109,9 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
         supplier: suppliers.find(({ id }) => id === terms.supplier_id)?.name ?? '',
       };
     },
-    ...(isDirect && instruction?.initial_payment ? { question: (sent) => questionOf(sent, sources) } : {}),
+    ...(isDirect && instruction?.initial_payment
+      ? { question: (sent) => questionOf(sent, sources, taxes.withholds) }
+      : {}),
     ...(!instruction && { waits: (sent) => waitingOf(sent, isDirect) }),
     accepts(answer, { body }) {
       if (!isDirect) return orderConfirmation(answer, String(body.id)) !== '';

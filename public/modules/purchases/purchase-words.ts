@@ -25,7 +25,11 @@ export function toldOf({ currency, stated_total, initial_payment }: PurchaseInst
 }
 
 /** Asked before money goes out with a purchase. */
-export function questionOf({ body, lines, supplier }: PurchaseRequest, sources: readonly MoneySource[]) {
+export function questionOf(
+  { body, lines, supplier }: PurchaseRequest,
+  sources: readonly MoneySource[],
+  withholds: boolean,
+) {
   const { amount, cash_account_id, settlement_mode } = fieldsOf(body.initial_payment);
   const date = String(body.purchase_date);
   const values = {
@@ -41,10 +45,15 @@ export function questionOf({ body, lines, supplier }: PurchaseRequest, sources: 
   const approval = 'Approval policy may hold the payment without moving cash.';
   return {
     title: 'Confirm purchase and payment',
-    message: [say([terms, values]), say(rest), say(approval)].join(' '),
+    message: [[terms, values] as const, rest, approval, ...(withholds ? [UNWITHHELD] : [])]
+      .map((one) => say(one))
+      .join(' '),
     confirmText: 'Post purchase and payment',
   };
 }
+
+const UNWITHHELD =
+  'No tax is withheld from this payment. To withhold it, buy on credit and pay the supplier on their own page.';
 
 /** How a purchase waits on the device for the connection. */
 export function waitingOf({ body, supplier }: PurchaseRequest, isDirect: boolean) {

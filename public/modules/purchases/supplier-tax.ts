@@ -11,6 +11,8 @@ export interface SupplierTaxes {
   readonly codes: readonly TaxCodeRow[];
   /** The rule of a code on a day, or the problem with it. */
   ruleOn(code: string, day: string): SupplierRule;
+  /** The business has rules for tax that is kept back from payments. */
+  readonly withholds: boolean;
 }
 
 interface SupplierRule {
@@ -32,12 +34,14 @@ export async function readSupplierTaxes({ get }: Pick<Place, 'get'>): Promise<Su
   const [codes, rates, location] = await Promise.all([get('/tax/codes'), get('/tax/rates'), get('/tax/location')]);
   const known = validators.array(codes, 'GET /tax/codes') as TaxCodeRow[];
   const dated = validators.array(rates, 'GET /tax/rates') as Rows<TaxRateRow>;
-  const { history } = validators.requiredObject(location, 'GET /tax/location', ['history']);
+  const { history, ...policy } = validators.requiredObject(location, 'GET /tax/location', ['history']);
+  const withholds = policy.withholds === true;
   const places = validators.array(history, 'GET /tax/location.history') as Rows<TaxLocationRow>;
-  if (known.length === 0) return { codes: known, ruleOn: () => UNTAXED };
+  if (known.length === 0) return { codes: known, ruleOn: () => UNTAXED, withholds };
   return {
     codes: known.filter(({ active }) => active !== false),
     ruleOn: (code, day) => purchaseTaxReview(places, dated, known, day, code),
+    withholds,
   };
 }
 

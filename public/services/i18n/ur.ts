@@ -9214,6 +9214,81 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Saving the exclusive end date…': 'آخری تاریخ محفوظ ہو رہی ہے…',
   'Save corrected end date': 'درست تاریخ محفوظ کریں',
   'Retry same end date': 'وہی تاریخ دوبارہ بھیجیں',
+
+  // Tax withheld from suppliers' payments
+  'No tax is withheld from this payment. To withhold it, buy on credit and pay the supplier on their own page.':
+    'اس ادائیگی سے ٹیکس نہیں کٹے گا۔ ٹیکس کاٹنا ہو تو ادھار خریدیں اور ادائیگی سپلائر کے صفحے سے کریں۔',
+  'Withhold tax under section': 'کس دفعہ کے تحت ٹیکس کاٹنا ہے',
+  'Supplier’s filer status': 'سپلائر فائلر ہے یا نہیں',
+  'NTN or CNIC (optional)': 'این ٹی این یا شناختی کارڈ نمبر (اختیاری)',
+  'Choose the section, or that nothing is withheld…': 'دفعہ چنیں، یا یہ کہ کچھ نہیں کاٹنا…',
+  'No tax is withheld from this payment': 'اس ادائیگی سے ٹیکس نہیں کٹے گا',
+  'No rule of this section covers this filer status on the payment date. Add one in the tax settings, or choose another status.':
+    'ادائیگی کی تاریخ پر اس دفعہ کا کوئی قاعدہ اس فائلر حیثیت کے لیے نہیں۔ ٹیکس سیٹنگز میں قاعدہ رکھیں، یا دوسری حیثیت چنیں۔',
+  'Record the review of this withholding rule first, in the tax settings.':
+    'پہلے ٹیکس سیٹنگز میں اس قاعدے کی جانچ درج کریں۔',
+  'Exempt: nothing is withheld, and the supplier gets the whole amount.':
+    'چھوٹ ہے: کچھ نہیں کٹے گا، سپلائر کو پوری رقم ملے گی۔',
+  'Below the threshold of this section: nothing is withheld, and the supplier gets the whole amount.':
+    'رقم اس دفعہ کی حد سے کم ہے: کچھ نہیں کٹے گا، سپلائر کو پوری رقم ملے گی۔',
+  '{tax} ({rate}%) is withheld for the tax office. The supplier gets {paid}.':
+    '{tax} ({rate}%) ٹیکس کٹے گا۔ سپلائر کو {paid} ملیں گے۔',
+  'The tax is {tax} ({rate}%), {difference} more than was withheld. The supplier owes you that much.':
+    'ٹیکس {tax} ({rate}%) ہے، کاٹے ہوئے سے {difference} زیادہ۔ یہ رقم سپلائر پر آپ کی باقی ہوگی۔',
+  'The tax is {tax} ({rate}%), {difference} less than was withheld. You owe the supplier that much.':
+    'ٹیکس {tax} ({rate}%) ہے، کاٹے ہوئے سے {difference} کم۔ یہ رقم آپ پر سپلائر کی باقی ہوگی۔',
+  'The tax stays {tax} ({rate}%). Nothing is posted.': 'ٹیکس وہی {tax} ({rate}%) ہے۔ کھاتوں میں کچھ نہیں بدلے گا۔',
+  'Nothing of this payment would be left for the supplier.': 'اس ادائیگی میں سے سپلائر کے لیے کچھ نہیں بچے گا۔',
+  'The withholding rules are unavailable. Nothing can be paid before it is known what to withhold.':
+    'ٹیکس کاٹنے کے قاعدے نہیں ملے۔ جب تک معلوم نہ ہو کتنا کاٹنا ہے، ادائیگی نہیں ہو سکتی۔',
+  '{amount} more is withheld and owed to the tax office.': 'اس کے علاوہ {amount} ٹیکس کٹا، جو ٹیکس دفتر کو دینا ہے۔',
+  'Withholding certificate': 'ٹیکس کٹوتی کا سرٹیفکیٹ',
+  'Withholding certificate {number}': 'ٹیکس کٹوتی کا سرٹیفکیٹ {number}',
+  'Withholding tax certificate': 'ٹیکس کٹوتی کا سرٹیفکیٹ',
+  'Tax withheld': 'کاٹا گیا ٹیکس',
+  'NTN or CNIC {number}': 'این ٹی این یا شناختی کارڈ نمبر {number}',
+  'Withheld by {business} from payment {number}.': 'یہ ٹیکس {business} نے ادائیگی {number} سے کاٹا۔',
+  'This certificate takes the place of {number}.': 'یہ سرٹیفکیٹ {number} کی جگہ ہے۔',
+  'Corrected by {number}: this one no longer holds.': 'اس کی جگہ اب {number} ہے: یہ والا اب نہیں چلے گا۔',
+  'The payment was taken back: this certificate no longer holds.': 'ادائیگی واپس ہو گئی: یہ سرٹیفکیٹ اب نہیں چلے گا۔',
+  'The withholding certificate is incomplete.': 'ٹیکس کٹوتی کا سرٹیفکیٹ ادھورا ہے۔',
+  'Other certificates of this payment': 'اسی ادائیگی کے دوسرے سرٹیفکیٹ',
+  'Print certificate': 'سرٹیفکیٹ پرنٹ کریں',
+  'Correct certificate': 'سرٹیفکیٹ درست کریں',
+  'Correct {number}': '{number} درست کریں',
+  'Amount of the payment': 'ادائیگی کی رقم',
+  'No withholding rule is there any more.': 'ٹیکس کاٹنے کا کوئی قاعدہ نہیں رہا۔',
+  'Say why the certificate is corrected.': 'لکھیں کہ سرٹیفکیٹ کیوں درست ہو رہا ہے۔',
+  'Issue corrected certificate': 'درست سرٹیفکیٹ جاری کریں',
+  'Issue corrected certificate?': 'درست سرٹیفکیٹ جاری کریں؟',
+  'Issue certificate': 'سرٹیفکیٹ جاری کریں',
+  'Reconnect before correcting this certificate.': 'سرٹیفکیٹ درست کرنے کے لیے آن لائن آئیں۔',
+  'The correction is unconfirmed. Retry the same correction.': 'درستی کی تصدیق نہیں ہوئی۔ وہی درستی دوبارہ بھیجیں۔',
+  'Choose the section.': 'دفعہ چنیں۔',
+  'The earlier certificate stays readable and no longer holds. Where other tax is due, the difference is posted today to the supplier’s account and to the tax office’s.':
+    'پہلا سرٹیفکیٹ پڑھا جا سکے گا، مگر اب نہیں چلے گا۔ اگر ٹیکس اور بنتا ہے تو فرق آج سپلائر اور ٹیکس دفتر کے کھاتے میں درج ہوگا۔',
+  'Corrected certificate issued': 'درست سرٹیفکیٹ جاری ہو گیا',
+  'Tax withheld from suppliers': 'سپلائروں سے کاٹا گیا ٹیکس',
+  Certificate: 'سرٹیفکیٹ',
+  'Owed to the tax office on {date}': '{date} کو ٹیکس دفتر کا باقی',
+  'This form pays the whole amount and withholds no tax.': 'یہ فارم پوری رقم دیتا ہے، ٹیکس نہیں کاٹتا۔',
+  'Pay with tax withheld': 'ٹیکس کاٹ کر ادائیگی کریں',
+  'Choose the supplier first': 'پہلے سپلائر چنیں',
+  'Connect to pay with tax withheld: only the server knows the rules.':
+    'ٹیکس کاٹ کر ادائیگی کے لیے آن لائن آئیں: قاعدے صرف سرور کے پاس ہیں۔',
+  'By the rule of section {section}, {amount} is withheld from this payment. Review it again.':
+    'دفعہ {section} کے قاعدے سے اس ادائیگی سے {amount} کٹتے ہیں۔ دوبارہ دیکھیں۔',
+  'This withholding rule is not in force on {date}.': 'ٹیکس کاٹنے کا یہ قاعدہ {date} کو لاگو نہیں۔',
+  'Record the review of the withholding rule of section {section} first, in the tax settings.':
+    'پہلے ٹیکس سیٹنگز میں دفعہ {section} کے قاعدے کی جانچ درج کریں۔',
+  'Certificate {number} of {date} was issued by this rule. Choose a later day.':
+    '{date} کا سرٹیفکیٹ {number} اسی قاعدے سے جاری ہوا۔ بعد کا دن چنیں۔',
+  'Certificate {number} of {date} was issued by a withholding rule. Choose a later day for the change.':
+    '{date} کا سرٹیفکیٹ {number} ٹیکس کاٹنے کے قاعدے سے جاری ہوا۔ تبدیلی کے لیے بعد کا دن چنیں۔',
+  'There is no certificate in force for this payment.': 'اس ادائیگی کا کوئی سرٹیفکیٹ لاگو نہیں۔',
+  'Tax is withheld from payments to suppliers that name what they settle.':
+    'ٹیکس سپلائر کی اسی ادائیگی سے کٹتا ہے جو بتائے کہ کس چیز کی ہے۔',
+  'Tax is withheld from payments to suppliers alone.': 'ٹیکس صرف سپلائروں کی ادائیگی سے کٹتا ہے۔',
   'The end date could not be confirmed. Retry this same change.': 'تاریخ کی تصدیق نہیں ہوئی۔ وہی تبدیلی دوبارہ بھیجیں۔',
   'An exemption has a rate of 0.': 'چھوٹ کی شرح 0 ہوتی ہے۔',
   'This would overlap the rule of section {section} that starts on {date}.':

@@ -151,6 +151,7 @@ export function installPartyPayments(shell: Shell): PartyPaymentFunctions {
     return {
       currency: noteField(['Currency: {currency}', { currency: S.cur }]),
       party: partyField(party, list),
+      withholding: markupField(kind === 'pay' && withholds() ? withholdingMarkup() : ''),
       date: dayField,
       amount: moneyField(amount, { called: 'Amount', required: true, positive: true }),
       source: sourceField(source),
@@ -161,7 +162,6 @@ export function installPartyPayments(shell: Shell): PartyPaymentFunctions {
       reference: textField('Reference', { max: 120 }),
       document: documentField,
       manual: noteField('This records a manual payment. No bank transfer is initiated.'),
-      withholding: markupField(kind === 'pay' && withholds() ? withholdingMarkup() : ''),
     };
   }
 
