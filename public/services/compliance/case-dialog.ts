@@ -39,6 +39,8 @@ export interface CaseOptions {
   recorded(): unknown;
 }
 
+const CLOSED = 'This case is closed. Its history is retained; start a separate case for a new request.';
+
 /** Opens a case for its next stage, or a new one. */
 export function openCase(workspace: Workspace, { forms, row, preset, recorded }: CaseOptions): void {
   const { random } = workspace.platform;
@@ -95,7 +97,7 @@ export function openCase(workspace: Workspace, { forms, row, preset, recorded }:
   tell(
     status,
     row && nextStages().length === 0
-      ? 'This case is closed. Its history is retained; start a separate case for a new request.'
+      ? CLOSED
       : 'Record actual facts and references. Files are hashed locally and never uploaded. Privacy exports cover the stored party profile only; notifications and tax returns are not sent.',
   );
   draw();
@@ -165,7 +167,11 @@ export function openCase(workspace: Workspace, { forms, row, preset, recorded }:
       version = latest;
       drop();
       offerStages();
-      tell(status, 'Latest version selected after review. Your fields are retained; choose the next stage.');
+      const isClosed = nextStages().length === 0;
+      tell(
+        status,
+        isClosed ? CLOSED : 'Latest version selected after review. Your fields are retained; choose the next stage.',
+      );
     };
     openPreview(workspace, {
       ...{ title: 'Latest case version', kind: 'case-comparison', value: fieldsOf(answer).latest },
