@@ -68,6 +68,13 @@ test('an ordinary year goes from its events to the statements that were worked o
   expect(payload.presentation.public.notes).toHaveLength(1);
 });
 
+test('on paper accounts and journals go by their names', async () => {
+  await bakery.save(await bakery.completeDraft());
+  const { content } = await bakery.owner.get(`${bakery.path}/export?format=html&scope=members`);
+  expect(content).not.toMatch(/[\da-f]{8}-[\da-f]{4}-/);
+  expect(content).toMatch(/JV-\d+ of 2026-01-31.*1590 Accumulated Depreciation/s);
+});
+
 type Change = (draft: AccountsDraft) => Partial<AccountsDraft>;
 
 const asset = (draft: AccountsDraft, change: object): Partial<AccountsDraft> => ({

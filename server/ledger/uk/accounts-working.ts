@@ -5,7 +5,7 @@ import type { ReadCall } from '../../http/route.ts';
 import { shift } from '../accounts/periods.ts';
 import { type AccountSums, earnedSoFar, resultOf } from '../statements/account-sums.ts';
 import type { BooksOfPeriod } from '../statements/financial-statements.ts';
-import { ledgerSource } from './accounts-books.ts';
+import { ledgerSource, type PeriodLedger } from './accounts-books.ts';
 import type { Caption } from './accounts-captions.ts';
 import { type Catalogue, catalogueOf, type Framework, tellCatalogue } from './accounts-catalogue.ts';
 import { controlsOn, inventoryOn } from './accounts-controls.ts';
@@ -73,8 +73,21 @@ export function prepareAccounts(
       ...present(draft, books),
       schedules: draft.schedules,
       recognition_evidence: { verified: recognition.verified },
+      names: namesIn([draft.schedules, recognition.verified], books.ledger),
     },
   };
+}
+
+/** What people call the accounts and journals that the evidence holds by their ids. */
+function namesIn(evidence: unknown, ledger: PeriodLedger): Readonly<Record<string, string>> {
+  const ids = new Set(JSON.stringify(evidence).match(/(?<=")[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}(?=")/gi));
+  return Object.fromEntries(
+    [...ids].flatMap((id) => {
+      const account = ledger.account(id);
+      if (account) return [[id, `${account.code} ${account.name}`]];
+      return ledger.linesOf(id).length > 0 ? [[id, ledger.nameOf(id)]] : [];
+    }),
+  );
 }
 
 const source = (name: string, content: unknown): Source => ({ name, sha256: sha256Of(content) });

@@ -7,6 +7,7 @@ import { sha256Of } from './digest.ts';
 import { type Evidence, latestEvidence, type Payload, readRow, tellEvidence, UNFILED } from './evidence.ts';
 import { compareSources, streamOf } from './preparation.ts';
 import type { DeclaredPeriod, PreparationKind } from './preparation-kind.ts';
+import { printed } from './printed-working.ts';
 import { writeWorkingPage } from './working-page.ts';
 
 /** The copies that people handed on, to the byte: a later release may write the same working in another way. */
@@ -96,11 +97,6 @@ const daysOf = ({ period }: Payload) => {
   const { start, end } = period as DeclaredPeriod;
   return `${start} to ${end}`;
 };
-
-/** On paper the statements come first, and each figure stands once. The draft's own evidence is in the JSON copy. */
-function printed({ config: _, presentation, ...content }: Payload): Payload {
-  return { ...(presentation as Readonly<Record<string, Payload>> | undefined)?.members, ...content };
-}
 
 /** Only what was reviewed for other eyes. */
 function copyFor(scope: 'public' | 'filleted', { presentation }: Payload): Payload {

@@ -77,8 +77,13 @@ function cell(name: string, value: unknown): string {
   const isAmount = isMinor(name) && isSignedDigits(value);
   if (isAmount || isFraction(value))
     return `<td class="amount">${esc(isAmount ? pounds(value) : fraction(value))}</td>`;
-  return `<td>${esc(factOf(value))}</td>`;
+  // What is told in full needs no reason.
+  if (name === 'reason' && value === null) return '<td></td>';
+  return `<td>${esc(CODES.has(name) ? inWords(value) : factOf(value))}</td>`;
 }
+
+/** Facts that are kept as codes, such as "not_applicable". */
+const CODES = new Set(['stage', 'topic', 'state', 'component', 'caption', 'measurement_kind', 'method']);
 
 const pounds = (pence: unknown) => `GBP ${writeDecimal(BigInt(String(pence)), 2)}`;
 
