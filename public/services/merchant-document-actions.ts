@@ -121,7 +121,7 @@ export function reviewedDocumentBody(model: DocumentContent): string {
   const line = ([name, ...others]: readonly unknown[]) => {
     const cells = others.map(
       (cell, at) =>
-        html`<td class="${figure(at + 1) || lookOf(cell)}">${safeHtml(labels[at + 1])}<span data-no-i18n>${cell}</span></td>`,
+        html`<td class="${figure(at + 1) || lookOf(cell)}">${safeHtml(labels[at + 1])}<span dir="auto" data-no-i18n>${cell}</span></td>`,
     );
     return html`<tr><th scope="row" class="${lookOf(name)}" data-no-i18n>${name}</th>${safeHtml(cells.join(''))}</tr>`;
   };

@@ -64,7 +64,7 @@ export function printAccountingDocumentModel(
           const figure = holdsFigures(model, at) ? 'num' : '';
           return tag === 'th'
             ? html`<th class="${figure}">${inMarkup(String(value))}</th>`
-            : html`<td class="${figure}" data-no-i18n>${value}</td>`;
+            : html`<td class="${figure}" data-no-i18n><bdi>${value}</bdi></td>`;
         })
         .join(''),
     );
