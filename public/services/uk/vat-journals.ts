@@ -1,8 +1,10 @@
 import { element } from '../../core/element.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { type Fields, fieldsOf, isFilledList, isList, isPresent, isText } from '../values/answer-reading.ts';
+import type { SearchedChoice } from '../dialogs/narrow-choices.ts';
+import { type Fields, fieldsOf, isFilledList, isPresent, isText } from '../values/answer-reading.ts';
 import { inWords } from './fields.ts';
 import { offerChoices } from './offer-choices.ts';
+import { offerRecords, readJournals } from './offer-records.ts';
 import { readJournalContext, type UKVATJournalContext } from './vat-answers.ts';
 import { capitalItem } from './vat-capital-item.ts';
 import { ADJUSTMENTS, EXCLUSION_NOTE, OTHER_ADJUSTMENT, UNSUPPORTED_NOTE } from './vat-journal-policies.ts';
@@ -32,13 +34,10 @@ export async function journalForm(view: VatView): Promise<void> {
   try {
     journals = await readJournals(view);
     if (!isShown()) return;
-    offerChoices(journal, [
-      ['', 'Choose a posted journal'],
-      ...journals.map(
-        ({ id, reference, date, memo }) =>
-          [String(id), [reference || id, date, ...(memo ? [memo] : [])].join(' · ')] as const,
-      ),
-    ]);
+    offerChoices(journal, [['', 'Choose a posted journal']]);
+    offerRecords(journal, 'Posted journal', journals.map(choiceOf), async (typed) =>
+      (await readJournals(view, typed)).map(choiceOf),
+    );
     notice.textContent =
       journals.length > 0
         ? 'Only this page of posted journals is listed. Existing postings are read-only.'
@@ -49,6 +48,11 @@ export async function journalForm(view: VatView): Promise<void> {
     if (isShown()) notice.textContent = `Posted journals unavailable. ${reasonOf(error)}`;
   }
 }
+
+const choiceOf = ({ id, reference, date, memo }: Fields): SearchedChoice => [
+  String(id),
+  [reference || id, date, ...(memo ? [memo] : [])].join(' · '),
+];
 
 /** Reads one posted journal and draws the form of its evidence. */
 export async function showJournal(view: VatView, id: string, known?: readonly Fields[]): Promise<void> {
@@ -253,10 +257,4 @@ const waysBack = (view: VatView) => [
 
 function disableChoice(select: HTMLSelectElement, value: string, isDisabled: boolean): void {
   for (const option of select.options) if (option.value === value) option.disabled = isDisabled;
-}
-
-async function readJournals(view: VatView): Promise<readonly Fields[]> {
-  const answer = await view.get('/journal?limit=100');
-  if (!isList(answer)) throw new Error('The posted journal list cannot be verified.');
-  return answer.map(fieldsOf);
 }

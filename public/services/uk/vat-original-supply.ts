@@ -1,9 +1,11 @@
 import { busy } from '../../core/busy-button.ts';
 import { element } from '../../core/element.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import type { SearchedChoice } from '../dialogs/narrow-choices.ts';
 import { type Fields, fieldsOf, isText } from '../values/answer-reading.ts';
 import { inWords } from './fields.ts';
 import { offerChoices } from './offer-choices.ts';
+import { offerRecords, readJournals } from './offer-records.ts';
 import { nameOf, type OriginalSupply, readOriginalSupply } from './vat-answers.ts';
 import type { OriginalNeeded } from './vat-journal-policies.ts';
 import { REPLACEMENT_RULES, reviewedRules } from './vat-rules.ts';
@@ -148,11 +150,22 @@ export function originalSupply(
 
     /** Offers the journals, and reads the kept supply again. */
     async offer(journals: readonly Fields[]): Promise<void> {
-      const offered = new Set([journalId, ...[...original.options].map(({ value }) => value)]);
-      const rest = journals.filter(({ id }) => !offered.has(String(id)));
-      for (const { id, reference, date } of rest) {
-        original.append(element('option', { value: String(id) }, `${reference || id} · ${date}`));
-      }
+      const own = [...original.options].map(({ value, text }) => [value, text] as const).filter(([value]) => value);
+      const offered = new Set([journalId, ...own.map(([value]) => value)]);
+      const choicesOf = (rows: readonly Fields[]) =>
+        rows
+          .filter(({ id }) => !offered.has(String(id)))
+          .map(
+            ({ id, reference, date, memo }): SearchedChoice => [
+              String(id),
+              `${reference || id} · ${date}`,
+              textOf(memo),
+            ],
+          );
+      // A debt is older than most of what is listed.
+      offerRecords(original, 'Original supply journal', [...own, ...choicesOf(journals)], async (typed) =>
+        choicesOf(await readJournals(view, typed)),
+      );
       if (original.value && original.value === kept.original_entry_id) await load();
     },
 

@@ -1,8 +1,10 @@
 import { element } from '../../core/element.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import type { SearchedChoice } from '../dialogs/narrow-choices.ts';
 import { type Fields, fieldsOf, isFilledList, isList, sameId } from '../values/answer-reading.ts';
 import { inWords } from './fields.ts';
 import { offerChoices } from './offer-choices.ts';
+import { offerRecords } from './offer-records.ts';
 import type { VatView } from './vat-view.ts';
 import { londonToday } from './workspace-frame.ts';
 
@@ -32,21 +34,11 @@ export async function returnForm(view: VatView): Promise<void> {
   view.show(chooser, details);
 
   try {
-    const sales = await view.get('/sales?limit=100');
+    const sales = await readSales(view);
     if (!isShown()) return;
-    if (!isList(sales)) throw new Error('The original sale list is unavailable.');
-    const posted = sales.map(fieldsOf).filter(({ status, currency }) => status === 'posted' && currency === 'GBP');
-    offerChoices(
-      sale,
-      [
-        ['', 'Choose an original GBP sale'],
-        ...posted.map(
-          ({ id, invoice_no: number, sale_date: day, total_exact: total }) =>
-            [String(id), `${number} · ${day} · GBP ${total}`] as const,
-        ),
-      ],
-      keptSale,
-    );
+    offerChoices(sale, [['', 'Choose an original GBP sale']]);
+    offerRecords(sale, 'Original UK goods sale', sales, (typed) => readSales(view, typed));
+    if (sales.some(([id]) => id === keptSale)) sale.value = keptSale;
     review.disabled = false;
     view.lock();
   } catch (error) {
@@ -75,6 +67,20 @@ export async function returnForm(view: VatView): Promise<void> {
       }
     }
   }
+}
+
+/** The newest sales whose goods can come back, or the newest of those that hold these words. */
+async function readSales(view: VatView, typed = ''): Promise<readonly SearchedChoice[]> {
+  const sales = await view.get(`/sales?limit=100${typed && `&q=${encodeURIComponent(typed)}`}`);
+  if (!isList(sales)) throw new Error('The original sale list is unavailable.');
+  return sales
+    .map(fieldsOf)
+    .filter(({ status, currency }) => status === 'posted' && currency === 'GBP')
+    .map(({ id, invoice_no: number, sale_date: day, total_exact: total, customer_name: customer }) => [
+      String(id),
+      `${number} · ${day} · GBP ${total}`,
+      String(customer ?? ''),
+    ]);
 }
 
 function readContext(answer: unknown, id: string): readonly Fields[] {

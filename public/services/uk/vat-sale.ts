@@ -1,7 +1,8 @@
 import { element } from '../../core/element.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { LONG_LIST, offerChoices, type SearchedChoice } from '../dialogs/narrow-choices.ts';
+import type { SearchedChoice } from '../dialogs/narrow-choices.ts';
 import { type Fields, fieldsOf, isList, isText } from '../values/answer-reading.ts';
+import { offerRecords } from './offer-records.ts';
 import { reviewedRules, SALE_RULES } from './vat-rules.ts';
 import { keptLine, lineFacts, SALE_SUPPLY, supplyFacts } from './vat-supply.ts';
 import type { VatView } from './vat-view.ts';
@@ -194,18 +195,12 @@ function need(control: HTMLInputElement | HTMLSelectElement, isNeeded: boolean):
   control.disabled = !isNeeded;
 }
 
-/** A choice among any number of records: what is too long to look through gets a field that searches it. */
 function recordChoice(view: VatView, parent: Element, label: string, first: string) {
   const select = view.select(parent, label, [['', first]]);
-  const search = element('input', {
-    ...{ type: 'search', 'data-narrows': select.id, autocomplete: 'off' },
-    ...{ placeholder: 'Search…', 'aria-label': `Search: ${label}` },
-  });
   return {
     select,
     offer(choices: readonly SearchedChoice[], value?: unknown): void {
-      if (choices.length > LONG_LIST) select.before(search);
-      offerChoices(select, choices);
+      offerRecords(select, label, choices);
       if (value && !select.value) select.value = String(value);
     },
   };

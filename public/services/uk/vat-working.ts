@@ -1,5 +1,6 @@
 import { busy } from '../../core/busy-button.ts';
 import { element } from '../../core/element.ts';
+import { writeRows } from '../../core/long-list.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { type Fields, fieldsOf, isPresent } from '../values/answer-reading.ts';
 import { inWords } from './fields.ts';
@@ -61,6 +62,11 @@ export function workingForm(view: VatView, period: { from: string; to: string })
     event.preventDefault();
     void load();
   });
+  results.addEventListener('click', ({ target }) => {
+    const { source, journal } = (target instanceof Element && target.closest('button')?.dataset) || {};
+    if (source) view.showSource(source);
+    if (journal) view.showJournal(journal);
+  });
   view.show(form, results);
 
   async function load(): Promise<void> {
@@ -95,6 +101,7 @@ const readPeriod = async (view: VatView, { from, to }: Period): Promise<UKVATWor
   readWorking(await view.get(`/compliance/uk-vat/working?${new URLSearchParams({ from, to })}`));
 
 function drawWorking(view: VatView, working: UKVATWorking): Node[] {
+  for (const { net_minor: net, tax_minor: tax } of working.sources) [net, tax].forEach(view.amount);
   const isComplete = working.exceptions.length === 0;
   return [
     heading(isComplete ? 'Working only — filing unavailable' : 'Incomplete working — unreviewed sources are excluded'),
@@ -107,7 +114,7 @@ function drawWorking(view: VatView, working: UKVATWorking): Node[] {
     boxTable(view, working),
     reconciliation(view, working),
     element('div', {}, ...BOXES.map(({ name, number }) => drilldown(view, working, name, number))),
-    ...coverage(view, working),
+    ...coverage(working),
     ...annualAccounting(view, working.annual_accounting),
     ...badDebtRelief(view, working.bad_debt_relief),
     ...journalEvidence(view, working),
@@ -116,7 +123,7 @@ function drawWorking(view: VatView, working: UKVATWorking): Node[] {
 }
 
 function exceptionList(view: VatView, working: UKVATWorking): HTMLElement {
-  const items = working.exceptions.map((exception) => {
+  return longList('ul', working.exceptions, (exception) => {
     const { code, accounting_date: day, entry_id: entry, required_minor: required, posted_minor: posted } = exception;
     const words =
       code === NO_EVIDENCE
@@ -134,15 +141,14 @@ function exceptionList(view: VatView, working: UKVATWorking): HTMLElement {
     ];
     const item = element('li', {}, facts.join(' · '));
     if (entry && ABOUT_JOURNALS.includes(code)) {
-      item.append(' ', journalButton(view, `Resolve journal evidence ${entry}`, entry));
+      item.append(' ', evidenceButton('journal', `Resolve journal evidence ${entry}`, entry));
     } else if (isSource) {
-      item.append(' ', sourceButton(view, `Review ${nameOf(working, entry)}`, entry));
+      item.append(' ', evidenceButton('source', `Review ${nameOf(working, entry)}`, entry));
     }
     const remedy = REMEDIES.get(code);
     if (remedy) item.append(element('p', { class: 'hint' }, remedy));
     return item;
   });
-  return element('ul', {}, ...items);
 }
 
 function boxTable(view: VatView, { boxes_minor: boxes, direction }: UKVATWorking): HTMLElement {
@@ -165,8 +171,9 @@ function reconciliation(view: VatView, { accounting, timing_difference_minor: ti
 }
 
 function drilldown(view: VatView, working: UKVATWorking, box: string, number: number): HTMLElement {
-  const review = evidenceButtons(view, working);
-  const lines = linesOfBox(working, box).map((source) => {
+  const review = evidenceButtons(working);
+  const lines = linesOfBox(working, box);
+  const list = longList('div', lines, (source) => {
     const { entry_id: entry, treatment, tax_point: point, net_minor: net, tax_minor: tax } = source;
     const reversal = source.derived_reversal_of ? 'Reversal of original credit · ' : '';
     return element(
@@ -181,16 +188,16 @@ function drilldown(view: VatView, working: UKVATWorking, box: string, number: nu
     );
   });
   const none = 'No included source lines in this box. Check exceptions for excluded or unresolved sources.';
-  return folded(`Box ${number} source drilldown`, ...(lines.length > 0 ? lines : [line(none)]));
+  return folded(`Box ${number} source drilldown`, lines.length > 0 ? list : line(none));
 }
 
-function coverage(view: VatView, working: UKVATWorking): Node[] {
+function coverage(working: UKVATWorking): Node[] {
   if (working.coverage.length === 0) return [];
-  const review = evidenceButtons(view, working);
-  const sources = working.coverage.map(({ entry_id: entry }) =>
+  const review = evidenceButtons(working);
+  const sources = longList('div', working.coverage, ({ entry_id: entry }) =>
     element('p', {}, ...nameIn(working, entry), ' ', review(entry)),
   );
-  return [heading('Retained source coverage'), ...sources];
+  return [heading('Retained source coverage'), sources];
 }
 
 function annualAccounting(view: VatView, value: unknown): Node[] {
@@ -266,7 +273,7 @@ function journalEntry(view: VatView, working: UKVATWorking, row: Fields): HTMLEl
           ...nameIn(working, original),
         ].join(' · '),
       ),
-      sourceButton(view, `Review original supply ${original}`, original),
+      evidenceButton('source', `Review original supply ${original}`, original),
     );
   }
   if (isPresent(effect)) {
@@ -286,7 +293,7 @@ function journalEntry(view: VatView, working: UKVATWorking, row: Fields): HTMLEl
   return folded(
     `${inWords(row.source_kind)} · ${inWords(row.policy)} · ${row.effective_date}`,
     ...entries,
-    journalButton(view, `Review journal evidence ${entry}`, entry),
+    evidenceButton('journal', `Review journal evidence ${entry}`, entry),
   );
 }
 
@@ -338,22 +345,29 @@ const heading = (text: string) => element('h3', {}, text);
 const line = (text: string) => element('p', {}, text);
 const folded = (title: string, ...content: Node[]) => element('details', {}, element('summary', {}, title), ...content);
 
-const sourceButton = (view: VatView, label: string, entry: unknown) =>
-  view.button(label, () => view.showSource(String(entry)));
 /** Opens the evidence of an entry: a journal's own, or that of the document behind it. */
-function evidenceButtons(view: VatView, { exceptions, journal_evidence: evidence }: UKVATWorking) {
+function evidenceButtons({ exceptions, journal_evidence: evidence }: UKVATWorking) {
   const journals = new Set([
     ...optionalRows(evidence).map(({ entry_id: entry }) => entry),
     ...exceptions.filter(({ code }) => ABOUT_JOURNALS.includes(code)).map(({ entry_id: entry }) => entry),
   ]);
   return (entry: unknown) =>
     journals.has(entry)
-      ? journalButton(view, `Review journal evidence ${entry}`, entry)
-      : sourceButton(view, `Review source ${entry}`, entry);
+      ? evidenceButton('journal', `Review journal evidence ${entry}`, entry)
+      : evidenceButton('source', `Review source ${entry}`, entry);
 }
 
-const journalButton = (view: VatView, label: string, entry: unknown) =>
-  view.button(label, () => view.showJournal(String(entry)));
+/** The results hear it, as the lines of a long list come and go. */
+const evidenceButton = (kind: 'source' | 'journal', label: string, entry: unknown) =>
+  element('button', { type: 'button', class: 'btn', [`data-${kind}`]: String(entry) }, label);
+
+/** A quarter may have thousands of documents. */
+function longList(tag: 'ul' | 'div', rows: readonly Fields[], draw: (row: Fields) => HTMLElement): HTMLElement {
+  const list = element(tag, { class: 'uk-lines' });
+  const place = element('div', {}, list);
+  writeRows(list, rows, (row) => draw(row).outerHTML);
+  return place;
+}
 
 /** What people know it by, where it has such a name beside its id. */
 function nameIn(working: UKVATWorking, id: unknown): string[] {
