@@ -3,6 +3,7 @@ import { majorText, minorOf } from './amounts.ts';
 import type { LedgerCall } from './feed.ts';
 import { openDocuments } from './money/settlements.ts';
 import { type PartyType, partyHistory, readParty } from './parties.ts';
+import { type Letter, letterIn, type MessageLanguage } from './party-message-words.ts';
 
 /** What a customer or supplier is written. People read it, change it and send it themselves. */
 interface Account {
@@ -14,7 +15,7 @@ interface Account {
   readonly history: ReturnType<typeof partyHistory>;
 }
 
-type Writer = (call: LedgerCall, account: Account) => string;
+type Writer = (call: LedgerCall, account: Account, letter: Letter) => string;
 
 export const PARTY_MESSAGES: Readonly<Record<PartyType, Readonly<Record<string, Writer>>>> = {
   customer: { 'ledger-statement': statement, 'payment-reminder': reminder, 'pending-bills': pendingBills },
@@ -31,47 +32,67 @@ export function readAccount(call: LedgerCall, type: PartyType, id: string) {
   return { type, id, name: String(party.display_name), phone: party.phone, balanceMinor, history };
 }
 
-function statement(call: LedgerCall, account: Account): string {
+export const writeMessage = (call: LedgerCall, write: Writer, account: Account, language?: MessageLanguage): string =>
+  write(call, account, letterIn(language));
+
+function statement(call: LedgerCall, account: Account, letter: Letter): string {
   const { history, name } = account;
   const lines = history.rows.map(({ date, receipt_no, reference, memo, debit, credit }) => {
     const amount = /[1-9]/.test(debit) ? `+${grouped(debit)}` : `-${grouped(credit)}`;
-    return `${written(date)} · ${receipt_no || reference || memo || '—'} · ${amount}`;
+    return letter.line(letter.day(date), String(receipt_no || reference || memo || '—'), amount);
   });
   const latest = lines.slice(-MOST_LINES);
   return paragraphs(
-    `${call.tenant.name} · Account statement for ${name}`,
-    [...(lines.length > latest.length ? ['Latest entries:'] : []), ...latest].join('\n'),
-    closing(call, account),
+    letter.say('{business} · Account statement for {name}', { business: call.tenant.name, name }),
+    [...(lines.length > latest.length ? [letter.say('Latest entries:')] : []), ...latest].join('\n'),
+    closing(call, account, letter),
   );
 }
 
-function reminder(call: LedgerCall, { name, balanceMinor }: Account): string {
+function reminder(call: LedgerCall, { name, balanceMinor }: Account, letter: Letter): string {
   if (balanceMinor <= 0) refuse(409, 'NOTHING_OWED', ['{name} owes nothing now.', { name }]);
-  const asOf = written(call.today);
-  return `Hello ${name}, please review your outstanding balance with ${call.tenant.name} of ${money(call, balanceMinor)} as of ${asOf}.`;
+  const values = { name, business: call.tenant.name, amount: money(call, balanceMinor), date: letter.day(call.today) };
+  return letter.say(
+    'Hello {name}, please review your outstanding balance with {business} of {amount} as of {date}.',
+    values,
+  );
 }
 
-function outstanding(call: LedgerCall, account: Account): string {
-  return `Hello ${account.name}, this is ${call.tenant.name}. ${closing(call, account)} Please tell us if your books say otherwise.`;
+function outstanding(call: LedgerCall, account: Account, letter: Letter): string {
+  return [
+    letter.say('Hello {name}, this is {business}.', { name: account.name, business: call.tenant.name }),
+    closing(call, account, letter),
+    letter.say('Please tell us if your books say otherwise.'),
+  ].join(' ');
 }
 
-function pendingBills(call: LedgerCall, account: Account): string {
+function pendingBills(call: LedgerCall, account: Account, letter: Letter): string {
   const { id, name, type } = account;
   const open = openDocuments(call, id, type === 'customer');
   if (open.length === 0) refuse(409, 'NOTHING_OPEN', ['Nothing is unpaid on the documents of {name}.', { name }]);
-  const lines = open.slice(0, MOST_LINES).map(({ date, reference, totalMinor, paidMinor }) => {
-    return `${written(date)} · ${reference} · ${money(call, totalMinor - paidMinor)}`;
-  });
-  if (open.length > lines.length) lines.push(`and ${open.length - lines.length} more`);
-  return paragraphs(`${call.tenant.name} · Unpaid documents of ${name}`, lines.join('\n'), closing(call, account));
+  const lines = open
+    .slice(0, MOST_LINES)
+    .map(({ date, reference, totalMinor, paidMinor }) =>
+      letter.line(letter.day(date), String(reference), money(call, totalMinor - paidMinor)),
+    );
+  if (open.length > lines.length) lines.push(letter.say('and {count} more', { count: open.length - lines.length }));
+  return paragraphs(
+    letter.say('{business} · Unpaid documents of {name}', { business: call.tenant.name, name }),
+    lines.join('\n'),
+    closing(call, account, letter),
+  );
 }
 
 /** Says in words whose debt it is: nobody reads that from a sign. */
-function closing(call: LedgerCall, { type, balanceMinor }: Account): string {
-  const asOf = `As of ${written(call.today)}`;
-  if (balanceMinor === 0) return `${asOf} the account is settled.`;
+function closing(call: LedgerCall, { type, balanceMinor }: Account, letter: Letter): string {
+  const date = letter.day(call.today);
+  if (balanceMinor === 0) return letter.say('As of {date} the account is settled.', { date });
   const isOwedToUs = balanceMinor > 0 === (type === 'customer');
-  return `${asOf} ${isOwedToUs ? 'you owe us' : 'we owe you'} ${money(call, Math.abs(balanceMinor))}.`;
+  const amount = money(call, Math.abs(balanceMinor));
+  return letter.say(isOwedToUs ? 'As of {date} you owe us {amount}.' : 'As of {date} we owe you {amount}.', {
+    date,
+    amount,
+  });
 }
 
 const paragraphs = (...parts: readonly string[]) => parts.filter(Boolean).join('\n\n');
@@ -79,7 +100,3 @@ const paragraphs = (...parts: readonly string[]) => parts.filter(Boolean).join('
 const money = (call: LedgerCall, minor: number) => `${call.tenant.currency} ${grouped(majorText(call, minor))}`;
 
 const grouped = (amount: string) => amount.replace(/\B(?=(?:\d{3})+(?!\d))(?<!\.\d*)/g, ',');
-
-const DAYS = new Intl.DateTimeFormat('en-GB', { day: 'numeric', month: 'short', year: 'numeric', timeZone: 'UTC' });
-
-const written = (day: unknown) => DAYS.format(new Date(`${day}T00:00:00Z`));

@@ -1,7 +1,9 @@
 import { needPartyRight } from '../business/party-access.ts';
+import { oneOf, optional, record } from '../http/read.ts';
 import { defineRoutes, get } from '../http/route.ts';
 import type { PartyType } from '../ledger/parties.ts';
-import { PARTY_MESSAGES, readAccount } from '../ledger/party-messages.ts';
+import { MESSAGE_LANGUAGES } from '../ledger/party-message-words.ts';
+import { PARTY_MESSAGES, readAccount, writeMessage } from '../ledger/party-messages.ts';
 import { readSale } from '../ledger/sales/sales.ts';
 
 /** The chats in which people send what they prepared here. Nothing is sent from the server. */
@@ -10,11 +12,18 @@ const CHAT = 'https://wa.me/';
 
 const messagesTo = (type: PartyType) =>
   Object.entries(PARTY_MESSAGES[type]).map(([message, write]) =>
-    get(`/whatsapp/${type}/${message}/:id`, (call) => {
-      needPartyRight(call, 'GET', type, call.params.id);
-      const account = readAccount(call, type, call.params.id);
-      return { message: write(call, account), url: `${CHAT}${chatNumber(account.phone) ?? ''}` };
-    }),
+    get(
+      `/whatsapp/${type}/${message}/:id`,
+      { query: record({ language: optional(oneOf(...MESSAGE_LANGUAGES)) }) },
+      (call) => {
+        needPartyRight(call, 'GET', type, call.params.id);
+        const account = readAccount(call, type, call.params.id);
+        return {
+          message: writeMessage(call, write, account, call.query.language),
+          url: `${CHAT}${chatNumber(account.phone) ?? ''}`,
+        };
+      },
+    ),
   );
 
 export default defineRoutes(

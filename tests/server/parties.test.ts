@@ -137,6 +137,9 @@ test('a customer is written what their receipts say, and what is owed in words',
   expect(url).toBe('https://wa.me/923001234567');
   expect(message).toContain('10 Mar 2026 · TC-7 · +300.00');
   expect(message).toContain('you owe us PKR 450.00');
+  const inUrdu = await owner.get(`/whatsapp/customer/ledger-statement/${buyer}?language=ur`);
+  expect(inUrdu.message).toMatch(/10 مارچ، 2026.*TC-7.*300\.00/);
+  expect(inUrdu.message).toMatch(/آپ نے ہمیں .*PKR 450\.00.* دینے ہیں/);
   expect((await written('pending-bills')).message).toMatch(/PKR 300\.00\n.*PKR 150\.00/);
 
   await owner.post('/payments', { party_id: buyer, amount: '500' });

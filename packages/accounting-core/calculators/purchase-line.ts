@@ -63,3 +63,7 @@ export function calculatePurchaseLine(line: PurchaseLine): PurchaseLineTotals {
     priceMode,
   };
 }
+
+/** What a price brings in: the tax that may be in it goes to the state. */
+export const priceWithoutTax = (unitPriceMinor: bigint, rule: Pick<PurchaseLine, 'taxRatePpm' | 'priceMode'>): bigint =>
+  calculatePurchaseLine({ ...rule, quantity: '1', unitPriceMinor, discountBps: 0n }).subtotalMinor;

@@ -237,7 +237,9 @@ async function showChanges({ root, active }: Page, id: string): Promise<void> {
 async function readMessage(place: Place, kind: PartyKind, party: PartyProfile, message: string): Promise<Prepared> {
   if (isOffline()) refuse('Connect to prepare a current message.');
   const { id, phone, email } = party;
-  const answer = await place.get(`/whatsapp/${CFG[kind].type}/${message}/${encodeURIComponent(id)}`);
+  const isUrdu = customerLanguage(browserPlatform()) === 'ur';
+  const path = `/whatsapp/${CFG[kind].type}/${message}/${encodeURIComponent(id)}`;
+  const answer = await place.get(isUrdu ? `${path}?language=ur` : path);
   const { message: text, url } = fieldsOf(answer);
   if (!isText(text) || !isText(url)) return refuse('The message draft is incomplete');
   manualMessages.whatsAppUrl(url, text);
@@ -245,7 +247,7 @@ async function readMessage(place: Place, kind: PartyKind, party: PartyProfile, m
   return { text: own ?? text, destination: url, phone: phone ?? undefined, email: email ?? undefined };
 }
 
-/** The server writes English. Whoever reads another language is reminded in the words of the shell's reminders. */
+/** Whoever doesn't read English is reminded in the words of the shell's reminders, which know more languages. */
 async function reminderOf(place: Place, { id, name }: PartyProfile): Promise<string | undefined> {
   const language = customerLanguage(browserPlatform());
   if (language === 'en') return undefined;

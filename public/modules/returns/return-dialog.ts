@@ -161,13 +161,13 @@ async function readSource(dialog: Dialog, type: Kind, id: string, partyId: strin
 }
 
 /** A product comes back as one, on however many lines of the bill it stands. */
-function joinLines(items: unknown): unknown {
+export function joinLines(items: unknown): unknown {
   if (!isList(items)) return items;
   const products = new Map<unknown, Fields>();
   for (const line of items.map(fieldsOf)) {
     const before = products.get(line.product_id);
-    const quantities = [before, line].map((one) => one?.qty_exact ?? one?.qty);
-    products.set(line.product_id, before ? { ...line, qty_exact: quantityTotal(quantities) } : line);
+    const quantities = [before, line].map((one) => one?.returnable_qty ?? one?.qty_exact ?? one?.qty);
+    products.set(line.product_id, before ? { ...line, returnable_qty: quantityTotal(quantities) } : line);
   }
   return [...products.values()];
 }

@@ -25,7 +25,7 @@ import { savedTaxLabel, type TaxSnapshot } from '../../services/tax-review-polic
 import { fieldsOf, isFilledText, isIdentityText } from '../../services/values/answer-reading.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { receiptNumberIn } from '../../shared/receipt-number.ts';
-import { returnModal } from '../returns/return-dialog.ts';
+import { joinLines, returnModal } from '../returns/return-dialog.ts';
 import { openReturn } from '../returns/return-view.ts';
 import { dueBadge } from './sale-states.ts';
 import { openSplitPaymentModal } from './split-payment.ts';
@@ -187,7 +187,10 @@ function showInvoice(
     },
     async return() {
       const { customer_id: party = null, customer_name: name } = sale;
-      const { items } = readReturnSource(sale, { id, type: 'customer', partyId: party ?? '' });
+      const { items } = readReturnSource(
+        { ...sale, items: joinLines(sale.items) },
+        { id, type: 'customer', partyId: party ?? '' },
+      );
       const source = { source_id: id, source_reference: number, party_id: party, currency, items };
       const chosen = party ? { id: party, name: String(name) } : 'nobody';
       const draft = { ...source, chosen, type: 'customer', date: fiscalToday() } as const;

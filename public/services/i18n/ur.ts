@@ -3550,6 +3550,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Find document': 'بل تلاش کریں',
   'Invoice or bill number': 'انوائس یا بل نمبر',
   'There is no such posted document.': 'ایسا کوئی درج بل نہیں ملا۔',
+  'Everything on this document was returned already.': 'اس بل کا سارا مال پہلے ہی واپس ہو چکا ہے۔',
   'From document': 'کس بل میں سے',
   'Return date': 'واپسی کی تاریخ',
   'Return quantity': 'واپسی کی مقدار',

@@ -51,6 +51,7 @@ export interface ReturnSource {
   readonly currency: string;
   /** The number that people know it by. */
   readonly reference: string;
+  /** What is left of the goods after earlier returns. */
   readonly items: readonly { readonly product_id: string; readonly name: string; readonly qty: string }[];
 }
 
@@ -125,12 +126,14 @@ export function readReturnSource(
   )(source.items)
     .map(dataOf)
     .filter(({ product_id }) => isPresent(product_id) && product_id !== '');
+  const open = goods.filter(({ returnable_qty: left }) => left !== '0');
+  if (open.length === 0 && goods.length > 0) refuse('Everything on this document was returned already.');
   const items = readRows(
-    goods,
+    open,
     (item) => {
       const { product_id, product_name: name } = readFields(item, { product_id: identity, product_name: identity });
       notTwice(product_id);
-      return { product_id, name, qty: returnQuantity(item.qty_exact ?? item.qty) };
+      return { product_id, name, qty: returnQuantity(item.returnable_qty ?? item.qty_exact ?? item.qty) };
     },
     'items',
   );

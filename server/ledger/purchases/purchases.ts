@@ -23,7 +23,7 @@ import { findDocument, type Posted, postPurchase, repeated } from '../documents.
 import { type LedgerCall, publishChange } from '../feed.ts';
 import { paidOf } from '../money/settlements.ts';
 import { postingOf, taxRuleOn } from '../posting.ts';
-import { keepLineTaxes } from '../sales/returnable.ts';
+import { keepLineTaxes, leftToReturn } from '../sales/returnable.ts';
 import { findService } from '../services.ts';
 import { mainPlace } from '../stock/stock.ts';
 
@@ -215,6 +215,7 @@ export function readPurchase(call: LedgerCall, purchaseId: string) {
      WHERE i.purchase_id = ? ORDER BY i.line_no`,
     [purchaseId],
   );
+  const leftOf = leftToReturn(call, purchaseId);
   const lineOf = (line: { id: unknown; name: unknown; qty: string; unit: unknown; net: unknown }) => ({
     id: line.id,
     product_name: line.name,
@@ -240,7 +241,13 @@ export function readPurchase(call: LedgerCall, purchaseId: string) {
           unit: line.unit_cost_minor,
           net: line.line_total_minor,
         });
-        return { ...told, product_id: line.product_id, service_id: null, sku: line.sku };
+        return {
+          ...told,
+          product_id: line.product_id,
+          service_id: null,
+          sku: line.sku,
+          returnable_qty: leftOf(line),
+        };
       }),
       ...services.map((line) => ({
         ...lineOf({

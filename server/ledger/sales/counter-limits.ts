@@ -1,3 +1,4 @@
+import { priceWithoutTax } from '../../../packages/accounting-core/calculators/purchase-line.ts';
 import { exactMoneyTimesQty, qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
 import { priceSale } from '../../../packages/database/offline/sale-pricing.ts';
 import type { OfflineSale } from '../../../packages/database/offline/sale-terms.ts';
@@ -25,10 +26,13 @@ export function checkCounterLimits(call: LedgerCall, sale: OfflineSale): void {
   }
   if (storedSetting(call.book, 'counter_allow_below_cost') === 'true') return;
   let costMinor = 0;
-  for (const { productId, qty, unitPriceMinor } of sale.items ?? []) {
+  for (const { productId, qty, unitPriceMinor, ...line } of sale.items ?? []) {
     const { name, unitCostMinor } = readGoods(call, productId);
-    if (unitPriceMinor < unitCostMinor)
-      belowCost(['{name} would be sold below its cost. Ask a manager to sell it.', { name }]);
+    const price = priceWithoutTax(BigInt(unitPriceMinor), {
+      taxRatePpm: BigInt(line.taxRatePpm ?? sale.taxRatePpm ?? 0),
+      priceMode: line.priceMode ?? sale.priceMode ?? undefined,
+    });
+    if (price < unitCostMinor) belowCost(['{name} would be sold below its cost. Ask a manager to sell it.', { name }]);
     costMinor += exactMoneyTimesQty(unitCostMinor, qtyToScaled(qty));
   }
   if (subtotalMinor - discountMinor < costMinor)

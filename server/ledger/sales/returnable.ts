@@ -1,10 +1,12 @@
 import { allocateProportionalMinor } from '../../../packages/accounting-core/calculators/allocation.ts';
-import { divRoundHalfAwayFromZero } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import { divRoundHalfAwayFromZero, QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import { qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
 import type { PricedSale } from '../../../packages/database/offline/sale-pricing.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
-import { sum } from '../../../packages/shared/decimal.ts';
+import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { keepDetails, readDetails } from '../document-details.ts';
 import type { LedgerCall } from '../feed.ts';
+import { followersOf } from '../own-documents.ts';
 
 /** A product of a sale or purchase, with its part in the document's figures. */
 export interface ReturnableLine {
@@ -41,6 +43,28 @@ export const keepLineTaxes = (call: LedgerCall, documentId: string, { lines }: T
 export function partOf(whole: bigint, line: Pick<ReturnableLine, 'qty'>, before: bigint, qty: bigint): bigint {
   const until = (quantity: bigint) => divRoundHalfAwayFromZero(whole * quantity, line.qty);
   return until(before + qty) - until(before);
+}
+
+/** How much of each product of a sale or purchase was returned already. */
+export function returnedBefore(call: Pick<LedgerCall, 'book'>, sourceId: string): Map<string, bigint> {
+  const returned = new Map<string, bigint>();
+  const returns = followersOf<{ items: readonly { product_id: string; qty: string }[] }>(call, 'return', sourceId);
+  for (const { product_id: id, qty } of returns.flatMap(({ status, content }) =>
+    status === 'void' ? [] : content.items,
+  ))
+    returned.set(id, (returned.get(id) ?? 0n) + qtyToScaled(qty));
+  return returned;
+}
+
+/** Tells of each line of a document, in their order, how much can still be returned. */
+export function leftToReturn(call: Pick<LedgerCall, 'book'>, sourceId: string): (line: SqlRow) => string {
+  const returned = returnedBefore(call, sourceId);
+  return ({ product_id: id, qty_scaled }) => {
+    const [qty, before] = [BigInt(Number(qty_scaled)), returned.get(String(id)) ?? 0n];
+    const gone = before < qty ? before : qty;
+    returned.set(String(id), before - gone);
+    return writeShortDecimal(qty - gone, QTY_DECIMALS);
+  };
 }
 
 /** What a customer can bring back of a sale: the price after all discounts, with its tax. */

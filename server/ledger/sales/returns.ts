@@ -16,22 +16,14 @@ import { moneyWriter } from '../amounts.ts';
 import { findDocument, type Posted } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
 import { settle } from '../money/settlements.ts';
-import {
-  followersOf,
-  keepDocument,
-  type OwnDocument,
-  ownList,
-  readOwn,
-  repeatedOwn,
-  voidOwn,
-} from '../own-documents.ts';
+import { keepDocument, type OwnDocument, ownList, readOwn, repeatedOwn, voidOwn } from '../own-documents.ts';
 import { nextNumber } from '../posting.ts';
 import type { Reversal } from '../reversals.ts';
 import { mainPlace } from '../stock/stock.ts';
 import { costOfReturned, costOfUndone, unitCostOf } from '../stock/stock-cost.ts';
 import { moveStock, readGoods } from '../stock/stock-moves.ts';
 import type { Voided } from '../voids.ts';
-import { linesOfPurchase, linesOfSale, partOf, type ReturnableLine } from './returnable.ts';
+import { linesOfPurchase, linesOfSale, partOf, type ReturnableLine, returnedBefore } from './returnable.ts';
 
 /** Goods that come back from a customer, or go back to a supplier. */
 export interface GoodsReturn {
@@ -178,15 +170,11 @@ function returnedLines(
   if (new Set(items.map(({ productId }) => productId)).size !== items.length) {
     refuse(422, 'REPEATED_PRODUCT', 'Name each product once.');
   }
-  const earlier = followersOf<Content>(call, 'return', source.id).filter(({ status }) => status !== 'void');
+  const returned = returnedBefore(call, source.id);
   return items.map(({ productId, qty }) => {
     const line = sold.find((one) => one.productId === productId);
     if (!line) refuse(422, 'NOT_ON_DOCUMENT', `One of these products is not on this ${source.kind}.`);
-    const before = sum(
-      earlier.flatMap(({ content }) =>
-        content.items.filter((item) => item.product_id === productId).map((item) => qtyToScaled(item.qty)),
-      ),
-    );
+    const before = returned.get(productId) ?? 0n;
     if (qty <= 0n) refuse(422, 'BAD_QTY', 'Enter a quantity above zero.');
     if (before === line.qty)
       refuse(409, 'RETURN_EXCEEDS_SOURCE', ['All of {name} was returned already.', { name: line.name }]);

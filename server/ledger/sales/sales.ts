@@ -10,6 +10,7 @@ import { moneyWriter } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
 import { paidOf, SETTLEMENT } from '../money/settlements.ts';
 import { taxSnapshotOf } from '../tax/tax-snapshot.ts';
+import { leftToReturn } from './returnable.ts';
 
 /** Who isn't named has paid at once. */
 const paidWith = (fits?: string) =>
@@ -68,6 +69,7 @@ export function readSale(call: LedgerCall, saleId: string) {
      WHERE i.sale_id = ? ORDER BY i.line_no`,
     [saleId],
   );
+  const leftOf = leftToReturn(call, saleId);
   const services = book.all(
     `SELECT i.*, s.name AS service_name FROM sale_service_items i LEFT JOIN server_services s ON s.id = i.service_id
      WHERE i.sale_id = ? ORDER BY i.line_no`,
@@ -78,7 +80,12 @@ export function readSale(call: LedgerCall, saleId: string) {
     customer_phone: row.customer_phone,
     tax_snapshot: taxSnapshotOf(call, saleId),
     items: [
-      ...products.map((line) => ({ ...tellLine(line, money), product_name: line.product_name, sku: line.sku })),
+      ...products.map((line) => ({
+        ...tellLine(line, money),
+        product_name: line.product_name,
+        sku: line.sku,
+        returnable_qty: leftOf(line),
+      })),
       ...services.map((line) => {
         const service_name = line.description ?? line.service_name ?? 'Service';
         return { ...tellLine(line, money), service_name, product_name: service_name };

@@ -36,10 +36,13 @@ test('only the goods of the chosen document can come back', () => {
     items: [{ product_id: 'sugar', name: 'Sugar', qty: '2.5' }],
   });
   const [sugar, delivery] = sale.items;
+  const again = readReturnSource({ ...sale, items: [{ ...sugar, returnable_qty: '0.5' }] }, chosen);
+  expect(again.items).toMatchObject([{ qty: '0.5' }]);
   for (const [change, refusal] of [
     [{ customer_id: 'ayesha' }, 'Choose a posted document belonging to this party'],
     [{ currency: 'USD' }, 'This return form requires the business currency'],
     [{ items: [sugar, sugar] }, 'Source product identity is duplicated'],
+    [{ items: [{ ...sugar, returnable_qty: '0' }] }, 'Everything on this document was returned already.'],
     [{ items: [delivery] }, 'This document has no goods supported by the return route'],
   ] as const) {
     expect(() => readReturnSource({ ...sale, ...change }, chosen)).toThrow(refusal);

@@ -1,3 +1,4 @@
+import { priceWithoutTax } from '../../../../packages/accounting-core/calculators/purchase-line.ts';
 import { writeShortDecimal } from '../../../../packages/shared/decimal.ts';
 import { isRecord } from '../../../../packages/shared/record.ts';
 import type { Phrase } from '../../../core/phrases.ts';
@@ -84,7 +85,9 @@ export function installCounterPolicy(shell: Shell): CounterPolicyFunctions {
       const [unitCost, price] = [shell.toMinor(item?.k ?? 0), shell.toMinor(item?.p ?? 0)];
       const quantity = attempt(() => documentMoney.quantity(q));
       if (!item || unitCost === null || price === null || quantity === undefined) continue;
-      if (price < unitCost) below ??= item.n;
+      const { ppm, mode } = shell.taxOf(item);
+      const rule = { taxRatePpm: BigInt(ppm ?? 0), priceMode: mode ?? undefined };
+      if (priceWithoutTax(BigInt(price), rule) < unitCost) below ??= item.n;
       cost += (BigInt(unitCost) * quantity) / ONE_THING;
     }
     return { cost, below };

@@ -84,7 +84,8 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
     const names = [D.customers, D.suppliers].map(
       (list) => new Map(list.flatMap(({ c, uid = c, n }) => (n.trim() ? [[c, n] as const, [uid, n] as const] : []))),
     );
-    return ({ cust, sup, party }) => (sup ? names[1]?.get(sup) : names[0]?.get(cust ?? '')) ?? (party || NONE);
+    const unnamed = ({ party, res }: Row) => (party && party !== NONE ? party : res === 'sale' ? WALK_IN : NONE);
+    return (row) => (row.sup ? names[1]?.get(row.sup) : names[0]?.get(row.cust ?? '')) ?? unnamed(row);
   }
 
   /** Whole amounts without their zeros, and others as they are written: 1,000 and 3,003.50. */
@@ -218,7 +219,7 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
   };
 }
 
-/** The till writes this where nobody is named. */
+/** The till writes this where nobody is named; from the server such a sale comes without a name. */
 const WALK_IN = 'Walk-in';
 const partyMarkup = (name: string) => (name === WALK_IN ? inMarkup(name) : ownText(name));
 
