@@ -138,7 +138,7 @@ export function evidenceRows<Reading>(
   saved: readonly Fields[],
   draw: (row: HTMLFieldSetElement, kept: Fields) => () => Reading,
   most = 100,
-): Pick<RowList<Reading>, 'read' | 'count'> {
+): Pick<RowList<Reading>, 'read' | 'count'> & { add(kept?: Fields): void } {
   const rows = rowList<Reading>(helpers, parent, {
     most,
     full: () => {
@@ -148,7 +148,12 @@ export function evidenceRows<Reading>(
   const add = (kept: Fields = {}) => rows.add(label, (row) => draw(row, kept));
   for (const kept of saved) add(kept);
   parent.append(helpers.button(`Add ${label}`, () => add()));
-  return rows;
+  return {
+    ...{ add, read: rows.read },
+    get count() {
+      return rows.count;
+    },
+  };
 }
 
 /** How a balance moved over the year: opening, movement and closing, each of either sign. */

@@ -106,6 +106,11 @@ const fixedAsset: DrawRow<FixedAssetRow> = (editor, row, kept) => {
     title: 'Fixed asset original evidence',
     movements: FIXED_ASSET_MOVEMENTS,
     accountIds: () => [...costAccounts(), ...depreciationAccounts()],
+    proposed({ line, effect }) {
+      const isCredit = effect.startsWith('-');
+      if (costAccounts().includes(line.account_id)) return isCredit ? 'disposals_cost' : 'additions';
+      return isCredit ? 'depreciation_charge' : 'disposals_depreciation';
+    },
   });
   const proof = proofField(editor, row, 'Fixed asset review', kept);
 
@@ -143,6 +148,7 @@ const reserve: DrawRow<ReserveRow> = (editor, row, kept) => {
     title: 'Reserve original evidence',
     movements: PLAIN_MOVEMENTS,
     accountIds: accounts,
+    proposed: () => 'movement',
   });
   const proof = proofField(editor, row, 'Reserve review', kept);
   return () => ({
@@ -212,6 +218,7 @@ const balance: DrawRow<BalanceRow> = (editor, row, kept) => {
     title: 'Balance original evidence',
     movements: PLAIN_MOVEMENTS,
     accountIds: accounts,
+    proposed: () => 'movement',
   });
   const proof = proofField(editor, row, 'Balance review', kept);
   return () => {

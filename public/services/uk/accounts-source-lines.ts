@@ -1,3 +1,5 @@
+import { element } from '../../core/element.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
 import type { PostedJournal, SourceLine } from '../../shared/uk/accounts-data.ts';
 import { chooseLate } from './accounts-choices.ts';
 import { type EvidenceEditor, evidenceRows } from './accounts-evidence-parts.ts';
@@ -11,6 +13,8 @@ interface SourceLines<Movement> {
   readonly movements: readonly Movement[];
   /** The accounts that the schedule's row chooses now. */
   readonly accountIds: () => readonly (string | null)[];
+  /** What a line of these accounts most likely is, for people to look at. */
+  readonly proposed: (line: OfferedLine) => Movement;
 }
 
 /** The posted lines behind one row of a schedule, each with the movement that it is part of. */
@@ -18,9 +22,10 @@ export function sourceLines<Movement extends SourceLine['component']>(
   editor: EvidenceEditor,
   parent: HTMLElement,
   saved: Fields,
-  { title, movements, accountIds }: SourceLines<Movement>,
+  { title, movements, accountIds, proposed }: SourceLines<Movement>,
 ): () => SourceLine[] {
   const { helpers, tools } = editor;
+  const lists = new Set<HTMLSelectElement>();
   const movementChoices = movements.map((movement) => [movement, inWords(movement)] as const);
 
   function draw(row: HTMLElement, kept: Fields): () => SourceLine {
@@ -30,6 +35,7 @@ export function sourceLines<Movement extends SourceLine['component']>(
     const text = offer ? labelOf(editor, offer) : `Original journal line unavailable: ${lineId}`;
     const choices = [['', 'Choose an original journal line'], ...(key ? [[key, text] as const] : [])] as const;
     const line = helpers.select(row, 'Original journal line', choices, key, true);
+    lists.add(line);
     chooseLate(line, 'Original journal line', tools.entries?.length ?? 0, () => offeredLines(editor));
     const component = helpers.select(
       row,
@@ -64,7 +70,35 @@ export function sourceLines<Movement extends SourceLine['component']>(
   }
 
   const group = helpers.section(parent, title);
-  return evidenceRows(editor, group, 'source line', savedRows(saved, 'source_lines'), draw, 2000).read;
+  const rows = evidenceRows(editor, group, 'source line', savedRows(saved, 'source_lines'), draw, 2000);
+
+  /** A year has a line for each month of each asset: nobody looks them up one by one. */
+  function addAll(): string {
+    const accounts = accountIds();
+    const shown = new Set([...lists].filter(({ isConnected }) => isConnected).map(({ value }) => value));
+    const missing = linesWithin(editor).filter(
+      ({ journal, line }) => accounts.includes(line.account_id) && !shown.has(keyOf(journal.id, line.id)),
+    );
+    const before = rows.count;
+    for (const offer of missing) {
+      rows.add({ journal_id: offer.journal.id, line_id: offer.line.id, component: proposed(offer) });
+    }
+    group.dispatchEvent(new Event('change', { bubbles: true }));
+    return `Lines added: ${rows.count - before} of ${missing.length}. Check the movement of each.`;
+  }
+
+  const said = element('p', { role: 'status' });
+  group.append(
+    helpers.button('Add all lines of the selected accounts', () => {
+      try {
+        said.textContent = addAll();
+      } catch (error) {
+        said.textContent = reasonOf(error);
+      }
+    }),
+    said,
+  );
+  return rows.read;
 }
 
 function effectText(offer: OfferedLine | undefined, key: string): string {
@@ -99,20 +133,24 @@ type LineChoices = readonly (readonly [key: string, label: string])[];
 
 const offers = new WeakMap<EvidenceEditor, LineChoices>();
 
-/** What all lists of lines offer, made when the first one is opened. A line that isn't exact is left out, and that is said. */
+/** What all lists of lines offer, made when the first one is opened. */
 function offeredLines(editor: EvidenceEditor): LineChoices {
-  const { tools, period } = editor;
   const known = offers.get(editor);
   if (known) return known;
+  const choices = linesWithin(editor).map(
+    (offer) => [keyOf(offer.journal.id, offer.line.id), labelOf(editor, offer)] as const,
+  );
+  offers.set(editor, choices);
+  return choices;
+}
+
+/** A line that isn't exact is left out, and that is said. */
+function linesWithin({ tools, period }: EvidenceEditor): OfferedLine[] {
   const lines = (tools.entries ?? [])
     .filter(({ entry_date }) => isWithin(entry_date, period))
     .flatMap((journal) => journal.lines.map((line) => ({ journal, line, effect: signedEffect(line) })));
   if (lines.some(({ effect }) => effect === undefined)) {
     tools.notice.textContent = 'Exact original journal line amounts are unavailable.';
   }
-  const choices = lines
-    .filter(({ effect }) => effect && effect !== '0')
-    .map((offer) => [keyOf(offer.journal.id, offer.line.id), labelOf(editor, offer)] as const);
-  offers.set(editor, choices);
-  return choices;
+  return lines.flatMap(({ effect, ...line }) => (effect && effect !== '0' ? { ...line, effect } : []));
 }

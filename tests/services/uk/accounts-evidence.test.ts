@@ -351,3 +351,22 @@ test('one rough line keeps nobody from the others', () => {
   enter('Schedule movement', 'additions');
   expect(read().schedules.fixed_assets[0]?.source_lines).toMatchObject([{ debit_minus_credit_minor: HUGE }]);
 });
+
+test('all lines of the selected accounts come at once, each once, with what it most likely is', () => {
+  const entries = [
+    journal('bought', '2025-05-01', ['oven', '900', '0'], ['bank', '0', '900']),
+    journal('sold', '2025-06-01', ['oven', '0', '600'], ['worn', '400', '0'], ['bank', '200', '0']),
+    journal('month', '2025-06-30', ['worn', '0', '15']),
+    journal('next year', '2026-04-30', ['worn', '0', '15']),
+  ];
+  const kept = { journal_id: 'bought', line_id: 'bought-1', component: 'other_cost_movements' };
+  const { read } = evidence(withAsset({ source_lines: [kept] }), { entries });
+  for (const _ of [1, 2]) press('Add all lines of the selected accounts', 0);
+  const lines = read().schedules.fixed_assets[0]?.source_lines ?? [];
+  expect(lines.map(({ line_id, component }) => `${line_id} ${component}`)).toEqual([
+    'bought-1 other_cost_movements',
+    'sold-1 disposals_cost',
+    'sold-2 disposals_depreciation',
+    'month-1 depreciation_charge',
+  ]);
+});
