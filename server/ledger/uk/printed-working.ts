@@ -7,13 +7,25 @@ import type { Payload } from './evidence.ts';
  */
 export function printed({ config: _, presentation, names, ...content }: Payload): Payload {
   const { statements, ...others }: Payload = { ...fieldsOf(fieldsOf(presentation).members), ...content };
-  const tables = Object.entries(fieldsOf(statements)).map(([name, statement]) => [name, fieldsOf(statement).lines]);
+  const tables = Object.entries(fieldsOf(statements)).map(([name, statement]) => [
+    name,
+    columnsOf(fieldsOf(statement).lines),
+  ]);
   return fieldsOf(
     named({ ...(tables.length > 0 && { statements: Object.fromEntries(tables) }), ...others }, fieldsOf(names)),
   );
 }
 
 const fieldsOf = (value: unknown): Payload => (isRecord(value) ? value : {});
+
+/** First accounts have no year before to stand beside them. */
+function columnsOf(lines: unknown): unknown {
+  if (!Array.isArray(lines) || lines.some((line) => fieldsOf(line).comparative_minor !== null)) return lines;
+  return lines.map((line) => {
+    const { comparative_minor: _, ...current } = fieldsOf(line);
+    return current;
+  });
+}
 
 function named(value: unknown, names: Payload): unknown {
   if (Array.isArray(value)) return value.map((one) => named(one, names));

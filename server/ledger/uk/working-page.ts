@@ -77,8 +77,8 @@ function cell(name: string, value: unknown): string {
   const isAmount = isMinor(name) && isSignedDigits(value);
   if (isAmount || isFraction(value))
     return `<td class="amount">${esc(isAmount ? pounds(value) : fraction(value))}</td>`;
-  // What is told in full needs no reason.
-  if (name === 'reason' && value === null) return '<td></td>';
+  // This row has no such fact, or was told in full and needs no reason.
+  if (value === undefined || (name === 'reason' && value === null)) return '<td></td>';
   return `<td>${esc(CODES.has(name) ? inWords(value) : factOf(value))}</td>`;
 }
 
