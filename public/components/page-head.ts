@@ -1,6 +1,13 @@
 import type { TrustedMarkup } from '../core/markup.ts';
 import { inMarkup, type Phrase } from '../core/phrases.ts';
 import { html, icons, safeHtml } from '../core.ts';
+import { PAGES, type PageId } from '../shared/pages.ts';
+
+/** What a page is called, in the words of the menu by which its person came. */
+export function pageName(id: PageId): string {
+  const { label, staff } = PAGES[id];
+  return globalThis.DodevaVhell?.owns === true ? label : (staff?.label ?? label);
+}
 
 export interface PageHead {
   readonly title: string;

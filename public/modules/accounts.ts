@@ -1,6 +1,6 @@
 import { actionButton, rowAction, rowActions, serveActions } from '../components/actions.ts';
 import { definePage } from '../components/page.ts';
-import { pageHead } from '../components/page-head.ts';
+import { pageHead, pageName } from '../components/page-head.ts';
 import { recordTable } from '../components/record-table.ts';
 import { openRegister, type Register } from '../components/register.ts';
 import { type BadgeTone, badge } from '../core/badge.ts';
@@ -24,7 +24,7 @@ const TONES: Readonly<Record<AccountType, BadgeTone>> = {
 export const accountsPage = definePage(async (page) => {
   const { root } = page;
   root.innerHTML = pageHead({
-    title: 'Chart of Accounts',
+    title: pageName('accountsregister'),
     about: 'The vocabulary of your books — every figure on every report rolls up to one of these',
     buttons: actionButton('new', 'New Account', { icon: 'plus', isMain: true, posts: '/accounts' }),
   });

@@ -1,6 +1,6 @@
 import { wordOptions } from '../components/filters.ts';
 import { definePage, fromServer } from '../components/page.ts';
-import { pageHead } from '../components/page-head.ts';
+import { pageHead, pageName } from '../components/page-head.ts';
 import { recordTable } from '../components/record-table.ts';
 import { enhanceDateFields } from '../components/statements/date-fields.ts';
 import { pinStatementEdges } from '../components/statements/statement-edges.ts';
@@ -86,7 +86,7 @@ function drawParties(
 
 function pageMarkup(kind: string, day: string): string {
   const head = pageHead({
-    title: 'Receivables and payables aging',
+    title: pageName('agingreports'),
     about: 'Actual ledger charges and applied credits at the selected closing date.',
   });
   const kinds = Object.entries(AGING).map(([name, { label }]) => [name, label] as const);

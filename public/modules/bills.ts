@@ -2,7 +2,7 @@ import { actionButton, rowAction, rowActions, serveActions } from '../components
 import { filterBar, filterChoice, searchField, watchFilters } from '../components/filters.ts';
 import { showOfflineChanges } from '../components/offline-changes.ts';
 import { anyPlace, definePage, fromServer, type Page } from '../components/page.ts';
-import { pageHead } from '../components/page-head.ts';
+import { pageHead, pageName } from '../components/page-head.ts';
 import { recordTable } from '../components/record-table.ts';
 import { openRegister, type Register } from '../components/register.ts';
 import { dateMarkup } from '../core/date-markup.ts';
@@ -131,7 +131,7 @@ async function current(page: Page, { id, bill_number }: Bill): Promise<BillDetai
 
 function pageMarkup(): string {
   const head = pageHead({
-    title: 'Bills',
+    title: pageName('billsserver'),
     about: 'Purchase bills and supplier payables',
     buttons:
       actionButton('new', 'Create Bill', { icon: 'plus', isMain: true, posts: '/bills' }) +

@@ -2,7 +2,7 @@ import { actionButton, rowAction, serveActions } from '../components/actions.ts'
 import { drawRows } from '../components/draw-rows.ts';
 import { keptChoices } from '../components/kept-choices.ts';
 import { anyPlace, definePage, fromServer, type Page } from '../components/page.ts';
-import { pageHead } from '../components/page-head.ts';
+import { pageHead, pageName } from '../components/page-head.ts';
 import { recordTable } from '../components/record-table.ts';
 import { type Listed, openRegister, type Register } from '../components/register.ts';
 import { addStyle } from '../core/add-style.ts';
@@ -145,7 +145,9 @@ export async function openBankMovementCommandDraft(instruction: CommandDraft): P
 async function readAccounts(page: Page): Promise<AccountList> {
   if (isOffline()) throw new Error(OFFLINE);
   const listed = page.get('/bank-accounts').then(readBanks);
-  const heads = Promise.all([page.get('/accounts'), listed]).then(([chart, banks]) =>
+  // Who only takes payments links no accounts.
+  const mayLink = globalThis.ZarlenBusinessAccess?.may('GET', '/accounts') !== false;
+  const heads = Promise.all([mayLink ? page.get('/accounts') : [], listed]).then(([chart, banks]) =>
     linkableLedgerAccounts(chart, banks),
   );
   const [linkable] = await Promise.allSettled([heads]);
@@ -280,7 +282,7 @@ function textMarkup(line: Line): TrustedMarkup {
 
 function pageMarkup(): string {
   const head = pageHead({
-    title: 'Cash and bank accounts',
+    title: pageName('cashregisters'),
     about: 'Current ledger balances and recorded bank movements.',
     buttons:
       actionButton('record', 'Record movement', { isOff: true, posts: '/cashbook/transaction' }) +

@@ -1,7 +1,7 @@
 import { actionButton, serveActions } from '../components/actions.ts';
 import { type Filters, filterBar, filterChoice, searchField, watchFilters } from '../components/filters.ts';
 import { definePage, fromServer, type Page } from '../components/page.ts';
-import { pageHead } from '../components/page-head.ts';
+import { pageHead, pageName } from '../components/page-head.ts';
 import { type Listed, openRegister, type Register, unavailable } from '../components/register.ts';
 import { part } from '../core/part.ts';
 import { say, tell } from '../core/phrases.ts';
@@ -123,7 +123,7 @@ const withoutOrder = ({ sort: _, ...question }: Filters) => JSON.stringify(quest
 function pageMarkup(params: Page['params'], categories: readonly Fields[], places: readonly Fields[]): string {
   const asked = (name: string) => params.get(name) ?? '';
   const head = pageHead({
-    title: 'Inventory',
+    title: pageName('inventoryregister'),
     about: 'Loading…',
     buttons:
       actionButton('import', 'Import CSV', { icon: 'upload', posts: '/products' }) +

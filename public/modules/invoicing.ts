@@ -1,7 +1,7 @@
 import { actionButton, rowAction, rowActions, serveActions } from '../components/actions.ts';
 import { filterBar, filterChoice, searchField, watchFilters } from '../components/filters.ts';
 import { anyPlace, definePage, fromServer, type Place } from '../components/page.ts';
-import { pageHead } from '../components/page-head.ts';
+import { pageHead, pageName } from '../components/page-head.ts';
 import { recordTable } from '../components/record-table.ts';
 import { openRegister, type Register } from '../components/register.ts';
 import { dateMarkup } from '../core/date-markup.ts';
@@ -123,7 +123,7 @@ const table = recordTable<Invoice>('Invoices', [
 
 function pageMarkup(): string {
   const head = pageHead({
-    title: 'Invoices',
+    title: pageName('invoicing'),
     about: 'Sales invoices and customer receivables',
     buttons: actionButton('new', 'Create Product / Service Invoice', { icon: 'plus', isMain: true, posts: '/sales' }),
   });

@@ -1,7 +1,7 @@
 import { actionButton, rowAction, rowActions, serveActions } from '../components/actions.ts';
 import { dateRange, filterBar, filterChoice, searchField, watchFilters } from '../components/filters.ts';
 import { anyPlace, definePage, fromServer, type Page } from '../components/page.ts';
-import { pageHead } from '../components/page-head.ts';
+import { pageHead, pageName } from '../components/page-head.ts';
 import { recordTable } from '../components/record-table.ts';
 import { type Listed, openRegister, type Register } from '../components/register.ts';
 import { setHidden } from '../core/attributes.ts';
@@ -196,7 +196,7 @@ const MOST_OPEN = 3;
 
 function pageMarkup(): string {
   const head = pageHead({
-    title: 'General Journal',
+    title: pageName('journalvoucher'),
     about: 'Hand‑post or search entries — filter by date range, account type, memo, or amount boundaries.',
     buttons: actionButton('new', 'New Entry', { icon: 'plus', isMain: true, posts: '/journal' }),
   });

@@ -1,6 +1,6 @@
 import { actionButton, serveActions } from '../components/actions.ts';
 import { definePage, fromServer, type Page } from '../components/page.ts';
-import { pageHead } from '../components/page-head.ts';
+import { pageHead, pageName } from '../components/page-head.ts';
 import type { Register } from '../components/register.ts';
 import { openTabs, tabBar } from '../components/tabs.ts';
 import { addStyle } from '../core/add-style.ts';
@@ -58,7 +58,7 @@ export const payrollPage = definePage(async (page) => {
     page.get('/payroll/summary').then(readRuns),
     page.get('/payroll/tax-rules/review').then(readSchedules),
   ]);
-  root.innerHTML = html`${safeHtml(pageHead(HEAD))}
+  root.innerHTML = html`${safeHtml(head())}
     <div class="tiles dashboard-figures" data-figures></div><div data-notice></div>
     ${safeHtml(tabBar('Payroll', TABS, page.params.get('tab')))}<section class="card" data-tab-body></section>`;
 
@@ -158,7 +158,7 @@ async function readSettings(page: Page): Promise<Fields> {
 
 /** The rest of the page would be refused. */
 function offerToBegin(page: Page): void {
-  page.root.innerHTML = html`${safeHtml(pageHead(HEAD))}
+  page.root.innerHTML = html`${safeHtml(head())}
     <section class="card">
       <h2>${inMarkup('Payroll is off for this business')}</h2>
       <p>${inMarkup('Turn it on to record employees, run payroll and post wages to the ledger.')}</p>
@@ -177,7 +177,8 @@ function offerToBegin(page: Page): void {
   });
 }
 
-const HEAD = { title: 'Payroll', about: 'Runs, advances, withheld tax and the withholding schedule.' };
+const head = () =>
+  pageHead({ title: pageName('payrollops'), about: 'Runs, advances, withheld tax and the withholding schedule.' });
 
 /** How many people work here; nothing where the role may see payroll but not them. */
 async function activeStaff(page: Page): Promise<number | undefined> {

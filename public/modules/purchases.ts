@@ -2,7 +2,7 @@ import { actionButton, serveActions } from '../components/actions.ts';
 import { filterBar, filterChoice, searchField, watchFilters } from '../components/filters.ts';
 import { showOfflineChanges } from '../components/offline-changes.ts';
 import { definePage, fromServer, type Page } from '../components/page.ts';
-import { pageHead } from '../components/page-head.ts';
+import { pageHead, pageName } from '../components/page-head.ts';
 import type { Register } from '../components/register.ts';
 import { openTabs, tabBar } from '../components/tabs.ts';
 import { part } from '../core/part.ts';
@@ -50,7 +50,7 @@ export const purchasesPage = definePage(async (page) => {
   if (instruction) return finishInstruction(page, instruction);
 
   const head = pageHead({
-    title: 'Purchase Orders & Deliveries',
+    title: pageName('purchases'),
     about: 'Manage supplier orders, receive partial stock shipments, and track delivery notes',
     buttons:
       actionButton('new-purchase', 'New Purchase', { icon: 'plus', isMain: true, posts: '/purchases' }) +

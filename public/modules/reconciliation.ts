@@ -1,6 +1,6 @@
 import { actionButton, serveActions } from '../components/actions.ts';
 import { definePage, type Page } from '../components/page.ts';
-import { pageHead } from '../components/page-head.ts';
+import { pageHead, pageName } from '../components/page-head.ts';
 import { recordTable } from '../components/record-table.ts';
 import { openRecordView } from '../components/record-view.ts';
 import { openTabs, tabBar } from '../components/tabs.ts';
@@ -333,7 +333,7 @@ function pageMarkup(banks: readonly BankAccount[], day: string, tab: string | nu
   const figure = (title: string, id: string) =>
     html`<div class="tile"><small>${inMarkup(title)}</small><b class="num" id="${id}" data-no-i18n></b></div>`;
   const head = pageHead({
-    title: 'Bank Reconciliation Engine',
+    title: pageName('recon'),
     about:
       'Import bank statements, match ledger transactions, handle bank charges & interest, and audit cleared vs. outstanding items.',
     buttons: actionButton('audit', 'Audit Reports', { icon: 'history', id: 'recHistoryBtn' }),

@@ -1,6 +1,6 @@
 import { actionButton, serveActions } from '../components/actions.ts';
 import { definePage, fromServer } from '../components/page.ts';
-import { pageHead } from '../components/page-head.ts';
+import { pageHead, pageName } from '../components/page-head.ts';
 import { enhanceDateFields } from '../components/statements/date-fields.ts';
 import { statementHeader } from '../components/statements/statement-header.ts';
 import { addStyle } from '../core/add-style.ts';
@@ -156,7 +156,7 @@ const detailedReports = definePage(async (page) => {
 
 function pageMarkup({ preset, range }: ChosenRange): string {
   const head = pageHead({
-    title: 'Reports',
+    title: pageName('detailedreports'),
     about: 'Sales, customers and stock for the days you choose',
     buttons:
       actionButton('pdf', 'Export 30-Day PDF', { icon: 'download', id: 'export30DayPdfBtn', isOff: true }) +

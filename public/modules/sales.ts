@@ -1,7 +1,7 @@
 import { actionButton, serveActions } from '../components/actions.ts';
 import { dateRange, filterBar, filterChoice, searchField, watchFilters } from '../components/filters.ts';
 import { definePage, fromServer } from '../components/page.ts';
-import { pageHead } from '../components/page-head.ts';
+import { pageHead, pageName } from '../components/page-head.ts';
 import type { Register } from '../components/register.ts';
 import { openTabs, tabBar } from '../components/tabs.ts';
 import { setHidden } from '../core/attributes.ts';
@@ -82,7 +82,7 @@ function deskMarkup(tab: string | null, q: string, state: string): string {
   const states = (name: string, words: readonly string[]) =>
     filterChoice(name, 'Filter orders by status', [['', 'All Statuses'], ...words], state);
   const head = pageHead({
-    title: 'Sales & Delivery Desk',
+    title: pageName('salesorders'),
     about: 'Manage purchase orders, partial deliveries, challans, and invoices',
     buttons:
       mainButton(tab) +

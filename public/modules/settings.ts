@@ -1,5 +1,6 @@
-import { definePage, fromServer } from '../components/page.ts';
-import { pageHead } from '../components/page-head.ts';
+import { actionButton, serveActions } from '../components/actions.ts';
+import { definePage, fromServer, type Page } from '../components/page.ts';
+import { pageHead, pageName } from '../components/page-head.ts';
 import { element } from '../core/element.ts';
 import { inMarkup, say } from '../core/phrases.ts';
 import { html, safeHtml } from '../core.ts';
@@ -56,7 +57,16 @@ export const settingsPage = definePage(async (page) => {
     if (!card.isForAll && !desk.mayChange) close(section);
   }
   mountSettingsHub(page.root);
+  serveActions(page, page.root, { features: () => openFeatures(page) });
 }, fromServer);
+
+/** Inside the shell this is a screen of its own. */
+async function openFeatures(page: Page): Promise<void> {
+  const { mountBusinessCapabilities } = await import('../services/rights/business-features.ts');
+  const { el } = page.dialog().open('<section></section>');
+  const host = el.querySelector('section');
+  if (host) await mountBusinessCapabilities(host);
+}
 
 const READ_ONLY =
   'You can read these settings. Only the owner or an administrator can change the settings of the business.';
@@ -66,12 +76,13 @@ function headMarkup(mayChange: boolean): string {
   const links = shellOwnsPage()
     ? []
     : [
+        mayChange ? actionButton('features', 'Business features & role actions') : '',
         screenLink('/users', 'Staff accounts'),
         screenLink('/business-controls', 'Period, stock and counter controls'),
         screenLink('/integrations', 'Connections'),
       ];
   const head = pageHead({
-    title: 'Settings',
+    title: pageName('systemsettings'),
     about: 'Business profile, preferences, backup',
     buttons: screenLink('/conflicts', 'Sync Conflicts'),
   });

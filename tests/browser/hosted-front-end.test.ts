@@ -58,6 +58,24 @@ test('a cashier gets the menu of the role, is kept from the closed pages, and ca
   expect(await page.evaluate(() => ZarlenUploader?.restoreFromServer())).toBeNull();
 });
 
+test('a trade’s staff have its pages under the thumb, and no entry asks for what the role may not read', async ({
+  shop,
+}) => {
+  await shop.owner.post('/modules/enable', { modules: ['restaurant'] });
+  for (const role of ['employee', 'cashier', 'manager']) {
+    const page = await shop.open({ as: await shop.server.hire(shop.owner, role), width: 360 });
+    await page.locator('#bottomnav a[href="#/orders"]').waitFor();
+    const links = await page
+      .locator('#sideNav a, #bottomnav a')
+      .evaluateAll((all) => all.map((link) => link.getAttribute('href') ?? ''));
+    for (const hash of new Set(links)) {
+      await go(page, hash);
+      await page.locator('#view h1').first().waitFor();
+      await page.locator('#view [aria-busy="true"]').first().waitFor({ state: 'hidden' });
+    }
+  }
+});
+
 test('who reloads the page stays on it, with the tab and the filters, and a phone offers one way to add things', async ({
   shop,
 }) => {

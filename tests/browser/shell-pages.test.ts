@@ -67,6 +67,7 @@ test('Back brings the person to their place on the page before, and to what they
 test('nothing leads to a screen that this version doesn’t have', async ({ shop }) => {
   const page = await openShell(shop, { width: 360 });
   await page.click('#menuBtn');
+  for (const more of await page.locator('#side .workspace-rest:visible').all()) await more.click();
   const offered = await page
     .locator('#side .nav:visible')
     .evaluateAll((entries) => entries.flatMap((entry) => (entry instanceof HTMLElement && entry.dataset.go) || []));

@@ -31,6 +31,8 @@ export async function sectionRead<Value>(
   path: string,
   read: (answer: unknown) => Value,
 ): Promise<Value | undefined> {
+  const access = globalThis.ZarlenBusinessAccess;
+  if (access?.snapshot() && !access.may('GET', path)) return undefined;
   try {
     return read(await page.get(path));
   } catch (error) {

@@ -1,5 +1,5 @@
 import { actionButton, rowAction, rowActions } from '../../components/actions.ts';
-import { pageHead } from '../../components/page-head.ts';
+import { pageHead, pageName } from '../../components/page-head.ts';
 import { recordTable } from '../../components/record-table.ts';
 import { badge } from '../../core/badge.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
@@ -41,7 +41,7 @@ export const restrictedMarkup = () =>
 export function usersMarkup({ accounts, mayManage }: ShownAccounts): string {
   const count = accounts instanceof Error ? '—' : accounts.length;
   const head = pageHead({
-    title: 'User & Role Management',
+    title: pageName('users'),
     about: 'Manage staff accounts, assign roles (Owner, Manager, Cashier) and permissions',
     buttons: mayManage ? actionButton('add', 'Add Staff Account', { icon: 'plus', isMain: true }) : '',
   });

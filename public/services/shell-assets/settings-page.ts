@@ -31,7 +31,8 @@ const businessType = [
       ['bizRetail', 'retail', 'Retail', 'Shop, trading'],
       ['bizMfg', 'manufacturing', 'Manufacturing', 'Production, BOM'],
       ['bizSvc', 'service', 'Service', 'Consulting, repairs'],
-    ]),
+    ]) +
+      '<button type="button" class="btn" data-go="capabilities">Restaurant, pharmacy, workshop and other trades</button>',
   ),
   panel(
     'panelRetail',

@@ -85,7 +85,8 @@ export const createAccountPane = `
     `${field('uBiz', 'Business name', 'type="text" autocomplete="organization" placeholder="Korvel Traders"')}
     ${field('uLegal', optional('Legal name'), 'type="text" placeholder="Korvel Traders (Pvt) Ltd"')}
     ${field('uNtn', 'Tax / NTN number', 'type="text" placeholder="1234567-8"')}
-    ${choice('uType', 'Business type', options(businessTypes))}
+    ${choice('uType', 'Business type', options(businessTypes), 'aria-describedby="uTypeHint"')}
+    <p class="hint" id="uTypeHint">A restaurant, pharmacy, workshop or rental finds its own tools afterwards, under Capabilities.</p>
     ${choice('uCountry', 'Tax country', options(countries), 'required')}
     ${field(
       'uSubdivision',

@@ -46,6 +46,7 @@ export function buildNav(): void {
       ? html`<a class="bn-item" href="#${path}" data-nav="${path}">${safeHtml(icons[icon])}<span>${label}</span></a>`
       : CREATE_SLOT,
   );
+  if (bottomLinks.length > 0 && !bottomLinks.includes(CREATE_SLOT)) bottomLinks.push(CREATE_SLOT);
   fill(side, sideLinks.join(''));
   const create = hosted('fab');
   fill(bottom, bottomLinks.join(''));

@@ -1,5 +1,5 @@
 import type { IconName } from '../../core/icons.ts';
-import { opensWith, PAGES, type PagePath } from '../../shared/pages.ts';
+import { opensWith, PAGES, type PagePath, TRADE_PAGES } from '../../shared/pages.ts';
 import { worksAtCounter } from '../../shared/roles.ts';
 import { moduleForRoute } from '../module-routes.ts';
 import { enabledModules } from '../session/enabled-modules.ts';
@@ -80,8 +80,20 @@ export function roleMayOpen(path: string): boolean {
 export const offeredEntries = () =>
   NAV.filter(({ path }) => hasScreen(path) && routeIsEnabled(path) && !isClosedToCounter(path) && roleMayOpen(path));
 
-/** The bar of a phone. Nobody needs one for the one page that there is. */
+/** What a thumb reaches in one row, with the "+" for a new record. */
+const BAR_PLACES = 5;
+const TRADE_PATHS = new Set(TRADE_PAGES.map((page) => PAGES[page].path));
+
+/**
+ * The bar of a phone: first what the trade works with all day, then the usual pages, as far as the person has them, then the
+ * rest of their menu. Nobody needs one for the one page that there is.
+ */
 export function bottomEntries(): readonly Entry[] {
-  const pages = (isAtCounter() ? TILL_BAR : OFFICE_BAR).filter(hasScreen).flatMap((path) => pageAt(path) ?? []);
+  const menu = offeredEntries().map(({ path }) => path);
+  const trade = menu.filter((path) => TRADE_PATHS.has(path as PagePath));
+  const usual = (isAtCounter() ? TILL_BAR : OFFICE_BAR).filter((path) => isOffered(path));
+  const places = usual.includes('/sales/new') ? BAR_PLACES : BAR_PLACES - 1;
+  const paths = [...new Set([...trade.slice(0, 2), ...usual, ...trade, ...menu])].slice(0, places);
+  const pages = paths.flatMap((path) => pageAt(path) ?? []);
   return pages.length > 1 ? pages.map(({ short, ...page }) => ({ ...page, label: short ?? page.label })) : [];
 }

@@ -8,7 +8,7 @@ export const INVENTORY = {
     icon: 'key',
     module: 'rental',
     redraw: 'always',
-    staff: { place: 15.8, icon: 'box' },
+    staff: { place: 15.8, icon: 'box', short: 'Assets' },
   },
   stock: { label: 'Stock & Items', icon: 'package', module: 'inventory', for: seesStock, reads: '/inventory' },
   lowstock: {

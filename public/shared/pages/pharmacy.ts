@@ -6,13 +6,13 @@ export const PHARMACY = {
     label: 'Pharmacy lots',
     icon: 'pill',
     module: 'pharmacy',
-    staff: { place: 12.2, icon: 'archive' },
+    staff: { place: 12.2, icon: 'archive', short: 'Lots' },
   },
   pharmacyexpiry: {
     path: '/expiry',
     label: 'Medicine expiry',
     icon: 'clock',
     module: 'pharmacy',
-    staff: { place: 12.4, icon: 'history' },
+    staff: { place: 12.4, icon: 'history', short: 'Expiry' },
   },
 } as const satisfies PageRows;

@@ -9,7 +9,7 @@ export const SALES = {
     module: 'restaurant',
     redraw: 'always',
     // Who waits at tables begins the day here.
-    staff: { place: 1.2, icon: 'edit' },
+    staff: { place: 1.2, icon: 'edit', short: 'Orders' },
   },
   restauranttables: {
     path: '/tables',
@@ -17,7 +17,7 @@ export const SALES = {
     icon: 'utensils',
     module: 'restaurant',
     redraw: 'always',
-    staff: { place: 1.6, icon: 'dashboard' },
+    staff: { place: 1.6, icon: 'dashboard', short: 'Tables' },
   },
   restaurantkitchen: {
     path: '/kitchen',
@@ -33,7 +33,7 @@ export const SALES = {
     icon: 'scroll',
     module: 'restaurant',
     redraw: 'always',
-    staff: { place: 1.8, icon: 'book' },
+    staff: { place: 1.8, icon: 'book', short: 'Menu' },
   },
   workshop: {
     path: '/job-cards',
@@ -42,7 +42,7 @@ export const SALES = {
     module: 'workshop',
     redraw: 'always',
     // Who works on cars begins the day here.
-    staff: { place: 1.25, icon: 'edit' },
+    staff: { place: 1.25, icon: 'edit', short: 'Work orders' },
   },
   workshopassets: {
     path: '/vehicles',
@@ -50,7 +50,7 @@ export const SALES = {
     icon: 'car',
     module: 'workshop',
     redraw: 'always',
-    staff: { place: 1.45, icon: 'box' },
+    staff: { place: 1.45, icon: 'box', short: 'Assets' },
   },
   servicejobs: {
     path: '/jobs',
@@ -82,7 +82,7 @@ export const SALES = {
     icon: 'pen',
     module: 'rental',
     redraw: 'always',
-    staff: { place: 15.6, icon: 'file' },
+    staff: { place: 15.6, icon: 'file', short: 'Agreements' },
   },
   services: {
     path: '/services',

@@ -11,6 +11,7 @@ import { keepsBooks } from '../../../shared/roles.ts';
 import type { Shell } from '../context.ts';
 import type { Figure } from './daily-home.ts';
 import { type HomeFigures, readHomeFigures } from './home-figures.ts';
+import { tradeWays } from './simple-more.ts';
 
 /** The home of the simple layout: how the shop stands, and what is done there every day, each of it one tap away. */
 export interface SimpleHome {
@@ -18,6 +19,9 @@ export interface SimpleHome {
   draw(figures: readonly string[]): void;
   showStanding(standing: SyncPresentation): void;
 }
+
+/** Of the pages of a trade, the first. The others are under "More". */
+const TRADE_TILES = 2;
 
 /** Nothing stands for a figure that is being read, or that nobody can say. */
 const UNREAD = safeHtml('&nbsp;');
@@ -137,7 +141,9 @@ export function simpleHome(shell: Shell): SimpleHome {
     const may = shell.dailyMayCreate;
     const sale = shell.merchantHasModule('pos') ? 'pos' : 'salesnew';
     const buys = may('purchase') && shell.moduleIsEnabled('purchasing');
+    const trade = tradeWays(shell).slice(0, TRADE_TILES);
     return [
+      ...trade.map(({ label, icon, page }) => tile(label, icon, 'go', page)),
       may('sale') && tile('New sale', icons.receipt, 'go', sale),
       may('rcpt') && tile('Money in', moneyIcons.in, 'money', 'in'),
       may('pay') && tile('Money out', moneyIcons.out, 'money', 'out'),

@@ -19,14 +19,7 @@ export function simpleMoreHtml(shell: Shell): string {
     dailyMayCreate('expense') && isThere('expenses') && simpleRow('Expenses', icons.wallet, 'expenses'),
     readsReports(role) && isThere('reports') && simpleRow('Reports', icons.chart, 'reports'),
   ];
-  const trade = TRADE_PAGES.map((page) => {
-    const { label, module = '', staff } = PAGES[page];
-    return (
-      globalThis.__ZARLEN_MODULES__?.includes(module) === true &&
-      isThere(page) &&
-      simpleRow(label, icons[staff?.icon ?? 'box'], page)
-    );
-  });
+  const trade = tradeWays(shell).map(({ label, icon, page }) => simpleRow(label, icon, page));
   const phone = [
     simpleRow('Sync & backup', icons.cloud, 'sync', waitingMarkup(shell.pendingCount())),
     chosen('Language', icons.globe, '<select id="dailyLanguage"><option value="en">English</option></select>'),
@@ -36,6 +29,15 @@ export function simpleMoreHtml(shell: Shell): string {
   ];
   return listMarkup([...trade, ...work]) + html`<h2>${inMarkup('Phone')}</h2>` + listMarkup(phone);
 }
+
+/** The pages of the business's trade that the person may open. */
+export const tradeWays = (shell: Shell) =>
+  TRADE_PAGES.flatMap((page) => {
+    const { label, module = '', staff } = PAGES[page];
+    const isUsed = globalThis.__ZARLEN_MODULES__?.includes(module) === true;
+    const isThere = isUsed && shell.callIfThere('hasScreen', page) !== false && shell.mayOpen(page);
+    return isThere ? [{ page, label, icon: icons[staff?.icon ?? 'box'] }] : [];
+  });
 
 function listMarkup(rows: readonly (string | false)[]): string {
   const shown = rows.filter((markup) => markup !== false).join('');

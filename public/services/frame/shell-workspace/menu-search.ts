@@ -1,5 +1,6 @@
 import { setAttribute, setHidden } from '../../../core/attributes.ts';
-import { pageOf } from '../../../shared/pages.ts';
+import { PAGE_WORDS } from '../../../shared/page-words.ts';
+import { type PageId, pageOf } from '../../../shared/pages.ts';
 import type { WorkspaceNeeds } from '../../../shared/workspace.ts';
 import { isShown, isWithheld, type MenuEntries } from './entries.ts';
 import { isRare, type OpenableGroup } from './open-groups.ts';
@@ -141,14 +142,14 @@ export function createMenuSearch(
 export const searchField = (side: Element) => side.querySelector('#workspaceMenuSearch') as HTMLInputElement;
 
 /**
- * All by which an entry is found: also in English while the screen speaks another language, and by the words of its address,
- * so that a job card or a vehicle is found under its everyday name.
+ * All by which an entry is found: also in English while the screen speaks another language, by the words of its address, and
+ * by what people call it every day.
  */
 function wordsOf(id: string, entry: Element, { element, name }: OpenableGroup): string {
   const label = entry.querySelector<HTMLElement>('.nl')?.dataset.i18n;
   const heading = element.querySelector('.workspace-group-name')?.textContent;
   const address = pageOf(id)?.path?.replace(/\W/g, ' ');
-  return [entry.textContent, id, label, address, name, heading].join(' ').toLocaleLowerCase();
+  return [entry.textContent, id, label, address, PAGE_WORDS[id as PageId], name, heading].join(' ').toLocaleLowerCase();
 }
 
 /** Not for this person, or switched off by the business. No search and no view brings such an entry back. */
