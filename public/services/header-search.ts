@@ -31,6 +31,8 @@ export interface HeaderSearchOptions {
   /** Searches the records of this device for a folded text. */
   local(query: string): unknown;
   open(row: SearchResultRow): void;
+  /** The entries of the menu that the text may mean. They stand below the records. */
+  screens?(text: string): readonly HTMLElement[];
   /** What can't be opened isn't offered. */
   canOpen?(row: SearchResultRow): boolean;
   preserveInputId?: boolean;
@@ -55,21 +57,25 @@ interface Finding {
 }
 
 const PAUSE_MS = 220;
+const MOST_SCREENS = 4;
 const ACCESS_CHANGED: readonly unknown[] = [401, 403, 404];
 
 /** Makes a field of the top bar find the business's records: on the server, or on this device when that can't answer. */
 export function mountHeaderSearch(field: HTMLInputElement, options: HeaderSearchOptions): HeaderSearch {
   const { get, context, local, open, canOpen = () => true, preserveInputId = false, prefix = 'zarlen' } = options;
+  const { screens = () => [] } = options;
   const container = options.container ?? document.getElementById('zarlenRoot') ?? document.body;
   const bar = field.closest<HTMLElement>('.search') ?? field;
 
   const status = element('p', { role: 'status', 'aria-live': 'polite' });
   const list = element('div', { id: `${prefix}SearchOptions`, role: 'listbox', 'aria-label': 'Matching records' });
+  const ways = element('nav', { class: 'search-screens', 'aria-label': 'Screens' });
   const panel = element(
     'section',
     { id: `${prefix}SearchResults`, class: 'zarlen-search-results', 'aria-label': 'Search results', hidden: '' },
     status,
     list,
+    ways,
   );
   const clear = element(
     'button',
@@ -177,6 +183,7 @@ export function mountHeaderSearch(field: HTMLInputElement, options: HeaderSearch
     rows = [];
     selected = -1;
     list.replaceChildren();
+    ways.replaceChildren();
     status.textContent = '';
   }
 
@@ -283,7 +290,19 @@ export function mountHeaderSearch(field: HTMLInputElement, options: HeaderSearch
         return option;
       }),
     );
+    ways.replaceChildren(...screens(field.value).slice(0, MOST_SCREENS).map(wayTo));
     place();
+  }
+
+  function wayTo(entry: HTMLElement): HTMLElement {
+    const name = entry.querySelector('.nl')?.textContent ?? '';
+    const way = element('button', { type: 'button', class: 'btn' }, name);
+    way.addEventListener('click', () => {
+      if (context() !== owner) return;
+      reset();
+      entry.click();
+    });
+    return way;
   }
 
   function place(): void {

@@ -34,6 +34,8 @@ export interface WorkspaceNeeds {
 export interface WorkspaceUI extends Pick<Workspace, 'allowed'> {
   /** Belongs after a change of screen, role or modules. */
   update(): void;
+  /** The entries that somebody who types this looks for, the likeliest first. */
+  find(text: string): readonly HTMLButtonElement[];
 }
 
 declare global {

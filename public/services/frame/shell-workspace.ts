@@ -132,5 +132,5 @@ function buildWorkspace(platform: Platform, shell: WorkspaceNeeds, root: HTMLEle
     search.filter();
   });
 
-  return { update, allowed };
+  return { update, allowed, find: search.find };
 }

@@ -66,6 +66,7 @@ export function installSearch(shell: Shell): SearchFunctions {
           const groups = Object.entries({ products: items, customers, suppliers, invoices, bills });
           return isOpen ? cachedSearchResults(query, groups as SearchGroup[], identity()?.role) : [];
         },
+        screens: (text) => globalThis.ZarlenWorkspaceUI?.find(text) ?? [],
         canOpen: (row) => hasScreen(row) || canShowRecord(row.kind),
         open: openRecord,
       });

@@ -11,6 +11,8 @@ export interface MenuSearch {
   /** Belongs after whatever changes an entry. */
   filter(): void;
   clear(): void;
+  /** What a search for this would show, whatever the menu shows now. */
+  find(text: string): readonly HTMLButtonElement[];
 }
 
 export function createMenuSearch(
@@ -128,8 +130,21 @@ export function createMenuSearch(
     group.element.querySelector('summary')?.addEventListener('click', remember);
   }
 
+  function found(text: string): readonly HTMLButtonElement[] {
+    const term = text.trim().toLocaleLowerCase();
+    if (!term) return [];
+    const offered = groups.flatMap((group) =>
+      group.entries.flatMap(([id, entry]) => {
+        const isMeant = !isRefused(entry) && !isWithheld(entry) && ownWordsOf(id, entry).includes(term);
+        return isMeant ? [{ entry, isNamed: entry.textContent.toLocaleLowerCase().includes(term) }] : [];
+      }),
+    );
+    return offered.sort((one, other) => Number(other.isNamed) - Number(one.isNamed)).map(({ entry }) => entry);
+  }
+
   return {
     filter,
+    find: found,
     clear() {
       if (!field.value) return;
       field.value = '';
@@ -146,10 +161,14 @@ export const searchField = (side: Element) => side.querySelector('#workspaceMenu
  * by what people call it every day.
  */
 function wordsOf(id: string, entry: Element, { element, name }: OpenableGroup): string {
-  const label = entry.querySelector<HTMLElement>('.nl')?.dataset.i18n;
   const heading = element.querySelector('.workspace-group-name')?.textContent;
+  return [ownWordsOf(id, entry), name, heading].join(' ').toLocaleLowerCase();
+}
+
+function ownWordsOf(id: string, entry: Element): string {
+  const label = entry.querySelector<HTMLElement>('.nl')?.dataset.i18n;
   const address = pageOf(id)?.path?.replace(/\W/g, ' ');
-  return [entry.textContent, id, label, address, PAGE_WORDS[id as PageId], name, heading].join(' ').toLocaleLowerCase();
+  return [entry.textContent, id, label, address, PAGE_WORDS[id as PageId]].join(' ').toLocaleLowerCase();
 }
 
 /** Not for this person, or switched off by the business. No search and no view brings such an entry back. */

@@ -236,3 +236,16 @@ test('what is rarely needed waits behind "More", where a search finds it and the
   expect(seen()).toEqual(['invoices', 'invoicing']);
   expect(platform.storage.local.readJson(localKeys.openMenuGroups)).toEqual({ 'sales-more': true });
 });
+
+test.each([
+  ['munafa', 'profitloss'],
+  ['ادھار', 'parties'],
+  ['galla', 'cashregisters'],
+  ['kharcha', 'expenses'],
+  ['stock & items', 'stock'],
+])('who looks for "%s" finds the page of it, in the menu and in the top bar', (text, page) => {
+  const { search, isOffered } = openMenu();
+  const found = globalThis.ZarlenWorkspaceUI?.find(text).map(({ dataset }) => dataset.go);
+  search(text);
+  expect([found?.includes(page), isOffered(page)]).toEqual([true, true]);
+});
