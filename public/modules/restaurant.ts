@@ -11,15 +11,17 @@ import { badge } from '../core/badge.ts';
 import { element } from '../core/element.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, tell } from '../core/phrases.ts';
-import { html, isOffline, safeHtml } from '../core.ts';
+import { fmt, html, isOffline, safeHtml } from '../core.ts';
 import { listen } from '../shared/events.ts';
 import { isHostedAccess } from '../shared/offline-access.ts';
 import type { PageFunction } from '../shared/page.ts';
+import { KITCHEN_STEPS } from '../shared/restaurant-orders.ts';
 import { mountKeptOrders } from './restaurant/kept-orders.ts';
 import { openNewOrder } from './restaurant/order-form.ts';
-import { openOrder } from './restaurant/order-view.ts';
-import { readMenu, readOrders, readTables, seatOf, stateBadge } from './restaurant/rows.ts';
-import { archiveSource, openNewMenuItem, openNewTable } from './restaurant/sources.ts';
+import { openStep, STEPS, stepsFor } from './restaurant/order-step.ts';
+import { openOrder, openPayment } from './restaurant/order-view.ts';
+import { type OrderRow, readMenu, readOrders, readTables, seatOf, stateBadge } from './restaurant/rows.ts';
+import { archiveSource, openNewMenuItem, openNewPrice, openNewTable } from './restaurant/sources.ts';
 
 /** Tables and menu, what guests order, and what the kitchen makes of it. Only payment posts anything. */
 
@@ -35,12 +37,19 @@ export const restaurantTablesPage = definePage(async (page) => {
   const may = await readPermissions(page);
   const tables: Register = openList(page, '/tables', {
     read: readTables,
-    cardOf: ({ name, active, order_id, seats }) => ({
+    empty: ['No tables yet', 'Orders can name a table once it is here. Takeaway needs none.'],
+    cardOf: ({ name, active, order_id: order, seats }) => ({
       title: name,
-      lines: [[stateOfTable(active, order_id), inMarkup(['{count} seats', { count: seats }])]],
-      buttons: archiveButton(active && may('table.manage'), 'Archive table', name),
+      lines: [[stateOfTable(active, order), inMarkup(['{count} seats', { count: seats }])]],
+      // What guests sit at stays.
+      buttons: order
+        ? namedAction('open', 'Open restaurant order', name)
+        : archiveButton(active && may('table.manage'), 'Archive table', name),
     }),
-    actions: { archive: (table) => archiveSource(page, '/tables', table, tables.reload) },
+    actions: {
+      open: ({ order_id: order }) => openOrder(page, order ?? '', may, tables.reload),
+      archive: (table) => archiveSource(page, '/tables', table, tables.reload),
+    },
     ...(!isOffline() && {
       add: ['Add restaurant table', may('table.manage') && (() => openNewTable(page, tables.load))],
     }),
@@ -52,12 +61,16 @@ export const restaurantMenuPage = definePage(async (page) => {
   const may = await readPermissions(page);
   const menu: Register = openList(page, '/menu', {
     read: readMenu,
+    empty: ['The menu is empty', 'Add each dish at its price. Orders can be taken then.'],
     cardOf: ({ name, active, unit_minor, currency }) => ({
       title: name,
       lines: [[active ? badge('Active', 'ok') : ARCHIVED, minorMoney(unit_minor, currency)]],
-      buttons: archiveButton(active && may('menu.manage'), 'Archive menu item', name),
+      buttons: menuButtons(active && may('menu.manage'), name),
     }),
-    actions: { archive: (item) => archiveSource(page, '/menu', item, menu.reload) },
+    actions: {
+      price: (item) => openNewPrice(page, item, menu.reload),
+      archive: (item) => archiveSource(page, '/menu', item, menu.reload),
+    },
     ...(!isOffline() && {
       add: ['Add restaurant menu item', may('menu.manage') && (() => openNewMenuItem(page, menu.load))],
     }),
@@ -69,28 +82,49 @@ export const restaurantOrdersPage = ordersPage('/orders');
 export const restaurantKitchenPage = ordersPage('/kitchen');
 
 function ordersPage(path: '/orders' | '/kitchen'): PageFunction {
+  const isKitchen = path === '/kitchen';
   return definePage(async (page) => {
     const may = await readPermissions(page);
     const add = () => (isOffline() ? kept.open() : openNewOrder(page, orders.load));
+    const stepOf = (order: OrderRow) =>
+      stepsFor(order, may).find((step) => step !== 'cancelled' && KITCHEN_STEPS.has(step) === isKitchen);
+    const mayPay = ({ status }: OrderRow) => !isKitchen && !isOffline() && status === 'served' && may('pos.use');
     const orders: Register = openList(page, path, {
       read: readOrders,
-      cardOf: ({ title, status, table_name }) => ({
-        title,
-        lines: [[seatOf(table_name), stateBadge(status)]],
-        buttons: rowAction('open', 'Open restaurant order', {
-          hint: ['Open restaurant order: {name}', { name: title }],
-        }),
-      }),
-      actions: { open: ({ id }) => openOrder(page, id, may, orders.reload) },
-      ...(path === '/orders' && {
+      empty: isKitchen
+        ? ['Nothing to cook', 'An order is here as soon as somebody sends it to the kitchen.']
+        : ['No orders yet', 'Take the first one with the button above.'],
+      cardOf(order) {
+        const { title, status, table_name: table, created_at: taken, terms } = order;
+        const step = isOffline() ? undefined : stepOf(order);
+        return {
+          title,
+          lines: [
+            [title === table ? '' : seatOf(table), fmt.time(taken), stateBadge(status)],
+            ...(terms ?? []).map(({ name, quantity, preparation_note: note }) => [`${quantity} × ${name}`, note]),
+          ],
+          buttons: [
+            mayPay(order) && namedAction('pay', 'Take payment', title),
+            step && namedAction('step', STEPS[step] ?? step, title),
+            namedAction('open', 'Open restaurant order', title),
+          ]
+            .filter(Boolean)
+            .join(''),
+        };
+      },
+      actions: {
+        open: ({ id }) => openOrder(page, id, may, orders.reload),
+        pay: ({ id }) => openPayment(page, id, may, orders.reload),
+        step(order) {
+          const step = stepOf(order);
+          if (step) openStep({ page, order, saved: orders.reload }, step);
+        },
+      },
+      ...(!isKitchen && {
         add: [newOrderLabel(), may('order.create') && add],
       }),
     });
-    const kept = mountKeptOrders(page, part(page.root, '.tabs'), {
-      isKitchen: path === '/kitchen',
-      may,
-      changed: orders.reload,
-    });
+    const kept = mountKeptOrders(page, part(page.root, '.tabs'), { isKitchen, may, changed: orders.reload });
     const addLabel = page.root.querySelector('[data-act="add"] > span');
     for (const event of ['online', 'offline', 'zarlen:server-reached'] as const) {
       listen(window, event, () => tell(addLabel, newOrderLabel()), { signal: page.signal });
@@ -105,6 +139,8 @@ const newOrderLabel = () => (isOffline() && !isHostedAccess() ? 'New order on th
 
 interface ListParts<Row extends Identified> {
   read(answer: unknown): readonly Row[];
+  /** What is said where there is nothing, and what to do then. */
+  readonly empty: readonly [title: string, hint: string];
   cardOf(row: Row): RecordCard;
   readonly actions: Actions<Row>;
   /** The button that adds a record, and what it does for those who may. */
@@ -112,7 +148,11 @@ interface ListParts<Row extends Identified> {
 }
 
 /** The list that a page of the restaurant consists of, below the ways to the others. */
-function openList<Row extends Identified>(page: Page, path: Path, { read, cardOf, actions, add }: ListParts<Row>) {
+function openList<Row extends Identified>(
+  page: Page,
+  path: Path,
+  { read, empty, cardOf, actions, add }: ListParts<Row>,
+) {
   const { root } = page;
   const [label = '', open = false] = add ?? [];
   const addButton = add && actionButton('add', label, { icon: 'plus', isMain: true, isOff: !open });
@@ -129,7 +169,7 @@ function openList<Row extends Identified>(page: Page, path: Path, { read, cardOf
   const list: Register = openRegister(page, host, {
     read: (number) => readListPage(page, path, number, read),
     draw: recordCards(cardOf).draw,
-    empty: () => ({ icon: 'box', title: 'No restaurant records on this page.' }),
+    empty: () => ({ icon: 'box', title: empty[0], hint: empty[1] }),
     failure: unavailable('box', 'Restaurant data is unavailable.'),
     actions,
   });
@@ -156,6 +196,14 @@ function stateOfTable(isActive: boolean, order: unknown) {
   return order ? badge('Occupied', 'warn') : badge('Available', 'ok');
 }
 
+const menuButtons = (isOffered: boolean, name: string) =>
+  isOffered && !isOffline()
+    ? namedAction('price', 'Change price', name) + namedAction('archive', 'Archive menu item', name)
+    : '';
+
 /** Nothing can be archived without a connection. */
 const archiveButton = (isOffered: boolean, label: string, name: string) =>
-  isOffered && !isOffline() ? rowAction('archive', label, { hint: [`${label}: {name}`, { name }] }) : '';
+  isOffered && !isOffline() ? namedAction('archive', label, name) : '';
+
+const namedAction = (act: string, label: string, name: string) =>
+  rowAction(act, label, { hint: [`${label}: {name}`, { name }] });

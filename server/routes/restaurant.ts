@@ -12,7 +12,15 @@ import {
   settleOrder,
   takeOrder,
 } from '../ledger/restaurant/orders.ts';
-import { addMenuItem, addTable, archiveMenuItem, archiveTable, MENU, TABLES } from '../ledger/restaurant/sources.ts';
+import {
+  addMenuItem,
+  addTable,
+  archiveMenuItem,
+  archiveTable,
+  MENU,
+  priceMenuItem,
+  TABLES,
+} from '../ledger/restaurant/sources.ts';
 
 /** Dining tables, the menu, and orders on their way through the kitchen to the till. */
 
@@ -50,6 +58,10 @@ export default defineRoutes(
   post('/menu', { body: record({ name: text(200, { min: 1 }), product_id: id, unit_price: amount }) }, (call) => {
     const { unit_price, ...terms } = call.body;
     return addMenuItem(call, { ...terms, unit_minor: priceOf(call, unit_price) });
+  }),
+  post('/menu/:id/price', { body: record({ expected_version: whole({ min: 1 }), unit_price: amount }) }, (call) => {
+    const { unit_price, ...seen } = call.body;
+    return priceMenuItem(call, call.params.id, { ...seen, unit_minor: priceOf(call, unit_price) });
   }),
   post('/menu/:id/archive', { body: record(change) }, (call) => archiveMenuItem(call, call.params.id, call.body)),
 

@@ -57,32 +57,30 @@ test('a waiter takes an order, the kitchen cooks it and the cashier is paid once
   await confirm(waiter);
   await waiter.getByRole('button', { name: 'Open restaurant order' }).click();
   await dialogOf(waiter).getByText('Not too hot').waitFor();
-  await press(waiter, 'Send to kitchen');
-  await confirm(waiter);
+  for (const _ of ['the order', 'the step']) await press(waiter, 'Send to kitchen');
 
   const kitchen = await worker(shop, 'employee');
   await kitchen.getByRole('link', { name: 'Kitchen' }).first().click();
+  // The cook reads the dishes in the list, and never opens an order.
+  await kitchen.getByText('4 × Chicken biryani').waitFor();
   for (const step of ['Start preparation', 'Mark ready']) {
-    if (step === 'Start preparation') await kitchen.getByRole('button', { name: 'Open restaurant order' }).click();
+    await kitchen.getByRole('button', { name: `${step}: Four guests` }).click();
     await press(kitchen, step);
-    await confirm(kitchen);
   }
-  await dialogOf(kitchen).getByText('Ready to serve').waitFor();
+  await kitchen.getByText('Ready to serve').waitFor();
 
   await press(waiter, 'Close');
   await waiter.getByRole('button', { name: 'Refresh' }).click();
   await waiter.getByText('Ready to serve').waitFor();
-  await waiter.getByRole('button', { name: 'Open restaurant order' }).click();
+  await waiter.getByRole('button', { name: 'Mark served' }).click();
   await press(waiter, 'Mark served');
-  await confirm(waiter);
-  await dialogOf(waiter).getByText('Served', { exact: true }).waitFor();
-  expect(await dialogOf(waiter).getByRole('button', { name: 'Review restaurant checkout' }).count()).toBe(0);
+  await waiter.getByText('Served', { exact: true }).waitFor();
+  expect(await waiter.getByRole('button', { name: 'Take payment' }).count()).toBe(0);
 
   const cashier = await worker(shop, 'cashier');
   await cashier.locator('.till').waitFor();
   await cashier.getByRole('link', { name: 'Restaurant orders' }).first().click();
-  await cashier.getByRole('button', { name: 'Open restaurant order' }).click();
-  await press(cashier, 'Review restaurant checkout');
+  await cashier.getByRole('button', { name: 'Take payment' }).click();
   await cashier.getByText('Open a cashier session in POS before checkout.').waitFor();
   await press(cashier, 'Open cashier session');
   const tendered = dialogOf(cashier).getByLabel('Tendered amount');

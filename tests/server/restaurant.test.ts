@@ -142,7 +142,16 @@ test('one order a table, each step once, and nothing from the menu of yesterday'
     waiter.post(`/orders/${id}/${road}`, { expected_version: 2, status, reason: 'Now' });
   await expect(step('kitchen', 'ready')).rejects.toMatchObject({ code: 'ORDER_STEP' });
   await expect(step('status', 'preparing')).rejects.toMatchObject({ code: 'INVALID_FIELD' });
-  await step('status', 'cancelled');
+
+  const dearer = { expected_version: 1, unit_price: '500' };
+  await expect(waiter.post(`/menu/${menu.biryani}/price`, dearer)).rejects.toMatchObject({ code: 'FORBIDDEN' });
+  await done(owner, `/menu/${menu.biryani}/price`, dearer);
+  await step('status', 'sent');
+  const ordered = { name: 'Tea', quantity: '1.5', preparation_note: 'No sugar' };
+  expect(await waiter.get('/kitchen'), 'at the price of before').toMatchObject([
+    { id, net_minor: '110125', terms: [ordered, { name: 'Biryani' }, { name: 'Tea' }] },
+  ]);
+  await waiter.post(`/orders/${id}/status`, { expected_version: 3, status: 'cancelled', reason: 'Now' });
   expect(await waiter.get('/tables')).toMatchObject([{ id: second, order_id: null }, { id: first }]);
 
   // Guests may be eating it.

@@ -1,7 +1,7 @@
 import { part } from '../../core/part.ts';
 import { inMarkup, type Phrase, tell } from '../../core/phrases.ts';
 import { checked } from '../../core/wrong-field.ts';
-import { html, safeHtml } from '../../core.ts';
+import { fmt, html, safeHtml } from '../../core.ts';
 import { moneyString } from '../../services/exact-input.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { pageMoney } from '../../shared/money.ts';
@@ -80,7 +80,7 @@ export function billFields({ currency, net, day: fixedDay, tax: dueTax = '0' }: 
 
     phraseOf: ({ expected_net: sum, tax_amount: tax, invoice_date: day }: BillTerms): Phrase => [
       '{currency} net {net} + tax {tax} · {date}',
-      { currency, net: sum, tax, date: day },
+      { currency, net: sum, tax, date: fmt.date(day) },
     ],
   };
 }

@@ -34,6 +34,7 @@
  * - Customers, services, accounts and goods are chosen by `recordChoice` (`components/choices.ts`), lines are a `lineEditor`, one
  *   record is shown by `openRecordView`, and work is billed with `billFields` beside this file.
  */
+import { part } from '../../core/part.ts';
 import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
 import { toast } from '../../core/toast.ts';
 import { html, isOffline, safeHtml } from '../../core.ts';
@@ -61,6 +62,8 @@ export interface Operation<Sent extends Body> extends Pick<HeldForm<OperationReq
   body(typed: FormData, reason: string): Sent;
   /** Says line by line what is about to happen, before anything is sent. */
   describe(body: Sent): readonly Phrase[];
+  /** On the button of a form that shows already all there is to review: it sends at once. */
+  readonly sends?: string;
   /** Whether the answer shows that this was saved, where no table judges it. */
   accepts?(answer: unknown, body: Sent): boolean;
   /** Said when the answer doesn't show it. */
@@ -78,16 +81,16 @@ const NEEDS_CONNECTION = 'This needs a connection: it changes the books or stock
 
 /** One change of a trade's records: entered, described, confirmed, and then sent once. */
 export function reviewedOperationForm<Sent extends Body>(dialog: Dialog, operation: Operation<Sent>): void {
-  const { title, key, method = 'POST', path, body, describe, accepts = () => true, saved } = operation;
+  const { title, key, method = 'POST', path, body, describe, sends, accepts = () => true, saved } = operation;
   const mayWait = offlineRoute(method, path) !== null;
   if (isOffline() && !mayWait) {
     toast(NEEDS_CONNECTION, 'warn');
     return;
   }
-  openHeldForm(dialog, recordOf<Sent>(key), {
+  const { el } = openHeldForm(dialog, recordOf<Sent>(key), {
     ...operation,
     texts: {
-      send: 'Review action',
+      send: sends ?? 'Review action',
       retry: 'Retry same action',
       saving: 'Saving…',
       unconfirmed: operation.unconfirmed ?? 'The result is unconfirmed. Retry the same action.',
@@ -95,10 +98,12 @@ export function reviewedOperationForm<Sent extends Body>(dialog: Dialog, operati
       ...(!mayWait && { offline: 'Reconnect before saving. Nothing was queued.' }),
     },
     request: (typed, reason) => ({ method, path, body: body(typed, reason) }),
-    question: (request) => ({
-      title: say(['{action}?', { action: say(title) }]),
-      message: describe(request.body).map(say).join('\n'),
-      confirmText: 'Confirm action',
+    ...(!sends && {
+      question: (request) => ({
+        title: say(['{action}?', { action: say(title) }]),
+        message: describe(request.body).map(say).join('\n'),
+        confirmText: 'Confirm action',
+      }),
     }),
     ...(mayWait && {
       waits: (request) => ({
@@ -110,6 +115,7 @@ export function reviewedOperationForm<Sent extends Body>(dialog: Dialog, operati
     outdated: () => saved(),
     saved: (answer) => ({ notice: 'Saved successfully.', after: () => saved(answer) }),
   });
+  if (sends) part(el, '[data-review-submit]').focus();
 }
 
 /** What was sent by the form of this key and may be saved. A form that opens for it shows that, not what was pressed now. */

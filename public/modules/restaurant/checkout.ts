@@ -1,13 +1,13 @@
 import { minorMoney } from '../../components/operations/amounts.ts';
 import { reviewedOperationForm } from '../../components/operations/operation-form.ts';
 import { inMarkup, ownText, say } from '../../core/phrases.ts';
-import { html } from '../../core.ts';
+import { fmt, html, safeHtml } from '../../core.ts';
 import { fieldsOf, isIdentityText } from '../../services/values/answer-reading.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { openCashierSession } from '../pos/cashier-session.ts';
 import type { OrderChange } from './order-view.ts';
 import { paymentFields } from './payment-fields.ts';
-import { seatOf } from './rows.ts';
+import { whereOf } from './rows.ts';
 
 /** Takes the payment of a served order, into the till that the person has open. */
 export async function openCheckout(change: OrderChange): Promise<void> {
@@ -23,16 +23,16 @@ export async function openCheckout(change: OrderChange): Promise<void> {
     const goOn = () => openCheckout(change).catch((error: unknown) => page.toast(reasonOf(error), 'warn'));
     return openCashierSession(page.dialog(), goOn);
   }
-  const { day, bill, fields, paymentOf } = payment;
+  const { day, bill, fields, preview, changeOf, paymentOf } = payment;
   reviewedOperationForm(dialog, {
     title: 'Review restaurant checkout',
     key: `restaurant-settle:${id}`,
     path: `/orders/${id}/settle`,
-    terms: html`<p>${ownText(title)} · ${ownText(seatOf(table?.name))} · ${ownText(minorMoney(net, currency, day))}</p>
-      <p>${inMarkup(['Current till {number} · {date}', { number: String(number ?? session), date: day }])}</p>`,
+    terms: html`<p>${safeHtml(whereOf(title, table?.name))} · ${ownText(minorMoney(net, currency, day))}</p>
+      <p>${inMarkup(['Current till {number} · {date}', { number: String(number ?? session), date: fmt.date(day) }])}</p>`,
     fields,
     note: html`<p class="note">${inMarkup('Post one till sale and issue the stocked products at their actual cost. Cash may return change; bank must equal the total. No automatic ingredient issue, tip, service charge or split bill.')}</p>`,
-    preview: bill.preview,
+    preview,
     body: (typed) => ({ expected_version: version, session_id: session, ...paymentOf(typed) }),
     describe: (body) => [
       title,
@@ -45,6 +45,7 @@ export async function openCheckout(change: OrderChange): Promise<void> {
           number: String(number ?? session),
         },
       ],
+      ...(changeOf(body) ? [['Change due {amount}', { amount: changeOf(body) }] as const] : []),
       'Post one sale with its receipt, stock issue and cost of goods.',
     ],
     saved,

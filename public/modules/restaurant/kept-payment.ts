@@ -17,7 +17,7 @@ export async function openKeptPayment(page: Page, order: OfflineRestaurantOrder,
   const { title, currency, net_minor: net } = order;
   const minor = (amount: string) => pageMoney().toMinorExact(amount, currency);
   const dialog = page.dialog();
-  const { bill, fields, paymentOf } = await paymentFields(dialog, order);
+  const { preview, fields, paymentOf } = await paymentFields(dialog, order);
 
   const form = openRecordDialog(dialog, {
     isNew: true,
@@ -39,6 +39,6 @@ export async function openKeptPayment(page: Page, order: OfflineRestaurantOrder,
     saved: 'Payment saved on this device.',
     changed,
   });
-  form.addEventListener('input', () => bill.preview(form));
-  bill.preview(form);
+  form.addEventListener('input', () => preview(form));
+  preview(form);
 }

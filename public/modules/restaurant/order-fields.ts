@@ -58,8 +58,8 @@ export function orderFields({ menu, tables }: OrderChoices, held?: NewOrder) {
 
   return {
     fields: html`<div class="grid2">
-        ${safeHtml(operationField('Order title', '<input name="title" required maxlength="200" autocomplete="off">'))}
         ${safeHtml(recordChoice('table_id', 'Dining table', tables, { none: 'Takeaway / choose table' }))}
+        ${safeHtml(operationField('Order title', '<input name="title" required maxlength="200" autocomplete="off">'))}
       </div>
       <div data-lines></div>
       <div class="row-actions">
@@ -68,6 +68,7 @@ export function orderFields({ menu, tables }: OrderChoices, held?: NewOrder) {
       </div>`,
 
     ready(form: HTMLFormElement): void {
+      titleByTable(form, tables);
       lines = lineEditor<OrderLine>(part(form, '[data-lines]'), {
         name: 'Menu line {number}',
         columns: [
@@ -116,6 +117,16 @@ export function orderFields({ menu, tables }: OrderChoices, held?: NewOrder) {
       };
     },
   };
+}
+
+/** Most guests are known by their table, so it names the order until somebody does. */
+function titleByTable(form: HTMLFormElement, tables: readonly DiningTable[]): void {
+  const title = part<HTMLInputElement>(form, '[name="title"]');
+  const table = part<HTMLSelectElement>(form, '[name="table_id"]');
+  table.addEventListener('change', () => {
+    if (title.value && !tables.some(({ name }) => name === title.value)) return;
+    title.value = tables.find(({ id }) => id === table.value)?.name ?? '';
+  });
 }
 
 const EMPTY: OrderLine = { menu_id: '', quantity: '1', preparation_note: '' };

@@ -24,7 +24,7 @@ export async function openNewOrder(page: Page, saved: () => unknown): Promise<vo
     // By its id the server knows an order that comes again.
     body: (typed) => ({ id: newRequestId(), ...orderOf(typed) }),
     describe: ({ title, table_id: table, lines }) => [
-      `${title} · ${table ? namesIn(tables)(table) : say('Takeaway')}`,
+      [...new Set([title, table ? namesIn(tables)(table) : say('Takeaway')])].join(' · '),
       ...lines.map(
         ({ menu_id, quantity, preparation_note: note }): Phrase =>
           [`${quantity} × ${namesIn(menu)(menu_id)}`, note].filter(Boolean).join(' · '),

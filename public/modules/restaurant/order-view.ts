@@ -6,13 +6,13 @@ import type { Page } from '../../components/page.ts';
 import type { Permits } from '../../components/permissions.ts';
 import { recordTable } from '../../components/record-table.ts';
 import { factList, openRecordView } from '../../components/record-view.ts';
-import { part } from '../../core/part.ts';
-import { inMarkup, ownText, say } from '../../core/phrases.ts';
+import { inMarkup, ownText } from '../../core/phrases.ts';
 import { html, isOffline } from '../../core.ts';
-import { KITCHEN_STEPS, nextStatuses, type OrderStatus } from '../../shared/restaurant-orders.ts';
+import { savedSalePapers } from '../../services/papers/saved-sale-papers.ts';
 import { openCheckout } from './checkout.ts';
 import { readFreeTables } from './order-fields.ts';
-import { type Order, readOrder, seatOf, stateBadge, stateWord } from './rows.ts';
+import { openStep, STEPS, stepsFor } from './order-step.ts';
+import { type Order, readOrder, seatOf, stateBadge } from './rows.ts';
 
 /** A change of an order that is shown. */
 export interface OrderChange {
@@ -24,17 +24,15 @@ export interface OrderChange {
   saved(): unknown;
 }
 
-/** What the button says that leads to a status. */
-const STEPS: Readonly<Partial<Record<OrderStatus, string>>> = {
-  sent: 'Send to kitchen',
-  preparing: 'Start preparation',
-  ready: 'Mark ready',
-  served: 'Mark served',
-  cancelled: 'Cancel restaurant order',
-};
-
 /** What isn't the next thing to do with an order. */
 const ASIDE = ['cancelled', 'move'];
+
+/** Takes the payment of an order from the list, and then shows what the guests get back. */
+export async function openPayment(page: Page, id: string, may: Permits, changed: () => unknown): Promise<void> {
+  const order = readOrder(await page.get(`/orders/${encodeURIComponent(id)}`));
+  const saved = () => Promise.all([changed(), openOrder(page, id, may, changed)]);
+  await openCheckout({ page, order, leave() {}, saved });
+}
 
 /** Shows an order, and what the person may do with it now. */
 export async function openOrder(page: Page, id: string, may: Permits, changed: () => unknown): Promise<void> {
@@ -50,13 +48,25 @@ export async function openOrder(page: Page, id: string, may: Permits, changed: (
 
   const offers: [name: string, label: string, open: (change: OrderChange) => unknown][] = [];
   const mayMove = may('order.create');
-  for (const next of nextStatuses(order)) {
-    const isAllowed = KITCHEN_STEPS.has(next) ? may('kitchen.update') : mayMove;
-    if (isAllowed) offers.push([next, STEPS[next] ?? next, () => openStep(change, next)]);
+  for (const next of stepsFor(order, may)) {
+    const take = () => {
+      change.leave();
+      openStep(change, next);
+    };
+    offers.push([next, STEPS[next] ?? next, take]);
   }
   const isOpen = status !== 'settled' && status !== 'cancelled';
   if (isOpen && order.table_id && mayMove) offers.push(['move', 'Move restaurant table', openMove]);
   if (status === 'served' && may('pos.use')) offers.unshift(['settle', 'Review restaurant checkout', openCheckout]);
+
+  const { sale_id: sale, invoice_no: number, status: posted } = order.settlement ?? {};
+  if (sale && number && posted === 'posted' && may('invoice.view')) {
+    offers.push([
+      'print',
+      'Print receipt',
+      () => savedSalePapers(dialog, { id: sale, number, noun: 'receipt' }).print('thermal'),
+    ]);
+  }
 
   const offered = isOffline() ? [] : offers;
   const { close } = openRecordView(dialog, {
@@ -105,31 +115,6 @@ function drawOrder(body: HTMLElement, { table, currency, net_minor, settlement, 
   const offline =
     'Changes to this order need a connection. Orders taken on this device are listed above the saved orders.';
   body.insertAdjacentHTML('beforeend', html`<p class="note" role="status">${inMarkup(offline)}</p>`);
-}
-
-function openStep({ page, order, leave, saved }: OrderChange, status: OrderStatus): void {
-  const { id, title, version } = order;
-  const isEnd = status === 'cancelled';
-  leave();
-  reviewedOperationForm(page.dialog(), {
-    title: 'Change restaurant order status',
-    key: `restaurant-${status}:${id}`,
-    path: `/orders/${id}/${KITCHEN_STEPS.has(status) ? 'kitchen' : 'status'}`,
-    terms: html`<p>${ownText(title)} → ${inMarkup(stateWord(status))}</p>`,
-    reason: { label: 'Reason', short: true, refusal: 'Give a reason' },
-    danger: isEnd,
-    ready(form) {
-      // The usual steps explain themselves. Why an order is cancelled only the person knows.
-      const reason = part<HTMLInputElement>(form, '[name="reason"]');
-      if (!isEnd) reason.value ||= say(STEPS[status] ?? '');
-    },
-    body: (_typed, reason) => ({ expected_version: version, status, reason }),
-    describe: ({ reason }) => [
-      `${title} → ${say(stateWord(status))} · ${reason}`,
-      'No invoice, payment or stock movement. Cancelled orders cannot resume.',
-    ],
-    saved,
-  });
 }
 
 async function openMove({ page, order, leave, saved }: OrderChange): Promise<void> {

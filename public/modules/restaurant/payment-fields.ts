@@ -1,13 +1,16 @@
 import { wordOptions } from '../../components/filters.ts';
-import { majorText } from '../../components/operations/amounts.ts';
+import { majorText, minorMoney } from '../../components/operations/amounts.ts';
 import { billFields } from '../../components/operations/bill-fields.ts';
 import { readDueTax } from '../../components/operations/due-tax.ts';
 import { operationField } from '../../components/operations/operation-form.ts';
 import type { Place } from '../../components/page.ts';
+import { part } from '../../core/part.ts';
+import { tell } from '../../core/phrases.ts';
 import { checked } from '../../core/wrong-field.ts';
 import { html, safeHtml } from '../../core.ts';
 import { moneyString } from '../../services/exact-input.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
+import { pageMoney } from '../../shared/money.ts';
 
 interface Payable {
   readonly currency: string;
@@ -24,14 +27,34 @@ export async function paymentFields(
   const day = fiscalToday();
   const tax = await readDueTax(place, taxable ?? net, day);
   const bill = billFields({ currency, net: () => net, day, tax: majorText(tax, currency, day) });
+  const minor = (amount: string) => pageMoney().toMinorExact(moneyString(amount, { currency }), currency, day);
+
+  /** What the guests get back, as text. Empty when that is nothing, or isn't known yet. */
+  function changeOf({ tendered, tax_amount: charged }: { readonly tendered: string; readonly tax_amount: string }) {
+    try {
+      const change = minor(tendered) - minor(charged) - BigInt(net);
+      return change > 0n ? minorMoney(change, currency, day) : '';
+    } catch {
+      return '';
+    }
+  }
+
   return {
     day,
     bill,
+    changeOf,
+    preview(form: HTMLFormElement): boolean {
+      const written = (name: string) => part<HTMLInputElement>(form, `[name="${name}"]`).value;
+      const change = changeOf({ tendered: written('tendered'), tax_amount: written('tax_amount') });
+      tell(part(form, '[data-change]'), ...(change ? [['Change due {amount}', { amount: change }] as const] : []));
+      return bill.preview(form);
+    },
     fields: html`<div class="grid2">
         ${safeHtml(operationField('Payment method', html`<select name="payment_method">${wordOptions(METHODS)}</select>`))}
         ${safeHtml(operationField('Tendered amount', html`<input name="tendered" required inputmode="decimal" autocomplete="off" value="${majorText(BigInt(net) + tax, currency, day)}">`))}
       </div>
-      ${safeHtml(bill.fields)}`,
+      ${safeHtml(bill.fields)}
+      <p data-change></p>`,
     paymentOf(typed: FormData) {
       const { invoice_date: sale_date, ...terms } = bill.termsOf(typed);
       return {

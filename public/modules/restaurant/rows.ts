@@ -1,7 +1,8 @@
 import { isDigits } from '../../../packages/shared/exact-text.ts';
 import { type BadgeTone, badge } from '../../core/badge.ts';
 import type { TrustedMarkup } from '../../core/markup.ts';
-import { inMarkup } from '../../core/phrases.ts';
+import { inMarkup, ownText } from '../../core/phrases.ts';
+import { html } from '../../core.ts';
 import { isDocumentId } from '../../services/document-identity.ts';
 import {
   type FieldTable,
@@ -43,7 +44,17 @@ export type DiningTable = ReturnType<typeof readTables>[number];
 export const readMenu = rowsOf({ name, active, unit_minor: minor, currency });
 export type MenuItem = ReturnType<typeof readMenu>[number];
 
-export const readOrders = rowsOf({ title: name, status: must(isOrderStatus, NO_RECORDS), table_name: text });
+const dish = recordOf({ name, quantity: name, preparation_note: text }, NO_RECORDS);
+const dishes = (answer: unknown) => must(isList, NO_RECORDS)(answer).map(dish);
+
+/** Copies that a device kept from an earlier release lack the dishes. */
+export const readOrders = rowsOf({
+  title: name,
+  status: must(isOrderStatus, NO_RECORDS),
+  table_name: text,
+  created_at: text,
+  terms: optional(dishes),
+});
 export type OrderRow = ReturnType<typeof readOrders>[number];
 
 const term = recordOf(
@@ -58,6 +69,7 @@ const term = recordOf(
 
 const settlement = recordOf(
   {
+    sale_id: optional(must(isDocumentId, NO_TERMS)),
     invoice_no: must(isFilledText, NO_TERMS),
     status: must(isFilledText, NO_TERMS),
     payment_method: must(isFilledText, NO_TERMS),
@@ -104,3 +116,7 @@ export function stateBadge(status: OrderStatus): TrustedMarkup {
 
 /** Where the guests sit: a name of the business's own. */
 export const seatOf = (table: string | null | undefined): string | TrustedMarkup => table || inMarkup('Takeaway');
+
+/** Markup that names an order and where its guests sit. Most are called as their table. */
+export const whereOf = (title: string, table: string | null | undefined): string =>
+  title === table ? html`${ownText(title)}` : html`${ownText(title)} · ${ownText(seatOf(table))}`;

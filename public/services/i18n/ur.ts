@@ -9442,7 +9442,28 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'New restaurant order': 'نیا آرڈر',
   'Saved menu prices, kitchen preparation and reviewed till checkout.':
     'مینو کی محفوظ قیمتیں، باورچی خانے کی تیاری اور کاؤنٹر پر ادائیگی۔',
-  'No restaurant records on this page.': 'اس صفحے پر ریستوران کا کوئی ریکارڈ نہیں۔',
+  'No tables yet': 'ابھی کوئی میز نہیں',
+  'Orders can name a table once it is here. Takeaway needs none.':
+    'میز یہاں شامل ہو تو آرڈر میں چنی جا سکتی ہے۔ پارسل کے لیے میز ضروری نہیں۔',
+  'The menu is empty': 'مینو خالی ہے',
+  'Add each dish at its price. Orders can be taken then.':
+    'ہر کھانا اپنی قیمت کے ساتھ شامل کریں۔ پھر آرڈر لیے جا سکیں گے۔',
+  'Nothing to cook': 'پکانے کو کچھ نہیں',
+  'An order is here as soon as somebody sends it to the kitchen.': 'آرڈر باورچی خانے بھیجتے ہی یہاں آ جائے گا۔',
+  'No orders yet': 'ابھی کوئی آرڈر نہیں',
+  'Take the first one with the button above.': 'پہلا آرڈر اوپر کے بٹن سے لیں۔',
+  'Send to kitchen: {name}': 'باورچی خانے بھیجیں: {name}',
+  'Start preparation: {name}': 'تیاری شروع کریں: {name}',
+  'Mark ready: {name}': 'تیار ہے: {name}',
+  'Mark served: {name}': 'پیش کر دیا: {name}',
+  'Take payment: {name}': 'ادائیگی لیں: {name}',
+  'Change due {amount}': 'واپس دینے ہیں {amount}',
+  'Change price': 'قیمت بدلیں',
+  'Change price: {name}': 'قیمت بدلیں: {name}',
+  'New menu price': 'مینو میں نئی قیمت',
+  'Save price': 'قیمت محفوظ کریں',
+  'For orders from now on. Those that are open keep the price at which they were taken.':
+    'اب سے آنے والے آرڈروں کے لیے۔ کھلے آرڈر اسی قیمت پر رہیں گے جس پر لیے گئے تھے۔',
   'Restaurant data is unavailable.': 'ریستوران کا ڈیٹا نہیں مل سکا۔',
   'Restaurant workspaces': 'ریستوران کے صفحے',
   Occupied: 'مہمان بیٹھے ہیں',
@@ -9508,8 +9529,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Stocked product': 'اسٹاک کی چیز',
   'Choose stocked product': 'اسٹاک کی چیز چنیں',
   'Menu unit price': 'مینو میں ایک کی قیمت',
-  'The product must represent actual stock. Ingredient recipes, priced modifiers, tips and service charges are not calculated. Archive this menu price and add a replacement to change it.':
-    'یہ اسٹاک کی اصل چیز ہو۔ ترکیب کے اجزاء، قیمت والے اضافے، ٹِپ اور سروس چارج شمار نہیں ہوتے۔ قیمت بدلنی ہو تو اسے آرکائیو کریں اور نئی شامل کریں۔',
+  'The product must represent actual stock. Ingredient recipes, priced modifiers, tips and service charges are not calculated.':
+    'یہ اسٹاک کی اصل چیز ہو۔ ترکیب کے اجزاء، قیمت والے اضافے، ٹِپ اور سروس چارج شمار نہیں ہوتے۔',
   'Archive restaurant record': 'ریکارڈ آرکائیو کریں',
   'Archive reason': 'آرکائیو کی وجہ',
   'Retain saved history. This record cannot resume.': 'محفوظ تاریخ رہے گی۔ یہ ریکارڈ دوبارہ نہیں چلے گا۔',

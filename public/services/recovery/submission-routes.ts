@@ -105,7 +105,7 @@ export const SUBMISSION_ROUTES = [
   ...rows({ outcome: ['movement.id'] }, '/contracts/{id}/deposits', '/contracts/{id}/deposits/{id}/reverse'),
 
   // Restaurant
-  ...rows({}, '/tables', '/tables/{id}/archive', '/menu', '/menu/{id}/archive', '/orders'),
+  ...rows({}, '/tables', '/tables/{id}/archive', '/menu', '/menu/{id}/price', '/menu/{id}/archive', '/orders'),
   ...rows({}, '/orders/{id}/status', '/orders/{id}/kitchen', '/orders/{id}/move'),
   ...rows(SALE, '/orders/{id}/settle'),
 

@@ -43,7 +43,11 @@ interface NewOrder {
 
 const columns = 'r.*, t.name AS table_name';
 const join = 'LEFT JOIN server_dining_tables t ON t.id = r.table_id';
-const tellRow = () => (row: SqlRow) => tell(row, 'id version title table_name status created_at');
+/** With what was ordered: the kitchen cooks from its list, and nobody opens twenty orders to find one. */
+const tellRow = () => (row: SqlRow) => ({
+  ...tell(row, 'id version title table_name status created_at net_minor'),
+  terms: termsOf(row).map(({ name, quantity, preparation_note }) => ({ name, quantity, preparation_note })),
+});
 
 /** Those that somebody still has to do with come first. */
 export const ORDERS = listOf(

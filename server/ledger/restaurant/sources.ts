@@ -30,6 +30,8 @@ export const MENU = listOf(
   (call) => (row) => tellMenuItem(call, row),
 );
 
+const MENU_ITEM = { entity: 'menu_item', table: 'server_menu_items' };
+
 const tellTable = (row: SqlRow) => tell(row, 'id version name seats active order_id archive_reason');
 
 const tellMenuItem = ({ tenant }: ReadCall, row: SqlRow) => ({
@@ -57,6 +59,18 @@ export function addMenuItem(
   return tellMenuItem(call, findMenuItem(call, id));
 }
 
+interface Pricing {
+  readonly expected_version: number;
+  readonly unit_minor: number;
+}
+
+/** From now on: orders that were taken before keep theirs. */
+export function priceMenuItem(call: Call, id: string, { expected_version: seen, unit_minor }: Pricing) {
+  const item = liveMenuItem(call, id);
+  changeVersion(call, { ...MENU_ITEM, name: String(item.name) }, item, { unit_minor }, { seen });
+  return tellMenuItem(call, findMenuItem(call, id));
+}
+
 interface Archiving {
   readonly expected_version: number;
   readonly reason: string;
@@ -69,7 +83,7 @@ export function archiveTable(call: Call, id: string, archiving: Archiving) {
 
 /** Orders that were taken before keep its price. */
 export function archiveMenuItem(call: Call, id: string, archiving: Archiving) {
-  archive(call, { entity: 'menu_item', table: 'server_menu_items' }, liveMenuItem(call, id), archiving);
+  archive(call, MENU_ITEM, liveMenuItem(call, id), archiving);
   return tellMenuItem(call, findMenuItem(call, id));
 }
 

@@ -77,6 +77,7 @@ export const OPERATION_RESULTS: ResultRules = {
   '/tables': shows({ ...created, name: sent(), active: is(true), seats: sent() }),
   '/tables/{id}/archive': archived,
   '/menu': shows({ ...created, name: sent(), active: is(true), product_id: sentId(), unit_minor: money('unit_price') }),
+  '/menu/{id}/price': shows({ ...changed, active: is(true), unit_minor: money('unit_price') }),
   '/menu/{id}/archive': archived,
   '/orders': shows({
     ...created,

@@ -338,6 +338,12 @@ export const PROVEN_WRITES: ProvenWrite[] = [
     free: ['id', 'currency'],
   },
   {
+    path: `/menu/${P}/price`,
+    body: { expected_version: 2, unit_price: '90' },
+    answer: { id: P, version: 3, active: true, unit_minor: '9000', currency: 'PKR' },
+    free: ['currency'],
+  },
+  {
     path: '/orders',
     body: {
       title: 'Lunch',
