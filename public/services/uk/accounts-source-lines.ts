@@ -80,24 +80,27 @@ export function sourceLines<Movement extends SourceLine['component']>(
       ({ journal, line }) => accounts.includes(line.account_id) && !shown.has(keyOf(journal.id, line.id)),
     );
     const before = rows.count;
+    // The rows come to the page together: whatever watches it looks once, not at each of thousands.
+    const place = element('div', {});
+    group.replaceWith(place);
     for (const offer of missing) {
       rows.add({ journal_id: offer.journal.id, line_id: offer.line.id, component: proposed(offer) });
     }
+    place.replaceWith(group);
     group.dispatchEvent(new Event('change', { bubbles: true }));
     return `Lines added: ${rows.count - before} of ${missing.length}. Check the movement of each.`;
   }
 
   const said = element('p', { role: 'status' });
-  group.append(
-    helpers.button('Add all lines of the selected accounts', () => {
-      try {
-        said.textContent = addAll();
-      } catch (error) {
-        said.textContent = reasonOf(error);
-      }
-    }),
-    said,
-  );
+  const all = helpers.button('Add all lines of the selected accounts', () => {
+    try {
+      said.textContent = addAll();
+    } catch (error) {
+      said.textContent = reasonOf(error);
+    }
+    all.focus();
+  });
+  group.append(all, said);
   return rows.read;
 }
 
