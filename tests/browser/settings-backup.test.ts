@@ -185,7 +185,7 @@ test('an administrator, who keeps no book on the device, restores one too, and o
   await press('Restore');
   await reloaded;
   expect(await shop.owner.get('/customers')).toHaveLength(then.customers.length + 1);
-  await page.getByRole('heading', { name: 'Business settings', exact: true }).waitFor();
+  await page.getByRole('heading', { name: 'Settings', exact: true }).waitFor();
 });
 
 test('on a phone, a backup whose share sheet was sent away is not called saved', async ({ shop }) => {
