@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import type { Plugin } from 'esbuild';
+import { writeOutChoices } from './selectors.ts';
 
 const NAMED_IN = 'public/styles/app.css';
 const NAMES = /@custom-media (--[\w-]+) (.+);/g;
@@ -12,7 +13,7 @@ export const namedWidths: Plugin = {
     build.onLoad({ filter: /\.css$/ }, async ({ path }) => {
       const sheet = await readFile(path, 'utf8');
       try {
-        return { contents: writeOutWidths(sheet, await widths), loader: 'css' };
+        return { contents: writeOutChoices(writeOutWidths(sheet, await widths)), loader: 'css' };
       } catch (error) {
         return { errors: [{ text: String(error), location: { file: path } }] };
       }

@@ -14,23 +14,28 @@ const REGION = [
   { name: 'aria-label', value: 'Scrollable accounting table', mark: 'data-financial-label' },
 ] as const;
 
+const MARKED = REGION.map(({ mark }) => `[${mark}]`).join();
+
 /** On phones, lets tables that are wider than the screen be pushed sideways, and says so. */
 export function fitTables(root: Element, { isPhone, isBlocked }: { isPhone: boolean; isBlocked: boolean }): void {
   if (!isPhone) for (const box of root.querySelectorAll(`.${OWN_BOX}`)) unwrap(box);
-  const isShowing = isPhone && !isBlocked;
-  if (isShowing) {
-    for (const table of root.querySelectorAll('table')) {
-      const isTooWide = isRendered(table) && table.getBoundingClientRect().width > innerWidth;
-      if (isTooWide && !table.parentElement?.matches(BOX)) wrap(table);
-    }
+  if (!isPhone || isBlocked) {
+    // Nothing is measured: the browser would lay out each change twice.
+    for (const box of root.querySelectorAll(MARKED)) endRegion(box);
+    for (const hint of root.querySelectorAll(SCROLL_HINT)) hint.remove();
+    return;
+  }
+  for (const table of root.querySelectorAll('table')) {
+    const isTooWide = isRendered(table) && table.getBoundingClientRect().width > innerWidth;
+    if (isTooWide && !table.parentElement?.matches(BOX)) wrap(table);
   }
   for (const hint of root.querySelectorAll(SCROLL_HINT)) {
     if (!hint.nextElementSibling?.matches(`${BOX}:has(> table)`)) hint.remove();
   }
-  const boxes = new Set(Array.from(root.getElementsByTagName('table'), ({ parentElement }) => parentElement));
+  const boxes = new Set(Array.from(root.querySelectorAll('table'), ({ parentElement }) => parentElement));
   for (const box of boxes) {
     if (!box?.matches(BOX) || !isRendered(box)) continue;
-    if (isShowing && box.scrollWidth > box.clientWidth + 1) makeRegion(box);
+    if (box.scrollWidth > box.clientWidth + 1) makeRegion(box);
     else endRegion(box);
   }
 }

@@ -92,7 +92,10 @@ export function createReads({ page, timers }: Platform, live: LiveSession, { req
       else if (!started.isShared && lasts?.(answer)) waitForAnother(started);
       else forget();
     }, forget);
-    return structuredClone(await started.answer);
+    const answer = await started.answer;
+    // Copying the stock of a large shop takes longer than to read it.
+    const isForOthers = started.isShared || started.kept || started.waits;
+    return isForOthers ? structuredClone(answer) : answer;
   }
 
   function waitForAnother(read: SharedRead): void {
