@@ -9,7 +9,7 @@ export function placeVoiceButton(root: Element): (() => void) | undefined {
 
   return () => {
     const slot = root.querySelector('.topbar [data-voice-slot]');
-    const place = slot && isRendered(slot) ? slot : root.querySelector('.topbar .search');
+    const place = slot && isShown(slot) ? slot : root.querySelector('.topbar .search');
     if (place) {
       if (!place.contains(button)) keepingFocus(button, () => place.append(button));
       button.setAttribute('data-compact-voice', '');
@@ -19,6 +19,9 @@ export function placeVoiceButton(root: Element): (() => void) | undefined {
     }
   };
 }
+
+/** Asked at each change of the page, which the browser needn't lay out for the answer. Older web views can't say it so. */
+const isShown = (element: Element): boolean => element.checkVisibility?.() ?? isRendered(element);
 
 /** An element that is moved loses the focus, and on a phone the keyboard goes with it. */
 export function keepingFocus(moved: Element, move: () => void): void {
