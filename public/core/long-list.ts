@@ -22,11 +22,16 @@ export interface ListView {
 /** A list up to this length stands on the page whole. */
 const SHORT = 200;
 /** So many rows come and go together, or a few more where they stand side by side. */
-const BLOCK = 20;
+const BLOCK = 10;
 /** What fills a screen, before anybody has measured it. */
 const FIRST: ReadonlySet<number> = new Set([0, 1, 2]);
 /** Until one has been seen. */
 const ROW_HEIGHT_PX = 48;
+/** So many screens of rows stand ready on either side; while somebody scrolls, only what they are about to see. */
+const READY = 1;
+const READY_IN_MOTION = 0.25;
+/** Without scrolling. */
+const AT_REST_MS = 100;
 
 interface Block {
   /** How many rows it has. */
@@ -42,7 +47,7 @@ interface Block {
 interface LongList<Row> {
   draw(rows: readonly Row[], markupOf: (row: Row) => string, options: RowsOptions<Row>): void;
   /** Brings the rows that came into sight, and takes away those that are far from it. */
-  update(): void;
+  update(ready?: number): void;
   drawAll(): void;
   end(): void;
 }
@@ -195,14 +200,14 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
     });
   }
 
-  function update(): void {
+  function update(ready = READY): void {
     if (!isOurs() || host.getClientRects().length === 0) return;
     if (hasOtherColumns()) {
       keepingFocus(host, () => {
         host.replaceChildren();
         drawShown();
       });
-      timers.nextFrame(update);
+      timers.nextFrame(() => update(ready));
       return;
     }
     keepColumns();
@@ -222,7 +227,7 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
         takeAway(block);
         block.height = bottom - top;
       } else {
-        if (!isWithin(at, 1) && !isUsed(at)) continue;
+        if (!isWithin(at, ready) && !isUsed(at)) continue;
         drawBlock(at);
       }
       isOther = true;
@@ -231,7 +236,7 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
     keepPlaces();
     view.drawn = drawnBlocks();
     // They may be lower than their place was.
-    timers.nextFrame(update);
+    timers.nextFrame(() => update(ready));
   }
 
   function placesOf(list: readonly Block[]) {
@@ -269,7 +274,7 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
   function show(found: readonly Row[]): void {
     shown = found;
     keepingFocus(host, drawShown);
-    timers.nextFrame(update);
+    timers.nextFrame(() => update());
   }
 
   return {
@@ -349,10 +354,17 @@ function watch(host: Element): void {
 }
 
 function startWatching(): IntersectionObserver {
+  const { timers } = browserPlatform();
   const updateAll = () => {
     for (const host of inSight) lists.get(host)?.update();
   };
-  document.addEventListener('scroll', updateAll, { capture: true, passive: true });
+  let stopWaiting: (() => void) | undefined;
+  const follow = () => {
+    for (const host of inSight) lists.get(host)?.update(READY_IN_MOTION);
+    stopWaiting?.();
+    stopWaiting = timers.after(AT_REST_MS, updateAll);
+  };
+  document.addEventListener('scroll', follow, { capture: true, passive: true });
   document.addEventListener('focusin', updateAll);
   window.addEventListener('resize', updateAll);
   window.addEventListener('beforeprint', () => {

@@ -2,6 +2,7 @@ import { decimalsIn, isSignedDecimal } from '../../packages/shared/exact-text.ts
 import { writeRows } from '../core/long-list.ts';
 import { html } from '../core/markup.ts';
 import { inMarkup, type Phrase, say, tell } from '../core/phrases.ts';
+import { browserPlatform } from '../platform/browser-platform.ts';
 import type { ExactMoney } from '../shared/money.ts';
 import { groupThousands } from '../shared/pay-block.ts';
 import { publish } from '../shared/publish.ts';
@@ -81,14 +82,51 @@ function render(page: StockPage): void {
   const body = page.$('#stkTable tbody');
   if (!body) return;
   const valuation = page.read?.state === 'ready' ? page.valuation : null;
-  const sorted = [...page.items].sort((one, other) => byName.compare(one.n, other.n));
+  const sorted = sortedByName(page.items);
   const finder = valuation && valuedItems(valuation);
   // Made anew for what is shown: kept for all goods, they take longer than the list.
   const rowOf = (item: StockItem) => (finder ? valued(page, item, finder(item)) : estimated(page, item));
   const none = html`<tr><td colspan="7" class="mt">${inMarkup('No stock items yet.')}</td></tr>`;
   if (sorted.length === 0) writeRows(body, [none], String);
   else writeRows(body, sorted, (item) => rowMarkup(page, rowOf(item)), { textOf });
-  tell(page.$('#stockSub'), ...summary(page, sorted.length, totalsOf(sorted, rowOf), valuation ?? null));
+  const line = page.$('#stockSub');
+  const tellTotals = (totals: Totals) => tell(line, ...summary(page, sorted.length, totals, valuation ?? null));
+  newest += 1;
+  if (sorted.length <= TOGETHER) {
+    tellTotals(totalsOf(sorted, rowOf));
+    return;
+  }
+  if (!line?.textContent) tell(line, ['{count} items', { count: sorted.length }]);
+  void addUp(sorted, rowOf, tellTotals);
+}
+
+/** Goods that are added up before a tap has waited too long. */
+const TOGETHER = 500;
+/** Counts the drawings: only the last one says its totals. */
+let newest = 0;
+
+async function addUp(items: readonly StockItem[], rowOf: (item: StockItem) => Row, done: (totals: Totals) => void) {
+  const { timers } = browserPlatform();
+  const own = newest;
+  let totals = NOTHING;
+  for (let at = 0; at < items.length; at += TOGETHER) {
+    await timers.wait(0);
+    if (own !== newest) return;
+    totals = totalsOf(items.slice(at, at + TOGETHER), rowOf, totals);
+  }
+  done(totals);
+}
+
+let known: { items: readonly StockItem[]; names: readonly string[]; sorted: readonly StockItem[] } | undefined;
+
+/** Putting the goods of a large shop in order takes a phone longer than drawing them, and their names seldom change. */
+function sortedByName(items: readonly StockItem[]): readonly StockItem[] {
+  const isKnown = ({ n: name }: StockItem, at: number) => known?.items[at] === items[at] && known?.names[at] === name;
+  if (known?.items.length !== items.length || !items.every(isKnown)) {
+    const sorted = [...items].sort((one, other) => byName.compare(one.n, other.n));
+    known = { items: [...items], names: items.map(({ n }) => n), sorted };
+  }
+  return known.sorted;
 }
 
 // What each item has
@@ -223,10 +261,10 @@ function summary(
 
 /** Undefined where one item has none. */
 type Totals = Readonly<Record<'quantity' | 'value', bigint | undefined>>;
+const NOTHING: Totals = { quantity: 0n, value: 0n };
 
-function totalsOf(items: readonly StockItem[], rowOf: (item: StockItem) => Row): Totals {
-  let quantity: bigint | undefined = 0n;
-  let value: bigint | undefined = 0n;
+function totalsOf(items: readonly StockItem[], rowOf: (item: StockItem) => Row, before = NOTHING): Totals {
+  let { quantity, value } = before;
   for (const item of items) {
     const row = rowOf(item);
     quantity = quantity === undefined || row.quantity === undefined ? undefined : quantity + row.quantity;
