@@ -102,6 +102,7 @@ import { installSearchHistory } from './offline-app/frame/search-history.ts';
 import { installSheets } from './offline-app/frame/sheets.ts';
 import { installWorkspaceMenu } from './offline-app/frame/workspace-menu.ts';
 import { installKernel } from './offline-app/kernel.ts';
+import { installAgedParties } from './offline-app/ledgers/aged-parties.ts';
 import { installAgeingPages } from './offline-app/ledgers/ageing-pages.ts';
 import { installCashPage } from './offline-app/ledgers/cash-page.ts';
 import { installChartPage } from './offline-app/ledgers/chart-page.ts';
@@ -231,6 +232,7 @@ const SECTIONS: readonly Section[] = [
   installChartPage,
   installLedgerPage,
   installCashPage,
+  installAgedParties,
   installAgeingPages,
   installEntryDialog,
   installDocumentLists,

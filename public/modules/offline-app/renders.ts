@@ -60,8 +60,9 @@ export const SHELL_PAGES: Readonly<Record<string, ShellPage>> = {
   ledger: { draws: [['buildLedgerPicker'], ['renderLedgerView']], isHeavy: true },
   customers: parties,
   suppliers: parties,
-  debtors: { draws: [['renderLedger', 'deb']], isHeavy: true },
-  creditors: { draws: [['renderLedger', 'cred']], isHeavy: true },
+  // Who left while they were still read sees the rest.
+  debtors: { draws: [['renderLedger', 'deb']], redraw: 'always', isHeavy: true },
+  creditors: { draws: [['renderLedger', 'cred']], redraw: 'always', isHeavy: true },
   assets: { draws: [['renderAssets']] },
   payroll: { draws: [['renderPayroll']], asks: [['checkPayrollGate']] },
   reports: { draws: [['renderDateLines'], ['buildHub']] },

@@ -7,6 +7,7 @@ import { type Ageing, type AgeingRow, isListed, readAgeing } from '../../../serv
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
 import { codeMarkup, namesakeMarkup } from '../daily/party-markup.ts';
+import type { PartyKind } from './aged-parties.ts';
 
 /** Who owes the business and whom it owes, and since when. */
 export interface AgeingPageFunctions {
@@ -24,7 +25,7 @@ const SIDES = {
   deb: { list: 'customers', prefix: 'cu:' },
   cred: { list: 'suppliers', prefix: 'su:' },
 } as const;
-type Kind = keyof typeof SIDES;
+type Kind = PartyKind;
 
 const NONE = '—';
 const COLUMNS = 6;
@@ -42,9 +43,6 @@ export function installAgeingPages(shell: Shell): AgeingPageFunctions {
     if (!book.ready) throw new Error(book.reason || 'Ageing is unavailable until this device has synchronized.');
     return reader;
   }
-
-  const ageingOf = (kind: Kind): Ageing =>
-    readAgeing(D[SIDES[kind].list], readyReader().agingOfParties(kind === 'deb', shell.isoToday()));
 
   async function ageCustomers(rest: () => Promise<void>): Promise<Ageing> {
     const reader = readyReader();
@@ -80,8 +78,10 @@ export function installAgeingPages(shell: Shell): AgeingPageFunctions {
   }
 
   function drawSide(kind: Kind): void {
-    const { rows, totals, total, positiveCount, unavailable } = ageingOf(kind);
-    const known = (minor: bigint) => (unavailable > 0 ? NONE : amount(minor));
+    const { parties, bands, isWhole } = shell.agedParties(kind);
+    const { rows, totals, total, positiveCount, unavailable } = readAgeing(parties, bands);
+    const hasTotals = isWhole && unavailable === 0;
+    const known = (minor: bigint) => (hasTotals ? amount(minor) : NONE);
     const end = [
       html`<tr class="total"><td>${inMarkup('Total')}</td>${figureCells([...totals, total].map(known))}</tr>`,
       ...(unavailable > 0
@@ -97,7 +97,7 @@ export function installAgeingPages(shell: Shell): AgeingPageFunctions {
     show({
       [`${kind}Total`]: known(total),
       [`${kind}90`]: known(totals[3] ?? 0n),
-      [`${kind}Count`]: unavailable > 0 ? NONE : String(positiveCount),
+      [`${kind}Count`]: hasTotals ? String(positiveCount) : NONE,
     });
   }
 

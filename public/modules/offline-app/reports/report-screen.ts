@@ -10,6 +10,7 @@ import type { ReportColumn, ReportRow, ShellReport } from '../../../shared/drawn
 import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
 import { onRelease } from '../../../shared/release-events.ts';
 import type { Shell } from '../context.ts';
+import type { AgedParties, PartyKind } from '../ledgers/aged-parties.ts';
 
 /** One report at a time, made from the book when somebody opens it and again whenever the book changes. */
 export interface ReportScreenFunctions {
@@ -25,6 +26,8 @@ declare module '../context.ts' {
 }
 
 const NONE = '—';
+/** Reports of what is owed since when, and by whom. */
+const AGED: Readonly<Partial<Record<ReportKey, PartyKind>>> = { 'ar-age': 'deb', 'ap-age': 'cred', c1: 'deb' };
 /** The columns of figures that have a tone of their own; all after them share the last. */
 const TONES = 5;
 
@@ -70,12 +73,29 @@ export function installReportScreen(shell: Shell): ReportScreenFunctions {
   }
 
   /** A book that isn't whole yet says so beside its figures, on the screen and on paper. */
-  function readReport(key: ReportKey): ShellReport {
+  function readReport(key: ReportKey, aged: AgedParties | undefined): ShellReport {
     // What was said a moment ago stays until the next answer.
     const levels = low?.business.holds() && shell.ledgerAvailable() ? low.items : undefined;
-    const report = makeReport(key, { ...shell.reportNeeds(), lowStock: levels });
+    const report = makeReport(key, { ...shell.reportNeeds(), ...(aged && needsOf(key, aged)), lowStock: levels });
     const book = shell.canonicalRead().snapshotStatus();
     return book.ready ? report : { ...report, sub: `${report.sub} · ${say(book.reason)}` };
+  }
+
+  /** Undefined where the report isn't about ages, and where the book must say itself why it has none. */
+  function agedFor(key: ReportKey): AgedParties | undefined {
+    const kind = AGED[key];
+    if (!kind) return undefined;
+    try {
+      return shell.agedParties(kind);
+    } catch {
+      return undefined;
+    }
+  }
+
+  function needsOf(key: ReportKey, { parties, bands }: AgedParties) {
+    const read: typeof shell.canonicalRead = () =>
+      Object.create(shell.canonicalRead(), { agingOfParties: { value: () => bands } });
+    return { read, D: { ...shell.D, [AGED[key] === 'deb' ? 'customers' : 'suppliers']: parties } };
   }
 
   function drawTable({ n, cols, rows }: ShellReport): void {
@@ -120,11 +140,15 @@ export function installReportScreen(shell: Shell): ReportScreenFunctions {
         drawUnready(card.n);
         return;
       }
-      const report = readReport(card.k);
-      S.curRep = card.k;
-      REPORT_STATE.R = { [card.k]: report };
+      const aged = agedFor(card.k);
+      const report = readReport(card.k, aged);
+      const isWhole = aged?.isWhole !== false;
+      // A part of it is for the screen alone, and has no totals.
+      S.curRep = isWhole ? card.k : null;
+      REPORT_STATE.R = isWhole ? { [card.k]: report } : {};
       head(report.n, report.sub);
-      drawTable(report);
+      drawTable(isWhole ? report : { ...report, rows: report.rows.filter(({ k }) => k !== 'total') });
+      $('#repTable')?.setAttribute('aria-busy', String(!isWhole));
       // Something was sold or came in since.
       if (low && !low.stock.holds()) lowStock.soon();
     },
