@@ -8,7 +8,7 @@ import { localKeys } from '../shared/storage-keys.ts';
 import { type BookClaims, createBookClaims } from './book-claims.ts';
 import { BookFile } from './book-file.ts';
 import { BOOK_DAMAGED, type BookNames, type ImageStore } from './image-store.ts';
-import { browserImageStore, IMAGES, readAhead } from './image-store-browser.ts';
+import { browserImageStore, IMAGES } from './image-store-browser.ts';
 import { phoneImageStore } from './image-store-phone.ts';
 import type { LocalDatabaseAdapter } from './local-database-adapter.ts';
 import { keepSchemaTemplate, readSchemaTemplate } from './schema-template.ts';
@@ -28,7 +28,7 @@ export interface BookFactoryOptions {
 }
 
 /** Longer than a large book takes on a slow phone. */
-const SHELL_READS_MS = 5_000;
+const SHELL_READS_MS = 10_000;
 
 /** The single book of older releases. Each business's own book has the business's id behind this name. */
 const OLDER_BOOK = 'riridarez';
@@ -45,14 +45,14 @@ export function createBookFactory(platform: Platform, { startSqlEngine, release 
     return isRecord(older) && older.tenantId === tenantId ? [own, OLDER_BOOK] : [own];
   }
 
-  function storeFor(tenantId: string, names: BookNames, ahead: ReturnType<typeof readAhead> | null): ImageStore {
-    if (!phone?.files) return browserImageStore(images, bookLock(), tenantId, names, ahead);
+  function storeFor(tenantId: string, names: BookNames): ImageStore {
+    if (!phone?.files) return browserImageStore(images, bookLock(), tenantId, names);
     const encryption = globalThis.DeviceBookEncryption;
     if (!encryption) throw new Error('FATAL: Encryption plugin required on device but not loaded');
     return phoneImageStore(phone.files, encryption, names);
   }
 
-  /** People see the shell's book first. This one is opened beside it, but takes the page to itself only afterwards. */
+  /** People see the shell's book first: read side by side, both would be slow. */
   async function letShellRead(): Promise<void> {
     const shell = globalThis.ZarlenOpeningBooks;
     if (!shell?.bookRead) return;
@@ -66,17 +66,15 @@ export function createBookFactory(platform: Platform, { startSqlEngine, release 
     if (!tenantId || !userId) throw new Error('Authenticated tenant required');
     const SQL = await startSqlEngine();
     const names = namesFor(tenantId);
-    const ahead = phone?.files ? null : readAhead(images, names);
     await bookLock().whenOpen(tenantId);
-    const shellRead = letShellRead();
+    await letShellRead();
 
     const claimAgain = () => claims.claim(names[0], userId);
     const claim = await claimAgain();
     let tracked: TrackedDatabase | undefined;
     try {
-      const store = storeFor(tenantId, names, claim.unsaved ? null : ahead);
+      const store = storeFor(tenantId, names);
       const image = claim.unsaved ? BookFile.of(claim.unsaved) : await store.load();
-      await shellRead;
       const schema = !image && templates ? await readSchemaTemplate(templates) : null;
       const opened = openTracked(SQL, image ?? (schema ? BookFile.of(schema) : undefined));
       tracked = opened;

@@ -36,26 +36,7 @@ interface SealedBook {
   changes: readonly Stored[];
 }
 
-/** A sealed book in memory. */
-interface ReadBook {
-  /** Names what was read: the same pieces have the same seals. */
-  seals: string;
-  runs: SealedRun[];
-}
-
 export const IMAGES = 'database';
-
-/** Fetches the sealed book while the person still enters the PIN: that is a third of the opening. */
-export async function readAhead(database: IndexedStore, [own]: BookNames): Promise<ReadBook | null> {
-  try {
-    const place = placeOf(own);
-    const { sealed } = await find(database, place);
-    return sealed && { seals: sealsOf(sealed), runs: await runsOf(place, sealed) };
-  } catch {
-    // The opening itself reads again, and says why it can't.
-    return null;
-  }
-}
 
 /**
  * In a browser the image is sealed with the business's key. Without a PIN there is no key, and nothing is stored. What
@@ -67,7 +48,6 @@ export function browserImageStore(
   lock: BookLock,
   tenantId: string,
   names: BookNames,
-  ahead: Promise<ReadBook | null> | null = null,
 ): ImageStore {
   const [own] = names;
   let key: HeldKey | null = null;
@@ -88,11 +68,9 @@ export function browserImageStore(
     if (value === undefined) return null;
     if (!sealed) return { image: BookFile.of(plainImage(value)), stored: null };
 
-    const early = await ahead;
-    // The book may have been open in another tab since.
-    const runs = early?.seals === sealsOf(sealed) ? early.runs : await runsOf(place, sealed);
+    const runs = runsOf(place, sealed);
     // A browser may refuse to work beside the page, which says nothing of the book: what doesn't open here doesn't open.
-    const pieces = await lock.openRuns(runs).catch(async () => openInPage(await runsOf(place, sealed)));
+    const pieces = await lock.openRuns(runs).catch(() => openInPage(runs));
     const changes = pieces.splice(pieces.length - sealed.changes.length);
     const image = new BookFile();
     for (const piece of pieces) image.append(piece);
@@ -103,7 +81,8 @@ export function browserImageStore(
 
   async function openInPage(runs: readonly SealedRun[]): Promise<Bytes[]> {
     const opened: Bytes[] = [];
-    for (const { bytes, pieces } of runs) {
+    for (const { bytes: blob, pieces } of runs) {
+      const bytes = new Uint8Array(await blob.arrayBuffer().catch(unreadable));
       let start = 0;
       for (const { place, iv, size } of pieces) {
         opened.push(
@@ -170,17 +149,13 @@ export function browserImageStore(
     async load() {
       // A browser without this store can never have kept a book.
       if (!globalThis.indexedDB) return null;
-      try {
-        for (const name of names) {
-          const found = await read(name);
-          if (!found) continue;
-          if (name === own) stored = found.stored;
-          return found.image;
-        }
-        return null;
-      } finally {
-        ahead = null;
+      for (const name of names) {
+        const found = await read(name);
+        if (!found) continue;
+        if (name === own) stored = found.stored;
+        return found.image;
       }
+      return null;
     },
     async save(book) {
       const sealing = sealingKey();
@@ -229,8 +204,6 @@ const find = (database: IndexedStore, place: string) =>
     return { value, sealed: { image, changes } satisfies SealedBook };
   });
 
-const sealsOf = ({ image, changes }: SealedBook) => [image, ...changes].map(({ iv }) => iv).join();
-
 const placeOf = (name: string) => `${name}.sqlite`;
 
 /** The keys of the changes beside one image, or beside any that was ever in its place. */
@@ -242,7 +215,7 @@ const changeName = (place: string, id: string, number: number) => `${place}.${id
 const RUNS = 3;
 
 /** All pieces with their seals: those of the image, then each change. Many blobs are read fastest as a few. */
-async function runsOf(place: string, { image, changes }: SealedBook): Promise<SealedRun[]> {
+function runsOf(place: string, { image, changes }: SealedBook): SealedRun[] {
   const { iv: id, more = [] } = image;
   const first = more.reduce((rest, { size }) => rest - size, sizeOf(image));
   const pieces = [
@@ -252,15 +225,14 @@ async function runsOf(place: string, { image, changes }: SealedBook): Promise<Se
   ];
   const all = new Blob([image, ...changes].map(({ bytes }) => bytes));
   const inRun = Math.ceil(pieces.length / RUNS);
-  const runs: Promise<SealedRun>[] = [];
+  const runs: SealedRun[] = [];
   for (let start = 0; pieces.length > 0; ) {
     const own = pieces.splice(0, inRun);
     const end = own.reduce((sum, { size }) => sum + size, start);
-    const reading = all.slice(start, end).arrayBuffer().catch(unreadable);
-    runs.push(reading.then((bytes) => ({ bytes: new Uint8Array(bytes), pieces: own })));
+    runs.push({ bytes: all.slice(start, end), pieces: own });
     start = end;
   }
-  return Promise.all(runs);
+  return runs;
 }
 
 const sizeOf = ({ bytes }: Stored) => (bytes instanceof Blob ? bytes.size : bytes.length);

@@ -21,9 +21,9 @@ export interface SealedBytes {
   bytes: Uint8Array<ArrayBuffer>;
 }
 
-/** Sealed pieces that lie in one memory, one behind the other. */
+/** Sealed pieces that lie one behind the other. */
 export interface SealedRun {
-  bytes: Bytes;
+  bytes: Blob;
   pieces: readonly {
     /** The storage key for which it was sealed. */
     place: string;
@@ -64,8 +64,8 @@ export interface BookLock {
   sealBytes(storageKey: string, bytes: Uint8Array<ArrayBuffer>): Promise<SealedBytes>;
   openBytes(storageKey: string, sealed: SealedBytes): Promise<Uint8Array<ArrayBuffer>>;
   /**
-   * As `openBytes` for all pieces of some runs, in their order, while the page goes on. Takes the memory of the runs away. A
-   * failure says nothing of the pieces: `openBytes` does.
+   * As `openBytes` for all pieces of some runs, in their order, while the page goes on. A failure says nothing of the pieces:
+   * `openBytes` does.
    */
   openRuns(runs: readonly SealedRun[]): Promise<Bytes[]>;
   /**

@@ -73,3 +73,11 @@ declare global {
   var __ZARLEN_LOCAL__: boolean | undefined;
   var __ZARLEN_CANONICAL_BOOT__: BookBoot | undefined;
 }
+
+/** The device book is on its way. The shell's lists may be there before it: then nothing is posted or priced yet. */
+export const isBookOpening = (): boolean =>
+  globalThis.__ZARLEN_CANONICAL_BOOT__?.state === 'initializing' && !globalThis.__ZARLEN_V6_LOCAL__;
+
+/** Ends when it is there, or doesn't open. Whoever posts waits for it. */
+export const deviceBookOpened = async (): Promise<unknown> =>
+  isBookOpening() && globalThis.__zarlenBootCanonicalDatabase?.();

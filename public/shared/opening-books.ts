@@ -8,6 +8,8 @@ export interface OpeningBooks {
   persistNow(): Promise<boolean>;
   /** Ends when the reading of the shell's book that has begun is over, however it went. */
   bookRead?(): Promise<unknown>;
+  /** Ends once a book with goods or people in it is open. */
+  bookListed?(): Promise<void>;
   /** What was entered since the last save that landed lies in this page alone. */
   saveFailed?(): boolean;
   /** The shell was opened without the server. */

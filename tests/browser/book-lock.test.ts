@@ -45,23 +45,19 @@ test('a large sealed book opens beside the page, in its order and not with a byt
     const sealed = await Promise.all(
       Array.from({ length: 10 }, (_, at) => lock?.sealBytes(`piece${at}`, new Uint8Array(2 ** 19).fill(at))),
     );
-    const run = async () => ({
-      bytes: new Uint8Array(await new Blob(sealed.flatMap((one) => one?.bytes ?? [])).arrayBuffer()),
+    const whole = {
+      bytes: new Blob(sealed.flatMap((one) => one?.bytes ?? [])),
       pieces: sealed.map((one, at) => ({ place: `piece${at}`, iv: one?.iv ?? '', size: one?.bytes.length ?? 0 })),
-    });
-    const damaged = await run();
-    damaged.bytes.fill(1, 3_000_000, 3_000_100);
-    const whole = await run();
+    };
+    const other = new Uint8Array(await whole.bytes.arrayBuffer()).fill(1, 3_000_000, 3_000_100);
     const pieces = await lock?.openRuns([whole]);
     return {
       pieces: pieces?.map((piece) => [piece.length, piece[0], piece.at(-1)]),
-      isMemoryGone: whole.bytes.length === 0,
-      damaged: await lock?.openRuns([damaged]).catch(() => 'refused'),
+      damaged: await lock?.openRuns([{ ...whole, bytes: new Blob([other]) }]).catch(() => 'refused'),
     };
   });
   expect(opened).toEqual({
     pieces: Array.from({ length: 10 }, (_, at) => [2 ** 19, at, at]),
-    isMemoryGone: true,
     damaged: 'refused',
   });
 });

@@ -28,6 +28,7 @@ const PASSED_ON = [
   'clearedDeliberately',
   'bookIsEmpty',
   'bookRead',
+  'bookListed',
   'saveFailed',
   'pendingCount',
   'autoUpload',

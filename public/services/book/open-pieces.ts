@@ -9,7 +9,7 @@ interface Task {
 
 interface Work {
   readonly key: CryptoKey;
-  readonly bytes: ArrayBuffer;
+  readonly bytes: Blob;
   readonly tasks: readonly Task[];
 }
 
@@ -20,27 +20,27 @@ type Opened = readonly ArrayBuffer[] | null;
 const LEAST_FOR_WORKER = 4 * 2 ** 20;
 
 /**
- * Opens the pieces of a run, in their order. Browsers decrypt in the very turn in which they are asked, and a large book would
- * hold up the page for a second: workers do that beside it. Their memory changes hands, so nobody has the sealed bytes
- * afterwards.
+ * Opens the pieces of a run, in their order. Browsers read into the page and decrypt there in the very turn in which they are
+ * asked, and a large book would hold up the page for seconds: workers do both beside it.
  */
 export async function openPieces(key: CryptoKey, { bytes, pieces }: SealedRun): Promise<Bytes[]> {
-  let start = bytes.byteOffset;
+  let start = 0;
   const tasks = pieces.map(({ place, iv, size }): Task => {
     const task = { algorithm: sealedAs('image', place, iv), start, size };
     start += size;
     return task;
   });
-  const work = { key, bytes: bytes.buffer, tasks };
-  const opened = await (globalThis.Worker && bytes.length >= LEAST_FOR_WORKER ? openBeside(work) : openAll(work));
+  const work = { key, bytes, tasks };
+  const opened = await (globalThis.Worker && bytes.size >= LEAST_FOR_WORKER ? openBeside(work) : openAll(work));
   return opened.map((piece) => new Uint8Array(piece));
 }
 
 /** Also runs in the worker, as text: it may use nothing but what every page has. */
 async function openAll({ key, bytes, tasks }: Work): Promise<ArrayBuffer[]> {
+  const sealed = await bytes.arrayBuffer();
   const opened: ArrayBuffer[] = [];
   for (const { algorithm, start, size } of tasks) {
-    opened.push(await crypto.subtle.decrypt(algorithm, key, new Uint8Array(bytes, start, size)));
+    opened.push(await crypto.subtle.decrypt(algorithm, key, new Uint8Array(sealed, start, size)));
   }
   return opened;
 }
@@ -55,7 +55,7 @@ function openBeside(work: Work): Promise<readonly ArrayBuffer[]> {
     worker.onmessage = ({ data }: MessageEvent<Opened>) => (data ? resolve(data) : fail());
     worker.onerror = fail;
     worker.onmessageerror = fail;
-    worker.postMessage(work, [work.bytes]);
+    worker.postMessage(work);
   });
   return answer.finally(() => {
     worker.terminate();

@@ -3,6 +3,7 @@ import { say } from '../../core/phrases.ts';
 import { isFinal } from '../../local/sync/transfer.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { ApiError } from '../../shared/api-error.ts';
+import { isBookOpening } from '../../shared/device-book.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { publish } from '../../shared/publish.ts';
 import { messageOf } from '../../shared/reason-of.ts';
@@ -159,7 +160,7 @@ async function download(
 async function keepStep(position: number, timers: Platform['timers'], isCurrent: () => boolean): Promise<void> {
   const isAhead = () => {
     const { db, pull } = globalThis.ZarlenDB ?? {};
-    return db && pull?.status === 'pulling' && db.cursor() < position;
+    return isBookOpening() || (db && pull?.status === 'pulling' && db.cursor() < position);
   };
   while (isAhead() && isCurrent()) await timers.wait(STEP_MS);
 }

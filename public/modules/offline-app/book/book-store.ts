@@ -46,6 +46,8 @@ export interface BookStoreFunctions {
   bookIsOpen(): boolean;
   /** Ends when the reading that has begun is over, however it went. */
   bookRead(): Promise<unknown>;
+  /** Ends once a book with goods or people in it is open: from then on its lists can be used. */
+  bookListed(): Promise<void>;
   /** No customers, suppliers and items. */
   bookIsEmpty(): boolean;
   markCleared(): void;
@@ -113,6 +115,8 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
   let clearedKey: string = businessKeys.cleared;
   /** The book that could not be read at the last try. Its storage may be damaged for good. */
   let unread: string | null | undefined;
+  /** They wait for the lists of the business that is active. */
+  let whenListed: (() => void)[] = [];
 
   const business = () => globalThis.ZarlenTenantSession?.context()?.tenantId;
   /** The same business may come back under the same key: only the sign-in tells an old step from a new one. */
@@ -127,6 +131,7 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     isOpen = false;
     isSaving = false;
     isDownloading = false;
+    whenListed = [];
     opening = null;
     sealAgain = false;
     savedAt = '';
@@ -316,12 +321,21 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     shell.bookChanged();
     shell.callIfThere('refreshOfflineSalesBook', true);
     shell.lockUI();
+    tellListed();
     if (sealAgain) void persistNow();
     sealAgain = false;
     if (!shell.S.authed) return;
     // The person had signed in before the PIN was there: what the server said since then isn't in this book.
     shell.callIfThere('learnServerTaxRate');
     void shell.callIfThere('pullNow');
+  }
+
+  const bookIsEmpty = () => [D.customers, D.suppliers, D.items].every(({ length }) => length === 0);
+
+  function tellListed(): void {
+    if (!isOpen || bookIsEmpty()) return;
+    for (const tell of whenListed) tell();
+    whenListed = [];
   }
 
   function sayUnread(error: unknown): void {
@@ -436,7 +450,12 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
 
     bookIsOpen: () => isOpen,
     bookRead: async () => opening?.catch(() => {}),
-    bookIsEmpty: () => [D.customers, D.suppliers, D.items].every(({ length }) => length === 0),
+    bookListed() {
+      const listed = new Promise<void>((resolve) => whenListed.push(resolve));
+      tellListed();
+      return listed;
+    },
+    bookIsEmpty,
     markCleared: () => void local.write(clearedKey, '1'),
     clearedDeliberately: () => local.read(clearedKey) === '1',
     unmarkCleared: () => void local.remove(clearedKey),

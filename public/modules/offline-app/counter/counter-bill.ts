@@ -3,6 +3,7 @@ import { type Credit, posMoney } from '../../../services/till/shell-pos-money.ts
 import type { Quote } from '../../../services/values/shell-calc.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { CounterLine } from '../../../shared/counter-state.ts';
+import { isBookOpening } from '../../../shared/device-book.ts';
 import { pageMoney } from '../../../shared/money.ts';
 import { groupThousands } from '../../../shared/pay-block.ts';
 import { shellForwarder } from '../../../shared/shell-function-module.ts';
@@ -36,11 +37,17 @@ declare module '../context.ts' {
 
 const UNIT = 10_000n;
 const NO_STOCK = 'Stock quantity is unavailable';
+const BOOK_OPENING = 'Your books are still opening. The total comes in a moment.';
 
 export function installCounterBill(shell: Shell): CounterBillFunctions {
   const { D, S, COUNTER_STATE, callIfThere } = shell;
   const { quantity, signedQuantity, quantityText } = documentMoney;
-  const calc = shellForwarder(() => globalThis.DodevaVhellCalc, shell, { P: COUNTER_STATE });
+  const price = shellForwarder(() => globalThis.DodevaVhellCalc, shell, { P: COUNTER_STATE });
+  /** The rules of the device book decide what a bill comes to: before it is there, no total is told. */
+  const calc: typeof price = (...bill) => {
+    if (isBookOpening()) throw new Error(BOOK_OPENING);
+    return price(...bill);
+  };
   const cust = (code: string | null) => (code ? D.customers.find(({ c }) => c === code) : undefined);
   const inCart = (code: string) => COUNTER_STATE.cart.find(({ c }) => c === code);
 
@@ -83,6 +90,8 @@ export function installCounterBill(shell: Shell): CounterBillFunctions {
     if (typed) return typed;
     const discount = shell.exactMoneyText(COUNTER_STATE.disc);
     if (discount instanceof Error) return 'Correct the bill discount before changing items.';
+    // The bill is tested as a whole once there is a total.
+    if (isBookOpening()) return null;
     try {
       const tooLittle = discount > calc(cart, 0).subtotalMinor;
       return tooLittle ? 'Reduce the bill discount before reducing item quantities.' : null;

@@ -1,6 +1,7 @@
 import { say, tell } from '../../../core/phrases.ts';
 import type { EntryForm, FormKind, FormTable, SaveForm } from '../../../services/forms/shell-form-runtime.ts';
 import { isVisible } from '../../../services/shell-accessibility/layers.ts';
+import { deviceBookOpened } from '../../../shared/device-book.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
 import type { ProductEditor } from '../../../shared/product-editor.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
@@ -99,7 +100,7 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
     const focused = body.ownerDocument.activeElement;
     let isSent = true;
     try {
-      await callIfThere('dropEntryDraft');
+      await Promise.all([callIfThere('dropEntryDraft'), deviceBookOpened()]);
       const answering = saveFn === owner && owner();
       // What is refused at once went nowhere.
       isSent = answering !== false;

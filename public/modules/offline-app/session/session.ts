@@ -65,6 +65,11 @@ export function installSession(shell: Shell): SessionFunctions {
     showNetwork(!S.online);
   });
 
+  // What waited when the shell opened could not be counted before.
+  listen(page, 'zarlen:book-ready', () => {
+    if (S.authed) callIfThere('autoUpload');
+  });
+
   function followNetwork(online: boolean): void {
     showNetwork(online);
     callIfThere('syncUI');

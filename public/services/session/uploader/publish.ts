@@ -9,13 +9,16 @@ import { SIGN_IN_DEADLINE_MS, type Transport } from './transport.ts';
 
 /**
  * The last steps of every way of signing in: the server confirms who the session belongs to, the page turns to that
- * business, and its book or its server-backed pages open. Gives null when nobody is signed in.
+ * business, and its book or its server-backed pages open. Of a large book only the lists may be there at the end. Gives null
+ * when nobody is signed in.
  */
 export type PublishIdentity = (confirmed?: unknown) => Promise<TenantIdentity | null>;
 
+const SHORT_OPENING_MS = 250;
+
 /** `loadFrontEnd` ends when the page's last script, which opens books, has run. */
 export function createPublishIdentity(
-  { clock, storage }: Pick<Platform, 'clock' | 'storage'>,
+  { clock, storage, timers }: Pick<Platform, 'clock' | 'storage' | 'timers'>,
   live: LiveSession,
   { request }: Transport,
   loadFrontEnd: () => Promise<unknown>,
@@ -65,10 +68,18 @@ export function createPublishIdentity(
     await keepOfflineIdentity(identity, verify);
     if (!globalThis.__zarlenBootCanonicalDatabase) await loadFrontEnd();
     verify();
-    if (fullBookAllowed(identity.role)) await globalThis.__zarlenBootCanonicalDatabase?.();
-    else await globalThis.__zarlenEnterHosted?.();
+    if (fullBookAllowed(identity.role)) {
+      await Promise.race([globalThis.__zarlenBootCanonicalDatabase?.(), listsAreUsable(timers)]);
+    } else await globalThis.__zarlenEnterHosted?.();
     return identity;
   };
+}
+
+/** The device book of a large shop takes longer: goods are looked up and put on a bill meanwhile. */
+async function listsAreUsable(timers: Platform['timers']): Promise<void> {
+  await (globalThis.ZarlenOpeningBooks?.bookListed?.() ?? new Promise(() => {}));
+  // A small one opens in this time, and nobody sees a bill without its total.
+  await timers.wait(SHORT_OPENING_MS);
 }
 
 /** Open bills are held by the very record: who only proves again who is signed in keeps it. */
