@@ -2,6 +2,7 @@ import type { SqlJsStatic } from 'sql.js';
 import type { DeviceIdentity } from '../../packages/database/open-book.ts';
 import { isRecord } from '../../packages/shared/record.ts';
 import { indexedStore } from '../platform/indexed-store.ts';
+import { nextTurn } from '../platform/next-turn.ts';
 import type { Platform } from '../platform/platform.ts';
 import type { BookLock } from '../shared/book-lock.ts';
 import { localKeys } from '../shared/storage-keys.ts';
@@ -78,6 +79,8 @@ export function createBookFactory(platform: Platform, { startSqlEngine, release 
       const schema = !image && templates ? await readSchemaTemplate(templates) : null;
       const opened = openTracked(SQL, image ?? (schema ? BookFile.of(schema) : undefined));
       tracked = opened;
+      // Each of the two takes long enough for a tap to wait.
+      if (image) await nextTurn();
 
       function onMigrated() {
         if (image || schema || !templates) return;

@@ -54,6 +54,45 @@ const keepPrinted = (page: Page) =>
   });
 const printed = (page: Page) => page.evaluate(() => document.body.dataset.printed);
 
+test('goods go on a bill while the device book still opens, and it is priced and sold once that is there', async ({
+  shop,
+}) => {
+  await stockShop(shop);
+  const page = await openCounter(shop);
+  await page.evaluate(async () => {
+    await ZarlenBookLock?.setPin('482916');
+    await Promise.all([ZarlenDB?.db?.rewriteNow(), ZarlenOpeningBooks?.persistNow()]);
+  });
+  await page.reload();
+  const pin = page.getByRole('dialog', { name: 'Enter your PIN' }).getByLabel('PIN', { exact: true });
+  await pin.fill('482916');
+  // So it is with a large book.
+  await page.evaluate(() => {
+    const read = Blob.prototype.arrayBuffer;
+    const opens = new Promise((resolve) => addEventListener('test-opens', resolve, { once: true }));
+    Blob.prototype.arrayBuffer = async function () {
+      await opens;
+      return read.call(this);
+    };
+  });
+  await pin.press('Enter');
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('pos'));
+  await page.locator('#posGrid [data-add="RICE5"]').click();
+  await page.locator('#posCart [data-inc="RICE5"]').click();
+  await page.locator('#posCart [data-dec="RICE5"]').click();
+  await page.getByText('Your books are still opening. The total comes in a moment.').waitFor();
+  expect(await page.locator('#posTotal').textContent()).toBe('—');
+  expect(await page.locator('#posComplete').isDisabled()).toBe(true);
+
+  await page.evaluate(() => dispatchEvent(new Event('test-opens')));
+  await page.getByText('Complete Sale · 1,770.00').waitFor();
+  await page.locator('#posTender').fill('2000');
+  await page.locator('#posComplete').click();
+  await page.locator('#posSaleDone').waitFor();
+  await expect.poll(() => salesOnServer(shop), UPLOAD).toEqual(['1770.00']);
+});
+
 test('a counter sale is priced, stored, printed and sent, and reaches another device', async ({ shop }) => {
   await stockShop(shop);
   const office = await openCounter(shop);

@@ -114,8 +114,14 @@ function isAsItWas({ rows: own, copies }: Part, rows: readonly Row[], from: numb
   return true;
 }
 
+/** Each save asks it of every row. */
 function isSame(row: Row, copy: Row): boolean {
-  for (const field in row) if (row[field] !== copy[field]) return false;
-  for (const field in copy) if (!(field in row)) return false;
-  return true;
+  let fields = 0;
+  for (const field in row) {
+    const value = row[field];
+    if (value !== copy[field] || (value === undefined && !(field in copy))) return false;
+    fields += 1;
+  }
+  for (const _ in copy) fields -= 1;
+  return fields === 0;
 }

@@ -5302,6 +5302,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Sign in again': 'دوبارہ سائن اِن کریں',
   'Sign out?': 'سائن آؤٹ کریں؟',
   'Switch business': 'کاروبار بدلیں',
+  'Your books are still opening. The total comes in a moment.':
+    'کھاتہ ابھی کھل رہا ہے۔ کل رقم تھوڑی دیر میں آ جائے گی۔',
+  'Opening your books…': 'کھاتہ کھل رہا ہے…',
   'The books are not open yet. Your draft is kept.': 'کھاتہ ابھی نہیں کھلا۔ جو آپ نے لکھا وہ موجود ہے۔',
   'Enter your password to continue.': 'جاری رکھنے کے لیے پاس ورڈ لکھیں۔',
   Prev: 'پچھلا',

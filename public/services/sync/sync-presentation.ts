@@ -30,8 +30,9 @@ const STATES: readonly (readonly [state: string, label: string, isTrue: (facts: 
 /** An empty queue proves only that nothing waits, not that everything has arrived. */
 const IDLE = { state: 'idle', label: 'No pending uploads' };
 
-const REPAINT_NOW = [
+const REPAINT_AFTER = [
   'zarlen:sync:started',
+  'zarlen:sync:progress',
   'zarlen:sync:complete',
   'zarlen:sync:error',
   'zarlen:sync:offline',
@@ -60,19 +61,14 @@ export function createSyncPresentation({ clock, page, timers }: Platform): SyncP
 
     bindRefresh(refresh) {
       let stopWaiting: (() => void) | undefined;
+      // A sync tells several things at once, and each repaint counts what waits in the whole book.
       const repaint = () => {
-        stopWaiting?.();
-        stopWaiting = undefined;
-        refresh();
+        stopWaiting ??= timers.nextFrame(() => {
+          stopWaiting = undefined;
+          refresh();
+        });
       };
-      const stops = [
-        ...REPAINT_NOW.map((event) => listen(page, event, repaint)),
-        // Every page and batch of a sync tells its progress.
-        listen(page, 'zarlen:sync:progress', () => {
-          stopWaiting ??= timers.nextFrame(repaint);
-        }),
-        onLanguageChange(page, repaint),
-      ];
+      const stops = [...REPAINT_AFTER.map((event) => listen(page, event, repaint)), onLanguageChange(page, repaint)];
       return () => {
         stopWaiting?.();
         for (const stop of stops) stop();

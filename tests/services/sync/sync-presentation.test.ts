@@ -69,7 +69,7 @@ test.each<[string, ...Parameters<typeof count>]>([
   expect(count(...given)).toEqual({ pending: null, held: null, retrying: null, byType: null });
 });
 
-test('progress is painted once a frame, everything else at once', async () => {
+test('however much a sync tells, it is painted once a frame', async () => {
   const platform = fakePlatform();
   const refresh = vi.fn();
   const stop = createSyncPresentation(platform).bindRefresh(refresh);
@@ -84,10 +84,10 @@ test('progress is painted once a frame, everything else at once', async () => {
   tell('zarlen:sync:complete');
   tell('zarlen:language-change');
   await platform.advance(16);
-  expect(refresh).toHaveBeenCalledTimes(3);
+  expect(refresh).toHaveBeenCalledTimes(2);
   tell('zarlen:sync:progress');
   stop();
   tell('zarlen:sync:error');
   await platform.advance(16);
-  expect(refresh).toHaveBeenCalledTimes(3);
+  expect(refresh).toHaveBeenCalledTimes(2);
 });

@@ -28,6 +28,11 @@ export function installSaleReview(shell: Shell): SaleReviewFunctions {
   const page = $('#p-pos');
   const confirmCounterSaleStorage = shellForwarder(() => globalThis.DodevaVhellConfirmCounterSaleStorage, shell, {
     P: bill,
+    // Both books hold the sale by then: saved once more, it would only keep the next one waiting.
+    queue() {
+      shell.callIfThere('bookChanged');
+      shell.callIfThere('autoUpload');
+    },
   });
   /** The record that the counter waits for, whole. */
   let posted: PostedSale | null = null;

@@ -31,6 +31,8 @@ interface Following {
   isRunning: boolean;
   total: number;
   news: number;
+  /** How often it has stood back behind a person at work. */
+  waits: number;
 }
 
 interface Listener {
@@ -47,6 +49,7 @@ const newFollowing = (db: BookAdapter, portions: Following['portions'], isWhole 
   isRunning: false,
   total: 0,
   news: 0,
+  waits: 0,
 });
 
 /** A book that was read from its beginning, and takes a while. */
@@ -58,6 +61,9 @@ const REST = 3;
 /** Portions that keep a laptop busy for half a second. */
 const LONG_WAY = 20;
 const SERVED_MS = 2_000;
+/** After a key or a tap the next one is likely. */
+const AT_WORK_MS = 1_500;
+const MOST_WAITS = 40;
 const LOOK_EVERY_MS = 250;
 const LONGEST_WAIT_MS = 10_000;
 
@@ -66,6 +72,12 @@ export function installDeviceMerge(shell: Shell): DeviceMergeFunctions {
   const { clock, page, timers } = platform;
   /** When the first page arrived that isn't in the lists yet. */
   let waitingSince: number | null = null;
+
+  /** When somebody last used the page. */
+  let usedAt = Number.NEGATIVE_INFINITY;
+  for (const input of ['pointerdown', 'keydown']) {
+    page.window.addEventListener(input, () => (usedAt = clock.elapsed()), { capture: true, passive: true });
+  }
 
   /** What the lists still lack of the book from which they are made. */
   let following: Following | null = null;
@@ -115,7 +127,16 @@ export function installDeviceMerge(shell: Shell): DeviceMergeFunctions {
     if (!isLong(own)) return void mergeOn(own);
     // The lists were saved, too, so there is little to come: whoever has just entered the PIN is served first.
     own.isRunning = true;
-    timers.after(SERVED_MS, () => mergeOn(own));
+    timers.after(SERVED_MS, () => mergeBeside(own));
+  }
+
+  /** The lists were saved, too, so a long way has time: whoever fills a bill waits for none of its steps. */
+  function mergeBeside(own: Following): void {
+    const isAtWork = clock.elapsed() - usedAt < AT_WORK_MS;
+    if (isAtWork && own.waits < MOST_WAITS) {
+      own.waits += 1;
+      timers.after(AT_WORK_MS, () => mergeBeside(own));
+    } else mergeOn(own);
   }
 
   function mergeOn(own: Following): void {
@@ -149,9 +170,11 @@ export function installDeviceMerge(shell: Shell): DeviceMergeFunctions {
       return;
     }
     own.isRunning = portions.length > 0;
-    // The lists were saved, too: what is read again after a start leaves most of the time to the person.
-    const pause = isLong(own) ? REST * (clock.elapsed() - began) : 0;
-    if (own.isRunning) return void timers.after(pause, () => mergeOn(own));
+    if (own.isRunning) {
+      if (isLong(own)) timers.after(REST * (clock.elapsed() - began), () => mergeBeside(own));
+      else timers.after(0, () => mergeOn(own));
+      return;
+    }
     if (!besides) following = newFollowing(db, []);
     for (const { merged } of listeners) merged(own.total, own.isWhole ? null : own.news);
   }
