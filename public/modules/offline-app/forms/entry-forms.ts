@@ -1,8 +1,9 @@
 import { say, tell } from '../../../core/phrases.ts';
 import type { EntryForm, FormKind, FormTable, SaveForm } from '../../../services/forms/shell-form-runtime.ts';
 import { isVisible } from '../../../services/shell-accessibility/layers.ts';
-import { deviceBookOpened } from '../../../shared/device-book.ts';
+import { deviceBookOpened, isBookOpening } from '../../../shared/device-book.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
+import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import type { ProductEditor } from '../../../shared/product-editor.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import { onRelease } from '../../../shared/release-events.ts';
@@ -42,8 +43,24 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
   const button = $<HTMLButtonElement>('#formSave');
   let saveFn: SaveForm | null = null;
   let stockEditorLoading = false;
+  /** How many forms were asked for: only the last one opens. */
+  let asked = 0;
 
+  /** What is owed, taxed and withheld stands in the device book, and forms say it. */
   function openForm(kind: string, record?: object): void {
+    asked += 1;
+    if (isBookOpening()) void openLater(kind, record);
+    else showForm(kind, record);
+  }
+
+  async function openLater(kind: string, record?: object): Promise<void> {
+    const [owner, own] = [businessOwner(), asked];
+    shell.toast('Opening your books…');
+    await deviceBookOpened();
+    if (owner.holds() && own === asked) showForm(kind, record);
+  }
+
+  function showForm(kind: string, record?: object): void {
     const item = record as StockItem | undefined;
     if (kind === 'item' && S.online && (!item || isOnServer(item))) {
       void openProductEditor(item);
@@ -100,7 +117,7 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
     const focused = body.ownerDocument.activeElement;
     let isSent = true;
     try {
-      await Promise.all([callIfThere('dropEntryDraft'), deviceBookOpened()]);
+      await callIfThere('dropEntryDraft');
       const answering = saveFn === owner && owner();
       // What is refused at once went nowhere.
       isSent = answering !== false;
