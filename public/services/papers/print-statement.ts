@@ -100,6 +100,8 @@ function copyOf(root: HTMLElement): HTMLElement {
     // Who searched for a choice has found it, and what is shown needs no word.
     if (control.matches('[data-narrows]')) control.remove();
     else if (control.matches('[type="checkbox"]')) field.remove();
+    // Nobody searched: all rows stand there.
+    else if (control.matches('[type="search"]') && !shown[at]?.value.trim()) field.remove();
     else field.replaceWith(scope);
   });
   for (const idle of copy.querySelectorAll(
