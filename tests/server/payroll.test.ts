@@ -376,6 +376,12 @@ test('nobody is paid after they left, and a leave over a weekend holds up no wag
   const last = { ...byDays, effective_from: '2025-01-01', effective_to: '2026-03-10', expected_revision: revision };
   for (const _ of ['first', 'its answer got lost']) await owner.post(path, last);
   expect(await owner.get(path)).toMatchObject([{ effective_to: '2026-03-10' }]);
+  // The office heard of it only after the raise had begun.
+  const begun = { ...raise, effective_from: '2026-03-05' };
+  const gone = `/employees/${await employ(owner, 'Gul', '2025-01-01', byDays, begun)}/compensation`;
+  const [, { revision: seen }] = await owner.get(gone);
+  await owner.post(gone, { ...last, effective_to: '2026-02-27', expected_revision: seen });
+  expect(await owner.get(gone)).toMatchObject([{ effective_to: '2026-02-27' }]);
 
   // Friday and Monday off, unpaid: two of four days.
   const unpaid = { code: 'UL', name: 'Unpaid leave', annual_days: '10', paid: false };

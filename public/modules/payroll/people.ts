@@ -171,7 +171,7 @@ function setCompensation(
     submit: 'Save compensation',
     bodyOf(typed) {
       const [from, to] = [String(typed.get('effective_from')), String(typed.get('effective_to'))];
-      if (to && to < from) throw new WrongField('effective_to', 'End date must follow the effective date');
+      if (to && to < from) return endedBefore(history, to);
       const rate_bps = percentToBps(typed.get('employer_rate'));
       if (rate_bps === undefined) {
         throw new WrongField(
@@ -198,11 +198,14 @@ function setCompensation(
       const isSure = await confirmReviewedAction(dialog.active, {
         title: 'Save compensation configuration?',
         message: [
-          'From {date} · Base {base} · Deductions {deductions}. Review all components. This changes future calculations, not existing posted wages or cash.',
+          body.effective_to
+            ? 'From {date} through {end} · Base {base} · Deductions {deductions}. Review all components. This changes future calculations, not existing posted wages or cash.'
+            : 'From {date} · Base {base} · Deductions {deductions}. Review all components. This changes future calculations, not existing posted wages or cash.',
           {
+            end: fmt.date(body.effective_to),
             date: fmt.date(body.effective_from),
             base: money(body.base_salary_minor),
-            deductions: money(body.deduction_defaults.total_minor),
+            deductions: money(String(body.deduction_defaults.total_minor ?? 0)),
           },
         ],
         confirmText: 'Save compensation',
@@ -213,6 +216,21 @@ function setCompensation(
     saved: 'Compensation saved',
     changed: () => openCompensation(page, employee),
   });
+}
+
+/** The pay of somebody who had left when this one began: the one before it, until that day. */
+function endedBefore(history: readonly Fields[], lastDay: string) {
+  const last = history.find(({ effective_from }) => String(effective_from) <= lastDay);
+  if (!last) throw new WrongField('effective_to', 'End date must follow the effective date');
+  const amount = (field: string) => String(last[field] ?? 0);
+  return {
+    ...{ effective_from: String(last.effective_from), effective_to: lastDay, expected_revision: last.revision },
+    ...{ currency: summaryCurrency(), pay_basis: String(last.pay_basis) },
+    ...{ base_salary_minor: amount('base_salary_minor'), overtime_rate_minor: amount('overtime_rate_minor') },
+    allowance_defaults: fieldsOf(last.allowance_defaults),
+    deduction_defaults: fieldsOf(last.deduction_defaults),
+    employer_contribution_defaults: fieldsOf(last.employer_contribution_defaults),
+  };
 }
 
 /** Who worked when. */

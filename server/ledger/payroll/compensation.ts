@@ -80,9 +80,9 @@ export function saveCompensation(call: Call, employeeId: string, terms: ReturnTy
     refuse(409, 'COMPENSATION_CHANGED', `Somebody else changed the pay of ${employee.name} meanwhile. Open it again.`);
   }
 
-  // Who leaves before a planned raise doesn't get it: it goes with the agreement that it was to follow.
+  // Who left before a raise doesn't get it: it goes with the agreement that it was to follow, unless wages went by it.
   const current = history.find(({ effective_from }) => String(effective_from) <= from);
-  const isLeaving = next && String(next) > call.today && current?.effective_to === lastDay && until !== lastDay;
+  const isLeaving = next && current?.effective_to === lastDay && until !== lastDay && !hasWages(call, employeeId, next);
   const planned = isLeaving ? history.filter(({ effective_from }) => String(effective_from) > from) : [];
   for (const { id } of same ? [same, ...planned] : planned) {
     book.run('DELETE FROM server_compensation WHERE id = ?', [id as string]);
@@ -114,6 +114,14 @@ export function saveCompensation(call: Call, employeeId: string, terms: ReturnTy
   publishChange(call, 'employee', 'UPDATE', employeeId);
   recordChange(call, { entity: 'employee', id: employeeId, action: 'update', after: { compensation: HIDDEN } });
 }
+
+/** Whether wages for this day or a later one are settled. */
+const hasWages = ({ book }: LedgerCall, employeeId: string, day: unknown): boolean =>
+  book.get(
+    `SELECT 1 FROM server_payslips s JOIN server_payroll_runs r ON r.id = s.run_id
+     WHERE s.employee_id = ? AND r.period_end >= ? AND r.status IN ('approved', 'posted', 'paid') LIMIT 1`,
+    [employeeId, String(day)],
+  ) !== undefined;
 
 export const termsOf = (call: LedgerCall, employeeId: string): PayTerms[] =>
   rowsOf(call, employeeId).map((row) => {

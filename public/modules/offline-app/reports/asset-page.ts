@@ -43,7 +43,7 @@ export function installAssetPage(shell: Shell): AssetPageFunctions {
     const isNew = asset.fresh && !seen.has(asset) && shell.shownPage() === 'assets';
     if (isNew) seen.add(asset);
     return html`<tr class="${isNew ? 'new' : ''}"><td>${code}</td>
-      <td><b>${ownText(String(name))}</b></td><td>${inMarkup(String(kind))}</td><td class="muted">${asset.dt}</td>
+      <td><b>${ownText(String(name))}</b></td><td>${inMarkup(String(kind))}</td><td class="muted">${shell.dailyDate(asset.dt)}</td>
       ${safeHtml(figures.join(''))}<td><small>${method}</small></td></tr>`;
   }
 

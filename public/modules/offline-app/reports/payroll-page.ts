@@ -188,7 +188,7 @@ export function installPayrollPage(shell: Shell): PayrollPageFunctions {
       .sort(({ d: one = '' }, { d: other = '' }) => (one < other ? 1 : one > other ? -1 : 0))
       .slice(0, DAYS_SHOWN);
     const hours = (minutes: number) => (minutes / 60).toFixed(1);
-    const dayMarkup = (day: AttendanceDay) => html`<tr class="${markOf(day)}"><td data-no-i18n>${day.d || '—'}</td>
+    const dayMarkup = (day: AttendanceDay) => html`<tr class="${markOf(day)}"><td>${shell.dailyDate(day.d)}</td>
       <td><b>${ownText(day.en || '—')}</b></td><td>${inMarkup(STATUS[day.st ?? 'present'] ?? String(day.st))}</td>
       <td class="num">${hours(day.mins ?? 0)}</td><td class="num">${hours(day.ot ?? 0)}</td></tr>`;
     const none = 'No attendance recorded yet. Days marked on any device appear here after a sync.';

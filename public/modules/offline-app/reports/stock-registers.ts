@@ -41,7 +41,7 @@ export function installStockRegisters(shell: Shell): StockRegisterFunctions {
     ].map((figure) => html`<td class="num" data-no-i18n>${orUnavailable(figure)}</td>`);
     const look = state === 'Reversed' ? 'pill p2' : 'pill p4';
     return html`<tr><td><b>${ownText(document.no)}</b></td><td>${ownText(document.party ?? '')}</td>
-      <td class="muted">${document.dt}</td>${safeHtml(figures.join(''))}
+      <td class="muted">${shell.dailyDate(document.dt)}</td>${safeHtml(figures.join(''))}
       <td><span class="${look}">${inMarkup(state)}</span></td></tr>`;
   }
 
