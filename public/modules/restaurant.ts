@@ -15,7 +15,7 @@ import { fmt, html, isOffline, safeHtml } from '../core.ts';
 import { listen } from '../shared/events.ts';
 import { isHostedAccess } from '../shared/offline-access.ts';
 import type { PageFunction } from '../shared/page.ts';
-import { KITCHEN_STEPS } from '../shared/restaurant-orders.ts';
+import { KITCHEN_STEPS, nextStatuses } from '../shared/restaurant-orders.ts';
 import { mountKeptOrders } from './restaurant/kept-orders.ts';
 import { openNewOrder } from './restaurant/order-form.ts';
 import { openStep, STEPS, stepsFor } from './restaurant/order-step.ts';
@@ -100,7 +100,11 @@ function ordersPage(path: '/orders' | '/kitchen'): PageFunction {
         return {
           title,
           lines: [
-            [title === table ? '' : seatOf(table), fmt.time(taken), stateBadge(status)],
+            [
+              title === table ? '' : seatOf(table),
+              (nextStatuses(order).length > 0 ? fmt.time : fmt.moment)(taken),
+              stateBadge(status),
+            ],
             ...(terms ?? []).map(({ name, quantity, preparation_note: note }) => [`${quantity} × ${name}`, note]),
           ],
           buttons: [

@@ -1,4 +1,5 @@
 import { defineRoutes, get, post } from '../http/route.ts';
+import { takingsOf } from '../ledger/restaurant/orders.ts';
 import {
   cashierSessionsMigration,
   closeSession,
@@ -12,7 +13,10 @@ import {
 export const migrations = [cashierSessionsMigration];
 
 export default defineRoutes(
-  get('/cashier-sessions/current', (call) => tellSession(openSession(call))),
+  get('/cashier-sessions/current', (call) => {
+    const session = openSession(call);
+    return { ...tellSession(session), ...(session && takingsOf(call, session.id)) };
+  }),
   post('/cashier-sessions', (call) => tellSession(startSession(call))),
   post('/cashier-sessions/:id/close', (call) => tellSession(closeSession(call, call.params.id))),
 );

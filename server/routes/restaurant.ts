@@ -2,7 +2,7 @@ import { day, flag, id, list, oneOf, optional, record, text, whole } from '../ht
 import { defineRoutes, get, post } from '../http/route.ts';
 import { amount, priceOf } from '../ledger/amounts.ts';
 import { quantity } from '../ledger/read-amounts.ts';
-import { orderListMigration, restaurantMigration } from '../ledger/restaurant/migration.ts';
+import { orderListMigration, ordersOfTillMigration, restaurantMigration } from '../ledger/restaurant/migration.ts';
 import {
   changeTable,
   KITCHEN,
@@ -45,7 +45,7 @@ const payment = record({
   paid_offline: optional(flag),
 });
 
-export const migrations = [restaurantMigration, orderListMigration];
+export const migrations = [restaurantMigration, orderListMigration, ordersOfTillMigration];
 
 export default defineRoutes(
   get('/tables', { query: TABLES.query }, (call) => TABLES.list(call, call.query)),

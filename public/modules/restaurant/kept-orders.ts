@@ -217,7 +217,7 @@ function aboutOrder(order: KeptOrder): string {
     `${quantity} × ${money(unit_minor)}`,
     note,
   ]);
-  return html`<p><b>${ownText(title)}</b> · ${ownText(seatOf(table_name))} · ${stateBadge(status)} · <span class="num">${ownText(money(net_minor))}</span></p>
+  return html`<p><b>${ownText(title)}</b> · ${safeHtml(title === table_name ? '' : html`${ownText(seatOf(table_name))} · `)}${stateBadge(status)} · <span class="num">${ownText(money(net_minor))}</span></p>
     <p>
       ${badge(...UPLOAD[state])}
       ${paid && state !== 'done' ? inMarkup(paid) : ''}

@@ -1,10 +1,10 @@
 import { reviewedOperationForm } from '../../components/operations/operation-form.ts';
 import type { Page } from '../../components/page.ts';
 import type { Permits } from '../../components/permissions.ts';
-import { inMarkup, ownText, say } from '../../core/phrases.ts';
+import { ownText, say } from '../../core/phrases.ts';
 import { html } from '../../core.ts';
 import { KITCHEN_STEPS, nextStatuses, type OrderStatus } from '../../shared/restaurant-orders.ts';
-import { type OrderRow, stateWord } from './rows.ts';
+import { type OrderRow, stateBadge, stateWord } from './rows.ts';
 
 /** What the button says that leads to a status. */
 export const STEPS: Readonly<Partial<Record<OrderStatus, string>>> = {
@@ -34,11 +34,11 @@ export function openStep({ page, order, saved }: OrderStep, status: OrderStatus)
     title: isEnd ? 'Change restaurant order status' : word,
     key: `restaurant-${status}:${id}`,
     path: `/orders/${id}/${KITCHEN_STEPS.has(status) ? 'kitchen' : 'status'}`,
-    terms: html`<p>${ownText(title)} → ${inMarkup(stateWord(status))}</p>`,
+    terms: html`<p>${ownText(title)} ${stateBadge(status)}</p>`,
     ...(isEnd ? { reason: { label: 'Reason', short: true, refusal: 'Give a reason' }, danger: true } : { sends: word }),
     body: (_typed, reason) => ({ expected_version: version, status, reason: isEnd ? reason : say(word) }),
     describe: ({ reason }) => [
-      `${title} → ${say(stateWord(status))} · ${reason}`,
+      ['{title} → {state} · {reason}', { title, state: say(stateWord(status)), reason }],
       'No invoice, payment or stock movement. Cancelled orders cannot resume.',
     ],
     saved,

@@ -6,13 +6,13 @@ import type { Page } from '../../components/page.ts';
 import type { Permits } from '../../components/permissions.ts';
 import { recordTable } from '../../components/record-table.ts';
 import { factList, openRecordView } from '../../components/record-view.ts';
-import { inMarkup, ownText } from '../../core/phrases.ts';
-import { html, isOffline } from '../../core.ts';
+import { inMarkup } from '../../core/phrases.ts';
+import { html, isOffline, safeHtml } from '../../core.ts';
 import { savedSalePapers } from '../../services/papers/saved-sale-papers.ts';
 import { openCheckout } from './checkout.ts';
 import { readFreeTables } from './order-fields.ts';
 import { openStep, STEPS, stepsFor } from './order-step.ts';
-import { type Order, readOrder, seatOf, stateBadge } from './rows.ts';
+import { type Order, readOrder, seatOf, stateBadge, whereOf } from './rows.ts';
 
 /** A change of an order that is shown. */
 export interface OrderChange {
@@ -93,6 +93,7 @@ function drawOrder(body: HTMLElement, { table, currency, net_minor, settlement, 
   body.innerHTML = factList([
     ['Dining table', seatOf(table?.name)],
     ['Saved net', money(net_minor)],
+    ...(order.status === 'cancelled' && order.status_reason ? [['Reason', order.status_reason] as const] : []),
   ]);
   const rows = order.terms.map((term, at) => ({ ...term, id: String(at), price: money(term.unit_minor) }));
   terms.draw(body, { rows });
@@ -130,12 +131,12 @@ async function openMove({ page, order, leave, saved }: OrderChange): Promise<voi
     title: 'Move restaurant table',
     key: `restaurant-move:${id}`,
     path: `/orders/${id}/move`,
-    terms: html`<p>${ownText(title)} · ${ownText(seatOf(table?.name))}</p>`,
+    terms: html`<p>${safeHtml(whereOf(title, table?.name))}</p>`,
     fields: choice,
     reason: { label: 'Reason', short: true, refusal: 'Give a reason' },
     body: (typed, reason) => ({ expected_version: version, table_id: String(typed.get('table_id')), reason }),
     describe: ({ table_id: next, reason }) => [
-      `${title} · ${table?.name} → ${namesIn(tables)(next)} · ${reason}`,
+      ['{title} → {state} · {reason}', { title: `${title} · ${table?.name}`, state: namesIn(tables)(next), reason }],
       'Move this order without changing its saved prices.',
     ],
     saved,

@@ -85,6 +85,7 @@ export const readOrder = recordOf(
     version: must(isCount, NO_TERMS),
     title: must(isText, NO_TERMS),
     status: must(isOrderStatus, NO_TERMS),
+    status_reason: text,
     table_id: text,
     table: optional(recordOf({ name: must(isText, NO_TERMS) }, NO_TERMS)),
     currency,

@@ -9461,6 +9461,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Start preparation: {name}': 'تیاری شروع کریں: {name}',
   'Mark ready: {name}': 'تیار ہے: {name}',
   'Mark served: {name}': 'پیش کر دیا: {name}',
+  '{title} → {state} · {reason}': '{title} ← {state} · {reason}',
   'Take payment: {name}': 'ادائیگی لیں: {name}',
   'Change due {amount}': 'واپس دینے ہیں {amount}',
   'Change price': 'قیمت بدلیں',
@@ -9559,6 +9560,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{number} is open since {time}.': '{number} {time} سے کھلا ہے۔',
   'No cashier session is open. Payments of restaurant orders go into the one that you open.':
     'کوئی کیشیئر سیشن کھلا نہیں۔ ریستوران کے آرڈروں کی ادائیگی اسی میں جاتی ہے جو آپ کھولیں۔',
+  'Orders paid in cash': 'نقد ادا ہونے والے آرڈر',
+  'Orders paid by bank': 'بینک سے ادا ہونے والے آرڈر',
+  'The drawer holds this cash besides what lay in it before and what plain sales brought.':
+    'دراز میں یہ نقد اس رقم کے علاوہ ہے جو پہلے سے تھی اور جو عام فروخت سے آئی۔',
   'Cashier session': 'کیشیئر سیشن',
   'Close cashier session': 'کیشیئر سیشن بند کریں',
   'Open cashier session': 'کیشیئر سیشن کھولیں',

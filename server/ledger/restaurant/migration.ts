@@ -46,3 +46,9 @@ export const orderListMigration: Migration = {
   sql: `CREATE INDEX restaurant_orders_by_time
     ON server_restaurant_orders (status IN ('settled', 'cancelled'), created_at DESC)`,
 };
+
+/** What a cashier has taken is told at every payment. */
+export const ordersOfTillMigration: Migration = {
+  id: '2026-12-28 restaurant orders by till',
+  sql: 'CREATE INDEX restaurant_orders_by_till ON server_restaurant_orders (session_id)',
+};

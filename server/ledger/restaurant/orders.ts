@@ -98,8 +98,24 @@ export function readOrder(call: LedgerCall, id: string) {
   };
 }
 
+/** What the guests have paid into a cashier session, for whoever counts its cash. What was taken back since isn't in it. */
+export function takingsOf(call: Call, session: unknown) {
+  const rows = call.book.all(
+    `SELECT r.payment_method AS method, SUM(s.total_minor) AS total
+      FROM server_restaurant_orders r
+      JOIN server_billings b ON b.kind = ? AND b.source_id = r.id
+      JOIN sales s ON s.id = b.sale_id
+      WHERE r.session_id = ? AND s.status = 'posted' GROUP BY r.payment_method`,
+    [KIND, String(session)],
+  );
+  const taken = (method: string) => String(rows.find((row) => row.method === method)?.total ?? 0);
+  return { cash_minor: taken('cash'), bank_minor: taken('bank'), currency: call.tenant.currency };
+}
+
+const KIND = 'restaurant_order';
+
 const sourceOf = (order: SqlRow) => ({
-  kind: 'restaurant_order',
+  kind: KIND,
   id: String(order.id),
   name: String(order.title),
   isPricedByBusiness: true,
