@@ -165,20 +165,42 @@ test('a corrected certificate names the earlier one, which stays as it was issue
   await expectAgreement(owner);
 });
 
-test('what was kept back of an advance settles the same bill as the advance', async ({ server }) => {
+test('an advance settles bills together with the tax that was kept back of it, to the last rupee', async ({
+  server,
+}) => {
   const { owner, bill, payment } = await buyer(server);
   const rule_id = await addRule(owner);
   const sent = payment({ amount: '94500', accounting_treatment: 'advance' }, { rule_id, amount: '5500' });
   await owner.post('/payments', sent);
   expect(await balances(owner, ...MONEY)).toEqual(['-94500.00', '0', '100000.00', '-5500.00']);
-  const document_id = await bill('100000');
-  const part = { id: randomUUID(), kind: 'bill', document_id, amount: '94500' };
-  await owner.post(`/payments/${sent.id}/apply-advance`, part);
-  expect(await owner.get('/bills')).toMatchObject([{ status: 'paid' }]);
-  expect(await balances(owner, ...MONEY)).toEqual(['-94500.00', '0', '0', '-5500.00']);
-  await owner.post(`/payments/${sent.id}/allocations/${part.id}/release`, {});
-  expect(await owner.get('/bills')).toMatchObject([{ amount_due: '100000.00' }]);
-  expect(await balances(owner, ...MONEY)).toEqual(['-94500.00', '-100000.00', '100000.00', '-5500.00']);
+  const available = async () => {
+    const { available_minor, withheld_minor } = await owner.get(`/payments/${sent.id}/advance`);
+    return [available_minor, withheld_minor];
+  };
+  const apply = async (document_id: string, amount: string) => {
+    const part = { id: randomUUID(), kind: 'bill', document_id, amount };
+    await proved(owner, `/payments/${sent.id}/apply-advance`, part);
+    return part;
+  };
+  const [first, second] = [await bill('96000.01'), await bill('30000')];
+  expect(await available()).toEqual(['10000000', '550000']);
+  const part = await apply(first, '96000.01');
+  expect(await available()).toEqual(['399999', '22000']);
+  await apply(second, '3999.99');
+  expect(await available()).toEqual(['0', '0']);
+  const dues = async () => (await owner.get('/bills')).map(({ amount_due }: Answer) => amount_due).sort();
+  expect(await dues()).toEqual(['0.00', '26000.01']);
+  expect(await balances(owner, ...MONEY)).toEqual(['-94500.00', '-26000.01', '0', '-5500.00']);
+  await expectAgreement(owner);
+
+  const { allocations } = await owner.get(`/payments/${sent.id}/advance`);
+  expect(allocations.map(({ amount_minor }: Answer) => amount_minor).sort()).toEqual(['399999', '9600001']);
+  for (const { id } of allocations) {
+    await proved(owner, `/payments/${sent.id}/allocations/${id}/release`, { reason: 'Wrong bill' });
+  }
+  expect(allocations.some(({ id }: Answer) => id === part.id)).toBe(true);
+  expect(await dues()).toEqual(['30000.00', '96000.01']);
+  expect(await balances(owner, ...MONEY)).toEqual(['-94500.00', '-126000.01', '100000.00', '-5500.00']);
   await owner.post(`/payments/${sent.id}/reverse`, {});
-  expect(await balances(owner, ...MONEY)).toEqual(['0', '-100000.00', '0', '0']);
+  expect(await balances(owner, ...MONEY)).toEqual(['0', '-126000.01', '0', '0']);
 });

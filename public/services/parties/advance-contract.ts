@@ -14,6 +14,8 @@ import {
 /** Money of one payment that settles nothing yet, and what it could settle. Amounts are minor units. */
 export interface Advance {
   readonly available: bigint;
+  /** How much of that is tax that was kept back of the payment. */
+  readonly withheld: bigint;
   readonly documents: readonly OpenDocument[];
   readonly allocations: readonly Allocation[];
 }
@@ -86,7 +88,8 @@ export function readAdvance(answer: unknown, { paymentId, partyId, currency, isS
     const documentId = identity(source[`${kindOf(kind)}_id`]);
     return { id, reference: referenceOf(source.document_no, kind, documentId), amount: above0(source.amount_minor) };
   });
-  return { available: minor(advance.available_minor), documents, allocations };
+  const { available_minor, withheld_minor = '0' } = advance;
+  return { available: minor(available_minor), withheld: minor(withheld_minor), documents, allocations };
 }
 
 /** Whether the answer is that to this very change; if so, whether its part of the payment has been taken off again. */

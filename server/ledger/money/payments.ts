@@ -1,16 +1,14 @@
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
-import { recordChange } from '../../business/audit.ts';
 import { listOf } from '../../http/list.ts';
 import { id, oneOf } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
-import type { Call } from '../../http/route.ts';
 import { postJournalEntry, reverseJournalEntry } from '../accounts/journal.ts';
 import { majorText, moneyWriter } from '../amounts.ts';
 import { readDetails } from '../document-details.ts';
 import { entriesOf, findDocument } from '../documents.ts';
 import { type LedgerCall, publishChange } from '../feed.ts';
-import { needSame } from '../versions.ts';
+import { askedBefore } from '../versions.ts';
 import {
   allocateTo,
   CONTROLS,
@@ -45,7 +43,7 @@ export function readPayment(call: LedgerCall, paymentId: string) {
     ...tellPayment(call, row, moneyWriter(call)),
     posted_entry_id: entriesOf(call, 'payment', paymentId)[0] ?? null,
     is_withheld: Boolean(readDetails<WithheldDetails>(call, paymentId).tax_payment_id),
-    allocations: allocationsOf(call, paymentId),
+    allocations: tellParts(call, partsOf(call, paymentId)),
   };
 }
 
@@ -97,8 +95,8 @@ export function partsOf({ book }: LedgerCall, paymentId: string): PaymentPart[] 
     }));
 }
 
-const allocationsOf = (call: LedgerCall, paymentId: string) =>
-  partsOf(call, paymentId).map(({ id, kind, documentId, amountMinor }) => ({
+const tellParts = (call: LedgerCall, parts: readonly PaymentPart[]) =>
+  parts.map(({ id, kind, documentId, amountMinor }) => ({
     id,
     [`${kind}_id`]: documentId,
     document_no: findPayable(call, kind, documentId).reference,
@@ -114,107 +112,126 @@ function livePayment(call: LedgerCall, id: string) {
   return { partyId: String(row.party_id), direction, availableMinor: Number(row.amount_minor) - allocated } as const;
 }
 
-/** What of a payment has settled nothing yet, and what it could settle. */
-export function readAdvance(call: LedgerCall, id: string) {
-  const { partyId, direction, availableMinor } = livePayment(call, id);
-  return {
-    id,
-    party_id: partyId,
-    currency: call.tenant.currency,
-    available_minor: String(availableMinor),
-    documents: openDocuments(call, partyId, direction === 'receipt').map((document) => ({
-      kind: document.kind,
-      id: document.id,
-      document_no: document.reference,
-      outstanding_minor: String(document.totalMinor - document.paidMinor),
-    })),
-    allocations: allocationsOf(call, id),
-  };
-}
-
-/** Settles a document with money that came before it. */
-export function applyAdvance(
-  call: LedgerCall,
-  paymentId: string,
-  { id, ...target }: { id: string; kind: PayableKind; documentId: string; amountMinor: number },
-) {
-  const applied = partsOf(call, paymentId).find((part) => part.id === id);
-  if (applied) {
-    const { kind, documentId, amountMinor } = applied;
-    needSame(kind === target.kind && documentId === target.documentId && amountMinor === target.amountMinor);
-    return { id: paymentId, replayed: true, allocation_id: id, applied_minor: String(amountMinor) };
-  }
-  // Whoever never heard that it was applied asks again, and it may have been taken off since.
-  if (wasReleased(call, id))
-    return { id: paymentId, replayed: true, allocation_id: id, released: true, applied_minor: '0' };
-  const { partyId, direction, availableMinor } = livePayment(call, paymentId);
-  const { kind, documentId, amountMinor } = target;
-  if (amountMinor > availableMinor) {
-    refuse(409, 'ADVANCE_EXCEEDED', [
-      'Only {amount} of this payment is left.',
-      { amount: majorText(call, availableMinor) },
-    ]);
-  }
-  allocateTo(call, { id: paymentId, partyId }, { kind, id: documentId, amountMinor }, id);
-  publishChange(call, 'payment', 'UPDATE', paymentId);
-  if (isAdvance(call, paymentId)) {
-    const { control, advance } = CONTROLS[direction];
-    const [debit, credit] = direction === 'receipt' ? [advance, control] : [control, advance];
-    postJournalEntry(call, {
-      date: call.today,
-      reference: findPayable(call, kind, documentId).reference,
-      memo: 'Advance applied',
-      source: { type: 'advance_applied', id },
-      settles: { kind, id: documentId },
-      lines: [
-        { account: debit, party: partyId, debit: amountMinor },
-        { account: credit, party: partyId, credit: amountMinor },
-      ],
-    });
-  }
-  applyWithheld(call, paymentId, target);
-  return { id: paymentId, replayed: false, allocation_id: id, applied_minor: String(amountMinor) };
-}
-
-/** What was kept back of a payment for the tax office settles the same document, as far as that is still open. */
-function applyWithheld(
-  call: LedgerCall,
-  paymentId: string,
-  { kind, documentId }: { kind: PayableKind; documentId: string },
-): void {
-  const { tax_payment_id: taxPaymentId } = readDetails<WithheldDetails>(call, paymentId);
-  if (!taxPaymentId) return;
-  const { totalMinor, paidMinor } = findPayable(call, kind, documentId);
-  const amountMinor = Math.min(totalMinor - paidMinor, livePayment(call, taxPaymentId).availableMinor);
-  if (amountMinor > 0) applyAdvance(call, taxPaymentId, { id: uuidv7(), kind, documentId, amountMinor });
-}
-
 /** A payment and the tax that was kept back of it name each other. */
 export interface WithheldDetails {
   readonly tax_payment_id?: string | null;
   readonly withheld_from?: string;
 }
 
+/** The tax that was kept back of a payment settles the supplier's documents together with it. */
+const withheldOf = (call: LedgerCall, paymentId: string): string | undefined =>
+  readDetails<WithheldDetails>(call, paymentId).tax_payment_id ?? undefined;
+
+interface SettledPart extends PaymentPart {
+  /** Of the payment and of its tax; they are taken off the document together. */
+  readonly parts: readonly PaymentPart[];
+}
+
+/** What a payment and its tax have settled. The tax on a document goes with the last of the money there. */
+function settledBy(call: LedgerCall, paymentId: string): SettledPart[] {
+  const money = partsOf(call, paymentId);
+  const taxPaymentId = withheldOf(call, paymentId);
+  const tax = taxPaymentId ? partsOf(call, taxPaymentId) : [];
+  const leaderOf = (part: PaymentPart) =>
+    money.findLast(({ documentId }) => documentId === part.documentId)?.id ?? part.id;
+  return [...money, ...tax.filter((part) => leaderOf(part) === part.id)].map((leader) => {
+    const parts = [leader, ...tax.filter((part) => part !== leader && leaderOf(part) === leader.id)];
+    return { ...leader, parts, amountMinor: parts.reduce((sum, { amountMinor }) => sum + amountMinor, 0) };
+  });
+}
+
+/** What of a payment, with its tax, has settled nothing yet, and what it could settle. */
+export function readAdvance(call: LedgerCall, id: string) {
+  const { partyId, direction, availableMinor } = livePayment(call, id);
+  const taxPaymentId = withheldOf(call, id);
+  const withheldMinor = taxPaymentId ? livePayment(call, taxPaymentId).availableMinor : 0;
+  return {
+    id,
+    party_id: partyId,
+    currency: call.tenant.currency,
+    available_minor: String(availableMinor + withheldMinor),
+    withheld_minor: String(withheldMinor),
+    documents: openDocuments(call, partyId, direction === 'receipt').map((document) => ({
+      kind: document.kind,
+      id: document.id,
+      document_no: document.reference,
+      outstanding_minor: String(document.totalMinor - document.paidMinor),
+    })),
+    allocations: tellParts(call, settledBy(call, id)),
+  };
+}
+
+/** Settles a document with money that came before it, and with the tax that was kept back of it in the same proportion. */
+export function applyAdvance(
+  call: LedgerCall,
+  paymentId: string,
+  { id, ...target }: { id: string; kind: PayableKind; documentId: string; amountMinor: number },
+) {
+  const answer = { id: paymentId, allocation_id: id };
+  const { amountMinor } = target;
+  // Refuses another one under this id. What was asked for may have been taken off since.
+  askedBefore(call, id, { paymentId, ...target });
+  if (settledBy(call, paymentId).some((part) => part.id === id)) {
+    return { ...answer, replayed: true, applied_minor: String(amountMinor) };
+  }
+  if (wasReleased(call, id)) return { ...answer, replayed: true, released: true, applied_minor: '0' };
+  const taxPaymentId = withheldOf(call, paymentId);
+  const money = livePayment(call, paymentId).availableMinor;
+  const tax = taxPaymentId ? livePayment(call, taxPaymentId).availableMinor : 0;
+  if (amountMinor > money + tax) {
+    refuse(409, 'ADVANCE_EXCEEDED', [
+      'Only {amount} of this payment is left.',
+      { amount: majorText(call, money + tax) },
+    ]);
+  }
+  const ofTax = tax && Number((BigInt(amountMinor) * BigInt(tax)) / BigInt(money + tax));
+  const ofMoney = amountMinor - ofTax;
+  if (ofMoney > 0 || !taxPaymentId) applyPart(call, paymentId, { ...target, id, amountMinor: ofMoney });
+  if (taxPaymentId && ofTax > 0) {
+    applyPart(call, taxPaymentId, { ...target, id: ofMoney > 0 ? uuidv7() : id, amountMinor: ofTax });
+  }
+  return { ...answer, replayed: false, applied_minor: String(amountMinor) };
+}
+
+function applyPart(call: LedgerCall, paymentId: string, { id, kind, documentId, amountMinor }: PaymentPart): void {
+  const { partyId, direction } = livePayment(call, paymentId);
+  allocateTo(call, { id: paymentId, partyId }, { kind, id: documentId, amountMinor }, id);
+  publishChange(call, 'payment', 'UPDATE', paymentId);
+  if (!isAdvance(call, paymentId)) return;
+  const { control, advance } = CONTROLS[direction];
+  const [debit, credit] = direction === 'receipt' ? [advance, control] : [control, advance];
+  postJournalEntry(call, {
+    date: call.today,
+    reference: findPayable(call, kind, documentId).reference,
+    memo: 'Advance applied',
+    source: { type: 'advance_applied', id },
+    settles: { kind, id: documentId },
+    lines: [
+      { account: debit, party: partyId, debit: amountMinor },
+      { account: credit, party: partyId, credit: amountMinor },
+    ],
+  });
+}
+
 /** Takes a part of a payment off the document that it settled; the money stays with the payment. */
-export function releaseAllocation(call: Call, paymentId: string, id: string): { replayed: boolean } {
-  const part = partsOf(call, paymentId).find((one) => one.id === id);
-  if (!part) {
+export function releaseAllocation(call: LedgerCall, paymentId: string, id: string): { replayed: boolean } {
+  const settled = settledBy(call, paymentId).find((one) => one.id === id);
+  if (!settled) {
     return wasReleased(call, id)
       ? { replayed: true }
       : refuse(404, 'ALLOCATION_NOT_FOUND', 'This payment settles no such document.');
   }
   livePayment(call, paymentId);
-  for (const table of ['payment_allocations', 'payment_document_allocations']) {
-    call.book.run(`DELETE FROM ${table} WHERE id = ? AND payment_id = ?`, [id, paymentId]);
+  for (const part of settled.parts) {
+    for (const table of ['payment_allocations', 'payment_document_allocations']) {
+      call.book.run(`DELETE FROM ${table} WHERE id = ?`, [part.id]);
+    }
+    for (const entry of entriesOf(call, 'advance_applied', part.id)) reverseJournalEntry(call, entry);
   }
-  if (part.kind === 'invoice' || part.kind === 'bill') keepStatus(call, part.kind, part.documentId);
-  publishChange(call, 'payment', 'UPDATE', paymentId);
-  for (const entry of entriesOf(call, 'advance_applied', id)) reverseJournalEntry(call, entry);
-  const { tax_payment_id: taxPaymentId } = readDetails<WithheldDetails>(call, paymentId);
-  const withheld = taxPaymentId ? partsOf(call, taxPaymentId) : [];
-  for (const tax of withheld.filter(({ documentId }) => documentId === part.documentId)) {
-    releaseAllocation(call, String(taxPaymentId), tax.id);
-    recordChange(call, { entity: 'payment_allocation', id: tax.id, action: 'reverse' });
+  const { kind, documentId } = settled;
+  if (kind === 'invoice' || kind === 'bill') keepStatus(call, kind, documentId);
+  for (const payment of [paymentId, withheldOf(call, paymentId)]) {
+    if (payment) publishChange(call, 'payment', 'UPDATE', payment);
   }
   return { replayed: false };
 }

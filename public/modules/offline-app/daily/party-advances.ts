@@ -12,6 +12,8 @@ import { amountMarkup, noteMarkup } from './party-markup.ts';
 const OFFLINE = 'Connect and sign in to review this advance.';
 const RETRY = 'The previous response was not confirmed. Retry the same request before making another change.';
 
+const WITHHELD = '{amount} of it is tax that was withheld from this payment.';
+
 /** Money that came or went ahead of its document, in the place of the payments: what it settles, and what it still could. */
 export function installPartyAdvances(shell: Shell): Record<string, never> {
   const { S, dailyButton } = shell;
@@ -43,7 +45,7 @@ export function installPartyAdvances(shell: Shell): Record<string, never> {
 
   function advanceMarkup({ payment, advance }: ShownAdvance): string {
     const { id, reference, open } = payment;
-    const { available, documents, allocations } = advance;
+    const { available, withheld, documents, allocations } = advance;
     const { intent } = advanceRecord(id);
     const isOpen = available > 0n && documents.length > 0;
     const changes = intent
@@ -67,6 +69,7 @@ export function installPartyAdvances(shell: Shell): Record<string, never> {
           <span>${inMarkup('Available')} ${amountMarkup(amountOf(available))}</span></div>
         ${safeHtml(settled.join(''))}
       </div>
+      ${safeHtml(withheld > 0n ? noteMarkup([WITHHELD, { amount: amountOf(withheld) }]) : '')}
       ${safeHtml(noteMarkup('This settles a document using money already recorded. It does not receive or pay cash again.'))}
       ${safeHtml(intent ? html`<p class="note" role="alert">${inMarkup(RETRY)}</p>` : '')}
       ${safeHtml(intent || isOpen ? '' : noteMarkup('No available advance or unpaid documents.'))}
