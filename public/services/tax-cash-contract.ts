@@ -39,7 +39,17 @@ export interface TaxSummary extends Period {
   tax_country: string | null;
   ledger: { output_tax: string; input_tax: string; paid_and_adjusted: string };
   /** Tax that was kept back from payments to suppliers. Absent where there never was any. */
-  withheld?: { owed: string; certificates: WithholdingCertificate[] } | undefined;
+  withheld?: WithheldTax | undefined;
+}
+
+export interface WithheldTax {
+  readonly certificates: readonly WithholdingCertificate[];
+  /** By these certificates. */
+  readonly withheld: string;
+  /** By how much the accounts differ from that: a correction is posted on its own day. */
+  readonly corrections: string;
+  /** At the end of the period. */
+  readonly owed: string;
 }
 
 export interface TaxSide {
@@ -118,9 +128,10 @@ export function readTaxCashTax(answer: unknown, currency: string, { from, to }: 
 
 function readWithheld(withheld: unknown, amount: Check<string>): TaxSummary['withheld'] {
   if (!isRecord(withheld)) return undefined;
-  const { owed } = readFields(withheld, { owed: amount });
+  const sums = readFields(withheld, { owed: amount, withheld: amount, corrections: amount });
   const certificates = readCertificateRows(withheld.certificates);
-  return certificates.length > 0 || /[1-9]/.test(owed) ? { owed, certificates } : undefined;
+  const isThere = certificates.length > 0 || Object.values(sums).some((sum) => /[1-9]/.test(sum));
+  return isThere ? { ...sums, certificates } : undefined;
 }
 
 export function readTaxCashFlow(answer: unknown, currency: string, { from, to }: Period): CashFlowStatement {

@@ -43,7 +43,8 @@ const payment = record({
   withholding: optional(withheld),
 });
 
-const correctedCertificate = record({ ...deduction, reason: text(1000, { min: 1 }) });
+/** `corrects` is the certificate that the person saw. */
+const correctedCertificate = record({ ...deduction, corrects: id, reason: text(1000, { min: 1 }) });
 
 const advance = record({ id, kind, document_id: id, amount });
 const reversal = record({ id: optional(id), reason: optional(text(1000)), expected_reversal_date: optional(day) });
@@ -110,8 +111,9 @@ export default defineRoutes(
     { body: correctedCertificate },
     correction('/payments/:id/withholding/correct', (call) => {
       const { id: paymentId } = call.params;
-      const { reason } = call.body;
-      const { replayed } = correctCertificate(call, paymentId, { ...deductionOf(call.body), reason: reason.trim() });
+      const { reason, corrects } = call.body;
+      const terms = { ...deductionOf(call.body), corrects, reason: reason.trim() };
+      const { replayed } = correctCertificate(call, paymentId, terms);
       if (!replayed)
         recordChange(call, { entity: 'withholding', id: call.body.id, action: 'update', after: { reason } });
       return { id: call.body.id, payment_id: paymentId, certificates: tellCertificates(call, paymentId), replayed };

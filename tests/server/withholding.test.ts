@@ -141,6 +141,7 @@ test('a corrected certificate names the earlier one, which stays as it was issue
   // They were no filer: 11,000 were due, so they were paid 5,500 too much.
   const correction = {
     id: randomUUID(),
+    corrects: issued.id,
     rule_id: nonFiler,
     filer_status: 'non_filer',
     tax_number: '9',
@@ -157,12 +158,29 @@ test('a corrected certificate names the earlier one, which stays as it was issue
   expect(await balances(owner, ...MONEY)).toEqual(['-94500.00', '5500.00', '0', '-11000.00']);
   expect(await owner.get('/bills')).toMatchObject([{ status: 'paid' }]);
 
-  // Back to the first rule: nothing is lost on the way.
-  await owner.post(`${path}/correct`, { ...correction, id: randomUUID(), rule_id: filer, filer_status: 'filer' });
+  // Back to the first rule, by somebody who saw the certificate that holds: nothing is lost on the way.
+  const back = { ...correction, id: randomUUID(), rule_id: filer, filer_status: 'filer' };
+  await expect(owner.post(`${path}/correct`, back)).rejects.toMatchObject({ code: 'RECORD_CHANGED' });
+  await owner.post(`${path}/correct`, { ...back, corrects: certificates[0].id });
   expect(await balances(owner, ...MONEY)).toEqual(['-94500.00', '0', '0', '-5500.00']);
   expect(await owner.get('/bills')).toMatchObject([{ status: 'paid' }]);
-  expect((await owner.get(path)).certificates).toHaveLength(3);
+  const corrected = (await owner.get(path)).certificates;
+  expect(corrected).toHaveLength(3);
   await expectAgreement(owner);
+
+  // A later month's correction is posted there; both months say so, and the payment stays in its own.
+  server.pass({ days: 25 });
+  const later = await server.signIn(owner);
+  await later.post(`${path}/correct`, { ...correction, id: randomUUID(), corrects: corrected[0].id });
+  const withheldIn = async (month: string) => (await later.get(`/reports/tax?month=${month}`)).withheld;
+  expect(await withheldIn('2026-03')).toMatchObject({
+    ...{ withheld: '11000.00', corrections: '-5500.00', owed: '5500.00' },
+    certificates: [{ number: 'WHT-000004' }],
+  });
+  expect(await withheldIn('2026-04')).toEqual({
+    ...{ withheld: '0.00', corrections: '5500.00', owed: '11000.00' },
+    certificates: [],
+  });
 });
 
 test('an advance settles bills together with the tax that was kept back of it, to the last rupee', async ({

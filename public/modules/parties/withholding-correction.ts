@@ -59,7 +59,7 @@ export async function openCorrection(
       if (!deduction) throw new WrongField('withholding_section', 'Choose the section.');
       return {
         path: `/payments/${encodeURIComponent(payment_id)}/withholding/correct`,
-        body: { ...deduction, reason },
+        body: { ...deduction, corrects: certificate.id, reason },
       };
     },
     question: () => ({

@@ -1,6 +1,6 @@
 import { rowAction, serveActions } from '../../components/actions.ts';
 import type { Place } from '../../components/page.ts';
-import { inMarkup, ownText, say } from '../../core/phrases.ts';
+import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { rateOf } from '../../services/papers/withholding-certificate.ts';
 import type { TaxSummary } from '../../services/tax-cash-contract.ts';
@@ -18,13 +18,22 @@ export function withheldMarkup({ withheld, currency, to }: TaxSummary): string {
       <td class="num">${safeHtml(button)}</td>
       ${safeHtml(figures([rateOf(certificate), money(gross), money(tax)]))}</tr>`;
   });
+  const sumOf = (name: Phrase, amount: string) =>
+    html`<tr><th scope="row" colspan="4">${inMarkup(name)}</th>${safeHtml(figures([money(amount)], 0))}</tr>`;
+  const sums = [
+    sumOf('Tax withheld', withheld.withheld),
+    /[1-9]/.test(withheld.corrections) ? sumOf(CORRECTIONS, withheld.corrections) : '',
+    sumOf(['Owed to the tax office on {date}', { date: to }], withheld.owed),
+  ];
   const table = html`${safeHtml(headings('Supplier', 'Certificate', 'Rate', 'Payment', 'Tax withheld'))}
     <tbody>${safeHtml(rows.join('') || html`<tr><td colspan="5" class="muted">${inMarkup('None in this period')}</td></tr>`)}</tbody>
-    <tfoot><tr><th scope="row" colspan="4">${inMarkup(['Owed to the tax office on {date}', { date: to }])}</th>
-      ${safeHtml(figures([money(withheld.owed)], 0))}</tr></tfoot>`;
+    <tfoot>${safeHtml(sums.join(''))}</tfoot>`;
   const title = 'Tax withheld from suppliers';
   return html`<div data-withheld><h3>${inMarkup(title)}</h3>${safeHtml(tableMarkup(say(title), table))}</div>`;
 }
+
+/** Those of earlier payments that were made in the period, and those of its own payments that came after it. */
+const CORRECTIONS = 'Corrections between this period and others';
 
 export function serveWithheld(place: Place, panel: HTMLElement, reload: () => unknown): void {
   const host = panel.querySelector<HTMLElement>('[data-withheld]');

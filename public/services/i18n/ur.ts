@@ -9286,6 +9286,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Tax withheld from suppliers': 'سپلائروں سے کاٹا گیا ٹیکس',
   Certificate: 'سرٹیفکیٹ',
   'Owed to the tax office on {date}': '{date} کو ٹیکس دفتر کا باقی',
+  'Corrections between this period and others': 'اس مدت اور دوسری مدتوں کے بیچ درستیاں',
+  '{amount} of it is tax that was withheld from this payment.': 'اس میں {amount} وہ ٹیکس ہے جو اس ادائیگی سے کاٹا گیا۔',
   'This form pays the whole amount and withholds no tax.': 'یہ فارم پوری رقم دیتا ہے، ٹیکس نہیں کاٹتا۔',
   'Pay with tax withheld': 'ٹیکس کاٹ کر ادائیگی کریں',
   'Choose the supplier first': 'پہلے سپلائر چنیں',

@@ -104,7 +104,8 @@ export function withholdingMarkup(terms: WithholdingTerms, date: string): string
     const isChosen = status === (terms.filerStatus ?? 'unknown');
     return html`<option value="${status}" data-i18n="${name}" ${isChosen ? 'selected' : ''}>${say(name)}</option>`;
   });
-  return html`<label class="f">${inMarkup('Withhold tax under section')}
+  return html`<div data-withholding>
+    <label class="f">${inMarkup('Withhold tax under section')}
       <select name="withholding_section" data-no-voice>${safeHtml(sectionOptions(terms, date, proposed(terms, date)))}</select></label>
     <div class="fields" data-withholding-party>
       <label class="f">${inMarkup('Supplier’s filer status')}
@@ -112,7 +113,7 @@ export function withholdingMarkup(terms: WithholdingTerms, date: string): string
       <label class="f">${inMarkup('NTN or CNIC (optional)')}
         <input name="supplier_tax_number" maxlength="40" autocomplete="off" dir="ltr" data-no-voice value="${terms.taxNumber ?? ''}"></label>
     </div>
-    <p role="status" data-withheld></p>`;
+    <p role="status" data-withheld></p></div>`;
 }
 
 const sectionsOn = ({ rules }: WithholdingTerms, day: string) => [
@@ -161,12 +162,15 @@ export function withholdingFields(
   const line = part(form, '[data-withheld]');
   let offeredFor = entered().day;
 
-  /** The sections of another day are others. */
+  /** The sections of another day are others. That nothing is withheld stays chosen only where there was a choice. */
   function offer(day: string): void {
-    if (day === offeredFor || !financialDate(day)) return;
-    offeredFor = day;
-    const isThere = section.value === NOTHING || sectionsOn(terms, day).includes(section.value);
-    section.innerHTML = sectionOptions(terms, day, isThere ? section.value : proposed(terms, day));
+    if (day !== offeredFor && financialDate(day)) {
+      const isChosen = section.value === NOTHING && sectionsOn(terms, offeredFor).length > 0;
+      const isThere = isChosen || sectionsOn(terms, day).includes(section.value);
+      section.innerHTML = sectionOptions(terms, day, isThere ? section.value : proposed(terms, day));
+      offeredFor = day;
+    }
+    part(form, '[data-withholding]').hidden = sectionsOn(terms, offeredFor).length === 0;
   }
 
   function assess(gross: string, day: string): { rule: Rule; tax: bigint } | undefined {

@@ -28,7 +28,7 @@ import {
 } from '../own-documents.ts';
 import { readParty } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
-import { needSame } from '../versions.ts';
+import { needLatest, needSame } from '../versions.ts';
 import { voidDocument } from '../voids.ts';
 import { type ReviewedWithholdingRule, withholdingRules } from './withholding-rules.ts';
 
@@ -126,13 +126,14 @@ const PREFIX = 'WHT';
 export function correctCertificate(
   call: LedgerCall,
   paymentId: string,
-  { reason, ...deduction }: Deduction & { readonly reason: string },
+  { reason, corrects, ...deduction }: Deduction & { readonly reason: string; readonly corrects: string },
 ): { replayed: boolean } {
-  const asked = { ...deduction, reason, paymentId };
+  const asked = { ...deduction, reason, corrects, paymentId };
   if (repeatedOwn(call, KIND, deduction.id, asked)) return { replayed: true };
   const earlier =
     certificatesOf(call, paymentId).find(({ status }) => status === 'posted') ??
     refuse(409, 'NO_CERTIFICATE', 'There is no certificate in force for this payment.');
+  needLatest(earlier.number, earlier.id, corrects);
   const { content, date, totalMinor } = earlier;
   const rule = ruleFor(call, deduction, date);
   const taxMinor = Number(withheldFrom(BigInt(content.gross_minor), rule));
@@ -309,7 +310,10 @@ function tellCertificate(
   };
 }
 
-/** What was kept back from the payments of a period, by the certificates in force, and what is owed for it at its end. */
+/**
+ * What was kept back from the payments of a period, by the certificates in force, and what is owed for it at its end. A
+ * correction is posted on its own day, so what the accounts say of a period may differ from its certificates by it.
+ */
 export function withheldIn(call: LedgerCall, from: string, to: string) {
   const { book, tenant } = call;
   const { columns, join, where } = ownDocuments(KIND);
@@ -320,12 +324,21 @@ export function withheldIn(call: LedgerCall, from: string, to: string) {
        ORDER BY r.document_date, r.rowid`,
       [from, to],
     )
-    .map((row) => tellCertificate(call, documentOf<Certificate>(row)));
-  const owed = book.get(
-    `SELECT CAST(COALESCE(SUM(l.credit_minor - l.debit_minor), 0) AS TEXT) AS minor
+    .map((row) => documentOf<Certificate>(row));
+  const posted = book.get(
+    `SELECT CAST(COALESCE(SUM(l.credit_minor - l.debit_minor), 0) AS TEXT) AS owed,
+       CAST(COALESCE(SUM(l.credit_minor - l.debit_minor)
+         FILTER (WHERE e.entry_date >= ? AND COALESCE(o.source_type, e.source_type) = 'payment'), 0) AS TEXT) AS withheld
      FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id
+       LEFT JOIN journal_entries o ON e.source_type = 'reversal' AND o.id = e.source_id
      WHERE l.tenant_id = ? AND l.account_id = ? AND e.entry_date <= ? AND e.state <> 'superseded'`,
-    [tenant.id, accountByCode(call, '2160'), to],
+    [from, tenant.id, accountByCode(call, '2160'), to],
   );
-  return { owed: majorText(call, String(owed?.minor)), certificates };
+  const certified = certificates.reduce((total, { totalMinor }) => total + BigInt(totalMinor), 0n);
+  return {
+    owed: majorText(call, String(posted?.owed)),
+    withheld: majorText(call, certified),
+    corrections: majorText(call, BigInt(String(posted?.withheld)) - certified),
+    certificates: certificates.map((certificate) => tellCertificate(call, certificate)),
+  };
 }
