@@ -1,5 +1,6 @@
 import { isCalendarDay } from '../../packages/shared/calendar-day.ts';
 import { esc } from './markup.ts';
+import { dayIn } from './messages.ts';
 import { type Settings, state } from './state.ts';
 
 /** An amount as its decimal text. A number is taken by its shortest text. */
@@ -11,6 +12,7 @@ export const fmt = { money, amount, num, qty, date, time, moment, esc };
 const UNKNOWN = '—';
 const AMOUNT = /^(-?)(\d+)(?:\.(\d+))?$/;
 const CODE = /^[A-Z]{3}$/;
+const ISO_DAY = { year: 'numeric', month: '2-digit', day: '2-digit' } as const;
 const MOMENT = /^(\d{4}-\d\d-\d\d)(?:(T\d\d:\d\d(?::\d\d(?:\.\d+)?)?)(Z|[+-]\d\d:\d\d)?)?$/;
 
 /**
@@ -52,11 +54,14 @@ function qty(value: unknown): string {
   return String(asNumber(value));
 }
 
-/** Day, short month and year. Text that names no date comes back as it is. */
+/** Day, short month and year, in the words of the screen. Text that names no date comes back as it is. */
 function date(value: unknown): string {
   if (!value) return UNKNOWN;
   const moment = readMoment(value);
-  return moment ? dates(moment.zone).format(moment.at) : String(value);
+  if (!moment) return String(value);
+  const language = globalThis.ZarlenI18n?.language() ?? 'en';
+  if (language === 'en') return dates(moment.zone).format(moment.at);
+  return dayIn(language, days(moment.zone).format(moment.at));
 }
 
 /** Hour and minute on this device. Empty when the text holds no time. */
@@ -153,6 +158,8 @@ const dates = kept(
   (timeZone: string | undefined) =>
     new Intl.DateTimeFormat(undefined, { day: '2-digit', month: 'short', year: 'numeric', timeZone }),
 );
+/** As a calendar day, "2026-03-10". */
+const days = kept((timeZone: string | undefined) => new Intl.DateTimeFormat('en-CA', { ...ISO_DAY, timeZone }));
 const times = kept(
   (timeZone: string | undefined) =>
     new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit', timeZone }),

@@ -8,6 +8,7 @@ import { fiscalToday } from '../../../services/fiscal-date.ts';
 import { offlineSaleWasNotPosted } from '../../../services/offline/offline-sales-checks.ts';
 import { createOfflineSaleDrafts, type OfflineSaleDraft } from '../../../services/recovery/offline-sale-draft.ts';
 import { createSaleFormDraft, type SaleFormSnapshot } from '../../../services/sale-form-draft.ts';
+import { hearScans } from '../../../services/till/till-keys.ts';
 import { ApiError } from '../../../shared/api-error.ts';
 import { fullBookAllowed } from '../../../shared/offline-access.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
@@ -118,6 +119,8 @@ export async function keepSale(
       before = JSON.stringify(stored);
       if (!owner.holds()) break;
       try {
+        // A sold bill goes before its ticket: closed in between, the page asks once more for the same sale and sells no second.
+        await keepForm();
         await keepTicket();
         await keepForm();
         isKept = true;
@@ -196,12 +199,17 @@ export async function keepSale(
       const { parentElement: host } = root;
       const { activeElement: focused } = document;
       const shown = root.querySelector<HTMLElement>('.new-sale');
-      // Nothing is put on the empty bill that goes.
+      // Nothing is put on the empty bill that goes: what is scanned meanwhile belongs on the one that comes.
       if (shown) shown.inert = true;
+      const scans: string[] = [];
+      const hearing = new AbortController();
+      hearScans(document, (code) => scans.push(code), hearing);
       await page.redraw();
+      hearing.abort();
       if (shown) shown.inert = false;
       const next = host?.querySelector('.new-sale')?.parentElement;
       if (focused && next) focusAgain(focused, root, next);
+      for (const code of scans) typeCode(host?.querySelector('#prodSearch'), code);
     },
     async assertUnposted() {
       const id = review.intent?.body.id ?? '';
@@ -212,6 +220,13 @@ export async function keepSale(
       }
     },
   };
+}
+
+/** As a scanner does, into the field for it. */
+function typeCode(search: HTMLInputElement | null | undefined, code: string): void {
+  if (!search) return;
+  search.value = code;
+  search.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }));
 }
 
 /** In the device book. Where there is none, the server's word counts. */
