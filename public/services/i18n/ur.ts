@@ -2717,6 +2717,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'سنک اور بیک اپ ← دو مرحلوں والا سائن اِن میں اسے آن کریں، پھر وہی تبدیلی دوبارہ بھیجیں۔ آپ کا لکھا موجود ہے؛ کچھ محفوظ نہیں ہوا۔',
   'Identity confirmation was cancelled; nothing was saved. Press Retry same change to confirm it is you.':
     'آپ نے اپنی تصدیق نہیں کی، اس لیے کچھ محفوظ نہیں ہوا۔ وہی تبدیلی دوبارہ بھیجیں اور تصدیق کریں۔',
+  'Taxed goods can’t be sold until the review of this rate is recorded under “Tax rule sources and review”.':
+    'جب تک اس ریٹ کی جانچ درج نہ ہو، ٹیکس والا مال نہیں بکے گا۔ جانچ «ٹیکس کے اصول اور ان کی جانچ» میں درج کریں۔',
   'Tax rule sources and review': 'ٹیکس کے اصول اور ان کی جانچ',
   'A recorded review ties your source and explanation to the exact rate, dates, jurisdiction and tax accounts. Registered businesses need this review before using a rule. An unregistered business also needs a review for supplier-charged tax recorded as purchase cost; it cannot collect output tax or claim that input tax. Source references are supplied by your business; independent legal validation remains unverified.':
     'جانچ میں لکھا جاتا ہے کہ یہ ریٹ، تاریخ، علاقہ اور کھاتے آپ نے کس قانون یا کاغذ سے ملائے۔ رجسٹرڈ کاروبار کو ریٹ استعمال کرنے سے پہلے یہ جانچ چاہیے۔ غیر رجسٹرڈ کاروبار کو بھی سپلائر کے اس ٹیکس کے لیے جانچ چاہیے جو خرید کی لاگت میں جاتا ہے؛ وہ گاہک سے ٹیکس نہیں لے سکتا۔ حوالہ آپ کا کاروبار دیتا ہے؛ ایپ قانونی تصدیق نہیں کرتی۔',

@@ -1,11 +1,15 @@
 import type { ItemTax } from '../../../packages/accounting-core/item-tax.ts';
 import { html } from '../../core/markup.ts';
-import { type Phrase, tell } from '../../core/phrases.ts';
+import { type Phrase, say, tell } from '../../core/phrases.ts';
 import { writeList } from '../../core/write-list.ts';
 import { publish } from '../../shared/publish.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
 import type { ShellSettings } from '../../shared/shell-records.ts';
 import { mountSettingsPanels } from './shell-gst-ui-panels.ts';
+
+/** A registered business sells nothing at a rate that nobody has checked. */
+export const REVIEW_MISSING =
+  'Taxed goods can’t be sold until the review of this rate is recorded under “Tax rule sources and review”.';
 
 interface GstNeeds {
   $<Found extends HTMLElement = HTMLElement>(selector: string): Found | null;
@@ -88,8 +92,8 @@ function drawPriceMode({ $, S, taxNameToday, taxOf }: GstNeeds): void {
   const { mode } = taxOf({ t: 1 });
   const isInForce = mode === null || (mode === 'exclusive') === S.taxExcl;
   const meaning: Phrase = S.taxExcl
-    ? ['{tax} is added on top of the listed price', { tax }]
-    : ['Listed price already contains {tax} — it is backed out on posting', { tax }];
+    ? ['{tax} is added on top of the listed price', { tax: say(tax) }]
+    : ['Listed price already contains {tax} — it is backed out on posting', { tax: say(tax) }];
   tell($('#taxModeT'), S.taxExcl ? 'Prices exclude tax' : 'Prices include tax');
   tell($('#taxModeS'), isInForce ? meaning : 'Takes effect with the next tax rate that you set');
 }
@@ -100,7 +104,8 @@ function drawNote({ $, S }: GstNeeds): void {
   const meaning = S.taxZero
     ? 'Standard-rated items are taxed at {rate}, zero-rated items stay at 0%. Changing this applies to new documents only — posted entries keep the rate they were billed at.'
     : 'Standard-rated items are taxed at {rate}; every item is taxed at the default rate. Changing this applies to new documents only — posted entries keep the rate they were billed at.';
-  tell(note, [meaning, { rate }], ...(S.gstUnsent ? ['The server does not have this rate yet.'] : []));
+  const waits = S.gstUnsent ? 'The server does not have this rate yet.' : S.taxReviewBlocked && REVIEW_MISSING;
+  tell(note, [meaning, { rate }], ...(waits ? [waits] : []));
   const line = note?.firstElementChild;
   const at = line?.textContent.indexOf(rate) ?? -1;
   if (!line || at < 0) return;

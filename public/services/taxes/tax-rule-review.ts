@@ -82,6 +82,8 @@ async function drawReviews(host: HTMLElement, card: TaxCard, kind: RuleKind, pla
       ]);
       if (!isLatest()) return;
       rules = cursor ? [...rules, ...page.rules] : page.rules;
+      // After a change of the rate, the form offers what still waits for its review.
+      if (rules.find(({ id }) => id === chosen)?.review_state === 'recorded') chosen = undefined;
       // Rules from before it moved there stay in reach.
       const isOffered = isUsed || rules.length > 0;
       choosing.hidden = !isOffered;

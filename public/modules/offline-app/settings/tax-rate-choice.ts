@@ -1,4 +1,5 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
+import { REVIEW_MISSING } from '../../../services/taxes/shell-gst-ui.ts';
 import { keptTaxRates, percentOf, stdRuleInForce } from '../../../services/taxes/shell-tax-state.ts';
 import { definiteRefusal } from '../../../shared/api-error.ts';
 import { send } from '../../../shared/events.ts';
@@ -74,6 +75,7 @@ export function installTaxRateChoice(shell: Shell): TaxRateChoiceFunctions {
     S.gstUnsent = false;
     S.taxReviewBlocked = review_required === true && review_state !== 'recorded';
     shell.setServerStd(S.taxReviewBlocked ? null : percent);
+    if (S.taxReviewBlocked) shell.toast(REVIEW_MISSING);
   }
 
   async function settle(failure: unknown, today: string): Promise<void> {
