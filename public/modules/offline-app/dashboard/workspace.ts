@@ -28,9 +28,12 @@ export function installDashboardWorkspace(shell: Shell): DashboardWorkspaceFunct
   const bar = $('.dash-workspace');
   const foldOf = (id: string) => $<HTMLDetailsElement>(`#${id}`);
 
+  /** As the browser last said it. To ask would have it lay out the page before that is drawn, and once more after. */
+  let room = 0;
+
   function composeDashboard(): void {
     if (!home) return;
-    const composition = compositionFor(home.closest('.main')?.clientWidth || innerWidth);
+    const composition = compositionFor(room || home.closest('.main')?.clientWidth || innerWidth);
     if (home.dataset.composition !== composition) {
       home.dataset.composition = composition;
       placeWork(composition === 'desktop');
@@ -130,7 +133,11 @@ export function installDashboardWorkspace(shell: Shell): DashboardWorkspaceFunct
       platform.timers.after(0, showOperations);
     }).observe(place);
     const main = home?.closest('.main') ?? home;
-    if (main) new ResizeObserver(composeDashboard).observe(main);
+    const follow = () => {
+      room = main?.clientWidth ?? 0;
+      composeDashboard();
+    };
+    if (main) new ResizeObserver(follow).observe(main);
   }
 
   watch();
