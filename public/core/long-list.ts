@@ -30,8 +30,8 @@ const ROW_HEIGHT_PX = 48;
 /** So many screens of rows stand ready on either side; while somebody scrolls, only what they are about to see. */
 const READY = 1;
 const READY_IN_MOTION = 0.25;
-/** Without scrolling. */
-const AT_REST_MS = 100;
+/** Without scrolling. A slow phone takes longer than a moment for each step of it. */
+const AT_REST_MS = 400;
 
 interface Block {
   /** How many rows it has. */
