@@ -1,8 +1,13 @@
-import { day, flag, id, list, oneOf, optional, record, text, whole } from '../http/read.ts';
+import { day, digits, flag, id, list, oneOf, optional, record, text, whole } from '../http/read.ts';
 import { defineRoutes, get, post } from '../http/route.ts';
 import { amount, priceOf } from '../ledger/amounts.ts';
 import { quantity } from '../ledger/read-amounts.ts';
-import { orderListMigration, ordersOfTillMigration, restaurantMigration } from '../ledger/restaurant/migration.ts';
+import {
+  menuPricesMigration,
+  orderListMigration,
+  ordersOfTillMigration,
+  restaurantMigration,
+} from '../ledger/restaurant/migration.ts';
 import {
   changeTable,
   KITCHEN,
@@ -30,7 +35,10 @@ const newOrder = record({
   id: optional(id),
   title: text(200, { min: 1 }),
   table_id: optional(id),
-  lines: list(record({ menu_id: id, quantity, preparation_note: optional(text(500)) }), { min: 1, max: 500 }),
+  lines: list(
+    record({ menu_id: id, quantity, preparation_note: optional(text(500)), unit_minor: optional(digits()) }),
+    { min: 1, max: 500 },
+  ),
 });
 
 const payment = record({
@@ -45,7 +53,7 @@ const payment = record({
   paid_offline: optional(flag),
 });
 
-export const migrations = [restaurantMigration, orderListMigration, ordersOfTillMigration];
+export const migrations = [restaurantMigration, orderListMigration, ordersOfTillMigration, menuPricesMigration];
 
 export default defineRoutes(
   get('/tables', { query: TABLES.query }, (call) => TABLES.list(call, call.query)),

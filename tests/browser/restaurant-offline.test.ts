@@ -69,6 +69,7 @@ test('half an hour without a connection: every order is cooked, billed and paid 
   // The next guests at the same table, and one who wants what will be gone from the menu by then.
   await take(till, 'Next guests', BIRYANI, '1', 'Window');
   await take(till, 'Late tea', TEA, '1');
+  await owner.post(`/menu/${menu.biryani.id}/price`, { expected_version: 1, unit_price: '500' });
   await owner.post(`/menu/${menu.tea.id}/archive`, { expected_version: 1, reason: 'Out of milk' });
 
   const payments = await cutFirstAnswer(till, '**/api/orders/*/settle');

@@ -157,6 +157,14 @@ test('one order a table, each step once, and nothing from the menu of yesterday'
   await waiter.post(`/orders/${id}/status`, { expected_version: 3, status: 'cancelled', reason: 'Now' });
   expect(await waiter.get('/tables')).toMatchObject([{ id: second, order_id: null }, { id: first }]);
 
+  // Taken without a connection, before the price rose: it is paid as the guests were told, and at no other price.
+  const toldAt = async (unit_minor: string) =>
+    (await waiter.post('/orders', { title: 'Late', lines: [{ menu_id: menu.biryani, quantity: '1', unit_minor }] }))
+      .net_minor;
+  expect([await toldAt('45000'), await toldAt('100')]).toEqual(['45000', '50000']);
+  server.pass({ days: 8 });
+  expect(await toldAt('45000')).toBe('50000');
+
   // Guests may be eating it.
   const [{ product_id: dish }] = await owner.get('/menu');
   await expect(owner.delete(`/products/${dish}`)).rejects.toMatchObject({ code: 'PRODUCT_IN_USE' });

@@ -162,8 +162,8 @@ test('an order is priced as the server prices it, and moves in the order of its 
     title: DINNER.title,
     table_id: TABLE,
     lines: [
-      { menu_id: NAAN, quantity: '4' },
-      { menu_id: KARAHI, quantity: '1.5', preparation_note: 'less chilli' },
+      { menu_id: NAAN, quantity: '4', unit_minor: '3000' },
+      { menu_id: KARAHI, quantity: '1.5', preparation_note: 'less chilli', unit_minor: '145050' },
     ],
   });
   await expect(restaurant.move(order, 'ready')).rejects.toThrow('This order cannot make that change.');

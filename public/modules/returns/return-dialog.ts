@@ -126,7 +126,7 @@ export async function returnModal(place: Place, returned: (id: string) => unknow
         sourceId: typed('source_id'),
         date: typed('return_date'),
         reason: typed('reason'),
-        items: lines?.all() ?? [],
+        items: (lines?.all() ?? []).filter(isReturned),
       });
       return { path: KINDS[type].path, body: { ...body }, lines: lines?.all() ?? [], calls };
     },
@@ -220,13 +220,16 @@ const CHOOSE = '— choose the sale or purchase —';
 const partyMarkup = (parties: readonly Choice[], id?: string | null) =>
   recordChoice('party_id', 'Party', parties, { none: 'Walk-in / none', saved: { id } });
 
+/** A plain zero says that the customer keeps it. */
+const isReturned = ({ qty }: Line) => !/^\s*0+\s*$/.test(qty);
+
 function goodsEditor(goods: HTMLElement, items: readonly Line[]): LineEditor<Line> {
   const host = element('div', {});
   goods.replaceChildren(host);
   return lineEditor<Line>(host, {
     columns: [
       { label: 'Product', isText: true, show: ({ name }) => name },
-      { label: 'Return quantity', field: 'qty', check: ({ qty }) => returnQuantity(qty) },
+      { label: 'Return quantity', field: 'qty', check: (line) => isReturned(line) && returnQuantity(line.qty) },
     ],
     lines: items,
     remove: 'Remove item',

@@ -31,7 +31,7 @@ export function reportHead(
 ): string {
   const now = new Date().toISOString();
   return html`<h2>${inMarkup(title)}</h2>
-    <p class="muted"><span data-no-i18n>${currency} · ${from} → ${to}</span><br>
+    <p class="muted"><span data-no-i18n>${currency} · ${fmt.date(from)} – ${fmt.date(to)}</span><br>
       ${inMarkup('Loaded')} <time datetime="${now}" data-no-i18n>${fmt.moment(now)}</time><br>
       ${inMarkup(about)}</p>`;
 }

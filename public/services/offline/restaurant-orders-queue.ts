@@ -112,10 +112,12 @@ export function createRestaurantOrders(platform: Platform): RestaurantOrders {
       const body = {
         title,
         ...(table && { table_id: table.id }),
-        lines: lines.map(({ menu_id, quantity, preparation_note }) => ({
+        // The menu may cost more by the time it is sent, and these guests have been told this.
+        lines: lines.map(({ menu_id, quantity, preparation_note, unit_minor }) => ({
           menu_id,
           quantity,
           ...(preparation_note && { preparation_note }),
+          unit_minor,
         })),
       };
       return kept.add({

@@ -52,3 +52,14 @@ export const ordersOfTillMigration: Migration = {
   id: '2026-12-28 restaurant orders by till',
   sql: 'CREATE INDEX restaurant_orders_by_till ON server_restaurant_orders (session_id)',
 };
+
+/** What dishes cost before: a device without a connection goes on taking orders at the prices that it knows. */
+export const menuPricesMigration: Migration = {
+  id: '2026-12-28 former menu prices',
+  sql: `CREATE TABLE server_former_menu_prices (
+      menu_id TEXT NOT NULL REFERENCES server_menu_items (id),
+      unit_minor INTEGER NOT NULL,
+      ended_at TEXT NOT NULL
+    );
+    CREATE INDEX former_prices_of_item ON server_former_menu_prices (menu_id, ended_at);`,
+};

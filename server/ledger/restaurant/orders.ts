@@ -16,7 +16,7 @@ import { tell } from '../record.ts';
 import { billingsOf, billSource, billTerms } from '../sales/billing.ts';
 import { needSession } from '../sales/cashier-sessions.ts';
 import { askedBefore, changeVersion, needLatest } from '../versions.ts';
-import { freeTable, liveMenuItem } from './sources.ts';
+import { freeTable, liveMenuItem, menuPrice } from './sources.ts';
 
 /** An order posts nothing until it is paid: then it is billed as one sale, which issues its goods. */
 interface Term {
@@ -38,6 +38,8 @@ interface NewOrder {
     readonly menu_id: string;
     readonly quantity: string | number;
     readonly preparation_note?: string | undefined;
+    /** What the guests were told without a connection. */
+    readonly unit_minor?: number | undefined;
   }[];
 }
 
@@ -145,19 +147,21 @@ function addOrder(call: Call, id: string, { title, table_id, lines }: NewOrder):
   recordChange(call, { entity: 'restaurant_order', id, action: 'create' });
 }
 
-function termOf(call: Call, { menu_id, quantity, preparation_note = '' }: NewOrder['lines'][number]): Term {
+function termOf(call: Call, line: NewOrder['lines'][number]): Term {
+  const { menu_id, quantity, preparation_note = '' } = line;
   const item = liveMenuItem(call, menu_id);
   const scaled = qtyToScaled(quantity);
   if (scaled <= 0n) refuse(422, 'BAD_QTY', 'Enter a quantity above zero.');
   const qty = writeShortDecimal(scaled, QTY_DECIMALS);
+  const price = menuPrice(call, item, line.unit_minor);
   return {
     menu_id,
     product_id: String(item.product_id),
     name: String(item.name),
     quantity: qty,
     preparation_note,
-    unit_minor: String(item.unit_minor),
-    net_minor: lineNetMinor(qty, Number(item.unit_minor)),
+    unit_minor: String(price),
+    net_minor: lineNetMinor(qty, price),
   };
 }
 

@@ -68,7 +68,27 @@ interface Pricing {
 export function priceMenuItem(call: Call, id: string, { expected_version: seen, unit_minor }: Pricing) {
   const item = liveMenuItem(call, id);
   changeVersion(call, { ...MENU_ITEM, name: String(item.name) }, item, { unit_minor }, { seen });
+  const ended_at = call.now.toISOString();
+  insert(call.book, 'server_former_menu_prices', { menu_id: id, unit_minor: item.unit_minor ?? 0, ended_at });
   return tellMenuItem(call, findMenuItem(call, id));
+}
+
+const WEEK_MS = 7 * 24 * 60 * 60_000;
+
+/**
+ * What an item costs in an order. One that was taken without a connection names the price that its guests were told: it holds
+ * if it was on the menu within the last week.
+ */
+export function menuPrice({ book, now }: Call, item: SqlRow, told: number | undefined): number {
+  const since = new Date(now.getTime() - WEEK_MS).toISOString();
+  const held =
+    told !== undefined &&
+    book.get('SELECT 1 FROM server_former_menu_prices WHERE menu_id = ? AND ended_at > ? AND unit_minor = ?', [
+      item.id ?? null,
+      since,
+      told,
+    ]);
+  return held ? told : Number(item.unit_minor);
 }
 
 interface Archiving {
