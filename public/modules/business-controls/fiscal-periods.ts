@@ -20,6 +20,9 @@ interface FiscalPeriod {
 }
 
 const UPDATED = 'Periods updated';
+/** Nobody but the till itself knows what it has still to send. */
+const TILLS =
+  'First connect every phone and till that sold offline: what they send afterwards for these days is refused.';
 
 /** The years of the books and their months, which are closed once they are done. */
 export async function openFiscalPeriods(page: Page, host: HTMLElement): Promise<void> {
@@ -36,12 +39,12 @@ export async function openFiscalPeriods(page: Page, host: HTMLElement): Promise<
     months: (id) => act(id, 'months'),
     close: askFirst('close', {
       title: say('Close this period?'),
-      message: 'No new entries can be dated in it until it is reopened.',
+      message: `${say('No new entries can be dated in it until it is reopened.')} ${say(TILLS)}`,
       confirmText: say('Close'),
     }),
     lock: askFirst('lock', {
       title: say('Lock this period for good?'),
-      message: 'A locked period cannot be reopened.',
+      message: `${say('A locked period cannot be reopened.')} ${say(TILLS)}`,
       confirmText: say('Lock'),
       danger: true,
     }),

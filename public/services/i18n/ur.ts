@@ -7758,6 +7758,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Periods could not be loaded:': 'مدتیں نہیں کھلیں:',
   'No new entries can be dated in it until it is reopened.': 'دوبارہ کھلنے تک اس میں نیا اندراج نہیں ہو سکتا۔',
   'Lock this period for good?': 'یہ مدت ہمیشہ کے لیے بند کریں؟',
+  'First connect every phone and till that sold offline: what they send afterwards for these days is refused.':
+    'پہلے ہر وہ موبائل اور کاؤنٹر انٹرنیٹ سے جوڑیں جس پر آف لائن فروخت ہوئی: ان دنوں کا جو ریکارڈ بعد میں آئے گا، وہ نہیں لیا جائے گا۔',
   'A locked period cannot be reopened.': 'ہمیشہ کے لیے بند مدت دوبارہ نہیں کھلتی۔',
   Lock: 'ہمیشہ کے لیے بند',
   Reopen: 'دوبارہ کھولیں',

@@ -38,8 +38,8 @@ export interface ReportNeeds {
   readonly today: string;
   readonly period: string;
   readonly month: string;
-  /** The standard rate of sales tax, in per cent. */
-  readonly taxRate: number;
+  /** The standard rates of sales tax that held in this month, in per cent. */
+  readonly taxRates: readonly number[];
   /** What the server says of the stock's worth; undefined without a connection. */
   readonly stock?: { readonly valuation?: StockValuation | null; readonly read?: ValuationRead | null } | undefined;
   /** What runs out by the reorder level of each item; undefined until the server has said it. */

@@ -9,7 +9,7 @@ const RECEIVABLE = '1300';
 const SETTLEMENTS = ['manual', 'payment', 'recurring_journal', 'cashbook', 'cashbook_transfer'];
 
 /** The sales tax of this month so far. */
-export const taxSummary: ReportMaker = ({ read, day, month, taxRate, currency }) => {
+export const taxSummary: ReportMaker = ({ read, day, month, taxRates, currency }) => {
   const { plain, orNone } = amountsIn(currency);
   const reader = read();
   const range = { from: `${day.slice(0, 7)}-01`, to: day };
@@ -22,7 +22,7 @@ export const taxSummary: ReportMaker = ({ read, day, month, taxRate, currency })
   // Who pays the state clears what suppliers charged with it.
   const settled = debited(payable, true) + debited(receivable, true);
   const balanceOf = (code: string) => whole(reader.accountBalanceByCode(code));
-  const rate = `${taxRate}%`;
+  const rate = taxRates.map((percent) => `${percent}%`).join(' / ');
   return {
     sub: say(['{month} return working', { month }]),
     cols: columns('Line', 'Taxable*', 'Rate*', 'Tax*'),

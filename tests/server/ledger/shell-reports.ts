@@ -36,7 +36,7 @@ export function shellReports(
   hydration.hydrate(till.db, D);
   const reader = canonicalReads(offlineEngine, () => till);
   const needs: ReportNeeds = {
-    ...{ read: () => reader, D, heads, currency, day, taxRate: 17, stock },
+    ...{ read: () => reader, D, heads, currency, day, taxRates: [17], stock },
     ...{ today: '10 Mar', period: '01 – 10 Mar', month: 'March 2026' },
   };
   return (key: ReportKey) => {

@@ -24,7 +24,7 @@ function rowsOf(key: ReportKey, lists: Partial<ShellBook>, stock?: ReportNeeds['
   const needs: ReportNeeds = {
     ...{ read: () => reader as Partial<CanonicalReader> as CanonicalReader, D: { ...none, ...lists } as ShellBook },
     ...{ heads: [], currency: 'PKR', day: '2026-03-10', today: '10 Mar', period: '01 – 10 Mar', month: 'March 2026' },
-    ...{ taxRate: 18, stock },
+    ...{ taxRates: [18], stock },
   };
   return makeReport(key, needs).rows.map(({ c }) => c.join(' | '));
 }

@@ -133,7 +133,7 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
     return html`<tr class="${added.has(row) ? 'new' : ''}">
       <td>${numberMarkup(row)} <small>${shell.dailyDate(row.dt)}${receiptMarkup(row)}</small></td>
       <td><b>${partyMarkup(nameOf(row))}</b></td>
-      ${safeHtml(type === 'payment' ? html`<td>${inMarkup(row.mode || NONE)}</td>` : dueCell(row))}
+      ${safeHtml(type === 'payment' ? html`<td>${inMarkup(modeOf(row))}</td>` : dueCell(row))}
       <td class="num"><bdi dir="ltr" data-no-i18n>${amount}</bdi></td>
       <td>${safeHtml(state)}</td>
       <td><div class="row-actions">${safeHtml((standing === 'returned' ? '' : returnMarkup(row)) + reverseMarkup(register, row))}</div></td>
@@ -230,6 +230,9 @@ interface Drawing {
   readonly added: ReadonlySet<Row>;
   readonly returned: ReadonlyMap<string, number>;
 }
+
+/** The server writes it small. */
+const modeOf = ({ mode = '' }: Row) => (mode ? mode.charAt(0).toUpperCase() + mode.slice(1) : NONE);
 
 /** By day, and within it by number; what waits to be sent is the newest of all. */
 const latestFirst = (rows: readonly Row[]): Row[] =>
