@@ -104,8 +104,7 @@ export function withholdingMarkup(terms: WithholdingTerms, date: string): string
     const isChosen = status === (terms.filerStatus ?? 'unknown');
     return html`<option value="${status}" data-i18n="${name}" ${isChosen ? 'selected' : ''}>${say(name)}</option>`;
   });
-  return html`<div data-withholding>
-    <label class="f">${inMarkup('Withhold tax under section')}
+  return html`<label class="f" data-withholding>${inMarkup('Withhold tax under section')}
       <select name="withholding_section" data-no-voice>${safeHtml(sectionOptions(terms, date, proposed(terms, date)))}</select></label>
     <div class="fields" data-withholding-party>
       <label class="f">${inMarkup('Supplier’s filer status')}
@@ -113,7 +112,7 @@ export function withholdingMarkup(terms: WithholdingTerms, date: string): string
       <label class="f">${inMarkup('NTN or CNIC (optional)')}
         <input name="supplier_tax_number" maxlength="40" autocomplete="off" dir="ltr" data-no-voice value="${terms.taxNumber ?? ''}"></label>
     </div>
-    <p role="status" data-withheld></p></div>`;
+    <p role="status" data-withheld></p>`;
 }
 
 const sectionsOn = ({ rules }: WithholdingTerms, day: string) => [
