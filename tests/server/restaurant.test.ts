@@ -136,7 +136,7 @@ test('one order a table, each step once, and nothing from the menu of yesterday'
   await expect(owner.post(`/tables/${first}/archive`, archiving)).rejects.toMatchObject({ code: 'TABLE_OCCUPIED' });
 
   const move = { expected_version: 1, table_id: second, reason: 'Draught' };
-  await done(waiter, `/orders/${id}/move`, move);
+  expect(await done(waiter, `/orders/${id}/move`, move)).toMatchObject({ title: 'Lunch', table: { name: 'T2' } });
   await expect(waiter.post(`/orders/${id}/move`, move)).rejects.toMatchObject({ code: 'RECORD_CHANGED' });
   await done(owner, `/tables/${first}/archive`, archiving);
   await expect(waiter.post('/orders', lunch(menu, first))).rejects.toMatchObject({ code: 'TABLE_ARCHIVED' });
@@ -164,6 +164,12 @@ test('one order a table, each step once, and nothing from the menu of yesterday'
   expect([await toldAt('45000'), await toldAt('100')]).toEqual(['45000', '50000']);
   server.pass({ days: 8 });
   expect(await toldAt('45000')).toBe('50000');
+
+  const third = (await done(owner, '/tables', { name: 'T3', seats: 2 })).id;
+  const seated = { ...lunch({ ...menu, tea: menu.biryani }, second), title: 'T2' };
+  const { id: guests } = await done(waiter, '/orders', seated);
+  const moved = await done(waiter, `/orders/${guests}/move`, { ...move, table_id: third });
+  expect(moved.title, 'called as its table').toBe('T3');
 
   // Guests may be eating it.
   const [{ product_id: dish }] = await owner.get('/menu');

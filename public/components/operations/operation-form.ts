@@ -115,7 +115,8 @@ export function reviewedOperationForm<Sent extends Body>(dialog: Dialog, operati
     outdated: () => saved(),
     saved: (answer) => ({ notice: 'Saved successfully.', after: () => saved(answer) }),
   });
-  if (sends) part(el, '[data-review-submit]').focus();
+  // Where nothing is to be entered, Enter sends.
+  if (sends && !operation.fields) part(el, '[data-review-submit]').focus();
 }
 
 /** What was sent by the form of this key and may be saved. A form that opens for it shows that, not what was pressed now. */

@@ -6,7 +6,7 @@ import type { Page } from '../../components/page.ts';
 import type { Permits } from '../../components/permissions.ts';
 import { recordTable } from '../../components/record-table.ts';
 import { factList, openRecordView } from '../../components/record-view.ts';
-import { inMarkup } from '../../core/phrases.ts';
+import { inMarkup, say } from '../../core/phrases.ts';
 import { html, isOffline, safeHtml } from '../../core.ts';
 import { savedSalePapers } from '../../services/papers/saved-sale-papers.ts';
 import { openCheckout } from './checkout.ts';
@@ -133,8 +133,12 @@ async function openMove({ page, order, leave, saved }: OrderChange): Promise<voi
     path: `/orders/${id}/move`,
     terms: html`<p>${safeHtml(whereOf(title, table?.name))}</p>`,
     fields: choice,
-    reason: { label: 'Reason', short: true, refusal: 'Give a reason' },
-    body: (typed, reason) => ({ expected_version: version, table_id: String(typed.get('table_id')), reason }),
+    sends: 'Move restaurant table',
+    body: (typed) => ({
+      expected_version: version,
+      table_id: String(typed.get('table_id')),
+      reason: say('Move restaurant table'),
+    }),
     describe: ({ table_id: next, reason }) => [
       ['{title} → {state} · {reason}', { title: `${title} · ${table?.name}`, state: namesIn(tables)(next), reason }],
       'Move this order without changing its saved prices.',

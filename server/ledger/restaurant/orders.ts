@@ -185,7 +185,7 @@ export function moveOrder(
   return readOrder(call, id);
 }
 
-/** Seats the guests elsewhere. */
+/** Seats the guests elsewhere. An order that is called as its table is called as the new one. */
 export function changeTable(
   call: Call,
   id: string,
@@ -193,8 +193,9 @@ export function changeTable(
 ) {
   const order = latestOrder(call, id, seen);
   if (nextOf(order).length === 0) refuse(409, 'ORDER_STEP', NOT_POSSIBLE);
-  freeTable(call, table_id);
-  changeOrder(call, order, { table_id, status_reason: reason });
+  const { name } = freeTable(call, table_id);
+  const title = order.title === order.table_name ? String(name) : String(order.title);
+  changeOrder(call, order, { table_id, title, status_reason: reason });
   return readOrder(call, id);
 }
 
