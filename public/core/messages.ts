@@ -1,4 +1,5 @@
 import type { MessageValues } from '../shared/fill-message.ts';
+import { fmt } from './fmt.ts';
 import type { LanguageCode } from './languages.ts';
 
 const DATE_LOCALES: Readonly<Partial<Record<LanguageCode, string>>> = {
@@ -23,18 +24,19 @@ const IN_PARTS = /^(?=.*[-+ ])[-+ \d.,:/()][^\p{Script=Arabic}]*$/u;
 
 /** Values as the language writes them in a sentence: days in its words, and what has several parts in its order. */
 export function valuesIn(code: string, values: MessageValues | undefined): MessageValues | undefined {
-  if (!values || code === 'en') return values;
+  if (!values) return values;
   const written = Object.entries(values).map(([name, given]) => {
     const value = dayIn(code, given);
-    return [name, typeof value === 'string' && IN_PARTS.test(value) ? `\u2066${value}\u2069` : value];
+    return [name, code !== 'en' && typeof value === 'string' && IN_PARTS.test(value) ? `\u2066${value}\u2069` : value];
   });
   return Object.fromEntries(written);
 }
 
-/** A calendar day as the language writes it; anything but a day, and every day in English, stays as it is. */
+/** A calendar day as the language writes it, in English like every other date of the device. What is no day stays as it is. */
 export function dayIn<Value>(code: string, day: Value): Value | string {
+  if (typeof day !== 'string' || !DAY_TEXT.test(day)) return day;
   const locale = LOCALES[code];
-  if (!locale || typeof day !== 'string' || !/^\d{4}-\d{2}-\d{2}$/.test(day)) return day;
+  if (!locale) return fmt.date(day);
   const noon = new Date(`${day}T12:00:00Z`);
   // A day that its month doesn't have would become one of the next month.
   if (Number.isNaN(noon.getTime()) || !noon.toISOString().startsWith(day)) return day;
@@ -58,6 +60,7 @@ export function monthIn(code: string, month: string): string {
   }
 }
 
+const DAY_TEXT = /^\d{4}-\d{2}-\d{2}$/;
 const DAY = { day: 'numeric', month: 'short', year: 'numeric' } as const;
 const MONTH = { month: 'long', year: 'numeric' } as const;
 

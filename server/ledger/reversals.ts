@@ -15,7 +15,7 @@ export interface Reversal {
 /** Refuses a reversal that the person confirmed for another day: it is always dated today. */
 export function needReversalDay({ today }: Pick<LedgerCall, 'today'>, expected: string | undefined): void {
   if (expected === undefined || expected === today) return;
-  refuse(409, 'REVERSAL_DATE_CHANGED', `The reversal would be dated ${today}. Review it again.`);
+  refuse(409, 'REVERSAL_DATE_CHANGED', ['The reversal would be dated {date}. Review it again.', { date: today }]);
 }
 
 /** Takes a sale or a purchase back. What was returned, refunded or written off of it is to be taken back first. */

@@ -148,6 +148,7 @@ export function priceDraft(call: LedgerCall, kind: TradeKind, draft: TradeDraft)
     // What customers owe and what the stock is worth move only together with their own records.
     const fits = type === SIDES[kind].account || (kind === 'bill' && type === 'Asset' && is_control !== 1);
     if (!fits || active !== 1) refuse(422, 'BAD_LINE_ACCOUNT', `${name} can't be used on this ${kind}.`);
+    if (line.taxPpm > 0n) needTaxed(call, line.taxCode, draft.date);
     const { taxableMinor, taxMinor, grossAfterDiscountMinor } = calculatePurchaseLine({
       quantity: line.quantity,
       unitPriceMinor: BigInt(line.unitPriceMinor),
@@ -177,6 +178,14 @@ export function priceDraft(call: LedgerCall, kind: TradeKind, draft: TradeDraft)
     totalMinor: total('net_minor') + total('tax_minor'),
     content: { due_date, notes, po_reference, tax_minor: total('tax_minor'), lines } satisfies TradeContent,
   };
+}
+
+/** Tax under a code for what is exempt or zero-rated would be claimed, or owed, where a return doesn't expect it. */
+function needTaxed(call: LedgerCall, code: string, date: string): void {
+  // Who isn't registered has these at zero, and still pays what suppliers charge.
+  if (code === 'STD' || code === 'STDP' || Number(taxRuleOn(call, code, date)?.rate_ppm ?? 1) > 0) return;
+  const why = 'Nothing is taxed under {tax_code}. Choose the code of this tax, or enter 0 as its rate.';
+  refuse(422, 'TAX_CODE_UNTAXED', [why, { tax_code: code }]);
 }
 
 /** Posts a draft, as long as it is still the one that was reviewed: from now on it is owed. */

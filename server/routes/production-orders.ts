@@ -125,7 +125,10 @@ export default defineRoutes(
   post('/production-completions/:id/reverse', { body: reversal }, (call) => {
     const { id: reversalId = uuidv7(), reason, expected_reversal_date: expected = call.today } = call.body;
     if (expected !== call.today) {
-      refuse(409, 'REVERSAL_DATE_CHANGED', `The reversal would be dated ${call.today}. Review it again.`);
+      refuse(409, 'REVERSAL_DATE_CHANGED', [
+        'The reversal would be dated {date}. Review it again.',
+        { date: call.today },
+      ]);
     }
     return reverseCompletion(call, call.params.id, reversalId, reason.trim());
   }),

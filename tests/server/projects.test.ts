@@ -34,6 +34,8 @@ test('approved time is billed once, and its margin comes from the books', async 
   });
   const work = (minutes: number, notes: string) => ({ task_id: task.id, work_date: '2026-03-09', minutes, notes });
   const log = async (minutes: number, notes: string) => (await step('/time', work(minutes, notes), aisha)).time.id;
+  // Whoever does the work isn't told what it earns.
+  expect(await aisha.get(path)).not.toHaveProperty('totals');
   const ids = [await log(90, 'Plan'), await log(20, 'Call'), await log(45, 'Lunch'), await log(60, 'Later')] as const;
   const [plan, call, lunch, later] = ids;
   await expect(step('/time', work(5, 'Not his'), omar)).rejects.toMatchObject({ code: 'NOT_YOUR_TASK' });

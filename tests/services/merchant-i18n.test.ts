@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest';
+import { fmt } from '../../public/core/fmt.ts';
 import builtInTerms from '../../public/services/i18n/built-in-terms.json';
 import { onLanguageChange } from '../../public/services/i18n/merchant-i18n-redraw.ts';
 import { createMerchantI18n, type MerchantI18n } from '../../public/services/merchant-i18n.ts';
@@ -119,7 +120,7 @@ test('marked texts follow their marks, and one that fails stops nothing', async 
     '<h2 data-i18n="Home"></h2><u data-i18n-date="2026-03-02"></u><input data-i18n-title="Home" title="x">';
   const texts = () => [...document.body.children].map((element) => element.textContent);
   await shown();
-  expect(texts()).toEqual(['Sold to Ali', 'Payment recorded: R-7 · PKR 5', 'Home', '2026-03-02', '']);
+  expect(texts()).toEqual(['Sold to Ali', 'Payment recorded: R-7 · PKR 5', 'Home', fmt.date('2026-03-02'), '']);
 
   i18n.addTerms('ur', urdu);
   i18n.setLanguage('ur');
@@ -243,7 +244,6 @@ test('a message takes every value, or none at all', () => {
 });
 
 test('days are written as each language writes them, with the digits of the till', () => {
-  expect(i18n.formatDate('2026-03-02')).toBe('2026-03-02');
   const days = i18n.languages.map(({ code }) => {
     i18n.setLanguage(code);
     for (const other of ['2026-02-30', '2026-13-01', '2026-3-2', '2026-03-02T10:00', null, 5]) {

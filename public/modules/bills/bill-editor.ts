@@ -1,3 +1,4 @@
+import type { Rows, TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
 import { actionButton, serveActions } from '../../components/actions.ts';
 import { type Choice, choicesOf, offered, recordChoice } from '../../components/choices.ts';
 import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
@@ -23,14 +24,14 @@ import { addCalendarDays, fiscalToday } from '../../services/fiscal-date.ts';
 import { validators } from '../../services/response-validators.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
-import { fieldsOf } from '../../services/values/answer-reading.ts';
+import { fieldsOf, isList } from '../../services/values/answer-reading.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { uses } from '../purchases/purchase-lists.ts';
 import { openPostedDocument } from '../trade/posted-view.ts';
 import { followSavedDraft } from '../trade/saved-draft.ts';
-import { MOST_LINES, type Pricing, priceLines } from '../trade/trade-line.ts';
+import { MOST_LINES, type Pricing, priceLines, taxPercentOn } from '../trade/trade-line.ts';
 import { BILL, stateBadge } from './bill-kind.ts';
 import { type BillLine, billColumns, billItem, blankLine, instructedLine, savedLines } from './bill-line.ts';
 
@@ -51,6 +52,9 @@ export interface BillStart {
   /** What a new bill begins with, once somebody has read the instruction through. */
   readonly instruction?: CommandDraft | undefined;
 }
+
+/** Under which most purchases are taxed. */
+const PURCHASE_TAX_CODE = 'STDP';
 
 /** How long suppliers usually wait. */
 const DAYS_TO_PAY = 30;
@@ -95,6 +99,11 @@ export async function billModal(
     day: dayOf(part<HTMLInputElement>(form, '[name="issue_date"]').value),
     money: billMoneyInput,
   });
+  const taxOf = (code: string) => taxPercentOn(lists.rates, code, pricing().day);
+  const newLine = () => {
+    const tax_percent = taxOf(PURCHASE_TAX_CODE);
+    return blankLine(tax_percent === undefined ? {} : { tax_code: PURCHASE_TAX_CODE, tax_percent });
+  };
 
   const modal = openHeldForm<BillRequest>(dialog, held, {
     title: bill ? ['Edit Bill {number}', { number: bill.bill_number }] : 'Create Bill',
@@ -114,12 +123,15 @@ export async function billModal(
       const first = bill ? savedLines(bill) : linesOf(instruction);
       lines = lineEditor<BillLine>(part(form, '[data-lines]'), {
         columns: billColumns(pricing, lists),
-        lines: held.intent?.lines ?? (first.length > 0 ? first : [blankLine()]),
+        lines: held.intent?.lines ?? (first.length > 0 ? first : [newLine()]),
         remove: 'Remove line',
         keepsOne: 'Keep at least one bill line',
+        entered(line, field) {
+          if (field === 'tax_code') line.tax_percent = taxOf(line.tax_code) ?? line.tax_percent;
+        },
       });
       part(form, '[data-add]').addEventListener('click', () => {
-        if (lines.all().length < MOST_LINES) lines.add(blankLine());
+        if (lines.all().length < MOST_LINES) lines.add(newLine());
         else ui.toast('A bill supports up to 100 lines', 'warn');
       });
     },
@@ -261,10 +273,12 @@ async function readLists(dialog: Dialog, bill?: BillDetail) {
     }
   };
   const codes = dialog.get('/tax/codes').then((answer) => validators.array(answer, 'GET /tax/codes').map(fieldsOf));
-  const [accounts, taxCodes, suppliers] = await Promise.all([
+  const [accounts, taxCodes, suppliers, rates] = await Promise.all([
     read(choicesOf(dialog, 'accounts'), 'Accounts unavailable'),
     read(codes, 'Tax codes unavailable'),
     read(choicesOf(dialog, 'suppliers'), 'Suppliers unavailable'),
+    // Without them nothing is filled in.
+    dialog.get('/tax/rates').catch(() => []),
   ]);
   // Goods come into the stock with a purchase, which counts them too.
   const heads = accounts.filter(
@@ -277,6 +291,7 @@ async function readLists(dialog: Dialog, bill?: BillDetail) {
   const own = bill ? [{ id: bill.party_id, name: bill.supplier_name }] : [];
   return {
     heads,
+    rates: (isList(rates) ? rates : []) as Rows<TaxRateRow>,
     accounts: [...choices, ...gone],
     taxCodes: taxCodes
       .filter(({ active }) => active !== false)

@@ -12,13 +12,14 @@ export interface BillLine extends TradeLine {
   tax_amount: string;
 }
 
-export const blankLine = (): BillLine => ({
+/** With the tax that suppliers usually charge, where the business has a rate of it. */
+export const blankLine = ({ tax_code = 'STD', tax_percent = '0' }: Partial<BillLine> = {}): BillLine => ({
   description: '',
   quantity: '1',
   unit_price: '',
   discount_percent: '0',
-  tax_percent: '0',
-  tax_code: 'STD',
+  tax_percent,
+  tax_code,
   price_mode: 'exclusive',
   tax_amount: '',
   account_id: '',

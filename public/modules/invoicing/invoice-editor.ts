@@ -30,9 +30,9 @@ import { pageMoney } from '../../shared/money.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { openPostedDocument } from '../trade/posted-view.ts';
 import { followSavedDraft } from '../trade/saved-draft.ts';
-import { MOST_LINES, type Pricing, priceLines, type TradeLine } from '../trade/trade-line.ts';
+import { MOST_LINES, type Pricing, priceLines, type TradeLine, taxPercentOn } from '../trade/trade-line.ts';
 import { heldAs, INVOICE, isBlocked, needUnblocked, stateBadge } from './invoice-kind.ts';
-import { blankLine, instructedLine, invoiceColumns, invoiceItem, savedLines, taxPercentOn } from './invoice-line.ts';
+import { blankLine, instructedLine, invoiceColumns, invoiceItem, savedLines } from './invoice-line.ts';
 
 /** A draft as it is about to be saved. */
 interface InvoiceRequest extends ReviewedRequest {

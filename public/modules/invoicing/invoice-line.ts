@@ -1,4 +1,3 @@
-import { type Rows, type TaxRateRow, taxRulesOn } from '../../../packages/accounting-core/tax-review.ts';
 import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import type { LineColumn } from '../../components/line-editor.ts';
 import { say } from '../../core/phrases.ts';
@@ -10,7 +9,7 @@ import {
   invoiceMoneyInput,
   invoicePercent,
 } from '../../services/invoice-values.ts';
-import { saleQuantity, taxRatePercent } from '../../services/pos-cart-values.ts';
+import { saleQuantity } from '../../services/pos-cart-values.ts';
 import { SERVICE_TAX_CODE } from '../../services/tax-review-policy.ts';
 import type { Fields } from '../../services/values/answer-reading.ts';
 import { pageMoney } from '../../shared/money.ts';
@@ -99,12 +98,4 @@ export function invoiceColumns({ pricing, accounts, taxesServices }: InvoiceColu
     { ...tax, check: ({ tax_percent }) => invoicePercent(tax_percent, 4) },
     { ...account, label: 'Revenue account' },
   ];
-}
-
-/** The rate of a code on a day, as it is typed; nothing where no rule or more than one applies. */
-export function taxPercentOn(rates: Rows<TaxRateRow>, code: string, day: string): string | undefined {
-  const [rate, ...others] = taxRulesOn(rates, code, day).filter(
-    ({ review_state }) => review_state !== 'disabled' && review_state !== 'outdated',
-  );
-  return rate && others.length === 0 ? taxRatePercent(rate.rate_ppm) : undefined;
 }

@@ -97,15 +97,8 @@ function drawProject(body: HTMLElement, project: Project, { manages, buttons }: 
     ['Billing terms', inMarkup(modeWord(project.billing_mode))],
     [project.billing_mode === 'time' ? 'Hourly rate' : 'Fixed fee', rateOf(project)],
   ]);
-  const results = factList([
-    ['Service revenue', money(totals.revenue_minor)],
-    ['Linked expenses', money(totals.expense_minor)],
-    ['Margin on linked documents', money(totals.margin_minor)],
-  ]);
-  body.innerHTML = html`<div class="facts">${safeHtml(facts)}</div>
-    <h3>${inMarkup('Linked work in the books')}</h3>
-    <div class="facts">${safeHtml(results)}</div>
-    <p class="muted">${inMarkup('Excludes unlinked costs, payroll and work in progress.')}</p>`;
+  const results = totals ? resultsMarkup(totals, money) : '';
+  body.innerHTML = html`<div class="facts">${safeHtml(facts)}</div>${safeHtml(results)}`;
 
   const time = project.time.map((entry) => ({ ...entry, charge: money(entry.charge_minor) }));
   const invoices = billings.map(({ sale_id: id, invoice_no: number, total_minor, status }) => ({
@@ -116,8 +109,20 @@ function drawProject(body: HTMLElement, project: Project, { manages, buttons }: 
   }));
   drawPart(body, 'Tasks', manages ? MANAGED_TASKS : TASKS, tasks, 'No project tasks.', buttons('task'));
   drawPart(body, 'Time entries', manages ? MANAGED_TIME : TIME, time, 'No project time entries.', buttons('time'));
+  if (!totals) return;
   drawPart(body, 'Invoices', INVOICES, invoices, 'Nothing invoiced yet.');
   drawPart(body, 'Linked expenses', EXPENSES, costs, 'No linked expenses.', buttons('expense'));
+}
+
+function resultsMarkup(totals: NonNullable<Project['totals']>, money: (minor: string) => string): string {
+  const results = factList([
+    ['Service revenue', money(totals.revenue_minor)],
+    ['Linked expenses', money(totals.expense_minor)],
+    ['Margin on linked documents', money(totals.margin_minor)],
+  ]);
+  return html`<h3>${inMarkup('Linked work in the books')}</h3>
+    <div class="facts">${safeHtml(results)}</div>
+    <p class="muted">${inMarkup('Excludes unlinked costs, payroll and work in progress.')}</p>`;
 }
 
 /** The records of a kind, and the button that adds one. */

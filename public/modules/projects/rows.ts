@@ -84,7 +84,8 @@ export const readProject = recordOf(
       billings: listOf(billing, NO_WORK),
       expenses: listOf(expense, NO_WORK),
     },
-    totals: recordOf({ revenue_minor: signed, expense_minor: signed, margin_minor: signed }, NO_TOTALS),
+    /** Absent for who may not know them, as are its documents. */
+    totals: optional(recordOf({ revenue_minor: signed, expense_minor: signed, margin_minor: signed }, NO_TOTALS)),
   },
   NO_PROJECT,
 );

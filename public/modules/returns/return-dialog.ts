@@ -45,9 +45,14 @@ export interface ReturnDraft {
 interface Line {
   product_id: string;
   name: string;
-  /** As typed. */
+  /** As typed. What stays empty isn't returned. */
   qty: string;
+  /** How much of it the document still has. */
+  left?: string;
 }
+
+/** Nobody takes everything back by not looking. */
+const untouched = (items: readonly Line[]): Line[] => items.map((item) => ({ ...item, qty: '', left: item.qty }));
 
 interface GoodsReturnRequest extends ReviewedRequest {
   readonly lines: readonly Line[];
@@ -114,7 +119,7 @@ export async function returnModal(place: Place, returned: (id: string) => unknow
         lines = items.length > 0 ? goodsEditor(goods, items) : undefined;
         if (!lines) tell(goods, 'Choose the original document to load its goods.');
       };
-      show(held.intent?.lines ?? given?.items ?? []);
+      show(held.intent?.lines ?? (draft?.chosen ? untouched(draft.items) : given?.items) ?? []);
       if (!isKept) serveChoices(dialog, form, show, given);
     },
     request(fields) {
@@ -220,8 +225,8 @@ const CHOOSE = '— choose the sale or purchase —';
 const partyMarkup = (parties: readonly Choice[], id?: string | null) =>
   recordChoice('party_id', 'Party', parties, { none: 'Walk-in / none', saved: { id } });
 
-/** A plain zero says that the customer keeps it. */
-const isReturned = ({ qty }: Line) => !/^\s*0+\s*$/.test(qty);
+/** An empty field or a plain zero says that the customer keeps it. */
+const isReturned = ({ qty }: Line) => !/^\s*0*\s*$/.test(qty);
 
 function goodsEditor(goods: HTMLElement, items: readonly Line[]): LineEditor<Line> {
   const host = element('div', {});
@@ -229,6 +234,7 @@ function goodsEditor(goods: HTMLElement, items: readonly Line[]): LineEditor<Lin
   return lineEditor<Line>(host, {
     columns: [
       { label: 'Product', isText: true, show: ({ name }) => name },
+      ...(items.some(({ left }) => left) ? [{ label: 'Can be returned', show: ({ left = '' }: Line) => left }] : []),
       { label: 'Return quantity', field: 'qty', check: (line) => isReturned(line) && returnQuantity(line.qty) },
     ],
     lines: items,
@@ -313,7 +319,7 @@ function serveChoices(
           throw new Error('Original document reference does not match the selected source');
         }
         if (source) part<HTMLSelectElement>(form, '[name="party_id"]').value = partyId;
-        show(source?.items ?? []);
+        show(untouched(source?.items ?? []));
       },
     );
   };

@@ -3,12 +3,13 @@ import {
   type PriceMode,
   type PurchaseLineTotals,
 } from '../../../packages/accounting-core/calculators/purchase-line.ts';
+import { type Rows, type TaxRateRow, taxRulesOn } from '../../../packages/accounting-core/tax-review.ts';
 import { isDecimal, percentUnits } from '../../../packages/shared/exact-text.ts';
 import type { LineColumn } from '../../components/line-editor.ts';
 import { say } from '../../core/phrases.ts';
 import type { SearchedChoice } from '../../services/dialogs/narrow-choices.ts';
 import { amountMinor } from '../../services/financial-summary.ts';
-import { saleQuantity } from '../../services/pos-cart-values.ts';
+import { saleQuantity, taxRatePercent } from '../../services/pos-cart-values.ts';
 
 /** A line of a bill or an invoice that is written against an account. Texts as typed. */
 export interface TradeLine {
@@ -107,3 +108,11 @@ export const tradeColumns = (pricing: () => Pricing, accounts: readonly Searched
       },
     },
   }) satisfies Readonly<Record<string, LineColumn<TradeLine>>>;
+
+/** The rate of a code on a day, as it is typed; nothing where no rule or more than one applies. */
+export function taxPercentOn(rates: Rows<TaxRateRow>, code: string, day: string): string | undefined {
+  const [rate, ...others] = taxRulesOn(rates, code, day).filter(
+    ({ review_state }) => review_state !== 'disabled' && review_state !== 'outdated',
+  );
+  return rate && others.length === 0 ? taxRatePercent(rate.rate_ppm) : undefined;
+}

@@ -3564,7 +3564,21 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Everything on this document was returned already.': 'اس بل کا سارا مال پہلے ہی واپس ہو چکا ہے۔',
   'From document': 'کس بل میں سے',
   'Return date': 'واپسی کی تاریخ',
+  'Nothing is taxed under {tax_code}. Choose the code of this tax, or enter 0 as its rate.':
+    '{tax_code} کے تحت کوئی ٹیکس نہیں لگتا۔ اس ٹیکس کا کوڈ چنیں، یا شرح میں 0 لکھیں۔',
+  'The reversal would be dated {date}. Review it again.': 'واپسی کی تاریخ {date} ہو گی۔ اسے دوبارہ دیکھیں۔',
+  '{code} has a rate that starts on {date} already. Choose another day.':
+    '{code} کی ایک شرح {date} سے پہلے ہی شروع ہوتی ہے۔ کوئی اور دن چنیں۔',
+  'This would overlap the {code} rate that starts on {date}.':
+    'یہ {code} کی اس شرح سے ٹکرائے گی جو {date} سے شروع ہوتی ہے۔',
+  'The last change applies from {date}. Choose that day or a later one.':
+    'پچھلی تبدیلی {date} سے لاگو ہے۔ وہی دن یا بعد کا دن چنیں۔',
+  'The {code} rule of the present location starts on {date}. Choose a later day for the change.':
+    'موجودہ مقام کا {code} اصول {date} سے شروع ہوتا ہے۔ تبدیلی کے لیے بعد کا دن چنیں۔',
+  'The tax location changes on {date}. Start the rate there or later.':
+    'ٹیکس کا مقام {date} کو بدلتا ہے۔ شرح اسی دن یا بعد سے شروع کریں۔',
   'Return quantity': 'واپسی کی مقدار',
+  'Can be returned': 'واپس ہو سکتا ہے',
   'Select…': 'چنیں…',
   'Walk-in / none': 'عام گاہک / کوئی نہیں',
   '— choose the sale or purchase —': '— فروخت یا خریداری چنیں —',

@@ -33,8 +33,19 @@ declare global {
   var DodevaVhellPosMoney: PosMoney | undefined;
 }
 
-/** In whole units of the currency. */
+/** What people have in their purse, in whole units of the currency. */
 const ROUND_AMOUNTS = [500n, 1000n, 5000n];
+const NOTES: Readonly<Record<string, readonly bigint[]>> = {
+  GBP: [5n, 10n, 20n, 50n],
+  EUR: [5n, 10n, 20n, 50n],
+  USD: [5n, 10n, 20n, 50n],
+  AED: [10n, 50n, 100n, 500n],
+  SAR: [10n, 50n, 100n, 500n],
+  QAR: [10n, 50n, 100n, 500n],
+  BHD: [5n, 10n, 20n],
+  KWD: [5n, 10n, 20n],
+  OMR: [5n, 10n, 20n, 50n],
+};
 
 export const posMoney: PosMoney = {
   minor(value) {
@@ -69,7 +80,7 @@ export const posMoney: PosMoney = {
   tenders(total, money, currency) {
     refuseNegative(total);
     const unit = 10n ** BigInt(money.currencyExponent(currency));
-    const amounts = [total, ...ROUND_AMOUNTS.map((amount) => roundUp(total, amount * unit))];
+    const amounts = [total, ...(NOTES[currency] ?? ROUND_AMOUNTS).map((amount) => roundUp(total, amount * unit))];
     return [...new Set(amounts)].filter((amount) => amount > 0n).map((amount) => money.format(amount, currency));
   },
 

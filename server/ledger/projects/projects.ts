@@ -2,6 +2,7 @@ import { insert } from '../../../packages/database/insert.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { recordChange } from '../../business/audit.ts';
+import { permissionsOf } from '../../business/roles.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { reversalOf } from '../accounts/journal.ts';
@@ -33,7 +34,7 @@ export function addProject(call: Call, terms: NewProject) {
   return readProject(call, id);
 }
 
-export function readProject(call: LedgerCall, id: string) {
+export function readProject(call: Call, id: string) {
   const project = findProject(call, id);
   const billings = billingsOf(call, { kind: 'project', id });
   const standing = standingSales(call, id);
@@ -50,13 +51,18 @@ export function readProject(call: LedgerCall, id: string) {
       charge_minor: String(chargeOf(project, entry)),
       billing_id: standing.has(entry.sale_id) ? entry.sale_id : null,
     })),
-    billings: billings.map((sale) => ({ sale_id: sale.id, ...tell(sale, 'invoice_no total_minor status') })),
-    expenses,
-    totals: {
-      revenue_minor: String(revenue),
-      expense_minor: String(spent),
-      margin_minor: String(revenue - spent),
-    },
+    // Whoever only works on it needn't know what the business earns by it.
+    ...(permissionsOf(call.role).includes('report.view')
+      ? {
+          billings: billings.map((sale) => ({ sale_id: sale.id, ...tell(sale, 'invoice_no total_minor status') })),
+          expenses,
+          totals: {
+            revenue_minor: String(revenue),
+            expense_minor: String(spent),
+            margin_minor: String(revenue - spent),
+          },
+        }
+      : { billings: [], expenses: [] }),
   };
 }
 

@@ -28,20 +28,18 @@ export function moveTaxLocation(call: Call, { reason, revision, ...location }: T
   const { effective_from } = location;
   needLatest('the tax location', latest?.revision ?? 0, revision, 'TAX_LOCATION_STALE');
   if (latest && effective_from < latest.effective_from) {
-    refuse(
-      422,
-      'TAX_LOCATION_PERIOD',
-      `The last change applies from ${latest.effective_from}. Choose that day or a later one.`,
-    );
+    refuse(422, 'TAX_LOCATION_PERIOD', [
+      'The last change applies from {date}. Choose that day or a later one.',
+      { date: latest.effective_from },
+    ]);
   }
   const later = taxRates(call).filter(({ valid_from }) => valid_from >= effective_from);
   const tried = later.find((rate) => !isUntried(rate));
   if (tried) {
-    refuse(
-      422,
-      'TAX_LOCATION_PERIOD',
-      `The ${tried.tax_code} rule of the present location starts on ${tried.valid_from}. Choose a later day for the change.`,
-    );
+    refuse(422, 'TAX_LOCATION_PERIOD', [
+      'The {code} rule of the present location starts on {date}. Choose a later day for the change.',
+      { code: tried.tax_code, date: tried.valid_from },
+    ]);
   }
   // Who sets the rate first and the registration after it needn't set the rate again.
   const isSameTax = location.country_code === latest?.country_code && location.registration_status !== 'not_registered';

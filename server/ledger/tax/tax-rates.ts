@@ -90,7 +90,10 @@ export function addTaxRate(call: LedgerCall, { code, ppm, mode, from, to = null 
   const ofCode = taxRates(call).filter(({ tax_code }) => tax_code === code);
   const sameDay = ofCode.find(({ valid_from }) => valid_from === from);
   if (sameDay && !isUntried(sameDay)) {
-    refuse(409, 'TAX_RATE_EXISTS', `${code} has a rate that starts on ${from} already. Choose another day.`);
+    refuse(409, 'TAX_RATE_EXISTS', [
+      '{code} has a rate that starts on {date} already. Choose another day.',
+      { code, date: from },
+    ]);
   }
   const others = ofCode.filter((other) => other !== sameDay);
   const open = others.find(({ valid_from, valid_to }) => valid_from < from && valid_to === null);
@@ -98,7 +101,10 @@ export function addTaxRate(call: LedgerCall, { code, ppm, mode, from, to = null 
     (other) => other !== open && other.valid_from <= (to ?? FOREVER) && (other.valid_to ?? FOREVER) >= from,
   );
   if (overlapping) {
-    refuse(422, 'TAX_RATE_OVERLAP', `This would overlap the ${code} rate that starts on ${overlapping.valid_from}.`);
+    refuse(422, 'TAX_RATE_OVERLAP', [
+      'This would overlap the {code} rate that starts on {date}.',
+      { code, date: overlapping.valid_from },
+    ]);
   }
   if (sameDay) dropTaxRate(call, sameDay);
   if (open) book.run('UPDATE tax_rates SET valid_to = ? WHERE id = ?', [shift(from, { days: -1 }), open.id]);
@@ -255,11 +261,10 @@ export function checkLocation(call: LedgerCall, from: string, to: string | null)
     ({ effective_from }) => effective_from > from && effective_from <= (to ?? FOREVER),
   );
   if (!change) return;
-  refuse(
-    422,
-    'TAX_LOCATION_RATE_PERIOD',
-    `The tax location changes on ${change.effective_from}. Start the rate there or later.`,
-  );
+  refuse(422, 'TAX_LOCATION_RATE_PERIOD', [
+    'The tax location changes on {date}. Start the rate there or later.',
+    { date: change.effective_from },
+  ]);
 }
 
 function checkHead(call: LedgerCall, id: string | null | undefined, type: string): void {

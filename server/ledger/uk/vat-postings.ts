@@ -56,7 +56,10 @@ export function postVatDraft(call: Call, kind: TradeKind, documentId: string, bo
     needCurrency(call, 'GBP');
     needLatest(number, revision, Number(body.revision), 'UK_VAT_STALE');
     if (supply.invoice_date !== date) {
-      refuse(422, 'UK_VAT_INVOICE_DATE', `The date of ${number} is ${date}. Change it in the draft itself.`);
+      refuse(422, 'UK_VAT_INVOICE_DATE', [
+        'The date of {number} is {date}. Change it in the draft itself.',
+        { number, date },
+      ]);
     }
     const drafted = lines.map((line) => content.lines.find(({ id }) => id === line.document_line_id));
     const isWhole = drafted.length === content.lines.length && new Set(drafted).size === drafted.length;

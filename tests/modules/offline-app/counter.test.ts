@@ -74,6 +74,7 @@ test('what people hand over, and what they get back', () => {
   expect(offered(123_450n)).toEqual(['123450', '150000', '200000', '500000']);
   expect(offered(100_000n)).toEqual(['100000', '500000']);
   expect(offered(0n)).toEqual([]);
+  expect(posMoney.tenders(1234n, money, 'GBP')).toEqual(['1234', '1500', '2000', '5000']);
   expect(posMoney.tenders(1234n, { ...money, currencyExponent: () => 0 }, 'JPY')).toEqual([
     '1234',
     '1500',

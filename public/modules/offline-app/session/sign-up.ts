@@ -23,6 +23,9 @@ declare module '../context.ts' {
   interface ShellFunctions extends SignUpFunctions {}
 }
 
+/** Where most small businesses end their year on another day than 31 December. */
+const YEAR_ENDS: Readonly<Record<string, string>> = { PK: '30 June', GB: '31 March' };
+
 const NO_ANSWER = 'The server did not answer. The account may exist all the same: try to sign in with it first.';
 
 export function installSignUp(shell: Shell): SignUpFunctions {
@@ -52,6 +55,8 @@ export function installSignUp(shell: Shell): SignUpFunctions {
     const currencies = $<HTMLSelectElement>('#uCur');
     const fitting = currency && [...(currencies?.options ?? [])].find(({ text }) => text.startsWith(currency));
     if (fitting) fitting.selected = true;
+    const year = $<HTMLSelectElement>('#uFy');
+    if (year && typed('#uCountry')) year.value = YEAR_ENDS[typed('#uCountry')] ?? '31 December';
   });
 
   /** What keeps the business from being created. */
