@@ -15,8 +15,8 @@ export type Settings = Readonly<Record<string, string>>;
 /** Settled elsewhere. The screens send them along, which is fine as long as they say what holds already. */
 const SETTLED = ['currency', 'functional_currency', 'base_currency', 'timezone'];
 
-/** Sent at sign-up and worth nothing: what a person may do comes from the membership alone. */
-const IGNORED = ['role'];
+/** Worth nothing when they are sent: what a person may do comes from the membership, and the country from where tax is due. */
+const IGNORED = ['role', 'country_code'];
 
 /** What the trail only says of these is that they changed: personal details, and a picture. */
 const UNTOLD = ['owner_name', 'phone', 'address', 'business_email', 'logo'];
@@ -46,6 +46,7 @@ export function readSettings(tenant: Tenant): Settings {
     currency,
     functional_currency: currency,
     timezone,
+    ...(countryCode && { country_code: countryCode }),
     main_bank_id: bankAccounts({ book, tenant }).find(({ bank }) => bank.is_main)?.bank.id ?? '',
   };
   for (const [other, main] of Object.entries(SAME_SETTING)) {

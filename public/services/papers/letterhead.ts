@@ -28,6 +28,8 @@ const FIELDS = [
   'website',
   'ntn',
   'strn',
+  'tax_id',
+  'country_code',
   'registration_number',
   'document_footer',
 ] as const;
@@ -67,6 +69,10 @@ export function safeLogo(value: unknown): string {
   return text.length <= LONGEST_LOGO && LOGO.test(text) ? text : '';
 }
 
+/** In Pakistan there are two, with names of their own. In the United Kingdom an invoice without its VAT number is none. */
+export const hasOneTaxNumber = (settings: LetterheadSettings | null | undefined): boolean =>
+  settings?.country_code === 'GB';
+
 export function documentIdentity(
   settings: LetterheadSettings | null | undefined,
   fallbackName: unknown = '',
@@ -75,14 +81,15 @@ export function documentIdentity(
     const value = clean(settings?.[name]);
     return value && label + value;
   };
+  const taxNumbers = hasOneTaxNumber(settings)
+    ? [of('tax_id', 'VAT No: ') || of('ntn', 'VAT No: ')]
+    : [of('ntn', 'NTN: '), of('strn', 'STRN: ')];
   return Object.freeze({
     name: of('business_name') || clean(fallbackName),
     legalName: of('legal_name'),
     logo: safeLogo(settings?.logo),
     contact: Object.freeze([of('address'), of('phone', 'Tel: '), of('business_email'), of('website')].filter(Boolean)),
-    registration: Object.freeze(
-      [of('ntn', 'NTN: '), of('strn', 'STRN: '), of('registration_number', 'Reg. No: ')].filter(Boolean),
-    ),
+    registration: Object.freeze([...taxNumbers, of('registration_number', 'Reg. No: ')].filter(Boolean)),
     footer: of('document_footer'),
   });
 }

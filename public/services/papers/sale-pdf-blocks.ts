@@ -3,6 +3,9 @@ import type { SaleDocument } from './sale-document.ts';
 import { mustFit } from './sale-pdf-ink.ts';
 import { type Block, centered, drawRule, endsOf, gap, lineBlock, pile, ruled, type Sheet } from './sale-pdf-sheet.ts';
 
+/** As the screen writes it. A roll is too narrow for that. */
+const writtenDay = (day: string) => globalThis.ZarlenI18n?.formatDate(day) ?? day;
+
 export interface SaleLogo {
   readonly image: PDFImage;
   readonly width: number;
@@ -54,7 +57,7 @@ export function pageHead(sheet: Sheet, title: string, document: SaleDocument, lo
   const name = pile([
     ...lines(far, title, sheet.title, 1.3, true),
     ...lines(far, `${words.number} ${document.number}`, size, 1.5),
-    ...lines(far, `${words.date} ${document.date}`, size, 1.5),
+    ...lines(far, `${words.date} ${writtenDay(document.date)}`, size, 1.5),
   ]);
   const party = pile([...lines(near, words.billTo, small, 1.4), ...lines(near, document.party, size + 1, 1.35, true)]);
   const currency = pile(lines(far, `${words.currency} ${document.currency}`, small, 1.4));

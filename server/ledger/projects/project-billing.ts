@@ -43,7 +43,7 @@ export function billProject(call: Call, id: string, bill: Bill) {
   const lines = isTimed
     ? entries.map((entry) => ({
         price: chargeOf(project, entry),
-        about: `${entry.work_date} · ${hoursOf(entry)} · ${entry.notes}`,
+        about: `${dayText(String(entry.work_date))} · ${hoursOf(entry)} · ${entry.notes}`,
       }))
     : [{ price: Number(project.rate_minor), about: String(project.title) }];
   const net = lines.reduce((sum, { price }) => sum + price, 0);
@@ -110,6 +110,10 @@ function saleOfFee(call: Call, project: SqlRow, bill: Bill): string {
     { name: String(open.title) },
   ]);
 }
+
+/** The customer reads it on the invoice. */
+const dayText = (day: string) => DAYS.format(new Date(`${day}T00:00:00Z`));
+const DAYS = new Intl.DateTimeFormat('en-GB', { day: 'numeric', month: 'short', year: 'numeric', timeZone: 'UTC' });
 
 /** 90 minutes are 1:30. */
 const hoursOf = ({ minutes }: SqlRow): string =>

@@ -115,6 +115,7 @@ test('in Urdu an invoice has its words, begins at the right and ends with the am
     language: () => 'ur',
     translate: (key: string) => words[key] ?? key,
     formatMessage: (key: string, values: MessageValues) => fillMessage(key, key, values),
+    formatDate: (day: string) => day,
   });
   const { drawn, texts } = await print({}, 'a4');
   const xOf = (text: string) => drawn.find((one) => one.text === text)?.x;

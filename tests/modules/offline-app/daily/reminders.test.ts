@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
+import { fmt } from '../../../../public/core/fmt.ts';
 import type { CanonicalReader } from '../../../../public/local/canonical-reads.ts';
 import type { Section } from '../../../../public/modules/offline-app/context.ts';
 import { installDailyControls } from '../../../../public/modules/offline-app/daily/daily-controls.ts';
@@ -211,7 +212,7 @@ test('a payment is confirmed only while it stands', async () => {
   server.payments = [payment];
   await act('payment-message', 'p1');
   expect(messages()).toEqual([
-    'Payment recorded for Ayesha with Noor Store: USD 25.00 on 2026-03-09. Reference: RCP-7. Contact us if anything needs clarification.',
+    `Payment recorded for Ayesha with Noor Store: USD 25.00 on ${fmt.date('2026-03-09')}. Reference: RCP-7. Contact us if anything needs clarification.`,
   ]);
   for (const gone of [{ status: 'void' }, { method: 'document settlement' }]) {
     server.payments = [{ ...payment, ...gone }];
