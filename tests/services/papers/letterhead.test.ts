@@ -36,6 +36,8 @@ test('a letterhead holds what the business entered, and nothing else', () => {
     registration: ['NTN: 12-3', 'Reg. No: 77'],
     footer: '',
   });
+  const british = { country_code: 'GB', tax_id: 'GB 123 4567 82' };
+  expect(documentIdentity(british).registration).toEqual(['VAT No: GB 123 4567 82']);
   const lines = ['Main Bazaar', 'Tel: 042 111', 'NTN: 12-3 · Reg. No: 77'];
   expect(withPdfIdentity({ business: 'Till' }, identity)).toMatchObject({
     business: 'Karim & Sons',
