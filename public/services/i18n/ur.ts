@@ -9063,7 +9063,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'From {date} · Base {base} · Deductions {deductions}. Review all components. This changes future calculations, not existing posted wages or cash.':
     '{date} سے · بنیادی {base} · کٹوتیاں {deductions}۔ سب رقمیں دیکھ لیں۔ اس سے آئندہ حساب بدلتے ہیں، درج شدہ تنخواہیں یا نقدی نہیں۔',
   'From {date} through {end} · Base {base} · Deductions {deductions}. Review all components. This changes future calculations, not existing posted wages or cash.':
-    '{date} تا {end} سے · بنیادی {base} · کٹوتیاں {deductions}۔ سب رقمیں دیکھ لیں۔ اس سے آئندہ حساب بدلتے ہیں، درج شدہ تنخواہیں یا نقدی نہیں۔',
+    '{date} تا {end} · بنیادی {base} · کٹوتیاں {deductions}۔ سب رقمیں دیکھ لیں۔ اس سے آئندہ حساب بدلتے ہیں، درج شدہ تنخواہیں یا نقدی نہیں۔',
   'Compensation was not saved': 'معاوضہ محفوظ نہیں ہوا',
   'There is no such payroll run. If it was calculated again meanwhile, open the list again.':
     'تنخواہ کا یہ حساب موجود نہیں۔ اگر اس دوران حساب دوبارہ لگایا گیا ہے تو فہرست دوبارہ کھولیں۔',
