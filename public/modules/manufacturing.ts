@@ -82,7 +82,7 @@ const HEAD = {
 const ABOUT_MRP =
   'MRP, material requirements planning, works out what to make and what to buy next. It orders nothing by itself.';
 
-/** One order stands alone with what concerns it. */
+/** One order stands alone and first, with what concerns it. */
 function pageMarkup(
   detail: ProductionOrderDetail | undefined,
   { active, ready }: { readonly active: number; readonly ready: boolean },
@@ -91,14 +91,16 @@ function pageMarkup(
   const { order_no: title = '', product = '' } = detail?.order ?? {};
   const about = safeHtml(html`${inMarkup('Selected production order')} · ${ownText(product)}`);
   const head = pageHead(detail ? { title, about, buttons, hasBack: true } : { ...HEAD, buttons });
-  const cards = detail ? ['centres', 'orders'] : ['accounts', 'centres', 'boms', 'orders'];
+  const cards = (names: readonly string[]) =>
+    safeHtml(names.map((name) => html`<section class="card" data-part="${name}"></section>`).join(''));
   return html`${safeHtml(head)}
+    ${cards(detail ? ['orders'] : [])}
     <section class="card" data-part="summary"><dl class="record-fields">
       <div><dt>${inMarkup('Active BOMs')}</dt><dd class="num">${active}</dd></div>
       <div><dt>${inMarkup('Open production')}</dt><dd class="num" data-open>—</dd></div>
       <div><dt>${inMarkup('Accounts')}</dt><dd>${inMarkup(ready ? 'Ready' : 'Set up needed')}</dd></div>
     </dl><p class="muted">${inMarkup(ABOUT_MRP)}</p></section>
-    ${safeHtml(cards.map((name) => html`<section class="card" data-part="${name}"></section>`).join(''))}`;
+    ${cards(detail ? ['centres'] : ['accounts', 'centres', 'boms', 'orders'])}`;
 }
 
 /** The rest of the page would be refused. */
