@@ -52,7 +52,7 @@ export const INVENTORY = {
     module: 'inventory',
     for: seesStock,
     reads: '/products',
-    permission: 'invoice.view',
+    permission: 'inventory.view',
     staff: { place: 12, icon: 'box', label: 'Inventory', short: 'Stock' },
   },
   gdn: { label: 'Goods Dispatch', icon: 'send', rare: true, for: leads },
