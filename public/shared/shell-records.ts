@@ -258,6 +258,8 @@ export interface Employee extends SyncMarks {
   /** Hired on. */
   dt?: string;
   cur?: string;
+  /** What the salary is for: `daily` or `hourly`, else a month. */
+  pb?: string;
   /** Salary, allowance and deduction. */
   b?: StoredDecimal;
   bm?: MinorText;

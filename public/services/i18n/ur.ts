@@ -9059,6 +9059,11 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'یہ تنخواہیں {date} کی ہیں اور وہ مالی مدت بند ہے۔ انہیں درج کرنے کے لیے وہ مدت دوبارہ کھولیں۔',
   'A monthly salary is paid whole, also for the month in which somebody joins or leaves. To pay by days, choose that under Compensation.':
     'ماہانہ تنخواہ پوری ادا ہوتی ہے، اس مہینے کی بھی جس میں کوئی آئے یا جائے۔ دنوں کے حساب سے ادا کرنے کے لیے معاوضے میں وہ طریقہ چنیں۔',
+  '{amount} a day': '{amount} روزانہ',
+  '{amount} an hour': '{amount} فی گھنٹہ',
+  'Monthly pay': 'ماہانہ تنخواہیں',
+  'Some people are paid by the day or hour. Payroll operations says what they earned.':
+    'کچھ لوگوں کو دن یا گھنٹے کے حساب سے اجرت ملتی ہے۔ انہوں نے کتنا کمایا، یہ تنخواہوں کے صفحے پر ہے۔',
   'Save compensation configuration?': 'معاوضے کی یہ ترتیب محفوظ کریں؟',
   'From {date} · Base {base} · Deductions {deductions}. Review all components. This changes future calculations, not existing posted wages or cash.':
     '{date} سے · بنیادی {base} · کٹوتیاں {deductions}۔ سب رقمیں دیکھ لیں۔ اس سے آئندہ حساب بدلتے ہیں، درج شدہ تنخواہیں یا نقدی نہیں۔',

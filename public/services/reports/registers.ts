@@ -56,13 +56,26 @@ export function assetClasses(assets: readonly FixedAsset[], home: string): Repor
   );
 }
 
+const RATES: Readonly<Record<string, string>> = { daily: '{amount} a day', hourly: '{amount} an hour' };
+export const isPaidMonthly = ({ pb = '' }: Employee): boolean => !(pb in RATES);
+
 export function paySettings(employees: readonly Employee[], home: string): ReportRow[] {
   const write = writer(employees, home);
   const amounts = ({ currency, basic, allowances, deductions }: PayTotal) =>
     [basic, allowances, deductions, basic + allowances - deductions].map((minor) => write.amount(minor, currency));
   return [
-    ...employees.map((one) => row(one.c, one.n, one.d || NONE, ...amounts(readPay(one, home)))),
-    ...payTotals(employees, home).map((sums) => total('', write.total(sums.currency), '', ...amounts(sums))),
+    ...employees.map((one) => {
+      const [basic = '', allowances = '', deductions = '', net = ''] = amounts(readPay(one, home));
+      const rate = RATES[one.pb ?? ''];
+      // What a rate comes to is known once the days are counted.
+      const figures = rate
+        ? [say([rate, { amount: basic }]), allowances, deductions, NONE]
+        : [basic, allowances, deductions, net];
+      return row(one.c, one.n, one.d || NONE, ...figures);
+    }),
+    ...payTotals(employees.filter(isPaidMonthly), home).map((sums) =>
+      total('', employees.every(isPaidMonthly) ? write.total(sums.currency) : say('Monthly pay'), '', ...amounts(sums)),
+    ),
   ];
 }
 
@@ -97,6 +110,9 @@ export function payTotals(employees: readonly Employee[], home: string): PayTota
 
 /** What all employees cost before deductions. */
 export function grossPay(employees: readonly Employee[], home: string): bigint {
+  if (!employees.every(isPaidMonthly)) {
+    throw new Error('Some people are paid by the day or hour. Payroll operations says what they earned.');
+  }
   const [first, ...others] = payTotals(employees, home);
   if (!first || first.currency !== home || others.length > 0) {
     throw new Error('Payroll comparison requires a currency conversion policy');

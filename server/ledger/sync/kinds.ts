@@ -112,6 +112,7 @@ const KINDS = {
           ...tell(employee, 'id employee_no name job_title hire_date status'),
           ...(pay && {
             ...tell(pay, 'currency base_salary_minor'),
+            pay_basis: one('server_compensation', pay.id)?.pay_basis ?? 'period',
             allowance_defaults: JSON.parse(String(pay.allowance_defaults)),
             deduction_defaults: JSON.parse(String(pay.deduction_defaults)),
           }),

@@ -4,7 +4,7 @@ import { inMarkup, ownText, type Phrase, say, tell } from '../../../core/phrases
 import { confirm } from '../../../core/questions.ts';
 import { writeList } from '../../../core/write-list.ts';
 import { postSalaryRun, type SalaryRunOutcome, type Wages } from '../../../services/payroll/salary-run.ts';
-import { type PayTotal, paySettings, payTotals } from '../../../services/reports/registers.ts';
+import { isPaidMonthly, type PayTotal, paySettings, payTotals } from '../../../services/reports/registers.ts';
 import { amountsIn } from '../../../services/reports/report.ts';
 import type { ReportRow } from '../../../shared/drawn-report.ts';
 import { codeOf, reasonOf } from '../../../shared/reason-of.ts';
@@ -166,10 +166,13 @@ export function installPayrollPage(shell: Shell): PayrollPageFunctions {
       const rows = paySettings(D.employees, S.cur);
       const totals = payTotals(D.employees, S.cur);
       const isHome = totals.every(({ currency }) => currency === S.cur);
+      const isKnown = D.employees.every(isPaidMonthly);
       write((figure) =>
-        totals
-          .map((pay) => `${isHome ? '' : `${pay.currency} `}${amountsIn(pay.currency).plain(figure(pay))}`)
-          .join(' · '),
+        isKnown
+          ? totals
+              .map((pay) => `${isHome ? '' : `${pay.currency} `}${amountsIn(pay.currency).plain(figure(pay))}`)
+              .join(' · ')
+          : '—',
       );
       writeRows(
         body,

@@ -100,6 +100,7 @@ export const MASTER_DATA = {
       d: text(employee, 'job_title') ?? 'Staff',
       dt: text(employee, 'hire_date'),
       cur: currencyOf(employee),
+      pb: text(employee, 'pay_basis'),
       b: money(employee, salary, true),
       bm: exactMinor(salary, true),
       al: money(employee, allowance, true),
