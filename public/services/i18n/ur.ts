@@ -10185,6 +10185,15 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Verified on-device browser speech': 'آواز اسی آلے پر پہچانی جاتی ہے',
   'Browser speech; may use the browser’s online service': 'براؤزر کی آواز کی سروس؛ انٹرنیٹ استعمال ہو سکتا ہے',
   'Choose the sale.': 'فروخت چنیں۔',
+  'Choose what is to be made.': 'چنیں کہ کیا بنانا ہے۔',
+  'No active bill of materials makes this. Choose or correct it, or add one under Manufacturing first.':
+    'اس مال کی کوئی لاگو BOM نہیں۔ درست نام چنیں یا پہلے مال کی تیاری میں BOM بنائیں۔',
+  'Choose the production order.': 'پروڈکشن آرڈر چنیں۔',
+  'There is no such open production order. Choose it, or correct its number.':
+    'ایسا کوئی جاری پروڈکشن آرڈر نہیں۔ اسے چنیں یا نمبر درست کریں۔',
+  'Choose the purchase order.': 'خریداری کا آرڈر چنیں۔',
+  'There is no such open purchase order. Choose it, or correct its number.':
+    'ایسا کوئی کھلا خریداری آرڈر نہیں۔ اسے چنیں یا نمبر درست کریں۔',
   'There is no such posted sale. Choose it, or correct its number.':
     'ایسی کوئی درج فروخت نہیں۔ اسے چنیں یا نمبر درست کریں۔',
   'Choose the purchase.': 'خریداری چنیں۔',

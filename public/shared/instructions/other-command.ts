@@ -3,6 +3,7 @@ import { asGiven, nameGiven } from './clause.ts';
 import { blankCommand, blankCommandLine, type Command } from './command.ts';
 import { VERBS } from './grammar-words.ts';
 import { readOwner } from './owner-command.ts';
+import { readDelivery, readProduction } from './production-command.ts';
 import { type Answer, ASK_ONE, documentsIn, type Sentence } from './sentence.ts';
 import type { Operation } from './workflows.ts';
 
@@ -15,6 +16,8 @@ export const readOther = (sentence: Sentence): Answer =>
   readParty(sentence) ??
   readOwner(sentence) ??
   readBookkeeping(sentence) ??
+  readProduction(sentence) ??
+  readDelivery(sentence) ??
   readRoute(sentence) ??
   readList(sentence);
 

@@ -105,6 +105,18 @@ const KINDS = {
     'Choose the journal entry.',
     'There is no such entry written by hand. Choose it, or correct its number.',
   ],
+  'Bill of materials': [
+    'Choose what is to be made.',
+    'No active bill of materials makes this. Choose or correct it, or add one under Manufacturing first.',
+  ],
+  'Production order': [
+    'Choose the production order.',
+    'There is no such open production order. Choose it, or correct its number.',
+  ],
+  'Purchase order': [
+    'Choose the purchase order.',
+    'There is no such open purchase order. Choose it, or correct its number.',
+  ],
   Period: ['Choose the period.', 'No open period has this name. Choose or correct it.'],
 } as const satisfies Readonly<Record<string, readonly [missing: string, unknown: string]>>;
 export type Kind = keyof typeof KINDS;

@@ -20,6 +20,7 @@ import { isOwnCommand, OWN_WORDS, readOwnWords } from './own-words.ts';
 import { PARTIES } from './parties.ts';
 import { PAYMENTS } from './payments.ts';
 import { Preparation, type Preparer } from './preparation.ts';
+import { PRODUCTION } from './production.ts';
 import { QUESTIONS } from './questions.ts';
 import { namesIn } from './records.ts';
 import { rehearsePosting } from './rehearsal.ts';
@@ -42,6 +43,7 @@ const PREPARERS: Partial<Record<Operation, Preparer>> = {
   ...RETURNS,
   ...REVERSALS,
   ...BOOKKEEPING,
+  ...PRODUCTION,
   ...QUESTIONS,
   ...OWN_WORDS,
 };
