@@ -211,6 +211,20 @@ test('an advance settles bills together with the tax that was kept back of it, t
   expect(await balances(owner, ...MONEY)).toEqual(['-94500.00', '-26000.01', '0', '-5500.00']);
   await expectAgreement(owner);
 
+  // Corrected, it settles them as before; more tax pays more of what is open, and the rest waits with the advance.
+  const non_filer = await addRule(owner, { filer_status: 'non_filer', rate_percent: '11' });
+  for (const [rule, filer_status, due, ahead, tax] of [
+    [non_filer, 'non_filer', '25780.01', '5280.00', '-11000.00'],
+    [rule_id, 'filer', '26000.01', '0', '-5500.00'],
+  ]) {
+    const path = `/payments/${sent.id}/withholding`;
+    const [{ id: corrects }] = (await owner.get(path)).certificates;
+    const correction = { id: randomUUID(), corrects, rule_id: rule, filer_status, tax_number: null, reason: 'List' };
+    await proved(owner, `${path}/correct`, correction);
+    expect(await dues()).toEqual(['0.00', due]);
+    expect(await balances(owner, ...MONEY)).toEqual(['-94500.00', `-${due}`, ahead, tax]);
+  }
+
   const { allocations } = await owner.get(`/payments/${sent.id}/advance`);
   expect(allocations.map(({ amount_minor }: Answer) => amount_minor).sort()).toEqual(['399999', '9600001']);
   for (const { id } of allocations) {

@@ -193,7 +193,12 @@ export function applyAdvance(
   return { ...answer, replayed: false, applied_minor: String(amountMinor) };
 }
 
-function applyPart(call: LedgerCall, paymentId: string, { id, kind, documentId, amountMinor }: PaymentPart): void {
+/** Sets a part of a payment against a document; an advance goes from its own account to the party's by it. */
+export function applyPart(
+  call: LedgerCall,
+  paymentId: string,
+  { id, kind, documentId, amountMinor }: PaymentPart,
+): void {
   const { partyId, direction } = livePayment(call, paymentId);
   allocateTo(call, { id: paymentId, partyId }, { kind, id: documentId, amountMinor }, id);
   publishChange(call, 'payment', 'UPDATE', paymentId);
@@ -222,18 +227,20 @@ export function releaseAllocation(call: LedgerCall, paymentId: string, id: strin
       : refuse(404, 'ALLOCATION_NOT_FOUND', 'This payment settles no such document.');
   }
   livePayment(call, paymentId);
-  for (const part of settled.parts) {
-    for (const table of ['payment_allocations', 'payment_document_allocations']) {
-      call.book.run(`DELETE FROM ${table} WHERE id = ?`, [part.id]);
-    }
-    for (const entry of entriesOf(call, 'advance_applied', part.id)) reverseJournalEntry(call, entry);
-  }
-  const { kind, documentId } = settled;
-  if (kind === 'invoice' || kind === 'bill') keepStatus(call, kind, documentId);
+  for (const part of settled.parts) takeOff(call, part);
   for (const payment of [paymentId, withheldOf(call, paymentId)]) {
     if (payment) publishChange(call, 'payment', 'UPDATE', payment);
   }
   return { replayed: false };
+}
+
+/** What the part had settled is due again. Whoever calls it tells the devices of the payment. */
+export function takeOff(call: LedgerCall, { id, kind, documentId }: PaymentPart): void {
+  for (const table of ['payment_allocations', 'payment_document_allocations']) {
+    call.book.run(`DELETE FROM ${table} WHERE id = ?`, [id]);
+  }
+  for (const entry of entriesOf(call, 'advance_applied', id)) reverseJournalEntry(call, entry);
+  if (kind === 'invoice' || kind === 'bill') keepStatus(call, kind, documentId);
 }
 
 const wasReleased = ({ book }: LedgerCall, allocationId: string): boolean =>

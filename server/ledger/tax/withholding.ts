@@ -7,7 +7,7 @@ import { majorText } from '../amounts.ts';
 import { keepDetails } from '../document-details.ts';
 import { findDocument, type Posted } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
-import { partsOf, type WithheldDetails } from '../money/payments.ts';
+import { applyPart, partsOf, takeOff, type WithheldDetails } from '../money/payments.ts';
 import {
   type AllocatedPayment,
   type Allocation,
@@ -188,6 +188,10 @@ function postOtherTax(
   earlier: OwnDocument<Certificate>,
   { taxMinor, number, reason }: { taxMinor: number; number: string; reason: string },
 ): string | null {
+  const isAhead = isAdvance(call, String(earlier.sourceId));
+  // What an advance had settled by its tax, the other tax settles below.
+  const { tax_payment_id: before } = earlier.content;
+  for (const part of isAhead && before ? partsOf(call, before) : []) takeOff(call, part);
   takeBackTax(call, earlier, reason);
   const payment = findDocument(call, 'payment', earlier.sourceId);
   const paymentId = String(payment?.id);
@@ -204,8 +208,13 @@ function postOtherTax(
     left -= amountMinor;
     return amountMinor > 0 ? [{ kind, id: documentId, amountMinor }] : [];
   });
-  const tax = { number, allocations, amountMinor: taxMinor, date: call.today, reference: reason };
-  return postTax(call, { ...tax, partyId: String(earlier.partyId), isAdvance: isAdvance(call, paymentId) }, paymentId);
+  const partyId = String(earlier.partyId);
+  const tax = { partyId, number, amountMinor: taxMinor, date: call.today, reference: reason, isAdvance: isAhead };
+  const id = postTax(call, { ...tax, allocations: isAhead ? [] : allocations }, paymentId);
+  for (const { kind, id: documentId, amountMinor } of isAhead ? allocations : []) {
+    applyPart(call, id, { id: uuidv7(), kind, documentId, amountMinor });
+  }
+  return id;
 }
 
 /** Every document is settled by money and tax in the proportion of the payment. */
