@@ -630,6 +630,18 @@ test('VAT on purchases counts as far as it was claimed, and money between the bu
   ]);
   await expect(explain(wages, 'exclusion', 'depreciation')).rejects.toMatchObject({ status: 422 });
   await explain(wages, 'exclusion', 'wages');
+  const accrual = await journal('2026-07-04', [
+    ['6900', '150', '0'],
+    ['2200', '0', '150'],
+  ]);
+  await explain(accrual, 'exclusion', 'accrual_or_prepayment');
+  // An asset that was taken out of the business may have been a supply.
+  const givenAway = await journal('2026-07-04', [
+    ['6900', '150', '0'],
+    ['1500', '0', '150'],
+  ]);
+  await expect(explain(givenAway, 'exclusion', 'accrual_or_prepayment')).rejects.toMatchObject({ status: 422 });
+  await owner.post(`/journal/${givenAway}/reverse`, {});
   const next = await working(july);
   expect(codesOf(next)).toEqual(['DEPOSIT_TAX_POINT_UNSUPPORTED']);
   expect(next.accounting.ledger).toEqual({ outputTaxMinor: '0', inputTaxMinor: '0' });

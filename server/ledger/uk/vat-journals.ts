@@ -46,6 +46,10 @@ const BY_ACCOUNTS: Readonly<Record<string, readonly string[]>> = {
   payment_of_documents: ['1100', '2000'],
 };
 
+/** Where costs wait that belong to another month are neither these assets nor, but for accrued expenses, debts. */
+const OTHER_ASSETS: readonly string[] = ['1100', '1150', '1160', '1190', '1200', '1300', '1350', '1500', '1590'];
+const ACCRUED = '2200';
+
 /** As what a journal is proved to be no supply, by where it comes from and by the accounts on which it stands. */
 export function exclusionPolicies(call: Pick<ReadCall, 'book' | 'tenant'>, journal: VatJournal): string[] {
   const { sourceType, lines, moved } = journal;
@@ -59,6 +63,12 @@ export function exclusionPolicies(call: Pick<ReadCall, 'book' | 'tenant'>, journ
   const areAll = (fits: (line: JournalLine) => boolean) => others.length > 0 && others.every(fits);
   // Paying a return, or being paid for one, takes down what stood on both accounts. VAT that is paid to claim it back does not.
   const settlesReturn = areAll(({ control }) => control !== null) && moved.output <= 0n && moved.input <= 0n;
+  const isTiming = areAll(
+    ({ type, code, control }) =>
+      control === null &&
+      (type === 'Expense' || code === ACCRUED || (type === 'Asset' && !OTHER_ASSETS.includes(code))),
+  );
+  const movesCosts = others.some(({ type }) => type === 'Expense') && others.some(({ type }) => type !== 'Expense');
   return [
     ...(others.length === 0 ? ['transfer_between_own_accounts'] : []),
     ...(hasMoney && areAll(({ type }) => type === 'Equity') ? ['capital_and_drawings'] : []),
@@ -66,6 +76,7 @@ export function exclusionPolicies(call: Pick<ReadCall, 'book' | 'tenant'>, journ
     ...Object.entries(BY_ACCOUNTS).flatMap(([policy, codes]) =>
       areAll(({ code }) => codes.includes(code)) ? [policy] : [],
     ),
+    ...(!hasMoney && isTiming && movesCosts ? ['accrual_or_prepayment'] : []),
     ...(!hasMoney && areAll(({ type }) => type === 'Expense') ? ['reclassification_of_costs'] : []),
     ...(!hasMoney && areAll(({ type }) => type === 'Income') ? ['reclassification_of_income'] : []),
   ];
