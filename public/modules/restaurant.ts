@@ -1,5 +1,6 @@
 import { type Actions, actionButton, rowAction, serveActions } from '../components/actions.ts';
 import type { Identified } from '../components/draw-rows.ts';
+import { filterBar, filterChoice, searchField, watchFilters } from '../components/filters.ts';
 import { keepFresh } from '../components/keep-fresh.ts';
 import { minorMoney } from '../components/operations/amounts.ts';
 import { definePage, fromServer, type Page } from '../components/page.ts';
@@ -15,12 +16,12 @@ import { fmt, html, isOffline, safeHtml } from '../core.ts';
 import { listen } from '../shared/events.ts';
 import { isHostedAccess } from '../shared/offline-access.ts';
 import type { PageFunction } from '../shared/page.ts';
-import { KITCHEN_STEPS, nextStatuses } from '../shared/restaurant-orders.ts';
+import { KITCHEN_STEPS, nextStatuses, ORDER_STATUSES } from '../shared/restaurant-orders.ts';
 import { mountKeptOrders } from './restaurant/kept-orders.ts';
 import { openNewOrder } from './restaurant/order-form.ts';
 import { openStep, STEPS, stepsFor } from './restaurant/order-step.ts';
 import { openOrder, openPayment } from './restaurant/order-view.ts';
-import { type OrderRow, readMenu, readOrders, readTables, seatOf, stateBadge } from './restaurant/rows.ts';
+import { type OrderRow, readMenu, readOrders, readTables, seatOf, stateBadge, stateWord } from './restaurant/rows.ts';
 import { archiveSource, openNewMenuItem, openNewPrice, openNewTable } from './restaurant/sources.ts';
 
 /** Tables and menu, what guests order, and what the kitchen makes of it. Only payment posts anything. */
@@ -125,6 +126,8 @@ function ordersPage(path: '/orders' | '/kitchen'): PageFunction {
         },
       },
       ...(!isKitchen && {
+        // Waiters need those of now, near the top of their phone.
+        filters: may('invoice.view') ? orderFilters() : '',
         add: [newOrderLabel(), may('order.create') && add],
       }),
     });
@@ -139,9 +142,20 @@ function ordersPage(path: '/orders' | '/kitchen'): PageFunction {
   }, fromServer);
 }
 
+const orderFilters = () =>
+  filterBar(
+    searchField('Search orders', 'Search table or order…'),
+    filterChoice('status', 'Order status', [
+      ['', 'All statuses'],
+      ...ORDER_STATUSES.map((status) => [status, stateWord(status)] as const),
+    ]),
+  );
+
 const newOrderLabel = () => (isOffline() && !isHostedAccess() ? 'New order on this device' : 'New restaurant order');
 
 interface ListParts<Row extends Identified> {
+  /** Markup of what finds one among years of others. */
+  readonly filters?: string;
   read(answer: unknown): readonly Row[];
   /** What is said where there is nothing, and what to do then. */
   readonly empty: readonly [title: string, hint: string];
@@ -155,7 +169,7 @@ interface ListParts<Row extends Identified> {
 function openList<Row extends Identified>(
   page: Page,
   path: Path,
-  { read, empty, cardOf, actions, add }: ListParts<Row>,
+  { filters = '', read, empty, cardOf, actions, add }: ListParts<Row>,
 ) {
   const { root } = page;
   const [label = '', open = false] = add ?? [];
@@ -170,13 +184,22 @@ function openList<Row extends Identified>(
   part(root, '[aria-current]').scrollIntoView({ block: 'nearest', inline: 'center' });
   const host = element('section', {});
   root.append(host);
+  host.insertAdjacentHTML('beforebegin', filters);
+  const wanted = () => {
+    const given = Object.entries(asked?.() ?? {}).filter(([, value]) => value !== '');
+    return given.length > 0 ? `?${new URLSearchParams(given)}` : '';
+  };
   const list: Register = openRegister(page, host, {
-    read: (number) => readListPage(page, path, number, read),
+    read: (number) => readListPage(page, path + wanted(), number, read),
     draw: recordCards(cardOf).draw,
-    empty: () => ({ icon: 'box', title: empty[0], hint: empty[1] }),
+    empty() {
+      const [title, hint] = wanted() ? ['No such orders', 'Try another word or status.'] : empty;
+      return { icon: 'box', title, hint };
+    },
     failure: unavailable('box', 'Restaurant data is unavailable.'),
     actions,
   });
+  const asked = filters ? watchFilters(part(root, 'form'), list.load) : undefined;
   serveActions(page, root, { refresh: list.reload, ...(open && { add: open }) });
   return list;
 }

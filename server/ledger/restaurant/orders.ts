@@ -4,9 +4,16 @@ import { exactToNumber, qtyToScaled } from '../../../packages/database/offline/f
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
-import { lineNetMinor, netMinor, nextStatuses, type OrderStatus } from '../../../public/shared/restaurant-orders.ts';
+import {
+  lineNetMinor,
+  netMinor,
+  nextStatuses,
+  ORDER_STATUSES,
+  type OrderStatus,
+} from '../../../public/shared/restaurant-orders.ts';
 import { recordChange } from '../../business/audit.ts';
 import { listOf } from '../../http/list.ts';
+import { oneOf } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { majorText, minorOf } from '../amounts.ts';
@@ -58,6 +65,7 @@ export const ORDERS = listOf(
     columns,
     join,
     search: ['r.title', 't.name'],
+    filters: { status: [oneOf(...ORDER_STATUSES), 'r.status = ?'] },
     order: "r.status IN ('settled', 'cancelled'), r.created_at DESC, r.rowid DESC",
   },
   tellRow,
