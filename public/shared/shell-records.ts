@@ -194,6 +194,8 @@ export interface SalesReturn extends BookDocument {
   saleUid?: string;
   reason?: string;
   ln?: DocumentLine[];
+  /** What came back, as the server has it: item codes and exact quantities. */
+  back?: readonly { c: string; q: string }[];
 }
 
 /** Goods dispatched. */

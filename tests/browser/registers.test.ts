@@ -181,12 +181,12 @@ test('goods that come back are posted once, also when the answer is lost, and th
   await go(page, 'invoices');
   const row = page.locator('#invTable tr', { hasText: 'INV-000002' });
   const sent = await loseAnswer(page, '**/api/returns');
-  for (const [qty, state] of [
-    ['4', 'Partly returned'],
-    ['6', 'Returned'],
+  for (const [qty, left, state] of [
+    ['4', '10', 'Partly returned'],
+    ['6', '6', 'Returned'],
   ] as const) {
     await row.getByRole('button', { name: 'Return' }).click();
-    await page.getByLabel(/Return quantity/).fill(qty);
+    await page.getByLabel(`· ${left} · Return quantity`).fill(qty);
     await page.getByLabel('Reason').fill('Damaged');
     await page.getByRole('button', { name: 'Complete Return' }).click();
     await page.getByRole('button', { name: 'Retry same return' }).click();

@@ -1,5 +1,5 @@
 import { decimalUnits } from '../../../../packages/shared/exact-text.ts';
-import { html } from '../../../core/markup.ts';
+import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
 import {
   type EntryForm,
@@ -126,7 +126,7 @@ export function installReturnForm(shell: Shell): ReturnFunctions {
   // The form
 
   /** How much of a sale's line comes back; undefined for nothing of it. */
-  function readLine(id: string, line: SoldLine): ReturnedLine | undefined | typeof REFUSED {
+  function readLine(id: string, line: OpenLine): ReturnedLine | undefined | typeof REFUSED {
     const typed = $<HTMLInputElement>(`#${id}`)?.value.trim() ?? '';
     if (NOTHING.test(typed)) return undefined;
     const refuse = (problem: Phrase): typeof REFUSED => {
@@ -138,18 +138,45 @@ export function installReturnForm(shell: Shell): ReturnFunctions {
       return refuse(['Return quantity for {code}: use a number with up to four decimal places', { code }]);
     }
     const [returned, sold] = [readQuantity(typed), readQuantity(line.qText ?? line.q)];
-    if (returned === null || sold === null) return refuse('Return quantity is invalid or unavailable');
+    if (returned === null || sold === null || line.left === null) {
+      return refuse('Return quantity is invalid or unavailable');
+    }
     const quantity = documentMoney.quantityText(returned);
-    if (returned <= sold) return { c: code, q: quantity };
+    if (returned <= line.left) return { c: code, q: quantity };
+    if (line.left < sold) {
+      const values = { name: nameOf(line), count: documentMoney.quantityText(line.left) };
+      return refuse(['Of {name} no more than {count} can still be returned.', values]);
+    }
     const values = { quantity, code, sold: documentMoney.quantityText(sold) };
     return refuse(['Cannot return {quantity} of {code} — the invoice had {sold}', values]);
   }
 
-  function drawLine(id: string, line: SoldLine, sent: UnsettledDocument | null): string {
-    const sold = readQuantity(line.qText ?? line.q);
+  const nameOf = ({ c, n }: SoldLine) => shell.item(c)?.n ?? n ?? c;
+
+  /** What of the sale hasn't come back yet, and all of it while a return is unsettled. */
+  function openLines(sale: SalesInvoice): OpenLine[] {
+    const returned = new Map<string, bigint>();
+    const earlier = unsettled(sale) ? [] : (shell.D.returns ?? []);
+    for (const { c, q } of earlier
+      .filter(({ saleUid, st }) => saleUid !== undefined && saleUid === sale.uid && st !== 'void')
+      .flatMap(({ back = [] }) => back)) {
+      returned.set(c, (returned.get(c) ?? 0n) + (readQuantity(q) ?? 0n));
+    }
+    const lines = linesOf(sale).map((line): OpenLine => {
+      const [sold, before] = [readQuantity(line.qText ?? line.q), returned.get(line.c) ?? 0n];
+      if (sold === null) return { ...line, left: null };
+      const gone = before < sold ? before : sold;
+      returned.set(line.c, before - gone);
+      return { ...line, left: sold - gone };
+    });
+    return lines.filter(({ left }) => left !== 0n);
+  }
+
+  function drawLine(id: string, line: OpenLine, sent: UnsettledDocument | null): string {
+    const { left } = line;
     const values = {
-      name: shell.item(line.c)?.n ?? line.n ?? line.c,
-      sold: sold === null ? say('Unavailable') : documentMoney.quantityText(sold),
+      name: nameOf(line),
+      sold: left === null ? say('Unavailable') : documentMoney.quantityText(left),
     };
     const value = sent?.moves.find(({ c }) => c === line.c)?.q ?? '';
     const field = html`<input id="${id}" inputmode="decimal" autocomplete="off" dir="ltr" placeholder="0" value="${value}">`;
@@ -157,7 +184,7 @@ export function installReturnForm(shell: Shell): ReturnFunctions {
   }
 
   function goodsField(sale: SalesInvoice): Field<ReturnedLine[]> {
-    const lines = linesOf(sale);
+    const lines = openLines(sale);
     return {
       draw: (id) => lines.map((line, at) => drawLine(`${id}-${at}`, line, unsettled(sale))).join(''),
       read(id) {
@@ -179,7 +206,7 @@ export function installReturnForm(shell: Shell): ReturnFunctions {
       ...TITLES,
       fields: () => ({
         sale: markupField(html`<p class="other-road">${inMarkup('Against')} <b><bdi>${sale.no}</bdi></b>
-          <bdi>${sale.party}</bdi></p>`),
+          ${!sale.party || sale.party === '—' ? inMarkup('Walk-in') : safeHtml(html`<bdi>${sale.party}</bdi>`)}</p>`),
         note: noteField(
           'Return value is determined by the original posted document, including its discounts and tax. Credit notes are issued separately.',
         ),
@@ -225,6 +252,8 @@ export function installReturnForm(shell: Shell): ReturnFunctions {
 /** Sales of other devices have their lines as the server posted them. */
 const linesOf = ({ ln, sln }: SalesInvoice) => (ln?.length ? ln : (sln ?? []));
 type SoldLine = ReturnType<typeof linesOf>[number];
+/** With what is left to return; null when its quantity can't be read. */
+type OpenLine = SoldLine & { readonly left: bigint | null };
 
 function readQuantity(value: unknown): bigint | null {
   try {

@@ -100,10 +100,14 @@ export const DOCUMENTS = {
     };
   }),
 
-  return: goodsDocumentsIn('returns', signOfReturn, (goods) => ({
+  return: goodsDocumentsIn('returns', signOfReturn, (goods, book) => ({
     no: text(goods, 'return_no'),
     party: text(goods, 'party_name') ?? NOBODY,
     saleUid: text(goods, 'sale_id'),
+    back: linesOf(goods).map(({ product_id, qty }) => ({
+      c: book.rows('items').find('uid', product_id)[0]?.c ?? String(product_id),
+      q: String(qty),
+    })),
     dt: text(goods, 'return_date'),
     amt: money(goods, goods.total_minor),
     reason: text(goods, 'reason') ?? '',
