@@ -7,6 +7,7 @@ export type MessageLanguage = (typeof MESSAGE_LANGUAGES)[number];
 const URDU = {
   '{business} · Account statement for {name}': '{business} · {name} کا کھاتہ',
   'Latest entries:': 'آخری اندراج:',
+  'Opening balance': 'شروع کا بقایا',
   'Hello {name}, please review your outstanding balance with {business} of {amount} as of {date}.':
     'السلام علیکم {name}، {date} تک {business} کا آپ کی طرف {amount} بقایا ہے۔ مہربانی کر کے دیکھ لیں۔',
   'Hello {name}, this is {business}.': 'السلام علیکم {name}، یہ {business} کی طرف سے ہے۔',
@@ -39,9 +40,11 @@ export function letterIn(language: MessageLanguage = 'en'): Letter {
         Object.fromEntries(Object.entries(values).map(([name, value]) => [name, inOrder(String(value))])),
       ),
     day: (day) => days.format(new Date(`${day}T00:00:00Z`)),
-    line: (...parts) => parts.map(inOrder).join(' · '),
+    line: (...parts) => parts.map((part) => inOrder(isUrdu && isPhrase(part) ? URDU[part] : part)).join(' · '),
   };
 }
+
+const isPhrase = (text: string): text is keyof typeof URDU => Object.hasOwn(URDU, text);
 
 const DAY = { day: 'numeric', month: 'short', year: 'numeric', timeZone: 'UTC' } as const;
 const ENGLISH_DAYS = new Intl.DateTimeFormat('en-GB', DAY);
