@@ -20,6 +20,9 @@ declare module '../context.ts' {
   interface ShellFunctions extends SaleReviewFunctions {}
 }
 
+/** Most sales are stored sooner. Drawing the counter as waiting, and then as ready, would cost a phone more than the storing. */
+const SHOWN_AFTER_MS = 1_000;
+
 const LOST =
   '{number} was not kept on this device and was not sent. The bill is still here: check it and complete it again.';
 
@@ -44,18 +47,31 @@ export function installSaleReview(shell: Shell): SaleReviewFunctions {
 
   /** What the box makes unusable, so that nothing else is made usable again. */
   const stopped = new Set<Element>();
+  /** There from the first moment of the waiting on, also once the box is shown. */
+  let stopTimer: (() => void) | undefined;
+  let isLong = false;
 
   function renderCounterSaleReview(): void {
     if (!page) return;
     if (posted !== bill.saleReview) posted = null;
     if (!bill.saleReview) {
+      stopTimer?.();
+      stopTimer = undefined;
+      isLong = false;
       box.remove();
       for (const part of stopped) part.removeAttribute('inert');
       stopped.clear();
       return;
     }
+    const complete = $<HTMLButtonElement>('#posComplete');
+    if (complete) complete.disabled = true;
     // Until it is posted there is nothing that could be tried again.
     const isBusy = posted?.busy !== false;
+    stopTimer ??= platform.timers.after(SHOWN_AFTER_MS, () => {
+      isLong = true;
+      renderCounterSaleReview();
+    });
+    if (isBusy && !isLong && !box.isConnected) return;
     if (!box.isConnected) {
       page.querySelector('.phead')?.after(box);
       box.scrollIntoView({ block: 'start' });
@@ -75,12 +91,10 @@ export function installSaleReview(shell: Shell): SaleReviewFunctions {
     tell(retry, 'Retry saving this sale');
     retry.disabled = isBusy;
     box.setAttribute('aria-busy', String(isBusy));
-    const complete = $<HTMLButtonElement>('#posComplete');
-    if (complete) complete.disabled = true;
   }
 
-  // Scripts and keys reach what is inert.
-  for (const type of ['click', 'input', 'change', 'keydown', 'keyup', 'keypress']) {
+  // Scripts and keys reach what is inert, and until the box is shown nothing is.
+  for (const type of ['mousedown', 'click', 'beforeinput', 'input', 'change', 'keydown', 'keyup', 'keypress']) {
     page?.addEventListener(
       type,
       (event) => {

@@ -185,6 +185,9 @@ test('a storage that gives no answer keeps nobody from selling', async () => {
   vi.stubGlobal('ZarlenCommandDrafts', { loadCommandState: async () => [], saveCommandState });
   await press();
   till.posAll();
+  // Most sales are stored by then, and nobody sees the counter change.
+  expect([text('#posSaleReview'), till.$('#p-pos [inert]')]).toEqual([undefined, null]);
+  await till.platform.advance(1_000);
   expect(text('#posSaleReview')).toContain('Saving this sale to the device.');
   await till.platform.advance(2_000);
   expect([till.bill(), till.D.invoices.length]).toEqual([[], 1]);
