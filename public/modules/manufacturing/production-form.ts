@@ -3,6 +3,7 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import type { Page } from '../../components/page.ts';
 import { type Phrase, say } from '../../core/phrases.ts';
 import { WrongField } from '../../core/wrong-field.ts';
+import { fmt } from '../../core.ts';
 import { commandReviewTransport } from '../../services/api.ts';
 import type { CommandDraft } from '../../services/command-draft-handoff.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
@@ -101,7 +102,10 @@ function questionOf(form: HTMLFormElement, summary: string, { order_no: order, c
   const chosen = fields.flatMap((field) => ('selectedOptions' in field ? (field.selectedOptions[0]?.text ?? []) : []));
   const typed = fields
     .filter((field) => field instanceof HTMLInputElement)
-    .map((field) => `${field.labels?.[0]?.textContent.trim() || say('Detail')}: ${field.value}`);
+    .map(({ labels, type, value }) => {
+      const told = type === 'date' ? fmt.date(value) : value;
+      return `${labels?.[0]?.textContent.trim() || say('Detail')}: ${told}`;
+    });
   const action = say(summary);
   return [
     '{action}. {details}. Confirm these actual details?',
