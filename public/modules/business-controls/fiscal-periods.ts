@@ -3,7 +3,7 @@ import type { Page } from '../../components/page.ts';
 import { badge } from '../../core/badge.ts';
 import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
 import type { Question } from '../../core/questions.ts';
-import { html, safeHtml, ui } from '../../core.ts';
+import { fmt, html, safeHtml, ui } from '../../core.ts';
 import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
 import { validators } from '../../services/response-validators.ts';
 import { type Fields, fieldsOf, isIdentityText, must } from '../../services/values/answer-reading.ts';
@@ -99,7 +99,7 @@ function periodMarkup({ id, name, startDate, endDate, status }: FiscalPeriod): s
   const buttons = (ACTIONS[status] ?? []).map(([action, label]) => rowAction(action, label, { hint: hint(label) }));
   return html`<div class="periods__one" data-record="${id}">
     <b>${ownText(name)}</b>
-    <span class="muted num" dir="ltr" data-no-i18n>${startDate} – ${endDate}</span>
+    <span class="muted" data-no-i18n>${fmt.date(startDate)} – ${fmt.date(endDate)}</span>
     ${badge(status, status === 'open' ? 'ok' : 'plain')}
     <span class="row-actions">${safeHtml(buttons.join(''))}</span>
   </div>`;
