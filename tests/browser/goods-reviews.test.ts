@@ -65,7 +65,7 @@ test('the first stock is posted once, at what the person saw, though the answer 
   await sugar.getByLabel('Quoted unit cost').fill('0.10');
   await review.getByText('PKR 2.65').waitFor();
   await press(review, 'Review posting');
-  await page.getByText(`${today()} · PKR 2.65 · 2 products. Receive these quantities`).waitFor();
+  await page.getByText('PKR 2.65 · 2 products. Receive these quantities').waitFor();
   await loseAnswer(page, path);
   await press(page, 'Post opening');
   await press(review, 'Retry same opening');

@@ -2,6 +2,7 @@ import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { readTaxCashTax, type TaxSide, type TaxSummary } from '../../services/tax-cash-contract.ts';
 import { taxReturnTitle } from '../../services/taxes/tax-country-catalogue.ts';
+import { taxSettingsLink } from '../pos/page.ts';
 import { figures, headings, type PeriodReport, reportHead, tableMarkup } from './report-panel.ts';
 import { serveWithheld, withheldCells, withheldColumns, withheldMarkup } from './withheld-tax.ts';
 
@@ -51,7 +52,10 @@ function markupOf(report: TaxSummary): string {
     tableMarkup(say(title), table) +
     state +
     withheldMarkup(report) +
-    html`<p class="muted">${inMarkup('This report does not supply a statutory filing or payment deadline.')}</p>`
+    html`<p class="muted">${inMarkup('This report does not supply a statutory filing or payment deadline.')}</p>` +
+    (tax_country === 'GB'
+      ? html`<p>${safeHtml(taxSettingsLink('The nine boxes of the return: UK VAT, in the tax settings'))}</p>`
+      : '')
   );
 }
 

@@ -3577,6 +3577,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'موجودہ مقام کا {code} اصول {date} سے شروع ہوتا ہے۔ تبدیلی کے لیے بعد کا دن چنیں۔',
   'The tax location changes on {date}. Start the rate there or later.':
     'ٹیکس کا مقام {date} کو بدلتا ہے۔ شرح اسی دن یا بعد سے شروع کریں۔',
+  'The nine boxes of the return: UK VAT, in the tax settings': 'ریٹرن کے نو خانے: ٹیکس کی ترتیبات میں UK VAT',
   'VAT number': 'VAT نمبر',
   'Return quantity': 'واپسی کی مقدار',
   'Can be returned': 'واپس ہو سکتا ہے',
