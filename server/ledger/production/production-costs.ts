@@ -168,6 +168,14 @@ function charge(call: Call, order: SqlRow, { id, type, part, cost, date, credit,
   return { id, production_order_id: orderId, total_cost_minor: String(cost), journal_entry_id };
 }
 
+/** What the entries say of themselves, in the journal and when somebody searches for the order. */
+const WORDS: Readonly<Record<string, string>> = {
+  production_issue: 'Material for',
+  production_labor: 'Labour on',
+  production_overhead: 'Overhead of',
+  production_completion: 'Finished goods of',
+};
+
 function postCost(
   call: LedgerCall,
   order: SqlRow,
@@ -175,10 +183,11 @@ function postCost(
   [debit, credit]: readonly [string, string],
 ): string | null {
   if (cost === 0) return null;
+  const about = `${WORDS[type]} ${order.order_no}`;
   return postJournalEntry(call, {
     date,
     reference: String(order.order_no),
-    memo,
+    memo: memo ? `${about}: ${memo}` : about,
     source: { type, id },
     lines: [
       { account: debit, debit: cost },
