@@ -35,6 +35,8 @@ export interface SyncResult {
   /** May be the server's own name for the record. */
   entity_id?: string | null;
   reason?: string | null;
+  /** The reason with its values apart, for its translation. */
+  phrase?: unknown;
   /** A person decided that this refused change is dropped: the device takes back what it did. */
   dropped?: boolean;
 }

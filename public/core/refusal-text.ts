@@ -1,17 +1,40 @@
+import { isCalendarDay } from '../../packages/shared/calendar-day.ts';
 import { isRecord } from '../../packages/shared/record.ts';
-import type { MessageValues } from '../shared/fill-message.ts';
+import { fmt } from './fmt.ts';
+import { monthIn } from './messages.ts';
 import { say } from './phrases.ts';
 
 /**
  * Why the server refused, in the person's language. Beside the whole English sentence it sends the message with its values
- * apart, because only the message has a translation.
+ * apart, because only the message has a translation. Days and months are written as the screens write them.
  */
 export function refusalText(answer: unknown): string | undefined {
   const { error, phrase } = isRecord(answer) ? answer : {};
   if (typeof error !== 'string' || !error) return undefined;
-  const [message, values] = Array.isArray(phrase) ? phrase : [];
-  return typeof message === 'string' && isValues(values) ? say([message, values]) : error;
+  return told(phrase) ?? error;
 }
 
-const isValues = (values: unknown): values is MessageValues =>
-  isRecord(values) && Object.values(values).every((value) => typeof value === 'string' || Number.isSafeInteger(value));
+/** Undefined when these are no words with their values. */
+function told(wording: unknown): string | undefined {
+  const [message, values = {}] = Array.isArray(wording) ? wording : [];
+  if (typeof message !== 'string' || !isRecord(values)) return undefined;
+  const written = Object.entries(values).map(([name, value]) => [name, writtenAs(name, value)] as const);
+  if (written.some(([, value]) => value === undefined)) return undefined;
+  return written.length > 0 ? say([message, Object.fromEntries(written) as Record<string, string>]) : word(message);
+}
+
+function writtenAs(name: string, value: unknown): string | number | undefined {
+  if (Number.isSafeInteger(value)) return Number(value);
+  if (typeof value !== 'string') return told(value);
+  if (name === 'month') return monthIn(globalThis.ZarlenI18n?.language() ?? 'en', value);
+  return isCalendarDay(value) ? fmt.date(value) : value;
+}
+
+/** Within a sentence it is written small; where it stands alone on a screen, with a capital. */
+function word(text: string): string {
+  const known = say(text);
+  if (known !== text) return known;
+  const alone = text.charAt(0).toUpperCase() + text.slice(1);
+  const said = say(alone);
+  return said === alone ? text : said;
+}

@@ -1,7 +1,9 @@
 import { isRecord } from '../../packages/shared/record.ts';
+import { fmt } from './fmt.ts';
 import { html, safeHtml } from './markup.ts';
 import { createModal } from './modal.ts';
 import { inMarkup } from './phrases.ts';
+import { refusalText } from './refusal-text.ts';
 
 /** Shows what the server advises about a write that it has accepted. False when it advises nothing. */
 export function showServerWarnings(answer: unknown): boolean {
@@ -29,10 +31,11 @@ function warningsOf(answer: unknown): readonly unknown[] {
 }
 
 function describe(warning: unknown): string {
-  const { message, code, matches } = isRecord(warning) ? warning : {};
+  const { message, code, matches, phrase } = isRecord(warning) ? warning : {};
   const items = (Array.isArray(matches) ? matches.filter(isRecord) : []).map(
-    ({ kind, number, id, date }) => html`<li>${kind || 'document'} ${number || id} · ${date}</li>`,
+    ({ kind, number, id, date }) => html`<li>${kind || 'document'} ${number || id} · ${fmt.date(date)}</li>`,
   );
   const list = items.length > 0 ? html`<ul>${safeHtml(items.join(''))}</ul>` : '';
-  return html`<p>${inMarkup(String(message || code || 'Review this document'))}</p>${safeHtml(list)}`;
+  const text = refusalText({ error: String(message || code || 'Review this document'), phrase });
+  return html`<p>${inMarkup(text ?? '')}</p>${safeHtml(list)}`;
 }

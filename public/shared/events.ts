@@ -1,4 +1,5 @@
 import type { SessionTaken } from './expected-owner.ts';
+import type { Reason } from './fill-message.ts';
 import type { TenantIdentity } from './tenant-identity.ts';
 
 /** Where page events travel. The browser's own `window` is one. */
@@ -171,6 +172,8 @@ export interface CounterSaleReview {
 /** Advice about a write that the server has accepted. */
 export interface ServerWarning {
   message?: string;
+  /** The message with its values apart, for its translation. */
+  phrase?: Reason;
   code?: string;
   matches?: readonly { kind?: string; number?: string; id?: string; date?: string }[];
 }

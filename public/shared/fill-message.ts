@@ -6,6 +6,23 @@ export type MessageValues = Readonly<Record<string, string | number>>;
 /** A sentence, or one with values in its slots: `['{count} records', { count }]`. */
 export type Phrase = string | readonly [message: string, values: MessageValues];
 
+/** Words of ours within a sentence, such as how a document stands. They have a translation, unlike names and amounts. */
+export type Wording = readonly [message: string, values?: MessageValues];
+
+/** A phrase that also takes words of ours as values: `['{number} is {status}.', { number, status: ['paid'] }]`. */
+export type Reason = string | readonly [message: string, values: Readonly<Record<string, string | number | Wording>>];
+
+/** The reason in English. */
+export function inEnglish(reason: Reason | Wording): string {
+  if (typeof reason === 'string') return reason;
+  const [message, values = {}] = reason;
+  const told = Object.entries(values).map(([name, value]) => [
+    name,
+    typeof value === 'object' ? inEnglish(value) : value,
+  ]);
+  return fillMessage(message, message, Object.fromEntries(told));
+}
+
 const SLOT = /\{([a-z_]+)\}/g;
 
 /** Fills a translated message. Fails rather than drop a value: a receipt without its amount is worse than none. */

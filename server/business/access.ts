@@ -9,6 +9,7 @@ import {
   featureOfKey,
   requestCapabilityKeys,
 } from '../../public/shared/business-capabilities.ts';
+import type { Reason } from '../../public/shared/fill-message.ts';
 import { ROLES } from '../../public/shared/roles.ts';
 import { Misfit } from '../http/read.ts';
 import { Refusal, refuse } from '../http/refusal.ts';
@@ -36,7 +37,11 @@ export function checkAccess(tenant: Tenant, role: string, method: string, path: 
   if (permission) needPermission(role, permission);
   const modules = enabledModules(tenant.book);
   const shut = keys.find((key) => !moduleOpens(modules, key, path));
-  if (shut) refuseOff(`The ${BY_ID.get(moduleOf(shut))?.name} module is not enabled for this business.`);
+  if (shut)
+    refuseOff([
+      'The {name} module is not enabled for this business.',
+      { name: [String(BY_ID.get(moduleOf(shut))?.name)] },
+    ]);
 }
 
 /** Whether the caller may read what this path shows. */
@@ -78,8 +83,8 @@ export function mayView(tenant: Tenant, role: string, path: string, record: unkn
  * The answer for what the business doesn't use. Not a 403: the device takes that for a lost right and ends its offline
  * work. The screens know by this code that they can go on without.
  */
-function refuseOff(sentence: string): never {
-  refuse(409, 'MODULE_NOT_ENABLED', sentence);
+function refuseOff(reason: Reason): never {
+  refuse(409, 'MODULE_NOT_ENABLED', reason);
 }
 
 /** Every capability key that the role may use. Modules don't count: a page asks before it offers to switch one on. */
@@ -93,7 +98,7 @@ export function savePolicy(tenant: Tenant, wanted: CapabilityPolicy): Capability
   const current = policyOf(tenant);
   const off = new Set(wanted.disabled);
   for (const { id, label, mandatory, requires } of BUSINESS_FEATURES) {
-    if (mandatory && off.has(id)) refuse(422, 'FEATURE_REQUIRED', `${label} can't be turned off.`);
+    if (mandatory && off.has(id)) refuse(422, 'FEATURE_REQUIRED', ["{label} can't be turned off.", { label }]);
     if (requires.some((one) => wanted.disabled.includes(one))) off.add(id);
   }
   const policy: CapabilityPolicy = {

@@ -1,4 +1,5 @@
 import { MODULES } from '../../packages/accounting-core/modules.ts';
+import type { Reason } from '../../public/shared/fill-message.ts';
 import { isRole, type Role } from '../../public/shared/roles.ts';
 import { refuse } from '../http/refusal.ts';
 
@@ -113,6 +114,6 @@ export const toldTo = <T extends object>(role: string, record: T): Partial<T> =>
     : record;
 
 /** Refuses whoever lacks the permission, where the rights of the request don't decide that already. */
-export function needPermission(role: string, permission: string, sentence = 'Your role may not do this.'): void {
-  if (!permissionsOf(role).includes(permission)) refuse(403, 'FORBIDDEN', sentence);
+export function needPermission(role: string, permission: string, reason: Reason = 'Your role may not do this.'): void {
+  if (!permissionsOf(role).includes(permission)) refuse(403, 'FORBIDDEN', reason);
 }

@@ -87,7 +87,7 @@ function textOf(value: unknown): string {
 function upTo(max: number): Reader<string> {
   return (value) => {
     const text = textOf(value);
-    if (text.length > max) throw new Misfit(`must have at most ${max} characters`);
+    if (text.length > max) throw new Misfit(['must have at most {count} characters', { count: max }]);
     return text;
   };
 }
@@ -114,7 +114,9 @@ function decimal(low: number, high: number, decimals: number): Reader<string> {
     const text = textOf(value);
     if (pattern.test(text) && Number(text) >= low && Number(text) <= high) return text;
     throw new Misfit(
-      `must be a number from ${low} to ${high}${decimals > 0 ? `, with at most ${decimals} decimals` : ''}`,
+      decimals > 0
+        ? ['must be a number from {low} to {high}, with at most {decimals} decimals', { low, high, decimals }]
+        : ['must be a number from {low} to {high}', { low, high }],
     );
   };
 }
@@ -122,7 +124,7 @@ function decimal(low: number, high: number, decimals: number): Reader<string> {
 function oneOf(...choices: string[]): Reader<string> {
   return (value) => {
     const text = textOf(value);
-    if (!choices.includes(text)) throw new Misfit(`must be one of: ${choices.join(', ')}`);
+    if (!choices.includes(text)) throw new Misfit(['must be one of: {choices}', { choices: choices.join(', ') }]);
     return text;
   };
 }

@@ -70,12 +70,14 @@ export function readChanges(body: unknown): Settings {
 
 function readSetting(name: string, value: unknown): string {
   const reader = Object.hasOwn(SETTING_FIELDS, name) ? SETTING_FIELDS[name] : undefined;
-  if (!reader) refuse(422, 'SETTING_UNKNOWN', `There is no setting named "${name}".`, { field: name });
+  if (!reader) refuse(422, 'SETTING_UNKNOWN', ['There is no setting named "{name}".', { name }], { field: name });
   try {
     return reader(value);
   } catch (error) {
     if (!(error instanceof Misfit)) throw error;
-    refuse(422, 'INVALID_FIELD', `The ${labelOf(name)} ${error.message}.`, { field: name });
+    refuse(422, 'INVALID_FIELD', ['The {field} {fault}.', { field: [labelOf(name)], fault: error.fault }], {
+      field: name,
+    });
   }
 }
 
@@ -86,7 +88,8 @@ export function saveSettings(call: Call, changes: Settings): Settings {
   const changed = Object.entries(changes).filter(([name, value]) => {
     if (!SETTLED.includes(name)) return value !== present[name];
     const settled = name === 'timezone' ? tenant.timezone : tenant.currency;
-    if (value !== settled) refuse(422, 'SETTING_FIXED', `The ${labelOf(name)} of this business can't be changed here.`);
+    if (value !== settled)
+      refuse(422, 'SETTING_FIXED', ["The {field} of this business can't be changed here.", { field: [labelOf(name)] }]);
     return false;
   });
 

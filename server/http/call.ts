@@ -182,7 +182,7 @@ function headersOf({ headers, ip }: FastifyRequest): CallHeaders {
   const text = (name: string) => {
     const value = headers[name];
     if (typeof value !== 'string' || value === '') return undefined;
-    if (value.length > 200) refuse(400, 'INVALID_HEADER', `The header ${name} is too long.`);
+    if (value.length > 200) refuse(400, 'INVALID_HEADER', ['The header {name} is too long.', { name }]);
     return value;
   };
   return {

@@ -1,5 +1,6 @@
 import { isCalendarDay, monthDays } from '../../packages/shared/calendar-day.ts';
 import { isUuid } from '../../packages/shared/uuid.ts';
+import { inEnglish, type Wording } from '../../public/shared/fill-message.ts';
 import { refuse } from './refusal.ts';
 import type { Reader } from './route.ts';
 
@@ -40,7 +41,7 @@ export const list =
   <T>(reader: Reader<T>, { min = 0, max }: { min?: number; max: number }): Reader<T[]> =>
   (value) => {
     if (!Array.isArray(value)) throw new Misfit('must be a list');
-    if (value.length < min || value.length > max) throw new Misfit(`must have ${min} to ${max} entries`);
+    if (value.length < min || value.length > max) throw new Misfit(['must have {min} to {max} entries', { min, max }]);
     return value.map((entry, index) => at(String(index + 1), () => reader(entry)));
   };
 
@@ -49,7 +50,7 @@ export const text =
   (max: number, { min = 0 } = {}): Reader<string> =>
   (value) => {
     if (typeof value !== 'string') throw new Misfit('must be text');
-    if (value.length > max) throw new Misfit(`must have at most ${max} characters`);
+    if (value.length > max) throw new Misfit(['must have at most {count} characters', { count: max }]);
     if (value.trim().length < min) throw new Misfit('must not be empty');
     return value;
   };
@@ -58,7 +59,7 @@ export const whole =
   ({ min = 0, max = Number.MAX_SAFE_INTEGER } = {}): Reader<number> =>
   (value) => {
     if (typeof value !== 'number' || !Number.isSafeInteger(value)) throw new Misfit('must be a whole number');
-    if (value < min || value > max) throw new Misfit(`must lie between ${min} and ${max}`);
+    if (value < min || value > max) throw new Misfit(['must lie between {min} and {max}', { min, max }]);
     return value;
   };
 
@@ -116,16 +117,18 @@ export const oneOf =
   <T extends string>(...choices: readonly T[]): Reader<T> =>
   (value) => {
     const choice = choices.find((known) => known === value);
-    if (choice === undefined) throw new Misfit(`must be one of: ${choices.join(', ')}`);
+    if (choice === undefined) throw new Misfit(['must be one of: {choices}', { choices: choices.join(', ') }]);
     return choice;
   };
 
 /** What a reader throws that meets a value it can't take; write own readers with it. */
 export class Misfit extends Error {
+  readonly fault: Wording;
   readonly path: readonly string[];
 
-  constructor(message: string, path: readonly string[] = []) {
-    super(message);
+  constructor(fault: string | Wording, path: readonly string[] = []) {
+    super(inEnglish(fault));
+    this.fault = typeof fault === 'string' ? [fault] : fault;
     this.path = path;
   }
 }
@@ -137,9 +140,10 @@ export function readBody<T>(reader: Reader<T>, body: unknown): T {
   } catch (error) {
     if (!(error instanceof Misfit)) throw error;
     const field = error.path.join('.');
-    if (!field) refuse(400, 'INVALID_BODY', `The content of this request ${error.message}.`);
+    if (!field) refuse(400, 'INVALID_BODY', ['The content of this request {fault}.', { fault: error.fault }]);
     // People read the sentence; programs go by `field`.
-    refuse(422, 'INVALID_FIELD', `The value of "${field.replaceAll('_', ' ')}" ${error.message}.`, { field });
+    const name: Wording = [field.replaceAll('_', ' ')];
+    refuse(422, 'INVALID_FIELD', ['The value of "{field}" {fault}.', { field: name, fault: error.fault }], { field });
   }
 }
 
@@ -147,6 +151,6 @@ function at<T>(name: string, read: () => T): T {
   try {
     return read();
   } catch (error) {
-    throw error instanceof Misfit ? new Misfit(error.message, [name, ...error.path]) : error;
+    throw error instanceof Misfit ? new Misfit(error.fault, [name, ...error.path]) : error;
   }
 }

@@ -1,4 +1,4 @@
-import { fillMessage, type Phrase } from '../../public/shared/fill-message.ts';
+import { inEnglish, type Reason } from '../../public/shared/fill-message.ts';
 
 /** A request that the server declines: a sentence for the person, a code for the program, and what else the page needs. */
 export class Refusal extends Error {
@@ -7,14 +7,13 @@ export class Refusal extends Error {
   /** Further members of the answer, beside `error` and `code`. */
   readonly details: Readonly<Record<string, unknown>>;
 
-  constructor(status: number, code: string, phrase: Phrase, details: Readonly<Record<string, unknown>> = {}) {
-    const isWhole = typeof phrase === 'string';
-    super(isWhole ? phrase : fillMessage(phrase[0], phrase[0], phrase[1]));
+  constructor(status: number, code: string, reason: Reason, details: Readonly<Record<string, unknown>> = {}) {
+    super(inEnglish(reason));
     this.name = 'Refusal';
     this.status = status;
     this.code = code;
     // A page knows the translation of the message, not of the sentence that its values made.
-    this.details = isWhole ? details : { ...details, phrase };
+    this.details = typeof reason === 'string' ? details : { ...details, phrase: reason };
   }
 }
 
@@ -22,8 +21,8 @@ export class Refusal extends Error {
 export function refuse(
   status: number,
   code: string,
-  phrase: Phrase,
+  reason: Reason,
   details?: Readonly<Record<string, unknown>>,
 ): never {
-  throw new Refusal(status, code, phrase, details);
+  throw new Refusal(status, code, reason, details);
 }

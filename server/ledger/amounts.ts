@@ -27,10 +27,14 @@ export const amount: Reader<string> = (value) => {
 export function minorOf({ tenant }: Pick<LedgerCall, 'tenant'>, text: string): number {
   const decimals = exponentOf(tenant.currency);
   if (/[1-9]/.test(decimalParts(text).fraction.slice(decimals))) {
-    refuse(422, 'INVALID_AMOUNT', `${text} has more decimals than ${tenant.currency} knows.`);
+    refuse(422, 'INVALID_AMOUNT', [
+      '{amount} has more decimals than {currency} knows.',
+      { amount: text, currency: tenant.currency },
+    ]);
   }
   const minor = Number(MoneyValue.parse(text, tenant.currency).amount);
-  if (!Number.isSafeInteger(minor)) refuse(422, 'INVALID_AMOUNT', `${text} is too large an amount.`);
+  if (!Number.isSafeInteger(minor))
+    refuse(422, 'INVALID_AMOUNT', ['{amount} is too large an amount.', { amount: text }]);
   return minor;
 }
 

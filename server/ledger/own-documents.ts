@@ -114,7 +114,7 @@ const SELECT = `SELECT ${COLUMNS} FROM server_documents r ${PARTY}`;
 
 export const readOwn = <Content>(call: LedgerCall, kind: OwnKind, id: string): OwnDocument<Content> =>
   findOwn<Content>(call, kind, id) ??
-  refuse(404, 'DOCUMENT_NOT_FOUND', `There is no such ${kind.replaceAll('_', ' ')}.`);
+  refuse(404, 'DOCUMENT_NOT_FOUND', ['There is no such {kind}.', { kind: [kind.replaceAll('_', ' ')] }]);
 
 /** The document that was posted under this id before, if any; refused when it was asked for with other terms. */
 export function repeatedOwn<Content>(

@@ -61,7 +61,7 @@ export const PARTIES = listOf(
 export function readParty(call: LedgerCall, id: string, type?: PartyType): SqlRow {
   const party = findMaster(call, 'party', id);
   if (!party || party.sync_state === 'deleted' || (type && party.party_type !== type)) {
-    refuse(404, 'PARTY_NOT_FOUND', `There is no such ${type ?? 'customer or supplier'}.`);
+    refuse(404, 'PARTY_NOT_FOUND', ['There is no such {type}.', { type: [type ?? 'customer or supplier'] }]);
   }
   return party;
 }

@@ -20,7 +20,7 @@ export const exact =
   (decimals: number): Reader<number> =>
   (value) => {
     const units = decimalUnits(typeof value === 'number' ? String(value) : value, decimals);
-    if (units === undefined) throw new Misfit(`must be a number with at most ${decimals} decimals`);
+    if (units === undefined) throw new Misfit(['must be a number with at most {decimals} decimals', { decimals }]);
     return whole()(Number(units));
   };
 

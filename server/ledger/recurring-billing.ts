@@ -164,7 +164,7 @@ export function generateDraft(
   const day = String(row.next_generation_date);
   const isOver = row.end_date !== null && day > String(row.end_date);
   if (row.status !== 'active' || day > call.today || isOver) {
-    refuse(409, 'NOTHING_DUE', `Nothing is due of ${row.template}.`);
+    refuse(409, 'NOTHING_DUE', ['Nothing is due of {name}.', { name: String(row.template) }]);
   }
   // Books that were closed meanwhile stay as they are.
   const date = isClosed(call, day) ? call.today : day;
@@ -189,7 +189,7 @@ const find = ({ book }: LedgerCall, kind: TradeKind, id: string): SqlRow =>
   refuse(404, 'SCHEDULE_NOT_FOUND', 'There is no such recurring schedule.');
 
 const refuseCancelled = ({ template }: SqlRow) =>
-  refuse(409, 'SCHEDULE_CANCELLED', `${template} is cancelled. Write a new schedule instead.`);
+  refuse(409, 'SCHEDULE_CANCELLED', ['{name} is cancelled. Write a new schedule instead.', { name: String(template) }]);
 
 const linesOf = ({ items }: SqlRow): BillingLine[] => JSON.parse(String(items));
 

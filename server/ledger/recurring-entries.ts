@@ -92,7 +92,8 @@ export function runNow(call: LedgerCall, id: string, seen: string | undefined): 
     seen ?? null,
   ]);
   if (before) return { schedule_id: id, run_date: String(seen), entry_id: String(before.entry_id), replayed: true };
-  if (row.status !== 'active') refuse(409, 'SCHEDULE_PAUSED', `${row.title} is paused. Activate it first.`);
+  if (row.status !== 'active')
+    refuse(409, 'SCHEDULE_PAUSED', ['{name} is paused. Activate it first.', { name: String(row.title) }]);
   return { ...postRun(call, row, call.today), replayed: false };
 }
 
@@ -100,7 +101,8 @@ export function runNow(call: LedgerCall, id: string, seen: string | undefined): 
 export function setRunning(call: LedgerCall, id: string, isRunning: boolean): void {
   const row = find(call, id);
   if (isRunning === (row.status === 'active')) return;
-  if (isRunning && isComplete(row)) refuse(409, 'SCHEDULE_COMPLETED', `${row.title} has run as often as it should.`);
+  if (isRunning && isComplete(row))
+    refuse(409, 'SCHEDULE_COMPLETED', ['{name} has run as often as it should.', { name: String(row.title) }]);
   const due = String(row.next_run_date);
   const next = isRunning ? recurrenceOf(row).resumed(due, call.today) : due;
   const status = isRunning ? 'active' : 'paused';

@@ -30,7 +30,10 @@ export function reverseTrade(
     [id],
   );
   if (follower) {
-    refuse(409, 'DOCUMENT_IN_USE', `${follower.number} belongs to this ${kind}. Take it back first.`);
+    refuse(409, 'DOCUMENT_IN_USE', [
+      '{number} belongs to this {kind}. Take it back first.',
+      { number: String(follower.number), kind: [kind] },
+    ]);
   }
   const payments = ownPayments(call, kind, id);
   // It may have come in while the person was reading what the reversal does.

@@ -85,7 +85,10 @@ function checkAccounts(call: Call, { revenue_account_id, expense_account_id }: P
     if (!id) continue;
     const account = liveAccount(call, id);
     if (account.type !== type || account.active !== 1) {
-      refuse(422, 'SERVICE_ACCOUNT_TYPE', `${account.name} is no ${type.toLowerCase()} account that is in use.`);
+      refuse(422, 'SERVICE_ACCOUNT_TYPE', [
+        '{name} is no {type} account that is in use.',
+        { name: String(account.name), type: [type.toLowerCase()] },
+      ]);
     }
   }
 }

@@ -11,7 +11,7 @@ export const percent =
   (value) => {
     const given = String(value);
     if (!new RegExp(`^\\d{1,3}(\\.\\d{1,${decimals}})?$`).test(given) || Number(given) > 100) {
-      throw new Misfit(`must be a percentage with at most ${decimals} decimals`);
+      throw new Misfit(['must be a percentage with at most {decimals} decimals', { decimals }]);
     }
     return scaleDecimal(given, 10n ** BigInt(decimals));
   };

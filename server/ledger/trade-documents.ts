@@ -133,7 +133,8 @@ export function changeDraft(
   revision: number | undefined,
 ): void {
   const document = readOwn<TradeContent>(call, kind, id);
-  if (document.status !== 'draft') refuse(409, 'DOCUMENT_POSTED', `${document.number} is posted. Reverse it instead.`);
+  if (document.status !== 'draft')
+    refuse(409, 'DOCUMENT_POSTED', ['{number} is posted. Reverse it instead.', { number: document.number }]);
   needLatest(document.number, document.revision, revision, 'STALE_DRAFT');
   const { content, totalMinor } = priceDraft(call, kind, draft);
   updateDocument(call, document, { content, totalMinor, date: draft.date, partyId: draft.partyId });
@@ -147,7 +148,8 @@ export function priceDraft(call: LedgerCall, kind: TradeKind, draft: TradeDraft)
     const { type, active, name, is_control } = liveAccount(call, line.accountId);
     // What customers owe and what the stock is worth move only together with their own records.
     const fits = type === SIDES[kind].account || (kind === 'bill' && type === 'Asset' && is_control !== 1);
-    if (!fits || active !== 1) refuse(422, 'BAD_LINE_ACCOUNT', `${name} can't be used on this ${kind}.`);
+    if (!fits || active !== 1)
+      refuse(422, 'BAD_LINE_ACCOUNT', ["{name} can't be used on this {kind}.", { name: String(name), kind: [kind] }]);
     if (line.taxPpm > 0n) needTaxed(call, line.taxCode, draft.date);
     const { taxableMinor, taxMinor, grossAfterDiscountMinor } = calculatePurchaseLine({
       quantity: line.quantity,
@@ -192,15 +194,14 @@ function needTaxed(call: LedgerCall, code: string, date: string): void {
 export function postDraft(call: LedgerCall, kind: TradeKind, id: string, reviewed?: number): { replayed: boolean } {
   const document = readOwn<TradeContent>(call, kind, id);
   const { number, date, partyId, totalMinor, status, content } = document;
-  if (status === 'void') refuse(409, 'DOCUMENT_VOID', `${number} was taken back.`);
+  if (status === 'void') refuse(409, 'DOCUMENT_VOID', ['{number} was taken back.', { number }]);
   if (status !== 'draft') return { replayed: true };
   needLatest(number, document.revision, reviewed, 'STALE_DRAFT');
   if (totalMinor === 0)
-    refuse(
-      422,
-      'NOTHING_TO_POST',
-      `${number} comes to 0, so there is nothing to post. Change its prices or its discount.`,
-    );
+    refuse(422, 'NOTHING_TO_POST', [
+      '{number} comes to 0, so there is nothing to post. Change its prices or its discount.',
+      { number },
+    ]);
   if (kind === 'invoice') checkCounterCredit(call, partyId, totalMinor);
   const { control, posted } = SIDES[kind];
   const lines =
@@ -251,7 +252,8 @@ function taxHead(call: LedgerCall, code: string): string {
 /** Takes a posted document back, while nothing is paid on it. */
 export function reverseTradeDocument(call: LedgerCall, kind: TradeKind, id: string, reversal: Reversal) {
   const document = readOwn<TradeContent>(call, kind, id);
-  if (document.status === 'draft') refuse(409, 'NOT_POSTED', `${document.number} is a draft. Change it instead.`);
+  if (document.status === 'draft')
+    refuse(409, 'NOT_POSTED', ['{number} is a draft. Change it instead.', { number: document.number }]);
   if (document.status !== 'void' && findPayable(call, kind, id).paidMinor > 0) {
     refuse(409, 'DOCUMENT_PAID', [
       'Something is paid on {document}. Take the payment back first.',

@@ -33,7 +33,8 @@ export function voidDocument(
   id: string,
   { reversalId, memo }: { reversalId?: string | undefined; memo?: string | undefined } = {},
 ): Voided {
-  const document = findDocument(call, kind, id) ?? refuse(404, 'DOCUMENT_NOT_FOUND', `There is no such ${kind}.`);
+  const document =
+    findDocument(call, kind, id) ?? refuse(404, 'DOCUMENT_NOT_FOUND', ['There is no such {kind}.', { kind: [kind] }]);
   const entries = entriesOf(call, kind, id);
   if (document.status === 'void' || document.sync_state === 'deleted') {
     return { id, reversalIds: entries.flatMap((entry) => reversalOf(call, entry) ?? []), replayed: true };

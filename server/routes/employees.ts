@@ -32,7 +32,10 @@ export default defineRoutes(
     if (!askedBefore(call, employeeId, call.body)) {
       const employeeNo = employee_no.trim();
       if (employeeNumbers(call).includes(employeeNo)) {
-        refuse(409, 'EMPLOYEE_NO_TAKEN', `There is an employee with the number ${employeeNo} already.`);
+        refuse(409, 'EMPLOYEE_NO_TAKEN', [
+          'There is an employee with the number {number} already.',
+          { number: employeeNo },
+        ]);
       }
       addEmployee(call, employeeId, {
         employeeNo,

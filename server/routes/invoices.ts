@@ -79,7 +79,7 @@ const familyOf = <Path extends 'invoices' | 'bills'>(path: Path, kind: TradeKind
     const { id: documentId, paymentId } = call.params;
     const { allocations, ...receipt } = readPayment(call, paymentId);
     const part = allocations.find((one) => (one as Record<string, unknown>)[`${kind}_id`] === documentId);
-    if (!part) refuse(404, 'PAYMENT_NOT_FOUND', `There is no such payment on this ${kind}.`);
+    if (!part) refuse(404, 'PAYMENT_NOT_FOUND', ['There is no such payment on this {kind}.', { kind: [kind] }]);
     return { ...receipt, document_id: documentId, document_number: part.document_no };
   }),
 

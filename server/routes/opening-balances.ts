@@ -89,7 +89,8 @@ export default defineRoutes(
     const { id: entryId } = call.body;
     if (askedBefore(call, entryId, { transfer: OPENING_EQUITY })) return { id: entryId, replayed: true };
     const capital = capitalAccount(call);
-    if (!capital) refuse(409, 'ACCOUNT_MISSING', `This chart has no ${CAPITAL} Owner Capital account.`);
+    if (!capital)
+      refuse(409, 'ACCOUNT_MISSING', ['This chart has no {code} Owner Capital account.', { code: CAPITAL }]);
     const balance = openingEquity(call);
     if (balance === 0n) refuse(409, 'NOTHING_TO_MOVE', 'Opening Balance Equity is zero. Nothing to move.');
     const [debited, credited] = balance > 0n ? [OPENING_EQUITY, capital] : [capital, OPENING_EQUITY];

@@ -28,7 +28,7 @@ const MAX_TERMS_DAYS = 3650;
 /** Whole days as the form sends them: text. */
 const days: Reader<number> = (value) => {
   if (!/^(0|[1-9]\d{0,3})$/.test(String(value)) || Number(value) > MAX_TERMS_DAYS) {
-    throw new Misfit(`must be whole days from 0 to ${MAX_TERMS_DAYS}`);
+    throw new Misfit(['must be whole days from 0 to {count}', { count: MAX_TERMS_DAYS }]);
   }
   return Number(value);
 };
@@ -135,5 +135,8 @@ export default defineRoutes(
 function refuseDuplicate(call: Call, type: PartyType, likeness: Contact, exceptId?: string): void {
   const [match] = findDuplicates(call, type, likeness, exceptId).matches;
   if (!match) return;
-  refuse(409, 'PARTY_DUPLICATE', `${match.name} has the same ${match.matched_on.join(' and ')} already.`);
+  refuse(409, 'PARTY_DUPLICATE', [
+    '{name} has the same {match} already.',
+    { name: String(match.name), match: [match.matched_on.join(' and ')] },
+  ]);
 }

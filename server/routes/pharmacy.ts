@@ -15,7 +15,7 @@ const words = (max = 1000, min = 1): Reader<string> => {
   const read = text(max, { min });
   return (value) => {
     const given = read(value);
-    if (given.trim().length < min) throw new Misfit(`must have at least ${min} characters`);
+    if (given.trim().length < min) throw new Misfit(['must have at least {count} characters', { count: min }]);
     return given;
   };
 };

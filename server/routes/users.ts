@@ -22,7 +22,7 @@ export default defineRoutes(
     const { people, tenant, body, now } = call;
     needGrant(call, body.role);
     if (people.staff.list(tenant.id).some((member) => member.personId === people.find({ email: body.username })?.id)) {
-      refuse(409, 'ALREADY_STAFF', `${body.username} has an account in this business already.`);
+      refuse(409, 'ALREADY_STAFF', ['{name} has an account in this business already.', { name: body.username }]);
     }
     const hash = people.find({ email: body.username }) ? await provedHash(call) : await newHash(call, body.username);
     return call.write(() =>
@@ -51,7 +51,10 @@ export default defineRoutes(
       const member = othersAccount(call, call.params.id);
       needGrant(call, body.role);
       if (body.password && people.staff.worksElsewhere(tenant.id, member.personId)) {
-        refuse(409, 'PASSWORD_NOT_YOURS', `${member.email} works in another business too and sets the password alone.`);
+        refuse(409, 'PASSWORD_NOT_YOURS', [
+          '{name} works in another business too and sets the password alone.',
+          { name: member.email },
+        ]);
       }
       const hash = body.password && (await newHash(call, member.email));
       return call.write(() =>
@@ -93,7 +96,11 @@ export default defineRoutes(
 /** Only owners say who keeps the whole book on a device. */
 function needGrant(call: Call, wanted: string): void {
   if (call.role === 'owner' || !fullBookAllowed(wanted)) return;
-  refuse(403, 'OWNER_REQUIRED', `Only an owner can manage ${wanted === 'owner' ? 'owners' : 'accountants'}.`);
+  refuse(
+    403,
+    'OWNER_REQUIRED',
+    wanted === 'owner' ? 'Only an owner can manage owners.' : 'Only an owner can manage accountants.',
+  );
 }
 
 function findMember({ people, tenant }: Call, id: string): Member {
@@ -123,11 +130,10 @@ async function provedHash(call: Call & { body: { username: string; password: str
   const right = people.tries.begin('login', normalEmail(username), headers.address, now);
   const person = await people.prove({ email: username }, typed);
   if (!person) {
-    refuse(
-      409,
-      'ACCOUNT_EXISTS',
-      `${username} has an account already. Let them type their own password here to join this business.`,
-    );
+    refuse(409, 'ACCOUNT_EXISTS', [
+      '{name} has an account already. Let them type their own password here to join this business.',
+      { name: username },
+    ]);
   }
   right();
   return person.passwordHash;

@@ -57,7 +57,7 @@ export default defineRoutes(
 /** The name is looked up again for each message. */
 async function needPublicHost(host: string): Promise<void> {
   const found = await lookup(host.replace(/^\[|\]$/g, ''), { all: true }).catch(() => []);
-  if (found.length === 0) refuse(422, 'WEBHOOK_HOST_UNKNOWN', `${host} can't be found.`);
+  if (found.length === 0) refuse(422, 'WEBHOOK_HOST_UNKNOWN', ["{host} can't be found.", { host }]);
   if (!found.every((one) => isPublicAddress(one.address))) {
     refuse(422, 'WEBHOOK_NOT_PUBLIC', 'A webhook needs a public https address.');
   }

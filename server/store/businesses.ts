@@ -202,13 +202,15 @@ const PROFILE_COLUMNS: Readonly<Record<keyof BusinessProfile, string>> = {
 };
 
 function refuseBook(state: string): never {
-  const sentence = `The book of this business ${state} on the server. Put the server's data folder back from a copy.`;
-  refuse(503, 'BOOK_MISSING', sentence);
+  const sentence = "The book of this business {state} on the server. Put the server's data folder back from a copy.";
+  refuse(503, 'BOOK_MISSING', [sentence, { state: [state] }]);
 }
 
 function refuseDamaged(name: string): never {
-  const sentence = `The book of "${name}" is damaged on the server and was set aside. Put the server's data folder back from a copy.`;
-  refuse(503, 'BOOK_DAMAGED', sentence);
+  refuse(503, 'BOOK_DAMAGED', [
+    'The book of "{name}" is damaged on the server and was set aside. Put the server\'s data folder back from a copy.',
+    { name },
+  ]);
 }
 
 /** As far as it can be read. */

@@ -1,4 +1,6 @@
+import { readdirSync, readFileSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
+import { fmt } from '../../public/core/fmt.ts';
 import { refusalText } from '../../public/core/refusal-text.ts';
 import { fillMessage, type MessageValues } from '../../public/shared/fill-message.ts';
 import { refusalOf } from '../../server/http/errors.ts';
@@ -9,6 +11,7 @@ vi.stubGlobal('ZarlenI18n', {
   addTerms: (_code: string, entries: Record<string, string>) => {
     for (const [english, urdu] of Object.entries(entries)) terms.set(english, urdu);
   },
+  language: () => 'ur',
   translate: (text: string) => terms.get(text) ?? text,
   formatMessage: (text: string, values: MessageValues) => fillMessage(text, terms.get(text) ?? text, values),
 });
@@ -35,6 +38,17 @@ test('a refusal with values is read in Urdu, and still holds its English sentenc
   expect(refusalText(answer)).toBe('Soap میں سے اب زیادہ سے زیادہ 2 واپس ہو سکتے ہیں۔');
 });
 
+test('words of ours within it are translated, and days are written as on the screen', () => {
+  const answer = answerOf(() =>
+    refuse(409, 'X', ['{number} is {status} already.', { number: 'INV-7', status: ['approved'] }]),
+  );
+  expect(answer).toMatchObject({ error: 'INV-7 is approved already.' });
+  expect(refusalText(answer)).toMatch(/^INV-7 .*منظور/);
+  expect(refusalText({ error: 'On 2026-03-12.', phrase: ['On {date}.', { date: '2026-03-12' }] })).toBe(
+    `On ${fmt.date('2026-03-12')}.`,
+  );
+});
+
 test.each([
   ['one without values', { error: 'Closed.' }, 'Closed.'],
   ['one whose values are unreadable', { error: 'Closed.', phrase: ['{name} is archived.', { name: {} }] }, 'Closed.'],
@@ -45,4 +59,21 @@ test.each([
 test('every Urdu message holds the values of the English one', () => {
   const slots = (text: string) => (text.match(/\{[a-z_]+\}/g) ?? []).sort().join();
   expect([...terms].filter(([english, urdu]) => slots(english) !== slots(urdu))).toEqual([]);
+});
+
+// The workspaces for the United Kingdom stay English.
+const sources = readdirSync('server', { recursive: true, encoding: 'utf8' }).filter(
+  (path) => path.endsWith('.ts') && !/\buk\b/.test(path),
+);
+const REFUSAL =
+  /\b(?:Misfit\(|(?:refuse|Refusal)\(\s*\d+,\s*'\w+',)\s*\[?\s*(?:'((?:[^'\\]|\\.)+)'|"([^"]+)"|(`[^`]*`))/g;
+
+test('no refusal is without Urdu', () => {
+  const messages = sources.flatMap((path) =>
+    [...readFileSync(`server/${path}`, 'utf8').matchAll(REFUSAL)].map(
+      ([, single, double, built]) => single?.replaceAll("\\'", "'") ?? double ?? built ?? '',
+    ),
+  );
+  expect(messages.length).toBeGreaterThan(400);
+  expect(messages.filter((message) => !terms.has(message))).toEqual([]);
 });

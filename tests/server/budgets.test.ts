@@ -124,7 +124,8 @@ test.for(['track', 'warn', 'block'])('an approved budget holds what people spend
   expect((await pay('10')).warnings).toBeUndefined();
   await approve(plan_id, mode);
   expect((await pay('69.99')).warnings).toBeUndefined();
-  const near = [{ code: 'BUDGET_USED', message: 'Rent has come to 100.00 of the 100.00 budgeted for 2026-03.' }];
+  const message = 'Rent has come to 100.00 of the 100.00 budgeted for 2026-03.';
+  const near = [expect.objectContaining({ code: 'BUDGET_USED', message })];
   expect((await pay('20.01')).warnings).toEqual(mode === 'track' ? undefined : near);
 
   const over = pay('0.01');

@@ -1,6 +1,7 @@
 import { CodedError } from '../../../packages/shared/coded-error.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { type Phrase, say } from '../../core/phrases.ts';
+import { refusalText } from '../../core/refusal-text.ts';
 import { timeToRead } from '../../core/toast.ts';
 import { writeClient } from '../../services/forms/shell-write-client.ts';
 import { documentMoney } from '../../services/values/shell-document-money.ts';
@@ -249,4 +250,5 @@ function wholeMinor(value: unknown, code: string, message: string): bigint {
   }
 }
 
-const adviceOf = ({ message, code }: ServerWarning): string => say(message || code || '');
+const adviceOf = ({ message, code, phrase }: ServerWarning): string =>
+  say(refusalText({ error: message || code, phrase }) ?? '');

@@ -6,6 +6,7 @@ import {
   type SyncResult,
   type UploadSummary,
 } from '../../../packages/sync/wire.ts';
+import { refusalText } from '../../core/refusal-text.ts';
 import { ApiError, gotNoAnswer } from '../../shared/api-error.ts';
 import { publish } from '../../shared/publish.ts';
 import { messageOf, reasonOf } from '../../shared/reason-of.ts';
@@ -166,7 +167,9 @@ async function pushBatch(
       if (result.status === 'error' || result.status === 'failed') {
         summary.failed.push(entryOf(result, result.reason || 'The server could not apply this operation.'));
       } else {
-        summary[result.status].push(entryOf(result, result.reason ?? null));
+        summary[result.status].push(
+          entryOf(result, refusalText({ error: result.reason, phrase: result.phrase }) ?? null),
+        );
       }
     }
     summary.serverSeq = server_seq ?? summary.serverSeq;

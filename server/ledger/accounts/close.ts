@@ -19,7 +19,8 @@ export function closePeriod(call: Call, id: string, status: 'closed' | 'locked')
   const period = findPeriod(call, id);
   if (period.status === 'locked')
     refuse(409, 'PERIOD_LOCKED', ['{period} is locked for good.', { period: period.name }]);
-  if (period.status === status) refuse(409, 'PERIOD_CLOSED', `${period.name} is ${status} already.`);
+  if (period.status === status)
+    refuse(409, 'PERIOD_CLOSED', ['{name} is {status} already.', { name: period.name, status: [status] }]);
   const openMonth = monthsOf(call, id).find((month) => month.status === 'open');
   if (openMonth)
     refuse(409, 'MONTHS_OPEN', [
@@ -34,7 +35,8 @@ export function closePeriod(call: Call, id: string, status: 'closed' | 'locked')
 /** A month is reopened while its year is open. */
 export function reopenPeriod(call: Call, id: string): void {
   const period = findPeriod(call, id);
-  if (period.status !== 'closed') refuse(409, 'PERIOD_NOT_CLOSED', `${period.name} is ${period.status}.`);
+  if (period.status !== 'closed')
+    refuse(409, 'PERIOD_NOT_CLOSED', ['{name} is {status}.', { name: period.name, status: [period.status] }]);
   const year = period.parentId ? findPeriod(call, period.parentId) : undefined;
   if (year && year.status !== 'open')
     refuse(409, 'PERIOD_CLOSED', ['{period} is closed. Reopen it first.', { period: year.name }]);

@@ -27,9 +27,10 @@ export function needParty(call: LedgerCall, accountId: string, partyId: string |
   const type = PARTY_OF.get(account.code);
   if (!type) return;
   const party = partyId && call.book.get('SELECT 1 FROM parties WHERE id = ? AND party_type = ?', [partyId, type]);
-  if (!party)
-    refuse(422, 'PARTY_REQUIRED', [
-      `Choose the ${type} whom the amount on {account} concerns.`,
-      { account: String(account.name) },
-    ]);
+  if (party) return;
+  const values = { account: String(account.name) };
+  if (type === 'customer') {
+    refuse(422, 'PARTY_REQUIRED', ['Choose the customer whom the amount on {account} concerns.', values]);
+  }
+  refuse(422, 'PARTY_REQUIRED', ['Choose the supplier whom the amount on {account} concerns.', values]);
 }

@@ -127,6 +127,6 @@ export const accountNamed = (
 /** The account that a code stands for in this business's chart. */
 export function accountByCode({ book, tenant }: LedgerCall, code: string): string {
   const row = book.get('SELECT id FROM accounts WHERE tenant_id = ? AND code = ?', [tenant.id, code]);
-  if (!row) refuse(422, 'ACCOUNT_MISSING', `Account ${code} is not in the chart of this business.`);
+  if (!row) refuse(422, 'ACCOUNT_MISSING', ['Account {code} is not in the chart of this business.', { code }]);
   return String(row.id);
 }

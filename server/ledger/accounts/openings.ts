@@ -51,8 +51,10 @@ export function stateOpening(
   if (openings.get(id) === debit) return false;
   needOpenable(account);
   if (openings.get(id)) {
-    const sentence = 'is posted with another amount. Correct it with a journal entry.';
-    refuse(409, 'OPENING_POSTED', `The opening balance of ${name} ${sentence}`);
+    refuse(409, 'OPENING_POSTED', [
+      'The opening balance of {name} is posted with another amount. Correct it with a journal entry.',
+      { name },
+    ]);
   }
   needParty(call, id, undefined);
   postOpening(call, { id, name }, { account: id }, debit, call.today);

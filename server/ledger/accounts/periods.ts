@@ -22,7 +22,7 @@ export const isClosed = ({ book, tenant }: Pick<LedgerCall, 'book' | 'tenant'>, 
 /** Asks the person to confirm a document date that is far ahead. */
 export function confirmDate({ today, headers }: Call, date: string): void {
   if (!isFarAhead(date, today) || headers.confirmedDate === date) return;
-  refuse(422, 'FUTURE_DATE_CONFIRMATION_REQUIRED', FAR_DATE_QUESTION.replace('{date}', date));
+  refuse(422, 'FUTURE_DATE_CONFIRMATION_REQUIRED', [FAR_DATE_QUESTION, { date }]);
 }
 
 /** A fiscal year or one of its months. */

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { LOCAL_SCHEMA_VERSION, schemaVersion } from '../../../packages/database/migrations.ts';
 import type { SqliteLike, SqlValue } from '../../../packages/database/sqlite-like.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
+import { inEnglish, type Reason } from '../../../public/shared/fill-message.ts';
 import { piecesOf } from '../../http/json.ts';
 import type { Call, ReadCall } from '../../http/route.ts';
 import { takeTurns } from '../../http/turns.ts';
@@ -62,7 +63,14 @@ function momentOf(book: SqliteLike, asked: Date): string {
 }
 
 /** A sentence that says why a backup can't be restored. */
-export class BackupProblem extends Error {}
+export class BackupProblem extends Error {
+  readonly reason: Reason;
+
+  constructor(reason: Reason, options?: ErrorOptions) {
+    super(inEnglish(reason), options);
+    this.reason = reason;
+  }
+}
 
 /** The file, where it is whole, of this business and of a release that this one knows. */
 export async function readBackup({ tenant, book }: Call, content: unknown): Promise<Backup> {
@@ -72,7 +80,8 @@ export async function readBackup({ tenant, book }: Call, content: unknown): Prom
     throw new BackupProblem('This file was changed or damaged since it was saved.');
   }
   if (content.tenant_id !== tenant.id) throw new BackupProblem('This backup belongs to another business.');
-  if (content.currency !== tenant.currency) throw new BackupProblem(`This backup is in ${content.currency}.`);
+  if (content.currency !== tenant.currency)
+    throw new BackupProblem(['This backup is in {currency}.', { currency: content.currency }]);
   const known = new Set(book.all('SELECT id FROM server_migrations').map(({ id }) => id));
   if (content.schema > LOCAL_SCHEMA_VERSION || content.steps.some((step) => !known.has(step))) {
     throw new BackupProblem('This backup was made by a newer release. Update the server first.');
@@ -125,7 +134,7 @@ export async function fillBook(book: SqliteLike, data: Backup['data']): Promise<
   for (const [table, { columns, rows }] of Object.entries(data)) {
     const known = tables.includes(table) ? columnsOf(book, table).map(({ name }) => name) : null;
     if (!known || !columns.every((column) => known.includes(column))) {
-      throw new BackupProblem(`This backup holds records that this release doesn't know ("${table}").`);
+      throw new BackupProblem(['This backup holds records that this release doesn\'t know ("{table}").', { table }]);
     }
     for (let at = 0; at < rows.length; at += ROWS_AT_ONCE) {
       book.transaction(() => insertRows(book, table, columns, rows.slice(at, at + ROWS_AT_ONCE)));
@@ -139,7 +148,7 @@ export function insertRows(book: SqliteLike, table: string, columns: readonly st
   try {
     for (const row of rows) book.run(insert, row);
   } catch (error) {
-    throw new BackupProblem(`The records of "${table}" contradict each other.`, { cause: error });
+    throw new BackupProblem(['The records of "{table}" contradict each other.', { table }], { cause: error });
   }
 }
 

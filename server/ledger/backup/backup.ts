@@ -72,7 +72,7 @@ async function tryOpen(call: Call, content: unknown) {
   try {
     return await openBackup(call, content);
   } catch (error) {
-    if (error instanceof BackupProblem) refuse(422, 'BACKUP_INVALID', error.message);
+    if (error instanceof BackupProblem) refuse(422, 'BACKUP_INVALID', error.reason);
     throw error;
   }
 }
@@ -155,7 +155,10 @@ function checkReopening({ role }: Call, periods: string[], { allowed, reason }: 
       { periods: names },
     ]);
   }
-  needPermission(role, 'period.reopen', `Your role may not reopen a period, and this would reopen ${names}.`);
+  needPermission(role, 'period.reopen', [
+    'Your role may not reopen a period, and this would reopen {periods}.',
+    { periods: names },
+  ]);
   if (!reason.trim()) refuse(422, 'REASON_REQUIRED', 'Give a reason for reopening closed periods.');
 }
 

@@ -23,10 +23,10 @@ export interface Cap {
 
 export function saveCap(call: Call, { id, planId, accountId, month, limitMinor, notes }: Cap): SqlRow {
   const { book } = call;
-  const days = monthDays(month) ?? refuse(422, 'BAD_MONTH', `${month} is no month.`);
+  const days = monthDays(month) ?? refuse(422, 'BAD_MONTH', ['{month} is no month.', { month }]);
   const { type, active, is_control, name } = liveAccount(call, accountId);
   if (type !== 'Expense' || active !== 1 || is_control === 1) {
-    refuse(422, 'EXPENSE_ACCOUNT_REQUIRED', `${name} is no expense account that is in use.`);
+    refuse(422, 'EXPENSE_ACCOUNT_REQUIRED', ['{name} is no expense account that is in use.', { name: String(name) }]);
   }
   if (limitMinor <= 0) refuse(422, 'INVALID_AMOUNT', 'Enter an amount greater than zero.');
   const plan = planId
@@ -35,13 +35,16 @@ export function saveCap(call: Call, { id, planId, accountId, month, limitMinor, 
       addPlan(call, { name: `Budget ${month}`, ...days }));
   needDraft(plan);
   if (String(plan.period_start) > days.end || String(plan.period_end) < days.start) {
-    refuse(422, 'BUDGET_DAYS', `${plan.name} does not cover ${month}.`);
+    refuse(422, 'BUDGET_DAYS', ['{name} does not cover {month}.', { name: String(plan.name), month }]);
   }
   const terms = [String(plan.id), month, accountId];
   const known = book.get('SELECT * FROM server_budget_caps WHERE id = ?', [id]);
   if (known) needSame([known.plan_id, known.month, known.account_id].every((value, at) => value === terms[at]));
   else if (book.get('SELECT 1 FROM server_budget_caps WHERE plan_id = ? AND month = ? AND account_id = ?', terms)) {
-    refuse(409, 'BUDGET_CAP_EXISTS', `${name} has a limit for ${month} already. Open it again to change it.`);
+    refuse(409, 'BUDGET_CAP_EXISTS', [
+      '{name} has a limit for {month} already. Open it again to change it.',
+      { name: String(name), month },
+    ]);
   }
   if (known?.limit_minor !== limitMinor || known.notes !== notes) {
     book.run(

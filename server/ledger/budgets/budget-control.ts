@@ -1,3 +1,4 @@
+import { inEnglish, type Reason } from '../../../public/shared/fill-message.ts';
 import { refuse } from '../../http/refusal.ts';
 import { majorText } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
@@ -26,12 +27,19 @@ export function checkBudgets(call: LedgerCall, entryId: string): void {
   for (const { account_id, month, limit_minor, control_mode, warn_percent, name } of caps) {
     const limit = BigInt(Number(limit_minor));
     const spent = spentOn(call, String(account_id), String(month));
-    const of = `the ${majorText(call, limit)} budgeted for ${month}`;
+    const figures = { amount: majorText(call, spent), limit: majorText(call, limit), month: String(month) };
     if (spent > limit && control_mode === 'block') {
-      refuse(409, 'BUDGET_EXCEEDED', `With this, ${name} would come to ${majorText(call, spent)} of ${of}.`);
+      refuse(409, 'BUDGET_EXCEEDED', [
+        'With this, {name} would come to {amount} of the {limit} budgeted for {month}.',
+        { name: String(name), ...figures },
+      ]);
     }
     if (spent * 100n < limit * BigInt(Number(warn_percent))) continue;
-    warnings?.push({ code: 'BUDGET_USED', message: `${name} has come to ${majorText(call, spent)} of ${of}.` });
+    const phrase: Reason = [
+      '{name} has come to {amount} of the {limit} budgeted for {month}.',
+      { name: String(name), ...figures },
+    ];
+    warnings?.push({ code: 'BUDGET_USED', message: inEnglish(phrase), phrase });
   }
 }
 

@@ -103,7 +103,7 @@ export function changePlan(
   changeVersion(call, { ...PLAN, name }, plan, { ...controls, status }, { seen });
   if (!isApproved) return;
   if (!book.get('SELECT 1 FROM server_budget_caps WHERE plan_id = ?', [id])) {
-    refuse(409, 'BUDGET_EMPTY', `${name} has no limits yet.`);
+    refuse(409, 'BUDGET_EMPTY', ['{name} has no limits yet.', { name }]);
   }
   const others = book.all(
     "SELECT * FROM server_budget_plans WHERE period_start = ? AND period_end = ? AND id <> ? AND status <> 'archived'",
@@ -120,5 +120,8 @@ const PLAN = { entity: 'budget_plan', table: 'server_budget_plans' };
 
 export function needDraft({ name, status }: SqlRow): void {
   if (status === 'draft') return;
-  refuse(409, 'BUDGET_FROZEN', `${name} is ${status}, and its limits stay as they are. Make a new version.`);
+  refuse(409, 'BUDGET_FROZEN', [
+    '{name} is {status}, and its limits stay as they are. Make a new version.',
+    { name: String(name), status: [String(status)] },
+  ]);
 }

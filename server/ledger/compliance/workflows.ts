@@ -193,7 +193,7 @@ export function readCaseData({ fields, needs = {} }: Workflow, state: string, gi
       try {
         return [[one.key, READERS[one.type](one)(value)]];
       } catch (error) {
-        throw error instanceof Misfit ? new Misfit(error.message, [one.label, ...error.path]) : error;
+        throw error instanceof Misfit ? new Misfit(error.fault, [one.label, ...error.path]) : error;
       }
     }),
   );

@@ -14,7 +14,10 @@ export const importAccounts = rowImport(accountTerms, (call) => {
     const held = call.book.get('SELECT * FROM accounts WHERE tenant_id = ? AND code = ?', [call.tenant.id, code]);
     const isThere = held !== undefined && held.sync_state !== 'deleted';
     if (isThere && held.type !== type) {
-      refuse(409, 'ACCOUNT_CODE_TAKEN', `${code} is ${held.name}, of the type ${held.type}.`);
+      refuse(409, 'ACCOUNT_CODE_TAKEN', [
+        '{code} is {name}, of the type {type}.',
+        { code, name: String(held.name), type: [String(held.type)] },
+      ]);
     }
     const sub = terms.sub_classification?.trim();
     const id = isThere ? String(held.id) : openAccount(call, uuidv7(), { code, name, type, sub }).id;

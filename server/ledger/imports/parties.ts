@@ -57,7 +57,8 @@ function partyImport(type: PartyType): RowImport {
       }
 
       const partyId = String(known.id);
-      if (known.archived_at) refuse(409, 'PARTY_ARCHIVED', `${known.display_name} is archived.`);
+      if (known.archived_at)
+        refuse(409, 'PARTY_ARCHIVED', ['{name} is archived.', { name: String(known.display_name) }]);
       const isChanged = editMaster(call, 'party', partyId, terms);
       keepReference(call, type, row, partyId);
       return addOpening(opening, partyId) || isChanged ? 'updated' : 'skipped';
@@ -67,8 +68,10 @@ function partyImport(type: PartyType): RowImport {
         const posted = openings.get(id);
         if (amount === 0 || posted === (type === 'customer' ? amount : -amount)) return false;
         if (posted) {
-          const sentence = 'is posted with another amount. Correct it with a journal entry.';
-          refuse(409, 'OPENING_POSTED', `The opening balance of ${name} ${sentence}`);
+          refuse(409, 'OPENING_POSTED', [
+            'The opening balance of {name} is posted with another amount. Correct it with a journal entry.',
+            { name },
+          ]);
         }
         editMaster(call, 'party', id, { opening_balance_minor: amount });
         postPartyOpening(call, { id, type, name }, amount);

@@ -93,9 +93,13 @@ function needFree(
        AND content ->> 'staff_id' = ? AND content ->> 'starts_at' < ? AND content ->> 'ends_at' > ?`,
     [...daysAround(startsAt, endsAt), id, staffId, endsAt, startsAt],
   );
-  if (other) refuse(409, 'BOOKING_OVERLAP', `${name} has ${other.number} at that time.`);
+  if (other)
+    refuse(409, 'BOOKING_OVERLAP', [
+      '{name} has {number} at that time.',
+      { name: String(name), number: String(other.number) },
+    ]);
   if (!isAtWork(call, staffId, startsAt, endsAt)) {
-    refuse(409, 'OUTSIDE_WORKING_HOURS', `${name} does not work at that time.`);
+    refuse(409, 'OUTSIDE_WORKING_HOURS', ['{name} does not work at that time.', { name: String(name) }]);
   }
 }
 
@@ -145,7 +149,10 @@ export function moveBooking(
 function needOpen(call: Call, booking: Booking, seen: string | undefined): void {
   needLatest(booking.number, tellBooking(call, booking).revision, seen);
   if (!OPEN.includes(booking.status)) {
-    refuse(409, 'BOOKING_CLOSED', `${booking.number} is ${booking.status.replace('_', ' ')} and stays so.`);
+    refuse(409, 'BOOKING_CLOSED', [
+      '{number} is {status} and stays so.',
+      { number: booking.number, status: [booking.status.replace('_', ' ')] },
+    ]);
   }
 }
 
@@ -156,10 +163,11 @@ export function jobFromBooking(call: Call, id: string, seen: string | undefined)
   if (job_id) return job_id;
   needLatest(booking.number, tellBooking(call, booking).revision, seen);
   if (booking.status !== 'arrived' && booking.status !== 'completed') {
-    refuse(409, 'BOOKING_NOT_KEPT', `The customer of ${booking.number} has not arrived yet.`);
+    refuse(409, 'BOOKING_NOT_KEPT', ['The customer of {number} has not arrived yet.', { number: booking.number }]);
   }
   const service = service_id ? findService(call, service_id) : undefined;
-  if (!service || !booking.partyId) refuse(409, 'BOOKING_WITHOUT_SERVICE', `${booking.number} names no service.`);
+  if (!service || !booking.partyId)
+    refuse(409, 'BOOKING_WITHOUT_SERVICE', ['{number} names no service.', { number: booking.number }]);
   const jobId = uuidv7();
   addJob(call, {
     id: jobId,
@@ -180,7 +188,8 @@ function pricedLine(
   const { id: serviceId, pricing_model, hourly_rate_exact, price_exact, taxable } = service;
   const isHourly = pricing_model === 'hourly';
   const price = priceOf(call, isHourly ? hourly_rate_exact : price_exact);
-  if (price === 0) refuse(409, 'SERVICE_UNPRICED', `${service.name} has no price. Enter its job by hand.`);
+  if (price === 0)
+    refuse(409, 'SERVICE_UNPRICED', ['{name} has no price. Enter its job by hand.', { name: service.name }]);
   const minutes = (Date.parse(ends_at) - Date.parse(starts_at)) / 60_000;
   const qty = isHourly ? writeShortDecimal(divRound(BigInt(Math.round(minutes)) * 10_000n, 60n), 4) : '1';
   const tax = taxable

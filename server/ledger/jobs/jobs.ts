@@ -93,8 +93,8 @@ export function setJobStatus(
   if (job.status === status) return;
   const { revision, sale_id } = tellJob(call, job);
   needLatest(job.number, revision, seen);
-  if (sale_id) refuse(409, 'JOB_INVOICED', `${job.number} is invoiced. Take back its sale first.`);
-  if (job.status === 'cancelled') refuse(409, 'JOB_CANCELLED', `${job.number} was cancelled.`);
+  if (sale_id) refuse(409, 'JOB_INVOICED', ['{number} is invoiced. Take back its sale first.', { number: job.number }]);
+  if (job.status === 'cancelled') refuse(409, 'JOB_CANCELLED', ['{number} was cancelled.', { number: job.number }]);
   updateDocument(call, job, { status });
   const [before, after] = [{ status: job.status }, { status }];
   recordChange(call, { entity: 'job', id, action: 'update', before, after });
@@ -106,7 +106,8 @@ export function invoiceJob(call: Call, id: string, date: string, seen: string | 
   const { revision, sale_id } = tellJob(call, job);
   // Whoever asks again for the same invoice is told of it.
   if (!sale_id) needLatest(job.number, revision, seen);
-  if (job.status !== 'completed') refuse(409, 'JOB_NOT_COMPLETED', `Complete ${job.number} first.`);
+  if (job.status !== 'completed')
+    refuse(409, 'JOB_NOT_COMPLETED', ['Complete {number} first.', { number: job.number }]);
   const { lines } = job.content;
   const billed = billSource(
     call,

@@ -95,8 +95,12 @@ export function linkBankAccount(
 ): string {
   const head = liveAccount(call, accountId);
   const account = moneyAccounts(call).find(({ id }) => id === accountId);
-  if (!account) refuse(422, 'NOT_A_MONEY_ACCOUNT', `${head.name} is no cash or bank account.`);
-  if (account.bank) refuse(409, 'BANK_ACCOUNT_EXISTS', `${head.name} is listed as ${account.bank.name} already.`);
+  if (!account) refuse(422, 'NOT_A_MONEY_ACCOUNT', ['{name} is no cash or bank account.', { name: String(head.name) }]);
+  if (account.bank)
+    refuse(409, 'BANK_ACCOUNT_EXISTS', [
+      '{name} is listed as {other} already.',
+      { name: String(head.name), other: account.bank.name },
+    ]);
   const id = uuidv7();
   const is_main = bankAccounts(call).length === 0 ? 1 : 0;
   createMaster(call, 'bank_account', id, { account_id: accountId, name, institution, is_main });

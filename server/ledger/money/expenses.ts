@@ -84,7 +84,10 @@ export function checkExpense(
   if (netMinor <= 0 || taxMinor < 0) refuse(422, 'INVALID_AMOUNT', 'Enter an amount greater than zero.');
   const head = liveAccount(call, accountByCode(call, accountCode));
   if (head.type !== 'Expense' || head.active !== 1) {
-    refuse(422, 'EXPENSE_ACCOUNT_REQUIRED', `${head.name} is no expense account that is in use.`);
+    refuse(422, 'EXPENSE_ACCOUNT_REQUIRED', [
+      '{name} is no expense account that is in use.',
+      { name: String(head.name) },
+    ]);
   }
   if (partyId) readParty(call, partyId, 'supplier');
   if (!paidFrom && !partyId) refuse(422, 'SUPPLIER_REQUIRED', 'Choose the supplier to whom this is owed.');

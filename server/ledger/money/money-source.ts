@@ -26,7 +26,10 @@ export function moneySource(call: LedgerCall, choice: SourceChoice): MoneyAccoun
     ]);
   }
   if (cash_account_id && method && isCash(method) !== (account.method === 'cash')) {
-    refuse(422, 'BAD_PAYMENT_SOURCE', `${account.name} is no ${isCash(method) ? 'cash' : 'bank'} account.`);
+    refuse(422, 'BAD_PAYMENT_SOURCE', [
+      '{name} is no {kind} account.',
+      { name: account.name, kind: [isCash(method) ? 'cash' : 'bank'] },
+    ]);
   }
   return account;
 }

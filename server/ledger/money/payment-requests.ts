@@ -90,7 +90,10 @@ function setStatus(call: Call, requestId: string, status: string, before: readon
   const request = findRequest(call, requestId);
   if (request.status !== status) {
     if (!before.includes(request.status)) {
-      refuse(409, 'REQUEST_CLOSED', `${request.number} is ${request.status} already.`);
+      refuse(409, 'REQUEST_CLOSED', [
+        '{number} is {status} already.',
+        { number: request.number, status: [request.status] },
+      ]);
     }
     change(call, request, status);
   }
@@ -147,10 +150,13 @@ export function receiveRequested(call: Call, requestId: string, body: ReturnType
   const replayed = content.received !== undefined && needSame(content.received === received);
   if (!replayed) {
     if (status !== 'open' || !partyId)
-      refuse(409, 'REQUEST_NOT_OPEN', `${number} is ${status}, so nothing is received.`);
+      refuse(409, 'REQUEST_NOT_OPEN', ['{number} is {status}, so nothing is received.', { number, status: [status] }]);
     needCurrency(call, body.currency);
     if (minorOf(call, body.amount) !== totalMinor) {
-      refuse(409, 'AMOUNT_CHANGED', `${number} asks for ${majorText(call, totalMinor)}. Open it again.`);
+      refuse(409, 'AMOUNT_CHANGED', [
+        '{number} asks for {amount}. Open it again.',
+        { number, amount: majorText(call, totalMinor) },
+      ]);
     }
     confirmDate(call, body.payment_date);
     const source = moneySource(call, { payment_method: body.method, cash_account_id: body.cash_account_id });

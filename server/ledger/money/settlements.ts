@@ -56,7 +56,7 @@ export const paidOf = (kind: PayableKind, id: string, fits = 'TRUE'): string => 
 
 export function findPayable({ book }: LedgerCall, kind: PayableKind, id: string): Payable {
   const row = book.get(`SELECT d.*, ${paidOf(kind, 'd.id')} AS paid FROM (${SOURCES[kind]}) d WHERE d.id = ?`, [id]);
-  if (!row) refuse(404, 'DOCUMENT_NOT_FOUND', `There is no such ${kind}.`);
+  if (!row) refuse(404, 'DOCUMENT_NOT_FOUND', ['There is no such {kind}.', { kind: [kind] }]);
   return payableOf(kind, row);
 }
 
@@ -218,7 +218,7 @@ export function settle(
 ): string | null {
   const { partyId, totalMinor, paidMinor, reference } = findPayable(call, kind, id);
   if (partyId && creditOf && creditOf !== partyId)
-    refuse(422, 'BAD_ALLOCATION', `${reference} belongs to somebody else.`);
+    refuse(422, 'BAD_ALLOCATION', ['{number} belongs to somebody else.', { number: reference }]);
   const amount = Math.min(amountMinor, totalMinor - paidMinor);
   if (!partyId || amount <= 0) return null;
   const settlementId = uuidv7();
@@ -248,10 +248,13 @@ export function allocateTo(
   const { book, tenant } = call;
   const document = findPayable(call, kind, id);
   if (document.partyId !== payment.partyId) {
-    refuse(422, 'BAD_ALLOCATION', `${document.reference} belongs to somebody else.`);
+    refuse(422, 'BAD_ALLOCATION', ['{number} belongs to somebody else.', { number: document.reference }]);
   }
   if (document.status === 'void' || document.status === 'draft') {
-    refuse(409, 'DOCUMENT_NOT_OPEN', `${document.reference} is ${document.status}.`);
+    refuse(409, 'DOCUMENT_NOT_OPEN', [
+      '{number} is {status}.',
+      { number: document.reference, status: [document.status] },
+    ]);
   }
   if (amountMinor <= 0 || amountMinor > document.totalMinor - document.paidMinor) {
     refuse(409, 'OVER_ALLOCATED_DOCUMENT', [

@@ -33,8 +33,8 @@ export function payDocument(call: Call, kind: 'sale' | 'purchase', documentId: s
   needCurrency(call, payment.currency);
   confirmDate(call, date);
   const document = findDocument(call, kind, documentId);
-  if (!document) refuse(404, 'DOCUMENT_NOT_FOUND', `There is no such ${kind}.`);
-  if (document.status === 'void') refuse(409, 'DOCUMENT_NOT_OPEN', `This ${kind} was taken back.`);
+  if (!document) refuse(404, 'DOCUMENT_NOT_FOUND', ['There is no such {kind}.', { kind: [kind] }]);
+  if (document.status === 'void') refuse(409, 'DOCUMENT_NOT_OPEN', ['This {kind} was taken back.', { kind: [kind] }]);
   const total = minorOf(call, payment.amount);
   const parts = (payment.splits ?? [payment]).map((part) => ({
     source: moneySource(call, part),

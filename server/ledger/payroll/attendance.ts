@@ -77,7 +77,7 @@ export const listLeaveTypes = ({ book }: LedgerCall) =>
 export function addLeaveType(call: Call, { code, name, annual_days, paid }: ReturnType<typeof leaveType>) {
   const typeId = uuidv7();
   if (call.book.get('SELECT 1 FROM server_leave_types WHERE code = ?', [code.trim()])) {
-    refuse(409, 'LEAVE_CODE_TAKEN', `There is a leave type with the code ${code.trim()} already.`);
+    refuse(409, 'LEAVE_CODE_TAKEN', ['There is a leave type with the code {code} already.', { code: code.trim() }]);
   }
   const row = { id: typeId, code: code.trim(), name: name.trim(), annual_days, paid: paid ? 1 : 0 };
   insert(call.book, 'server_leave_types', row);

@@ -77,7 +77,10 @@ export function saveCompensation(call: Call, employeeId: string, terms: ReturnTy
   // It was saved before, and its answer got lost.
   if (same && isDeepStrictEqual({ ...same, ...agreed }, same)) return;
   if (same?.revision !== terms.expected_revision) {
-    refuse(409, 'COMPENSATION_CHANGED', `Somebody else changed the pay of ${employee.name} meanwhile. Open it again.`);
+    refuse(409, 'COMPENSATION_CHANGED', [
+      'Somebody else changed the pay of {name} meanwhile. Open it again.',
+      { name: String(employee.name) },
+    ]);
   }
 
   // Who left before a raise doesn't get it: it goes with the agreement that it was to follow, unless wages went by it.

@@ -219,7 +219,11 @@ function recoveries(
 export function approveRun(call: Call, id: string): void {
   const { status, run_no, ...run } = findRun(call, id);
   if (status === 'approved') return;
-  if (status !== 'calculated') refuse(409, 'RUN_STATUS', `${run_no} is ${status}, so there is nothing to approve.`);
+  if (status !== 'calculated')
+    refuse(409, 'RUN_STATUS', [
+      '{number} is {status}, so there is nothing to approve.',
+      { number: String(run_no), status: [String(status)] },
+    ]);
   const [start, end, payday] = [run.period_start, run.period_end, run.payment_date].map(String) as [
     string,
     string,
@@ -245,7 +249,10 @@ export function postRun(call: Call, id: string): void {
   const run = findRun(call, id);
   if (run.status === 'posted' || run.status === 'paid') return;
   if (run.status !== 'approved')
-    refuse(409, 'RUN_STATUS', `${run.run_no} is ${run.status}. Approve it before it is posted.`);
+    refuse(409, 'RUN_STATUS', [
+      '{number} is {status}. Approve it before it is posted.',
+      { number: String(run.run_no), status: [String(run.status)] },
+    ]);
   const date = String(run.period_end);
   if (isClosed(call, date)) {
     refuse(409, 'PERIOD_CLOSED', [
@@ -301,7 +308,10 @@ export function reverseRun(
   const entry = String(run.journal_entry_id);
   if (run.status !== 'reversed') {
     if (run.status !== 'posted' && run.status !== 'paid') {
-      refuse(409, 'RUN_STATUS', `${run.run_no} is ${run.status}, so there is nothing to reverse.`);
+      refuse(409, 'RUN_STATUS', [
+        '{number} is {status}, so there is nothing to reverse.',
+        { number: String(run.run_no), status: [String(run.status)] },
+      ]);
     }
     const first = String(run.period_end);
     const day = date ?? laterOf(call.today, first);

@@ -25,7 +25,10 @@ export function payRun(call: Call, runId: string, { id, date, amountMinor, sourc
   const run = findRun(call, runId);
   const left = Number(run.net_remaining_minor);
   if (run.status !== 'posted')
-    refuse(409, 'RUN_STATUS', `${run.run_no} is ${run.status}, so no salaries of it are due.`);
+    refuse(409, 'RUN_STATUS', [
+      '{number} is {status}, so no salaries of it are due.',
+      { number: String(run.run_no), status: [String(run.status)] },
+    ]);
   if (amountMinor > left) refuse(409, 'SALARY_OVERPAID', 'This is more than remains to be paid of these wages.');
   const account = moneySource(call, source);
   const entry = postJournalEntry(call, {
@@ -99,10 +102,10 @@ export interface NewBatch {
 export function addBatch(call: Call, runId: string, { date, accountId, reference }: NewBatch) {
   const run = findRun(call, runId);
   if (run.status !== 'posted' || Number(run.net_remaining_minor) === 0) {
-    refuse(409, 'RUN_STATUS', `Nothing remains to be paid of ${run.run_no}.`);
+    refuse(409, 'RUN_STATUS', ['Nothing remains to be paid of {number}.', { number: String(run.run_no) }]);
   }
   if (call.book.get(`SELECT 1 FROM server_payroll_batches WHERE run_id = ? AND status IN (${OPEN})`, [runId])) {
-    refuse(409, 'BATCH_OPEN', `A payment batch for ${run.run_no} is under way already.`);
+    refuse(409, 'BATCH_OPEN', ['A payment batch for {number} is under way already.', { number: String(run.run_no) }]);
   }
   const id = uuidv7();
   insert(call.book, 'server_payroll_batches', {
@@ -169,7 +172,7 @@ export function moveBatch(call: Call, id: string, step: BatchStep) {
   const { from, to } = STEPS[step];
   if (batch.status === to) return batch;
   if (!(from as readonly unknown[]).includes(batch.status)) {
-    refuse(409, 'BATCH_STATUS', `This payment batch is ${batch.status} by now.`);
+    refuse(409, 'BATCH_STATUS', ['This payment batch is {status} by now.', { status: [String(batch.status)] }]);
   }
   if (step === 'pay') settleBatch(call, id);
   call.book.run('UPDATE server_payroll_batches SET status = ? WHERE id = ?', [to, id]);

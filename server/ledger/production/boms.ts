@@ -213,7 +213,10 @@ function writeBom(
   for (const [at, { productId, quantity, scrapPercent, issueMethod, operationNo }] of lines.entries()) {
     if (productId === known.product_id) refuse(422, 'BOM_CIRCULAR', 'A product cannot be made from itself.');
     if (operationNo !== null && !numbers.includes(operationNo)) {
-      refuse(422, 'OPERATION_UNKNOWN', `There is no operation ${operationNo} in this bill of materials.`);
+      refuse(422, 'OPERATION_UNKNOWN', [
+        'There is no operation {number} in this bill of materials.',
+        { number: operationNo },
+      ]);
     }
     needCounted(call, productId);
     insert(book, 'bom_lines', {

@@ -49,7 +49,10 @@ export function saveProductionSettings(call: Call, settings: ProductionSettings,
     }
     if (account.type !== ACCOUNTS[name] || account.active !== 1 || (!isStock && account.is_control === 1)) {
       const type = ACCOUNTS[name].toLowerCase();
-      refuse(422, 'PRODUCTION_ACCOUNT', `${account.name} is no ${type} account to which production can post.`);
+      refuse(422, 'PRODUCTION_ACCOUNT', [
+        '{name} is no {type} account to which production can post.',
+        { name: String(account.name), type: [type] },
+      ]);
     }
   }
   call.book.run(

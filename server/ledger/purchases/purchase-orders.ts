@@ -159,7 +159,8 @@ export function receiveOrder(call: LedgerCall, orderId: string, receipt: Receipt
   const noted = followersOf<Delivery>(call, 'delivery_note', orderId);
   if (noted.some(({ content }) => content.purchase_id === id)) return { id, replayed: true };
   const order = readOwn<Order>(call, 'purchase_order', orderId);
-  if (order.status === 'cancelled') refuse(409, 'ORDER_CANCELLED', `${order.number} was cancelled.`);
+  if (order.status === 'cancelled')
+    refuse(409, 'ORDER_CANCELLED', ['{number} was cancelled.', { number: order.number }]);
   const received = receivedOf(call, orderId);
   const lines = items.map(({ lineId, qty }) => {
     const line = order.content.lines.find((one) => one.id === lineId);

@@ -106,7 +106,7 @@ function postMixedPurchase(call: LedgerCall, purchase: Purchase, taxRule: TaxRul
     if (!service) refuse(422, 'SERVICE_NOT_FOUND', 'One of the services is not in the list of this business.');
     const expense_account_id = terms.expenseAccountId ?? String(service.expense_account_id ?? '');
     if (!expense_account_id || liveAccount(call, expense_account_id).type !== 'Expense') {
-      refuse(422, 'EXPENSE_ACCOUNT_REQUIRED', `Choose the expense account of ${service.name}.`);
+      refuse(422, 'EXPENSE_ACCOUNT_REQUIRED', ['Choose the expense account of {name}.', { name: service.name }]);
     }
     return { ...line, terms, service, expense_account_id };
   });

@@ -18,7 +18,11 @@ export function pushedPurchaseRules(call: LedgerCall, purchase: OfflinePurchase)
     (day: string): TaxRules =>
     (code) => {
       const waits = waiting.some((rate) => rate.tax_code === code && coversDay(rate, day));
-      if (waits) refuse(422, 'TAX_RULE_REVIEW_REQUIRED', `Record the review of the ${code} tax rule, then try again.`);
+      if (waits)
+        refuse(422, 'TAX_RULE_REVIEW_REQUIRED', [
+          'Record the review of the {code} tax rule, then try again.',
+          { code },
+        ]);
       return taxRuleOn(call, code, day);
     };
   const taxBy = (rules: TaxRules) => {

@@ -80,7 +80,8 @@ export function redeemCreditNote(
   if (before) return { entryId: before.entry_id, replayed: true };
   const { amountMinor, document } = use;
   const balance = Number(content.balance_minor);
-  if (note.status !== 'open') refuse(409, 'CREDIT_CLOSED', `${number} is ${note.status}.`);
+  if (note.status !== 'open')
+    refuse(409, 'CREDIT_CLOSED', ['{number} is {status}.', { number, status: [note.status] }]);
   if (amountMinor <= 0 || amountMinor > balance)
     refuse(422, 'CREDIT_EXCEEDED', ['There is not that much left on {document}.', { document: number }]);
   if (document) settle(call, document, { amountMinor, date: call.today, number, partyId });

@@ -4,6 +4,7 @@ import { exactToNumber, qtyToScaled } from '../../../packages/database/offline/f
 import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { ORDER_WORDS, type OrderWord } from '../../../public/shared/order-states.ts';
+import { reasonOf } from '../../../public/shared/reason-of.ts';
 import { oneOf } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import { moneyWriter, priceOf } from '../amounts.ts';
@@ -119,7 +120,7 @@ function lineOf(
     try {
       return orderCommitmentLine(BigInt(price), textOf(scaled), BigInt(off), taxBps, currency, date);
     } catch (error) {
-      return refuse(422, 'BAD_LINE', `${name}: ${error instanceof Error ? error.message : error}`);
+      return refuse(422, 'BAD_LINE', ['{name}: {fault}', { name, fault: [reasonOf(error)] }]);
     }
   };
   const { tax, total } = figures();

@@ -22,7 +22,10 @@ export interface OrderDelivery {
 /** Sends part of an order on its way, and never more of a line than is left of it. */
 export function deliverOrder(call: LedgerCall, order: CustomerOrder, { id, date, papers, items }: OrderDelivery): void {
   if (order.status === 'Cancelled' || order.status === 'Closed') {
-    refuse(409, 'ORDER_ENDED', `${order.number} is ${order.status.toLowerCase()}. Nothing more is delivered for it.`);
+    refuse(409, 'ORDER_ENDED', [
+      '{number} is {status}. Nothing more is delivered for it.',
+      { number: order.number, status: [order.status.toLowerCase()] },
+    ]);
   }
   const delivered = deliveredOf(call, order.id);
   const left = new Map(

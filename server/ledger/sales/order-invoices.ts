@@ -75,7 +75,10 @@ export function invoicesOf(call: LedgerCall, order: CustomerOrder) {
 export function invoiceOrder(call: Call, order: CustomerOrder, invoice: OrderInvoice): void {
   const { number, status, currency, partyId, content } = order;
   if (status === 'Cancelled' || status === 'Closed') {
-    refuse(409, 'ORDER_ENDED', `${number} is ${status.toLowerCase()}. Nothing more is invoiced for it.`);
+    refuse(409, 'ORDER_ENDED', [
+      '{number} is {status}. Nothing more is invoiced for it.',
+      { number, status: [status.toLowerCase()] },
+    ]);
   }
   needCurrency(call, currency);
   const [delivered, invoiced] = [deliveredOf(call, order.id), invoicedOf(call, order)];

@@ -109,7 +109,10 @@ export function setQuotationStatus(call: Call, quotationId: string, status: Retu
   if (document.status !== status) {
     const next: readonly string[] = NEXT[document.status as keyof typeof NEXT];
     if (!next.includes(status)) {
-      refuse(409, 'QUOTATION_CLOSED', `${document.number} is ${document.status} already.`);
+      refuse(409, 'QUOTATION_CLOSED', [
+        '{number} is {status} already.',
+        { number: document.number, status: [document.status] },
+      ]);
     }
     changeStatus(call, document, status);
   }
@@ -122,7 +125,8 @@ export function convertQuotation(call: Call, quotationId: string) {
   const { number, status, partyId, totalMinor, content } = document;
   let [invoice] = followersOf(call, 'invoice', quotationId).map((one) => one.id);
   if (!invoice) {
-    if (status !== 'accepted') refuse(409, 'QUOTATION_NOT_ACCEPTED', `${number} is not accepted by the customer yet.`);
+    if (status !== 'accepted')
+      refuse(409, 'QUOTATION_NOT_ACCEPTED', ['{number} is not accepted by the customer yet.', { number }]);
     invoice = uuidv7();
     const { valid_until: _, notes, ...lines } = content;
     draftInvoiceFrom(call, {

@@ -66,10 +66,11 @@ export function postReturn(call: LedgerCall, goods: GoodsReturn): Posted {
 
   const isSale = source.kind === 'sale';
   const document = findDocument(call, source.kind, source.id);
-  if (!document) refuse(404, 'DOCUMENT_NOT_FOUND', `There is no such ${source.kind}.`);
-  if (document.status === 'void') refuse(409, 'DOCUMENT_VOID', `This ${source.kind} was taken back already.`);
+  if (!document) refuse(404, 'DOCUMENT_NOT_FOUND', ['There is no such {kind}.', { kind: [source.kind] }]);
+  if (document.status === 'void')
+    refuse(409, 'DOCUMENT_VOID', ['This {kind} was taken back already.', { kind: [source.kind] }]);
   if (date < String(isSale ? document.sale_date : document.purchase_date)) {
-    refuse(422, 'RETURN_DATE', `A return can't be earlier than its ${source.kind}.`);
+    refuse(422, 'RETURN_DATE', ["A return can't be earlier than its {kind}.", { kind: [source.kind] }]);
   }
   const placeId = mainPlace(call);
   const lines = returnedLines(
@@ -173,7 +174,8 @@ function returnedLines(
   const returned = returnedBefore(call, source.id);
   return items.map(({ productId, qty }) => {
     const line = sold.find((one) => one.productId === productId);
-    if (!line) refuse(422, 'NOT_ON_DOCUMENT', `One of these products is not on this ${source.kind}.`);
+    if (!line)
+      refuse(422, 'NOT_ON_DOCUMENT', ['One of these products is not on this {kind}.', { kind: [source.kind] }]);
     const before = returned.get(productId) ?? 0n;
     if (qty <= 0n) refuse(422, 'BAD_QTY', 'Enter a quantity above zero.');
     if (before === line.qty)

@@ -64,7 +64,7 @@ export function applyOperation(call: Call, operation: Operation): SyncResult {
     closeConflict(call, op_id);
     return { op_id, entity_id: outcome.entityId ?? entity_id, status: outcome.duplicate ? 'duplicate' : 'applied' };
   } catch (error) {
-    const { status, message: reason } = refusalOf(error);
+    const { status, message: reason, details } = refusalOf(error);
     // Without its disk the server can't answer for any of them.
     if (status === 503) throw error;
     if (status >= 500) {
@@ -77,14 +77,14 @@ export function applyOperation(call: Call, operation: Operation): SyncResult {
       };
     }
     openConflict(call, operation, reason);
-    return { op_id, entity_id, status: 'rejected', reason };
+    return { op_id, entity_id, status: 'rejected', reason, phrase: details.phrase };
   }
 }
 
 function apply(call: Call, operation: Operation): Outcome {
   const { entity_type: kind = '', entity_id: id, operation_type: type, payload, hlc } = operation;
   const applier = Object.hasOwn(APPLIERS, kind) ? APPLIERS[kind] : undefined;
-  if (!applier) refuse(422, 'KIND_UNKNOWN', `This server keeps no records of the kind "${kind}".`);
+  if (!applier) refuse(422, 'KIND_UNKNOWN', ['This server keeps no records of the kind "{kind}".', { kind: [kind] }]);
   if (!id) refuse(422, 'ENTITY_ID_MISSING', 'The change does not say which record it concerns.');
   if (!type || !payload || !hlc) refuse(422, 'OPERATION_UNREADABLE', 'The content of the change cannot be read.');
   // A push needs the rights of the requests that would do the same.

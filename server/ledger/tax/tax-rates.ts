@@ -38,7 +38,10 @@ export function saveTaxCode(call: LedgerCall, terms: NewTaxCode) {
   } = terms;
   const known = findTaxCode(call, code);
   if (known && known.tax_type !== tax_type && taxRates(call).some(({ tax_code }) => tax_code === code)) {
-    refuse(409, 'TAX_CODE_IN_USE', `${code} has rates for ${known.tax_type} tax. Choose another code.`);
+    refuse(409, 'TAX_CODE_IN_USE', [
+      '{code} has rates for {type} tax. Choose another code.',
+      { code, type: [String(known.tax_type)] },
+    ]);
   }
   checkHead(call, payable_account_id, 'Liability');
   checkHead(call, receivable_account_id, 'Asset');
@@ -82,7 +85,8 @@ export function addTaxRate(call: LedgerCall, { code, ppm, mode, from, to = null 
   const { book, tenant } = call;
   const standard = STANDARD_CODES[code];
   if (standard && !findTaxCode(call, code)) saveTaxCode(call, { code, name: 'Standard rate', tax_type: standard });
-  const taxCode = findTaxCode(call, code) ?? refuse(422, 'TAX_CODE_UNKNOWN', `Add the tax code ${code} first.`);
+  const taxCode =
+    findTaxCode(call, code) ?? refuse(422, 'TAX_CODE_UNKNOWN', ['Add the tax code {code} first.', { code }]);
   if (to !== null && to < from) refuse(422, 'TAX_RATE_PERIOD', "A rate can't end before it starts.");
   checkLocation(call, from, to);
   if (ppm > 0 && taxCode.tax_type === 'sales') checkRegistration(call, from);
@@ -270,5 +274,9 @@ export function checkLocation(call: LedgerCall, from: string, to: string | null)
 function checkHead(call: LedgerCall, id: string | null | undefined, type: string): void {
   if (!id) return;
   const { name, type: own } = liveAccount(call, id);
-  if (own !== type) refuse(422, 'TAX_ACCOUNT_TYPE', `${name} is no ${type.toLowerCase()} account.`);
+  if (own !== type)
+    refuse(422, 'TAX_ACCOUNT_TYPE', [
+      '{name} is no {type} account.',
+      { name: String(name), type: [type.toLowerCase()] },
+    ]);
 }
