@@ -59,8 +59,8 @@ test('the registers show what was sold, bought, paid and posted, the latest firs
   await expect
     .poll(() => rows(page, '#payTable'))
     .toEqual([
-      [dated('PAY-000001'), 'Karim Mills', 'cash', '−1,000', sent, 'Reverse'],
-      [dated('RCP-000001'), 'Ayesha', 'cash', '+75.25', sent, 'Reverse'],
+      [dated('PAY-000001'), 'Karim Mills', 'Cash', '−1,000', sent, 'Reverse'],
+      [dated('RCP-000001'), 'Ayesha', 'Cash', '+75.25', sent, 'Reverse'],
     ]);
 
   // From the entry to its accounts; on a phone they open in their place.
