@@ -118,15 +118,20 @@ const isChunk = (path: string) => path.startsWith('/chunks/');
 
 function newest(known: Release, webRoot: string): Release {
   try {
-    return builtAt(webRoot) === known.builtAt ? known : readRelease(webRoot);
+    return readRelease(webRoot);
   } catch {
     // A build is being written; the next request looks again.
     return known;
   }
 }
 
+/** All servers of a process share what was read and packed of a folder. */
+const releases = new Map<string, Release>();
+
 function readRelease(webRoot: string): Release {
   const built = builtAt(webRoot);
+  const known = releases.get(webRoot);
+  if (known?.builtAt === built) return known;
   const { release } = JSON.parse(readFileSync(releaseFile(webRoot), 'utf8'));
   const files = new Map<string, SiteFile>();
   for (const entry of readdirSync(webRoot, { recursive: true, withFileTypes: true })) {
@@ -138,7 +143,9 @@ function readRelease(webRoot: string): Release {
   // No page that leads there: it would cost each start a second one.
   if (application) files.set('/', application);
   for (const file of files.values()) if (isPage(file)) file.link = preloads(file.plain.bytes.toString(), files);
-  return { name: String(release), builtAt: built, files };
+  const read = { name: String(release), builtAt: built, files };
+  releases.set(webRoot, read);
+  return read;
 }
 
 /** The build writes it last. */

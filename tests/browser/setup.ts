@@ -20,7 +20,14 @@ export default async function setup(project: TestProject) {
   // Another run that starts meanwhile must not take the pages away from this one.
   const outDir = await mkdtemp(join(tmpdir(), 'zarlen-pages-'));
   const [executablePath] = await Promise.all([chromiumPath(), build({ outDir })]);
-  const args = ['--disable-quic', '--disable-background-networking', '--disable-component-update', '--disable-sync'];
+  const args = [
+    '--disable-quic',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-sync',
+    // The device book's SQLite is compiled fast, not for speed: no test's book lives long enough to win that back.
+    '--js-flags=--no-wasm-tier-up --no-wasm-dynamic-tiering',
+  ];
   const browser = await chromium.launchServer({ executablePath, args });
   project.provide('chromium', browser.wsEndpoint());
   project.provide('webRoot', `${outDir}/public`);
