@@ -4,8 +4,13 @@ import { openWorkshop } from './workshop.ts';
 
 const draftOf = async (owner: Client, text: string): Promise<Answer> => {
   const { command } = await owner.post('/ai-entry/commands', { text });
-  const { draft, requirements } = await owner.post('/ai-entry/commands/prepare', { command, selections: {} });
-  return { operation: command.operation, ...draft, ...(requirements.length > 0 && { requirements }) };
+  const { draft, requirements, workflow } = await owner.post('/ai-entry/commands/prepare', { command, selections: {} });
+  return {
+    operation: command.operation,
+    adapter: workflow.adapter,
+    ...draft,
+    ...(requirements.length > 0 && { requirements }),
+  };
 };
 
 test('what a workshop says of its work comes as a draft of that very order', async ({ server }) => {
@@ -34,7 +39,11 @@ test('what a workshop says of its work comes as a draft of that very order', asy
       { ...came, items: [legs, boards].map((line: Answer) => ({ order_line_id: line.id, qty: '30' })) },
     ],
     [`received 10 boards from ${number}`, { ...came, items: [{ order_line_id: boards.id, qty: '10' }] }],
-    ['finished 5 of MO-9', { requirements: [expect.stringContaining('no such open production order')] }],
+    [
+      'finished 5 of MO-9',
+      // Its number can be put right there.
+      { adapter: 'manufacturing', requirements: [expect.stringContaining('no such open production order')] },
+    ],
   ] as const) {
     expect(await draftOf(owner, text), text).toMatchObject(draft);
   }

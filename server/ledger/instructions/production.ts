@@ -7,7 +7,7 @@ import { findNamed, type Named } from './names.ts';
 import { numberOf, wordsFor } from './payments.ts';
 import type { Preparation, Preparer } from './preparation.ts';
 import { placesOf } from './records.ts';
-import { LATEST } from './reversals.ts';
+import { namedOrLatest } from './reversals.ts';
 
 /** Orders of which something is still to come. */
 const OPEN = ['partial', 'pending'] as const;
@@ -65,8 +65,9 @@ export const PRODUCTION = {
     request: () => ['POST', '/purchase-orders/-/receive'],
     prepare(preparation) {
       const { call, command, date } = preparation;
-      const asked = { ...(command.reference && { q: command.reference }), limit: LATEST };
-      const open = OPEN.flatMap((status) => ORDERS.rows(call, { ...asked, status }));
+      const open = namedOrLatest(command.reference, (asked) =>
+        OPEN.flatMap((status) => ORDERS.rows(call, { ...asked, status })),
+      );
       const rows = open.map(({ id, order_no, order_date, supplier_name }) => ({
         ...{ id: String(id), name: String(order_no), codes: [numberOf(String(order_no))] },
         secondary: [order_date, supplier_name].filter(Boolean).join(' · '),
@@ -102,9 +103,8 @@ export const PRODUCTION = {
 function findOrder(preparation: Preparation): Named | undefined {
   const { call, command } = preparation;
   const { order_name, product_name } = command.manufacturing ?? {};
-  const asked = { ...(order_name && { q: order_name }), limit: LATEST };
-  const open = (['in_progress', 'released'] as const).flatMap((status) =>
-    PRODUCTION_ORDERS.rows(call, { ...asked, status }),
+  const open = namedOrLatest(order_name, (asked) =>
+    (['in_progress', 'released'] as const).flatMap((status) => PRODUCTION_ORDERS.rows(call, { ...asked, status })),
   );
   const rows = open.map(({ id, order_no, product_name: makes }) => ({
     ...{ id: String(id), name: String(order_no), secondary: String(makes), codes: [numberOf(String(order_no))] },

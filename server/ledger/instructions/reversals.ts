@@ -51,8 +51,17 @@ interface Asked {
   readonly limit: number;
 }
 
-/** Whoever names none has one of the latest in mind. */
 export const LATEST = 20;
+
+/** Whoever names none, or writes its number wrongly, has one of the latest in mind. */
+export function namedOrLatest<Row extends { readonly id: unknown }>(
+  said: string | null | undefined,
+  rowsOf: (asked: Asked) => readonly Row[],
+): readonly Row[] {
+  const named = said ? rowsOf({ q: said, limit: LATEST }) : [];
+  const latest = rowsOf({ limit: LATEST }).filter(({ id }) => !named.some((one) => one.id === id));
+  return [...named, ...latest];
+}
 
 function reversal(
   kind: Kind,
@@ -65,9 +74,7 @@ function reversal(
     prepare(preparation) {
       const { call, command } = preparation;
       const said = command.reference;
-      const named = said ? rowsOf(call, { q: said, limit: LATEST }) : [];
-      const latest = rowsOf(call, { limit: LATEST }).filter(({ id }) => !named.some((one) => one.id === id));
-      const rows = [...named, ...latest];
+      const rows = namedOrLatest(said, (asked) => rowsOf(call, asked));
       const found = preparation.find({ key: 'entity', kind, said: said && wordsFor(said, rows), rows });
       if (!found) return undefined;
       const source = { source_id: found.id, source_reference: found.name, action: 'reverse' as const };

@@ -174,6 +174,7 @@ stock report => report.inventory
 run payroll => payroll.run
 reconcile bank => bank.reconcile
 close period november => period.close
+lock FY 2026-27 => period.lock
 reverse sale INV-0105 => sale.reverse #INV-0105
 return 2 shirts from invoice 105 => sale.return #105 [2 shirts]
 Bilal returned 2 bags cement => sale.return Bilal [2 cement]
