@@ -1,12 +1,10 @@
-import { isCalendarDay } from '../../packages/shared/calendar-day.ts';
 import { isRecord } from '../../packages/shared/record.ts';
-import { fmt } from './fmt.ts';
 import { monthIn } from './messages.ts';
 import { say } from './phrases.ts';
 
 /**
  * Why the server refused, in the person's language. Beside the whole English sentence it sends the message with its values
- * apart, because only the message has a translation. Days and months are written as the screens write them.
+ * apart, because only the message has a translation.
  */
 export function refusalText(answer: unknown): string | undefined {
   const { error, phrase } = isRecord(answer) ? answer : {};
@@ -27,7 +25,7 @@ function writtenAs(name: string, value: unknown): string | number | undefined {
   if (Number.isSafeInteger(value)) return Number(value);
   if (typeof value !== 'string') return told(value);
   if (name === 'month') return monthIn(globalThis.ZarlenI18n?.language() ?? 'en', value);
-  return isCalendarDay(value) ? fmt.date(value) : value;
+  return value;
 }
 
 /** Within a sentence it is written small; where it stands alone on a screen, with a capital. */

@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
 import { fmt } from '../../public/core/fmt.ts';
+import { valuesIn } from '../../public/core/messages.ts';
 import { refusalText } from '../../public/core/refusal-text.ts';
 import { fillMessage, type MessageValues } from '../../public/shared/fill-message.ts';
 import { refusalOf } from '../../server/http/errors.ts';
@@ -13,7 +14,8 @@ vi.stubGlobal('ZarlenI18n', {
   },
   language: () => 'ur',
   translate: (text: string) => terms.get(text) ?? text,
-  formatMessage: (text: string, values: MessageValues) => fillMessage(text, terms.get(text) ?? text, values),
+  formatMessage: (text: string, values: MessageValues) =>
+    fillMessage(text, terms.get(text) ?? text, valuesIn('ur', values)),
 });
 await import('../../public/services/i18n/ur.ts');
 
