@@ -5,24 +5,39 @@
  */
 globalThis.ZarlenI18n?.addTerms('ur', {
   // Refusals and other short messages
-  'This sale is below what the goods cost. A cashier cannot sell below cost; ask a manager': 'یہ فروخت مال کی لاگت سے کم پر ہے۔ کیشیئر لاگت سے کم پر نہیں بیچ سکتا؛ مینیجر سے پوچھیں',
-  'This receipt is no longer available. Open the sale from Sales to print it.': 'یہ رسید اب یہاں نہیں۔ چھاپنے کے لیے فروخت کی فہرست سے کھولیں۔',
+  'Profit and loss rows': 'نفع نقصان کی سطریں',
+  'Trial Balance rows': 'ٹرائل بیلنس کی سطریں',
+  'Balance Sheet rows': 'بیلنس شیٹ کی سطریں',
+  'General ledger rows': 'جنرل لیجر کی سطریں',
+  'Actual aging': 'ادھار کتنا پرانا ہے',
+  'This sale is below what the goods cost. A cashier cannot sell below cost; ask a manager':
+    'یہ فروخت مال کی لاگت سے کم پر ہے۔ کیشیئر لاگت سے کم پر نہیں بیچ سکتا؛ مینیجر سے پوچھیں',
+  'This receipt is no longer available. Open the sale from Sales to print it.':
+    'یہ رسید اب یہاں نہیں۔ چھاپنے کے لیے فروخت کی فہرست سے کھولیں۔',
   'Printing is unavailable on this screen': 'اس سکرین سے چھپائی نہیں ہو سکتی',
   'Correct the bill discount: it cannot exceed the subtotal.': 'بل کی رعایت درست کریں: یہ رقم سے زیادہ نہیں ہو سکتی۔',
   'This till sells from': 'یہ کاؤنٹر یہاں سے بیچتا ہے',
-  'The till location could not be saved on this device. Free storage and choose it again.': 'کاؤنٹر کی جگہ اس ڈیوائس پر محفوظ نہیں ہوئی۔ جگہ خالی کر کے دوبارہ چنیں۔',
+  'The till location could not be saved on this device. Free storage and choose it again.':
+    'کاؤنٹر کی جگہ اس ڈیوائس پر محفوظ نہیں ہوئی۔ جگہ خالی کر کے دوبارہ چنیں۔',
   'Till location saved': 'کاؤنٹر کی جگہ محفوظ ہو گئی',
-  'The counter shows and sells this location’s stock. Goods elsewhere are transferred here first.': 'کاؤنٹر اسی جگہ کا مال دکھاتا اور بیچتا ہے۔ دوسری جگہ کا مال پہلے یہاں منتقل کریں۔',
+  'The counter shows and sells this location’s stock. Goods elsewhere are transferred here first.':
+    'کاؤنٹر اسی جگہ کا مال دکھاتا اور بیچتا ہے۔ دوسری جگہ کا مال پہلے یہاں منتقل کریں۔',
   'Only an owner or manager can change it.': 'اسے صرف مالک یا مینیجر بدل سکتا ہے۔',
   'Choose an allocation from this payment': 'اس ادائیگی میں سے ایک بل چنیں',
-  'This customer is not in the online sale form yet. Sync the customer and try again.': 'یہ گاہک ابھی آن لائن فروخت میں نہیں۔ گاہک کو سنک کر کے دوبارہ کوشش کریں۔',
-  'Each code works ONCE. Keep this with your shop papers.': 'ہر کوڈ ایک ہی بار چلتا ہے۔ اسے دکان کے کاغذوں کے ساتھ رکھیں۔',
-  'The new tax rate is kept on this device. The server gets it when you are connected again.': 'ٹیکس کا نیا ریٹ اس ڈیوائس پر محفوظ ہے۔ انٹرنیٹ آتے ہی سرور کو مل جائے گا۔',
+  'This customer is not in the online sale form yet. Sync the customer and try again.':
+    'یہ گاہک ابھی آن لائن فروخت میں نہیں۔ گاہک کو سنک کر کے دوبارہ کوشش کریں۔',
+  'Each code works ONCE. Keep this with your shop papers.':
+    'ہر کوڈ ایک ہی بار چلتا ہے۔ اسے دکان کے کاغذوں کے ساتھ رکھیں۔',
+  'The new tax rate is kept on this device. The server gets it when you are connected again.':
+    'ٹیکس کا نیا ریٹ اس ڈیوائس پر محفوظ ہے۔ انٹرنیٹ آتے ہی سرور کو مل جائے گا۔',
   'The tax rate was not changed: {reason}': 'ٹیکس کا ریٹ نہیں بدلا: {reason}',
   'Tax rate must be a number between 0 and 100 — left unchanged': 'ٹیکس کا ریٹ 0 سے 100 تک لکھیں — کچھ نہیں بدلا',
-  'The tax rate did not save on the server. Check Settings → Tax before the next sale: the server refuses sales billed at a rate it has not accepted.': 'ٹیکس کا ریٹ سرور پر محفوظ نہیں ہوا۔ اگلی فروخت سے پہلے سیٹنگز میں ٹیکس دیکھیں: جو ریٹ سرور نے نہیں مانا، اس کی فروخت وہ نہیں لیتا۔',
-  "Documents today were already taxed at {rate}%, so this change didn't save. Sales stay at {rate}%; set the new rate from tomorrow.": 'آج کے بل پہلے ہی {rate}% ٹیکس پر بن چکے ہیں، اس لیے تبدیلی محفوظ نہیں ہوئی۔ فروخت {rate}% پر رہے گی؛ نیا ریٹ کل سے رکھیں۔',
-  'The new rate holds for sales, but was not set for purchases: {reason} Set it under Country taxes.': 'نیا ریٹ فروخت پر لاگو ہے، مگر خریداری پر نہیں لگا: {reason} اسے ”ملک کے ٹیکس“ میں رکھیں۔',
+  'The tax rate did not save on the server. Check Settings → Tax before the next sale: the server refuses sales billed at a rate it has not accepted.':
+    'ٹیکس کا ریٹ سرور پر محفوظ نہیں ہوا۔ اگلی فروخت سے پہلے سیٹنگز میں ٹیکس دیکھیں: جو ریٹ سرور نے نہیں مانا، اس کی فروخت وہ نہیں لیتا۔',
+  "Documents today were already taxed at {rate}%, so this change didn't save. Sales stay at {rate}%; set the new rate from tomorrow.":
+    'آج کے بل پہلے ہی {rate}% ٹیکس پر بن چکے ہیں، اس لیے تبدیلی محفوظ نہیں ہوئی۔ فروخت {rate}% پر رہے گی؛ نیا ریٹ کل سے رکھیں۔',
+  'The new rate holds for sales, but was not set for purchases: {reason} Set it under Country taxes.':
+    'نیا ریٹ فروخت پر لاگو ہے، مگر خریداری پر نہیں لگا: {reason} اسے ”ملک کے ٹیکس“ میں رکھیں۔',
   'Select the actual customer or supplier.': 'اصل گاہک یا سپلائر چنیں۔',
   'Review this draft again in the current business.': 'یہ مسودہ موجودہ کاروبار میں پھر دیکھیں۔',
   'This person has the till open in another tab': 'یہی شخص دوسری ٹیب میں کاؤنٹر کھولے ہوئے ہے',
