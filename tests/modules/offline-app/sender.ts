@@ -39,6 +39,8 @@ export async function openSender() {
     syncUI: vi.fn(),
     pullNow: vi.fn(async () => 0),
     refreshCounterStock: vi.fn(async () => 0),
+    shownPage: vi.fn(() => 'pos'),
+    isAtWork: vi.fn(() => false),
   };
   const shell = openShell('', [installStorage, installUpload, installWriteThrough, () => book], platform);
   await page.signIn();

@@ -11,6 +11,8 @@ export interface DeviceMergeFunctions {
   /** `isAnew`: the lists have been replaced, or the device book has. */
   refreshOfflineSalesBook(isAnew?: boolean): void;
   runSyncRefresh(): void;
+  /** Somebody has just used the page, and is likely to go on. */
+  isAtWork(): boolean;
 }
 
 declare module '../context.ts' {
@@ -79,6 +81,8 @@ export function installDeviceMerge(shell: Shell): DeviceMergeFunctions {
     page.window.addEventListener(input, () => (usedAt = clock.elapsed()), { capture: true, passive: true });
   }
 
+  const isAtWork = () => clock.elapsed() - usedAt < AT_WORK_MS;
+
   /** What the lists still lack of the book from which they are made. */
   let following: Following | null = null;
 
@@ -132,8 +136,7 @@ export function installDeviceMerge(shell: Shell): DeviceMergeFunctions {
 
   /** The lists were saved, too, so a long way has time: whoever fills a bill waits for none of its steps. */
   function mergeBeside(own: Following): void {
-    const isAtWork = clock.elapsed() - usedAt < AT_WORK_MS;
-    if (isAtWork && own.waits < MOST_WAITS) {
+    if (isAtWork() && own.waits < MOST_WAITS) {
       own.waits += 1;
       timers.after(AT_WORK_MS, () => mergeBeside(own));
     } else mergeOn(own);
@@ -233,5 +236,5 @@ export function installDeviceMerge(shell: Shell): DeviceMergeFunctions {
   // The shell's book is usually read before the device book is open.
   listen(page, 'zarlen:book-ready', () => refreshOfflineSalesBook(true));
 
-  return { refreshOfflineSalesBook, runSyncRefresh };
+  return { refreshOfflineSalesBook, runSyncRefresh, isAtWork };
 }

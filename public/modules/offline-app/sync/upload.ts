@@ -82,6 +82,8 @@ const PAY_METHOD: ReadonlyMap<string, PaymentMethod> = new Map([
 const PERCENT = /^(-?)(\d+)(?:\.(\d+))?$/;
 const ONE_THING = 10_000n;
 const UPLOAD_AFTER_MS = 1_500;
+/** While somebody sells on, sales go up together, but after such a time without waiting for a pause. */
+const TOGETHER_MS = 8_000;
 /** So long a person waits before the document that was to be saved. */
 const PATIENCE_MS = 10_000;
 
@@ -91,6 +93,8 @@ export function installUpload(shell: Shell): UploadFunctions {
   const { D, S, platform, callIfThere } = shell;
   let running: { owner: OwnerSnapshot; result: Promise<UploadRunResult> } | null = null;
   let stopTimer = () => {};
+  /** When the first of what waits now was written. */
+  let waitingSince: number | null = null;
 
   const lineQuantity = ({ q, qText }: Pick<DispatchNote, 'q' | 'qText'>) => documentMoney.positiveQuantity(qText ?? q);
   const syncBuckets = shellForwarder(() => globalThis.DodevaVhellSyncBuckets, shell);
@@ -175,12 +179,23 @@ export function installUpload(shell: Shell): UploadFunctions {
 
   function autoUpload(): void {
     stopTimer();
+    waitingSince ??= platform.clock.elapsed();
     // Where the browser keeps no book, nobody else has it until it is sent.
-    const wait = callIfThere('bookSessionOnly') ? 0 : UPLOAD_AFTER_MS;
-    stopTimer = platform.timers.after(wait, uploadWaiting);
+    const [wait, work] = callIfThere('bookSessionOnly') ? [0, uploadWaiting] : [UPLOAD_AFTER_MS, uploadInPause];
+    stopTimer = platform.timers.after(wait, work);
+  }
+
+  /** What follows an upload would hold up whoever is filling the next bill. */
+  function uploadInPause(): void {
+    const { clock, timers } = platform;
+    const isSelling = callIfThere('shownPage') === 'pos' && callIfThere('isAtWork');
+    const isLate = clock.elapsed() - (waitingSince ?? 0) >= TOGETHER_MS;
+    if (isSelling && !isLate) stopTimer = timers.after(UPLOAD_AFTER_MS, uploadInPause);
+    else void uploadWaiting();
   }
 
   async function uploadWaiting(): Promise<void> {
+    waitingSince = null;
     if (!mayUpload() || !platform.network.online() || !queueSnapshot().pending) return;
     const owner = businessOwner();
     // A run that is under way began before this was written, and perhaps without a connection: another one follows it.

@@ -275,6 +275,23 @@ describe('by itself,', () => {
     expect(network.requests).toHaveLength(before);
   });
 
+  test('while somebody sells on, sales go up together, and don’t wait for ever', async () => {
+    const { platform, network, book } = sender;
+    network.answer('POST /api/sync/push', answerAll('applied'));
+    book.isAtWork.mockReturnValue(true);
+    for (let at = 0; at < 4; at += 1) {
+      change();
+      await platform.advance(1_999);
+    }
+    expect(pushes(sender)).toHaveLength(0);
+    await platform.advance(1_001);
+    expect(pushes(sender).map((request) => operationsOf(request).length)).toEqual([4]);
+    change();
+    book.isAtWork.mockReturnValue(false);
+    await platform.advance(1_500);
+    expect(pushes(sender)).toHaveLength(2);
+  });
+
   test('a record that a document is about to name goes up at once', async () => {
     const { network, shell } = sender;
     network.answer('POST /api/sync/push', answerAll('applied'));
