@@ -201,8 +201,13 @@ test('what is paid ahead is no expense yet', async ({ server }) => {
   expect(await prepare(owner, command)).toMatchObject({ status: 'needs_clarification' });
   const ahead = { ...command, operation: 'expense.prepaid' };
   expect(await prepare(owner, ahead)).toMatchObject({ workflow: { adapter: 'workflow', route: '/accounts' } });
-  await owner.post('/accounts', { code: '1400', name: 'Prepaid expenses', type: 'Asset' });
+  await owner.post('/modules/enable', { modules: ['advanced-accounting'] });
+  const text = 'recognize 75 prepaid rent monthly for 12 months';
+  const { command: monthly } = await owner.post('/ai-entry/commands', { text });
+  expect(await prepare(owner, monthly)).toMatchObject({ workflow: { adapter: 'workflow', route: '/accounts' } });
+  const { id } = await owner.post('/accounts', { code: '1400', name: 'Prepaid expenses', type: 'Asset' });
   expect(entryOf(await prepare(owner, ahead))).toEqual(['1400 900.00 0', '1000 0 900.00']);
+  expect(await prepare(owner, monthly)).toMatchObject({ draft: { credit_account_id: id, max_runs: 12 } });
 });
 
 test('questions lead to a report or a ledger, and whatever is not prepared to its page', async ({ server }) => {

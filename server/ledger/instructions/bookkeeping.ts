@@ -2,6 +2,7 @@ import type { Operation } from '../../../public/shared/instructions/workflows.ts
 import { hasCurrentYear, listPeriods, openCurrentYear } from '../accounts/periods.ts';
 import { minorOf } from '../amounts.ts';
 import { countedLines } from './goods.ts';
+import { prepaidAccounts } from './journals.ts';
 import type { Preparation, Preparer } from './preparation.ts';
 import { accountsOf, findExpenseHead, placesOf, sourcesOf } from './records.ts';
 
@@ -106,8 +107,11 @@ function schedule(recognition: boolean): Preparer {
 
 /** Where the money still stands that was paid ahead, or what the loan is owed on. */
 function findOther(preparation: Preparation, recognition: boolean) {
-  const rows = accountsOf(preparation, recognition ? 'Asset' : 'Liability');
-  const called = rows.filter(({ name }) => (recognition ? /prepa/i : /accrued|loan|interest/i).test(name));
+  const liabilities = accountsOf(preparation, 'Liability');
+  const { rows, ahead: called } = recognition
+    ? prepaidAccounts(preparation)
+    : { rows: liabilities, ahead: liabilities.filter(({ name }) => /accrued|loan|interest/i.test(name)) };
+  if (recognition && called.length === 0) return undefined;
   return preparation.find({
     ...{ key: 'line:1', kind: 'Account', said: preparation.command.lines[1]?.account_name, rows },
     usual: called.length === 1 ? called[0] : undefined,

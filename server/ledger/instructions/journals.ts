@@ -45,16 +45,9 @@ export const JOURNALS = {
   'expense.prepaid': {
     request: () => ['POST', '/journal'],
     prepare(preparation) {
-      const { command, workflow } = preparation;
-      const money = sourcesOf(preparation);
-      const rows = accountsOf(preparation, 'Asset').filter(
-        ({ id, secondary }) => !isSystemAccount(secondary) && !money.some((one) => one.id === id),
-      );
-      const ahead = rows.filter(({ name }) => PREPAID.test(name));
-      if (ahead.length === 0) {
-        preparation.workflow = { ...workflow, adapter: 'workflow', label: 'Chart of Accounts', route: '/accounts' };
-        return preparation.need('Add an account of the type Asset first, called "Prepaid expenses".');
-      }
+      const { command } = preparation;
+      const { rows, ahead } = prepaidAccounts(preparation);
+      if (ahead.length === 0) return undefined;
       // What it is for is named before anybody asks for the account.
       const said = command.lines[0]?.account_name;
       const isCalled = said && findNamed(said, rows).likely.length > 0;
@@ -74,6 +67,21 @@ export const JOURNALS = {
 } satisfies Partial<Record<Operation, Preparer>>;
 
 const PREPAID = /prepa|advance|پیشگی/i;
+
+/** Where money stands that was paid ahead: none of the accounts that the books keep by themselves. */
+export function prepaidAccounts(preparation: Preparation) {
+  const money = sourcesOf(preparation);
+  const rows = accountsOf(preparation, 'Asset').filter(
+    ({ id, secondary }) => !isSystemAccount(secondary) && !money.some((one) => one.id === id),
+  );
+  const ahead = rows.filter(({ name }) => PREPAID.test(name));
+  if (ahead.length === 0) {
+    const { workflow } = preparation;
+    preparation.workflow = { ...workflow, adapter: 'workflow', label: 'Chart of Accounts', route: '/accounts' };
+    preparation.need('Add an account of the type Asset first, called "Prepaid expenses".');
+  }
+  return { rows, ahead };
+}
 
 /** What the books write by themselves stands on these. */
 const isSystemAccount = (code: unknown) => DEFAULT_CHART.some((one) => one.system && one.code === code);
