@@ -6177,6 +6177,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Review activation: {code}': 'لاگو کرنے سے پہلے دیکھیں: {code}',
   Revise: 'نیا ورژن',
   'Revise: {code}': 'نیا ورژن: {code}',
+  'Bill of materials': 'خام مال کی فہرست',
   'New bill of materials': 'خام مال کی نئی فہرست',
   'Finished product': 'کیا بنے گا',
   'Choose a product': 'آئٹم چنیں',
