@@ -295,7 +295,7 @@ export function mountHeaderSearch(field: HTMLInputElement, options: HeaderSearch
   }
 
   function wayTo(entry: HTMLElement): HTMLElement {
-    const name = entry.querySelector('.nl')?.textContent ?? '';
+    const name = (entry.querySelector('.nl') ?? entry).textContent.trim();
     const way = element('button', { type: 'button', class: 'btn' }, name);
     way.addEventListener('click', () => {
       if (context() !== owner) return;

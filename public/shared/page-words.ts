@@ -1,36 +1,42 @@
 import type { PageId } from './pages.ts';
+import { normalizeSearch } from './search-text.ts';
 
 /**
- * What people call a page every day, in English, Roman Urdu and Urdu, beside the names that the menu shows. The menu's search
- * finds it by these, whatever language the screen speaks.
+ * What people call a page every day, in English, Roman Urdu and Urdu, beside the names that the menu shows. The searches of
+ * the menu and of the top bar find it by these, whatever language the screen speaks.
  */
 export const PAGE_WORDS: Readonly<Partial<Record<PageId, string>>> = {
-  dashboard: 'home today sales aaj ki sale ہوم آج کی فروخت',
+  dashboard: 'home today sales aaj ki sale ہوم آج کی فروخت aaj kitni bikri آج کتنی بکری',
   actions: 'to do reminders kaam kya karna hai کرنے کے کام',
-  reports: 'report hisab رپورٹ حساب',
-  profitloss: 'earned income munafa nuqsan kamai nafa منافع نقصان کمائی',
-  financialreports: 'accounts hisab kitab مالی گوشوارے حساب کتاب',
+  reports:
+    'report hisab رپورٹ حساب best selling items sales tax expense report zyada bikne wala زیادہ بکنے والا ٹیکس سب سے زیادہ بکنے والا',
+  profitloss:
+    'earned income munafa nuqsan kamai nafa منافع نقصان کمائی what did i earn profit loss kitna kamaya bachat faida کتنا کمایا فائدہ بچت',
+  financialreports: 'accounts hisab kitab مالی گوشوارے حساب کتاب profit loss munafa nuqsan earned منافع نقصان',
   trialbalance: 'aazmaishi meezan آزمائشی میزان',
   balancesheet: 'assets liabilities asasay بیلنس شیٹ اثاثے',
   generalledger: 'khata ledger لیجر',
-  taxcash: 'gst sales tax vat return nakad ٹیکس نقد',
+  taxcash: 'gst sales tax vat return nakad ٹیکس نقد tax return fbr mehsool ٹیکس ریٹرن محصول سیلز ٹیکس',
   agingreports: 'overdue old debts purana udhaar پرانا ادھار',
-  detailedreports: 'sales by product item profit kis cheez par munafa آئٹم کی فروخت',
+  detailedreports:
+    'sales by product item profit kis cheez par munafa آئٹم کی فروخت best selling top products sabse zyada bikne wali cheez سب سے زیادہ بکنے والی چیز زیادہ بکنے والا',
   boardpack: 'monthly report mahana report ماہانہ رپورٹ',
   'workspace-voice': 'speak bolein بولیں آواز',
   'workspace-ai': 'ask question poochein پوچھیں',
   pos: 'till counter checkout dukan kaunter کاؤنٹر دکان',
   salesnew: 'sell bill invoice bechna farokht nayi sale فروخت بیچنا نئی فروخت',
-  invoices: 'sold bills farokht ke bill bikri فروخت کے بل بکری',
+  invoices: 'sold bills farokht ke bill bikri فروخت کے بل بکری print bill invoice number رسید',
   invoicing: 'drafts service invoice بل رسید',
-  salesorders: 'quotation delivery challan order آرڈر کوٹیشن',
+  salesorders: 'quotation delivery challan order آرڈر کوٹیشن sold sales bikri farokht بکری فروخت print bill',
   customerorders: 'customer order gahak ka order گاہک کا آرڈر',
   recurringbilling: 'monthly invoice subscription mahana bill ماہانہ بل',
-  customers: 'buyers gahak گاہک',
-  parties: 'credit balance udhaar khata ادھار کھاتہ',
-  debtors: 'who owes me receivable lena hai udhaar لینا ہے ادھار',
-  collections: 'unpaid overdue not paid due wasooli baqaya udhaar وصولی بقایا ادھار',
-  returns: 'refund credit note wapsi واپسی',
+  customers:
+    'buyers gahak گاہک who owes me udhaar baqaya lena hai bad debt ادھار بقایا لینا ہے add new customer naya نیا',
+  parties: 'credit balance udhaar khata ادھار کھاتہ who owes me کس سے لینا ہے',
+  debtors: 'who owes me receivable lena hai udhaar لینا ہے ادھار kis se paise lene hain کس سے پیسے لینے ہیں',
+  collections:
+    'unpaid bills overdue not paid due wasooli baqaya udhaar وصولی بقایا ادھار who owes me paise lene hain پیسے لینے ہیں',
+  returns: 'refund credit note wapsi واپسی exchange money back maal wapas مال واپس',
   restauranttables: 'dine seats mez میز',
   restaurantmenu: 'food dishes khana کھانا مینو',
   restaurantorders: 'waiter food order khane ka order کھانے کا آرڈر',
@@ -46,49 +52,87 @@ export const PAGE_WORDS: Readonly<Partial<Record<PageId, string>>> = {
   bills: 'bought supplier invoice kharidari bill خریداری کے بل',
   purchases: 'buy order stock kharidari خریداری',
   billsserver: 'service bill expense bill سپلائر بل',
-  suppliers: 'vendor dealer سپلائر',
-  creditors: 'i owe payable dena hai دینا ہے',
+  suppliers:
+    'vendor dealer سپلائر who do i owe dena hai paise dene hain دینا ہے پیسے دینے ہیں add new supplier pay naya نیا',
+  creditors: 'i owe payable dena hai دینا ہے who do i owe paise dene hain پیسے دینے ہیں',
   payables: 'pay supplier owe dena hai adaigi دینا ہے ادائیگی',
-  payments: 'receipt paid received adaigi ادائیگی رسید',
-  stock: 'goods products prices inventory maal مال اسٹاک',
-  inventoryregister: 'goods price list import categories maal qeemat مال قیمت',
+  payments: 'receipt paid received adaigi ادائیگی رسید cheque advance چیک ایڈوانس',
+  stock:
+    'goods products prices inventory maal مال اسٹاک maal kitna bacha stock kitna hai item rate کتنا مال بچا add new item change price naya maal نیا مال',
+  inventoryregister:
+    'goods price list import categories maal qeemat مال قیمت stock products barcode اسٹاک add new item change price naya maal نیا مال',
   grn: 'delivery came in maal aya مال آیا',
   gdn: 'sent out maal gaya مال گیا',
   lowstock: 'running out short khatam kam maal کم مال ختم',
   reorder: 'order again dobara order دوبارہ آرڈر',
-  stockadj: 'count damage loss stock take ginti گنتی نقصان',
+  stockadj:
+    'count damage loss stock take ginti گنتی نقصان expired goods write off waste wastage broken stolen theft kharab zaya miad guzra maal toota chori stock ginti ضائع خراب ٹوٹا چوری میعاد ختم اسٹاک کی گنتی مال کی گنتی',
   transfers: 'warehouse branch godown move گودام منتقلی',
   mfg: 'production recipe factory karkhana کارخانہ پیداوار bom bill of materials scrap order nuskha',
   wip: 'production in process zer e tayyari زیر تیاری',
-  cashbook: 'money bank balance paisa naqdi نقدی پیسہ بینک',
-  cashregisters: 'bank account movement drawer short galla گلہ بینک اکاؤنٹ',
-  recon: 'match bank statement cash short milan بینک ملان',
+  cashbook: 'money bank balance paisa naqdi نقدی پیسہ بینک cash in hand کیش',
+  cashregisters:
+    'bank account movement drawer short galla گلہ بینک اکاؤنٹ cash count cash short till short naqdi ginti paise kam galla kam نقدی کی گنتی پیسے کم گلہ کم کیش کم کیش کی گنتی',
+  recon: 'match bank statement cash short milan بینک ملان cash count paise kam پیسے کم cheque چیک',
   coa: 'account heads khatay کھاتوں کی فہرست',
   accountsregister: 'account heads edit khatay کھاتے',
-  journal: 'entry voucher indraj اندراج',
-  journalvoucher: 'general journal entry indraj اندراج',
+  journal: 'entry voucher indraj اندراج loan qarz owner drawings withdraw capital قرض سرمایہ',
+  journalvoucher: 'general journal entry indraj اندراج loan qarz drawings capital قرض سرمایہ',
   ledger: 'account statement khata کھاتہ لیجر',
-  expenses: 'spent rent electricity costs kharcha kiraya bijli خرچہ کرایہ بجلی',
+  expenses:
+    'bill spent rent electricity costs kharcha kiraya bijli خرچہ کرایہ بجلی petrol fuel phone gas chai dukan ka kiraya پیٹرول گیس چائے دکان کا کرایہ',
   recurringexpenses: 'monthly rent mahana kharcha ماہانہ خرچہ',
   recurring: 'schedule repeat بار بار',
   budgets: 'spending limit بجٹ',
   assets: 'equipment machine depreciation مشین اثاثے',
   assetsregister: 'equipment machine depreciation مشین اثاثے',
-  payroll: 'salary wages staff tankhwah تنخواہ ملازم',
-  payrollops: 'salary wages pay overtime attendance leave advance raise payslip tankhwah hazri تنخواہ حاضری اوور ٹائم',
+  payroll: 'salary wages staff tankhwah تنخواہ ملازم pay staff advance mulazim مزدوری ایڈوانس',
+  payrollops:
+    'salary wages pay overtime attendance leave advance raise payslip tankhwah hazri تنخواہ حاضری اوور ٹائم staff mazdoori مزدوری ملازم',
   consolidation: 'group companies گروپ',
   pharmacylots: 'medicine batch dawai دوائی بیچ',
-  pharmacyexpiry: 'medicine expired dawai miad میعاد دوائی',
+  pharmacyexpiry: 'medicine expired dawai miad میعاد دوائی expiry date میعاد ختم',
   settings: 'language logo business type setting ترتیبات زبان',
   setup: 'start opening balance shuru شروع',
-  systemsettings: 'profile logo address tax dukan ka naam دکان کا نام',
+  systemsettings: 'profile logo address tax dukan ka naam دکان کا نام tax rate ٹیکس کی شرح',
   sync: 'upload backup save copy بیک اپ',
   offlinedownload: 'without internet بغیر انٹرنیٹ',
   conflicts: 'two versions فرق',
   audit: 'who changed history kis ne badla کس نے بدلا',
-  users: 'staff employee cashier account mulazim password عملہ ملازم',
+  users:
+    'staff employee cashier account mulazim password عملہ ملازم new cashier add worker naya mulazim نیا ملازم change password پاس ورڈ',
   controls: 'close month period discount limit mahina band مہینہ بند رعایت',
   integrations: 'api webhook connect',
   capabilities:
-    'salary payroll production tankhwah تنخواہ restaurant pharmacy workshop rental trade features business type karobar کاروبار',
+    'salary payroll production tankhwah تنخواہ restaurant pharmacy workshop rental trade features business type karobar کاروبار rent wages کرایہ',
 };
+
+/** What people type around the thing that they look for. */
+const AROUND = new Set(
+  (
+    'a an and are all can do does did for from get has have how i in is it me much many my of on see show the this to was ' +
+    'we what where which who today month year ' +
+    'aaj batao dikhao hai hain hua hui is ka kahan karna kaun ki kis kitna kitni kitne ko kya mahine maine meri mera mujhe ne ' +
+    'آج اس بتاؤ دکھاؤ سے کا کس کہاں کو کون کی کے کیا کرنا کتنا کتنی کتنے مجھے مہینے میرا میری میں نے ہوا ہوئی ہے ہیں'
+  )
+    .split(' ')
+    .map(normalizeSearch),
+);
+
+const wordsIn = (text: string) => normalizeSearch(text).match(/[\p{L}\p{N}]+/gu) ?? [];
+
+/**
+ * Those that somebody may mean who types this: whose names hold it as it stands or, if there are none, hold all of its words
+ * in any order.
+ */
+export function meantBy<T>(typed: string, all: readonly T[], namesOf: (one: T) => string): readonly T[] {
+  const text = normalizeSearch(typed);
+  if (!text) return [];
+  const exact = all.filter((one) => normalizeSearch(namesOf(one)).includes(text));
+  const asked = wordsIn(text).filter((word) => !AROUND.has(word));
+  if (exact.length > 0 || asked.length === 0) return exact;
+  return all.filter((one) => {
+    const names = wordsIn(namesOf(one));
+    return asked.every((word) => names.some((name) => name.startsWith(word)));
+  });
+}

@@ -1,7 +1,9 @@
 import type { Page } from '../../components/page.ts';
 import { openRecordDialog } from '../../components/record-dialog.ts';
+import { inMarkup } from '../../core/phrases.ts';
 import { WrongField } from '../../core/wrong-field.ts';
 import { html, safeHtml } from '../../core.ts';
+import { enabledModules } from '../../services/session/enabled-modules.ts';
 import { STAFF_ROLES, type StaffAccount } from './accounts.ts';
 
 /**
@@ -39,8 +41,14 @@ function bodyOf(typed: FormData, account: StaffAccount | undefined): object {
 
 const fieldsFor = (account: StaffAccount | undefined) =>
   html`${safeHtml(account ? knownPerson(account) : newPerson)}
-    <label class="f"><span>Role &amp; Permissions</span><select name="role">${safeHtml(choicesFor(account))}</select></label>
+    <label class="f"><span>Role &amp; Permissions</span><select name="role">${safeHtml(choicesFor(account))}</select>${safeHtml(roleHint())}</label>
     ${safeHtml(account ? activeSwitch(account) : '')}`;
+
+/** The names of the roles come from shops and workshops. */
+const roleHint = () =>
+  enabledModules()?.includes('restaurant')
+    ? html`<small class="hint">${inMarkup('Waiters and kitchen staff work as employees: they take and prepare orders.')}</small>`
+    : '';
 
 /** People sign in with an email address. */
 const usernameField = (attributes: string) =>

@@ -3574,10 +3574,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'ایپ کا نیا ورژن آ گیا ہے۔ کام محفوظ کر کے صفحہ دوبارہ کھولیں۔',
   'A newer UI is ready. Finish or save current work before reloading.':
     'ایپ کا نیا ورژن تیار ہے۔ کام محفوظ کر کے صفحہ دوبارہ کھولیں۔',
-  'Preparing this UI for offline access. Keep this page open.':
-    'ایپ آف لائن چلنے کے لیے تیار ہو رہی ہے۔ یہ صفحہ کھلا رکھیں۔',
-  'Offline UI preparation failed. Keep current drafts open and reconnect before reloading.':
-    'آف لائن تیاری نہیں ہو سکی۔ کام کھلا رہنے دیں اور صفحہ دوبارہ کھولنے سے پہلے انٹرنیٹ سے جڑیں۔',
   'A UI update could not be prepared. This page keeps its verified release. The server could not be reached.':
     'ایپ کا نیا ورژن نہیں آ سکا، پچھلا چلتا رہے گا۔ سرور سے رابطہ نہیں ہوا۔',
   'Could not set the PIN': 'پن نہیں لگ سکا',
@@ -4684,7 +4680,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   Viewer: 'صرف دیکھنے والا',
   Admin: 'ایڈمن',
   'Cashier (sells and takes payment only)': 'کیشیئر (صرف فروخت اور وصولی)',
-  'Employee (jobs and time; sees little money)': 'ملازم (کام اور وقت؛ رقمیں کم دیکھتا ہے)',
+  'Waiters and kitchen staff work as employees: they take and prepare orders.':
+    'ویٹر اور باورچی خانے کا عملہ «ملازم» ہوتا ہے: آرڈر لیتا اور تیار کرتا ہے۔',
+  'Employee (jobs and time; sees little money)': 'ملازم (اپنا کام دیکھتا ہے، رقمیں کم)',
   'Viewer (reads only; changes nothing)': 'صرف دیکھنے والا (کچھ بدل نہیں سکتا)',
   'Manager (day-to-day trading and reports; not users or settings)':
     'مینیجر (روز کا کاروبار اور رپورٹیں؛ صارف اور سیٹنگز نہیں)',

@@ -1,3 +1,4 @@
+import { element } from '../../core/element.ts';
 import { say } from '../../core/phrases.ts';
 import type { Question } from '../../core/questions.ts';
 import { DRAWER } from '../../core/widths.ts';
@@ -14,7 +15,7 @@ import { searchDestination } from '../search-destination.ts';
 import { holdsUnsentWork, signOut } from '../session/hosted-sign-out.ts';
 import { setupBusinesses } from './hosted-businesses.ts';
 import { hosted } from './hosted-frame.ts';
-import { bottomEntries, hasScreen, offeredEntries, roleMayOpen, shellOwnsPage } from './hosted-menu.ts';
+import { bottomEntries, hasScreen, offeredEntries, pagesFor, roleMayOpen, shellOwnsPage } from './hosted-menu.ts';
 
 /** The menus and bars around the pages of the hosted front end. */
 
@@ -325,6 +326,12 @@ function setupSearch(): void {
     context: () => globalThis.ZarlenTenantSession?.context() ?? globalThis.__ZARLEN_ME__,
     // These people work with the server's records alone.
     local: () => [],
+    screens: (text) =>
+      pagesFor(text).map(({ path, label }) => {
+        const way = element('button', {}, say(label));
+        way.addEventListener('click', () => goTo(`#${path}`));
+        return way;
+      }),
     canOpen: (row) => isOnPage(row) || canShowRecord(row.kind),
     open(row) {
       if (isOnPage(row)) return goTo(searchDestination(row).hash);

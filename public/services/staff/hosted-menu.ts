@@ -1,5 +1,7 @@
 import type { IconName } from '../../core/icons.ts';
-import { opensWith, PAGES, type PagePath, TRADE_PAGES } from '../../shared/pages.ts';
+import { say } from '../../core/phrases.ts';
+import { meantBy, PAGE_WORDS } from '../../shared/page-words.ts';
+import { opensWith, PAGES, type PageId, type PagePath, TRADE_PAGES } from '../../shared/pages.ts';
 import { worksAtCounter } from '../../shared/roles.ts';
 import { moduleForRoute } from '../module-routes.ts';
 import { enabledModules } from '../session/enabled-modules.ts';
@@ -79,6 +81,22 @@ export function roleMayOpen(path: string): boolean {
 
 export const offeredEntries = () =>
   NAV.filter(({ path }) => hasScreen(path) && routeIsEnabled(path) && !isClosedToCounter(path) && roleMayOpen(path));
+
+/** The pages that somebody may mean who types this, those first that are called so. */
+export function pagesFor(text: string): readonly Entry[] {
+  const term = text.trim().toLocaleLowerCase();
+  const offered = STAFF_PAGES.filter(({ path }) => isOffered(path) && routeIsEnabled(path));
+  const isNamed = ({ label }: Entry) => Number(`${label} ${say(label)}`.toLocaleLowerCase().includes(term));
+  return meantBy(text, offered, ({ path, label }) => [label, say(label), ...namesAt(path)].join(' ')).toSorted(
+    (one, other) => isNamed(other) - isNamed(one),
+  );
+}
+
+/** One screen may be several pages of the shell. */
+const namesAt = (path: string) =>
+  Object.entries(PAGES).flatMap(([id, page]) =>
+    page.path === path ? [page.label, PAGE_WORDS[id as PageId] ?? ''] : [],
+  );
 
 /** What a thumb reaches in one row, with the "+" for a new record. */
 const BAR_PLACES = 5;

@@ -76,6 +76,8 @@ export const OVERVIEW = {
     rare: true,
     for: readsReports,
     reads: sourcesOf('tax-sum', 'cf'),
+    // They come here from the search.
+    staff: { icon: 'chart' },
   },
   agingreports: {
     path: '/aging-reports',

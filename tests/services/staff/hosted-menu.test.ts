@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { NAV, offeredEntries } from '../../../public/services/staff/hosted-menu.ts';
+import { NAV, offeredEntries, pagesFor } from '../../../public/services/staff/hosted-menu.ts';
 import { requestCapabilityKeys } from '../../../public/shared/business-capabilities.ts';
 import { allowedKeys } from '../../../server/business/access.ts';
 import { permissionsOf } from '../../../server/business/roles.ts';
@@ -10,7 +10,9 @@ afterEach(() => void vi.unstubAllGlobals());
 function menuWithout(...disabled: string[]): string[] {
   const policy = JSON.stringify({ disabled, role_denied: {} });
   const allowed = allowedKeys({ book: { get: () => ({ policy }) } } as never, 'manager');
-  vi.stubGlobal('ZarlenModules', { routes: Object.fromEntries(NAV.map(({ path }) => [path, () => {}])) });
+  vi.stubGlobal('ZarlenModules', {
+    routes: Object.fromEntries(['/tax-and-cash', ...NAV.map(({ path }) => path)].map((path) => [path, () => {}])),
+  });
   vi.stubGlobal('ZarlenBusinessAccess', {
     snapshot: () => ({ allowed, permissions: permissionsOf('manager') }),
     may: (method: string, path: string) => requestCapabilityKeys(method, path).every((key) => allowed.includes(key)),
@@ -25,4 +27,20 @@ test.each([
 ])('staff aren’t led to pages that can’t open without %s', (feature, gone) => {
   const left = menuWithout(feature);
   expect(menuWithout().filter((path) => !left.includes(path))).toEqual(gone);
+});
+
+test.each([
+  ['/ledger', 'what did I earn', 'munafa', 'منافع'],
+  ['/tax-and-cash', 'tax', 'gst', 'ٹیکس'],
+  ['/customers', 'who owes me', 'udhaar', 'ادھار'],
+  ['/cashbook', 'cash short', 'cash count', 'galla', 'نقدی کی گنتی'],
+  ['/expenses', 'rent', 'kharcha', 'کرایہ'],
+  ['/reports', 'best selling', 'سب سے زیادہ بکنے والی'],
+  ['/stock-adjustments', 'expired', 'write off', 'waste', 'stock count', 'ginti', 'ضائع'],
+  ['/payroll', 'salary', 'tankhwah', 'تنخواہ'],
+  ['/inventory', 'maal', 'مال'],
+])('staff find %s by what people call it', (path, ...texts) => {
+  menuWithout();
+  const found = (text: string) => pagesFor(text).map((page) => page.path);
+  expect(texts.filter((text) => !found(text).slice(0, 4).includes(path))).toEqual([]);
 });

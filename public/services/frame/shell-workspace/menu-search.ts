@@ -1,5 +1,5 @@
 import { setAttribute, setHidden } from '../../../core/attributes.ts';
-import { PAGE_WORDS } from '../../../shared/page-words.ts';
+import { meantBy, PAGE_WORDS } from '../../../shared/page-words.ts';
 import { type PageId, pageOf } from '../../../shared/pages.ts';
 import type { WorkspaceNeeds } from '../../../shared/workspace.ts';
 import { isShown, isWithheld, type MenuEntries } from './entries.ts';
@@ -35,6 +35,12 @@ export function createMenuSearch(
     const kept = mode?.effective() === 'simple' ? mode.simpleIds : null;
     if (term) openBefore ??= new Map(groups.map((group) => [group, group.element.open]));
 
+    const findable = groups.flatMap((group) =>
+      group.entries.flatMap(([id, entry]) => (isRefused(entry) || isWithheld(entry) ? [] : [{ id, entry, group }])),
+    );
+    const meant = meantBy(typed, findable, ({ id, entry, group }) => wordsOf(id, entry, group));
+    const found = new Set(meant.map(({ entry }) => entry));
+
     let total = 0;
     for (const group of groups) {
       const offered = group.entries.filter(([, entry]) => !isRefused(entry) && !isWithheld(entry));
@@ -43,7 +49,7 @@ export function createMenuSearch(
       const showsAll = !folds || group.more.getAttribute('aria-expanded') === 'true';
       setHidden(group.more, !folds);
       for (const [id, entry] of group.entries) {
-        setHidden(entry, isRefused(entry) || (term !== '' && !wordsOf(id, entry, group).includes(term)));
+        setHidden(entry, isRefused(entry) || (term !== '' && !found.has(entry)));
         const isNarrowed = kept ? !term && !kept.includes(id) : !showsAll && isRare(id);
         const isHere = entry.hasAttribute('aria-current');
         setAttribute(entry, 'data-interface-hidden', isNarrowed && !isHere ? 'true' : null);
@@ -130,21 +136,20 @@ export function createMenuSearch(
     group.element.querySelector('summary')?.addEventListener('click', remember);
   }
 
-  function found(text: string): readonly HTMLButtonElement[] {
+  function screensFor(text: string): readonly HTMLButtonElement[] {
     const term = text.trim().toLocaleLowerCase();
-    if (!term) return [];
-    const offered = groups.flatMap((group) =>
-      group.entries.flatMap(([id, entry]) => {
-        const isMeant = !isRefused(entry) && !isWithheld(entry) && ownWordsOf(id, entry).includes(term);
-        return isMeant ? [{ entry, isNamed: entry.textContent.toLocaleLowerCase().includes(term) }] : [];
-      }),
+    const offered = groups.flatMap(({ entries }) =>
+      entries.filter(([, entry]) => !isRefused(entry) && !isWithheld(entry)),
     );
-    return offered.sort((one, other) => Number(other.isNamed) - Number(one.isNamed)).map(({ entry }) => entry);
+    const isNamed = (entry: Element) => Number(entry.textContent.toLocaleLowerCase().includes(term));
+    return meantBy(text, offered, ([id, entry]) => ownWordsOf(id, entry))
+      .map(([, entry]) => entry)
+      .sort((one, other) => isNamed(other) - isNamed(one));
   }
 
   return {
     filter,
-    find: found,
+    find: screensFor,
     clear() {
       if (!field.value) return;
       field.value = '';
@@ -162,13 +167,13 @@ export const searchField = (side: Element) => side.querySelector('#workspaceMenu
  */
 function wordsOf(id: string, entry: Element, { element, name }: OpenableGroup): string {
   const heading = element.querySelector('.workspace-group-name')?.textContent;
-  return [ownWordsOf(id, entry), name, heading].join(' ').toLocaleLowerCase();
+  return [ownWordsOf(id, entry), name, heading].join(' ');
 }
 
 function ownWordsOf(id: string, entry: Element): string {
   const label = entry.querySelector<HTMLElement>('.nl')?.dataset.i18n;
   const address = pageOf(id)?.path?.replace(/\W/g, ' ');
-  return [entry.textContent, id, label, address, PAGE_WORDS[id as PageId]].join(' ').toLocaleLowerCase();
+  return [entry.textContent, id, label, address, PAGE_WORDS[id as PageId]].join(' ');
 }
 
 /** Not for this person, or switched off by the business. No search and no view brings such an entry back. */

@@ -238,14 +238,26 @@ test('what is rarely needed waits behind "More", where a search finds it and the
 });
 
 test.each([
-  ['munafa', 'profitloss'],
-  ['ادھار', 'parties'],
-  ['galla', 'cashregisters'],
-  ['kharcha', 'expenses'],
-  ['stock & items', 'stock'],
-])('who looks for "%s" finds the page of it, in the menu and in the top bar', (text, page) => {
+  ['profitloss', 'munafa', 'what did I earn', 'profit this month', 'kitna kamaya', 'منافع', 'میں نے کتنا کمایا'],
+  ['parties', 'ادھار', 'who owes me', 'udhaar khata'],
+  ['collections', 'paise lene hain', 'unpaid bills', 'وصولی'],
+  ['creditors', 'who do I owe', 'kis ko paise dene hain', 'کس کو پیسے دینے ہیں'],
+  ['cashregisters', 'galla', 'cash short', 'cash count', 'count the cash', 'paise kam', 'نقدی کی گنتی'],
+  ['expenses', 'kharcha', 'rent', 'dukan ka kiraya', 'bijli ka bill', 'کرایہ', 'خرچہ'],
+  ['taxcash', 'tax', 'sales tax return', 'gst', 'ٹیکس'],
+  ['detailedreports', 'best selling', 'best selling products', 'sabse zyada bikne wali', 'سب سے زیادہ بکنے والی چیز'],
+  ['stockadj', 'expired', 'write off', 'waste', 'stock count', 'count stock', 'maal kharab', 'zaya', 'ginti', 'ضائع'],
+  ['payroll', 'salary', 'staff salary', 'tankhwah', 'تنخواہ'],
+  ['lowstock', 'running out', 'maal khatam', 'کم مال'],
+  ['returns', 'refund', 'maal wapas', 'واپسی'],
+  ['stock', 'stock & items', 'maal kitna hai', 'مال'],
+  ['users', 'add a cashier', 'password', 'ملازم'],
+])('%s is found by what people call it, in the menu and among the first of the top bar', (page, ...texts) => {
   const { search, isOffered } = openMenu();
-  const found = globalThis.ZarlenWorkspaceUI?.find(text).map(({ dataset }) => dataset.go);
-  search(text);
-  expect([found?.includes(page), isOffered(page)]).toEqual([true, true]);
+  const isFound = (text: string) => {
+    search(text);
+    const first = globalThis.ZarlenWorkspaceUI?.find(text).slice(0, 4);
+    return isOffered(page) && first?.some(({ dataset }) => dataset.go === page);
+  };
+  expect(texts.filter((text) => !isFound(text))).toEqual([]);
 });
