@@ -1,4 +1,5 @@
 import { beforeAll, expect, test } from 'vitest';
+import { fmt } from '../../../public/core/fmt.ts';
 import builtInTerms from '../../../public/services/i18n/built-in-terms.json';
 import { type ReminderDraft, reminderContract } from '../../../public/services/messages/reminder-contract.ts';
 import {
@@ -87,7 +88,7 @@ test('a message asks for one amount, and its lines on how to pay name the same',
   const write = (kind: MessageKind, change: object = {}) => buildMessage({ ...model, ...change }, kind, english);
   expect(write('overdue').split('\n')).toEqual([
     'Hello Ayesha {amount}, your overdue amount with Corner shop is PKR 200.00. Please contact us to arrange payment.',
-    'Earliest open document due date: 2026-03-01.',
+    `Earliest open document due date: ${fmt.date('2026-03-01')}.`,
     'Recent document references: INV-7, INV-8',
     '',
     'How to pay:',
@@ -98,7 +99,7 @@ test('a message asks for one amount, and its lines on how to pay name the same',
   expect(write('friendly')).toContain('Amount: PKR 1,500.00');
   expect(write('statement')).not.toContain('How to pay');
   expect(write('confirmation', { business: ' ', references: [] })).toBe(
-    'Payment recorded for Ayesha {amount}: PKR 1500.00 on 2026-03-09. Reference: RCP-1. Contact us if anything needs clarification.',
+    `Payment recorded for Ayesha {amount}: PKR 1500.00 on ${fmt.date('2026-03-09')}. Reference: RCP-1. Contact us if anything needs clarification.`,
   );
 });
 
