@@ -87,8 +87,8 @@ test('the advice about an accepted write is shown, and only then', async ({ shop
   expect((await dialog.innerText()).split(/\n+/)).toEqual([
     'Saved — please check',
     'Same <number>',
-    'bill B-7 · 2026-03-01',
-    'document <id> ·',
+    'bill B-7 · Mar 01, 2026',
+    'document <id> · —',
     'LATE',
     'Review this document',
     'I will check',

@@ -30,6 +30,10 @@ export const test = base.extend('shop', async ({ task: _task }, { onCleanup }) =
 /** The day in the businesses of these tests, which reversals are dated by. */
 export const businessDay = () => new Date().toLocaleDateString('en-CA', { timeZone: 'Asia/Karachi' });
 
+/** The same day as screens and papers write it. */
+export const businessDayShown = () =>
+  new Date().toLocaleDateString('en-US', { day: '2-digit', month: 'short', year: 'numeric', timeZone: 'Asia/Karachi' });
+
 export interface Shop {
   readonly server: TestServer;
   /** The owner's own line to the server, to prepare a business or to see what it holds. */

@@ -1,5 +1,5 @@
 import { expect } from 'vitest';
-import { businessDay, test } from './harness.ts';
+import { businessDayShown, test } from './harness.ts';
 
 test('a report is made from the device, leads to the ledger behind each figure, and leaves under the letterhead', async ({
   shop,
@@ -52,7 +52,7 @@ test('a report is made from the device, leads to the ledger behind each figure, 
   const paper = await tab;
   await expect.poll(() => paper.locator('body').innerText()).toContain('12 Mall Road, Lahore');
   const text = await paper.locator('body').innerText();
-  for (const said of ['PKR', `As at ${businessDay()}`, `Made on ${businessDay()}`, '1,350.60']) {
+  for (const said of ['PKR', `As at ${businessDayShown()}`, `Made on ${businessDayShown()}`, '1,350.60']) {
     expect(text).toContain(said);
   }
 });

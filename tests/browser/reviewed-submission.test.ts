@@ -213,7 +213,7 @@ test('a paid sale is taken back only with a word about its receipts', async ({ s
   await submit.click();
   await page
     .getByText(
-      'INV-<7> · PKR 1180.00 · reversal date 2026-03-10. Wrong customer. Also reverse receipts belonging wholly to this sale. No replacement sale will be posted.',
+      'INV-<7> · PKR 1180.00 · reversal date Mar 10, 2026. Wrong customer. Also reverse receipts belonging wholly to this sale. No replacement sale will be posted.',
     )
     .waitFor();
   await page.getByRole('button', { name: 'Reverse sale' }).click();

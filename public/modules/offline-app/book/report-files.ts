@@ -1,3 +1,4 @@
+import { fmt } from '../../../core/fmt.ts';
 import { type Phrase, say } from '../../../core/phrases.ts';
 import { type DocumentLease, documentLease } from '../../../services/document-delivery.ts';
 import {
@@ -138,7 +139,7 @@ export function installReportFiles(shell: Shell): ReportFileFunctions {
 
   /** A business whose letterhead can't be had just now still prints its figures, under its name. */
   async function paperNow(isCurrent: () => boolean): Promise<ReportPaper> {
-    const made = `${stamp()} ${fiscalTime(platform.clock.now())}`;
+    const made = `${fmt.date(stamp())} ${fiscalTime(platform.clock.now())}`;
     try {
       const { identity, note } = await shell.confirmedLetterhead(isCurrent);
       return { ...owner(), identity, note, made };
