@@ -26,7 +26,7 @@ export default async function setup(project: TestProject) {
     '--disable-component-update',
     '--disable-sync',
     // The device book's SQLite is compiled fast, not for speed: no test's book lives long enough to win that back.
-    '--js-flags=--no-wasm-tier-up --no-wasm-dynamic-tiering',
+    ...(project.name === 'bench' ? [] : ['--js-flags=--no-wasm-tier-up --no-wasm-dynamic-tiering']),
   ];
   const browser = await chromium.launchServer({ executablePath, args });
   project.provide('chromium', browser.wsEndpoint());
