@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { CTContext, CTDraft } from '../../public/shared/uk/ct-data.ts';
+import { UNDECLARED } from '../../server/ledger/uk/company-profile.ts';
 import type { Answer, Client, TestServer } from './harness.ts';
 import { proved } from './proved.ts';
 
@@ -50,22 +51,7 @@ export async function startCompany(
   const periods = [...accountsOf.map(period('accounts')), ...taxOf.map(period('corporation_tax'))];
   await owner.put(
     '/compliance/uk-company',
-    change(1, 'reporting', {
-      ...{ framework: 'FRS_105', framework_version: null, framework_source_uri: null, accounting_reference_date: null },
-      ...{ periods, current_period_id: null, comparative_period_id: null, preceding_financial_year_id: null },
-      size_evidence: [],
-      eligibility: {
-        status: 'not_assessed',
-        reviewer: null,
-        reasons: null,
-        source_reference: null,
-        evidence_sha256: null,
-      },
-      uncertainties: {
-        ...{ first_year: null, group_status: 'unknown', excluded_category: null },
-        ...{ audit_exemption_uncertain: false, turnover_annualisation_review_required: false },
-      },
-    }),
+    change(1, 'reporting', { ...UNDECLARED.reporting, framework: 'FRS_105', periods }),
   );
   const context: CTContext = await owner.get('/compliance/uk-ct/context');
   const account = (wanted: string) => String(context.accounts.find(({ code }) => code === wanted)?.id);

@@ -139,24 +139,10 @@ const reserve: DrawRow<ReserveRow> = (editor, row, kept) => {
   const accounts = accountsField(editor, row, 'Reserve accounts', savedTexts(kept, 'account_ids'), {
     type: 'Equity',
   });
-  const amounts = rollForward(editor, helpers.grid(row), kept, [
-    'Opening reserve',
-    'Reserve movement',
-    'Closing reserve',
-  ]);
-  const lines = sourceLines(editor, row, kept, {
-    title: 'Reserve original evidence',
-    movements: PLAIN_MOVEMENTS,
-    accountIds: accounts,
-    proposed: () => 'movement',
-  });
-  const proof = proofField(editor, row, 'Reserve review', kept);
+  const movement = movementOf(editor, row, kept, 'Reserve', accounts);
   return () => ({
     name: typed(name) || tools.fail('Enter the reviewed reserve name.'),
-    account_ids: accounts(),
-    ...amounts(),
-    source_lines: lines(),
-    ...proof.read(),
+    ...movement(),
   });
 };
 
@@ -209,22 +195,35 @@ const balance: DrawRow<BalanceRow> = (editor, row, kept) => {
   const topics = choose('Balance schedule topic', 'Choose reviewed topic', TOPICS, kept.topic);
   const captions = choose('Balance caption', 'Choose reviewed caption', CAPTIONS, kept.caption);
   const accounts = accountsField(editor, row, 'Balance accounts', savedTexts(kept, 'account_ids'));
-  const amounts = rollForward(editor, helpers.grid(row), kept, [
-    'Opening balance',
-    'Balance movement',
-    'Closing balance',
-  ]);
-  const lines = sourceLines(editor, row, kept, {
-    title: 'Balance original evidence',
-    movements: PLAIN_MOVEMENTS,
-    accountIds: accounts,
-    proposed: () => 'movement',
-  });
-  const proof = proofField(editor, row, 'Balance review', kept);
+  const movement = movementOf(editor, row, kept, 'Balance', accounts);
   return () => {
     const topic = TOPICS.find((one) => one === topics.value);
     const caption = topic && (BALANCE_CAPTIONS[topic] as readonly string[]).find((one) => one === captions.value);
     if (!topic || !caption) return tools.fail('Choose a supported balance topic and caption.');
-    return { topic, caption, account_ids: accounts(), ...amounts(), source_lines: lines(), ...proof.read() };
+    return { topic, caption, ...movement() };
   };
 };
+
+/** How the balance of some accounts moved over the year, by which posted lines, and who reviewed it. */
+function movementOf(
+  editor: EvidenceEditor,
+  row: HTMLElement,
+  kept: Fields,
+  name: 'Reserve' | 'Balance',
+  accounts: () => string[],
+) {
+  const balance = name.toLowerCase();
+  const amounts = rollForward(editor, editor.helpers.grid(row), kept, [
+    `Opening ${balance}`,
+    `${name} movement`,
+    `Closing ${balance}`,
+  ]);
+  const lines = sourceLines(editor, row, kept, {
+    title: `${name} original evidence`,
+    movements: PLAIN_MOVEMENTS,
+    accountIds: accounts,
+    proposed: () => 'movement',
+  });
+  const proof = proofField(editor, row, `${name} review`, kept);
+  return () => ({ account_ids: accounts(), ...amounts(), source_lines: lines(), ...proof.read() });
+}

@@ -201,15 +201,7 @@ export async function mountUKPreparation(
     );
   }
 
-  try {
-    await frame.findPending();
-    await start();
-  } catch (error) {
-    if (!frame.active()) return;
-    for (const area of [frame.summary, frame.navigation, frame.work]) area.replaceChildren();
-    frame.say(`${words.title} unavailable.`, reasonOf(error));
-    frame.lock();
-  }
+  await frame.start(words.title, start);
 }
 
 const UNAVAILABLE = 'Working unavailable. Missing figures were not replaced by zero.';

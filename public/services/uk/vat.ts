@@ -128,15 +128,7 @@ export async function mountUKVAT(host: HTMLElement, mount: UKMount = {}): Promis
     drawSummary(frame.summary, profile);
   }
 
-  try {
-    await frame.findPending();
-    await read();
-  } catch (error) {
-    if (!frame.active()) return;
-    for (const area of [frame.work, frame.summary, frame.navigation]) area.replaceChildren();
-    frame.say('UK VAT unavailable.', reasonOf(error));
-    frame.lock();
-  }
+  await frame.start('UK VAT', read);
 }
 
 /** The button that was pressed has gone with its view: reading goes on at the top of the new one. */

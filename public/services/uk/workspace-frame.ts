@@ -122,6 +122,8 @@ export interface UKFrame extends UKFields {
 
   /** Looks for a change whose outcome is open. Belongs to the first reading. */
   findPending(): Promise<void>;
+  /** Does that, then reads for the first time. A workspace that can't be read says so and shows nothing. */
+  start(title: string, read: () => Promise<unknown>): Promise<void>;
   pending(): SubmissionIntent | null;
   /** The body of an unconfirmed change for that path, or of one that the server refused in the end: forms begin with it. */
   unsaved(path: string): Fields | undefined;
@@ -445,6 +447,18 @@ export function openUKFrame(host: HTMLElement, words: UKWords, mount: UKMount, p
     return { shown: () => shown, choose };
   }
 
+  async function start(title: string, read: () => Promise<unknown>): Promise<void> {
+    try {
+      await findPending();
+      await read();
+    } catch (error) {
+      if (!active()) return;
+      for (const area of [summary, navigation, work]) area.replaceChildren();
+      say(`${title} unavailable.`, reasonOf(error));
+      lock();
+    }
+  }
+
   async function history(parent: Element, { path, row, empty, more, failed }: UKHistory): Promise<void> {
     const list = element('div', { class: 'uk-history' });
     parent.append(list);
@@ -492,7 +506,7 @@ export function openUKFrame(host: HTMLElement, words: UKWords, mount: UKMount, p
   return {
     ...fields,
     ...{ platform, signal, summary, navigation, work },
-    ...{ active, begin, get, say, findPending, lock, send, ask, askToLeave, navigate, history },
+    ...{ active, begin, get, say, findPending, start, lock, send, ask, askToLeave, navigate, history },
     pending: () => pending,
     unsaved: (path) => (pending?.path === path ? fieldsOf(pending.body) : refused.get(path)),
     forget: (path) => void refused.delete(path),
