@@ -76,7 +76,7 @@ function readStatement(plain: string, original: string, { today, currency, names
   const sentence: Sentence = { original, text: rest, goods };
   const answer =
     readReturn({ original, text }) ??
-    readOther({ original, text }) ??
+    readOther({ original, text, today }) ??
     readStock(sentence) ??
     readTrade(sentence) ??
     readMoney(sentence);

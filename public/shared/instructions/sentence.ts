@@ -9,6 +9,8 @@ export interface Sentence {
   readonly text: string;
   /** In lower case, those of its goods that the business has on its list. */
   readonly goods?: readonly string[];
+  /** YYYY-MM-DD: the day on which it is said. */
+  readonly today?: string;
 }
 
 /** A command, a question to the person, or null for a sentence about something else. */
