@@ -20,10 +20,11 @@ function readPeriod({ text }: Sentence): Answer {
 }
 
 /** "Opening stock 20 rice at 60" */
-function readOpeningStock({ original, text }: Sentence): Answer {
+function readOpeningStock(sentence: Sentence): Answer {
+  const { text } = sentence;
   const [all] = /^(?:please )?(?:(?:add|record|enter) )?(?:the )?opening stock(?: of| is|:)? ?/.exec(text) ?? [];
   if (all === undefined) return null;
-  const bought = text === all.trim() ? null : readTrade({ original, text: `bought ${text.slice(all.length)}` });
+  const bought = text === all.trim() ? null : readTrade({ ...sentence, text: `bought ${text.slice(all.length)}` });
   if (typeof bought === 'string') return bought;
   return { ...blankCommand('inventory.opening'), lines: bought?.lines ?? [], stock: { mode: 'opening' } };
 }

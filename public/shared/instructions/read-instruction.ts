@@ -73,19 +73,17 @@ function readStatement(plain: string, original: string, { today, currency, names
   if (references.length > 1) return ONE_DOCUMENT;
   const [reference] = references.map((number) => asGiven(original, number));
   const goods = names?.goods.map((name) => name.toLowerCase()) ?? [];
-  const sentence: Sentence = { original, text: rest, goods };
+  const whole: Sentence = { original, text, today, goods };
+  const sentence = { ...whole, text: rest };
   const answer =
-    readReturn({ original, text }) ??
-    readOther({ original, text, today }) ??
-    readStock(sentence) ??
-    readTrade(sentence) ??
-    readMoney(sentence);
+    readReturn(whole) ?? readOther(whole) ?? readStock(sentence) ?? readTrade(sentence) ?? readMoney(sentence);
   if (!answer || typeof answer === 'string') return answer;
   const isSettled = answer.operation === 'receipt.create' || answer.operation === 'payment.create';
   return {
     ...answer,
     lines: answer.lines.map((line) => ({ ...line, account_name: line.account_name && spaced(line.account_name) })),
-    date,
+    // "For november" is a day, too.
+    date: date ?? answer.date,
     ...(note && { reference: asGiven(original, note) }),
     ...(reference && (isSettled ? { payment: { document_reference: reference } } : { reference })),
   };

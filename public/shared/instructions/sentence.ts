@@ -10,7 +10,7 @@ export interface Sentence {
   /** In lower case, those of its goods that the business has on its list. */
   readonly goods?: readonly string[];
   /** YYYY-MM-DD: the day on which it is said. */
-  readonly today?: string;
+  readonly today: string;
 }
 
 /** A command, a question to the person, or null for a sentence about something else. */
