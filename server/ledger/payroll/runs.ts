@@ -124,7 +124,7 @@ export function calculateRun(call: Call, periodId: string): string {
     net_pay_minor: total('net_pay_minor'),
   };
   const { period_start, period_end, payment_date } = row as Record<string, string>;
-  const run_no = own ? String(own.run_no) : nextNumber(call, 'PAY');
+  const run_no = own ? String(own.run_no) : nextNumber(call, 'SAL');
   insert(book, 'server_payroll_runs', {
     ...{ id, run_no, period_id: periodId, period_start, period_end, payment_date },
     ...totals,
