@@ -11,6 +11,8 @@ test('the tax of a month comes by its rates, and agrees with the tax accounts', 
   for (const tax_code of ['STD', 'STDP']) {
     await owner.post('/tax/rates', { tax_code, rate_percent: '17', mode: 'exclusive', valid_from: '2026-01-01' });
   }
+  await owner.post('/tax/codes', { code: 'ZEROP', tax_type: 'purchase' });
+  await owner.post('/tax/rates', { tax_code: 'ZEROP', rate_percent: '0', valid_from: '2026-01-01' });
   const { id: product_id } = await owner.post('/products', { name: 'Rice', opening_qty: '90', purchase_price: '5' });
   const { id: supplier_id } = await owner.post('/suppliers', { name: 'Karim Mills' });
   const { id: party_id } = await owner.post('/customers', { name: 'Ayesha' });
@@ -26,7 +28,10 @@ test('the tax of a month comes by its rates, and agrees with the tax accounts', 
   await owner.post('/returns', { sale_id: sale.id, items: [{ product_id, qty: '1' }] });
   await owner.post('/purchases', {
     supplier_id,
-    items: [{ product_id, qty: '1', unit_cost: '50', tax_code: 'STDP', tax_rate_ppm: 170_000 }],
+    items: [
+      { product_id, qty: '1', unit_cost: '50', tax_code: 'STDP', tax_rate_ppm: 170_000 },
+      { product_id, qty: '2', unit_cost: '15', tax_code: 'ZEROP', tax_rate_ppm: 0 },
+    ],
   });
   // What is paid to the state is no tax of the month.
   await owner.post('/journal', {
@@ -45,7 +50,12 @@ test('the tax of a month comes by its rates, and agrees with the tax accounts', 
         { rate: '0%', taxable: '100.01', tax: '0.00', documents: 1 },
       ],
     },
-    input: { rates: [{ rate: '17%', taxable: '50.00', tax: '8.50', documents: 1 }] },
+    input: {
+      rates: [
+        { rate: '17%', taxable: '50.00', tax: '8.50', documents: 1 },
+        { rate: '0%', taxable: '30.00', tax: '0.00', documents: 1 },
+      ],
+    },
     net_tax: '25.51',
     reconciled: true,
     tax_country: 'PK',

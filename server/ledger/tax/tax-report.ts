@@ -61,7 +61,8 @@ const LINES = `
       FROM server_documents WHERE id = t.document))
     ELSE (SELECT json_array(total_minor - (content ->> 'tax_minor'), content -> 'tax_minor',
       (SELECT json_group_array(value -> 'net_minor') FROM json_each(content, '$.lines')),
-      (SELECT json_group_array(COALESCE(value ->> 'claimed_minor', value ->> 'tax_minor')) FROM json_each(content, '$.lines')))
+      (SELECT json_group_array(iif(value ->> 'tax_minor' <> 0 AND value ->> 'claimed_minor' = 0, NULL,
+        COALESCE(value ->> 'claimed_minor', value ->> 'tax_minor'))) FROM json_each(content, '$.lines')))
       FROM server_documents WHERE id = t.document) END AS figures
   FROM (${TAXED}) t LEFT JOIN server_document_details d ON d.id = t.document`;
 
@@ -124,15 +125,18 @@ function readDocument(row: Readonly<Record<string, unknown>>): TaxedDocument {
   // What can't be claimed back is part of what the thing has cost.
   const claimed = BigInt(Number(row.claimed)) * sign;
   const whole = { net: BigInt(net ?? 0), tax: isOutput ? BigInt(tax ?? 0) : claimed };
-  const lines = nets.map((one, at) => ({ net: BigInt(one), tax: BigInt(taxes[at] ?? 0) }));
+  // Goods at 0% are bought for the return, too; wages or a fee without tax are not.
+  const isCounted = isOutput || claimed !== 0n || (!tax && row.kind !== 'expense');
+  if (!isCounted) return { isOutput, parts: [] };
+  const lines = nets.flatMap((one, at) =>
+    taxes[at] === null && !isOutput ? [] : { net: BigInt(one), tax: BigInt(taxes[at] ?? 0) },
+  );
   // A tax on the whole document stands on no line, nor does one of which only a part can be claimed back.
   const areWhole = lines.length > 0 && sum(lines.map((line) => line.tax)) === whole.tax;
   const parts = areWhole ? lines : [whole];
   return {
     isOutput,
-    parts: parts
-      .filter((part) => isOutput || part.tax !== 0n)
-      .map((part) => ({ net: sign * part.net, tax: sign * part.tax })),
+    parts: parts.map((part) => ({ net: sign * part.net, tax: sign * part.tax })),
   };
 }
 
