@@ -16,6 +16,7 @@ import { typedNumber } from '../services/exact-input.ts';
 import { type JournalRow, readJournalList } from '../services/journal-values.ts';
 import { renderReportFailure } from '../services/report-state.ts';
 import { validators } from '../services/response-validators.ts';
+import { inWords } from '../services/uk/fields.ts';
 import { fieldsOf } from '../services/values/answer-reading.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import { TYPES } from './accounts/account-row.ts';
@@ -25,7 +26,8 @@ import {
   entryMarkup,
   entryName,
   isManual,
-  isReversedHere,
+  mayCorrect,
+  mayReverse,
   readEntry,
   reverseEntry,
   viewJE,
@@ -120,7 +122,9 @@ const table = recordTable<Entry>('General Journal', [
   {
     title: 'Source',
     cell: (entry) =>
-      isManual(entry) ? badge('manual', 'info') : badge(['auto · {source}', { source: String(entry.source_type) }]),
+      safeHtml(
+        html`${isManual(entry) ? badge('manual', 'info') : badge(['auto · {source}', { source: say(inWords(entry.source_type)) }])} ${entry.is_reversed === true ? badge('Reversed') : ''}`,
+      ),
     isExtra: true,
   },
   {
@@ -139,8 +143,8 @@ const table = recordTable<Entry>('General Journal', [
       });
       return rowActions(
         rowAction('view', '', { icon: 'file', hint: ['View journal entry {number}', { number }] }),
-        ...(isManual(entry) ? [correct] : []),
-        ...(isReversedHere(entry) ? [reverse] : []),
+        ...(mayCorrect(entry) ? [correct] : []),
+        ...(mayReverse(entry) ? [reverse] : []),
       );
     },
   },

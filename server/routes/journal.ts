@@ -55,8 +55,9 @@ export default defineRoutes(
   post('/loans/repayments', { body: record(entry) }, (call) => postNew(call, call.body)),
 
   post('/journal/:id/reverse', { body: record({ id: optional(id) }) }, (call) => {
-    // Corporation Tax has no document of its own that could take it back.
-    const reversal = reverseByHand(call, call.params.id, { id: call.body.id }, ['manual', TAX_ENTRY]);
+    // Corporation Tax and recurring entries have no document of their own that could take them back.
+    const sources = ['manual', 'recurring_journal', TAX_ENTRY];
+    const reversal = reverseByHand(call, call.params.id, { id: call.body.id }, sources);
     return {
       id: reversal.id,
       original_id: call.params.id,

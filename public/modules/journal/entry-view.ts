@@ -31,14 +31,20 @@ interface Posted {
   readonly reference?: unknown;
   readonly ref?: unknown;
   readonly source_type?: unknown;
+  readonly is_reversed?: unknown;
 }
 
 /** Only what people wrote by hand is put right here; a document takes its own entries back. */
 export const isManual = ({ source_type: source }: Posted): boolean =>
   source === undefined || source === null || source === 'manual';
 
-/** Corporation Tax has no document that could do it. The right amount is posted from its workspace. */
-export const isReversedHere = (entry: Posted): boolean => isManual(entry) || entry.source_type === 'corporation_tax';
+/** An entry is put right once: then it is its replacement that counts. */
+export const mayCorrect = (entry: Posted): boolean => isManual(entry) && entry.is_reversed !== true;
+
+/** Corporation Tax and recurring entries have no document that could do it. */
+export const mayReverse = (entry: Posted): boolean =>
+  entry.is_reversed !== true &&
+  (isManual(entry) || ['corporation_tax', 'recurring_journal'].includes(String(entry.source_type)));
 
 export const entryName = ({ id, reference, ref }: Posted): string => String(reference || ref || id);
 
@@ -50,15 +56,16 @@ export async function readEntry({ get }: Pick<Place, 'get'>, id: string): Promis
 export async function viewJE(place: Place, id: string, { changed, instruction }: EntryViewOptions = {}): Promise<void> {
   const dialog = place.dialog();
   const entry = await readEntry(dialog, id);
-  const isOpen = changed !== undefined && isManual(entry);
-  const mayReverse = changed !== undefined && isReversedHere(entry);
+  const isOpen = changed !== undefined && mayCorrect(entry);
   const { close } = openRecordView(dialog, {
     title: ['Entry #{number}', { number: entryName(entry) }],
     draw(body) {
       body.innerHTML = entryMarkup(entry) + (isOpen ? APPEND_ONLY : '');
     },
     buttons:
-      (mayReverse ? actionButton('reverse', 'Reverse only', { posts: '/journal/:id/reverse' }) : '') +
+      (changed !== undefined && mayReverse(entry)
+        ? actionButton('reverse', 'Reverse only', { posts: '/journal/:id/reverse' })
+        : '') +
       (isOpen ? actionButton('correct', 'Correct entry', { isMain: true, posts: '/journal/:id/correct' }) : ''),
     actions: {
       reverse: () =>

@@ -4,6 +4,7 @@ import { oneOf, text } from '../../http/read.ts';
 import { amount, majorText, minorOf } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
 import { ACCOUNT_TYPES } from './accounts.ts';
+import { reversalOf } from './journal.ts';
 
 const TOTAL = '(SELECT SUM(debit_minor) FROM journal_lines WHERE journal_entry_id = r.id)';
 
@@ -11,7 +12,8 @@ const TOTAL = '(SELECT SUM(debit_minor) FROM journal_lines WHERE journal_entry_i
 export const JOURNAL = listOf(
   'journal_entries',
   {
-    columns: `r.*, CAST(${TOTAL} AS TEXT) AS total`,
+    columns: `r.*, CAST(${TOTAL} AS TEXT) AS total, EXISTS (SELECT 1 FROM journal_entries e
+      WHERE e.tenant_id = r.tenant_id AND e.source_type = 'reversal' AND e.source_id = r.id) AS is_reversed`,
     // The plus sign keeps SQLite to the index of the days.
     where: "+r.state = 'final'",
     search: ['r.reference', 'r.memo'],
@@ -29,7 +31,11 @@ export const JOURNAL = listOf(
       max_amount: [amount, `${TOTAL} <= ?`, minorOf],
     },
   },
-  (call) => (entry) => ({ ...headOf(entry), total: majorText(call, String(entry.total)) }),
+  (call) => (entry) => ({
+    ...headOf(entry),
+    is_reversed: entry.is_reversed === 1,
+    total: majorText(call, String(entry.total)),
+  }),
 );
 
 /** One posted entry with its lines. */
@@ -49,6 +55,7 @@ export function readEntry(call: LedgerCall, id: string) {
   );
   return {
     ...headOf(entry),
+    is_reversed: reversalOf(call, id) !== undefined,
     lines: lines.map(({ debit, credit, ...line }) => ({
       ...line,
       debit: majorText(call, String(debit)),
