@@ -146,7 +146,8 @@ const AHEAD = /\b(?:advance|prepaid|peshgi)\b/;
 /** Money that settles no document yet. */
 const ON_ACCOUNT = alone('(?:(?:in|as|an?) )*(?:on account|advance|prepaid|peshgi)');
 
-function methodIn(text: string): { method: 'cash' | 'bank' | 'both' | null; rest: string } {
+/** How it was paid, and what is left of the sentence. */
+export function methodIn(text: string): { method: 'cash' | 'bank' | 'both' | null; rest: string } {
   if (/\bpetty cash\b/.test(text)) return { method: null, rest: text };
   const withoutBank = text.replace(BANK, ' ');
   const rest = withoutBank.replace(CASH, ' ');

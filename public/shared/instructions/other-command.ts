@@ -2,9 +2,12 @@ import { readBookkeeping } from './bookkeeping-command.ts';
 import { asGiven, nameGiven } from './clause.ts';
 import { blankCommand, blankCommandLine, type Command } from './command.ts';
 import { VERBS } from './grammar-words.ts';
+import { readLoan } from './loan-command.ts';
 import { readOwner } from './owner-command.ts';
+import { readPayroll } from './payroll-command.ts';
 import { readDelivery, readProduction } from './production-command.ts';
 import { type Answer, ASK_ONE, documentsIn, type Sentence } from './sentence.ts';
+import { readStaffExpense } from './staff-expense-command.ts';
 import type { Operation } from './workflows.ts';
 
 const ASK_NAME = 'Say the name, for example "add customer Bilal Traders".';
@@ -16,6 +19,9 @@ export const readOther = (sentence: Sentence): Answer =>
   readParty(sentence) ??
   readOwner(sentence) ??
   readBookkeeping(sentence) ??
+  readPayroll(sentence) ??
+  readStaffExpense(sentence) ??
+  readLoan(sentence) ??
   readProduction(sentence) ??
   readDelivery(sentence) ??
   readRoute(sentence) ??
@@ -101,8 +107,6 @@ const readList = ({ text }: Sentence): string | null => (LISTED.test(text) ? ON_
 // What a page of its own does
 
 const ROUTES: readonly (readonly [Operation, RegExp])[] = [
-  ['payroll.advance', /\b(?:salary advance|advance salary|staff advance|tankhwah advance)\b/],
-  ['payroll.run', /\b(?:run|process|calculate|prepare|open|make)\b.*\b(?:payroll|salaries)\b|^payroll\b/],
   ['period.close', /\bclose\b.*\b(?:period|month|year|books)\b/],
   ['period.lock', /\block\b.*\b(?:period|month|year|books)\b/],
   ['bank.reconcile', /\breconcil/],
@@ -116,7 +120,6 @@ const ROUTES: readonly (readonly [Operation, RegExp])[] = [
   ['purchase.return', /\breturn(?:ed)?\b.*\b(?:bill|purchase|to supplier)\b/],
   ['sale.return', /\breturn(?:ed)?\b.*\b(?:invoice|sale|from customer)\b/],
   ['invoice.create', /^(?:please )?(?:make|create|new|write|prepare) (?:an? |new )?invoice$/],
-  ['payroll.batch', /^pay (?:the |all )?(?:salaries|staff|wages)$/],
   ['budget.create', /\bbudget\b/],
   ['administration.access', /\b(?:users?|permissions?|staff access)\b/],
   ['inventory.opening', /\bopening stock\b/],
@@ -127,7 +130,6 @@ const ROUTES: readonly (readonly [Operation, RegExp])[] = [
   ['asset.depreciate', /\bdepreciat/],
   ['asset.dispose', /\bdispose\b.*\basset\b/],
   ['asset.create', /\bfixed asset\b/],
-  ['liability.journal', /\b(?:loan|qarz|qarza)\b|^(?:i |we )?borrowed\b/],
 ];
 
 function readRoute({ original, text }: Sentence): Command | null {

@@ -1,6 +1,7 @@
 import { clauseOf, nameGiven, phrasesOf } from './clause.ts';
 import { blankCommand } from './command.ts';
 import { ASK_GOODS, goodsIn } from './goods-lines.ts';
+import { LOANED } from './loan-command.ts';
 import { personNamed } from './person-movement.ts';
 import { type Answer, documentsIn, type Sentence } from './sentence.ts';
 
@@ -13,7 +14,7 @@ const ASK_WHO = 'Say who returned what, for example "Bilal returned 2 bags cemen
 
 /** "Bilal returned 2 bags", "return 2 bags to Al Noor", "return 2 bags from INV-105": goods that come or go back. */
 export function readReturn({ original, text }: Sentence): Answer {
-  if (!BACK.test(text)) return null;
+  if (!BACK.test(text) || LOANED.test(text)) return null;
   const { references, rest } = documentsIn(text);
   // Somebody who takes goods back says so by another verb.
   const isTaken = TAKEN.test(rest);

@@ -1,0 +1,110 @@
+import { scaleDecimal, writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { clauseOf, phrasesOf } from './clause.ts';
+import { blankCommand } from './command.ts';
+import type { Role } from './grammar-words.ts';
+import { type Answer, ASK_AMOUNT, type Sentence } from './sentence.ts';
+import { toldMoney } from './told-money.ts';
+import { alone, spaced } from './words.ts';
+import type { Operation } from './workflows.ts';
+
+const ASK_LENT =
+  'Say what the business borrowed or paid back. Enter what somebody else borrowed from it under Journal.';
+
+const LOAN_WORDS = 'loans?|[qk]ar[zj](?:[ae]h?|on)?|قرض(?:ہ|ے|وں)?|لون';
+export const LOANED = new RegExp(`(?<=^|\\s)(?:${LOAN_WORDS})(?=$|\\s)`);
+
+/** One word for each, in every language and spelling. */
+const CALLED = (
+  [
+    ['loan', LOAN_WORDS],
+    ['interest', 'interest|mark ?up|sood|سود'],
+    ['installment', 'instal+ments?|repayments?|qis[ht]t?(?:ein|on)?|qist|emi|قسط(?:یں)?'],
+    ['wapis', 'wapis|back|returned|lauta(?:ya|ye|yi)?'],
+    ['wapis diye', 'repaid|repay'],
+  ] as const
+).map(([one, words]) => [alone(words), one] as const);
+
+const FIGURE = String.raw`(?:rs )?(\d(?:[\d,]*\d)?(?:\.\d+)?)(?: rupay)?`;
+const JOINED = '(?:,? ?(with|plus|and|aur|including|incl\\.?|of which|jis mein|is mein)(?: se)? )?';
+const INTEREST = [
+  new RegExp(`${JOINED}${FIGURE} (?:ka |of )?interest(?: (?:tha|the|thi|shamil|included|bhi))*(?=$|[\\s,])`),
+  new RegExp(`${JOINED}(?:the )?interest (?:of )?${FIGURE}(?=$|[\\s,])`),
+];
+
+/** Money that the business borrows, what it pays back, and the interest: "borrowed 5 lakh from Bilal". */
+export function readLoan({ original, text }: Sentence): Answer {
+  const said = CALLED.reduce(
+    (words, [pattern, one]) => words.replace(pattern, one),
+    spaced(text.replace(/['’]s?(?=\s|$)/g, ' ka')).replace(/\s+/g, ' '),
+  ).replace(/\bborrowed\b/, 'took loan');
+  if (!/\bloan\b/.test(said)) return null;
+
+  const { amount: interest, how, rest } = interestIn(said);
+  const kind = kindOf(rest, interest);
+  if (!kind) return ASK_LENT;
+  const told = toldMoney(original, rest.replace(/\b(?:loan|installment|wapis)\b/g, ' '), SOURCES[kind]);
+  if (typeof told === 'string') return told;
+  const { total, method, source, name } = told;
+  const terms = { kind, account_name: name, source_name: source ?? method };
+  if (kind === 'interest') return { ...blankCommand(LOAN), total: interest, liability: terms };
+  if (kind === 'borrow') return { ...blankCommand(LOAN), total, liability: terms };
+  const liability = { ...terms, interest };
+  // "Paid loan interest 2000"
+  if (!total) return interest ? { ...blankCommand(LOAN), total: '0', liability } : ASK_AMOUNT;
+  if (!interest || how === 'apart') return { ...blankCommand(LOAN), total, liability };
+  if (how === 'open') return { ...blankCommand(LOAN), paid: total, liability };
+  const principal = scaleDecimal(total, SCALE) - scaleDecimal(interest, SCALE);
+  return principal > 0n
+    ? { ...blankCommand(LOAN), total: writeShortDecimal(principal, PLACES), liability }
+    : ASK_AMOUNT;
+}
+
+const LOAN: Operation = 'liability.journal';
+const PLACES = 4;
+const SCALE = 10n ** BigInt(PLACES);
+
+type Kind = 'borrow' | 'repay' | 'interest';
+
+/** How the sentence names the account that the money comes from or goes to. */
+const SOURCES = {
+  borrow: ['into', 'by'],
+  repay: ['from', 'by', 'into'],
+  interest: ['by'],
+} as const satisfies Readonly<Record<Kind, readonly Role[]>>;
+
+/** Null for money that somebody else borrowed. */
+function kindOf(text: string, interest: string | null): Kind | null {
+  const clause = clauseOf(text);
+  const [verb] = clause.verbs;
+  const isBack = /\b(?:wapis|installment)\b/.test(text);
+  const subjects = [...phrasesOf(clause, 'ne'), ...(clause.isVerbLast ? [] : phrasesOf(clause, 'before'))];
+  const isOther = subjects.some((words) => !/^(?:(?:i|we|loan|installment|wapis|interest|ka|on|for) ?)+$/.test(words));
+  if (!verb && !isBack) return interest ? 'interest' : null;
+  const isTaken = verb === 'receive' || verb === 'take';
+  // "Bilal gave us a loan"
+  if (isOther) return isTaken || isBack ? null : 'borrow';
+  if (isTaken) return isBack || interest ? null : 'borrow';
+  const isLent = !isBack && (/\b(?:gave|give|given|sent)\b/.test(text) || phrasesOf(clause, 'to').length > 0);
+  return isLent && !/\bpaid\b/.test(text) ? null : 'repay';
+}
+
+/** `apart`: on top of what is paid off; `open`: it may be part of it. */
+type Joined = 'apart' | 'within' | 'open';
+
+function interestIn(text: string): { amount: string | null; how: Joined; rest: string } {
+  const found = INTEREST.map((words) => words.exec(text)).find(Boolean);
+  const [only, ...others] = text.match(/(?<=^|\s)\d[\d,.]*(?=$|\s)/g) ?? [];
+  // "Interest on the HBL loan 2000"
+  const isAlone = !found && /\binterest\b/.test(text) && only !== undefined && others.length === 0;
+  const amount = (found?.[2] ?? (isAlone ? only : undefined))?.replaceAll(',', '') ?? null;
+  const rest = text
+    .replace(found?.[0] ?? (isAlone ? only : ''), ' ')
+    .replace(/\b(?:accrued|of|the|an?|interest)\b/g, ' ');
+  const word = found?.[1] ?? '';
+  const isApart = /^(?:and|plus|aur)$/.test(word) || (!word && !/\binstallment\b/.test(text));
+  return {
+    amount,
+    how: isApart ? 'apart' : !word || word === 'with' ? 'open' : 'within',
+    rest: rest.replace(/\s+/g, ' ').trim(),
+  };
+}

@@ -1,0 +1,222 @@
+import { calendarShift, monthDays } from '../../../packages/shared/calendar-day.ts';
+import { asGiven, clauseOf } from './clause.ts';
+import { blankCommand, type Command } from './command.ts';
+import { namedMonth } from './days.ts';
+import { readMoney } from './money-command.ts';
+import { type Answer, ASK_AMOUNT, documentsIn, type Sentence } from './sentence.ts';
+import { type ToldMoney, toldMoney } from './told-money.ts';
+import { alone, spaced } from './words.ts';
+import type { Operation } from './workflows.ts';
+
+const ASK_BACK =
+  'Payroll keeps advances back by itself. To take back one that was never paid, say "reverse advance" with its number.';
+
+/** Wages: worked out, paid, paid ahead and agreed. */
+export function readPayroll({ original, text, today }: Sentence): Answer {
+  const wages = { original, text: inOneWord(text), today };
+  for (const [words, read] of WORK) {
+    const answer = words.test(wages.text) ? read(wages) : null;
+    if (answer) return answer;
+  }
+  return /\bsalary\b/.test(wages.text) ? readSalary(wages, spaced(documentsIn(text).rest)) : null;
+}
+
+interface Wages {
+  readonly original: string;
+  /** In one word for each thing. */
+  readonly text: string;
+  readonly today: string;
+}
+
+const FOR_ALL = '(?:the |all |everybody |everyone |sab |tamam |staff |ka |ki |ko )*';
+
+/** By the words that say what is to be done. The first that gives an answer counts. */
+const WORK: readonly (readonly [words: RegExp, read: (wages: Wages) => Answer])[] = [
+  [/^(?:please )?(?:reverse|void)\b.*\badvance\b|\badvance (?:ko )?reverse\b/, readReversal],
+  [/^(?=.*\badvance\b)(?=.*\b(?:salary|staff|recover\w*|kaat|deduct\w*)\b)/, readAdvance],
+  [
+    /\bsalary (?:ka |income |withholding |withheld )*tax\b|\btax (?:\w+ )?(?:from|on|of) (?:the |staff )*salary\b/,
+    readTax,
+  ],
+  [/\bdeductions?\b|\bdeduct(?:ed)?\b.*\bsalary\b|\bsalary se\b.*\b(?:kaat|deduct)\b/, readDeductions],
+  [
+    /^(?:please )?(?:set|change|update|fix|raise|increase|decrease|reduce|revise|make|adjust)\b.*\b(?:salary|pay)\b/,
+    readPay,
+  ],
+  [/\bsalary (?:(?:is|now|ab|ko|rs) )*\d\S*(?: (?:rs|rupay))? (?:kar|hain?\b|hai\b|muqarrar|fix|set)/, readPay],
+  [/\bsalary is (?:now )?(?:rs )?\d|\bsalary\b.* (?:barha|badha|ghata|بڑھا|گھٹا)(?=$|\s)/, readPay],
+  [/\b(?:salary|staff|bank|payment) (?:\w+ )?batch\b/, readBatch],
+  [
+    new RegExp(`^(?:pay|give|transfer) ${FOR_ALL}(?:salary|staff)\\b|^(?:sab|tamam|staff) ${FOR_ALL}salary\\b`),
+    readBatch,
+  ],
+  [/\bpay-\d/, readRunPaid],
+  [/^(?:please )?(?:run|process|calculate|prepare|open|make|generate|do|start)\b.*\bsalary\b/, readRun],
+  [/^salary$|\bsalary (?:\w+ )?(?:banao|chalao|calculate|process|tayyar)\b/, readRun],
+];
+
+/** "Run payroll for november" */
+function readRun({ text, today }: Wages): Answer {
+  const { rest, days } = periodIn(text, today);
+  return /\d/.test(rest) ? null : command('payroll.run', days);
+}
+
+/** "Pay salaries": all that is due, through the bank. */
+function readBatch({ original, text }: Wages): Answer {
+  const { references, rest } = documentsIn(text);
+  return /\d/.test(rest) ? null : command('payroll.batch', runOf(original, references));
+}
+
+/** "Paid 50000 of PAY-000003" */
+function readRunPaid({ original, text }: Wages): Answer {
+  const { references, rest } = documentsIn(text);
+  const told = toldMoney(original, rest, OUT_OF);
+  return typeof told === 'string' ? told : paid('payroll.pay', told, runOf(original, references));
+}
+
+const runOf = (original: string, [run]: readonly string[]) => (run ? { run_name: asGiven(original, run) } : {});
+
+/** "Paid salary 30000 to Ali": whether these wages were posted before, the book tells. */
+function readSalary({ original, text, today }: Wages, said: string): Answer {
+  const { rest, days } = periodIn(text, today);
+  const told = toldMoney(original, rest, OUT_OF);
+  const name = typeof told === 'string' ? null : told.name;
+  // "Paid salaries for november"
+  if (days && !name && !/\d/.test(rest) && clauseOf(rest).verbs.includes('pay') && typeof told !== 'string') {
+    return paid('payroll.pay', told, days);
+  }
+  const expense = readMoney({ original, text: said, today });
+  if (!expense || typeof expense === 'string' || expense.operation !== 'expense.create') return null;
+  return /^(?:salar|wage)/.test(expense.lines[0]?.account_name ?? '')
+    ? { ...expense, payroll: { employee_name: name } }
+    : null;
+}
+
+/** "Gave Ali 5000 salary advance, recover 1000 a month" */
+function readAdvance({ original, text }: Wages): Answer {
+  const each = KEPT.map((words) => words.exec(text)).find(Boolean);
+  const rest = text.replace(each?.[0] ?? '', ' ');
+  if (/\b(?:wapis|returned|repaid|deduct\w*|recover\w*|kaat)\b/.test(rest)) return ASK_BACK;
+  const told = toldMoney(original, rest, OUT_OF);
+  if (typeof told === 'string') return told;
+  if (!told.total) return ASK_AMOUNT;
+  return paid('payroll.advance', told, {
+    employee_name: told.name,
+    installment: each?.[1]?.replaceAll(',', '') ?? null,
+  });
+}
+
+const FIGURE = String.raw`(?:rs )?(\d(?:[\d,]*\d)?)(?: rupay)?`;
+const EACH = '(?:par|per|a|every|each|har) (?:mahine|run|salary)';
+/** What each payroll run keeps back. */
+const KEPT = [
+  `,? ?(?:and |aur )?(?:to )?(?:recover\\w*|deduct\\w*|kaat) ${FIGURE}(?: ${EACH})?`,
+  `,? ?(?:and |aur )?${EACH} ${FIGURE}(?: ka)?(?: (?:kaat|recover\\w*|deduct\\w*|wapis))?`,
+  `,? ?(?:and |aur )?${FIGURE} ${EACH}(?: (?:kaat|recover\\w*|deduct\\w*|wapis))?`,
+].map((words) => new RegExp(`${words}(?=$|[\\s,])`));
+
+/** "Reverse advance ADV-000002", "reverse Ali's salary advance" */
+function readReversal({ original, text }: Wages): Answer {
+  const { references, rest } = documentsIn(text);
+  const told = toldMoney(original, rest.replace(/\b(?:reverse|void)\b/, ' '), OUT_OF);
+  if (typeof told === 'string') return told;
+  const [number] = references;
+  const terms = { reference: number ? asGiven(original, number) : null };
+  return command('payroll.advancereverse', { employee_name: told.name }, terms);
+}
+
+/** "Paid salary tax 5000" */
+function readTax({ original, text }: Wages): Answer {
+  const told = toldMoney(
+    original,
+    text.replace(/\b(?:remitted|remit|withheld|withholding|deducted|income)\b/g, ' '),
+    OUT_OF,
+  );
+  if (typeof told === 'string') return told;
+  return told.total ? paid('payroll.remit', told, {}) : ASK_AMOUNT;
+}
+
+/** "Set Ali's salary to 50000". By how much it changes rests on what it was: that is for the form. */
+function readPay({ original, text }: Wages): Answer {
+  const pay = CHANGED.test(text) ? /\b(?:to|kar) (?:rs )?(\d[\d,]*(?:\.\d+)?)/ : FIXED;
+  return agreed('payroll.compensation', original, text, pay.exec(text)?.[1]);
+}
+
+const CHANGED = /(?<=^|\s)(?:raise|increase|decrease|reduce|barha|badha|ghata|بڑھا|گھٹا)(?=$|\s)/;
+const FIXED = /\b(?:to|salary(?: (?:is|now|ab|ko))*) (?:rs )?(\d[\d,]*(?:\.\d+)?)/;
+
+/** "Deduct 2000 from Ali's salary": to what is agreed already, or in its place, the person settles. */
+function readDeductions({ original, text }: Wages): Answer {
+  return agreed('payroll.deductions', original, text);
+}
+
+function agreed(operation: Operation, original: string, text: string, amount?: string): Answer {
+  const told = toldMoney(original, text.replace(AGREED, ' '), OUT_OF);
+  if (typeof told === 'string') return told;
+  return command(operation, { employee_name: told.name }, { total: amount?.replaceAll(',', '') ?? null });
+}
+
+const AGREED =
+  /(?<=^|\s)(?:set|change|update|fix|raise|increase|decrease|reduce|revise|make|adjust|pay|deductions?|deduct(?:ed)?|muqarrar|now|ab|barha|badha|ghata|بڑھا|گھٹا|(?:rs )?\d\S*)(?=$|\s)/g;
+
+const OUT_OF = ['from', 'by', 'into'] as const;
+
+const command = (operation: Operation, payroll: Command['payroll'], terms: Partial<Command> = {}): Command => ({
+  ...blankCommand(operation),
+  ...terms,
+  payroll: payroll ?? {},
+});
+
+const paid = (operation: Operation, { total, method, source }: ToldMoney, payroll: Command['payroll']): Command =>
+  command(
+    operation,
+    { ...payroll, source: method },
+    { total, settlement: source ? { method: 'bank', source_name: source } : null },
+  );
+
+// The words
+
+const MONTHS = 'january february march april may june july august september october november december'.split(' ');
+const URDU_MONTHS = 'جنوری فروری مارچ اپریل مئی جون جولائی اگست ستمبر اکتوبر نومبر دسمبر'.split(' ');
+
+/** One word for each thing, in every language and spelling. */
+const CALLED = [
+  ...([
+    ['salary', 'salar(?:y|ies)|sall?[ae]r(?:y|ies)|wages?|pay ?roll|tankh?u?a?w?a+h?(?:e?i?n|on)?|تنخواہ(?:یں|وں)?'],
+    ['staff', 'staff|employees?|mulaa?zim(?:een|on)?|ملازم(?:ین|وں)?|عمل[ہے]'],
+    ['advance', 'advances?|peshgi'],
+    ['tax', 'tax(?:es)?|ٹیکس'],
+    ['mahine', 'month(?:ly)?|mahee?n[ae]y?|مہینے|ماہ'],
+    ['kaat', 'kaa?t(?:o|na|lo|e|ein|i?e?ga|en?ge|liye|li|i|ay)?|کاٹ(?:و|ے|یں|نا|لو)?'],
+    ['banao', 'bana(?:o|ye|yein|ein|ain|en)?|بناؤ|بنائیں|بنا'],
+    ['chalao', 'chala(?:o|ye|yein|ein|en)?|چلاؤ|چلائیں|چلا'],
+  ] as const),
+  ...URDU_MONTHS.map((name, at) => [MONTHS[at] ?? '', name] as const),
+].map(([one, words]) => [alone(words), one] as const);
+
+/** "Ali's" is put as in Urdu. */
+const inOneWord = (text: string): string =>
+  CALLED.reduce(
+    (said, [words, one]) => said.replace(words, one),
+    spaced(text.replace(/['’]s?(?=\s|$)/g, ' ka')).replace(/\s+/g, ' '),
+  );
+
+const THIS_OR_LAST =
+  /(?:(?:for|of|in) )?(?:the )?(?:(this|is|iss|اس)|last|previous|pich+l[aei]|guzishta|پچھلے|گزشتہ) mahine(?: ka| ki| ke)?(?=$|\s)/;
+
+/** The month whose wages are meant. */
+function periodIn(text: string, today: string): { rest: string; days: Command['payroll'] } {
+  const [relative, isThis] = THIS_OR_LAST.exec(text) ?? [];
+  // Jan is a name as well.
+  const isNamed = !/(?<!(?:for|of|in) )\bjan\b/.test(text);
+  const { text: rest, month } = relative
+    ? {
+        text: text.replace(relative, ' '),
+        month: (isThis ? today : calendarShift(`${today.slice(0, 7)}-01`, -1)).slice(0, 7),
+      }
+    : isNamed
+      ? namedMonth(text, today)
+      : { text, month: null };
+  const days = monthDays(month);
+  return { rest: rest.replace(/\s+/g, ' ').trim(), days: days && { period_start: days.start, period_end: days.end } };
+}
