@@ -21,3 +21,30 @@ export function businessDaySpan(day: string, timezone: string): { readonly start
   const own = quarters.filter((moment) => businessDay(new Date(moment), timezone) === day);
   return { start: new Date(own[0] ?? midnight), end: new Date((own.at(-1) ?? midnight) + QUARTER_MS - 1) };
 }
+
+/** A moment as the clocks of a business show it, with their offset from UTC: 2026-12-29T16:00:00+05:00. */
+export function businessTime(moment: Date, timezone: string): string {
+  const ahead = minutesAhead(moment, timezone);
+  const offset = new Date(Math.abs(ahead) * MINUTE_MS).toISOString().slice(11, 16);
+  const local = new Date(moment.getTime() + ahead * MINUTE_MS).toISOString().slice(0, 19);
+  return `${local}${ahead < 0 ? '-' : '+'}${offset}`;
+}
+
+/** The same for what its clocks show, such as 2026-12-29T16:00. */
+export function atBusinessTime(shown: string, timezone: string): string {
+  const asUtc = Date.parse(`${shown}Z`);
+  const before = (moment: number) => asUtc - minutesAhead(new Date(moment), timezone) * MINUTE_MS;
+  // On the day on which the clocks change the first guess may lie on the other side.
+  return businessTime(new Date(before(before(asUtc))), timezone);
+}
+
+const MINUTE_MS = 60_000;
+
+function minutesAhead(moment: Date, timezone: string): number {
+  const clock = new Intl.DateTimeFormat('en', {
+    ...{ timeZone: timezone, hourCycle: 'h23', hour: '2-digit', minute: '2-digit' },
+  });
+  const parts = new Map(clock.formatToParts(moment).map(({ type, value }) => [type, value]));
+  const shown = Date.parse(`${businessDay(moment, timezone)}T${parts.get('hour')}:${parts.get('minute')}Z`);
+  return Math.round((shown - moment.getTime()) / MINUTE_MS);
+}

@@ -51,7 +51,8 @@ export interface Command {
   /** `mode`: `transfer`, `opening`, `increase`, `decrease` or `count`. */
   stock?: Terms<'mode' | 'from_location_name' | 'to_location_name'>;
   recurrence?: Terms<'frequency' | 'occurrences'>;
-  service?: Terms<'title' | 'staff_name' | 'starts_at' | 'duration_minutes' | 'status'>;
+  /** `booked_at`: the day, the time or both of the appointment that is meant. */
+  service?: Terms<'title' | 'staff_name' | 'booked_at' | 'starts_at' | 'duration_minutes' | 'status'>;
 }
 
 export interface CommandLine {

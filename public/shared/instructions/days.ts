@@ -8,14 +8,14 @@ export interface NamedDays {
 }
 
 const MONTHS = 'jan feb mar apr may jun jul aug sep oct nov dec'.split(' ');
-const MONTH =
+export const MONTH =
   '(jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?)';
-const ORDINAL = String.raw`(\d{1,2})(?:st|nd|rd|th)?`;
-const YEAR = String.raw`(?:,? (\d{4})\b(?![.,]\d))?`;
-const WEEKDAYS = 'sunday monday tuesday wednesday thursday friday saturday'.split(' ');
+export const ORDINAL = String.raw`(\d{1,2})(?:st|nd|rd|th)?`;
+export const YEAR = String.raw`(?:,? (\d{4})\b(?![.,]\d))?`;
+export const WEEKDAYS = 'sunday monday tuesday wednesday thursday friday saturday'.split(' ');
 
 /** From Sunday. Saturday is also the week. */
-const URDU_WEEKDAYS = [
+export const URDU_WEEKDAYS = [
   'itwaa?r|اتوار',
   'peer|pir|somwar|پیر',
   'mangal|منگل',
@@ -23,6 +23,8 @@ const URDU_WEEKDAYS = [
   'jumm?e?raa?t|جمعرات',
   'jumm?[ae]h?|جمعہ|جمعے',
 ];
+
+export const monthNumbered = (name = '') => String(MONTHS.indexOf(name.slice(0, 3)) + 1);
 
 const LED = String.raw`(?<=^|\s)(?:(?:on|dated?|for) )?`;
 const CLOSED = String.raw`(?: ko)?(?=\s|$|[,.](?!\d))`;
@@ -56,7 +58,6 @@ export function namedDays(sentence: string, today: string): NamedDays {
     const isPast = own <= calendarShift(today, 180);
     return real(isPast ? own : written(String(Number(today.slice(0, 4)) - 1)));
   };
-  const numbered = (name = '') => String(MONTHS.indexOf(name.slice(0, 3)) + 1);
 
   take(day(String.raw`(\d{4}-\d{2}-\d{2})`), (written = '') => real(written));
   take(day(String.raw`(\d{1,2})[/.-](\d{1,2})[/.-](\d{4}|\d{2})`), (date = '', month = '', year) =>
@@ -66,8 +67,8 @@ export function namedDays(sentence: string, today: string): NamedDays {
   take(new RegExp(String.raw`(?<=^|\s)(?:on|dated?) (\d{1,2})[/-](\d{1,2})${CLOSED}`, 'g'), (date = '', month = '') =>
     calendar(date, month),
   );
-  take(day(`${ORDINAL}(?: of)? ${MONTH}${YEAR}`), (date = '', month, year) => calendar(date, numbered(month), year));
-  take(day(`${MONTH} ${ORDINAL}${YEAR}`), (month, date = '', year) => calendar(date, numbered(month), year));
+  take(day(`${ORDINAL}(?: of)? ${MONTH}${YEAR}`), (date = '', month, year) => calendar(date, monthNumbered(month), year));
+  take(day(`${MONTH} ${ORDINAL}${YEAR}`), (month, date = '', year) => calendar(date, monthNumbered(month), year));
   take(/(?<=^|\s)(\d{1,2}) (?:days? ago|din pehle|دن پہلے)(?=\s|$|[,.])/g, (days = '') =>
     calendarShift(today, -Number(days)),
   );

@@ -125,8 +125,6 @@ const ROUTES: readonly (readonly [Operation, RegExp])[] = [
   ['inventory.opening', /\bopening stock\b/],
   ['opening.account', /\bopening balances?\b/],
   ['manufacturing.produce', /^(?:produce|manufacture|start production)\b/],
-  ['service.booking', /\b(?:appointment|booking)\b/],
-  ['service.jobcreate', /\bservice job\b/],
   ['asset.depreciate', /\bdepreciat/],
   ['asset.dispose', /\bdispose\b.*\basset\b/],
   ['asset.create', /\bfixed asset\b/],

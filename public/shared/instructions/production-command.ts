@@ -1,8 +1,9 @@
 import { asGiven, clauseOf } from './clause.ts';
-import { blankCommand } from './command.ts';
+import { blankCommand, type Command } from './command.ts';
 import { goodsIn } from './goods-lines.ts';
 import { type Answer, documentsIn, type Sentence } from './sentence.ts';
 import type { Operation } from './workflows.ts';
+import { withCounts, workedTime } from './worked-time.ts';
 
 const WHAT = String.raw`(?<count>\d[\d,]*(?:\.\d+)?)(?: (?:pcs|pieces|units))?`;
 const ITEM = String.raw`(?: of)? (?<item>\p{L}.*)`;
@@ -23,6 +24,8 @@ const STEPS: readonly (readonly [Operation, needsOrder: boolean, words: RegExp])
 export function readProduction({ original, text }: Sentence): Answer {
   const { references, rest } = documentsIn(text.replace(/ (?:to|on) (?=[a-z]+-\d)/, ' for '));
   const [order] = references;
+  const other = readPlan(rest) ?? readBom(original, rest) ?? (order ? readCost(asGiven(original, order), rest) : null);
+  if (other) return other;
   for (const [operation, needsOrder, words] of STEPS) {
     const said = words.exec(rest)?.groups;
     if (!said || (needsOrder && !order)) continue;
@@ -37,6 +40,85 @@ export function readProduction({ original, text }: Sentence): Answer {
     };
   }
   return null;
+}
+
+const commandOf = (operation: Operation, manufacturing: Command['manufacturing']): Command => ({
+  ...blankCommand(operation),
+  ...(manufacturing && { manufacturing }),
+});
+
+// What an order has cost
+
+const LABOUR = /(?<=^|\s)(?:labou?r|mazdoo?ri|مزدوری|لیبر)(?=$|\s)/;
+const OVERHEAD = /(?<=^|\s)(?:overheads?|اوور ہیڈ)(?=$|\s)/;
+const BASIS =
+  /(?<=^|\s)(\d[\d,]*(?:\.\d+)?)(?: (?:machine|labou?r|working|units?|pieces?|pcs|hours?|of))* (?:at|@|par|by|x) (?:rs )?(\d[\d,]*(?:\.\d+)?)(?=$|\s)/;
+const REVERSED = /^(?:please )?(?:reverse|take back)(?: (?:the|last|latest|production))* (?:completion|finished goods|completed goods)$/;
+const LITTLE = /^(?:(?:please|book|add|record|apply|post|charge|the|of|for|on|to|and|ka|ki|ke|par|hain|karo|kar|do|work|:) ?)*$/;
+const ASK_LABOUR = 'Say the time worked and what an hour costs, for example "90 minutes labour on MO-501 at 300 an hour".';
+const ASK_OVERHEAD = 'Say the quantity and the rate, for example "overhead on MO-501 20 units at 15".';
+
+/** "90 minutes labour on MO-501 at 300 an hour", "overhead on MO-501 20 units at 15". */
+function readCost(order_name: string, rest: string): Answer {
+  if (REVERSED.test(rest)) return commandOf('manufacturing.completionreverse', { order_name });
+  if (OVERHEAD.test(rest)) {
+    const [said = '', basis, rate] = BASIS.exec(rest) ?? [];
+    const left = rest.replace(said, ' ').replace(OVERHEAD, ' ').replace(/\s+/g, ' ').trim();
+    if (!LITTLE.test(left)) return ASK_OVERHEAD;
+    const figures = { basis: plain(basis), rate: plain(rate) };
+    return commandOf('manufacturing.overhead', { order_name, ...figures });
+  }
+  const { text, minutes, rate } = workedTime(withCounts(rest));
+  // "Labour 5000 for MO-501" is a cost of the shop.
+  if (!LABOUR.test(text) || minutes === null) return null;
+  const left = text.replace(LABOUR, ' ').replace(/\s+/g, ' ').trim();
+  const [, hourly] = /^(?:at |@ ?)(?:rs )?(\d[\d,]*(?:\.\d+)?)$/.exec(left) ?? [];
+  if (!hourly && !LITTLE.test(left)) return ASK_LABOUR;
+  return commandOf('manufacturing.labor', { order_name, minutes, rate: rate ?? plain(hourly) });
+}
+
+const plain = (figure: string | undefined): string | null => figure?.replaceAll(',', '') ?? null;
+
+// Of what something is made
+
+const BOM = '(?:bom|bill of materials?|بی او ایم)';
+const BOM_STEPS: readonly (readonly [Operation, string])[] = [
+  ['manufacturing.bomactivate', '(?:activate|active|فعال)'],
+  ['manufacturing.bomrevision', '(?:new (?:revision|version)|revise|revision)'],
+  ['manufacturing.bomedit', '(?:edit|change|update|correct|badlo)'],
+];
+const BOMS = BOM_STEPS.flatMap(([operation, step]) =>
+  [
+    `^(?:please |make |create |a |the )*${step}(?: (?:of|for|the))* ${BOM}(?: (?:of|for))? (?<name>.+)$`,
+    `^(?:please |make |create |a |the )*${step}(?: (?:of|for|the))* (?<name>.+?)(?: ka| ki| ke|'s)? ${BOM}$`,
+    `^${BOM} (?<name>.+?)(?: ko)? ${step}(?: (?:karo|kar|do|hain|karein|کریں))*$`,
+    `^(?<name>.+?) (?:ka|ki|ke) ${BOM}(?: ko)? ${step}(?: (?:karo|kar|do|hain|karein|کریں))*$`,
+  ].map((pattern) => [operation, new RegExp(pattern)] as const),
+);
+
+/** "Activate BOM CHAIR" */
+function readBom(original: string, rest: string): Answer {
+  for (const [operation, words] of BOMS) {
+    const name = words.exec(rest)?.groups?.name;
+    if (name) return commandOf(operation, { bom_name: asGiven(original, name) });
+  }
+  return null;
+}
+
+// What is needed next
+
+const PLAN =
+  /(?<=^|\s)(?:mrp|materials? (?:requirements? )?plan(?:ning)?|plan (?:the |our )?(?:raw )?materials?(?: requirements?)?|material ki zaroorat|مواد ک[یا] (?:ضروریات|منصوبہ|پلان))(?=$|\s)/;
+const ASK_DAYS = 'Say for how many days, for example "plan materials for 14 days".';
+
+/** "Plan materials for 14 days" */
+function readPlan(rest: string): Answer {
+  if (!PLAN.test(rest)) return null;
+  const text = withCounts(rest.replace(PLAN, ' ').replace(/\s+/g, ' ').trim());
+  const [said = '', count, weeks] =
+    /(?:for |over )?(?:the |agl[aeiy]+ )?(?:next |coming )?(\d+) (?:days?|din|دن|(weeks?|haft[aeiy]+|ہفتے))(?: (?:ka|ki|ke|keliye))?/.exec(text) ?? [];
+  if (/\d/.test(text.replace(said, ' '))) return ASK_DAYS;
+  return commandOf('manufacturing.mrp', { basis: count ? String(Number(count) * (weeks ? 7 : 1)) : null });
 }
 
 const CAME =

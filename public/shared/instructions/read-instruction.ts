@@ -1,9 +1,11 @@
 import { CURRENCY_CODES, NUMBER, plainSentence } from './amounts.ts';
+import { readBooking } from './booking-command.ts';
 import { asGiven } from './clause.ts';
 import type { Command } from './command.ts';
 import { namedDays } from './days.ts';
 import { folded } from './grammar-words.ts';
 import { type KnownNames, withKnownNames } from './known-names.ts';
+import { readJob } from './job-command.ts';
 import { readMoney } from './money-command.ts';
 import { readOther } from './other-command.ts';
 import { readQuestion } from './question-command.ts';
@@ -28,6 +30,8 @@ export interface ReadingDay {
   today: string;
   /** The book's, in capitals. */
   currency: string;
+  /** The business's: what lies ahead is told with its offset from UTC. */
+  timezone?: string;
   /** Those that the text may hold. Without them a name such as "Rafiq Transport" can look like a cost. */
   names?: KnownNames;
 }
@@ -44,16 +48,22 @@ const SCALE_UNCLEAR = 'Write the amount in full, for example 5000.';
 
 export function readInstruction(text: string, day: ReadingDay): InstructionReading {
   const original = text.replace(/["“”]/g, ' ').trim();
-  const plain = plainSentence(day.names ? withKnownNames(original, day.names) : original)
-    .replace(/:(?=\s)/g, ' ')
-    .replace(/[.۔!?؟\s]+$/, '');
+  const said = plainSentence(day.names ? withKnownNames(original, day.names) : original);
+  const plain = said.replace(/:(?=\s)/g, ' ').replace(/[.۔!?؟\s]+$/, '');
   if (!plain) return { question: 'Say or type the entry first.' };
   if (plain.search(SOMEBODY) >= 0) return { question: ASK_WHOM };
   const question = readQuestion(plain, original, day.today);
   if (question) return { command: question };
-  const answer = readStatement(plain, original, day) ?? UNKNOWN;
+  const answer = readAhead(said, original, day) ?? readStatement(plain, original, day) ?? UNKNOWN;
   // What is posted keeps the person's own words.
   return typeof answer === 'string' ? { question: answer } : { command: { ...answer, memo: answer.memo ?? original } };
+}
+
+/** Appointments and jobs may lie ahead, and be cancelled: what follows is about money and goods. */
+function readAhead(said: string, original: string, { today, currency, timezone = 'UTC' }: ReadingDay): Answer {
+  const text = said.replace(/[.۔!?؟\s]+$/, '');
+  const answer = readBooking({ original, text }, { today, timezone }) ?? readJob({ original, text }, today);
+  return answer && isOtherCurrency(folded(text), currency) ? OTHER_CURRENCY : answer;
 }
 
 function readStatement(plain: string, original: string, { today, currency, names }: ReadingDay): Answer {

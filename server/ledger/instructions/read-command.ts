@@ -69,7 +69,7 @@ const command: Reader<Command> = given(
     bank: terms('transfer_fee'),
     stock: terms('mode', 'from_location_name', 'to_location_name'),
     recurrence: terms('frequency', 'occurrences'),
-    service: terms('title', 'staff_name', 'starts_at', 'duration_minutes', 'status'),
+    service: terms('title', 'staff_name', 'booked_at', 'starts_at', 'duration_minutes', 'status'),
   }),
 );
 
