@@ -4,8 +4,10 @@ import { defineRoutes, get, post } from '../http/route.ts';
 import { describeEntry } from '../ledger/instructions/entry-draft.ts';
 import { interpret, PREPARED, prepareInstruction } from '../ledger/instructions/prepare.ts';
 import { prepareRequest } from '../ledger/instructions/read-command.ts';
+import appointments from './appointments.ts';
 import cashbook from './cashbook.ts';
 import expenses from './expenses.ts';
+import jobs from './jobs.ts';
 import journal from './journal.ts';
 import adjustments from './party-adjustments.ts';
 import payments from './payments.ts';
@@ -17,8 +19,10 @@ import stockTransfers from './stock-transfers.ts';
 
 /** Where the forms send what instructions lead to. */
 const POSTING = [
+  appointments,
   cashbook,
   expenses,
+  jobs,
   journal,
   adjustments,
   payments,

@@ -10717,6 +10717,62 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Choose the purchase order.': 'خریداری کا آرڈر چنیں۔',
   'There is no such open purchase order. Choose it, or correct its number.':
     'ایسا کوئی کھلا خریداری آرڈر نہیں۔ اسے چنیں یا نمبر درست کریں۔',
+  // Appointments, jobs and production in a sentence
+  Appointment: 'بکنگ',
+  'Completed job': 'مکمل کام',
+  'BOM version': 'BOM کا ورژن',
+  'Draft BOM': 'BOM کا مسودہ',
+  'Choose the service.': 'خدمت چنیں۔',
+  'No service has exactly this name. Choose or correct it, or add it first.':
+    'اس نام کی کوئی خدمت نہیں۔ درست نام چنیں یا پہلے اسے شامل کریں۔',
+  'Choose who does it.': 'چنیں کہ یہ کام کون کرے گا۔',
+  'Nobody of this name takes appointments. Choose or correct it, or add them first.':
+    'اس نام کا کوئی شخص بکنگ نہیں لیتا۔ درست نام چنیں یا پہلے اسے شامل کریں۔',
+  'Choose the appointment.': 'بکنگ چنیں۔',
+  'There is no such open appointment. Choose it, or correct its customer, day or number.':
+    'ایسی کوئی جاری بکنگ نہیں۔ اسے چنیں یا گاہک، دن یا نمبر درست کریں۔',
+  'Choose the job.': 'کام چنیں۔',
+  'There is no such open job. Choose it, or correct its number.':
+    'ایسا کوئی جاری کام نہیں۔ اسے چنیں یا نمبر درست کریں۔',
+  'There is no such completed job without an invoice. Choose it, or complete the job first.':
+    'بل کے بغیر ایسا کوئی مکمل کام نہیں۔ اسے چنیں یا پہلے کام مکمل کریں۔',
+  'Choose which finished goods go back.': 'چنیں کہ کون سا تیار مال واپس لینا ہے۔',
+  'There are no such finished goods. Choose them, or correct the number of the order.':
+    'ایسا کوئی تیار مال نہیں۔ اسے چنیں یا آرڈر کا نمبر درست کریں۔',
+  'Choose the bill of materials.': 'BOM چنیں۔',
+  'There is no such bill of materials. Choose it, or correct its name.':
+    'ایسی کوئی BOM نہیں۔ اسے چنیں یا نام درست کریں۔',
+  'There is no draft of such a bill of materials. Choose one, or make a new revision first.':
+    'ایسی BOM کا کوئی مسودہ نہیں۔ ایک چنیں یا پہلے نیا ورژن بنائیں۔',
+  'No particular service': 'کوئی خاص خدمت نہیں',
+  'Say how many whole minutes it takes, at most a day.':
+    'پورے منٹوں میں بتائیں کہ کتنا وقت لگے گا، زیادہ سے زیادہ ایک دن۔',
+  'Say which service.': 'بتائیں کہ کون سی خدمت ہے۔',
+  'Say the price of each service.': 'ہر خدمت کی قیمت بتائیں۔',
+  'An invoice is dated today at the latest.': 'بل کی تاریخ آج کے بعد کی نہیں ہو سکتی۔',
+  'Say how many minutes were worked.': 'بتائیں کہ کتنے منٹ کام ہوا۔',
+  'Say what an hour of it costs.': 'بتائیں کہ ایک گھنٹے کی اجرت کتنی ہے۔',
+  'Say the rate of the overhead.': 'بالائی خرچ کا ریٹ بتائیں۔',
+  'Say one day and one time, for example "tomorrow at 4 pm" or "1 january 11 am".':
+    'ایک دن اور ایک وقت بتائیں، مثلاً "کل شام 4 بجے" یا "1 جنوری صبح 11 بجے"۔',
+  'Say one appointment at a time, with one customer and one service.':
+    'ایک وقت میں ایک ہی بکنگ بتائیں، ایک گاہک اور ایک خدمت کے ساتھ۔',
+  'Say whether this is a new appointment or one that is moved, for example "book Sana" or "move Sana\'s appointment".':
+    'بتائیں کہ بکنگ نئی ہے یا پرانی کا وقت بدلنا ہے، مثلاً "ثنا کو بک کریں" یا "ثنا کی بکنگ شفٹ کریں"۔',
+  'Say one thing that is to be done, without "not", "or" and "if", for example "cancel Sana\'s appointment".':
+    'ایک ہی کام بتائیں جو کرنا ہے، "نہیں"، "یا" اور "اگر" کے بغیر، مثلاً "ثنا کی بکنگ منسوخ کریں"۔',
+  'Write a colon behind the name, for example "new job for Bilal: AC repair 2 hours at 1500".':
+    'نام کے بعد : لگائیں، مثلاً "بلال کے لیے نیا جاب: اے سی مرمت 2 گھنٹے 1500 فی گھنٹہ"۔',
+  'Say how much work it is and what it costs, for example "AC repair 2 hours at 1500".':
+    'بتائیں کہ کام کتنا ہے اور کتنے کا ہے، مثلاً "اے سی مرمت 2 گھنٹے 1500 فی گھنٹہ"۔',
+  'A job is invoiced as it is saved. Say its number and nothing else, for example "invoice job 12".':
+    'کام کا بل اس کی محفوظ تفصیل سے بنتا ہے۔ صرف نمبر بتائیں، مثلاً "جاب 12 کا بل بنائیں"۔',
+  'Say the time worked and what an hour costs, for example "90 minutes labour on MO-501 at 300 an hour".':
+    'کام کا وقت اور ایک گھنٹے کی اجرت بتائیں، مثلاً "MO-501 پر 90 منٹ مزدوری 300 فی گھنٹہ"۔',
+  'Say the quantity and the rate, for example "overhead on MO-501 20 units at 15".':
+    'مقدار اور ریٹ بتائیں، مثلاً "overhead on MO-501 20 units at 15"۔',
+  'Say for how many days, for example "plan materials for 14 days".':
+    'بتائیں کہ کتنے دن کے لیے، مثلاً "14 دن کے لیے مواد کی ضروریات"۔',
   'There is no such posted sale. Choose it, or correct its number.':
     'ایسی کوئی درج فروخت نہیں۔ اسے چنیں یا نمبر درست کریں۔',
   'Choose the purchase.': 'خریداری چنیں۔',

@@ -1,11 +1,11 @@
 import { nameGiven } from './clause.ts';
-import { blankCommand, blankCommandLine, type Command } from './command.ts';
 import { type ComingTime, comingTime, startText } from './coming-time.ts';
+import { blankCommand, blankCommandLine, type Command } from './command.ts';
 import type { Answer, Sentence } from './sentence.ts';
-import { ASK_WORK, isDoubtful, isQuestion, withoutCourtesy, workSentence } from './work-words.ts';
 import { isKnownParty } from './words.ts';
+import { ASK_WORK, isDoubtful, isQuestion, withoutCourtesy, workSentence } from './work-words.ts';
 
-const ASK_TIME = 'Say one day and one time, for example "tomorrow at 4 pm" or "1 january 11 am".';
+export const ASK_TIME = 'Say one day and one time, for example "tomorrow at 4 pm" or "1 january 11 am".';
 const ASK_ONE_BOOKING = 'Say one appointment at a time, with one customer and one service.';
 const ASK_NEW =
   'Say whether this is a new appointment or one that is moved, for example "book Sana" or "move Sana\'s appointment".';
@@ -14,16 +14,15 @@ const ASK_NEW =
  * "Book Sana for a facial with Hina tomorrow at 4", "move Sana's appointment to friday 11", "cancel Ali's booking". Unlike
  * what is posted, appointments lie ahead. Null for a sentence about something else.
  */
-export function readBooking({ original, text }: Sentence, day: { today: string; timezone: string }): Answer {
+export function readBooking({ original, text, today }: Sentence, timezone: string): Answer {
   const said = withoutCourtesy(workSentence(text));
   const [, code, number] = REFERENCE.exec(said) ?? [];
   const reference = code ?? number;
   const isNamed = reference !== undefined || BOOKING.test(said);
-  const isMoney = MONEY.test(said);
-  if (isMoney || isQuestion(original) || (!isNamed && !BOOKS.test(said))) return null;
+  if (MONEY.test(said) || SHOWN.test(said) || isQuestion(original) || (!isNamed && !BOOKS.test(said))) return null;
   const rest = said.replace(REFERENCE, ' ').replace(/\s+/g, ' ').trim();
   const read = CANCELS.test(said) ? cancelled : MOVES.test(said) ? moved : booked;
-  const answer = read({ original, text: rest }, day, isNamed);
+  const answer = read({ original, text: rest, today }, timezone, isNamed);
   if (answer === null || typeof answer === 'string') return answer;
   if (isDoubtful(said)) return ASK_WORK;
   return { ...answer, reference: reference?.toUpperCase() ?? null };
@@ -39,13 +38,19 @@ const MOVES = /(?<=^|\s)reschedule(?=$|\s)|^(?:move|change|push|bring|transfer) 
 const MONEY =
   /(?<=^|\s)(?:received?|recvd|recd|paid|pay|payment|sold|bought|refund(?:ed)?|spent|kharch|mile|advance|deposit|rs|rupay|rupees|expense|bill|invoice|job|record|debit|credit)(?=$|\s)/;
 
-type Read = (sentence: Sentence, day: { today: string; timezone: string }, isNamed: boolean) => Answer;
+/** An amount, and no hour. */
+const AMOUNT = /\d{3}|\d,\d/;
+const SHOWN =
+  /^(?:show|list|see|view|open|print|check|send|call|dikhao|دکھائیں)(?=$|\s)|(?<=^|\s)(?:reminder|sms|whatsapp|message)(?=$|\s)/;
 
-const booked: Read = ({ original, text }, { today, timezone }, isNamed) => {
+type Read = (sentence: Sentence, timezone: string, isNamed: boolean) => Answer;
+
+const booked: Read = ({ original, text, today }, timezone, isNamed) => {
   const when = comingTime(text, today);
   const people = peopleIn(when.text);
   // "Book rent" and "book 5000" are no appointments.
   if (!isNamed && !when.time && !people?.staff) return null;
+  if (AMOUNT.test(when.text)) return null;
   if (when.isUnclear) return ASK_TIME;
   if (/\d/.test(when.text)) return isNamed ? ASK_TIME : null;
   if (!people) return ASK_ONE_BOOKING;
@@ -57,7 +62,7 @@ const booked: Read = ({ original, text }, { today, timezone }, isNamed) => {
   };
 };
 
-const cancelled: Read = ({ original, text }, { today }) => {
+const cancelled: Read = ({ original, text, today }) => {
   const when = comingTime(text, today);
   const people = peopleIn(when.text);
   if (when.isUnclear) return ASK_TIME;
@@ -68,19 +73,26 @@ const cancelled: Read = ({ original, text }, { today }) => {
   };
 };
 
-const moved: Read = ({ original, text }, { today, timezone }, isNamed) => {
-  const verbless = text.replace(/(?<=^|\s)(?:reschedule|move|change|push|bring|transfer|forward|back|up)(?=$|\s)/g, ' ');
+const moved: Read = ({ original, text, today }, timezone, isNamed) => {
+  const verbless = text.replace(
+    /(?<=^|\s)(?:reschedule|move|change|push|bring|transfer|forward|back|up)(?=$|\s)/g,
+    ' ',
+  );
   // "Sana's appointment from tomorrow to friday", "sana ki appointment jumme ko"
   const at = verbless.lastIndexOf(' to ');
   const end = at < 0 ? verbless.search(/(?<=appointment|booking)(?=$|\s)/) : at;
   if (end < 0) return isNamed ? ASK_TIME : null;
   const old = comingTime(verbless.slice(0, end).replace(/(?<=^|\s)from (?=\S)/, ' '), today);
-  const next = comingTime(withoutCourtesy(` ${verbless.slice(end).replace(/^ to /, '')}`), today);
+  const next = comingTime(
+    withoutCourtesy(verbless.slice(end).replace(/^ to /, '').trim()).replace(/^\d{1,2}$/, 'at $&'),
+    today,
+  );
   const isTime = next.day !== null || next.time !== null;
   // "Move the booking deposit to the bank" is about money.
   if (!isTime && !isNamed) return null;
   const people = peopleIn(old.text);
-  if (old.isUnclear || next.isUnclear || !isTime || !/^(?:(?:par|ko|at|time|for|pe|§)(?: |$))*$/.test(next.text)) return ASK_TIME;
+  if (old.isUnclear || next.isUnclear || !isTime || !/^(?:(?:par|ko|at|time|for|pe|§)(?: |$))*$/.test(next.text))
+    return ASK_TIME;
   if (!people || /\d/.test(old.text)) return ASK_ONE_BOOKING;
   return {
     ...commandOf('service.reschedule', original, people),
@@ -118,17 +130,35 @@ interface Said {
 }
 
 const ROLES = new Map<string, Said['role']>([
-  ...([['for', 'for'], ['of', 'of'], ['with', 'with'], ['under', 'with'], ['from', 'with']] as const),
+  ...([
+    ['for', 'for'],
+    ['of', 'of'],
+    ['with', 'with'],
+    ['under', 'with'],
+    ['from', 'with'],
+  ] as const),
 ]);
 const BEHIND = new Map<string, Said['role']>([
-  ...([['ko', 'whom'], ['ne', 'whom'], ['keliye', 'for'], ['ka', 'of'], ['ki', 'of'], ['ke', 'of'], ['kay', 'of'], ['k', 'of']] as const),
-  ...([['with_', 'with'], ['se', 'with']] as const),
+  ...([
+    ['ko', 'whom'],
+    ['ne', 'whom'],
+    ['keliye', 'for'],
+    ['ka', 'of'],
+    ['ki', 'of'],
+    ['ke', 'of'],
+    ['kay', 'of'],
+    ['k', 'of'],
+  ] as const),
+  ...([
+    ['with_', 'with'],
+    ['se', 'with'],
+  ] as const),
 ]);
 /** They tell nothing of who and what. */
 const GENERAL = new Set(
   `book booked schedule reserve fix set make create add new give arrange put get appointment booking cancel slot service
-the an please up in on at time kar karo hain hai , : § mein to wants want needs chahiye chahye
-his her their my our uski uska inki unki mera meri`.split(/\s+/),
+the an please up in on at time kar karo hain hai , : § mein to wants want needs chahiye chahye customer client gahak
+dena deni lena leni karna karni rakhna rakhni his her their my our uski uska inki unki mera meri`.split(/\s+/),
 );
 
 /** For whom, with whom and what; nothing where several are named. */
@@ -138,9 +168,10 @@ function peopleIn(text: string): People | undefined {
   const staff = of(({ role }) => role === 'with');
   const things = of(({ role, isThing }) => role !== 'with' && isThing);
   const others = of(({ role, isThing }) => role !== 'with' && !isThing);
-  const party = others.find(({ words }) => isKnownParty(words)) ?? others.find(({ role }) => role === 'whom') ?? others[0];
+  const party =
+    others.find(({ words }) => isKnownParty(words)) ?? others.find(({ role }) => role === 'whom') ?? others[0];
   const items = [...things, ...others.filter((one) => one !== party)];
-  const isSeveral = / (?:and|aur) |,/.test(` ${text} `);
+  const isSeveral = / (?:and|aur|all|every|sab|saari|sari|tamam) |,/.test(` ${text} `);
   if (staff.length > 1 || items.length > 1 || isSeveral) return undefined;
   return {
     ...{ party: party?.words ?? null, staff: staff[0]?.words ?? null, item: items[0]?.words ?? null },

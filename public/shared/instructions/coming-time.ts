@@ -47,13 +47,14 @@ const BEHIND = String.raw`(?: (?:par|ko|ka|ki|ke|kay))?(?=$|[\s,])`;
 const CLOCK = String.raw`(?:at |@ ?)?(\d{1,2})(?:[:.](\d{2}))?`;
 const HOURS: readonly RegExp[] = [
   String.raw`${CLOCK} ?(a|p)\.?m\.?`,
-  String.raw`${CLOCK} ?(?:baj[aeiy]+|bj[aey]*|o'?clock|بجے|بجکر)`,
+  `${CLOCK} ?(?:baj[aeiy]+|bj[aey]*|o'?clock|بجے|بجکر)`,
   String.raw`(?:at |@ ?)?(\d{1,2}):(\d{2})`,
   String.raw`(?<=${MARK} |at |@ ?)(\d{1,2})(?:\.(\d{2}))?`,
 ].map((words) => new RegExp(String.raw`(?<=^|\s|@)${words}${BEHIND}`, 'g'));
 
 /** "In 2 hours" is no length of time. */
-const SHIFTED = /(?<=^|\s)(?:in|by|after|within) (?:about )?\d+(?:\.\d+)? [^\d\s]+|(?<=^|\s)(?:baad|later|earlier|pehle|aage|بعد|پہلے)(?=$|\s)/;
+const SHIFTED =
+  /(?<=^|\s)(?:in|by|after|within) (?:about )?\d+(?:\.\d+)? [^\d\s]+|(?<=^|\s)(?:baad|later|earlier|pehle|aage|بعد|پہلے)(?=$|\s)/;
 
 /** Takes a folded sentence. */
 export function comingTime(sentence: string, today: string): ComingTime {
@@ -68,7 +69,12 @@ export function comingTime(sentence: string, today: string): ComingTime {
   let { text } = worked;
   const take = (pattern: RegExp, read: (...groups: (string | undefined)[]) => void) => {
     text = text.replace(pattern, (_, ...rest) => {
-      read(...rest.slice(0, rest.findIndex((value) => typeof value === 'number')));
+      read(
+        ...rest.slice(
+          0,
+          rest.findIndex((value) => typeof value === 'number'),
+        ),
+      );
       return ` ${MARK} `;
     });
     text = text.replace(/\s+/g, ' ');
@@ -102,7 +108,10 @@ export function comingTime(sentence: string, today: string): ComingTime {
     text: text.trim(),
     ...{ day: one ?? null, time: other ?? null, minutes },
     isUnclear:
-      isShifted || rate !== null || parts.length > 1 || [days, times].some((found) => found.length > 1 || found[0] === null),
+      isShifted ||
+      rate !== null ||
+      parts.length > 1 ||
+      [days, times].some((found) => found.length > 1 || found[0] === null),
   };
 }
 

@@ -67,7 +67,9 @@ export function namedDays(sentence: string, today: string): NamedDays {
   take(new RegExp(String.raw`(?<=^|\s)(?:on|dated?) (\d{1,2})[/-](\d{1,2})${CLOSED}`, 'g'), (date = '', month = '') =>
     calendar(date, month),
   );
-  take(day(`${ORDINAL}(?: of)? ${MONTH}${YEAR}`), (date = '', month, year) => calendar(date, monthNumbered(month), year));
+  take(day(`${ORDINAL}(?: of)? ${MONTH}${YEAR}`), (date = '', month, year) =>
+    calendar(date, monthNumbered(month), year),
+  );
   take(day(`${MONTH} ${ORDINAL}${YEAR}`), (month, date = '', year) => calendar(date, monthNumbered(month), year));
   take(/(?<=^|\s)(\d{1,2}) (?:days? ago|din pehle|دن پہلے)(?=\s|$|[,.])/g, (days = '') =>
     calendarShift(today, -Number(days)),

@@ -3,21 +3,22 @@ import { blankCommand, blankCommandLine, type Command, type CommandLine } from '
 import { namedDays } from './days.ts';
 import { priceOfOne } from './goods-lines.ts';
 import type { Answer, Sentence } from './sentence.ts';
+import { isKnownParty } from './words.ts';
 import { ASK_WORK, isDoubtful, isQuestion, withoutCourtesy, workSentence } from './work-words.ts';
 import { withCounts, workedTime } from './worked-time.ts';
-import { isKnownParty } from './words.ts';
 
 const ASK_COLON = 'Write a colon behind the name, for example "new job for Bilal: AC repair 2 hours at 1500".';
 const ASK_LINE = 'Say how much work it is and what it costs, for example "AC repair 2 hours at 1500".';
+const ASK_JOB = 'A job is invoiced as it is saved. Say its number and nothing else, for example "invoice job 12".';
 const ASK_DAY = 'Say one day that has come already, for example "yesterday" or "20 december".';
 
 /** "New job for Bilal: AC repair 2 hours at 1500", "job J-12 is finished", "invoice job J-12". */
-export function readJob({ original, text }: Sentence, today: string): Answer {
+export function readJob({ original, text, today }: Sentence): Answer {
   const said = workSentence(text);
   if (!/(?<=^|\s)(?:job|j(?:ob)?-\d+)(?=$|\s)/.test(said) || isQuestion(original)) return null;
   if (MONEY.test(said)) return null;
-  const sentence = { original, text: said };
-  const answer = readNew(sentence) ?? readInvoice(sentence, today) ?? readStatus(sentence);
+  const sentence = { original, text: said, today };
+  const answer = readNew(sentence) ?? readInvoice(sentence) ?? readStatus(sentence);
   return answer && typeof answer !== 'string' && isDoubtful(said) ? ASK_WORK : answer;
 }
 
@@ -78,12 +79,12 @@ const INVOICED = [
   `^${WHICH} (?:ka |ki )?${INVOICE}(?: (?:bana|banao|banado|banaen|banaein|banayein|بنا|بنائیں|بناؤ))*$`,
 ].map((pattern) => new RegExp(pattern));
 
-function readInvoice({ original, text }: Sentence, today: string): Answer {
+function readInvoice({ original, text, today }: Sentence): Answer {
   const { text: dayless, days } = namedDays(text, today);
   const said = withoutCourtesy(dayless);
   const groups = INVOICED.map((words) => words.exec(said)?.groups).find(Boolean);
   const job = groups && jobOf(original, groups);
-  if (!job) return /^(?:invoice|bill) .*tomorrow/.test(said) ? ASK_DAY : null;
+  if (!job) return /^(?:invoice|bill) (?:.* )?job /.test(said) ? ASK_JOB : null;
   const [date = null] = days;
   if (days.length > 1 || (days.length === 1 && (date === null || date > today))) return ASK_DAY;
   return { ...blankCommand('service.jobinvoice'), ...job, date };
@@ -93,8 +94,9 @@ function readInvoice({ original, text }: Sentence, today: string): Answer {
 
 const NEW = '(?:new|add|create|make|open|register|save|ek|an?|the|please|service)';
 const CREATED = [
+  new RegExp(`^(?:${NEW} )+job (?!for |of |to )(?<work>[^:]+) for (?<name>[^\\d:]+)$`),
   new RegExp(`^(?:${NEW} )+job(?: (?:for|of|to))? (?<rest>.+)$`),
-  new RegExp(`^job for (?<rest>.+)$`),
+  /^job for (?<rest>.+)$/,
   new RegExp(`^(?<name>\\D+?) (?:keliye|ka|ki|ke) (?:${NEW} )*new (?:service )?job(?: :)?(?: (?<work>.+))?$`),
   new RegExp(`^(?:${NEW} )+job$`),
 ];
@@ -107,8 +109,13 @@ function readNew({ original, text }: Sentence): Answer {
   if (!named) return ASK_COLON;
   const lines = named.work ? linesIn(named.work, original) : [blankCommandLine()];
   if (!lines) return ASK_LINE;
-  const party = named.name?.replace(/ (?:ka|ki|ke|keliye|ko)$/, '');
-  return { ...blankCommand('service.jobcreate'), party_name: party ? nameGiven(original, party) : null, lines, service: {} };
+  const party = named.name?.replace(/^(?:customer|client|gahak) | (?:ka|ki|ke|keliye|ko)$/g, '');
+  return {
+    ...blankCommand('service.jobcreate'),
+    party_name: party ? nameGiven(original, party) : null,
+    lines,
+    service: {},
+  };
 }
 
 /** "Bilal: AC repair". Without a colon only a name from the list shows where it ends. */
@@ -133,7 +140,9 @@ function linesIn(work: string, original: string): CommandLine[] | undefined {
 
 /** What a number is has to be plain: "AC repair 2" may be two of them, or their price. */
 function lineOf(part: string, original: string): CommandLine | undefined {
-  let { text, minutes, rate } = workedTime(withCounts(part.replace(/(?<=^|\s)(?:rs\.?|rupees|rupay|pkr)(?=$|\s)/g, '').replace(/\s+/g, ' ')));
+  let { text, minutes, rate } = workedTime(
+    withCounts(part.replace(/(?<=^|\s)(?:rs\.?|rupees|rupay|pkr)(?=$|\s)/g, '').replace(/\s+/g, ' ')),
+  );
   const take = (pattern: string) => {
     const found = new RegExp(`(?<=^|\\s)${pattern}(?=$|\\s)`).exec(text);
     if (found) text = text.replace(found[0], ' ').replace(/\s+/g, ' ').trim();

@@ -2,8 +2,8 @@ import { asGiven, clauseOf } from './clause.ts';
 import { blankCommand, type Command } from './command.ts';
 import { goodsIn } from './goods-lines.ts';
 import { type Answer, documentsIn, type Sentence } from './sentence.ts';
-import type { Operation } from './workflows.ts';
 import { withCounts, workedTime } from './worked-time.ts';
+import type { Operation } from './workflows.ts';
 
 const WHAT = String.raw`(?<count>\d[\d,]*(?:\.\d+)?)(?: (?:pcs|pieces|units))?`;
 const ITEM = String.raw`(?: of)? (?<item>\p{L}.*)`;
@@ -24,7 +24,7 @@ const STEPS: readonly (readonly [Operation, needsOrder: boolean, words: RegExp])
 export function readProduction({ original, text }: Sentence): Answer {
   const { references, rest } = documentsIn(text.replace(/ (?:to|on) (?=[a-z]+-\d)/, ' for '));
   const [order] = references;
-  const other = readPlan(rest) ?? readBom(original, rest) ?? (order ? readCost(asGiven(original, order), rest) : null);
+  const other = readPlan(rest) ?? readBom(original, rest) ?? readCost(order ? asGiven(original, order) : null, rest);
   if (other) return other;
   for (const [operation, needsOrder, words] of STEPS) {
     const said = words.exec(rest)?.groups;
@@ -53,15 +53,18 @@ const LABOUR = /(?<=^|\s)(?:labou?r|mazdoo?ri|مزدوری|لیبر)(?=$|\s)/;
 const OVERHEAD = /(?<=^|\s)(?:overheads?|اوور ہیڈ)(?=$|\s)/;
 const BASIS =
   /(?<=^|\s)(\d[\d,]*(?:\.\d+)?)(?: (?:machine|labou?r|working|units?|pieces?|pcs|hours?|of))* (?:at|@|par|by|x) (?:rs )?(\d[\d,]*(?:\.\d+)?)(?=$|\s)/;
-const REVERSED = /^(?:please )?(?:reverse|take back)(?: (?:the|last|latest|production))* (?:completion|finished goods|completed goods)$/;
-const LITTLE = /^(?:(?:please|book|add|record|apply|post|charge|the|of|for|on|to|and|ka|ki|ke|par|hain|karo|kar|do|work|:) ?)*$/;
-const ASK_LABOUR = 'Say the time worked and what an hour costs, for example "90 minutes labour on MO-501 at 300 an hour".';
+const REVERSED =
+  /^(?:please )?(?:reverse|take back)(?: (?:the|last|latest|production))* (?:completion|finished goods|completed goods)$/;
+const LITTLE =
+  /^(?:(?:please|book|add|record|apply|post|charge|the|of|for|on|to|and|ka|ki|ke|par|hain|karo|kar|do|work|:) ?)*$/;
+const ASK_LABOUR =
+  'Say the time worked and what an hour costs, for example "90 minutes labour on MO-501 at 300 an hour".';
 const ASK_OVERHEAD = 'Say the quantity and the rate, for example "overhead on MO-501 20 units at 15".';
 
 /** "90 minutes labour on MO-501 at 300 an hour", "overhead on MO-501 20 units at 15". */
-function readCost(order_name: string, rest: string): Answer {
+function readCost(order_name: string | null, rest: string): Answer {
   if (REVERSED.test(rest)) return commandOf('manufacturing.completionreverse', { order_name });
-  if (OVERHEAD.test(rest)) {
+  if (order_name && OVERHEAD.test(rest)) {
     const [said = '', basis, rate] = BASIS.exec(rest) ?? [];
     const left = rest.replace(said, ' ').replace(OVERHEAD, ' ').replace(/\s+/g, ' ').trim();
     if (!LITTLE.test(left)) return ASK_OVERHEAD;
@@ -71,6 +74,7 @@ function readCost(order_name: string, rest: string): Answer {
   const { text, minutes, rate } = workedTime(withCounts(rest));
   // "Labour 5000 for MO-501" is a cost of the shop.
   if (!LABOUR.test(text) || minutes === null) return null;
+  if (!order_name) return ASK_LABOUR;
   const left = text.replace(LABOUR, ' ').replace(/\s+/g, ' ').trim();
   const [, hourly] = /^(?:at |@ ?)(?:rs )?(\d[\d,]*(?:\.\d+)?)$/.exec(left) ?? [];
   if (!hourly && !LITTLE.test(left)) return ASK_LABOUR;
@@ -92,7 +96,8 @@ const BOMS = BOM_STEPS.flatMap(([operation, step]) =>
     `^(?:please |make |create |a |the )*${step}(?: (?:of|for|the))* ${BOM}(?: (?:of|for))? (?<name>.+)$`,
     `^(?:please |make |create |a |the )*${step}(?: (?:of|for|the))* (?<name>.+?)(?: ka| ki| ke|'s)? ${BOM}$`,
     `^${BOM} (?<name>.+?)(?: ko)? ${step}(?: (?:karo|kar|do|hain|karein|کریں))*$`,
-    `^(?<name>.+?) (?:ka|ki|ke) ${BOM}(?: ko)? ${step}(?: (?:karo|kar|do|hain|karein|کریں))*$`,
+    `^(?<name>.+?)(?: ka| ki| ke|'s)? ${BOM}(?: ko)? ${step}(?: (?:karo|kar|do|hain|karein|کریں))*$`,
+    `^(?:please |make |create |a |the )*${step}(?: (?:of|for|a|an|the))* ${BOM}(?<name>)$`,
   ].map((pattern) => [operation, new RegExp(pattern)] as const),
 );
 
@@ -100,7 +105,7 @@ const BOMS = BOM_STEPS.flatMap(([operation, step]) =>
 function readBom(original: string, rest: string): Answer {
   for (const [operation, words] of BOMS) {
     const name = words.exec(rest)?.groups?.name;
-    if (name) return commandOf(operation, { bom_name: asGiven(original, name) });
+    if (name !== undefined) return commandOf(operation, { bom_name: name ? asGiven(original, name) : null });
   }
   return null;
 }
@@ -108,17 +113,21 @@ function readBom(original: string, rest: string): Answer {
 // What is needed next
 
 const PLAN =
-  /(?<=^|\s)(?:mrp|materials? (?:requirements? )?plan(?:ning)?|plan (?:the |our )?(?:raw )?materials?(?: requirements?)?|material ki zaroorat|مواد ک[یا] (?:ضروریات|منصوبہ|پلان))(?=$|\s)/;
+  /(?<=^|\s)(?:mrp|materials? (?:requirements? )?plan(?:ning)?|plan (?:the |our )?(?:raw )?materials?(?: requirements?)?|material ki zaroorat|مواد k[ai] (?:ضروریات|منصوبہ|پلان))(?=$|\s)/;
+const SPAN =
+  /(?<=^|\s)(?:for |over )?(?:the |agl[aeiy]+ )?(?:next |coming )?(\d+) (days?|din|دن|weeks?|haft[aeiy]+|ہفتے|months?|mahin[aeiy]+|مہینے)(?: (?:ka|ki|ke|keliye))?(?=$|\s)/;
+const PLANNED =
+  /^(?:(?:please|run|make|create|prepare|do|start|new|a|an|the|our|for|of|ka|ki|ke|banao|bana|karo|kar|hain|chalao|بنائیں|کریں) ?)*$/;
 const ASK_DAYS = 'Say for how many days, for example "plan materials for 14 days".';
 
 /** "Plan materials for 14 days" */
 function readPlan(rest: string): Answer {
   if (!PLAN.test(rest)) return null;
-  const text = withCounts(rest.replace(PLAN, ' ').replace(/\s+/g, ' ').trim());
-  const [said = '', count, weeks] =
-    /(?:for |over )?(?:the |agl[aeiy]+ )?(?:next |coming )?(\d+) (?:days?|din|دن|(weeks?|haft[aeiy]+|ہفتے))(?: (?:ka|ki|ke|keliye))?/.exec(text) ?? [];
-  if (/\d/.test(text.replace(said, ' '))) return ASK_DAYS;
-  return commandOf('manufacturing.mrp', { basis: count ? String(Number(count) * (weeks ? 7 : 1)) : null });
+  const text = withCounts(rest.replace(PLAN, ' ').replace(/(?<=^|\s)an? (?=(?:day|week|month)s?(?:$|\s))/g, '1 '));
+  const [said = '', count, unit = ''] = SPAN.exec(text) ?? [];
+  if (!PLANNED.test(text.replace(said, ' ').replace(/\s+/g, ' ').trim())) return ASK_DAYS;
+  const days = /^(?:w|haf|ہفت)/.test(unit) ? 7 : /^(?:m|مہ)/.test(unit) ? 30 : 1;
+  return commandOf('manufacturing.mrp', { basis: count ? String(Number(count) * days) : null });
 }
 
 const CAME =

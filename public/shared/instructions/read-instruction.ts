@@ -4,8 +4,8 @@ import { asGiven } from './clause.ts';
 import type { Command } from './command.ts';
 import { namedDays } from './days.ts';
 import { folded } from './grammar-words.ts';
-import { type KnownNames, withKnownNames } from './known-names.ts';
 import { readJob } from './job-command.ts';
+import { type KnownNames, withKnownNames } from './known-names.ts';
 import { readMoney } from './money-command.ts';
 import { readOther } from './other-command.ts';
 import { readQuestion } from './question-command.ts';
@@ -61,9 +61,9 @@ export function readInstruction(text: string, day: ReadingDay): InstructionReadi
 
 /** Appointments and jobs may lie ahead, and be cancelled: what follows is about money and goods. */
 function readAhead(said: string, original: string, { today, currency, timezone = 'UTC' }: ReadingDay): Answer {
-  const text = said.replace(/[.۔!?؟\s]+$/, '');
-  const answer = readBooking({ original, text }, { today, timezone }) ?? readJob({ original, text }, today);
-  return answer && isOtherCurrency(folded(text), currency) ? OTHER_CURRENCY : answer;
+  const sentence: Sentence = { original, text: said.replace(/[.۔!?؟\s]+$/, ''), today };
+  const answer = readBooking(sentence, timezone) ?? readJob(sentence);
+  return answer && isOtherCurrency(folded(sentence.text), currency) ? OTHER_CURRENCY : answer;
 }
 
 function readStatement(plain: string, original: string, { today, currency, names }: ReadingDay): Answer {

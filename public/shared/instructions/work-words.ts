@@ -4,6 +4,7 @@ import { alone } from './words.ts';
 /** What people call appointments and jobs, and what becomes of them, with the spellings and slips that are common. */
 const WORDS = [
   ['app?[aou]?i?o?i?n?tm[ae]?nts?|appo?i?ntments?|appts?|اپائنٹمنٹ|اپوائنٹمنٹ|اپائنمنٹ|اپوائنمنٹ', 'appointment'],
+  ['(?<=(?:baj[aeiy]+|بجے) ka )(?:time|waqt|وقت|ٹائم)', 'appointment'],
   ['bookings?|buk+ings?|بکنگ', 'booking'],
   ['buk|بک', 'book'],
   ['cancel(?:l?ed)?|cancell?|cancle|kencel|mansoo?kh|کینسل|منسوخ', 'cancel'],
@@ -32,8 +33,7 @@ const TAIL =
 const COURTESY =
   /^(?:(?:please|plz|pls|kindly|zara|can you|could you|i want to|i would like to|we want to|let us|lets|براہ کرم|مہربانی کر کے) )+/;
 
-export const withoutCourtesy = (text: string): string =>
-  ` ${text.replace(COURTESY, '')}`.replace(TAIL, '').trim();
+export const withoutCourtesy = (text: string): string => ` ${text.replace(COURTESY, '')}`.replace(TAIL, '').trim();
 
 const DOUBTS = alone(
   "not|never|dont|don't|didnt|didn't|isnt|isn't|nahi|nahin|nai|mat|or|ya|if|agar|will|should|maybe|perhaps|shayad|about|around|approx|taqreeban|asked?|remind|promised?",
@@ -46,4 +46,5 @@ export const ASK_WORK =
 
 /** Asks about the work. */
 export const isQuestion = (original: string): boolean =>
-  /[?؟]\s*$/.test(original) || /^(?:is|are|has|have|did|was|were|when|why|who|how|what|which|kya|kab|kaun|کیا|کب)\s/i.test(original);
+  /[?؟]\s*$/.test(original) ||
+  /^(?:is|are|has|have|did|was|were|when|why|who|how|what|which|kya|kab|kaun|کیا|کب)\s/i.test(original);

@@ -3,8 +3,8 @@ import { NUMBER_WORDS } from './number-words.ts';
 /** Hours and minutes as people say them of work, and what an hour of it costs. */
 
 const HOUR = String.raw`(?:hours?|hrs?|ghant[aeiy]+|gantay?|گھنٹ\S+)`;
-const MINUTE = String.raw`(?:minutes?|mins?|minat|منٹ)`;
-const UNITS = String.raw`(?:${HOUR}|${MINUTE}|baj[aeiy]+|بجے|din|days?|weeks?|haft[aeiy]+|دن|ہفتے)`;
+const MINUTE = `(?:minutes?|mins?|minat|منٹ)`;
+const UNITS = `(?:${HOUR}|${MINUTE}|baj[aeiy]+|بجے|din|days?|weeks?|haft[aeiy]+|دن|ہفتے)`;
 const FIGURE = String.raw`\d[\d,]*(?:\.\d+)?`;
 
 /** Small numbers are words of the language as often: only before such a unit do they count. */
@@ -36,7 +36,9 @@ function quartersOf(word: string, number: ReturnType<typeof NUMBER_WORDS.get>): 
 const RATE = new RegExp(
   String.raw`(?<=^|\s)(?:at |@ ?|par )?(?:rs )?(${FIGURE}) ?(?:rs |rupees |rupay )?(?:\/ ?|an? |per |fi |par |har |ka |ki )${HOUR}(?: (?:ke )?hisaa?b se)?(?=$|[\s,])`,
 );
-const LENGTH = new RegExp(String.raw`(?<=^|\s)(?:for )?(${FIGURE}) ?(?:(${HOUR})|${MINUTE})(?: (?:of|ka|ki|ke|keliye))?(?=$|[\s,])`);
+const LENGTH = new RegExp(
+  String.raw`(?<=^|\s)(?:for )?(${FIGURE}) ?(?:(${HOUR})|${MINUTE})(?: (?:of|ka|ki|ke|keliye))?(?=$|[\s,])`,
+);
 const BARE_RATE = new RegExp(String.raw`(?<=^|\s)(?:rs )?(${FIGURE}) (?:rs |rupees |rupay )?${HOUR}(?=$|[\s,])`);
 
 export interface WorkedTime {

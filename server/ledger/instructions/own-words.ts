@@ -6,7 +6,10 @@ import type { Call } from '../../http/route.ts';
 import { readBooking } from '../jobs/bookings.ts';
 import { readJob } from '../jobs/jobs.ts';
 import { completionDraft } from '../production/production-costs.ts';
-import type { Preparer } from './preparation.ts';
+import { findBooking } from './appointments.ts';
+import { findOpenJob } from './jobs.ts';
+import type { Preparation, Preparer } from './preparation.ts';
+import { findCompletion } from './production.ts';
 
 const ID = '([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})';
 
@@ -41,39 +44,42 @@ export const OWN_WORDS = {
         ...{ customer_name, staff_name, service_name, original_starts_at: starts_at, original_ends_at: ends_at },
       };
     },
+    findBooking,
   ),
   'service.jobstatus': ofRecord(
     (id) => ['PATCH', `/jobs/${id}/status`],
-    (call, id) => {
-      const { allowed_actions, revision, job_no, status, title, customer_name } = readJob(call, id);
-      if (allowed_actions.length === 0) return `${job_no} is ${status} already.`;
+    (call, id, { service }) => {
+      const { revision, job_no, status, title, customer_name } = readJob(call, id);
+      const wanted = service?.status ?? 'completed';
+      if ([wanted, 'invoiced', 'cancelled'].includes(status))
+        return `${job_no} is ${status.replace('_', ' ')} already.`;
       return {
         ...{ action: 'jobstatus', source_id: id, source_label: job_no, expected_revision: revision },
-        ...{ title, customer_name, status: 'completed' },
+        ...{ title, customer_name, status: wanted },
       };
     },
+    findOpenJob,
   ),
   'manufacturing.completionreverse': ofRecord(
     (id) => ['POST', `/production-completions/${id}/reverse`],
     completionDraft,
+    findCompletion,
   ),
 } satisfies Partial<Record<Operation, Preparer>>;
 
-/** `draftOf` gives the terms that the person reviews, or why there is nothing to do. */
+/** `draftOf` gives the terms that the person reviews, or why there is nothing to do; `find` looks for what was named. */
 function ofRecord(
   request: (id: string) => readonly [method: string, path: string],
-  draftOf: (call: Call, id: string) => object | string,
+  draftOf: (call: Call, id: string, command: Command) => object | string,
+  find: (preparation: Preparation) => string | undefined,
 ): Preparer {
   return {
-    request: ({ reference }) => (isUuid(reference) ? request(reference) : undefined),
+    request: ({ reference }) => request(isUuid(reference) ? reference : '-'),
     prepare(preparation) {
-      const { call, command, workflow } = preparation;
-      const id = command.reference;
-      if (!isUuid(id)) {
-        preparation.workflow = { ...workflow, adapter: 'workflow' };
-        return preparation.need('Open the record on its page, and do it there.');
-      }
-      const terms = draftOf(call, id);
+      const { call, command } = preparation;
+      const id = isUuid(command.reference) ? command.reference : find(preparation);
+      if (!id) return undefined;
+      const terms = draftOf(call, id, command);
       if (typeof terms === 'string') return preparation.need(terms);
       return { draft: { ...terms, currency: call.tenant.currency } as AnyDraft };
     },

@@ -38,6 +38,8 @@ export interface Rehearsed {
 }
 
 export interface Posting {
+  /** POST, unless something else is said. */
+  readonly method?: string;
   readonly path: string;
   readonly params?: Readonly<Record<string, string>>;
   readonly body: object;
@@ -116,6 +118,32 @@ const KINDS = {
   'Purchase order': [
     'Choose the purchase order.',
     'There is no such open purchase order. Choose it, or correct its number.',
+  ],
+  Service: ['Choose the service.', 'No service has exactly this name. Choose or correct it, or add it first.'],
+  'Staff member': [
+    'Choose who does it.',
+    'Nobody of this name takes appointments. Choose or correct it, or add them first.',
+  ],
+  Appointment: [
+    'Choose the appointment.',
+    'There is no such open appointment. Choose it, or correct its customer, day or number.',
+  ],
+  Job: ['Choose the job.', 'There is no such open job. Choose it, or correct its number.'],
+  'Completed job': [
+    'Choose the job.',
+    'There is no such completed job without an invoice. Choose it, or complete the job first.',
+  ],
+  'Production completion': [
+    'Choose which finished goods go back.',
+    'There are no such finished goods. Choose them, or correct the number of the order.',
+  ],
+  'BOM version': [
+    'Choose the bill of materials.',
+    'There is no such bill of materials. Choose it, or correct its name.',
+  ],
+  'Draft BOM': [
+    'Choose the bill of materials.',
+    'There is no draft of such a bill of materials. Choose one, or make a new revision first.',
   ],
   Period: ['Choose the period.', 'No open period has this name. Choose or correct it.'],
 } as const satisfies Readonly<Record<string, readonly [missing: string, unknown: string]>>;
@@ -203,7 +231,7 @@ export class Preparation {
   /** An amount of money above zero, as its fields take it. */
   amount(said: string | null | undefined, missing = 'Say the amount.'): string | undefined {
     if (!said) return this.need(missing);
-    const amount = numberOf(said);
+    const amount = figureIn(said);
     if (!amount) return this.need('Write the amount as one figure above zero, such as 1500.');
     const decimals = exponentOf(this.call.tenant.currency);
     if (decimalsIn(amount.replace(/\.?0+$/, '')) > decimals) return this.need('The amount has too many decimals.');
@@ -216,11 +244,11 @@ export class Preparation {
     const plain = plainDigits(said).trim();
     return /^0+(?:\.0+)?$/.test(plain)
       ? '0'
-      : (numberOf(said) ?? this.need('Write discounts and taxes as figures, such as 17.') ?? null);
+      : (figureIn(said) ?? this.need('Write discounts and taxes as figures, such as 17.') ?? null);
   }
 
   quantity(said: string | null | undefined): string | undefined {
-    return (said && numberOf(said)) || this.need('Say the quantity of each line as one figure above zero.');
+    return (said && figureIn(said)) || this.need('Say the quantity of each line as one figure above zero.');
   }
 }
 
@@ -228,7 +256,7 @@ export class Preparation {
 const isWritten = ({ likely, guess }: Found<Named>) => likely.length > 0 && !guess;
 
 /** People type into the fields of a draft as they speak: "15 hazar", "1,50,000". */
-function numberOf(said: string): string | null {
+export function figureIn(said: string): string | null {
   const { text } = spokenNumbers(plainSentence(said));
   return positive(text.replace(/^(?:rs\.?|pkr|rupees)\s+|\s+(?:rs\.?|pkr|rupees?|rupay)$/g, ''));
 }

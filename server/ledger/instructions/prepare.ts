@@ -12,8 +12,10 @@ import { checkAccess, checkPolicy } from '../../business/access.ts';
 import { openReview } from '../../http/command-reviews.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call, Route } from '../../http/route.ts';
+import { APPOINTMENTS } from './appointments.ts';
 import { BOOKKEEPING } from './bookkeeping.ts';
 import { GOODS } from './goods.ts';
+import { JOBS } from './jobs.ts';
 import { JOURNALS } from './journals.ts';
 import { OWN_MONEY, paidOut } from './movements.ts';
 import { isOwnCommand, OWN_WORDS, readOwnWords } from './own-words.ts';
@@ -44,6 +46,8 @@ const PREPARERS: Partial<Record<Operation, Preparer>> = {
   ...REVERSALS,
   ...BOOKKEEPING,
   ...PRODUCTION,
+  ...APPOINTMENTS,
+  ...JOBS,
   ...QUESTIONS,
   ...OWN_WORDS,
 };
@@ -59,7 +63,7 @@ export function interpret(call: Call, text: string): CommandInterpretation {
 }
 
 const dayOf = (call: Call, text: string): ReadingDay => ({
-  ...{ today: call.today, currency: call.tenant.currency },
+  ...{ today: call.today, currency: call.tenant.currency, timezone: call.tenant.timezone },
   names: namesIn(call, text),
 });
 

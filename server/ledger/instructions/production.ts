@@ -1,11 +1,12 @@
 import { qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
 import type { Operation } from '../../../public/shared/instructions/workflows.ts';
 import { BOMS } from '../production/boms.ts';
-import { componentsOf, PRODUCTION_ORDERS, quantityText } from '../production/production-orders.ts';
+import { componentsOf, PRODUCTION_ORDERS, quantityText, readProductionOrder } from '../production/production-orders.ts';
+import { readProductionSettings } from '../production/production-settings.ts';
 import { ORDERS, readOrder } from '../purchases/purchase-orders.ts';
 import { findNamed, type Named } from './names.ts';
 import { numberOf, wordsFor } from './payments.ts';
-import type { Preparation, Preparer } from './preparation.ts';
+import { figureIn, type Kind, type Preparation, type Preparer } from './preparation.ts';
 import { placesOf } from './records.ts';
 import { namedOrLatest } from './reversals.ts';
 
@@ -61,6 +62,32 @@ export const PRODUCTION = {
     },
   },
 
+  'manufacturing.labor': cost('labor', ({ minutes, rate }, preparation) => ({
+    minutes: preparation.amount(minutes, 'Say how many minutes were worked.'),
+    rate: preparation.amount(rate, 'Say what an hour of it costs.'),
+  })),
+  'manufacturing.overhead': cost('overhead', ({ basis, rate }, preparation) => ({
+    basis: preparation.quantity(basis),
+    rate: preparation.amount(rate, 'Say the rate of the overhead.'),
+  })),
+
+  'manufacturing.bomrevision': version('bomrevision', 'BOM version'),
+  'manufacturing.bomedit': version('bomedit', 'Draft BOM'),
+  'manufacturing.bomactivate': version('bomactivate', 'Draft BOM'),
+
+  'manufacturing.mrp': {
+    request: () => ['POST', '/mrp/run'],
+    prepare(preparation) {
+      const { call, command } = preparation;
+      const { planning_horizon_days } = readProductionSettings(call);
+      const days = Number(figureIn(command.manufacturing?.basis ?? String(planning_horizon_days)));
+      if (!Number.isInteger(days) || days < 1 || days > 3650) {
+        return preparation.need('Choose a whole horizon from 1 to 3650 days.');
+      }
+      return { draft: { currency: call.tenant.currency, horizon_days: days } };
+    },
+  },
+
   'purchase.receive': {
     request: () => ['POST', '/purchase-orders/-/receive'],
     prepare(preparation) {
@@ -98,6 +125,72 @@ export const PRODUCTION = {
     },
   },
 } satisfies Partial<Record<Operation, Preparer>>;
+
+type Terms = NonNullable<Preparation['command']['manufacturing']>;
+
+/** What the work on an order has cost. */
+function cost(
+  path: 'labor' | 'overhead',
+  figuresOf: (terms: Terms, preparation: Preparation) => Readonly<Record<string, string | undefined>>,
+): Preparer {
+  return {
+    request: () => ['POST', `/production-orders/-/${path}`],
+    prepare(preparation) {
+      const order = findOrder(preparation);
+      const figures = figuresOf(preparation.command.manufacturing ?? {}, preparation);
+      return order && preparation.isComplete ? { draft: { ...termsOf(preparation, order), ...figures } } : undefined;
+    },
+  };
+}
+
+/** One version of a bill of materials. Only a draft changes; a new revision is made from the version in force. */
+function version(action: 'bomrevision' | 'bomedit' | 'bomactivate', kind: Kind): Preparer {
+  const step = {
+    bomrevision: ['POST', '/revisions'],
+    bomedit: ['PUT', ''],
+    bomactivate: ['POST', '/activate'],
+  } as const;
+  const [method, path] = step[action];
+  return {
+    request: () => [method, `/boms/-${path}`],
+    prepare(preparation) {
+      const { call, command } = preparation;
+      const all = BOMS.rows(call, { versions: 'current' });
+      const isWanted = ({ code, status }: (typeof all)[number]) =>
+        action !== 'bomrevision'
+          ? status === 'draft'
+          : status === 'active' || !all.some((other) => other.code === code && other.status === 'active');
+      const rows = all.filter(isWanted).map(({ id, code, version: number, product_name }) => ({
+        ...{ id, name: String(product_name), secondary: `${code} v${number}`, codes: [code], code },
+      }));
+      const bom = preparation.find({ key: 'bom', kind, said: command.manufacturing?.bom_name, rows });
+      if (!bom) return undefined;
+      return { draft: { action, bom_id: bom.id, bom_code: bom.code, currency: call.tenant.currency } };
+    },
+  };
+}
+
+/** Finished goods of the order that is named, as far as nobody has taken them back. */
+export function findCompletion(preparation: Preparation): string | undefined {
+  const { call, command } = preparation;
+  const said = command.manufacturing?.order_name;
+  const orders = namedOrLatest(said, (asked) =>
+    (['in_progress', 'completed'] as const).flatMap((status) => PRODUCTION_ORDERS.rows(call, { ...asked, status })),
+  );
+  const rows = orders.flatMap(({ id: order, order_no, product_name }) =>
+    readProductionOrder(call, String(order)).completions.flatMap(({ id, quantity, completed_date, reversal_id }) =>
+      reversal_id
+        ? []
+        : {
+            ...{ id: String(id), name: String(order_no), codes: [numberOf(String(order_no))] },
+            secondary: `${quantity} ${product_name} · ${completed_date}`,
+          },
+    ),
+  );
+  return preparation.find({
+    ...{ key: 'completion', kind: 'Production completion', rows, said: said && wordsFor(said, rows) },
+  })?.id;
+}
 
 /** The open order that is named, or the only one for the goods that are. */
 function findOrder(preparation: Preparation): Named | undefined {

@@ -12,11 +12,11 @@ import type { Posting, Preparation, Rehearsed } from './preparation.ts';
  */
 export function rehearsePosting(
   routes: readonly Route[],
-  { path, params = {}, body }: Posting,
+  { method = 'POST', path, params = {}, body }: Posting,
   { call, date, usual }: Preparation,
 ): Rehearsed {
-  const route = routes.find((one) => one.method === 'POST' && one.path === path);
-  if (!route) throw new Error(`There is no route for ${path}`);
+  const route = routes.find((one) => one.method === method && one.path === path);
+  if (!route) throw new Error(`There is no route for ${method} ${path}`);
   const warnings: Call['warnings'] = [];
   try {
     return rehearse(call.book, () => {

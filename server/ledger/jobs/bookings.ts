@@ -55,7 +55,8 @@ type Booking = OwnDocument<Content>;
 export const BOOKING_STATUSES = ['booked', 'confirmed', 'arrived', 'completed', 'cancelled', 'no_show'] as const;
 type BookingStatus = (typeof BOOKING_STATUSES)[number];
 
-const OPEN: readonly string[] = ['booked', 'confirmed', 'arrived'];
+/** The time is still promised. */
+export const OPEN_BOOKINGS: readonly string[] = ['booked', 'confirmed', 'arrived'];
 
 export function addBooking(call: Call, booking: NewBooking): void {
   const { id, customerId, staffId, serviceId, startsAt, minutes, notes } = booking;
@@ -148,7 +149,7 @@ export function moveBooking(
 
 function needOpen(call: Call, booking: Booking, seen: string | undefined): void {
   needLatest(booking.number, tellBooking(call, booking).revision, seen);
-  if (!OPEN.includes(booking.status)) {
+  if (!OPEN_BOOKINGS.includes(booking.status)) {
     refuse(409, 'BOOKING_CLOSED', [
       '{number} is {status} and stays so.',
       { number: booking.number, status: [booking.status.replace('_', ' ')] },
@@ -207,7 +208,7 @@ function pricedLine(
 
 export function readBooking(call: Call, id: string) {
   const booking = tellBooking(call, readOwn<Content>(call, 'booking', id));
-  const mayCancel = OPEN.includes(booking.status) && permissionsOf(call.role).includes('appointment.manage');
+  const mayCancel = OPEN_BOOKINGS.includes(booking.status) && permissionsOf(call.role).includes('appointment.manage');
   return { ...booking, allowed_actions: mayCancel ? ['cancel'] : [] };
 }
 

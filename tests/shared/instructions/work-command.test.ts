@@ -138,7 +138,13 @@ function inShort({ operation, party_name, total, reference, date, lines, service
   const start = starts_at?.replace(/:00\+05:00$/, '');
   const work = [order_name, bom_name, minutes && `${minutes}min`, basis && (order_name ? `${basis}basis` : basis)];
   return [
-    ...[operation, party_name, total, reference && `#${reference}`, staff_name && `~${staff_name}`],
+    ...[
+      operation,
+      party_name,
+      total,
+      reference && !manufacturing.order_name && `#${reference}`,
+      staff_name && `~${staff_name}`,
+    ],
     ...[booked_at && `@${booked_at}`, start, duration_minutes && `${duration_minutes}min`, status, date],
     ...[...work, rate && `@${rate}`],
     ...lines.flatMap(({ item_name: item, account_name, quantity, unit_price }) =>
