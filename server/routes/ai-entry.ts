@@ -7,8 +7,10 @@ import { prepareRequest } from '../ledger/instructions/read-command.ts';
 import appointments from './appointments.ts';
 import cashbook from './cashbook.ts';
 import expenses from './expenses.ts';
+import fixedAssets from './fixed-assets.ts';
 import jobs from './jobs.ts';
 import journal from './journal.ts';
+import openingBalances from './opening-balances.ts';
 import adjustments from './party-adjustments.ts';
 import payments from './payments.ts';
 import purchases from './purchases.ts';
@@ -23,7 +25,9 @@ const POSTING = [
   cashbook,
   expenses,
   jobs,
+  fixedAssets,
   journal,
+  openingBalances,
   adjustments,
   payments,
   purchases,

@@ -1,10 +1,22 @@
+import { monthDays } from '../../../packages/shared/calendar-day.ts';
+import { readAsset } from './asset-command.ts';
+import { readBudget } from './budget-command.ts';
 import { blankCommand, blankCommandLine } from './command.ts';
+import { saidMonth } from './days.ts';
+import { readOpening } from './opening-command.ts';
 import type { Answer, Sentence } from './sentence.ts';
 import { readTrade } from './trade-command.ts';
+import { accountWords } from './word-order.ts';
 
 /** What the bookkeeper does once in a while. */
 export const readBookkeeping = (sentence: Sentence): Answer =>
-  readPeriod(sentence) ?? readOpeningStock(sentence) ?? readSchedule(sentence);
+  readPeriod(sentence) ??
+  readOpeningStock(sentence) ??
+  readSchedule(sentence) ??
+  readRecognition(sentence) ??
+  readAsset(sentence) ??
+  readBudget(sentence) ??
+  readOpening(sentence);
 
 const MONTHS =
   'jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sep(?:tember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?';
@@ -52,4 +64,29 @@ function frequencyOf(said: string): string {
   if (/week/.test(said)) return 'Weekly';
   if (/quarter/.test(said)) return 'Quarterly';
   return /year/.test(said) ? 'Yearly' : 'Monthly';
+}
+
+const AHEAD = '(?:prepaid|prepayment|advance|peshgi|پیشگی)';
+const NOW =
+  '(?:as |in(?:to)? )?(?:an? |the )?(?:expenses?|cost|kharch[ae]?|خرچ)(?: mein)?(?: (?:dal\\S*|karo|kar|kiya|likh\\S*|hain|hu[ae]))*';
+const AMOUNT = '(?:rs )?(?<total>\\d[\\d,]*(?:\\.\\d+)?)(?: (?:rs|rupay))?';
+const ITEM = '(?<item>[\\p{L} ]*?)';
+const RECOGNIZED = [
+  `(?:recogni[sz]ed?|expensed?|release[d]?|book(?:ed)?|charged?|write off) ${AMOUNT} (?:(?:of|from|the) )*${AHEAD} ?${ITEM}(?: ${NOW})?`,
+  `(?:recogni[sz]ed?|expensed?|release[d]?|book(?:ed)?|charged?|write off) (?:the )?${AHEAD} ?${ITEM} ${AMOUNT}(?: ${NOW})?`,
+  `${AHEAD} ${ITEM} (?:mein se |mein |se |ka |ki |ke )${AMOUNT}(?: (?:ka|ke|ki))? ${NOW}`,
+].map((words) => new RegExp(`^(?:please )?${words}$`, 'u'));
+
+/** "Recognize 1000 prepaid rent for november": what was paid ahead becomes a cost of that month. */
+function readRecognition({ text, today }: Sentence): Answer {
+  const { text: undated, month } = saidMonth(text, today);
+  const said = RECOGNIZED.map((words) => words.exec(undated)?.groups).find(Boolean);
+  if (!said?.total) return null;
+  const end = monthDays(month)?.end ?? null;
+  return {
+    ...blankCommand('expense.recognize'),
+    total: said.total.replaceAll(',', ''),
+    date: end && end > today ? today : end,
+    lines: [{ ...blankCommandLine(), account_name: accountWords(said.item?.trim() ?? '') || null }, blankCommandLine()],
+  };
 }

@@ -30,7 +30,9 @@ export interface Command {
   /** Of a new party. */
   contacts?: Terms<'phone'>;
   /** Each workflow has its own part. */
-  administration?: Terms<'period_name' | 'month' | 'account_name' | 'side'>;
+  administration?: Terms<
+    'period_name' | 'month' | 'account_name' | 'side' | 'target_month' | 'control_mode' | 'warn_percent'
+  >;
   report?: Terms<'from' | 'to' | 'as_of' | 'preset' | 'month' | 'type'>;
   manufacturing?: Terms<
     | 'bom_name'

@@ -114,4 +114,33 @@ export function namedMonth(sentence: string, today: string): { text: string; mon
   return { text: sentence.replace(found, ' ').replace(/\s+/g, ' ').trim(), month };
 }
 
+const MONTHS_AWAY: readonly (readonly [months: number, words: RegExp])[] = [
+  [
+    -1,
+    day(
+      `(?:in |of )?(?:(?:the )?last month(?:'s)?|pichh?l[aei]y? (?:mahin|mah)[aei]*|پچھلے مہینے)(?: (?:ka|ki|ke|mein))?`,
+    ),
+  ],
+  [0, day(`(?:in |of )?(?:(?:the )?this month(?:'s)?|is (?:mahin|mah)[aei]*|اس مہینے)(?: (?:ka|ki|ke|mein))?`)],
+  [
+    1,
+    day(`(?:in |of )?(?:(?:the )?next month(?:'s)?|agl[aei]y? (?:mahin|mah)[aei]*|اگلے مہینے)(?: (?:ka|ki|ke|mein))?`),
+  ],
+];
+
+/** The same also for "last month" and "agle mahine". */
+export function saidMonth(sentence: string, today: string): { text: string; month: string | null } {
+  const [months, words] = MONTHS_AWAY.find(([, words]) => sentence.search(words) >= 0) ?? [];
+  if (months === undefined || !words) return namedMonth(sentence, today);
+  const text = sentence.replace(words, ' ').replace(/\s+/g, ' ').trim();
+  return { text, month: monthsFrom(today, months) };
+}
+
+/** The month, as YYYY-MM, that lies so many months from that of the day. */
+export function monthsFrom(day: string, months: number): string {
+  const date = new Date(`${day.slice(0, 7)}-01T12:00:00Z`);
+  date.setUTCMonth(date.getUTCMonth() + months);
+  return date.toISOString().slice(0, 7);
+}
+
 const real = (written: string): string | null => (isCalendarDay(written) ? written : null);

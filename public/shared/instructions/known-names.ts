@@ -6,6 +6,8 @@ import { UNIT_WORDS } from './words.ts';
 export interface KnownNames {
   readonly parties: readonly string[];
   readonly goods: readonly string[];
+  /** Things that the business uses itself, of which the sentence has a word at least. */
+  readonly assets?: readonly string[];
 }
 
 /**

@@ -120,14 +120,9 @@ const ROUTES: readonly (readonly [Operation, RegExp])[] = [
   ['purchase.return', /\breturn(?:ed)?\b.*\b(?:bill|purchase|to supplier)\b/],
   ['sale.return', /\breturn(?:ed)?\b.*\b(?:invoice|sale|from customer)\b/],
   ['invoice.create', /^(?:please )?(?:make|create|new|write|prepare) (?:an? |new )?invoice$/],
-  ['budget.create', /\bbudget\b/],
   ['administration.access', /\b(?:users?|permissions?|staff access)\b/],
   ['inventory.opening', /\bopening stock\b/],
-  ['opening.account', /\bopening balances?\b/],
   ['manufacturing.produce', /^(?:produce|manufacture|start production)\b/],
-  ['asset.depreciate', /\bdepreciat/],
-  ['asset.dispose', /\bdispose\b.*\basset\b/],
-  ['asset.create', /\bfixed asset\b/],
 ];
 
 function readRoute({ original, text }: Sentence): Command | null {

@@ -24,7 +24,7 @@ export function readQuestion(plain: string, original: string, today: string): Co
   const name = named?.replace(/^(?:my|our|the) /, '');
   // "Bilal ko register diye udhaar" tells what happened.
   if (name?.split(' ').some((word) => VERBS.has(word))) return null;
-  return name && !/^(?:my|the|all|our|total|sab|sara|mera)$/.test(name)
+  return name && !/^(?:my|the|all|our|total|sab|sara|mera|opening)$/.test(name)
     ? { ...blankCommand('report.ledger'), party_name: nameGiven(original, name) }
     : null;
 }

@@ -1,4 +1,5 @@
 import { CURRENCY_CODES, NUMBER, plainSentence } from './amounts.ts';
+import { withoutLife } from './asset-command.ts';
 import { readBooking } from './booking-command.ts';
 import { asGiven } from './clause.ts';
 import type { Command } from './command.ts';
@@ -7,6 +8,7 @@ import { folded } from './grammar-words.ts';
 import { readJob } from './job-command.ts';
 import { type KnownNames, withKnownNames } from './known-names.ts';
 import { readMoney } from './money-command.ts';
+import { withoutOldDebts } from './opening-command.ts';
 import { readOther } from './other-command.ts';
 import { readQuestion } from './question-command.ts';
 import { readReturn } from './return-command.ts';
@@ -72,7 +74,7 @@ function readStatement(plain: string, original: string, { today, currency, names
   if (isOtherCurrency(priced, currency)) return OTHER_CURRENCY;
   const [, note] = NOTED.exec(priced) ?? [];
   const text = priced.replace(ownMoney(currency), '').replace(NOTED, ' ').replace(/\s+/g, ' ').trim();
-  if (DOUBTS.test(text)) return NOT_DONE;
+  if (DOUBTS.test(withoutOldDebts(withoutLife(text)))) return NOT_DONE;
   if (/\d k\b/.test(text) || UNEVEN.test(text)) return SCALE_UNCLEAR;
   const [date = null] = days;
   if (days.length > 1 || (days.length === 1 && (date === null || date > today))) return NO_DAY;
@@ -83,7 +85,7 @@ function readStatement(plain: string, original: string, { today, currency, names
   if (references.length > 1) return ONE_DOCUMENT;
   const [reference] = references.map((number) => asGiven(original, number));
   const goods = names?.goods.map((name) => name.toLowerCase()) ?? [];
-  const whole: Sentence = { original, text, today, goods };
+  const whole: Sentence = { original, text, today, goods, assets: names?.assets };
   const sentence = { ...whole, text: rest };
   const answer =
     readReturn(whole) ?? readOther(whole) ?? readStock(sentence) ?? readTrade(sentence) ?? readMoney(sentence);

@@ -68,7 +68,7 @@ export interface CommandReview extends NonPosting {
   /** Of the party of a receipt or payment. */
   open_documents?: readonly OpenDocument[];
   party_outstanding?: string;
-  /** A sentence that says which of them are settled. */
+  /** A sentence that says which of them are settled, or what else stands in the book already. */
   settlement?: Phrase;
   suggested_entry?: SuggestedEntry;
   /** The same sentence, read as the refund of a customer. */

@@ -9,6 +9,8 @@ export interface Sentence {
   readonly text: string;
   /** In lower case, those of its goods that the business has on its list. */
   readonly goods?: readonly string[];
+  /** In lower case, the things on the asset register that it may name. */
+  readonly assets?: readonly string[] | undefined;
   /** YYYY-MM-DD: the day on which it is said. */
   readonly today: string;
 }

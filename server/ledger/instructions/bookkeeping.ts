@@ -1,8 +1,9 @@
 import type { Operation } from '../../../public/shared/instructions/workflows.ts';
 import { hasCurrentYear, listPeriods, openCurrentYear } from '../accounts/periods.ts';
-import { minorOf } from '../amounts.ts';
+import { majorText, minorOf } from '../amounts.ts';
 import { countedLines } from './goods.ts';
-import { prepaidAccounts } from './journals.ts';
+import { journalOf, prepaidAccounts } from './journals.ts';
+import { findNamed } from './names.ts';
 import type { Preparation, Preparer } from './preparation.ts';
 import { accountsOf, findExpenseHead, placesOf, sourcesOf } from './records.ts';
 
@@ -54,6 +55,24 @@ export const BOOKKEEPING = {
     },
   },
 
+  'expense.recognize': {
+    request: () => ['POST', '/journal'],
+    prepare(preparation) {
+      const { command, call } = preparation;
+      const expense = findExpenseHead(preparation, command.lines[0]?.account_name);
+      const ahead = findOther(preparation, true);
+      const amount = preparation.amount(command.total);
+      if (!expense || !ahead || !amount) return undefined;
+      const left = balanceOf(call, ahead.id);
+      if (minorOf(call, amount) > left) {
+        preparation.warnings.push(`Only ${call.tenant.currency} ${majorText(call, left)} is left on ${ahead.name}.`);
+      }
+      return journalOf(preparation, [
+        { account_id: expense.id, debit: amount, credit: '0' },
+        { account_id: ahead.id, debit: '0', credit: amount },
+      ]);
+    },
+  },
   'expense.schedule': schedule(true),
   'liability.schedule': schedule(false),
 } satisfies Partial<Record<Operation, Preparer>>;
@@ -112,8 +131,16 @@ function findOther(preparation: Preparation, recognition: boolean) {
     ? prepaidAccounts(preparation)
     : { rows: liabilities, ahead: liabilities.filter(({ name }) => /accrued|loan|interest/i.test(name)) };
   if (recognition && called.length === 0) return undefined;
+  const [expense, account] = preparation.command.lines;
   return preparation.find({
-    ...{ key: 'line:1', kind: 'Account', said: preparation.command.lines[1]?.account_name, rows },
-    usual: called.length === 1 ? called[0] : undefined,
+    ...{ key: 'line:1', kind: 'Account', said: account?.account_name, rows },
+    // "Prepaid rent" is for the rent.
+    usual: called.length === 1 ? called[0] : findNamed(expense?.account_name ?? '', called).meant,
   });
 }
+
+/** Debits less credits, in minor units. */
+const balanceOf = ({ book }: Preparation['call'], accountId: string): number =>
+  Number(
+    book.get('SELECT SUM(net_minor) AS net FROM server_account_months WHERE account_id = ?', [accountId])?.net ?? 0,
+  );

@@ -84,7 +84,7 @@ export function prepaidAccounts(preparation: Preparation) {
 }
 
 /** What the books write by themselves stands on these. */
-const isSystemAccount = (code: unknown) => DEFAULT_CHART.some((one) => one.system && one.code === code);
+export const isSystemAccount = (code: unknown) => DEFAULT_CHART.some((one) => one.system && one.code === code);
 
 /** The accounts on which customers and suppliers stand one by one. */
 const CONTROLS: readonly string[] = ['1100', '2000'];
@@ -96,7 +96,7 @@ export function byJournal(preparation: Preparation, lines: JournalDraft['lines']
   return journalOf(preparation, lines);
 }
 
-function journalOf({ command, date }: Preparation, lines: JournalDraft['lines']): Proposal {
+export function journalOf({ command, date }: Preparation, lines: JournalDraft['lines']): Proposal {
   const terms = { date, reference: command.reference, memo: command.memo, lines };
   return { draft: { ...terms, posting_endpoint: '/journal' }, posting: { path: '/journal', body: terms } };
 }

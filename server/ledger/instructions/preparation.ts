@@ -145,6 +145,11 @@ const KINDS = {
     'Choose the bill of materials.',
     'There is no draft of such a bill of materials. Choose one, or make a new revision first.',
   ],
+  'Fixed asset': [
+    'Choose the asset.',
+    'No asset that is in use has this name. Choose or correct it, or take it into the register first.',
+  ],
+  'Budget version': ['Choose the budget version.', 'There is no such budget version. Choose it.'],
   Period: ['Choose the period.', 'No open period has this name. Choose or correct it.'],
 } as const satisfies Readonly<Record<string, readonly [missing: string, unknown: string]>>;
 export type Kind = keyof typeof KINDS;

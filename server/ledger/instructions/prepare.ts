@@ -13,11 +13,14 @@ import { openReview } from '../../http/command-reviews.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call, Route } from '../../http/route.ts';
 import { APPOINTMENTS } from './appointments.ts';
+import { ASSETS } from './assets.ts';
 import { BOOKKEEPING } from './bookkeeping.ts';
+import { BUDGETS } from './budgets.ts';
 import { GOODS } from './goods.ts';
 import { JOBS } from './jobs.ts';
 import { JOURNALS } from './journals.ts';
 import { OWN_MONEY, paidOut } from './movements.ts';
+import { OPENINGS, openedFor } from './openings.ts';
 import { isOwnCommand, OWN_WORDS, readOwnWords } from './own-words.ts';
 import { PARTIES } from './parties.ts';
 import { PAYMENTS } from './payments.ts';
@@ -45,6 +48,9 @@ const PREPARERS: Partial<Record<Operation, Preparer>> = {
   ...RETURNS,
   ...REVERSALS,
   ...BOOKKEEPING,
+  ...ASSETS,
+  ...BUDGETS,
+  ...OPENINGS,
   ...PRODUCTION,
   ...APPOINTMENTS,
   ...JOBS,
@@ -59,8 +65,11 @@ export function interpret(call: Call, text: string): CommandInterpretation {
   if (own) return { ...NON_POSTING, command: own };
   checkCommands(call);
   const { command, question } = readInstruction(text, dayOf(call, text));
-  return command ? { ...NON_POSTING, command: paidOut(call, command) } : refuse(422, 'COMMAND_UNCLEAR', question);
+  return command ? { ...NON_POSTING, command: meantBy(call, command) } : refuse(422, 'COMMAND_UNCLEAR', question);
 }
+
+/** A name tells what is meant, once it is known whose it is. */
+const meantBy = (call: Call, command: Command): Command => openedFor(call, paidOut(call, command));
 
 const dayOf = (call: Call, text: string): ReadingDay => ({
   ...{ today: call.today, currency: call.tenant.currency, timezone: call.tenant.timezone },
@@ -107,7 +116,7 @@ export function prepareInstruction(call: Call, asked: PrepareRequest, routes: re
 /** What is posted keeps the person's own words, as long as what they say of it still holds. */
 function memoOf(call: Call, command: Command): string | null {
   const { command: read } = readInstruction(command.memo ?? '', dayOf(call, command.memo ?? ''));
-  return read && !isSaidBy(paidOut(call, read), command) ? null : command.memo;
+  return read && !isSaidBy(meantBy(call, read), command) ? null : command.memo;
 }
 
 /** Whether everything that was said stands there. More may have come to it. */

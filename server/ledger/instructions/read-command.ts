@@ -57,7 +57,10 @@ const command: Reader<Command> = given(
     ),
     offered: optional(texts),
     contacts: terms('phone'),
-    administration: terms('period_name', 'month', 'account_name', 'side'),
+    administration: terms(
+      ...(['period_name', 'month', 'account_name', 'side'] as const),
+      ...(['target_month', 'control_mode', 'warn_percent'] as const),
+    ),
     report: terms('from', 'to', 'as_of', 'preset', 'month', 'type'),
     manufacturing: terms(
       ...(['bom_name', 'location_name', 'quantity', 'planned_end', 'order_name'] as const),

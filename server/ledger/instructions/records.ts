@@ -44,7 +44,31 @@ export function namesIn(call: Preparation['call'], text: string): KnownNames {
     "SELECT name FROM products WHERE tenant_id = ? AND active = 1 AND sync_state <> 'deleted' AND instr(?, lower(name)) > 0",
     [call.tenant.id, said],
   );
-  return { parties: among(parties.map(({ name }) => name)), goods: among(products.map(({ name }) => name)) };
+  return {
+    parties: among(parties.map(({ name }) => name)),
+    goods: among(products.map(({ name }) => name)),
+    assets: assetsIn(call, said),
+  };
+}
+
+/** The things on the register of which a text has a word, as long as no goods are called so: those are sold every day. */
+function assetsIn(call: Preparation['call'], said: string): string[] {
+  const { book, tenant } = call;
+  const names = mayRead(call, '/fixed-assets')
+    ? book.all("SELECT name FROM fixed_assets WHERE tenant_id = ? AND status = 'active'", [tenant.id])
+    : [];
+  const words = new Set(said.match(/[\p{L}\p{M}]{2,}/gu));
+  const isForSale = (word: string) =>
+    book.get(
+      "SELECT 1 FROM products WHERE tenant_id = ? AND active = 1 AND sync_state <> 'deleted' AND instr(' ' || lower(name) || ' ', ?) > 0",
+      [tenant.id, ` ${word} `],
+    ) !== undefined;
+  return names
+    .map(({ name }) => String(name).toLowerCase())
+    .filter((name) => {
+      const own = name.split(/\s+/).filter((word) => words.has(word));
+      return own.length > 0 && !own.some(isForSale);
+    });
 }
 
 export type Source = Named & Pick<MoneyAccount, 'method' | 'code' | 'bank'>;
@@ -94,7 +118,7 @@ function usualSource(accounts: readonly Source[], method: 'cash' | 'bank'): Sour
 export const isUsualSource = ({ code, method }: Source): boolean => code === (method === 'cash' ? CASH : BANK);
 
 /** Accounts of the chart that are in use, by their types. */
-export const accountsOf = ({ call }: Preparation, ...types: readonly string[]): Named[] =>
+export const accountsOf = ({ call }: Pick<Preparation, 'call'>, ...types: readonly string[]): Named[] =>
   call.book
     .all(
       "SELECT id, code, name FROM accounts WHERE tenant_id = ? AND active = 1 AND sync_state <> 'deleted' AND (? = '[]' OR type IN (SELECT value FROM json_each(?))) ORDER BY code",
@@ -114,13 +138,17 @@ const HEADS: readonly (readonly [words: RegExp, code: string])[] = [
 ];
 
 /** The head of an expense: its own, the one under which such things stand, or that of everything else. */
-export function findExpenseHead(preparation: Preparation, said: string | null | undefined): Named | undefined {
+export function findExpenseHead(
+  preparation: Preparation,
+  said: string | null | undefined,
+  otherwise: string | null = OTHER_EXPENSES,
+): Named | undefined {
   const rows = accountsOf(preparation, 'Expense');
   const known = said ? HEADS.find(([words]) => words.test(said))?.[1] : undefined;
   const { meant, isWhole }: Partial<Found<Named>> = said ? findNamed(said, rows) : {};
   // A cost that only sounds like an account is another cost: "food" is no "goods".
-  const isCalled = meant !== undefined || (!known && isWhole !== undefined);
-  const code = known ?? OTHER_EXPENSES;
+  const code = known ?? otherwise;
+  const isCalled = meant !== undefined || !code || (!known && isWhole !== undefined);
   const usual = said ? rows.find(({ secondary }) => secondary === code) : undefined;
   return preparation.find({
     key: 'line:0',

@@ -1,0 +1,178 @@
+import { monthDays } from '../../../packages/shared/calendar-day.ts';
+import { nameGiven } from './clause.ts';
+import { blankCommand } from './command.ts';
+import { saidMonth } from './days.ts';
+import { PhrasesLeft } from './phrases-left.ts';
+import type { Answer, Sentence } from './sentence.ts';
+import { alone } from './words.ts';
+
+/** Things that a business uses for years: bought, taken into the register, worn for a month, and sold or thrown away. */
+export const readAsset = (sentence: Sentence): Answer =>
+  readWear(sentence) ?? readRegistered(sentence) ?? readPurchase(sentence) ?? readDisposal(sentence);
+
+const ASK_WAY = 'Say whether it was paid in cash or by bank, or is on credit.';
+const ASK_PROCEEDS =
+  'Say whether the money came in cash or by bank. An asset that is sold on credit needs a journal entry.';
+const ASK_MONTH_ALONE =
+  'Say the month alone, for example "depreciation for november". The amount follows from the cost and the life of the asset.';
+
+// How long it lasts
+
+const SPAN = '(?<count>\\d{1,3}(?:\\.5)?) (?<unit>years?|yrs?|saa?l|baras|سال|months?|mahin[ae]y?|مہینے|ماہ)';
+const LIVES = [
+  `(?:(?:and|aur|it|which|that|expected|with|an?|jo|ye|yeh) )*(?:(?:will|should|would|can|to) )?(?:lasts?|(?:useful |expected )?life(?: span)?)(?: (?:of|is|for|about))* ${SPAN}`,
+  `(?:(?:aur|jo|ye|yeh|جو|یہ) )*${SPAN} (?:tak |keliye )?(?:chal\\S*(?: (?:g[aei]|jay\\S*))*|چل\\S*(?: گ[ایے])?|(?:ki |ka )?(?:useful )?(?:life|umar|umr|عمر))`,
+].map(alone);
+const YEAR = 12;
+
+/** How long a thing will last is no doubt about whether it was bought. */
+export const withoutLife = (text: string): string => LIVES.reduce((rest, words) => rest.replace(words, ' '), text);
+
+/** In months. */
+function lifeIn(left: PhrasesLeft, ...others: readonly RegExp[]): string | null {
+  const { count, unit = '' } = left.take(...LIVES, ...others) ?? {};
+  return count ? String(Number(count) * (/^[mم]/.test(unit) ? 1 : YEAR)) : null;
+}
+
+// Words of all these sentences
+
+/** "Asset Traders" are none. */
+const ASSET = alone(
+  'as (?:an? |our )?(?:fixed )?assets?|(?:an? |our |the )*fixed assets?|assets? ke t[ao]u?r par|(?<=^|^(?:(?:please|i|we|the|an?|new|old|our|nay[ai]|add|register|enter|record|create|bought|purchased|sold|sell|dispose|disposed|of|write|wrote|off|scrap|scrapped) )+)assets?(?: (?:named|called))?|assets?(?= (?:for |rs )?\\d|$)',
+);
+const CREDIT = alone('(?:on )?(?:credit|udh?a+r)(?: (?:par|mein))?');
+const MONEY_OF = alone(
+  '(?:(?:paid )?(?:from|by|in|into|through|via|with|out of) )?(?:(?:the|my|our|shop) )*(?<source>petty cash|cash|naqa?d|(?:\\p{L}+ )?bank|cheque|online|card|jazz ?cash|easy ?pa[iy]sa)(?: (?:transfer|account|payment))?(?: (?:se|mein|paid|received|par))*',
+);
+
+/** The business's own money, by its name or as cash or bank. */
+function moneyIn(left: PhrasesLeft): string | null {
+  const source = left.take(MONEY_OF)?.source ?? null;
+  if (source && /^naqa?d$/.test(source)) return 'cash';
+  return source && /^(?:cheque|online|card)$/.test(source) ? 'bank' : source;
+}
+
+// Bought
+
+const BOUGHT = alone(
+  '(?:(?:have|has|just) )*(?:bought|buy|purchased?|acquired?)|(?:khareed|kharid)\\S*(?: liy[ae])?|liy[ae]|li|mangw\\S*|lagw\\S*',
+);
+const OWN_USE = alone(
+  '(?:for|in) (?:the |our |my )?(?:shop|office|business|store|restaurant|factory|kitchen|own use|use)(?: use)?|(?:apn[ie] |mer[ie] )?(?:shop|dukaa?n|office|daftar|دکان|دفتر) (?:keliye|mein)',
+);
+const TAX = alone('(?:with|plus|and|\\+) (?<percent>\\d+(?:\\.\\d+)?) ?(?:%|percent) ?(?:sales )?(?:tax|gst|vat)');
+const SELLERS = ['from (?<party>[^|]+?)(?= \\||$)', '(?<party>\\S+_|[^|]+?) se'].map(alone);
+
+/** With its life, or called an asset: whatever else is bought may be for sale. */
+function readPurchase({ original, text }: Sentence): Answer {
+  const left = new PhrasesLeft(text);
+  const life = lifeIn(left);
+  // What is used up within the year is a cost.
+  if (life ? Number(life) < YEAR : !left.take(ASSET)) return null;
+  if (!left.take(BOUGHT)) return null;
+  left.take(OWN_USE);
+  const isOwed = left.take(CREDIT) !== null;
+  // Only a bill has it on a line of its own.
+  const tax = isOwed ? (left.take(TAX)?.percent ?? null) : null;
+  const source = isOwed ? null : moneyIn(left);
+  const total = left.amount();
+  const party = left.take(...SELLERS)?.party;
+  const name = left.name(original);
+  if (name === undefined) return null;
+  if (party && !isOwed && !source) return ASK_WAY;
+  return {
+    ...blankCommand(isOwed ? 'asset.credit' : 'asset.acquire'),
+    total,
+    ...(tax && { tax_percent: tax }),
+    party_name: isOwed && party ? nameGiven(original, party) : null,
+    asset: { name: name || null, useful_life_months: life, source_name: source },
+  };
+}
+
+// Taken into the register
+
+const ENTERED = /^(?:please )?(?:add|register|enter|record|create|new|nay[ai]|put)(?= )/;
+const RESIDUAL = alone(
+  '(?:(?:with|and) )?(?:an? )?(?:residual|scrap|salvage)(?: value)?(?: (?:of|is))? (?:rs )?(?<amount>\\d[\\d,]*)',
+);
+const COST = alone('(?:bought|purchased|that|which|costs?|costing|in the register|to the register|register mein)');
+
+const REGISTER = /^(?:(?:show|open|view|see|the|my|our) )*fixed assets?(?: (?:register|list|dikh\S*))?$/;
+
+/** "Register asset freezer 85000 life 5 years" */
+function readRegistered({ original, text }: Sentence): Answer {
+  const left = new PhrasesLeft(text);
+  if (!left.take(ASSET)) return null;
+  if (!left.take(ENTERED)) return REGISTER.test(text) ? blankCommand('asset.create') : null;
+  const life = lifeIn(left, alone(SPAN));
+  const residual = left.take(RESIDUAL)?.amount?.replaceAll(',', '') ?? null;
+  const total = left.amount();
+  left.take(COST);
+  const name = left.name(original);
+  if (name === undefined || /\baccount\b/i.test(name)) return null;
+  return {
+    ...blankCommand('asset.create'),
+    total,
+    asset: { name: name || null, useful_life_months: life, residual },
+  };
+}
+
+// Worn
+
+const WEAR =
+  /(?<=^|\s)(?:(?:run|post|record|calculate|charge|book|enter) )?(?:the )?(?:monthly )?(?:depreciat\S*|ghis\S*|فرسودگی|ڈیپریسی\S*(?: ایشن)?)(?: (?:run|post|karo|kar|of|on|for|lagao|nikalo|expense))*/;
+
+function readWear({ original, text, today }: Sentence): Answer {
+  const { text: undated, month } = saidMonth(text, today);
+  const left = new PhrasesLeft(undated);
+  if (!left.take(WEAR)) return null;
+  if (left.amount()) return ASK_MONTH_ALONE;
+  left.take(ASSET);
+  const end = monthDays(month)?.end ?? null;
+  return {
+    ...blankCommand('asset.depreciate'),
+    date: end && end > today ? today : end,
+    asset: { name: left.name(original) || null },
+  };
+}
+
+// Sold or thrown away
+
+const SOLD = alone('(?:have |has )?(?:sold|sell|disposed?)(?: of| off)?|bech\\S*(?: d(?:iy[ae]|i))?|farokht');
+const GONE = alone(
+  '(?:scrap(?:ped)?|writ(?:e|ten)|wrote|threw|thrown)(?: (?:off|away|out))?|phenk\\S*(?: d(?:iy[ae]|i))?',
+);
+const BUYERS = ['to (?<party>[^|]+?)(?= \\||$)', '(?<party>\\S+_|[^|]+?) ko'].map(alone);
+const USED = alone('(?:the |our |my |hamar[aie] )?(?:old|used|puran[aie]|پران[ایے])');
+
+/** An asset that is on the register, or is called one. */
+function readDisposal({ original, text, assets = [] }: Sentence): Answer {
+  const left = new PhrasesLeft(text);
+  const isCalled = left.take(ASSET) !== null;
+  if (!isCalled && assets.length === 0) return null;
+  const isSold = left.take(SOLD) !== null;
+  if (!isSold && !left.take(GONE)) return null;
+  const isOwed = left.take(CREDIT) !== null;
+  const source = moneyIn(left);
+  const total = left.amount();
+  left.take(...BUYERS);
+  left.take(USED);
+  const name = left.name(original);
+  // "5 bags" are for sale.
+  if (name === undefined || !(isAmong(name, assets) || (isCalled && !/^\d/.test(name)))) return null;
+  if (isOwed) return ASK_PROCEEDS;
+  return {
+    ...blankCommand('asset.dispose'),
+    total: total ?? (isSold ? null : '0'),
+    asset: { name: name || null, source_name: source },
+  };
+}
+
+/** "Fridge" is the Haier fridge. */
+const isAmong = (name: string, assets: readonly string[]): boolean =>
+  assets.some((asset) =>
+    name
+      .toLowerCase()
+      .split(' ')
+      .every((word) => asset.split(' ').includes(word)),
+  );
