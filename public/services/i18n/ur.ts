@@ -10801,6 +10801,43 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Say how many times, for example "for 12 months".': 'بتائیں کتنی بار، مثلاً "for 12 months"۔',
   'Say how much it is each time, for example "recognize 1000 prepaid rent monthly for 12 months".':
     'بتائیں ہر بار کتنی رقم ہے، مثلاً "recognize 1000 prepaid rent monthly for 12 months"۔',
+  'Say whether the money came in cash or by bank. An asset that is sold on credit needs a journal entry.':
+    'بتائیں رقم نقد آئی یا بینک میں۔ ادھار بیچے گئے اثاثے کے لیے جرنل اندراج چاہیے۔',
+  'Say the month alone, for example "depreciation for november". The amount follows from the cost and the life of the asset.':
+    'صرف مہینہ بتائیں، مثلاً "depreciation for november"۔ رقم اثاثے کی لاگت اور عمر سے نکلتی ہے۔',
+  'A budget is set month by month: say how much it is for one month.':
+    'بجٹ ہر مہینے کا الگ ہوتا ہے: بتائیں ایک مہینے کے لیے کتنا ہے۔',
+  'Say who owed whom, for example "Bilal owed me 5000 when I started".':
+    'بتائیں کس نے کس کو دینے تھے، مثلاً "بلال سے پہلے کے 5000 لینے تھے"۔',
+  'Choose the asset.': 'اثاثہ چنیں۔',
+  'No asset that is in use has this name. Choose or correct it, or take it into the register first.':
+    'اس نام کا کوئی زیرِ استعمال اثاثہ نہیں۔ اسے چنیں یا درست کریں، یا پہلے رجسٹر میں درج کریں۔',
+  'Choose the budget version.': 'بجٹ کا ورژن چنیں۔',
+  'There is no such budget version. Choose it.': 'ایسا کوئی بجٹ ورژن نہیں۔ اسے چنیں۔',
+  'Say what it cost.': 'بتائیں اس کی قیمت کتنی تھی۔',
+  'Say what it is, for example "freezer".': 'بتائیں یہ کیا ہے، مثلاً "فریزر"۔',
+  'Say how long it will last, for example "life 5 years".': 'بتائیں یہ کتنا عرصہ چلے گا، مثلاً "5 سال چلے گا"۔',
+  '{name} stands in the register already, with this very cost. Go on only if there is a second one.':
+    '{name} اسی لاگت کے ساتھ رجسٹر میں پہلے سے درج ہے۔ صرف اسی صورت آگے بڑھیں کہ یہ دوسرا ہو۔',
+  'Nothing is left to depreciate for this month.': 'اس مہینے کی کوئی فرسودگی باقی نہیں۔',
+  'Say what it was sold for, or 0 where it brought nothing.': 'بتائیں یہ کتنے میں بکا، یا کچھ نہ ملا ہو تو 0۔',
+  'This asset cannot be changed so.': 'اس اثاثے میں یہ تبدیلی نہیں ہو سکتی۔',
+  'Once this is posted, say "{next}": from then on it can be depreciated.':
+    'اسے درج کرنے کے بعد کہیں "{next}": تب سے اس کی فرسودگی لگ سکے گی۔',
+  'No posted purchase': 'کوئی درج شدہ خریداری نہیں',
+  'Say how much may be spent in a month.': 'بتائیں ایک مہینے میں کتنا خرچ ہو سکتا ہے۔',
+  'The budget of {month} is approved already, and this limit begins a new version by itself. To keep the other limits, copy that budget first.':
+    '{month} کا بجٹ منظور ہو چکا ہے، اور یہ حد اکیلی نیا ورژن شروع کرتی ہے۔ باقی حدیں رکھنے کے لیے پہلے اس بجٹ کی نقل بنائیں۔',
+  'Say from 1 to 100 percent when to warn.': 'بتائیں 1 سے 100 فیصد میں کس پر خبردار کیا جائے۔',
+  'Choose the month.': 'مہینہ چنیں۔',
+  'There is no draft of this budget with a limit in it. Set a limit first, or copy a budget.':
+    'اس بجٹ کا کوئی مسودہ نہیں جس میں حد ہو۔ پہلے حد مقرر کریں، یا کسی بجٹ کی نقل بنائیں۔',
+  'Opening stock is entered with its goods, for example "opening stock 20 rice at 60".':
+    'ابتدائی سٹاک اپنے سامان کے ساتھ درج ہوتا ہے، مثلاً "opening stock 20 rice at 60"۔',
+  'Write the side as debit or credit.': 'طرف debit یا credit لکھیں۔',
+  '{name}: {money} since {date}.': '{name}: {money}، {date} سے۔',
+  'This opening balance is in the book already. Put it right with a journal entry.':
+    'یہ ابتدائی بیلنس کھاتے میں پہلے سے موجود ہے۔ اسے جرنل اندراج سے درست کریں۔',
   // The settings page of the business
   'The server gave no answer, so this may not be saved. Save it again when you are online.':
     'سرور سے جواب نہیں ملا، شاید یہ محفوظ نہیں ہوا۔ انٹرنیٹ آنے پر دوبارہ محفوظ کریں۔',

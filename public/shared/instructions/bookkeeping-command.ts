@@ -14,9 +14,9 @@ export const readBookkeeping = (sentence: Sentence): Answer =>
   readOpeningStock(sentence) ??
   readSchedule(sentence) ??
   readRecognition(sentence) ??
+  readOpening(sentence) ??
   readAsset(sentence) ??
-  readBudget(sentence) ??
-  readOpening(sentence);
+  readBudget(sentence);
 
 const MONTHS =
   'jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sep(?:tember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?';

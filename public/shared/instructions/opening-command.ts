@@ -57,6 +57,7 @@ const whole = (words: string) => new RegExp(`^${words}$`, 'u');
 const DEBTS = OWED.map(([side, words]) => [side, whole(words)] as const);
 const BALANCES = HELD.map(whole);
 
+const LOOKS = /^(?:show|open|view|see|dikh\S*|report|list)(?: |$)/;
 const MONEY_PLACE = /(?:^| )(?:bank|jazz ?cash|easy ?pa[iy]sa|sada ?pay|nayapay)$/;
 const CASH = /^(?:cash|naqa?di?|gall[ae]|till|cash in hand|haath|hand)$/;
 
@@ -69,6 +70,7 @@ export function readOpening({ original, text }: Pick<Sentence, 'original' | 'tex
     .replace(/\s+/g, ' ')
     .trim();
   const plain = rest.replace(ENDS, '').trim();
+  if (LOOKS.test(plain)) return blankCommand('opening.account');
   const debt = DEBTS.map(([side, words]) => ({ side, said: words.exec(plain)?.groups })).find(({ said }) => said);
   const said = debt?.said ?? BALANCES.map((words) => words.exec(plain)?.groups).find(Boolean);
   const name = said?.who?.replace(/ (?:balance|account)$/, '') ?? '';

@@ -1,6 +1,7 @@
 import { DEFAULT_CHART } from '../../../packages/accounting-core/chart.ts';
 import type { Command } from '../../../public/shared/instructions/command.ts';
 import type { JournalDraft } from '../../../public/shared/instructions/drafts.ts';
+import { title } from '../../../public/shared/instructions/words.ts';
 import type { Operation } from '../../../public/shared/instructions/workflows.ts';
 import { accountByCode } from '../accounts/journal.ts';
 import { datedOpenings } from '../accounts/posted-openings.ts';
@@ -69,7 +70,10 @@ const OF_STOCK = 'Opening stock is entered with its goods, for example "opening 
 
 const everybody = ({ call }: Pick<Preparation, 'call'>) =>
   (['customer', 'supplier'] as const).flatMap((type) =>
-    partiesOf({ call }, type).map((row) => ({ ...row, type: type as PartyType })),
+    partiesOf({ call }, type).map((row) => ({
+      ...{ ...row, type: type as PartyType },
+      secondary: [title(type), row.secondary].filter(Boolean).join(' · '),
+    })),
   );
 
 /** What customers and suppliers owe stands on their own names. */
