@@ -13,6 +13,8 @@ import journal from './journal.ts';
 import openingBalances from './opening-balances.ts';
 import adjustments from './party-adjustments.ts';
 import payments from './payments.ts';
+import payroll from './payroll.ts';
+import payrollAdvances from './payroll-advances.ts';
 import purchases from './purchases.ts';
 import returns from './returns.ts';
 import sales from './sales.ts';
@@ -30,6 +32,8 @@ const POSTING = [
   openingBalances,
   adjustments,
   payments,
+  payroll,
+  payrollAdvances,
   purchases,
   returns,
   sales,

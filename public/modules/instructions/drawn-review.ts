@@ -86,11 +86,8 @@ export function drawReview(frame: ReviewFrame, review: CommandReview, chosen: Se
   if (entry) renderSuggestedEntry(view, { entry, currency });
   if (alternative) {
     const entity = chosen.entity;
-    view.append(
-      button('Review as customer refund', () =>
-        anew('Reviewing as a customer refund…', alternative, entity ? { entity } : {}),
-      ),
-    );
+    const [label, said] = ALTERNATIVES[alternative.operation] ?? ALTERNATIVES['customer.refund'];
+    view.append(button(label, () => anew(said, alternative, entity ? { entity } : {})));
   }
   if (narration) {
     view.insertAdjacentHTML('beforeend', html`<p>${inMarkup('Narration:')} ${ownText(narration)}</p>`);
@@ -143,6 +140,15 @@ export function drawReview(frame: ReviewFrame, review: CommandReview, chosen: Se
     return box;
   }
 }
+
+/** What the same sentence may mean as well, with what is said meanwhile. */
+const ALTERNATIVES: Readonly<Record<string, readonly [label: string, said: string]>> & {
+  readonly 'customer.refund': readonly [label: string, said: string];
+} = {
+  'customer.refund': ['Review as customer refund', 'Reviewing as a customer refund…'],
+  'payroll.advance': ['Review as employee advance', 'Reviewing as an employee advance…'],
+  'expense.create': ['Review as expense', 'Reviewing as an expense…'],
+};
 
 const ACTION = '[data-command-action]';
 const HINT = 'e.g. 1500 nahi 2000 · naam Quvan hai · not cash, bank transfer · invoice 105 mein dalo · kal ki date';

@@ -50,7 +50,7 @@ const WORK: readonly (readonly [words: RegExp, read: (wages: Wages) => Answer])[
     new RegExp(`^(?:pay|give|transfer) ${FOR_ALL}(?:salary|staff)\\b|^(?:sab|tamam|staff) ${FOR_ALL}salary\\b`),
     readBatch,
   ],
-  [/\bpay-\d/, readRunPaid],
+  [/\bsal-\d|\b(?:run|salary)\b.* pay-\d/, readRunPaid],
   [/^(?:please )?(?:run|process|calculate|prepare|open|make|generate|do|start)\b.*\bsalary\b/, readRun],
   [/^salary$|\bsalary (?:\w+ )?(?:banao|chalao|calculate|process|tayyar)\b/, readRun],
 ];
@@ -67,7 +67,7 @@ function readBatch({ original, text }: Wages): Answer {
   return /\d/.test(rest) ? null : command('payroll.batch', runOf(original, references));
 }
 
-/** "Paid 50000 of PAY-000003" */
+/** "Paid 50000 of SAL-000003" */
 function readRunPaid({ original, text }: Wages): Answer {
   const { references, rest } = documentsIn(text);
   const told = toldMoney(original, rest, OUT_OF);

@@ -5,7 +5,7 @@ import { majorText, minorOf } from '../amounts.ts';
 import { openDocuments, type Payable } from '../money/settlements.ts';
 import { findNamed, type Named } from './names.ts';
 import type { Preparation, Preparer } from './preparation.ts';
-import { findExpenseHead, findParty, findSource, partiesOf, saidSource, wayOf } from './records.ts';
+import { findExpenseHead, findParty, findSource, partiesOf, saidSource, staffOf, wayOf } from './records.ts';
 
 /** Money from customers and to suppliers, and what is spent. */
 export const PAYMENTS = {
@@ -66,7 +66,7 @@ function payment(direction: 'receipt' | 'disbursement'): Preparer {
     prepare(preparation) {
       const { command, date, call, told } = preparation;
       const party = findParty(preparation, isReceipt ? 'customer' : 'supplier');
-      if (!isReceipt && !party) offerRefund(preparation);
+      if (!isReceipt && !party) offerOther(preparation);
       const amount = preparation.amount(command.total);
       const source = findSource(preparation, 'line:0', saidSource(command), wayOf(command));
       if (!party) return undefined;
@@ -95,11 +95,16 @@ function payment(direction: 'receipt' | 'disbursement'): Preparer {
   };
 }
 
-/** "Paid Bilal 500" is a refund where Bilal is a customer. */
-function offerRefund(preparation: Preparation): void {
+/** "Paid Bilal 500" is a refund where Bilal is a customer, and an advance where he works here. */
+function offerOther(preparation: Preparation): void {
   const { command, told } = preparation;
-  if (command.party_name && findNamed(command.party_name, partiesOf(preparation, 'customer')).meant) {
+  const { party_name: name } = command;
+  if (!name) return;
+  if (findNamed(name, partiesOf(preparation, 'customer')).meant) {
     told.alternative = { ...command, operation: 'customer.refund' satisfies Operation };
+  } else if (findNamed(name, staffOf(preparation)).likely.length > 0) {
+    const payroll = { employee_name: name };
+    told.alternative = { ...command, operation: 'payroll.advance' satisfies Operation, payroll };
   }
 }
 

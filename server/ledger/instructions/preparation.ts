@@ -150,6 +150,19 @@ const KINDS = {
     'No asset that is in use has this name. Choose or correct it, or take it into the register first.',
   ],
   'Budget version': ['Choose the budget version.', 'There is no such budget version. Choose it.'],
+  Employee: [
+    'Choose the employee.',
+    'Nobody who works here has exactly this name. Choose or correct it, or add them under Payroll first.',
+  ],
+  'Employee advance': ['Choose the advance.', 'There is no such advance. Choose it, or correct its number.'],
+  'Loan and interest': [
+    'Choose what was paid in all, with the interest.',
+    'Choose what was paid in all, with the interest.',
+  ],
+  'Payroll run': [
+    'Choose the payroll run.',
+    'There is no such posted run with wages to pay. Choose it, or correct its number.',
+  ],
   Period: ['Choose the period.', 'No open period has this name. Choose or correct it.'],
 } as const satisfies Readonly<Record<string, readonly [missing: string, unknown: string]>>;
 export type Kind = keyof typeof KINDS;

@@ -19,11 +19,13 @@ import { BUDGETS } from './budgets.ts';
 import { GOODS } from './goods.ts';
 import { JOBS } from './jobs.ts';
 import { JOURNALS } from './journals.ts';
+import { DEBTS } from './loans.ts';
 import { OWN_MONEY, paidOut } from './movements.ts';
 import { OPENINGS, openedFor } from './openings.ts';
 import { isOwnCommand, OWN_WORDS, readOwnWords } from './own-words.ts';
 import { PARTIES } from './parties.ts';
 import { PAYMENTS } from './payments.ts';
+import { PAYROLL, paidToStaff } from './payroll.ts';
 import { Preparation, type Preparer } from './preparation.ts';
 import { PRODUCTION } from './production.ts';
 import { QUESTIONS } from './questions.ts';
@@ -54,6 +56,8 @@ const PREPARERS: Partial<Record<Operation, Preparer>> = {
   ...PRODUCTION,
   ...APPOINTMENTS,
   ...JOBS,
+  ...PAYROLL,
+  ...DEBTS,
   ...QUESTIONS,
   ...OWN_WORDS,
 };
@@ -69,7 +73,7 @@ export function interpret(call: Call, text: string): CommandInterpretation {
 }
 
 /** A name tells what is meant, once it is known whose it is. */
-const meantBy = (call: Call, command: Command): Command => openedFor(call, paidOut(call, command));
+const meantBy = (call: Call, command: Command): Command => openedFor(call, paidToStaff(call, paidOut(call, command)));
 
 const dayOf = (call: Call, text: string): ReadingDay => ({
   ...{ today: call.today, currency: call.tenant.currency, timezone: call.tenant.timezone },

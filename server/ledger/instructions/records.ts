@@ -3,6 +3,7 @@ import type { Command } from '../../../public/shared/instructions/command.ts';
 import type { KnownNames } from '../../../public/shared/instructions/known-names.ts';
 import { mayRead } from '../../business/access.ts';
 import { minorOf } from '../amounts.ts';
+import { listEmployees } from '../employees.ts';
 import { BANK, CASH, type MoneyAccount, moneyAccounts } from '../money/bank-accounts.ts';
 import { liveParties, type PartyType } from '../parties.ts';
 import { SERVICES } from '../services.ts';
@@ -23,6 +24,17 @@ const partyRow = ({ id, display_name, phone, email, address }: SqlRow): Named =>
 export const partiesOf = ({ call }: Pick<Preparation, 'call'>, type: PartyType): Named[] =>
   mayRead(call, `/${type}s/-`) ? liveParties(call, type).map(partyRow) : [];
 
+/** Who works here, for those who may see it. */
+export const staffOf = ({ call }: Pick<Preparation, 'call'>): Named[] =>
+  mayRead(call, '/employees')
+    ? listEmployees(call)
+        .filter(({ status }) => status === 'active')
+        .map(({ id, name, employee_no, job_title }) => ({
+          ...{ id: String(id), name: String(name), codes: [employee_no] },
+          secondary: text(job_title) || text(employee_no),
+        }))
+    : [];
+
 /** The customer or supplier of a command; `nobody` stands for one who needn't be known. */
 export const findParty = (preparation: Preparation, type: PartyType, nobody?: Named): Named | undefined =>
   preparation.find({
@@ -32,7 +44,10 @@ export const findParty = (preparation: Preparation, type: PartyType, nobody?: Na
     rows: [...(nobody ? [nobody] : []), ...partiesOf(preparation, type)],
     usual: nobody,
     // "Paid Karim": the supplier Karim Traders, or the customer Haji Karim?
-    others: () => partiesOf(preparation, type === 'customer' ? 'supplier' : 'customer'),
+    others: () =>
+      type === 'customer'
+        ? partiesOf(preparation, 'supplier')
+        : [...partiesOf(preparation, 'customer'), ...staffOf(preparation)],
   });
 
 /** The customers, suppliers and goods that a text names as they are written. */

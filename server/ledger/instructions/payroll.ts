@@ -1,0 +1,240 @@
+import { calendarShift, monthDays } from '../../../packages/shared/calendar-day.ts';
+import type { Command } from '../../../public/shared/instructions/command.ts';
+import type { Operation } from '../../../public/shared/instructions/workflows.ts';
+import { checkAccess, mayRead } from '../../business/access.ts';
+import { Refusal } from '../../http/refusal.ts';
+import { majorText, minorOf } from '../amounts.ts';
+import { listAdvances } from '../money/employee-advances.ts';
+import { listRuns } from '../payroll/runs.ts';
+import { findNamed, type Named } from './names.ts';
+import { numberOf, wordsFor } from './payments.ts';
+import type { Posting, Preparation, Preparer } from './preparation.ts';
+import { isBank, isCash, isUsualSource, sourcesOf, staffOf, wayOf } from './records.ts';
+
+/** Wages, for the forms of Payroll. Its page takes every draft, and posts only what the person confirms there. */
+export const PAYROLL = {
+  'payroll.run': ofPayroll('/payroll/runs/calculate', (preparation) => {
+    const { call, command, date } = preparation;
+    const { period_start, period_end } = command.payroll ?? {};
+    const days = period_start || period_end ? { start: period_start, end: period_end } : nextMonth(preparation);
+    if (!days?.start || !days.end) {
+      return preparation.need('Say for which month, for example "run payroll for november".');
+    }
+    const period = { period_start: days.start, period_end: days.end, payment_date: date };
+    const posting = { path: '/payroll/runs/calculate', body: { period_window: period } };
+    return isAccepted(preparation, posting) ? { draft: { currency: call.tenant.currency, ...period } } : undefined;
+  }),
+
+  'payroll.pay': ofPayroll('/payroll/runs/-/pay', (preparation) => {
+    const { call, command, date } = preparation;
+    const run = findRun(preparation);
+    const source = mainSource(preparation);
+    const amount = command.total ? preparation.amount(command.total) : run && majorText(call, run.left);
+    if (!run || !source || !amount) return undefined;
+    const paid = minorOf(call, amount);
+    if (paid > run.left) return preparation.need('This is more than remains to be paid of these wages.');
+    return {
+      draft: { currency: call.tenant.currency, date, run_id: run.id, amount, source },
+      posting: {
+        path: '/payroll/runs/:id/pay',
+        params: { id: run.id },
+        body: { amount_minor: String(paid), payment_date: date, from_account: source },
+      },
+    };
+  }),
+
+  'payroll.batch': ofPayroll('/payroll/runs/-/payment-batch', (preparation) => {
+    const run = findRun(preparation);
+    return run && { draft: { currency: preparation.call.tenant.currency, date: preparation.date, run_id: run.id } };
+  }),
+
+  'payroll.advance': ofPayroll('/payroll/advances', (preparation) => {
+    const { call, command, date } = preparation;
+    const employee = findEmployee(preparation);
+    const amount = preparation.amount(command.total);
+    const installment = preparation.amount(
+      command.payroll?.installment,
+      'Say how much each payroll run keeps back of it, for example "recover 1000 a month".',
+    );
+    const source = mainSource(preparation);
+    if (!employee || !amount || !installment || !source) return undefined;
+    const minor = { amount_minor: minorOf(call, amount), installment_minor: minorOf(call, installment) };
+    const posting = {
+      path: '/payroll/advances',
+      body: {
+        ...{ employee_id: employee.id, advance_date: date, from_account: source },
+        ...{ amount_minor: String(minor.amount_minor), installment_minor: String(minor.installment_minor) },
+      },
+    };
+    if (!isAccepted(preparation, posting)) return undefined;
+    const terms = { currency: call.tenant.currency, date, employee_id: employee.id };
+    return { draft: { ...terms, amount, installment, source }, posting };
+  }),
+
+  'payroll.advancereverse': ofPayroll('/payroll/advances/-/reverse', (preparation) => {
+    const { call, command } = preparation;
+    const name = command.payroll?.employee_name;
+    const open = listAdvances(call)
+      .filter(
+        ({ status, outstanding_minor, principal_minor }) => status === 'open' && outstanding_minor === principal_minor,
+      )
+      .map((advance) => ({
+        ...{
+          id: String(advance.id),
+          no: String(advance.advance_no),
+          name: String(advance.reference ?? advance.advance_no),
+        },
+        employee: String(advance.employee_name),
+        secondary: [advance.employee_name, majorText(call, Number(advance.principal_minor)), advance.advance_date].join(
+          ' · ',
+        ),
+        codes: [advance.advance_no, numberOf(String(advance.reference))],
+      }));
+    const ofName = name
+      ? findNamed(
+          name,
+          open.map(({ id, employee }) => ({ id, name: employee })),
+        ).likely
+      : open;
+    const rows = name ? open.filter(({ id }) => ofName.some((one) => one.id === id)) : open;
+    if (rows.length === 0) return preparation.need('There is no advance that can be taken back whole.');
+    const said = command.reference && wordsFor(command.reference, rows);
+    const usual = name && rows.length === 1 ? rows[0] : undefined;
+    const found = preparation.find({ key: 'entity', kind: 'Employee advance', said, rows, usual });
+    const terms = { currency: call.tenant.currency, date: call.today };
+    return found && { draft: { ...terms, advance_id: found.id, advance_no: found.no } };
+  }),
+
+  'payroll.remit': ofPayroll('/payroll/tax-remittances', (preparation) => {
+    const { call, command, date } = preparation;
+    const amount = preparation.amount(command.total);
+    const source = mainSource(preparation);
+    if (!amount || !source) return undefined;
+    const posting = {
+      path: '/payroll/tax-remittances',
+      body: { employee_tax_minor: String(minorOf(call, amount)), payment_date: date, from_account: source },
+    };
+    return isAccepted(preparation, posting)
+      ? { draft: { currency: call.tenant.currency, date, amount, source }, posting }
+      : undefined;
+  }),
+
+  'payroll.compensation': agreement(),
+  'payroll.deductions': agreement(),
+} satisfies Partial<Record<Operation, Preparer>>;
+
+/** What was agreed with somebody, from a day on. */
+function agreement(): Preparer {
+  return ofPayroll('/employees/-/compensation', (preparation) => {
+    const { call, command, date } = preparation;
+    const employee = findEmployee(preparation);
+    const amount = command.total ? preparation.amount(command.total) : undefined;
+    const terms = { currency: call.tenant.currency, date, employee_id: employee?.id ?? '' };
+    return employee && { draft: { ...terms, ...(amount && { amount }) } };
+  });
+}
+
+/** Where payroll is off, its page says so and can turn it on. Whoever may not do this learns no name. */
+function ofPayroll(path: string, prepare: Preparer['prepare']): Preparer {
+  return {
+    request: () => undefined,
+    prepare(preparation) {
+      const { call, workflow } = preparation;
+      try {
+        checkAccess(call.tenant, call.role, 'POST', path, {});
+      } catch (error) {
+        if (!(error instanceof Refusal) || error.code !== 'MODULE_NOT_ENABLED') throw error;
+        preparation.workflow = { ...workflow, adapter: 'workflow' };
+        return preparation.need('Payroll is off for this business. Open it to turn it on.');
+      }
+      return prepare(preparation);
+    },
+  };
+}
+
+/** Refuses what its route would refuse, in the same words. */
+function isAccepted(preparation: Preparation, posting: Posting): boolean {
+  const { answer, entry } = preparation.rehearse(posting);
+  if (answer === undefined) preparation.need(entry.warnings?.[0] ?? 'This cannot be recorded as it stands.');
+  return answer !== undefined;
+}
+
+const findEmployee = (preparation: Preparation): Named | undefined =>
+  preparation.find({
+    ...{ key: 'entity', kind: 'Employee', said: preparation.command.payroll?.employee_name },
+    rows: staffOf(preparation),
+  });
+
+interface OpenRun extends Named {
+  readonly start: string;
+  /** What is still to be paid of it, in minor units. */
+  readonly left: number;
+}
+
+/** Posted wages that are not all paid. */
+const openRuns = (call: Preparation['call']): OpenRun[] =>
+  listRuns(call)
+    .filter(({ status, net_remaining_minor: left }) => status === 'posted' && Number(left) > 0)
+    .map(({ id, run_no, period_start, period_end, net_remaining_minor }) => ({
+      ...{ id: String(id), name: String(run_no), codes: [numberOf(String(run_no))] },
+      ...{ start: String(period_start), left: Number(net_remaining_minor) },
+      secondary: `${period_start} → ${period_end} · ${majorText(call, Number(net_remaining_minor))}`,
+    }));
+
+/** The wages that are paid: those that were named, or the only ones that are due. */
+function findRun(preparation: Preparation): OpenRun | undefined {
+  const { call, command, told, workflow } = preparation;
+  const { run_name: said, employee_name: name, period_start: from } = command.payroll ?? {};
+  const open = openRuns(call);
+  const rows = open.filter(({ id }) => !name || findNamed(name, paidIn(call, id)).likely.length > 0);
+  if (rows.length === 0) {
+    preparation.workflow = { ...workflow, adapter: 'workflow' };
+    // Who keeps wages by hand has nothing posted.
+    if (command.lines.length > 0) told.alternative = { ...command, operation: 'expense.create' satisfies Operation };
+    return preparation.need(open.length > 0 ? NOT_IN_RUN : NOTHING_DUE);
+  }
+  const likely = rows.filter(({ start }) => !from || start === from);
+  const usual = likely.length === 1 ? likely[0] : undefined;
+  return preparation.find({ key: 'entity', kind: 'Payroll run', said: said && wordsFor(said, rows), rows, usual });
+}
+
+const paidIn = ({ book }: Preparation['call'], run: string): Named[] =>
+  book
+    .all('SELECT e.id, e.name FROM server_payslips s JOIN employees e ON e.id = s.employee_id WHERE s.run_id = ?', [
+      run,
+    ])
+    .map(({ id, name }) => ({ id: String(id), name: String(name) }));
+
+const NOTHING_DUE =
+  'No posted wages are waiting to be paid. Calculate, approve and post them under Payroll first; what is paid before is a salary advance.';
+const NOT_IN_RUN = 'Nobody of this name is in the posted wages that are waiting to be paid.';
+
+/** The forms of Payroll know only cash and bank, and mean the main account of each. */
+function mainSource(preparation: Preparation): 'cash' | 'bank' | undefined {
+  const { payroll, settlement } = preparation.command;
+  if (payroll?.source === 'cash' || payroll?.source === 'bank') return payroll.source;
+  const said = settlement?.source_name;
+  if (!said || isCash(said) || isBank(said)) return wayOf(preparation.command) ?? 'cash';
+  const { meant } = findNamed(said, sourcesOf(preparation));
+  if (meant && isUsualSource(meant)) return meant.method;
+  return preparation.need('Wages are paid from the main cash or bank account. Choose which of them it was.');
+}
+
+/** The month after the last one whose wages were posted. Wages that are still being worked out come first. */
+function nextMonth({ call }: Preparation): { start: string; end: string } | undefined {
+  const latest = listRuns(call).find(({ status }) => status !== 'cancelled' && status !== 'reversed');
+  if (!latest) return undefined;
+  const [start, end] = [String(latest.period_start), String(latest.period_end)];
+  if (latest.status === 'calculated' || latest.status === 'approved') return { start, end };
+  const next = monthDays(calendarShift(end, 1).slice(0, 7));
+  return monthDays(start.slice(0, 7))?.end === end && next && next.start <= call.today ? next : undefined;
+}
+
+/** "Paid Ali's salary": wages that were posted are owed already, and to pay them is no expense once more. */
+export function paidToStaff(call: Preparation['call'], command: Command): Command {
+  const { operation, payroll } = command;
+  if (operation !== 'expense.create' || !payroll || !mayRead(call, '/payroll/summary')) return command;
+  const { employee_name: name } = payroll;
+  const isOurs = name ? findNamed(name, staffOf({ call })).likely.length > 0 : openRuns(call).length > 0;
+  return isOurs ? { ...command, operation: 'payroll.pay' satisfies Operation } : command;
+}
