@@ -73,6 +73,22 @@ const CASES: readonly Case[] = [
     words: 'sold 1 bag rice cash',
     presses: ['Edit sale and review posting', 'Save Invoice', 'Confirm sale'],
   },
+  {
+    words: 'gave Sana 900 salary advance, recover 300 a month',
+    presses: ['Review in Payroll', 'Disburse', 'Disburse advance'],
+  },
+  {
+    words: 'sana ki tankhwah 27000 bank se di',
+    presses: ['Review in Payroll', 'Record payment', 'Confirm salary payment'],
+  },
+  {
+    words: 'borrowed 50000 from Bilal',
+    presses: ['Edit journal and review posting', 'Post Entry', 'Post entry'],
+  },
+  {
+    words: 'reimbursed Sana 50 for petrol',
+    presses: ['Edit journal and review posting', 'Post Entry', 'Post entry'],
+  },
 ];
 
 test('what the review of an instruction shows is what its form posts', async ({ shop }) => {
@@ -122,6 +138,25 @@ async function openShop(owner: Client): Promise<void> {
   await owner.post('/purchases', { supplier_id: mill.id, items: [{ product_id, qty: '20', unit_cost: '60' }] });
   const items = [{ product_id, qty: '5', unit_price: '100' }];
   await owner.post('/sales', { customer_id: bilal.id, payment_method: 'credit', items });
+  await owner.post('/accounts', { code: '2500', name: 'Loans', type: 'Liability' });
+  await postWages(owner);
+}
+
+/** Sana works there for 30,000 a month. Those of February are posted, and not paid. */
+async function postWages(owner: Client): Promise<void> {
+  const modules = (await owner.get('/modules')).filter(({ enabled }: Answer) => enabled).map(({ id }: Answer) => id);
+  await owner.post('/modules/enable', { modules: [...modules, 'payroll'] });
+  const { revision: expected_revision } = await owner.get('/payroll/tax-rules/review');
+  await owner.put('/payroll/tax-rules', {
+    ...{ jurisdiction: 'default', effective_from: '2026-01-01', tax_year: 2026, expected_revision },
+    brackets: [{ threshold_minor: '0', rate_bps: 0, fixed_minor: '0' }],
+  });
+  const { id } = await owner.post('/employees', { employee_no: 'E1', name: 'Sana', hire_date: '2026-01-01' });
+  await owner.post(`/employees/${id}/compensation`, { effective_from: '2026-01-01', base_salary_minor: '3000000' });
+  const period_window = { period_start: '2026-02-01', period_end: '2026-02-28', payment_date: '2026-02-28' };
+  const run = await owner.post('/payroll/runs/calculate', { period_window });
+  await owner.post(`/payroll/runs/${run.id}/approve`, {});
+  await owner.post(`/payroll/runs/${run.id}/post`, {});
 }
 
 /** What stands on each account, debits above zero. */

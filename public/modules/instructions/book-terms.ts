@@ -1,3 +1,4 @@
+import { fieldsOf, isText } from '../../services/values/answer-reading.ts';
 import type { Command } from '../../shared/instructions/command.ts';
 import type { Adapter, Operation } from '../../shared/instructions/workflows.ts';
 import type { DraftTerms, Term } from './draft-editor.ts';
@@ -120,6 +121,15 @@ const pays = except(
 );
 const PAYROLL: DraftTerms = {
   needs: 'payroll',
+  // What was left open is shown as it goes to the form.
+  begin(edited, { draft }) {
+    const { amount, ...proposed } = fieldsOf(draft ?? {});
+    if (isText(amount)) edited.total ??= amount;
+    for (const name of ['period_start', 'period_end', 'source'] as const) {
+      const value = proposed[name];
+      if (isText(value)) edited.payroll = { ...edited.payroll, [name]: edited.payroll?.[name] ?? value };
+    }
+  },
   terms: [
     ['Payment date', 'date', { when: only('payroll.run') }],
     ['Effective date', 'date', { when: except('payroll.run') }],

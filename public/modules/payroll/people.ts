@@ -93,9 +93,10 @@ const compensationPath = (id: string) => `/employees/${encodeURIComponent(id)}/c
 const readHistory = (answer: unknown): Fields[] =>
   must(isList, 'Compensation unavailable')(answer).map((record) => fieldsOf(record));
 
-/** What an instruction says: from which day on, and what its review sends the change through. */
+/** What an instruction says: from which day on, how much, and what its review sends the change through. */
 interface Instructed {
   readonly date?: unknown;
+  readonly amount?: unknown;
   readonly dialog?: Dialog;
 }
 
@@ -142,7 +143,7 @@ function setCompensation(
   page: Page,
   employee: Employee,
   history: readonly Fields[],
-  { date, dialog = page.dialog() }: Instructed,
+  { date, amount, dialog = page.dialog() }: Instructed,
 ): void {
   const today = isFilledText(date) ? date : fiscalToday();
   const now =
@@ -160,7 +161,7 @@ function setCompensation(
       ${dayField('effective_from', 'Effective from', date ?? now.effective_from ?? today, true)}
       ${dayField('effective_to', 'Effective until (optional)', now.effective_to)}
       ${choiceField('pay_basis', 'Pay basis', CHOICES, now.pay_basis)}
-      ${amountField('base', 'Base pay or daily/hourly rate', now.base_salary_minor === undefined ? '' : majorText(now.base_salary_minor))}
+      ${amountField('base', 'Base pay or daily/hourly rate', String(amount ?? (now.base_salary_minor === undefined ? '' : majorText(now.base_salary_minor))))}
       ${amountField('overtime', 'Overtime per hour', majorText(now.overtime_rate_minor ?? '0'))}
       ${amountField('allowances', 'Allowances per payroll period', total('allowance_defaults'))}
       ${amountField('deductions', 'Deductions per payroll period', total('deduction_defaults'))}

@@ -10711,6 +10711,45 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Choose what is to be made.': 'چنیں کہ کیا بنانا ہے۔',
   'No active bill of materials makes this. Choose or correct it, or add one under Manufacturing first.':
     'اس مال کی کوئی لاگو BOM نہیں۔ درست نام چنیں یا پہلے مال کی تیاری میں BOM بنائیں۔',
+  'Choose the employee.': 'ملازم چنیں۔',
+  'Nobody who works here has exactly this name. Choose or correct it, or add them under Payroll first.':
+    'یہاں اس نام کا کوئی ملازم نہیں۔ نام چنیں یا درست کریں، یا پہلے تنخواہوں میں ملازم شامل کریں۔',
+  'Choose the advance.': 'ایڈوانس چنیں۔',
+  'There is no such advance. Choose it, or correct its number.': 'ایسا کوئی ایڈوانس نہیں۔ اسے چنیں یا نمبر درست کریں۔',
+  'Choose the payroll run.': 'تنخواہوں کی فہرست چنیں۔',
+  'There is no such posted run with wages to pay. Choose it, or correct its number.':
+    'ایسی کوئی درج فہرست نہیں جس کی تنخواہ باقی ہو۔ اسے چنیں یا نمبر درست کریں۔',
+  'Choose what was paid in all, with the interest.': 'چنیں کہ سود سمیت کل کتنا ادا ہوا۔',
+  'Say for which month, for example "run payroll for november".': 'بتائیں کس مہینے کی، مثلاً "نومبر کی تنخواہیں بناؤ"۔',
+  'Say how much each payroll run keeps back of it, for example "recover 1000 a month".':
+    'بتائیں ہر مہینے تنخواہ سے کتنا کٹے گا، مثلاً "ہر مہینے 1000"۔',
+  'There is no advance that can be taken back whole.': 'ایسا کوئی ایڈوانس نہیں جو پورا واپس لیا جا سکے۔',
+  'Payroll is off for this business. Open it to turn it on.':
+    'اس کاروبار میں تنخواہوں کا حصہ بند ہے۔ چالو کرنے کے لیے اسے کھولیں۔',
+  'This cannot be recorded as it stands.': 'یہ اس حالت میں درج نہیں ہو سکتا۔',
+  'No posted wages are waiting to be paid. Calculate, approve and post them under Payroll first; what is paid before is a salary advance.':
+    'کوئی درج تنخواہ ادائیگی کی منتظر نہیں۔ پہلے تنخواہیں بنائیں، منظور کریں اور درج کریں؛ اس سے پہلے دی گئی رقم ایڈوانس ہے۔',
+  'Nobody of this name is in the posted wages that are waiting to be paid.':
+    'باقی تنخواہوں میں اس نام کا کوئی ملازم نہیں۔',
+  'Wages are paid from the main cash or bank account. Choose which of them it was.':
+    'تنخواہ نقدی یا بینک کے مرکزی کھاتے سے دی جاتی ہے۔ چنیں کہ کس سے دی گئی۔',
+  'Say whether it was borrowed or paid back, for example "borrowed 50000 from Bilal".':
+    'بتائیں قرض لیا گیا یا واپس کیا گیا، مثلاً "بلال سے 50000 قرض لیا"۔',
+  'Add an account of the type Liability first, called "Loans".':
+    'پہلے واجبات کی قسم کا ایک کھاتہ "Loans" کے نام سے بنائیں۔',
+  'Say how much of it was interest; write 0 if there was none.': 'بتائیں اس میں سود کتنا تھا؛ نہ ہو تو 0 لکھیں۔',
+  'Say who of the staff it was.': 'بتائیں کون سا ملازم تھا۔',
+  'Choose cash or bank for money of the business, or what it owes for their own.':
+    'کاروبار کی رقم ہو تو نقد یا بینک چنیں؛ ملازم کی اپنی ہو تو وہ کھاتہ جس میں اس کا قرض رہے گا۔',
+  'Payroll keeps advances back by itself. To take back one that was never paid, say "reverse advance" with its number.':
+    'ایڈوانس تنخواہ سے خود کٹتا ہے۔ جو دیا ہی نہ گیا ہو، اسے واپس لینے کے لیے "reverse advance" اور اس کا نمبر لکھیں۔',
+  'Say what the business borrowed or paid back. Enter what somebody else borrowed from it under Journal.':
+    'بتائیں کاروبار نے کتنا قرض لیا یا واپس کیا۔ جو کسی اور نے کاروبار سے لیا، اسے جرنل میں درج کریں۔',
+  'Review as employee advance': 'ملازم کے ایڈوانس کے طور پر دیکھیں',
+  'Reviewing as an employee advance…': 'ملازم کے ایڈوانس کے طور پر جانچا جا رہا ہے…',
+  'Review as expense': 'خرچ کے طور پر دیکھیں',
+  'Reviewing as an expense…': 'خرچ کے طور پر جانچا جا رہا ہے…',
+  'Loan and interest': 'قرض اور سود',
   'Choose the production order.': 'پروڈکشن آرڈر چنیں۔',
   'There is no such open production order. Choose it, or correct its number.':
     'ایسا کوئی جاری پروڈکشن آرڈر نہیں۔ اسے چنیں یا نمبر درست کریں۔',
