@@ -20,7 +20,7 @@ const ASK_MONTH_ALONE =
 
 const SPAN = '(?<count>\\d{1,3}(?:\\.5)?) (?<unit>years?|yrs?|saa?l|baras|سال|months?|mahin[ae]y?|مہینے|ماہ)';
 const LIVES = [
-  `(?:(?:and|aur|it|which|that|expected|with|an?|jo|ye|yeh) )*(?:(?:will|should|would|can|to) )?(?:lasts?|(?:useful |expected )?life(?: span)?)(?: (?:of|is|for|about))* ${SPAN}`,
+  `(?:(?:and|aur|it|which|that|expected|with|an?|jo|ye|yeh) )*(?:(?:will|should|would|can|to) )?(?:lasts?|be used|(?:useful |expected )?life(?: span)?)(?: (?:of|is|for|about))* ${SPAN}`,
   `(?:(?:aur|jo|ye|yeh|جو|یہ) )*${SPAN} (?:tak |keliye )?(?:chal\\S*(?: (?:g[aei]|jay\\S*))*|چل\\S*(?: گ[ایے])?|(?:ki |ka )?(?:useful )?(?:life|umar|umr|عمر))`,
 ].map(alone);
 const YEAR = 12;
@@ -55,7 +55,7 @@ function moneyIn(left: PhrasesLeft): string | null {
 // Bought
 
 const BOUGHT = alone(
-  '(?:(?:have|has|just) )*(?:bought|buy|purchased?|acquired?)|(?:khareed|kharid)\\S*(?: liy[ae])?|liy[ae]|li|mangw\\S*|lagw\\S*',
+  '(?:(?:have|has|just) )*(?:bought|buy|purchased?|acquired?)|(?:khareed|kharid)\\S*(?: liy[ae])?|liy[ae]|li|mangw\\S*|lagw\\S*|banw\\S*',
 );
 const OWN_USE = alone(
   '(?:for|in) (?:the |our |my )?(?:shop|office|business|store|restaurant|factory|kitchen|own use|use)(?: use)?|(?:apn[ie] |mer[ie] )?(?:shop|dukaa?n|office|daftar|دکان|دفتر) (?:keliye|mein)',
@@ -155,12 +155,12 @@ function readDisposal({ original, text, assets = [] }: Sentence): Answer {
   const isOwed = left.take(CREDIT) !== null;
   const source = moneyIn(left);
   const total = left.amount();
-  left.take(...BUYERS);
+  const buyer = left.take(...BUYERS);
   left.take(USED);
   const name = left.name(original);
   // "5 bags" are for sale.
   if (name === undefined || !(isAmong(name, assets) || (isCalled && !/^\d/.test(name)))) return null;
-  if (isOwed) return ASK_PROCEEDS;
+  if (isOwed || (buyer && isSold && !source)) return ASK_PROCEEDS;
   return {
     ...blankCommand('asset.dispose'),
     total: total ?? (isSold ? null : '0'),

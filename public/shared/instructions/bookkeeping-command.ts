@@ -74,7 +74,7 @@ const ITEM = '(?<item>[\\p{L} ]*?)';
 const RECOGNIZED = [
   `(?:recogni[sz]ed?|expensed?|release[d]?|book(?:ed)?|charged?|write off) ${AMOUNT} (?:(?:of|from|the) )*${AHEAD} ?${ITEM}(?: ${NOW})?`,
   `(?:recogni[sz]ed?|expensed?|release[d]?|book(?:ed)?|charged?|write off) (?:the )?${AHEAD} ?${ITEM} ${AMOUNT}(?: ${NOW})?`,
-  `${AHEAD} ${ITEM} (?:mein se |mein |se |ka |ki |ke )${AMOUNT}(?: (?:ka|ke|ki))? ${NOW}`,
+  `${AHEAD} ${ITEM} (?:mein se |mein |se |ka |ki |ke )?${AMOUNT}(?: (?:ka|ke|ki))? ${NOW}`,
 ].map((words) => new RegExp(`^(?:please )?${words}$`, 'u'));
 
 /** "Recognize 1000 prepaid rent for november": what was paid ahead becomes a cost of that month. */

@@ -15,7 +15,7 @@ const OTHERWISE = alone(
   '(?:(?:a|per|every|each|har|fi) ?)(?:year|week|day|saal|hafta|haftay|din)|yearly|weekly|daily|annual(?:ly)?|salana|سالانہ',
 );
 const SET = alone(
-  'set|make|create|add|new|keep|put|fix|limit|cap|allow|plan|rakh\\S*|bana\\S*|kar\\S*|رکھ\\S*|بنا\\S*|to|from',
+  'set|make|create|add|new|keep|put|fix|limit|cap|allow|plan|increase|raise|reduce|lower|change|update|rakh\\S*|bana\\S*|kar\\S*(?: do)?|رکھ\\S*|بنا\\S*|to|from',
 );
 
 const APPROVED = alone(

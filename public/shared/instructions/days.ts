@@ -1,4 +1,5 @@
 import { calendarShift, isCalendarDay } from '../../../packages/shared/calendar-day.ts';
+import { alone } from './words.ts';
 
 /** The days that a sentence names, and the sentence without them. The day comes before the month, as in Pakistan. */
 export interface NamedDays {
@@ -12,6 +13,8 @@ export const MONTH =
   '(jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?)';
 export const ORDINAL = String.raw`(\d{1,2})(?:st|nd|rd|th)?`;
 export const YEAR = String.raw`(?:,? (\d{4})\b(?![.,]\d))?`;
+/** From January. */
+export const URDU_MONTHS = 'جنوری فروری مارچ اپریل مئی جون جولائی اگست ستمبر اکتوبر نومبر دسمبر'.split(' ');
 export const WEEKDAYS = 'sunday monday tuesday wednesday thursday friday saturday'.split(' ');
 
 /** From Sunday. Saturday is also the week. */
@@ -131,7 +134,12 @@ const MONTHS_AWAY: readonly (readonly [months: number, words: RegExp])[] = [
 /** The same also for "last month" and "agle mahine". */
 export function saidMonth(sentence: string, today: string): { text: string; month: string | null } {
   const [months, words] = MONTHS_AWAY.find(([, words]) => sentence.search(words) >= 0) ?? [];
-  if (months === undefined || !words) return namedMonth(sentence, today);
+  if (months === undefined || !words) {
+    return namedMonth(
+      URDU_MONTHS.reduce((said, name, at) => said.replace(alone(name), MONTHS[at] ?? ''), sentence),
+      today,
+    );
+  }
   const text = sentence.replace(words, ' ').replace(/\s+/g, ' ').trim();
   return { text, month: monthsFrom(today, months) };
 }

@@ -4,12 +4,15 @@ import { BEHIND, JOINS, VERBS } from './grammar-words.ts';
 import type { Answer, Sentence } from './sentence.ts';
 import { alone, isKnownParty } from './words.ts';
 
+const ASK_CASH =
+  'Say "opening balance cash 25000" for the cash with which the book began. The cash of a day is counted when its session begins.';
 const ASK_SIDE = 'Say who owed whom, for example "Bilal owed me 5000 when I started".';
 
 /** With these words somebody tells what was there when the book began. */
 const BEGINNING = alone(
   [
-    '(?:(?:as|with|the|our|my) )*op[en]*ing(?: bal[an]*ces?| bal)?(?: (?:of|for|is|was|in|ka|ki|ke))*',
+    '(?:(?:as|with|the|our|my) )*op[en]*ing (?:bal[an]*ces?|bal)(?: (?:of|for|is|was|in|ka|ki|ke))*',
+    'op[en]*ing(?= (?:\\S+ )?(?:balance|bank|capital) (?:rs )?\\d)',
     '(?:when|before) (?:i|we) (?:first )?(?:started|start|began|opened|joined)(?: (?:the|my|our|this|using|business|shop|books?|app|work|working))*',
     '(?:at|in|from) the (?:start|beginning)|to (?:start|begin) with|from before',
     'pehl[ae]y? (?:se|ka|ke|ki)(?: hi)?|پہلے (?:se|ka)(?: ہی)?',
@@ -18,6 +21,8 @@ const BEGINNING = alone(
     'جب (?:(?:i|ہم|دکان|کام|کاروبار|khata) )*(?:شروع|کھولی)(?: (?:hain|تو|کی|تھی))*',
   ].join('|'),
 );
+/** Every day has some. */
+const OF_DAY = /^(?:op[en]*ing cash|cash op[en]*ing) /;
 const ENDS =
   /^(?:(?:i|we|us|(?:the |our )?(?:shop|business)(?= had)) (?!ow))+|(?: (?:hain|hai|tha|the|thay|thy|thi|was|were))+$/g;
 
@@ -31,8 +36,8 @@ type Side = 'debit' | 'credit';
 
 /** Who owed whom. "Bilal ka udhaar" may be either. */
 const OWED: readonly (readonly [side: Side | null, words: string])[] = [
-  ['credit', `(?:i|we) ow(?:ed|e) (?:to )?${WHO} ${MONEY}`],
-  ['credit', `(?:i|we) ow(?:ed|e) ${MONEY} to ${WHO}`],
+  ['credit', `(?:i|we) (?:already )?ow(?:ed|e) (?:to )?(?:the )?${WHO} ${MONEY}`],
+  ['credit', `(?:i|we) (?:already )?ow(?:ed|e) ${MONEY} to (?:the )?${WHO}`],
   ['debit', `${WHO} ow(?:ed|es?)(?: (?:us|mein|me))? ${MONEY}(?: to us)?`],
   ['debit', `${MONEY} (?:receivable|due) from ${WHO}`],
   ['credit', `${MONEY} (?:payable|due|owed) to ${WHO}`],
@@ -41,6 +46,7 @@ const OWED: readonly (readonly [side: Side | null, words: string])[] = [
   ['credit', `${WHO} (?:ko|ke|ka) ${MONEY} ${GIVE}`],
   ['debit', `${MONEY} ${WHO} se ${TAKE}`],
   ['credit', `${MONEY} ${WHO} ko ${GIVE}`],
+  [null, `${WHO} ${MONEY} (?:${TAKE}|${GIVE})`],
   ['debit', `${WHO} par ${MONEY}(?: ${LEFT})?`],
   [null, `${WHO} (?:ka|ke|ki) ${MONEY} ${LEFT}`],
   [null, `${WHO} (?:ka|ke|ki) (?:${LEFT}|khata) ${MONEY}`],
@@ -63,6 +69,7 @@ const CASH = /^(?:cash|naqa?di?|gall[ae]|till|cash in hand|haath|hand)$/;
 
 /** Balances that a business brings into its new book: of money, of an account, of somebody who owed or was owed. */
 export function readOpening({ original, text }: Pick<Sentence, 'original' | 'text'>): Answer {
+  if (OF_DAY.test(text) && !/balance/.test(text)) return ASK_CASH;
   if (text.search(BEGINNING) < 0) return null;
   const rest = text
     .replace(BEGINNING, ' ')
@@ -95,7 +102,9 @@ const sideNamed = (said: string | undefined): Side | undefined => {
   return /^(?:receivable|debit|dr)$/.test(said) ? 'debit' : 'credit';
 };
 
-const isOther = (word: string): boolean => [VERBS, BEHIND, JOINS].some((words) => words.has(word)) || /\d/.test(word);
+/** A deposit may be what the landlord holds. */
+const isOther = (word: string): boolean =>
+  word !== 'deposit' && ([VERBS, BEHIND, JOINS].some((words) => words.has(word)) || /\d|^ow(?:es?|ed)$/.test(word));
 
 /** What was still to be paid when the book began is a fact, and no plan. */
 export const withoutOldDebts = (text: string): string =>

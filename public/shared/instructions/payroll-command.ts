@@ -1,7 +1,7 @@
 import { calendarShift, monthDays } from '../../../packages/shared/calendar-day.ts';
 import { asGiven, clauseOf } from './clause.ts';
 import { blankCommand, type Command } from './command.ts';
-import { namedMonth } from './days.ts';
+import { namedMonth, URDU_MONTHS } from './days.ts';
 import { readMoney } from './money-command.ts';
 import { type Answer, ASK_AMOUNT, documentsIn, type Sentence } from './sentence.ts';
 import { type ToldMoney, toldMoney } from './told-money.ts';
@@ -177,7 +177,6 @@ const paid = (operation: Operation, { total, method, source }: ToldMoney, payrol
 // The words
 
 const MONTHS = 'january february march april may june july august september october november december'.split(' ');
-const URDU_MONTHS = 'جنوری فروری مارچ اپریل مئی جون جولائی اگست ستمبر اکتوبر نومبر دسمبر'.split(' ');
 
 /** One word for each thing, in every language and spelling. */
 const CALLED = [

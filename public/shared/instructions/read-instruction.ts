@@ -51,7 +51,7 @@ const SCALE_UNCLEAR = 'Write the amount in full, for example 5000.';
 export function readInstruction(text: string, day: ReadingDay): InstructionReading {
   const original = text.replace(/["“”]/g, ' ').trim();
   const said = plainSentence(day.names ? withKnownNames(original, day.names) : original);
-  const plain = said.replace(/:(?=\s)/g, ' ').replace(/[.۔!?؟\s]+$/, '');
+  const plain = said.replace(/(?:(?<=\d)\.|:)(?=\s)/g, ' ').replace(/[.۔!?؟\s]+$/, '');
   if (!plain) return { question: 'Say or type the entry first.' };
   if (plain.search(SOMEBODY) >= 0) return { question: ASK_WHOM };
   const question = readQuestion(plain, original, day.today);
