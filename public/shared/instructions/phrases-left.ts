@@ -16,7 +16,7 @@ export class PhrasesLeft {
 
   constructor(text: string) {
     this.text = text
-      .replace(/[,;](?=\s|$)/g, ' ')
+      .replace(/[,;.](?=\s|$)/g, ' ')
       .replace(/\s+/g, ' ')
       .trim();
   }
