@@ -14,7 +14,13 @@ async function openStaffed(owner: Client) {
   });
   const ids: Record<string, string> = {};
   for (const [at, name] of ['Ali Khan', 'Ali Raza', 'Sana'].entries()) {
-    const { id } = await owner.post('/employees', { employee_no: `E${at}`, name, hire_date: '2026-01-01' });
+    const terms = {
+      employee_no: `E${at}`,
+      name,
+      hire_date: '2026-01-01',
+      ...(name === 'Sana' && { job_title: 'Driver' }),
+    };
+    const { id } = await owner.post('/employees', terms);
     await owner.post(`/employees/${id}/compensation`, { effective_from: '2026-01-01', base_salary_minor: '3000000' });
     ids[name] = id;
   }
@@ -58,6 +64,7 @@ test('what is said of wages comes as a draft of the very people and runs', async
     ['run payroll for february', { requirements: [expect.stringContaining('posted already')] }],
     ['paid salary 5000 to Ali', { ...pay, amount: '5000', source: 'cash' }],
     ["paid Sana's salary 27000 from bank", { ...pay, amount: '27000', source: 'bank' }],
+    ['driver ki salary 27000 di', { ...pay, amount: '27000' }],
     ['paid salaries for february', { ...pay, amount: '81000.00' }],
     [`paid 90000 of ${run.run_no}`, { requirements: [expect.stringContaining('more than remains')] }],
     // Who isn't on the payroll is paid as before.
@@ -67,7 +74,8 @@ test('what is said of wages comes as a draft of the very people and runs', async
       'gave Sana 5000 salary advance, recover 1000 a month',
       { operation: 'payroll.advance', employee_id: staff.Sana, amount: '5000', installment: '1000' },
     ],
-    ['gave Sana 5000 salary advance', { requirements: [expect.stringContaining('keeps back')] }],
+    ['gave Sana 5000 advance', { operation: 'payroll.advance' }],
+    ['gave Driver Sana 5000 salary advance', { requirements: [expect.stringContaining('keeps back')] }],
     ['gave Ali 5000 salary advance, recover 1000 a month', { adapter: 'payroll', requirements: others }],
     ["reverse Sana's advance", { operation: 'payroll.advancereverse', advance_id: advance.id }],
     [`reverse advance ${advance.reference}`, { advance_id: advance.id, advance_no: advance.advance_no }],

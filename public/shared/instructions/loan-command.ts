@@ -4,11 +4,14 @@ import { blankCommand } from './command.ts';
 import type { Role } from './grammar-words.ts';
 import { type Answer, ASK_AMOUNT, type Sentence } from './sentence.ts';
 import { toldMoney } from './told-money.ts';
-import { alone, spaced } from './words.ts';
+import { alone } from './words.ts';
 import type { Operation } from './workflows.ts';
 
 const ASK_LENT =
   'Say what the business borrowed or paid back. Enter what somebody else borrowed from it under Journal.';
+
+const ASK_PARTS =
+  'Say how much was paid off and how much was interest, for example "paid 18000 of the loan and 2000 interest".';
 
 const LOAN_WORDS = 'loans?|[qk]ar[zj](?:[ae]h?|on)?|قرض(?:ہ|ے|وں)?|لون';
 export const LOANED = new RegExp(`(?<=^|\\s)(?:${LOAN_WORDS})(?=$|\\s)`);
@@ -35,9 +38,11 @@ const INTEREST = [
 export function readLoan({ original, text }: Sentence): Answer {
   const said = CALLED.reduce(
     (words, [pattern, one]) => words.replace(pattern, one),
-    spaced(text.replace(/['’]s?(?=\s|$)/g, ' ka')).replace(/\s+/g, ' '),
+    text.replace(/['’]s?(?=\s|$)/g, ' ka'),
   ).replace(/\bborrowed\b/, 'took loan');
   if (!/\bloan\b/.test(said)) return null;
+  // "Installment 20000 interest 2000": either may be the interest.
+  if (/\d (?:ka |of )?interest (?:of )?(?:rs )?\d/.test(said)) return ASK_PARTS;
 
   const { amount: interest, how, rest } = interestIn(said);
   const kind = kindOf(rest, interest);
@@ -77,7 +82,7 @@ function kindOf(text: string, interest: string | null): Kind | null {
   const clause = clauseOf(text);
   const [verb] = clause.verbs;
   const isBack = /\b(?:wapis|installment)\b/.test(text);
-  const subjects = [...phrasesOf(clause, 'ne'), ...(clause.isVerbLast ? [] : phrasesOf(clause, 'before'))];
+  const subjects = [...phrasesOf(clause, 'ne'), ...(clause.isVerbLast || !verb ? [] : phrasesOf(clause, 'before'))];
   const isOther = subjects.some((words) => !/^(?:(?:i|we|loan|installment|wapis|interest|ka|on|for) ?)+$/.test(words));
   if (!verb && !isBack) return interest ? 'interest' : null;
   const isTaken = verb === 'receive' || verb === 'take';

@@ -2,6 +2,7 @@ import { calendarShift, monthDays } from '../../../packages/shared/calendar-day.
 import { asGiven, clauseOf } from './clause.ts';
 import { blankCommand, type Command } from './command.ts';
 import { namedMonth, URDU_MONTHS } from './days.ts';
+import { LOANED } from './loan-command.ts';
 import { readMoney } from './money-command.ts';
 import { type Answer, ASK_AMOUNT, documentsIn, type Sentence } from './sentence.ts';
 import { type ToldMoney, toldMoney } from './told-money.ts';
@@ -13,7 +14,10 @@ const ASK_BACK =
 
 /** Wages: worked out, paid, paid ahead and agreed. */
 export function readPayroll({ original, text, today }: Sentence): Answer {
-  const wages = { original, text: inOneWord(text), today };
+  const plain = inOneWord(text);
+  // What staff borrow is kept back from their wages.
+  const isLent = /\b(?:staff|salary|recover\w*)\b/.test(plain);
+  const wages = { original, text: isLent ? plain.replace(LOANED, 'advance') : plain, today };
   for (const [words, read] of WORK) {
     const answer = words.test(wages.text) ? read(wages) : null;
     if (answer) return answer;
@@ -28,19 +32,24 @@ interface Wages {
   readonly today: string;
 }
 
+/** "Ali took 5000 advance" */
+const TAKEN =
+  /^(.+?) (?:ne|took|has taken) (?:an? )?(?:(?:advance (?:of )?)?((?:rs )?\d\S*)(?: rupay)?)(?: (?:ka |as )?(?:an? )?advance)?(?: li(?:y?[ae])?)?$/;
+
 const FOR_ALL = '(?:the |all |everybody |everyone |sab |tamam |staff |ka |ki |ko )*';
 
 /** By the words that say what is to be done. The first that gives an answer counts. */
 const WORK: readonly (readonly [words: RegExp, read: (wages: Wages) => Answer])[] = [
   [/^(?:please )?(?:reverse|void)\b.*\badvance\b|\badvance (?:ko )?reverse\b/, readReversal],
   [/^(?=.*\badvance\b)(?=.*\b(?:salary|staff|recover\w*|kaat|deduct\w*)\b)/, readAdvance],
+  [TAKEN, readTaken],
   [
     /\bsalary (?:ka |income |withholding |withheld )*tax\b|\btax (?:\w+ )?(?:from|on|of) (?:the |staff )*salary\b/,
     readTax,
   ],
   [/\bdeductions?\b|\bdeduct(?:ed)?\b.*\bsalary\b|\bsalary se\b.*\b(?:kaat|deduct)\b/, readDeductions],
   [
-    /^(?:please )?(?:set|change|update|fix|raise|increase|decrease|reduce|revise|make|adjust)\b.*\b(?:salary|pay)\b/,
+    /^(?:please )?(?:set|change|update|fix|raise|increase|decrease|reduce|revise|adjust|make(?=.*\d))\b.*\b(?:salary|pay)\b/,
     readPay,
   ],
   [/\bsalary (?:(?:is|now|ab|ko|rs) )*\d\S*(?: (?:rs|rupay))? (?:kar|hain?\b|hai\b|muqarrar|fix|set)/, readPay],
@@ -85,7 +94,7 @@ function readSalary({ original, text, today }: Wages, said: string): Answer {
   if (days && !name && !/\d/.test(rest) && clauseOf(rest).verbs.includes('pay') && typeof told !== 'string') {
     return paid('payroll.pay', told, days);
   }
-  const expense = readMoney({ original, text: said, today });
+  const expense = readMoney({ original, text: said.replace(MISSPELT, 'salary'), today });
   if (!expense || typeof expense === 'string' || expense.operation !== 'expense.create') return null;
   return /^(?:salar|wage)/.test(expense.lines[0]?.account_name ?? '')
     ? { ...expense, payroll: { employee_name: name } }
@@ -106,6 +115,9 @@ function readAdvance({ original, text }: Wages): Answer {
   });
 }
 
+/** For those who read it as a cost. */
+const MISSPELT = alone('(?!salar)(?:sall?[ae]r(?:y|ies)|salry)');
+
 const FIGURE = String.raw`(?:rs )?(\d(?:[\d,]*\d)?)(?: rupay)?`;
 const EACH = '(?:par|per|a|every|each|har) (?:mahine|run|salary)';
 /** What each payroll run keeps back. */
@@ -114,6 +126,12 @@ const KEPT = [
   `,? ?(?:and |aur )?${EACH} ${FIGURE}(?: ka)?(?: (?:kaat|recover\\w*|deduct\\w*|wapis))?`,
   `,? ?(?:and |aur )?${FIGURE} ${EACH}(?: (?:kaat|recover\\w*|deduct\\w*|wapis))?`,
 ].map((words) => new RegExp(`${words}(?=$|[\\s,])`));
+
+/** Whoever took it was given it. */
+function readTaken({ original, text, today }: Wages): Answer {
+  const [, who, amount] = TAKEN.exec(text) ?? [];
+  return /\badvance\b/.test(text) ? readMoney({ original, text: `${who} ko ${amount} advance diye`, today }) : null;
+}
 
 /** "Reverse advance ADV-000002", "reverse Ali's salary advance" */
 function readReversal({ original, text }: Wages): Answer {
@@ -181,7 +199,10 @@ const MONTHS = 'january february march april may june july august september octo
 /** One word for each thing, in every language and spelling. */
 const CALLED = [
   ...([
-    ['salary', 'salar(?:y|ies)|sall?[ae]r(?:y|ies)|wages?|pay ?roll|tankh?u?a?w?a+h?(?:e?i?n|on)?|تنخواہ(?:یں|وں)?'],
+    [
+      'salary',
+      'salar(?:y|ies)|salry|sall?[ae]r(?:y|ies)|wages?|pay ?roll|tankh?u?a?w?a+h?(?:e?i?n|on)?|تنخواہ(?:یں|وں)?',
+    ],
     ['staff', 'staff|employees?|mulaa?zim(?:een|on)?|ملازم(?:ین|وں)?|عمل[ہے]'],
     ['advance', 'advances?|peshgi'],
     ['tax', 'tax(?:es)?|ٹیکس'],
@@ -195,10 +216,7 @@ const CALLED = [
 
 /** "Ali's" is put as in Urdu. */
 const inOneWord = (text: string): string =>
-  CALLED.reduce(
-    (said, [words, one]) => said.replace(words, one),
-    spaced(text.replace(/['’]s?(?=\s|$)/g, ' ka')).replace(/\s+/g, ' '),
-  );
+  CALLED.reduce((said, [words, one]) => said.replace(words, one), text.replace(/['’]s?(?=\s|$)/g, ' ka'));
 
 const THIS_OR_LAST =
   /(?:(?:for|of|in) )?(?:the )?(?:(this|is|iss|اس)|last|previous|pich+l[aei]|guzishta|پچھلے|گزشتہ) mahine(?: ka| ki| ke)?(?=$|\s)/;

@@ -17,9 +17,8 @@ export interface ToldMoney {
 const LITTLE = new Set([
   ...[BEFORE, BEHIND, SILENT, VERBS, JOINS].flatMap((words) => [...words.keys()]),
   ...`a an the of his her their its my our this that last back salary staff advance loan interest tax mahine monthly apni
-apna apne is us usa mere hamare please kindly set run kaat karo hai wapis payment new more full ho gaya gayi`.split(
-    /\s+/,
-  ),
+apna apne is us usa mere hamare please kindly set run kaat karo hai wapis payment new more full ho gaya gayi jo account
+principal asal`.split(/\s+/),
 ]);
 
 /** "Meezan Bank" is an account or somebody who lends; "from the bank" only says how it was paid. */

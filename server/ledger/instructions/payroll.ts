@@ -9,7 +9,7 @@ import { listRuns } from '../payroll/runs.ts';
 import { findNamed, type Named } from './names.ts';
 import { numberOf, wordsFor } from './payments.ts';
 import type { Posting, Preparation, Preparer } from './preparation.ts';
-import { isBank, isCash, isUsualSource, sourcesOf, staffOf, wayOf } from './records.ts';
+import { isBank, isCash, isUsualSource, partiesOf, sourcesOf, staffOf, staffRow, wayOf } from './records.ts';
 
 /** Wages, for the forms of Payroll. Its page takes every draft, and posts only what the person confirms there. */
 export const PAYROLL = {
@@ -200,10 +200,8 @@ function findRun(preparation: Preparation): OpenRun | undefined {
 
 const paidIn = ({ book }: Preparation['call'], run: string): Named[] =>
   book
-    .all('SELECT e.id, e.name FROM server_payslips s JOIN employees e ON e.id = s.employee_id WHERE s.run_id = ?', [
-      run,
-    ])
-    .map(({ id, name }) => ({ id: String(id), name: String(name) }));
+    .all('SELECT e.* FROM server_payslips s JOIN employees e ON e.id = s.employee_id WHERE s.run_id = ?', [run])
+    .map(staffRow);
 
 const NOTHING_DUE =
   'No posted wages are waiting to be paid. Calculate, approve and post them under Payroll first; what is paid before is a salary advance.';
@@ -230,11 +228,24 @@ function nextMonth({ call }: Preparation): { start: string; end: string } | unde
   return monthDays(start.slice(0, 7))?.end === end && next && next.start <= call.today ? next : undefined;
 }
 
-/** "Paid Ali's salary": wages that were posted are owed already, and to pay them is no expense once more. */
+/**
+ * "Paid Ali's salary": wages that were posted are owed already, and to pay them is no expense once more. "Gave Ali 5000
+ * advance": he gets it ahead of his wages, unless a supplier or customer is called so.
+ */
 export function paidToStaff(call: Preparation['call'], command: Command): Command {
-  const { operation, payroll } = command;
-  if (operation !== 'expense.create' || !payroll || !mayRead(call, '/payroll/summary')) return command;
-  const { employee_name: name } = payroll;
-  const isOurs = name ? findNamed(name, staffOf({ call })).likely.length > 0 : openRuns(call).length > 0;
-  return isOurs ? { ...command, operation: 'payroll.pay' satisfies Operation } : command;
+  const { operation, payroll, party_name, memo } = command;
+  const isWages = operation === 'expense.create' && payroll !== undefined;
+  const isAhead = operation === 'payment.create' && AHEAD.test(memo ?? '');
+  if (!(isWages || isAhead) || !mayRead(call, '/payroll/summary')) return command;
+  const name = isWages ? payroll.employee_name : party_name;
+  const isIn = (rows: readonly Named[]) => findNamed(name ?? '', rows).likely.length > 0;
+  if (isWages) {
+    const isOurs = name ? isIn(staffOf({ call })) : openRuns(call).length > 0;
+    return isOurs ? { ...command, operation: 'payroll.pay' satisfies Operation } : command;
+  }
+  const isOther = (['supplier', 'customer'] as const).some((type) => isIn(partiesOf({ call }, type)));
+  if (isOther || !isIn(staffOf({ call }))) return command;
+  return { ...command, operation: 'payroll.advance' satisfies Operation, payroll: { employee_name: name ?? null } };
 }
+
+const AHEAD = /\b(?:advance|peshgi)\b|ایڈوانس|پیشگی/i;

@@ -29,11 +29,16 @@ export const staffOf = ({ call }: Pick<Preparation, 'call'>): Named[] =>
   mayRead(call, '/employees')
     ? listEmployees(call)
         .filter(({ status }) => status === 'active')
-        .map(({ id, name, employee_no, job_title }) => ({
-          ...{ id: String(id), name: String(name), codes: [employee_no] },
-          secondary: text(job_title) || text(employee_no),
-        }))
+        .map(staffRow)
     : [];
+
+export const staffRow = ({ id, name, employee_no, job_title }: Readonly<Record<string, unknown>>): Named => ({
+  id: String(id),
+  name: String(name),
+  secondary: text(job_title) || text(employee_no),
+  // "The driver" is known as well, and so is "driver Aslam".
+  codes: [employee_no, ...(job_title ? [job_title, `${job_title} ${name}`] : [])],
+});
 
 /** The customer or supplier of a command; `nobody` stands for one who needn't be known. */
 export const findParty = (preparation: Preparation, type: PartyType, nobody?: Named): Named | undefined =>

@@ -112,6 +112,28 @@ Bilal took a loan of 5000 => ?
 received loan installment 5000 from Bilal => ?
 bilal se qarz wapis mila 5000 => ?
 loan interest received 500 => ?
+
+# Written before the reader and tried after it
+Hamza ki is mahine ki tankhwah 42 hazar bank se bhej di => expense.create Hamza 42000 bank [salary]
+process wages for last month => payroll.run 2026-11-01..2026-11-30
+gave 8000 advance to driver Aslam from his salary => payroll.advance Driver Aslam 8000
+paid back 1 lakh loan to Uncle Tariq in cash => liability.journal repay Uncle Tariq 100000 cash
+HBL loan ki qist 35000 di jis mein 5000 sood tha => liability.journal repay HBL 30000 %5000
+please give Sana an advance on salary of 15,000, recover 5,000 a month => payroll.advance Sana 15000 +5000
+Bilal ne apni jaib se chai ke 350 diye => expense.staff Bilal 350 [tea+350] [accrued expenses-350]
+sab ki tankhwah de do => payroll.batch
+increase Sana's pay to 60000 => payroll.compensation Sana 60000
+sana salry 30000 paid => expense.create Sana 30000 [salary]
+ali ne 5000 advance liya => payment.create Ali 5000
+Ali took 5000 advance => payment.create Ali 5000
+staff loan 20000 to Ali, recover 2000 a month => payroll.advance Ali 20000 +2000
+gave 5000 loan to Sana from her salary => payroll.advance Sana 5000
+make salaries => payroll.run
+paid 500 interest on loan and 2000 principal => liability.journal repay 2000 %500
+paid car loan installment 25000 interest 3000 => ?
+HBL loan installment 20000 => liability.journal repay HBL 20000
+HBL se loan liya 10 lakh jo bank account mein aaya => liability.journal borrow HBL 1000000 bank
+sold 5 salary registers to Ali for 500 => sale.create Ali 500 [null]
 `;
 
 const DAY = { today: '2026-12-28', currency: 'PKR' };
@@ -124,6 +146,17 @@ test.each(
 )('%s', (words, expected) => {
   const { command } = readInstruction(words ?? '', DAY);
   expect(command && !command.question ? inShort(command) : '?').toBe(expected);
+});
+
+test('a name on the lists of the business is one thing, and staff may be called as a customer is', () => {
+  const names = { parties: ['Easy Loan Services', 'Ali'], goods: [] };
+  const read = (words: string) => {
+    const { command } = readInstruction(words, { ...DAY, names });
+    return command && inShort(command);
+  };
+  expect(read('paid Easy Loan Services 5000')).toBe('payment.create Easy Loan Services 5000');
+  expect(read("paid Ali's salary 5000")).toBe('expense.create Ali 5000 [salary]');
+  expect(read('Ali se 5000 qarz liya')).toBe('liability.journal borrow Ali 5000');
 });
 
 function inShort(command: Command): string {
