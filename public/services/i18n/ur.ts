@@ -10806,6 +10806,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'بتائیں کہ کام کتنا ہے اور کتنے کا ہے، مثلاً "اے سی مرمت 2 گھنٹے 1500 فی گھنٹہ"۔',
   'A job is invoiced as it is saved. Say its number and nothing else, for example "invoice job 12".':
     'کام کا بل اس کی محفوظ تفصیل سے بنتا ہے۔ صرف نمبر بتائیں، مثلاً "جاب 12 کا بل بنائیں"۔',
+  'Say what becomes of the job, for example "job 12 is finished" or "invoice job 12".':
+    'بتائیں کہ کام کا کیا ہوا، مثلاً "جاب 12 مکمل ہو گیا" یا "جاب 12 کا بل بنائیں"۔',
   'Say the time worked and what an hour costs, for example "90 minutes labour on MO-501 at 300 an hour".':
     'کام کا وقت اور ایک گھنٹے کی اجرت بتائیں، مثلاً "MO-501 پر 90 منٹ مزدوری 300 فی گھنٹہ"۔',
   'Say the quantity and the rate, for example "overhead on MO-501 20 units at 15".':

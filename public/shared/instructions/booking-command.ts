@@ -32,7 +32,7 @@ const BOOKING = /(?<=^|\s)(?:appointment|booking)(?=$|\s)/;
 /** "Booking 12" may as well be one for twelve o'clock. */
 const REFERENCE =
   /(?<=^|\s)(?:(?:the )?(?:appointment|booking) )?(apt-\d+)(?=$|\s)|(?<=^(?:cancel|reschedule|move) (?:the )?)(?:appointment|booking)(?: (?:no\.?|number))? ?#?(\d+)(?=$| to )/;
-const BOOKS = /^(?:book|schedule|reserve|reschedule) (?!\d)| book$/;
+const BOOKS = /^(?:book|schedule|reserve|reschedule) (?!\d)|^move \S+_ to | book$/;
 const CANCELS = /(?<=^|\s)cancel(?=$|\s)/;
 const MOVES = /(?<=^|\s)reschedule(?=$|\s)|^(?:move|change|push|bring|transfer) /;
 const MONEY =
@@ -49,7 +49,7 @@ const booked: Read = ({ original, text, today }, timezone, isNamed) => {
   const when = comingTime(text, today);
   const people = peopleIn(when.text);
   // "Book rent" and "book 5000" are no appointments.
-  if (!isNamed && !when.time && !people?.staff) return null;
+  if (!isNamed && !when.time && !people?.staff) return when.day && !AMOUNT.test(when.text) ? ASK_TIME : null;
   if (AMOUNT.test(when.text)) return null;
   if (when.isUnclear) return ASK_TIME;
   if (/\d/.test(when.text)) return isNamed ? ASK_TIME : null;
@@ -158,7 +158,9 @@ const BEHIND = new Map<string, Said['role']>([
 const GENERAL = new Set(
   `book booked schedule reserve fix set make create add new give arrange put get appointment booking cancel slot service
 the an please up in on at time kar karo hain hai , : § mein to wants want needs chahiye chahye customer client gahak
-dena deni lena leni karna karni rakhna rakhni his her their my our uski uska inki unki mera meri`.split(/\s+/),
+dena deni lena leni karna karni rakhna rakhni rahi raha rahe di wali wala his her their my our uski uska inki unki mera meri`.split(
+    /\s+/,
+  ),
 );
 
 /** For whom, with whom and what; nothing where several are named. */
@@ -171,7 +173,7 @@ function peopleIn(text: string): People | undefined {
   const party =
     others.find(({ words }) => isKnownParty(words)) ?? others.find(({ role }) => role === 'whom') ?? others[0];
   const items = [...things, ...others.filter((one) => one !== party)];
-  const isSeveral = / (?:and|aur|all|every|sab|saari|sari|tamam) |,/.test(` ${text} `);
+  const isSeveral = /(?<=^|\s)(?:and|aur|all|every|sab|saari|sari|tamam)(?=$|\s)/.test(text);
   if (staff.length > 1 || items.length > 1 || isSeveral) return undefined;
   return {
     ...{ party: party?.words ?? null, staff: staff[0]?.words ?? null, item: items[0]?.words ?? null },
@@ -188,7 +190,7 @@ function phrasesIn(text: string): readonly Said[] {
     if (words.length > 0) phrases.push({ role: as, words: words.join(' '), isThing });
     [role, words, isThing] = ['object', [], false];
   };
-  for (const token of text.split(' ')) {
+  for (const token of text.replace(/[,;]/g, ' , ').split(/\s+/)) {
     const [before, behind] = [ROLES.get(token), BEHIND.get(token)];
     if (behind) close(behind);
     else if (before) {

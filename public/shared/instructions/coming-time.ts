@@ -26,7 +26,7 @@ const named = (words: string) => new RegExp(LED + words + CLOSED, 'g');
 
 const RELATIVE: readonly (readonly [days: number, words: RegExp])[] = [
   [2, named("(?:the )?(?:day after tom+or+ow|parson?|parsoon|پرسوں)(?:'s)?")],
-  [1, named("(?:tom+or+ow|tommorow|tomoro|tmrw|tmr|2morrow|kal|کل)(?:'s)?")],
+  [1, named("(?:tom+or+ow|tommorow|tomoro|tmrw|tmr|2mor+o?w?|kal|کل)(?:'s)?")],
   [0, named("(?:today|aaj|aj|آج)(?:'s)?")],
 ];
 
@@ -38,7 +38,7 @@ const NEXT = '(?:(next|agl[aeiy]+|اگل[ےاہی])|this|is|coming|اس)';
 
 const PARTS: readonly (readonly [part: 'am' | 'noon' | 'pm' | 'night', words: RegExp])[] = [
   ['am', named('(?:(?:in )?the )?(?:subh?ah?|savere|morning|صبح)')],
-  ['noon', named('(?:(?:in )?the )?(?:d[ou]pa?he?a?r|afternoon|دوپہر)')],
+  ['noon', named('(?:(?:in )?the )?(?:d[ou]p[ae]*h[ae]*r|afternoon|دوپہر)')],
   ['pm', named('(?:(?:in )?the )?(?:shaa?m|evening|شام)')],
   ['night', named('(?:at )?(?:the )?(?:raa?t|night|رات)')],
 ];
@@ -90,12 +90,16 @@ export function comingTime(sentence: string, today: string): ComingTime {
   take(named(String.raw`(\d{1,2})[/-](\d{1,2})(?:[/-](\d{4}|\d{2}))?`), calendar);
   take(named(`${ORDINAL}(?: of)? ${MONTH}${YEAR}`), (date, month, year) => calendar(date, monthNumbered(month), year));
   take(named(`${MONTH} ${ORDINAL}${YEAR}`), (month, date, year) => calendar(date, monthNumbered(month), year));
+  take(named("(?:yesterday|guzishta roz|گزشتہ روز)(?:'s)?"), () => days.push(null));
   for (const [ahead, words] of RELATIVE) take(words, () => days.push(calendarShift(today, ahead)));
   for (const weekday of WEEKDAYS.keys()) {
     const read = (isNext?: string) => days.push(...weekdayAhead(weekday, Boolean(isNext), days, today));
     take(named(`(?:${NEXT} )?(?:${ENGLISH_WEEKDAYS[weekday]})(?:'s)?`), read);
     const urdu = URDU_WEEKDAYS[weekday] ?? SATURDAY;
-    take(new RegExp(String.raw`(?<=^|\s)(?:${NEXT} )?(?:${urdu}) (?:ko|ki|ka|ke(?: din)?)(?=$|\s)`, 'g'), read);
+    take(
+      new RegExp(String.raw`(?<=^|\s)(?:${NEXT} )?(?:${urdu}) (?:(?:ko|ki|ka|ke(?: din)?)(?=$|\s)|(?=\d))`, 'g'),
+      read,
+    );
   }
 
   for (const [part, words] of PARTS) take(words, () => parts.push(part));

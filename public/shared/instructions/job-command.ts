@@ -10,6 +10,7 @@ import { withCounts, workedTime } from './worked-time.ts';
 const ASK_COLON = 'Write a colon behind the name, for example "new job for Bilal: AC repair 2 hours at 1500".';
 const ASK_LINE = 'Say how much work it is and what it costs, for example "AC repair 2 hours at 1500".';
 const ASK_JOB = 'A job is invoiced as it is saved. Say its number and nothing else, for example "invoice job 12".';
+const ASK_STEP = 'Say what becomes of the job, for example "job 12 is finished" or "invoice job 12".';
 const ASK_DAY = 'Say one day that has come already, for example "yesterday" or "20 december".';
 
 /** "New job for Bilal: AC repair 2 hours at 1500", "job J-12 is finished", "invoice job J-12". */
@@ -18,9 +19,13 @@ export function readJob({ original, text, today }: Sentence): Answer {
   if (!/(?<=^|\s)(?:job|j(?:ob)?-\d+)(?=$|\s)/.test(said) || isQuestion(original)) return null;
   if (MONEY.test(said)) return null;
   const sentence = { original, text: said, today };
-  const answer = readNew(sentence) ?? readInvoice(sentence) ?? readStatus(sentence);
+  const answer =
+    readNew(sentence) ?? readInvoice(sentence) ?? readStatus(sentence) ?? (ABOUT.test(said) ? ASK_STEP : null);
   return answer && typeof answer !== 'string' && isDoubtful(said) ? ASK_WORK : answer;
 }
+
+/** "Job 12 …", with no amount. */
+const ABOUT = /^(?!.*\d{3,}$)(?:\S+ )?job (?:(?:no|number) )?#?(?:j(?:ob)?-)?\d+(?=$|\s)/;
 
 const MONEY =
   /(?<=^|\s)(?:received?|recvd|recd|paid|payment|sold|bought|refund(?:ed)?|spent|kharch|mile|advance|deposit|expense|debit|credit)(?=$|\s)/;

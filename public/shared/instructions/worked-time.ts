@@ -37,7 +37,7 @@ const RATE = new RegExp(
   String.raw`(?<=^|\s)(?:at |@ ?|par )?(?:rs )?(${FIGURE}) ?(?:rs |rupees |rupay )?(?:\/ ?|an? |per |fi |par |har |ka |ki )${HOUR}(?: (?:ke )?hisaa?b se)?(?=$|[\s,])`,
 );
 const LENGTH = new RegExp(
-  String.raw`(?<=^|\s)(?:for )?(${FIGURE}) ?(?:(${HOUR})|${MINUTE})(?: (?:of|ka|ki|ke|keliye))?(?=$|[\s,])`,
+  String.raw`(?<=^|\s)(?:for )?(${FIGURE}) ?(?:(${HOUR})(?: (?:and |aur )?(\d{1,2}) ${MINUTE})?|${MINUTE})(?: (?:of|ka|ki|ke|keliye))?(?=$|[\s,])`,
 );
 const BARE_RATE = new RegExp(String.raw`(?<=^|\s)(?:rs )?(${FIGURE}) (?:rs |rupees |rupay )?${HOUR}(?=$|[\s,])`);
 
@@ -61,7 +61,7 @@ export function workedTime(given: string): WorkedTime {
   const length = take(LENGTH);
   // "2 ghante 1500 ghanta"
   const rate = marked ?? (length && take(BARE_RATE));
-  const minutes = length && Number(length[1]?.replaceAll(',', '')) * (length[2] ? 60 : 1);
+  const minutes = length && Number(length[1]?.replaceAll(',', '')) * (length[2] ? 60 : 1) + Number(length[3] ?? 0);
   return {
     text: text.replace(/\s+/g, ' ').trim(),
     minutes: minutes === null ? null : String(Number(minutes.toFixed(2))),

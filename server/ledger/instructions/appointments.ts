@@ -106,18 +106,21 @@ const practitionersOf = ({ call }: Preparation): Named[] =>
 function sortOut(preparation: Preparation, services: readonly Named[], staff: readonly Named[]): void {
   const { command } = preparation;
   const [work] = command.lines;
+  if (!work) return;
   const isOne = (said: string, rows: readonly Named[]) => findNamed(said, rows).meant !== undefined;
-  const party = command.party_name;
-  if (work && party && isOne(party, services)) {
+  const [party, other] = [command.party_name, work.item_name];
+  if (party) {
     const customers = partiesOf(preparation, 'customer');
-    const other = work.item_name;
-    const isTurned = findNamed(party, customers).likely.length === 0 && (!other || isOne(other, customers));
-    if (isTurned) [command.party_name, work.item_name] = [other, party];
+    const isTurned = other ? isOne(other, customers) : isOne(party, services);
+    if (isTurned && findNamed(party, customers).likely.length === 0)
+      [command.party_name, work.item_name] = [other, party];
   }
-  const words = command.service?.staff_name?.split(' ') ?? [];
-  if (!work || work.item_name || isOne(words.join(' '), staff)) return;
-  for (const at of words.slice(1).keys()) {
-    const [item, name] = [words.slice(0, at + 1).join(' '), words.slice(at + 1).join(' ')];
+  const said = command.service?.staff_name;
+  const both = said && !work.item_name ? said : said ? null : work.item_name;
+  if (!both || isOne(both, said ? staff : services)) return;
+  const words = both.split(' ');
+  for (const at of words.keys()) {
+    const [item, name] = [words.slice(0, at).join(' '), words.slice(at).join(' ')];
     if (!isOne(item, services) || !isOne(name, staff)) continue;
     work.item_name = item;
     command.service = { ...command.service, staff_name: name };

@@ -28,6 +28,7 @@ book Sana with Hina tomorrow => service.booking Sana ~Hina 2026-12-29
 book Sana with Hina at 3 => service.booking Sana ~Hina 15:00
 
 # Read in two ways
+book Sana with Hina yesterday at 4 => ?
 book Sana with Hina tomorrow at 8 => ?
 book Sana with Hina next friday at 11 => ?
 book Sana with Hina on monday at 11 => ?
@@ -114,6 +115,21 @@ mazdoori 800 di => expense.create 800 [mazdoori]
 sold 2 books to Ali for 500 => sale.create Ali 500 [2 books @250]
 will pay Bilal 5000 tomorrow => ?
 cancel it => ?
+booking advance 2000 received from Ali => ?
+2 hours labour => ?
+invoice job 12 for 5000 => ?
+
+# All kinds, written before the reader and tried after it
+give Sana an appointment with Hina on 2 january at 3:30 pm for bridal makeup => service.booking Sana ~Hina 2027-01-02T15:30 [bridal makeup]
+hina ke sath sana ki kal dopehar 2 baje haircut ki booking kar dein => service.booking Sana ~Hina 2026-12-29T14:00 [haircut]
+Kamrel's apointment ko parson 11 baje shift kar do => service.reschedule Kamrel 2026-12-30T11:00
+pls cancel tomorrow's appointment of Sana => service.bookingcancel Sana @2026-12-29
+ثنا کی بکنگ جمعے کو شام 6 بجے پر شفٹ کر دیں => service.reschedule ثنا 2027-01-01T18:00
+make a new job for Kamrel: geyser repair 1 hour at 2000, wiring 3 hours at 800 => service.jobcreate Kamrel [1 geyser repair @2000] [3 wiring @800]
+job no 15 ka kaam mukammal ho gaya => service.jobstatus #15 completed
+kamrel ke job ka bill bana do => service.jobinvoice Kamrel
+MO-7 par do ghante ki mazdoori 250 rupay ghanta => manufacturing.labor MO-7 120min @250
+agle do hafte ka material plan banao => manufacturing.mrp 14
 `;
 
 const DAY = { today: '2026-12-28', currency: 'PKR', timezone: 'Asia/Karachi' };
