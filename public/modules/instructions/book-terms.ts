@@ -56,12 +56,14 @@ const REPORT: DraftTerms = {
 
 const BOM: readonly Operation[] = ['manufacturing.bomrevision', 'manufacturing.bomedit', 'manufacturing.bomactivate'];
 const produces = only('manufacturing.produce');
+const reverses = only('manufacturing.completionreverse');
 const MANUFACTURING: DraftTerms = {
   needs: 'manufacturing',
   terms: [
     ['Planning horizon (whole days)', 'manufacturing.basis', { when: only('manufacturing.mrp') }],
     ['Effective date', 'date', { when: except('manufacturing.mrp', ...BOM) }],
-    ['Actual completion:', 'reference', { when: only('manufacturing.completionreverse'), isFixed: true }],
+    // Whoever named the order chooses among what came of it.
+    ['Actual completion:', 'reference', { when: (command) => reverses(command) && !!command.reference, isFixed: true }],
     ['Actual BOM name/code', 'manufacturing.bom_name', { when: only('manufacturing.produce', ...BOM) }],
     ['Production location name', 'manufacturing.location_name', { when: produces }],
     ['Planned quantity', 'manufacturing.quantity', { when: produces }],
