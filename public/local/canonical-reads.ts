@@ -251,12 +251,15 @@ const POSITIONS = `
   FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state <> 'superseded'
   WHERE ${ON_ACCOUNT} GROUP BY l.party_id`;
 
+/** An entry that takes another back goes by that one. */
 const MOVEMENTS = `
-  SELECT e.source_type AS source, CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS net
+  SELECT iif(o.id IS NULL, e.source_type, o.source_type) AS source,
+    CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS net
   FROM journal_entries e CROSS JOIN journal_lines l ON l.journal_entry_id = e.id
+  LEFT JOIN journal_entries o ON e.source_type = 'reversal' AND o.id = e.source_id
   WHERE e.tenant_id = ?1 AND e.entry_date BETWEEN ?3 AND ?4 AND e.state <> 'superseded'
-    AND e.source_type IS NOT 'opening_balance' AND ${ON_ACCOUNT}
-  GROUP BY e.source_type`;
+    AND iif(o.id IS NULL, e.source_type, o.source_type) IS NOT 'opening_balance' AND ${ON_ACCOUNT}
+  GROUP BY 1`;
 
 const OTHER_INCOME_TO = `
   SELECT CAST(SUM(l.credit_minor - l.debit_minor) AS TEXT) AS income
