@@ -97,6 +97,17 @@ test('a statement is read as the bank wrote it, and what an earlier one showed d
   });
 });
 
+test('an amount without a sign goes by the column that says Dr or Cr', async ({ server }) => {
+  const owner = await server.signUp();
+  const bank = await openBank(owner);
+  const rows = [
+    ...['Date,Description,Dr/Cr,Amount,Type,Balance,Balance Type', '2026-02-03,Rent,x,250.00,Dr.,750.00,CR'],
+    ...['2026-02-04,Sale,x,100.00,Cr.,850.00,CR', 'Total,,,350.00,,,'],
+  ];
+  const body = terms(bank, { content: rows.join('\n'), closing_balance_minor: '85000' });
+  expect(await bringIn(owner, body)).toMatchObject({ line_count: 2, stored_net_minor: '-15000' });
+});
+
 test('a day that came to nothing does not come in again with the next export', async ({ server }) => {
   const owner = await server.signUp();
   const bank = await openBank(owner);

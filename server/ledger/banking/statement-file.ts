@@ -81,6 +81,11 @@ export function readStatementFile(text: string, terms: ReadingTerms): StatementF
   const isMinus = (record: CsvRecord) => (amountOf(figure(record, 'debit')) ?? 0) < 0;
   const isPlus = (record: CsvRecord) => (amountOf(figure(record, 'debit')) ?? 0) > 0;
   const side = body.some(isMinus) && !body.some(isPlus) ? 1 : -1;
+  const movements = body.filter(
+    (record) => /\d/.test(figure(record, 'date')) && (amountOf(figure(record, 'amount')) ?? 0) !== 0,
+  );
+  const isSigned = movements.some((record) => (amountOf(figure(record, 'amount')) ?? 0) < 0);
+  const sideAt = isSigned ? undefined : sideColumn(head, movements);
 
   const rows: StatementRow[] = [];
   const problems: RowProblem[] = [];
@@ -116,7 +121,8 @@ export function readStatementFile(text: string, terms: ReadingTerms): StatementF
       refuseRow('credit', 'This row has money in and money out.');
     } else {
       const amount = amounts.reduce(
-        (sum, { column, minor = 0 }) => sum + (column === 'debit' ? side * minor : minor),
+        (sum, { column, minor = 0 }) =>
+          sum + (column === 'debit' ? side : (sideOf(record.values[sideAt ?? -1]) ?? 1)) * minor,
         0,
       );
       rows.push({
@@ -130,6 +136,24 @@ export function readStatementFile(text: string, terms: ReadingTerms): StatementF
     }
   }
   return { delimiter, headers: headersOf(head.cells), columns, rows, problems };
+}
+
+const SIDES: readonly (readonly [side: 1 | -1, words: RegExp])[] = [
+  [-1, /^(dr|d|debit|withdrawal)$/],
+  [1, /^(cr|c|credit|deposit)$/],
+];
+
+const sideOf = (text = '') => {
+  const word = text.replace(/[^A-Za-z]/g, '').toLowerCase();
+  return SIDES.find(([, words]) => words.test(word))?.[0];
+};
+
+/** Where a bank that writes one amount without a sign says whether it went out or came in: that of a balance stands behind it. */
+function sideColumn({ cells, columns }: Head, movements: readonly CsvRecord[]): number | undefined {
+  const { amount, debit, credit } = columns;
+  if (!amount || debit || credit || movements.length === 0) return undefined;
+  const telling = cells.flatMap((_, at) => (movements.every(({ values }) => sideOf(values[at])) ? at : []));
+  return telling.find((at) => at > cells.indexOf(amount)) ?? telling[0];
 }
 
 interface Head {
