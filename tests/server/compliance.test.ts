@@ -60,6 +60,7 @@ test('contact details are erased for the person of the request alone, and once n
   await refused(path, erasure(), 'STEP_UP_REQUIRED');
   await owner.post('/auth/step-up', { password: owner.password });
   const last = erasure();
+  const backup = await owner.get('/backup');
   const erased = await shown(owner, path, last);
   expect(await owner.post(path, last)).toEqual(erased);
   // A till was without connection since before.
@@ -74,6 +75,12 @@ test('contact details are erased for the person of the request alone, and once n
   const changes = JSON.stringify(await owner.get('/sync/pull?since=0'));
   expect(changes).toContain('Bilal@example.com');
   expect(changes).not.toContain('Ayesha@example.com');
+
+  // Nor does a backup of before bring them back.
+  expect(JSON.stringify(backup)).toContain('Ayesha@example.com');
+  await owner.post('/backup/restore', { backup, confirm: true, reopen_closed_periods: false, reason: '' });
+  expect(await owner.get('/customers')).toEqual(customers);
+  expect(JSON.stringify(await owner.get('/sync/pull?since=0&data_epoch=1'))).not.toContain('Ayesha@example.com');
 });
 
 test('a case goes through its stages on the version that somebody saw, and keeps each of them', async ({ server }) => {

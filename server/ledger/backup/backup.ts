@@ -3,6 +3,7 @@ import { recordChange } from '../../business/audit.ts';
 import { needPermission } from '../../business/roles.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
+import { eraseAgain } from '../compliance/erase-contact.ts';
 import { dataEpoch, raiseEpoch } from '../sync/epoch.ts';
 import { type Backup, BackupProblem, fillBook, insertRows, readBackup, readTable } from './backup-file.ts';
 import { bookTables, columnsOf, setGuardsAside, withoutGuards } from './book-tables.ts';
@@ -49,6 +50,7 @@ export async function restoreBackup(
       const reopened = periodsReopenedBy(call, draft);
       if (reopened.length > 0) checkReopening(call, reopened, reopening);
       replaceBooks(call, draft);
+      eraseAgain(call, backup.created_at);
       forgetAnswersSince(call, backup.created_at);
       raiseEpoch(call);
       recordChange(call, {

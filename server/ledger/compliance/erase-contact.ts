@@ -1,5 +1,7 @@
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { recordChange } from '../../business/audit.ts';
 import { refuse } from '../../http/refusal.ts';
+import type { Call } from '../../http/route.ts';
 import { majorText } from '../amounts.ts';
 import { type LedgerCall, stamp } from '../feed.ts';
 import { editMaster } from '../masters.ts';
@@ -11,7 +13,7 @@ const ERASED = { email: null, phone: null, address: null };
  * Takes somebody's contact details out of the book, once nothing is owed either way. Names and tax numbers stay, as they stand on
  * what was issued.
  */
-export function eraseContact(call: LedgerCall, party: SqlRow): void {
+export function eraseContact(call: Call, party: SqlRow): void {
   const id = String(party.id);
   const name = String(party.display_name);
   const balance = partyBalances(call, party.party_type === 'customer' ? 'customer' : 'supplier', id).get(id) ?? 0n;
@@ -19,6 +21,21 @@ export function eraseContact(call: LedgerCall, party: SqlRow): void {
     const amount = `${call.tenant.currency} ${majorText(call, balance)}`;
     refuse(422, 'PARTY_HAS_BALANCE', ['The balance of {name} is {amount}. Settle it first.', { name, amount }]);
   }
+  takeOut(call, id);
+  recordChange(call, { entity: 'party', id, action: 'erase' });
+}
+
+/** A backup of before brings the details back: the trail, which is in no backup, says whose were erased since. */
+export function eraseAgain(call: Call, since: string): void {
+  const erased = call.book.all(
+    `SELECT DISTINCT p.id FROM server_audit a JOIN parties p ON p.id = a.entity_id
+     WHERE a.entity_type = 'party' AND a.action = 'erase' AND a.created_at >= ?`,
+    [since],
+  );
+  for (const { id } of erased) takeOut(call, String(id));
+}
+
+function takeOut(call: LedgerCall, id: string): void {
   // What a device entered before and sends later must not come back, not even into a field that was empty.
   const now = stamp(call);
   editMaster(call, 'party', id, ERASED, { email: now, phone: now, address: now });
