@@ -52,7 +52,7 @@ export function createGoods(
 
   const pathOf = (text: string, more = '') => {
     const at = place();
-    return `/products?q=${encodeURIComponent(text)}${more}${at && `&location=${encodeURIComponent(at)}`}`;
+    return `/products?q=${encodeURIComponent(text)}&sort=sold${more}${at && `&location=${encodeURIComponent(at)}`}`;
   };
   // A whole code comes first, however many goods have it in their names.
   const ask = async (text: string) => readProducts(await page.get(pathOf(text, `&pageSize=${MOST_TILES}`)));

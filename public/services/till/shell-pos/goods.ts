@@ -24,14 +24,16 @@ export function posCats({ $, COUNTER_STATE, D, liveItems }: CounterValues): void
   writeList($('#posCats'), [chip('All', inMarkup('All')), ...chips]);
 }
 
-/** The goods that the person looks for, in the order of the book. */
+/** The goods that the person looks for, in the order of the book. What has no price, such as material, comes last. */
 export function goodsOnShow({ COUNTER_STATE: { cat, q }, liveItems }: CounterValues): StockItem[] {
   const wanted = q.trim().toLowerCase();
   const holds = (text: string | undefined) => text?.toLowerCase().includes(wanted) ?? false;
-  return liveItems().filter(
+  const found = liveItems().filter(
     (item) =>
       (cat === 'All' || posCatOf(item) === cat) && (!wanted || holds(item.n) || holds(item.c) || holds(item.bc)),
   );
+  const priceless = found.filter(({ p }) => Number(p) === 0);
+  return priceless.length === 0 ? found : [...found.filter(({ p }) => Number(p) !== 0), ...priceless];
 }
 
 export function posGrid(values: CounterValues): void {
