@@ -174,6 +174,9 @@ const statusOf = ({ rows }: AccountList): Phrase =>
     : 'Last loaded server data';
 
 function emptyText(list: AccountList | undefined): Phrase {
+  if (globalThis.ZarlenBusinessAccess?.may('POST', '/bank-accounts') === false) {
+    return 'The cash of this business is in its books, but its accounts are not listed here yet. The owner or accountant lists them on this page.';
+  }
   if (list?.linkable.status === 'rejected') {
     const reason = say(reasonOf(list.linkable.reason));
     return ['No accounts are linked here yet, and the ledger accounts could not be checked: {reason}', { reason }];

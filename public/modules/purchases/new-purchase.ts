@@ -6,6 +6,7 @@ import type { Page } from '../../components/page.ts';
 import { setHidden } from '../../core/attributes.ts';
 import { part } from '../../core/part.ts';
 import { commandReviewTransport } from '../../services/api.ts';
+import { offerChoices } from '../../services/dialogs/narrow-choices.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
 import { orderConfirmation } from '../../services/order-preview.ts';
 import { stepSaleQuantity } from '../../services/pos-cart-values.ts';
@@ -14,6 +15,8 @@ import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { openNewProduct } from '../inventory/new-product.ts';
+import { formModal } from '../parties/party-form.ts';
+import { readProfile } from '../parties/party-kind.ts';
 import { openServiceEditor } from '../services/service-editor.ts';
 import { instructedLines, isPaymentPosted, paymentTerms } from './instruction.ts';
 import { fieldsFor, priceOf } from './purchase-fields.ts';
@@ -128,9 +131,18 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
   });
 
   serveActions(dialog, el, {
+    'new-supplier': () => formModal(page, 'suppliers', {}, chooseNew),
     'new-item': () => openNewProduct(page, (product) => addNew(product, products, productLine)),
     'new-service': () => openServiceEditor(page, null, (service) => addNew(service, undefined, serviceLine)),
   });
+
+  async function chooseNew(id: string): Promise<void> {
+    const { name } = await readProfile(dialog, 'suppliers', id);
+    suppliers.push({ id, name });
+    const field = part<HTMLSelectElement>(form, '[name="supplier_id"]');
+    offerChoices(field, offered(suppliers));
+    if (!held.intent && !held.busy) field.value = id;
+  }
 
   function addNew(record: Fields, among: Choice[] | undefined, lineOf: typeof productLine): void {
     const choice = { ...record, id: String(record.id), name: String(record.name) };

@@ -45,15 +45,21 @@ export function fieldsFor(start: PurchaseStart, lists: Lists): string {
   const untaxed = hidden('tax_code', '') + hidden('price_mode', 'exclusive') + hidden('tax_rate', '0');
   const picker = (name: string, label: string, none: string, choices: readonly Choice[], add: string) =>
     html`<div class="field-row">${safeHtml(recordChoice(name, label, choices, { none }) + add)}</div>`;
-  const [newItem, newService] = [
+  const [newSupplier, newItem, newService] = [
+    actionButton('new-supplier', 'Add Supplier', { icon: 'plus', posts: '/suppliers' }),
     actionButton('new-item', 'New Item', { icon: 'plus', posts: '/products' }),
     actionButton('new-service', 'New Service', { icon: 'plus', posts: '/services' }),
   ];
-  return html`<div class="grid2">
-      ${safeHtml(recordChoice('supplier_id', 'Supplier', suppliers, { none: 'Select supplier...', isRequired: true, saved: { id: supplier } }))}
+  const supplierChoice = recordChoice('supplier_id', 'Supplier', suppliers, {
+    none: 'Select supplier...',
+    isRequired: true,
+    saved: { id: supplier },
+  });
+  return html`<div class="field-row">${safeHtml(supplierChoice + newSupplier)}</div>
+    <div class="fields">
       <label class="f">${inMarkup(isDirect ? 'Purchase Date' : 'Order Date')}<input type="date" name="day" required value="${day}"></label>
+      ${safeHtml(isDirect ? place + billed : '')}
     </div>
-    ${safeHtml(isDirect ? html`<div class="fields">${safeHtml(place + billed)}</div>` : '')}
     ${safeHtml(taxes.codes.length > 0 ? taxed : untaxed)}
     <p class="muted" data-treatment aria-live="polite"></p>
     ${safeHtml(uses('inventory') ? picker('add_product', 'Add product', 'Select product to add...', products, newItem) : '')}

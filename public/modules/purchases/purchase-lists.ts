@@ -15,7 +15,7 @@ export interface PurchaseStart {
 
 /** What the business has to choose from. */
 export interface Lists {
-  readonly suppliers: readonly Choice[];
+  readonly suppliers: Choice[];
   readonly products: Choice[];
   readonly services: readonly Choice[];
   readonly accounts: readonly Choice[];
@@ -36,7 +36,8 @@ export async function readLists(dialog: Dialog, { isDirect, instruction }: Purch
     instruction?.initial_payment ? dialog.get('/payment-sources') : [],
   ]);
   return {
-    ...{ suppliers, services, accounts, taxes, locations },
+    ...{ services, accounts, taxes, locations },
+    suppliers: [...suppliers],
     products: [...products],
     sources: validators.array(sources, 'GET /payment-sources').map(readSource),
   };

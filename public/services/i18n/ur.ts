@@ -11829,5 +11829,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Record the export digest and how the answer was delivered first.':
     'پہلے نقل کا نشان اور جواب پہنچانے کا طریقہ لکھیں۔',
   'Another retention policy holds on some of these days.': 'ان میں سے کچھ دنوں پر دوسرا اصول لاگو ہے۔',
+  'The cash of this business is in its books, but its accounts are not listed here yet. The owner or accountant lists them on this page.':
+    'کاروبار کا نقد کھاتوں میں موجود ہے، مگر اس کے اکاؤنٹ ابھی یہاں درج نہیں۔ مالک یا اکاؤنٹنٹ انہیں اسی صفحے پر درج کرتا ہے۔',
   'Fill in "{field}" first.': 'پہلے "{field}" بھریں۔',
 });

@@ -1,5 +1,6 @@
 import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
+import { pageOf } from '../../shared/pages.ts';
 import { publish } from '../../shared/publish.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { onRelease, type ReleaseEvent } from '../../shared/release-events.ts';
@@ -45,6 +46,14 @@ const RECORD_PAGE = 'selectedrecord';
 const WORKSPACE = '#/workspace/';
 const MOST_KEPT = 128;
 
+const FORM = 'action=new';
+
+/** The screen over which an address opens a form. After a reload, or the lock, nobody asks for the form again. */
+function withoutForm(hash: string): string {
+  const page = hash.startsWith(WORKSPACE) ? pageOf(hash.slice(WORKSPACE.length)) : undefined;
+  return page?.path && page.params === FORM ? `#${page.path}` : hash.replace(new RegExp(`\\?${FORM}$`), '');
+}
+
 export function createSearchNavigation(
   { random, timers, page: events }: Platform,
   { context, generation, authenticated, searchInput, show, home, initialHash }: SearchNavigationOptions,
@@ -60,6 +69,7 @@ export function createSearchNavigation(
   let drawn = '';
   let isInitialPending = true;
   const wasReached = marks().dodevaVhellPage?.previous ?? false;
+  const wasShown = marks().dodevaVhellPage !== undefined;
 
   listen(events, 'popstate', draw);
   listen(events, 'hashchange', draw);
@@ -155,8 +165,9 @@ export function createSearchNavigation(
       replace({ zarlenRecordDestination: stamp() }, 'hash' in destination ? destination.hash : initialHash);
       show(destination);
     } else if (initialHash.startsWith('#/')) {
-      replace({}, initialHash);
-      home(null, initialHash);
+      const address = wasShown ? withoutForm(initialHash) : initialHash;
+      replace({}, address);
+      home(null, address);
     }
     noteShown(wasReached);
     drawn = place();
