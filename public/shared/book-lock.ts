@@ -33,6 +33,17 @@ export interface SealedRun {
   }[];
 }
 
+/** Records of the browser's database that each hold a sealed value. */
+export interface StoredRecords {
+  readonly database: string;
+  readonly store: string;
+  readonly records: readonly {
+    readonly at: IDBValidKey;
+    /** The storage key for which it was sealed. */
+    readonly place: string;
+  }[];
+}
+
 /** Seals with the key that it was given, whatever has become of the lock since. */
 export interface HeldKey {
   /** Of a value, whose store holds bytes as they are, the caller has the JSON text. */
@@ -68,6 +79,8 @@ export interface BookLock {
    * `openBytes` does.
    */
   openRuns(runs: readonly SealedRun[]): Promise<Bytes[]>;
+  /** As `open` for many records that need not be read before. A failure says nothing of them: `open` does. */
+  openRecords(stored: StoredRecords): Promise<unknown>[];
   /**
    * The key of the open book, for its last save after its business was let go. Null when there is none to seal with;
    * fails with `BOOK_LOCKED` while the book is locked.

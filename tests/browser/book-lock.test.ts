@@ -62,6 +62,34 @@ test('a large sealed book opens beside the page, in its order and not with a byt
   });
 });
 
+test('a large book that lies in parts comes back whole, also where no worker reads it', async ({ shop }) => {
+  const page = await shop.open({ signedIn: false, shell: false });
+  const read = await page.evaluate(async () => {
+    await ZarlenBookLock?.configure('lock-test');
+    await ZarlenBookLock?.setPin('482916');
+    const rows = Array.from({ length: 1_700 }, (_, at) => ({ c: `G${at}`, n: `چائے — ${at}`, lines: [{ q: at }] }));
+    const book = { v: 1, data: { items: rows, banks: [] } };
+    await ZarlenVault?.save('book', book);
+    const isSame = async () => JSON.stringify((await ZarlenVault?.load('book'))?.payload) === JSON.stringify(book);
+    const workers: Worker[] = [];
+    const Real = Worker;
+    globalThis.Worker = class extends Real {
+      constructor(...given: ConstructorParameters<typeof Real>) {
+        super(...given);
+        workers.push(this);
+      }
+    };
+    const beside = await isSame();
+    globalThis.Worker = class extends Real {
+      constructor() {
+        super(URL.createObjectURL(new Blob(['postMessage(null)'], { type: 'text/javascript' })));
+      }
+    };
+    return { beside, workers: workers.length > 0, inPage: await isSame() };
+  });
+  expect(read).toEqual({ beside: true, workers: true, inPage: true });
+});
+
 test('two tabs that keep a person’s first drafts at once agree on one key, which never leaves the browser', async ({
   shop,
 }) => {

@@ -63,8 +63,11 @@ export async function decrypt(key: CryptoKey, iv: Bytes, kind: keyof typeof LABE
 export const sealedAs = (kind: keyof typeof LABELS, place: string, iv: string) =>
   algorithm(fromBase64(iv), kind, place);
 
+/** What ties something sealed to its kind and its place. */
+export const labelOf = (kind: keyof typeof LABELS, place: string) => new TextEncoder().encode(LABELS[kind] + place);
+
 const algorithm = (iv: Bytes, kind: keyof typeof LABELS, place: string): AesGcmParams => ({
   name: 'AES-GCM',
   iv,
-  additionalData: new TextEncoder().encode(LABELS[kind] + place),
+  additionalData: labelOf(kind, place),
 });

@@ -7,6 +7,7 @@ import { publish } from '../../shared/publish.ts';
 import { decrypt, encrypt, importBookKey, unwrapKey, wrapKey } from './book-lock-key.ts';
 import { createLockRecords, type LockRecord, PinRefused } from './book-lock-record.ts';
 import { openPieces } from './open-pieces.ts';
+import { openRecords } from './open-records.ts';
 
 /** The business whose book is selected. Selecting another one makes a new object, so that late answers find out. */
 interface Selection {
@@ -233,6 +234,7 @@ export function createBookLock(platform: Platform): BookLock {
       const key = bookKey();
       return (await Promise.all(runs.map((run) => openPieces(key, run)))).flat();
     },
+    openRecords: (stored) => openRecords(bookKey(), stored),
     holdKey() {
       if (!sealing() && !locked()) return null;
       const key = bookKey();

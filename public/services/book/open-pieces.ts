@@ -1,5 +1,6 @@
 import type { Bytes, SealedRun } from '../../shared/book-lock.ts';
 import { sealedAs } from './book-lock-key.ts';
+import { startWorker } from './start-worker.ts';
 
 interface Task {
   readonly algorithm: AesGcmParams;
@@ -48,8 +49,7 @@ async function openAll({ key, bytes, tasks }: Work): Promise<ArrayBuffer[]> {
 function openBeside(work: Work): Promise<readonly ArrayBuffer[]> {
   const script = `const open = ${openAll};
     onmessage = ({ data }) => open(data).then((opened) => postMessage(opened, opened), () => postMessage(null));`;
-  const address = URL.createObjectURL(new Blob([script], { type: 'text/javascript' }));
-  const worker = new Worker(address);
+  const { worker, stop } = startWorker(script);
   const answer = new Promise<readonly ArrayBuffer[]>((resolve, reject) => {
     const fail = () => reject(new Error('The pieces did not open'));
     worker.onmessage = ({ data }: MessageEvent<Opened>) => (data ? resolve(data) : fail());
@@ -57,8 +57,5 @@ function openBeside(work: Work): Promise<readonly ArrayBuffer[]> {
     worker.onmessageerror = fail;
     worker.postMessage(work);
   });
-  return answer.finally(() => {
-    worker.terminate();
-    URL.revokeObjectURL(address);
-  });
+  return answer.finally(stop);
 }

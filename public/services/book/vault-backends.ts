@@ -4,7 +4,7 @@ import { answerOf, indexedStore } from '../../platform/indexed-store.ts';
 import { type AppFiles, isMissing } from '../../platform/phone-bridge.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { toBase64 } from '../../shared/base64.ts';
-import type { Bytes, SealedValue } from '../../shared/book-lock.ts';
+import type { Bytes, SealedValue, StoredRecords } from '../../shared/book-lock.ts';
 import { listen } from '../../shared/events.ts';
 import type { VaultBackend } from '../../shared/vault.ts';
 
@@ -41,6 +41,8 @@ interface Place {
 
 /** One that holds a whole book with ease, also in parts. */
 export interface Backend extends Place {
+  /** Where workers find the parts by themselves, each under the key of its record and its name. */
+  readonly stored?: Pick<StoredRecords, 'database' | 'store'>;
   /** With `parts` it keeps these and no others; fails with `PartsGone`, and changes nothing, when one is missing. */
   put(key: string, record: VaultRecord, parts?: RecordParts): Promise<void>;
   /** One after the other as they are read, each with its own wait. */
@@ -54,6 +56,7 @@ export interface LazyBackend extends Place {
 
 /** Writing a whole book to local storage blocks the page, so it happens only so often. */
 const LS_MIN_INTERVAL_MS = 15_000;
+const VAULT = 'dodevav_vault';
 const KV = 'kv';
 const PARTS_AT_ONCE = 8;
 /** Stands between the key of a record and the name of its part, where both make one file name. */
@@ -66,7 +69,7 @@ export function durableBackends(platform: Platform): Backend[] {
 }
 
 function indexedBackend({ timers }: Platform): Backend {
-  const store = indexedStore(timers, { name: 'dodevav_vault', stores: { [KV]: {} } });
+  const store = indexedStore(timers, { name: VAULT, stores: { [KV]: {} } });
   /** A store that didn't open once is left alone: each try could hold up a save for seconds. */
   let opened: Promise<unknown> | undefined;
 
@@ -80,6 +83,7 @@ function indexedBackend({ timers }: Platform): Backend {
 
   return {
     name: 'indexeddb',
+    stored: { database: VAULT, store: KV },
     async put(key, record, parts) {
       let added = [...(parts?.added ?? [])];
       // The page stands still while the browser takes a record: many go by turns, and count only with the last ones.

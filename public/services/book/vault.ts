@@ -240,9 +240,17 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
       return { found: false, locked: true, payload: null, from, saved_at };
     }
     const place = durable.find(({ name }) => name === from);
+    /** Those of a sealed book are opened beside the page, as far as there are workers for it. */
+    function partsIn({ stored, getParts }: Backend, names: readonly string[]): Promise<unknown>[] {
+      const inPage = (some: readonly string[]) =>
+        getParts(key, some).map(async (part, at) => open(partKey(key, some[at] ?? ''), await part));
+      if (!stored || !('sealed' in record) || !lock || !globalThis.Worker) return inPage(names);
+      const records = names.map((name) => ({ at: [key, name], place: partKey(key, name) }));
+      return lock.openRecords({ ...stored, records }).map((rows, at) => rows.catch(() => inPage([names[at] ?? ''])[0]));
+    }
     const payload = await wholeOf(key, await open(key, record), (names) =>
       place
-        ? place.getParts(key, names).map(async (part, at) => open(partKey(key, names[at] ?? ''), await part))
+        ? partsIn(place, names)
         : names.map(async (name) => kept?.parts.find((part) => part.name === name)?.copies.map((row) => ({ ...row }))),
     );
     const isEverywhere = place && durable.every(({ name }) => !missing.includes(name) && !stale.includes(name));
