@@ -32,6 +32,8 @@ test('an appointment is prepared for the very customer, time and person that wer
     ['book Sana Khan for a facial with Hina tomorrow at 4', made],
     ['book facial for Sana Khan with Hina tomorrow at 4', made],
     ['sana khan ko kal 4 baje facial hina ke saath book karo', made],
+    ['book Sana Khan tomorrow at 4 facial hina', made],
+    ['book Sana Khan tomorrow at 4 hina facial', made],
     ['book Ali with Nida friday 11 for 30 minutes', { customer_id: ali, staff_id: nida, duration_minutes: 30 }],
     ['book Sana for a facial with Hina tomorrow at 4', { requirements: ['Choose the customer.'] }],
     ['book Ali for a facial tomorrow at 4', { requirements: ['Choose who does it.'] }],

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { businessDaySpan } from '../../packages/shared/business-day.ts';
+import { atBusinessTime, businessDaySpan } from '../../packages/shared/business-day.ts';
 
 test.each([
   ['Asia/Karachi', '2026-03-11', '2026-03-10T19:00', '2026-03-11T18:59'],
@@ -11,4 +11,15 @@ test.each([
 ])('in %s the %s lasts from %s to %s', (timezone, day, first, last) => {
   const { start, end } = businessDaySpan(day, timezone);
   expect([start.toISOString(), end.toISOString()]).toEqual([`${first}:00.000Z`, `${last}:59.999Z`]);
+});
+
+test.each([
+  ['Asia/Karachi', '2026-12-29T16:00', '+05:00'],
+  ['Asia/Kathmandu', '2026-12-29T00:10', '+05:45'],
+  ['America/New_York', '2026-11-01T00:30', '-04:00'],
+  ['America/New_York', '2026-11-01T09:00', '-05:00'],
+  ['Europe/London', '2026-03-29T00:30', '+00:00'],
+  ['Europe/London', '2026-03-29T02:30', '+01:00'],
+])('the clocks of %s show %s at %s', (timezone, shown, offset) => {
+  expect(atBusinessTime(shown, timezone)).toBe(`${shown}:00${offset}`);
 });

@@ -10796,8 +10796,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'ایک دن اور ایک وقت بتائیں، مثلاً "کل شام 4 بجے" یا "1 جنوری صبح 11 بجے"۔',
   'Say one appointment at a time, with one customer and one service.':
     'ایک وقت میں ایک ہی بکنگ بتائیں، ایک گاہک اور ایک خدمت کے ساتھ۔',
-  'Say whether this is a new appointment or one that is moved, for example "book Sana" or "move Sana\'s appointment".':
-    'بتائیں کہ بکنگ نئی ہے یا پرانی کا وقت بدلنا ہے، مثلاً "ثنا کو بک کریں" یا "ثنا کی بکنگ شفٹ کریں"۔',
+  'Say whether the appointment is new, moved or cancelled, for example "book Sana" or "move Sana\'s appointment".':
+    'بتائیں کہ بکنگ نئی ہے، اس کا وقت بدلنا ہے یا منسوخ کرنی ہے، مثلاً "ثنا کو بک کریں" یا "ثنا کی بکنگ شفٹ کریں"۔',
   'Say one thing that is to be done, without "not", "or" and "if", for example "cancel Sana\'s appointment".':
     'ایک ہی کام بتائیں جو کرنا ہے، "نہیں"، "یا" اور "اگر" کے بغیر، مثلاً "ثنا کی بکنگ منسوخ کریں"۔',
   'Write a colon behind the name, for example "new job for Bilal: AC repair 2 hours at 1500".':

@@ -7,8 +7,8 @@ import { ASK_WORK, isDoubtful, isQuestion, withoutCourtesy, workSentence } from 
 
 export const ASK_TIME = 'Say one day and one time, for example "tomorrow at 4 pm" or "1 january 11 am".';
 const ASK_ONE_BOOKING = 'Say one appointment at a time, with one customer and one service.';
-const ASK_NEW =
-  'Say whether this is a new appointment or one that is moved, for example "book Sana" or "move Sana\'s appointment".';
+const ASK_STEP =
+  'Say whether the appointment is new, moved or cancelled, for example "book Sana" or "move Sana\'s appointment".';
 
 /**
  * "Book Sana for a facial with Hina tomorrow at 4", "move Sana's appointment to friday 11", "cancel Ali's booking". Unlike
@@ -21,6 +21,7 @@ export function readBooking({ original, text, today }: Sentence, timezone: strin
   const isNamed = reference !== undefined || BOOKING.test(said);
   if (MONEY.test(said) || SHOWN.test(said) || isQuestion(original) || (!isNamed && !BOOKS.test(said))) return null;
   const rest = said.replace(REFERENCE, ' ').replace(/\s+/g, ' ').trim();
+  if (KEPT.test(said)) return isNamed ? ASK_STEP : null;
   const read = CANCELS.test(said) ? cancelled : MOVES.test(said) ? moved : booked;
   const answer = read({ original, text: rest, today }, timezone, isNamed);
   if (answer === null || typeof answer === 'string') return answer;
@@ -33,7 +34,9 @@ const BOOKING = /(?<=^|\s)(?:appointment|booking)(?=$|\s)/;
 const REFERENCE =
   /(?<=^|\s)(?:(?:the )?(?:appointment|booking) )?(apt-\d+)(?=$|\s)|(?<=^(?:cancel|reschedule|move) (?:the )?)(?:appointment|booking)(?: (?:no\.?|number))? ?#?(\d+)(?=$| to )/;
 const BOOKS = /^(?:book|schedule|reserve|reschedule) (?!\d)|^move \S+_ to | book$/;
-const CANCELS = /(?<=^|\s)cancel(?=$|\s)/;
+const CANCELS = /(?<=^|\s)cancel(?=$|\s)|^(?:delete|remove|drop) /;
+/** What becomes of it on the day is noted on its page. */
+const KEPT = /^(?:mark|confirm) |(?<=^|\s)(?:completed|started|confirmed|arrived|no show|noshow)(?=$|\s)/;
 const MOVES = /(?<=^|\s)reschedule(?=$|\s)|^(?:move|change|push|bring|transfer) /;
 const MONEY =
   /(?<=^|\s)(?:received?|recvd|recd|paid|pay|payment|sold|bought|refund(?:ed)?|spent|kharch|mile|advance|deposit|rs|rupay|rupees|expense|bill|invoice|job|record|debit|credit)(?=$|\s)/;
@@ -55,7 +58,7 @@ const booked: Read = ({ original, text, today }, timezone, isNamed) => {
   if (/\d/.test(when.text)) return isNamed ? ASK_TIME : null;
   if (!people) return ASK_ONE_BOOKING;
   const { isOwned, staff, item } = people;
-  if (isOwned && !staff && !item && !/(?<=^|\s)(?:book|new|schedule|make|fix)(?=$|\s)/.test(text)) return ASK_NEW;
+  if (isOwned && !staff && !item && !/(?<=^|\s)(?:book|new|schedule|make|fix)(?=$|\s)/.test(text)) return ASK_STEP;
   return {
     ...commandOf('service.booking', original, people),
     service: { ...serviceOf(original, people), starts_at: startText(when, timezone), duration_minutes: when.minutes },
@@ -158,7 +161,7 @@ const BEHIND = new Map<string, Said['role']>([
 const GENERAL = new Set(
   `book booked schedule reserve fix set make create add new give arrange put get appointment booking cancel slot service
 the an please up in on at time kar karo hain hai , : § mein to wants want needs chahiye chahye customer client gahak
-dena deni lena leni karna karni rakhna rakhni rahi raha rahe di wali wala his her their my our uski uska inki unki mera meri`.split(
+dena deni lena leni karna karni rakhna rakhni rahi raha rahe di wali wala delete remove drop is was been has this his her their my our uski uska inki unki mera meri`.split(
     /\s+/,
   ),
 );

@@ -37,9 +37,9 @@ const SATURDAY = 'haft[aeiy]+|sanichar|ہفت[ہے]';
 const NEXT = '(?:(next|agl[aeiy]+|اگل[ےاہی])|this|is|coming|اس)';
 
 const PARTS: readonly (readonly [part: 'am' | 'noon' | 'pm' | 'night', words: RegExp])[] = [
-  ['am', named('(?:(?:in )?the )?(?:subh?ah?|savere|morning|صبح)')],
-  ['noon', named('(?:(?:in )?the )?(?:d[ou]p[ae]*h[ae]*r|afternoon|دوپہر)')],
-  ['pm', named('(?:(?:in )?the )?(?:shaa?m|evening|شام)')],
+  ['am', named('(?:(?:in )?(?:the|this) )?(?:subh?ah?|savere|morning|صبح)')],
+  ['noon', named('(?:(?:in )?(?:the|this) )?(?:d[ou]p[ae]*h[ae]*r|afternoon|دوپہر)')],
+  ['pm', named('(?:(?:in )?(?:the|this) )?(?:shaa?m|evening|شام)')],
   ['night', named('(?:at )?(?:the )?(?:raa?t|night|رات)')],
 ];
 
@@ -63,7 +63,8 @@ export function comingTime(sentence: string, today: string): ComingTime {
   const parts: string[] = [];
   const counted = withCounts(sentence)
     .replace(/(?<=^|\s)half past (\d{1,2})(?=$|\s)/g, '$1:30')
-    .replace(/(?<=^|\s)tonight(?=$|\s)/g, 'today night');
+    .replace(/(?<=^|\s)tonight(?=$|\s)/g, 'today night')
+    .replace(/(?<=^|\s)(?:this|is) (?=morning|afternoon|evening|sha+m|subah)/g, 'today ');
   const isShifted = SHIFTED.test(counted);
   const { minutes, rate, ...worked } = workedTime(counted);
   let { text } = worked;

@@ -89,7 +89,7 @@ function readInvoice({ original, text, today }: Sentence): Answer {
   const said = withoutCourtesy(dayless);
   const groups = INVOICED.map((words) => words.exec(said)?.groups).find(Boolean);
   const job = groups && jobOf(original, groups);
-  if (!job) return /^(?:invoice|bill) (?:.* )?job /.test(said) ? ASK_JOB : null;
+  if (!job) return /^(?:invoice|bill) (?:.* )?job(?: |$)/.test(said) ? ASK_JOB : null;
   const [date = null] = days;
   if (days.length > 1 || (days.length === 1 && (date === null || date > today))) return ASK_DAY;
   return { ...blankCommand('service.jobinvoice'), ...job, date };

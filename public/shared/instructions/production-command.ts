@@ -49,14 +49,14 @@ const commandOf = (operation: Operation, manufacturing: Command['manufacturing']
 
 // What an order has cost
 
-const LABOUR = /(?<=^|\s)(?:labou?r|mazdoo?ri|مزدوری|لیبر)(?=$|\s)/;
+const LABOUR = /(?<=^|\s)(?:labou?r|mazdoo?ri|kaam|مزدوری|لیبر|کام)(?=$|\s)/;
 const OVERHEAD = /(?<=^|\s)(?:overheads?|اوور ہیڈ)(?=$|\s)/;
 const BASIS =
   /(?<=^|\s)(\d[\d,]*(?:\.\d+)?)(?: (?:machine|labou?r|working|units?|pieces?|pcs|hours?|of))* (?:at|@|par|by|x) (?:rs )?(\d[\d,]*(?:\.\d+)?)(?=$|\s)/;
 const REVERSED =
   /^(?:please )?(?:reverse|take back)(?: (?:the|last|latest|production))* (?:completion|finished goods|completed goods)$/;
 const LITTLE =
-  /^(?:(?:please|book|add|record|apply|post|charge|the|of|for|on|to|and|ka|ki|ke|par|hain|karo|kar|do|work|:) ?)*$/;
+  /^(?:(?:please|booked|book|added|add|recorded|record|cost|hua|apply|post|charge|the|of|for|on|to|and|ka|ki|ke|par|hain|karo|kar|do|work|:) ?)*$/;
 const ASK_LABOUR =
   'Say the time worked and what an hour costs, for example "90 minutes labour on MO-501 at 300 an hour".';
 const ASK_OVERHEAD = 'Say the quantity and the rate, for example "overhead on MO-501 20 units at 15".';

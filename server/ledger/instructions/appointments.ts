@@ -120,11 +120,16 @@ function sortOut(preparation: Preparation, services: readonly Named[], staff: re
   if (!both || isOne(both, said ? staff : services)) return;
   const words = both.split(' ');
   for (const at of words.keys()) {
-    const [item, name] = [words.slice(0, at).join(' '), words.slice(at).join(' ')];
-    if (!isOne(item, services) || !isOne(name, staff)) continue;
-    work.item_name = item;
-    command.service = { ...command.service, staff_name: name };
-    return;
+    const [first, second] = [words.slice(0, at).join(' '), words.slice(at).join(' ')];
+    for (const [item, name] of [
+      [first, second],
+      [second, first],
+    ] as const) {
+      if ((item && !isOne(item, services)) || !isOne(name, staff)) continue;
+      work.item_name = item || null;
+      command.service = { ...command.service, staff_name: name };
+      return;
+    }
   }
 }
 

@@ -26,6 +26,7 @@ book Sana for a facial with Hina => service.booking Sana ~Hina [facial]
 new appointment => service.booking
 book Sana with Hina tomorrow => service.booking Sana ~Hina 2026-12-29
 book Sana with Hina at 3 => service.booking Sana ~Hina 15:00
+book Ali at 6 this evening with Hina for a beard trim => service.booking Ali ~Hina 2026-12-28T18:00 [beard trim]
 
 # Read in two ways
 book Sana with Hina yesterday at 4 => ?
@@ -62,7 +63,9 @@ cancle booking 12 => service.bookingcancel #12
 ali ki booking cancel kar do => service.bookingcancel Ali
 علی کی بکنگ منسوخ کر دیں => service.bookingcancel علی
 dont cancel Ali's booking => ?
+delete Ali's booking => service.bookingcancel Ali
 cancel Ali's booking and Sana's booking => ?
+mark Ali's appointment as completed => ?
 
 # Jobs
 new job for Bilal: AC repair 2 hours at 1500 => service.jobcreate Bilal [2 AC repair @1500]
