@@ -109,7 +109,14 @@ test('what lacks is said, and nobody learns of wages who may not see them', asyn
   expect(early.alternative).toMatchObject({ operation: 'expense.create', total: '5000' });
   expect(await review(owner, 'paid 5000 to Sana')).toMatchObject({ alternative: { operation: 'payroll.advance' } });
 
-  await postFebruary(owner);
+  const { id } = await postFebruary(owner);
+  await owner.post(`/payroll/runs/${id}/pay`, {
+    ...{ amount_minor: '8100000', payment_date: '2026-03-01', from_account: 'cash' },
+  });
+  // Whoever posts wages would count them twice.
+  expect(await review(owner, 'paid salary 5000 to Sana')).toMatchObject({
+    alternative: { operation: 'payroll.advance' },
+  });
   const cashier = await server.hire(owner, 'cashier');
   const { command } = await owner.post('/ai-entry/commands', { text: 'paid salary 5000 to Ali' });
   await expect(cashier.post('/ai-entry/commands/prepare', { command, selections: {} })).rejects.toMatchObject({

@@ -1,4 +1,4 @@
-import { fieldsOf, isText } from '../../services/values/answer-reading.ts';
+import { type Fields, fieldsOf, isText } from '../../services/values/answer-reading.ts';
 import type { Command } from '../../shared/instructions/command.ts';
 import type { Adapter, Operation } from '../../shared/instructions/workflows.ts';
 import type { DraftTerms, Term } from './draft-editor.ts';
@@ -125,7 +125,9 @@ const PAYROLL: DraftTerms = {
   needs: 'payroll',
   // What was left open is shown as it goes to the form.
   begin(edited, { draft }) {
-    const { amount, ...proposed } = fieldsOf(draft ?? {});
+    // Where nothing else was said it is cash.
+    const usual = pays(edited) && !edited.settlement ? { source: 'cash' } : {};
+    const { amount, ...proposed }: Fields = { ...usual, ...fieldsOf(draft) };
     if (isText(amount)) edited.total ??= amount;
     for (const name of ['period_start', 'period_end', 'source'] as const) {
       const value = proposed[name];

@@ -130,7 +130,6 @@ function findParts(preparation: Preparation): Parts | undefined {
     if (!chosen) return undefined;
     // From now on it stands in its field.
     command.total = chosen.id;
-    command.paid = null;
   }
   const principal = preparation.figure(command.total);
   if (!principal || (principal === '0' && interest === '0')) return preparation.need('Say the amount.');

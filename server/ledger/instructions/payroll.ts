@@ -189,8 +189,9 @@ function findRun(preparation: Preparation): OpenRun | undefined {
   const rows = open.filter(({ id }) => !name || findNamed(name, paidIn(call, id)).likely.length > 0);
   if (rows.length === 0) {
     preparation.workflow = { ...workflow, adapter: 'workflow' };
-    // Who keeps wages by hand has nothing posted.
-    if (command.lines.length > 0) told.alternative = { ...command, operation: 'expense.create' satisfies Operation };
+    // Who posts no wages enters what was paid as an expense; whoever does would count it twice.
+    const other: Operation = listRuns(call).length > 0 ? 'payroll.advance' : 'expense.create';
+    if (command.lines.length > 0) told.alternative = { ...command, operation: other };
     return preparation.need(open.length > 0 ? NOT_IN_RUN : NOTHING_DUE);
   }
   const likely = rows.filter(({ start }) => !from || start === from);
