@@ -35,6 +35,10 @@ test('an appointment is prepared for the very customer, time and person that wer
     ['book Sana Khan tomorrow at 4 facial hina', made],
     ['book Sana Khan tomorrow at 4 hina facial', made],
     ['book Ali with Nida friday 11 for 30 minutes', { customer_id: ali, staff_id: nida, duration_minutes: 30 }],
+    [
+      'book Ali for a facial with Hina today at 10',
+      { requirements: [expect.stringContaining('This time has passed')] },
+    ],
     ['book Sana for a facial with Hina tomorrow at 4', { requirements: ['Choose the customer.'] }],
     ['book Ali for a facial tomorrow at 4', { requirements: ['Choose who does it.'] }],
     ['book Ali with Hina tomorrow at 4', { requirements: ['Say how many whole minutes it takes, at most a day.'] }],

@@ -10786,6 +10786,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'No particular service': 'کوئی خاص خدمت نہیں',
   'Say how many whole minutes it takes, at most a day.':
     'پورے منٹوں میں بتائیں کہ کتنا وقت لگے گا، زیادہ سے زیادہ ایک دن۔',
+  'This time has passed. Say one that is still to come.': 'یہ وقت گزر چکا ہے۔ آنے والا وقت بتائیں۔',
   'Say which service.': 'بتائیں کہ کون سی خدمت ہے۔',
   'Say the price of each service.': 'ہر خدمت کی قیمت بتائیں۔',
   'An invoice is dated today at the latest.': 'بل کی تاریخ آج کے بعد کی نہیں ہو سکتی۔',

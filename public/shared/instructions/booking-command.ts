@@ -132,38 +132,24 @@ interface Said {
   readonly isThing: boolean;
 }
 
-const ROLES = new Map<string, Said['role']>([
-  ...([
-    ['for', 'for'],
-    ['of', 'of'],
-    ['with', 'with'],
-    ['under', 'with'],
-    ['from', 'with'],
-  ] as const),
+/** English says it before the words, Urdu behind them. */
+const BEFORE = new Map<string, Said['role']>([
+  ['for', 'for'],
+  ['of', 'of'],
+  ...'with under from'.split(' ').map((word) => [word, 'with'] as const),
 ]);
 const BEHIND = new Map<string, Said['role']>([
-  ...([
-    ['ko', 'whom'],
-    ['ne', 'whom'],
-    ['keliye', 'for'],
-    ['ka', 'of'],
-    ['ki', 'of'],
-    ['ke', 'of'],
-    ['kay', 'of'],
-    ['k', 'of'],
-  ] as const),
-  ...([
-    ['with_', 'with'],
-    ['se', 'with'],
-  ] as const),
+  ['keliye', 'for'],
+  ...'ko ne'.split(' ').map((word) => [word, 'whom'] as const),
+  ...'ka ki ke kay k'.split(' ').map((word) => [word, 'of'] as const),
+  ...'with_ se'.split(' ').map((word) => [word, 'with'] as const),
 ]);
 /** They tell nothing of who and what. */
 const GENERAL = new Set(
   `book booked schedule reserve fix set make create add new give arrange put get appointment booking cancel slot service
 the an please up in on at time kar karo hain hai , : § mein to wants want needs chahiye chahye customer client gahak
-dena deni lena leni karna karni rakhna rakhni rahi raha rahe di wali wala delete remove drop is was been has this his her their my our uski uska inki unki mera meri`.split(
-    /\s+/,
-  ),
+dena deni lena leni karna karni rakhna rakhni rahi raha rahe di wali wala delete remove drop is was been has this
+his her their my our uski uska inki unki mera meri`.split(/\s+/),
 );
 
 /** For whom, with whom and what; nothing where several are named. */
@@ -194,7 +180,7 @@ function phrasesIn(text: string): readonly Said[] {
     [role, words, isThing] = ['object', [], false];
   };
   for (const token of text.replace(/[,;]/g, ' , ').split(/\s+/)) {
-    const [before, behind] = [ROLES.get(token), BEHIND.get(token)];
+    const [before, behind] = [BEFORE.get(token), BEHIND.get(token)];
     if (behind) close(behind);
     else if (before) {
       close();

@@ -85,7 +85,7 @@ export function comingTime(sentence: string, today: string): ComingTime {
     const written = (own: string) => `${own}-${month.padStart(2, '0')}-${date.padStart(2, '0')}`;
     const own = written(year ? year.padStart(4, '20') : today.slice(0, 4));
     const coming = !year && own < today ? written(String(Number(today.slice(0, 4)) + 1)) : own;
-    days.push(isCalendarDay(coming) ? coming : null);
+    days.push(isCalendarDay(coming) && coming >= today ? coming : null);
   };
   take(named(String.raw`(\d{4})-(\d{2})-(\d{2})`), (year, month, date) => calendar(date, month, year));
   take(named(String.raw`(\d{1,2})[/-](\d{1,2})(?:[/-](\d{4}|\d{2}))?`), calendar);
@@ -108,10 +108,9 @@ export function comingTime(sentence: string, today: string): ComingTime {
   for (const hours of HOURS) {
     take(hours, (hour = '', minute = '00', half) => times.push(clock(hour, minute, half ? `${half}m` : parts[0])));
   }
-  const [one, other] = [days, times].map((found) => found[0] ?? null);
   return {
     text: text.trim(),
-    ...{ day: one ?? null, time: other ?? null, minutes },
+    ...{ day: days[0] ?? null, time: times[0] ?? null, minutes },
     isUnclear:
       isShifted ||
       rate !== null ||

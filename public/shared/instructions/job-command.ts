@@ -159,7 +159,7 @@ function lineOf(part: string, original: string): CommandLine | undefined {
   if (minutes !== null && count === null) return undefined;
   const quantity = count ?? '1';
   // Nobody does so much of anything in one job.
-  if (!total && !rate) rate = take(String.raw`(\d[\d,]{2,}(?:\.\d+)?)$`.replace('$', '(?=$)'));
+  if (!total && !rate) rate = take(String.raw`(\d[\d,]{2,}(?:\.\d+)?)$`);
   if (/\d/.test(text) || !/\p{L}/u.test(text) || (total && rate)) return undefined;
   const unit_price = total ? priceOfOne(total, quantity) : rate;
   if (total && !unit_price) return undefined;

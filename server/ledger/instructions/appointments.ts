@@ -140,7 +140,9 @@ function startOf(preparation: Preparation, known: string | null = null): string 
   const { timezone } = call.tenant;
   const keep = (starts_at: string) => {
     command.service = { ...command.service, starts_at };
-    return starts_at;
+    // "Today at 10" may be said in the afternoon.
+    const isPast = Date.parse(starts_at) < call.now.getTime() - HOUR;
+    return isPast ? preparation.need('This time has passed. Say one that is still to come.') : starts_at;
   };
   if (ABSOLUTE.test(said) && !Number.isNaN(Date.parse(said))) return keep(businessTime(new Date(said), timezone));
   const { day, time, text, isUnclear } = comingTime(folded(plainSentence(said)), call.today);
@@ -148,6 +150,7 @@ function startOf(preparation: Preparation, known: string | null = null): string 
   if (!start || !time || isUnclear || /[^\s§]/.test(text)) return preparation.need(ASK_TIME);
   return keep(start);
 }
+const HOUR = 60 * 60_000;
 const ABSOLUTE = /^\d{4}-\d\d-\d\dT\d\d:\d\d(?::\d\d(?:\.\d+)?)?(?:Z|[+-]\d\d:\d\d)$/i;
 
 /** How long it takes: as it was said, or as it usually does. */

@@ -30,6 +30,7 @@ book Ali at 6 this evening with Hina for a beard trim => service.booking Ali ~Hi
 
 # Read in two ways
 book Sana with Hina yesterday at 4 => ?
+book Sana with Hina on 20/12/2026 at 4 => ?
 book Sana with Hina tomorrow at 8 => ?
 book Sana with Hina next friday at 11 => ?
 book Sana with Hina on monday at 11 => ?
