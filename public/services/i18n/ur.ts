@@ -10750,6 +10750,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Review as expense': 'خرچ کے طور پر دیکھیں',
   'Reviewing as an expense…': 'خرچ کے طور پر جانچا جا رہا ہے…',
   'Loan and interest': 'قرض اور سود',
+  'Say how much was paid off and how much was interest, for example "paid 18000 of the loan and 2000 interest".':
+    'بتائیں قرض میں سے کتنا ادا ہوا اور سود کتنا تھا، مثلاً "paid 18000 of the loan and 2000 interest"۔',
   'Choose the production order.': 'پروڈکشن آرڈر چنیں۔',
   'There is no such open production order. Choose it, or correct its number.':
     'ایسا کوئی جاری پروڈکشن آرڈر نہیں۔ اسے چنیں یا نمبر درست کریں۔',

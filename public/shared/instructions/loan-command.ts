@@ -23,7 +23,7 @@ const CALLED = (
     ['interest', 'interest|mark ?up|sood|سود'],
     ['installment', 'instal+ments?|repayments?|qis[ht]t?(?:ein|on)?|qist|emi|قسط(?:یں)?'],
     ['wapis', 'wapis|back|returned|lauta(?:ya|ye|yi)?'],
-    ['wapis diye', 'repaid|repay'],
+    ['wapis diye', 'repaid|repay|utaa?r(?:a|e| diy[ae])|chuka(?:ya|ye| diy[ae])'],
   ] as const
 ).map(([one, words]) => [alone(words), one] as const);
 
@@ -40,13 +40,13 @@ export function readLoan({ original, text }: Sentence): Answer {
     (words, [pattern, one]) => words.replace(pattern, one),
     text.replace(/['’]s?(?=\s|$)/g, ' ka'),
   ).replace(/\bborrowed\b/, 'took loan');
-  if (!/\bloan\b/.test(said)) return null;
+  if (!/\bloan\b/.test(said) || clauseOf(said).verbs.some((verb) => verb === 'sell' || verb === 'buy')) return null;
   // "Installment 20000 interest 2000": either may be the interest.
   if (/\d (?:ka |of )?interest (?:of )?(?:rs )?\d/.test(said)) return ASK_PARTS;
 
   const { amount: interest, how, rest } = interestIn(said);
   const kind = kindOf(rest, interest);
-  if (!kind) return ASK_LENT;
+  if (!kind || (kind === 'borrow' && OWN.test(rest))) return ASK_LENT;
   const told = toldMoney(original, rest.replace(/\b(?:loan|installment|wapis)\b/g, ' '), SOURCES[kind]);
   if (typeof told === 'string') return told;
   const { total, method, source, name } = told;
@@ -68,6 +68,10 @@ const LOAN: Operation = 'liability.journal';
 const PLACES = 4;
 const SCALE = 10n ** BigInt(PLACES);
 
+/** What the owner takes from there is no loan of the business. */
+const OWN =
+  /\bfrom (?:my |our )?(?:shop|till|counter|business|company)\b|\b(?:dukaa?n|gall[ae]|shop|karobar|business) se\b/;
+
 type Kind = 'borrow' | 'repay' | 'interest';
 
 /** How the sentence names the account that the money comes from or goes to. */
@@ -85,6 +89,7 @@ function kindOf(text: string, interest: string | null): Kind | null {
   const subjects = [...phrasesOf(clause, 'ne'), ...(clause.isVerbLast || !verb ? [] : phrasesOf(clause, 'before'))];
   const isOther = subjects.some((words) => !/^(?:(?:i|we|loan|installment|wapis|interest|ka|on|for) ?)+$/.test(words));
   if (!verb && !isBack) return interest ? 'interest' : null;
+  if (verb === 'spend') return interest ? 'interest' : null;
   const isTaken = verb === 'receive' || verb === 'take';
   // "Bilal gave us a loan"
   if (isOther) return isTaken || isBack ? null : 'borrow';

@@ -16,7 +16,7 @@ const ASK_BACK =
 export function readPayroll({ original, text, today }: Sentence): Answer {
   const plain = inOneWord(text);
   // What staff borrow is kept back from their wages.
-  const isLent = /\b(?:staff|salary|recover\w*)\b/.test(plain);
+  const isLent = /\b(?:staff|salary|recover\w*|kaat)\b/.test(plain);
   const wages = { original, text: isLent ? plain.replace(LOANED, 'advance') : plain, today };
   for (const [words, read] of WORK) {
     const answer = words.test(wages.text) ? read(wages) : null;
@@ -105,8 +105,9 @@ function readSalary({ original, text, today }: Wages, said: string): Answer {
 function readAdvance({ original, text }: Wages): Answer {
   const each = KEPT.map((words) => words.exec(text)).find(Boolean);
   const rest = text.replace(each?.[0] ?? '', ' ');
-  if (/\b(?:wapis|returned|repaid|deduct\w*|recover\w*|kaat)\b/.test(rest)) return ASK_BACK;
-  const told = toldMoney(original, rest, OUT_OF);
+  const isBack = each?.index === 0 || /^(?:deduct|recover|kaat)|\b(?:wapis|returned|repaid)\b/.test(rest);
+  if (isBack) return ASK_BACK;
+  const told = toldMoney(original, rest.replace(KEPT_LATER, ' '), OUT_OF);
   if (typeof told === 'string') return told;
   if (!told.total) return ASK_AMOUNT;
   return paid('payroll.advance', told, {
@@ -117,6 +118,9 @@ function readAdvance({ original, text }: Wages): Answer {
 
 /** For those who read it as a cost. */
 const MISSPELT = alone('(?!salar)(?:sall?[ae]r(?:y|ies)|salry)');
+
+/** Without saying how much each time. */
+const KEPT_LATER = /,? ?(?:salary se )?\b(?:recover\w*|deduct\w*|kaat)\b.*$/;
 
 const FIGURE = String.raw`(?:rs )?(\d(?:[\d,]*\d)?)(?: rupay)?`;
 const EACH = '(?:par|per|a|every|each|har) (?:mahine|run|salary)';

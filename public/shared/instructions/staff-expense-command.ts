@@ -32,7 +32,9 @@ export function readStaffExpense({ original, text }: Sentence): Answer {
   const costs = clause.pieces.map(({ words }) => words).filter((words) => words && !staff.includes(words));
   const sources = phrasesOf(clause, 'from', 'by', 'into');
   const [cost = '', ...others] = costs.filter((words) => !sources.includes(words));
-  if (!total || !cost || others.length > 0 || staff.length > 1 || method === 'both') return ASK_ONE;
+  // "Ahmed spent 2000 in the shop"
+  if (!cost) return null;
+  if (!total || others.length > 0 || staff.length > 1 || method === 'both') return ASK_ONE;
   const source = isOwnMoney ? OWED : (sources[0] ?? method ?? (isReimbursed ? 'cash' : null));
   return {
     ...blankCommand('expense.staff'),

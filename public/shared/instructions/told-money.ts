@@ -1,6 +1,7 @@
 import { clauseOf, nameGiven } from './clause.ts';
 import { BEFORE, BEHIND, JOINS, type Role, SILENT, VERBS } from './grammar-words.ts';
 import { methodIn } from './money-command.ts';
+import { WALLET_NAMED, WALLET_SENT, walletIn } from './person-movement.ts';
 import { ASK_AMOUNT, ASK_ONE, amountIn } from './sentence.ts';
 import { spaced } from './words.ts';
 
@@ -18,7 +19,9 @@ const LITTLE = new Set([
   ...[BEFORE, BEHIND, SILENT, VERBS, JOINS].flatMap((words) => [...words.keys()]),
   ...`a an the of his her their its my our this that last back salary staff advance loan interest tax mahine monthly apni
 apna apne is us usa mere hamare please kindly set run kaat karo hai wapis payment new more full ho gaya gayi jo account
-principal asal`.split(/\s+/),
+principal asal expense expenses accrued payable charged raqam amount paise shop business dukan dukaan karobar`.split(
+    /\s+/,
+  ),
 ]);
 
 /** "Meezan Bank" is an account or somebody who lends; "from the bank" only says how it was paid. */
@@ -27,7 +30,8 @@ const joinedBanks = (text: string) =>
 
 /** `through` are the ways in which the sentence names an account. A question where it names several people or amounts. */
 export function toldMoney(original: string, text: string, through: readonly Role[]): ToldMoney | string {
-  const { method, rest } = methodIn(joinedBanks(text));
+  const wallet = walletIn(text);
+  const { method, rest } = methodIn(joinedBanks(text.replace(WALLET_SENT, 'diye').replace(WALLET_NAMED, ' ')));
   if (method === 'both') return ASK_ONE;
   const clause = clauseOf(rest);
   const [sources, names] = [true, false].map((isSource) =>
@@ -43,7 +47,7 @@ export function toldMoney(original: string, text: string, through: readonly Role
     string | null,
     string | null,
   ];
-  return { total, method, source, name };
+  return { total, method, source: source ?? wallet, name };
 }
 
 const withoutLittle = (words: string) =>
