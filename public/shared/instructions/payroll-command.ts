@@ -1,11 +1,11 @@
 import { calendarShift, monthDays } from '../../../packages/shared/calendar-day.ts';
-import { asGiven, clauseOf } from './clause.ts';
+import { asGiven, clauseOf, phrasesOf } from './clause.ts';
 import { blankCommand, type Command } from './command.ts';
 import { namedMonth, URDU_MONTHS } from './days.ts';
 import { LOANED } from './loan-command.ts';
 import { readMoney } from './money-command.ts';
 import { type Answer, ASK_AMOUNT, documentsIn, type Sentence } from './sentence.ts';
-import { type ToldMoney, toldMoney } from './told-money.ts';
+import { type ToldMoney, toldMoney, withoutLittle } from './told-money.ts';
 import { alone, spaced } from './words.ts';
 import type { Operation } from './workflows.ts';
 
@@ -67,14 +67,19 @@ const WORK: readonly (readonly [words: RegExp, read: (wages: Wages) => Answer])[
 /** "Run payroll for november" */
 function readRun({ text, today }: Wages): Answer {
   const { rest, days } = periodIn(text, today);
-  return /\d/.test(rest) ? null : command('payroll.run', days);
+  return isForAll(rest) ? command('payroll.run', days) : null;
 }
 
 /** "Pay salaries": all that is due, through the bank. */
 function readBatch({ original, text }: Wages): Answer {
   const { references, rest } = documentsIn(text);
-  return /\d/.test(rest) ? null : command('payroll.batch', runOf(original, references));
+  return isForAll(rest) ? command('payroll.batch', runOf(original, references)) : null;
 }
+
+/** Neither an amount nor one of the staff is named. */
+const isForAll = (text: string): boolean =>
+  !/\d/.test(text) &&
+  phrasesOf(clauseOf(text.replace(/\bof\b/g, 'for')), 'to', 'for', 'of').every((words) => !withoutLittle(words));
 
 /** "Paid 50000 of SAL-000003" */
 function readRunPaid({ original, text }: Wages): Answer {

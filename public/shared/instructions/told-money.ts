@@ -19,9 +19,8 @@ const LITTLE = new Set([
   ...[BEFORE, BEHIND, SILENT, VERBS, JOINS].flatMap((words) => [...words.keys()]),
   ...`a an the of his her their its my our this that last back salary staff advance loan interest tax mahine monthly apni
 apna apne is us usa mere hamare please kindly set run kaat karo hai wapis payment new more full ho gaya gayi jo account
-principal asal expense expenses accrued payable charged raqam amount paise shop business dukan dukaan karobar`.split(
-    /\s+/,
-  ),
+principal asal expense expenses accrued payable charged raqam amount paise shop business dukan dukaan karobar sab
+tamam all everybody everyone`.split(/\s+/),
 ]);
 
 /** "Meezan Bank" is an account or somebody who lends; "from the bank" only says how it was paid. */
@@ -50,7 +49,8 @@ export function toldMoney(original: string, text: string, through: readonly Role
   return { total, method, source: source ?? wallet, name };
 }
 
-const withoutLittle = (words: string) =>
+/** What may be a name in these words. */
+export const withoutLittle = (words: string): string =>
   spaced(
     words
       .split(' ')

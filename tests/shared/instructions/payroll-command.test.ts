@@ -32,6 +32,10 @@ paid run SAL-000003 => payroll.pay SAL-000003
 pay salaries => payroll.batch
 prepare payment batch for SAL-000003 => payroll.batch SAL-000003
 paid salary to Ali => ?
+pay salary to Ali => ?
+pay salary of Ali => ?
+ali ki tankhwah banao => ?
+run payroll for Ali => ?
 paid salary to Ali and Ahmed 60000 => ?
 ali ki tankhwah deni hai => ?
 
