@@ -134,14 +134,18 @@ const accountOf = (call: Call, { account_id: id, account_code: code }: Line): st
 
 /**
  * A list comes again once its mistakes are mended, and most of it is posted by then. Names the places of those lines, so that
- * the rest can be posted without them. Who enters balances by hand sees what is there.
+ * the rest can be posted without them. An instruction may have been prepared before the same was posted, too.
  */
 function refuseRepeated(call: Call, lines: readonly Line[]): void {
-  if (!lines.some(({ account_code }) => account_code)) return;
+  const isInstructed = Boolean(call.headers.commandReviewId);
+  if (!isInstructed && !lines.some(({ account_code }) => account_code)) return;
   const openings = postedOpenings(call);
+  // Stock comes in by its goods, a few at a time.
+  const others = [OPENING_EQUITY, STOCK].map((code) => accountByCode(call, code));
   const isPosted = (terms: Line) =>
-    terms.account_code &&
-    terms.account_code !== OPENING_EQUITY &&
+    (terms.account_code
+      ? terms.account_code !== OPENING_EQUITY
+      : isInstructed && !others.includes(accountOf(call, terms))) &&
     openings.get(terms.party_id ?? accountOf(call, terms));
   const repeated = lines.flatMap((terms, at) => (isPosted(terms) ? [at] : []));
   if (repeated.length === 0) return;

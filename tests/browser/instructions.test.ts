@@ -89,6 +89,22 @@ const CASES: readonly Case[] = [
     words: 'reimbursed Sana 50 for petrol',
     presses: ['Edit journal and review posting', 'Post Entry', 'Post entry'],
   },
+  {
+    words: 'freezer 85,000 ka liya 5 saal chalega',
+    presses: ['Edit journal and review posting', 'Post Entry', 'Post entry'],
+  },
+  {
+    words: 'register asset freezer 85000 life 5 years',
+    presses: ['Review asset action', 'Review and confirm', 'Confirm asset action'],
+  },
+  {
+    words: 'depreciation for this month',
+    presses: ['Review asset action', 'Review and confirm', 'Confirm asset action'],
+  },
+  {
+    words: 'پہلے سے بینک میں 2 لاکھ تھے',
+    presses: ['Edit journal and review posting', 'Post Entry', 'Post entry'],
+  },
 ];
 
 test('what the review of an instruction shows is what its form posts', async ({ shop }) => {
@@ -145,7 +161,7 @@ async function openShop(owner: Client): Promise<void> {
 /** Sana works there for 30,000 a month. Those of February are posted, and not paid. */
 async function postWages(owner: Client): Promise<void> {
   const modules = (await owner.get('/modules')).filter(({ enabled }: Answer) => enabled).map(({ id }: Answer) => id);
-  await owner.post('/modules/enable', { modules: [...modules, 'payroll'] });
+  await owner.post('/modules/enable', { modules: [...modules, 'payroll', 'advanced-accounting'] });
   const { revision: expected_revision } = await owner.get('/payroll/tax-rules/review');
   await owner.put('/payroll/tax-rules', {
     ...{ jurisdiction: 'default', effective_from: '2026-01-01', tax_year: 2026, expected_revision },

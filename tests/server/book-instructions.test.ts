@@ -80,8 +80,16 @@ test('an opening balance stands on its account or person, and is brought in once
     expect(await said(owner, text), text).toMatchObject({ status: 'needs_clarification' });
   }
 
-  const { draft } = await said(owner, 'Bilal owed me 12000 when I started');
-  await owner.post('/opening-balances', { entry_date: draft.date, lines: draft.lines });
+  // Two devices have the same before them.
+  const reviews = [0, 1].map(() => said(owner, 'Bilal owed me 12000 when I started'));
+  const [post, repeat] = (await Promise.all(reviews)).map(({ draft, command_review_id: id }) => async () => {
+    const body = { entry_date: draft.date, lines: draft.lines };
+    const sent = { method: 'POST', path: '/opening-balances', body, submission_key: id };
+    await owner.post(`/ai-entry/commands/reviews/${id}/confirm`, sent);
+    return owner.post('/opening-balances', body, { 'x-command-review-id': id, 'idempotency-key': id });
+  });
+  await post?.();
+  await expect(repeat?.()).rejects.toMatchObject({ code: 'OPENING_POSTED' });
   for (const text of [
     'Bilal owed me 12000 when I started',
     'opening balance Bilal 9000',
