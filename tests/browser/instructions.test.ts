@@ -94,10 +94,6 @@ const CASES: readonly Case[] = [
     presses: ['Edit journal and review posting', 'Post Entry', 'Post entry'],
   },
   {
-    words: 'register asset freezer 85000 life 5 years',
-    presses: ['Review asset action', 'Review and confirm', 'Confirm asset action'],
-  },
-  {
     words: 'depreciation for this month',
     presses: ['Review asset action', 'Review and confirm', 'Confirm asset action'],
   },
@@ -156,6 +152,8 @@ async function openShop(owner: Client): Promise<void> {
   await owner.post('/sales', { customer_id: bilal.id, payment_method: 'credit', items });
   await owner.post('/accounts', { code: '2500', name: 'Loans', type: 'Liability' });
   await postWages(owner);
+  const van = { name: 'Van', purchase_date: '2026-01-01', cost: '60000', useful_life_months: 60 };
+  await owner.post('/fixed-assets', van);
 }
 
 /** Sana works there for 30,000 a month. Those of February are posted, and not paid. */

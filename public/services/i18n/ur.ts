@@ -10882,6 +10882,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{name}: {money} since {date}.': '{name}: {money}، {date} سے۔',
   'This opening balance is in the book already. Put it right with a journal entry.':
     'یہ ابتدائی بیلنس کھاتے میں پہلے سے موجود ہے۔ اسے جرنل اندراج سے درست کریں۔',
+  'Say "opening balance cash 25000" for the cash with which the book began. The cash of a day is counted when its session begins.':
+    'جس نقد سے کھاتہ شروع ہوا اس کے لیے "opening balance cash 25000" کہیں۔ دن کا نقد سیشن شروع کرتے وقت گنا جاتا ہے۔',
   // The settings page of the business
   'The server gave no answer, so this may not be saved. Save it again when you are online.':
     'سرور سے جواب نہیں ملا، شاید یہ محفوظ نہیں ہوا۔ انٹرنیٹ آنے پر دوبارہ محفوظ کریں۔',

@@ -41,13 +41,20 @@ const ASSET = alone(
   'as (?:an? |our )?(?:fixed )?assets?|(?:an? |our |the )*fixed assets?|assets? ke t[ao]u?r par|(?<=^|^(?:(?:please|i|we|the|an?|new|old|our|nay[ai]|add|register|enter|record|create|bought|purchased|sold|sell|dispose|disposed|of|write|wrote|off|scrap|scrapped) )+)assets?(?: (?:named|called))?|assets?(?= (?:for |rs )?\\d|$)',
 );
 const CREDIT = alone('(?:on )?(?:credit|udh?a+r)(?: (?:par|mein))?');
-const MONEY_OF = alone(
-  '(?:(?:paid )?(?:from|by|in|into|through|via|with|out of) )?(?:(?:the|my|our|shop) )*(?<source>petty cash|cash|naqa?d|(?:\\p{L}+ )?bank|cheque|online|card|jazz ?cash|easy ?pa[iy]sa)(?: (?:transfer|account|payment))?(?: (?:se|mein|paid|received|par))*',
-);
+const FROM = '(?:(?:paid|received) )?(?:from|by|in|into|through|via|with|out of) (?:(?:the|my|our|shop) )*';
+const WAY = '(?: (?:transfer|account|payment))?(?: (?:se|mein|paid|received|par))*';
+/** "Freezer bank se liya": only a bank that is known to be one has its name before that word. */
+const BANKS =
+  '(?:hbl|ubl|mcb|abl|nbp|bop)(?: bank)?|(?:meezan|allied|al ?falah|faysal|askari|habib|js|soneri|punjab|national|islami|sindh) bank';
+const MONEY_OF = [
+  `${FROM}(?<source>petty cash|(?!the |my |our )\\p{L}+ bank)${WAY}`,
+  `(?<source>${BANKS})${WAY}`,
+  `(?:${FROM})?(?<source>petty cash|cash|naqa?d|bank|cheque|online|card|jazz ?cash|easy ?pa[iy]sa)${WAY}`,
+].map(alone);
 
 /** The business's own money, by its name or as cash or bank. */
 function moneyIn(left: PhrasesLeft): string | null {
-  const source = left.take(MONEY_OF)?.source ?? null;
+  const source = left.take(...MONEY_OF)?.source ?? null;
   if (source && /^naqa?d$/.test(source)) return 'cash';
   return source && /^(?:cheque|online|card)$/.test(source) ? 'bank' : source;
 }
@@ -57,6 +64,8 @@ function moneyIn(left: PhrasesLeft): string | null {
 const BOUGHT = alone(
   '(?:(?:have|has|just) )*(?:bought|buy|purchased?|acquired?)|(?:khareed|kharid)\\S*(?: liy[ae])?|liy[ae]|li|mangw\\S*|lagw\\S*|banw\\S*',
 );
+/** Only where it is known to last. "Got 5000 for it" sells it. */
+const PAID_FOR = alone('paid|spent|got(?= (?:an?|the|new|our) )');
 const OWN_USE = alone(
   '(?:for|in) (?:the |our |my )?(?:shop|office|business|store|restaurant|factory|kitchen|own use|use)(?: use)?|(?:apn[ie] |mer[ie] )?(?:shop|dukaa?n|office|daftar|دکان|دفتر) (?:keliye|mein)',
 );
@@ -69,7 +78,7 @@ function readPurchase({ original, text }: Sentence): Answer {
   const life = lifeIn(left);
   // What is used up within the year is a cost.
   if (life ? Number(life) < YEAR : !left.take(ASSET)) return null;
-  if (!left.take(BOUGHT)) return null;
+  if (!left.take(BOUGHT, ...(life ? [PAID_FOR] : []))) return null;
   left.take(OWN_USE);
   const isOwed = left.take(CREDIT) !== null;
   // Only a bill has it on a line of its own.

@@ -1,6 +1,6 @@
 import { nameGiven } from './clause.ts';
 import { blankCommand, blankCommandLine } from './command.ts';
-import { BEHIND, JOINS, VERBS } from './grammar-words.ts';
+import { BEFORE, BEHIND, JOINS, VERBS } from './grammar-words.ts';
 import type { Answer, Sentence } from './sentence.ts';
 import { alone, isKnownParty } from './words.ts';
 
@@ -55,7 +55,7 @@ const OWED: readonly (readonly [side: Side | null, words: string])[] = [
 const HELD = [
   `(?:(?:had|have|there (?:was|were)) )?${MONEY} (?:(?:in|into|mein|as|of) )+${WHO}`,
   `(?:(?:had|have|there (?:was|were)) )?${MONEY} (?:in )?(?<who>cash|naqa?d)`,
-  `${WHO}(?: (?:mein|ka|ke|ki|account|balance))* ${MONEY}${SIDE}(?: (?:ka|ki|ke))?`,
+  `${WHO}(?: (?:mein|ka|ke|ki|account|balance|is|was))* ${MONEY}${SIDE}(?: (?:ka|ki|ke))?`,
   `(?:${WHO})?`,
   MONEY,
 ];
@@ -82,7 +82,9 @@ export function readOpening({ original, text }: Pick<Sentence, 'original' | 'tex
   const said = debt?.said ?? BALANCES.map((words) => words.exec(plain)?.groups).find(Boolean);
   const name = said?.who?.replace(/ (?:balance|account)$/, '') ?? '';
   if (!said || name.split(' ').some(isOther)) return null;
-  if (debt?.side === null) return ASK_SIDE;
+  // "Bilal ke 5000 the" may have been his or ours.
+  const isHis = !debt && / (?:ka|ke|ki) (?:rs )?\d/.test(plain) && !/ bal/.test(text);
+  if (debt?.side === null || isHis) return ASK_SIDE;
   const total = said.amount?.replaceAll(',', '') ?? null;
   const type = said.type && (/^[sv]/.test(said.type) ? 'credit' : 'debit');
   const side = debt ? debt.side : (sideNamed(said.sided) ?? type ?? null);
@@ -90,7 +92,7 @@ export function readOpening({ original, text }: Pick<Sentence, 'original' | 'tex
     const party_name = nameGiven(original, name);
     return { ...blankCommand('opening.party'), total, party_name, administration: { side } };
   }
-  if (MONEY_PLACE.test(name)) {
+  if (MONEY_PLACE.test(name) && !/loan|qarz|overdraft/.test(name)) {
     return { ...blankCommand('opening.bank'), total, lines: [{ ...blankCommandLine(), account_name: name }] };
   }
   const account_name = CASH.test(name) ? 'cash' : nameGiven(original, name);
@@ -104,7 +106,8 @@ const sideNamed = (said: string | undefined): Side | undefined => {
 
 /** A deposit may be what the landlord holds. */
 const isOther = (word: string): boolean =>
-  word !== 'deposit' && ([VERBS, BEHIND, JOINS].some((words) => words.has(word)) || /\d|^ow(?:es?|ed)$/.test(word));
+  word !== 'deposit' &&
+  ([VERBS, BEFORE, BEHIND, JOINS].some((words) => words.has(word)) || /\d|^ow(?:es?|ed)$/.test(word));
 
 /** What was still to be paid when the book began is a fact, and no plan. */
 export const withoutOldDebts = (text: string): string =>
