@@ -22,14 +22,17 @@ export interface ListView {
 /** A list up to this length stands on the page whole. */
 const SHORT = 200;
 /** So many rows come and go together, or a few more where they stand side by side. */
-const BLOCK = 10;
+const BLOCK = 5;
 /** What fills a screen, before anybody has measured it. */
-const FIRST: ReadonlySet<number> = new Set([0, 1, 2]);
+const FIRST: ReadonlySet<number> = new Set([0, 1, 2, 3]);
 /** Until one has been seen. */
 const ROW_HEIGHT_PX = 48;
-/** So many screens of rows stand ready on either side; while somebody scrolls, only what they are about to see. */
+/**
+ * So many screens of rows stand ready on either side, brought in steps, so that a tap finds its turn. While somebody scrolls, only
+ * what they are about to see; and after a jump nothing but what is in sight.
+ */
 const READY = 1;
-const READY_IN_MOTION = 0.25;
+const READY_STEP = 0.25;
 /** Without scrolling. A slow phone takes longer than a moment for each step of it. */
 const AT_REST_MS = 400;
 
@@ -47,7 +50,7 @@ interface Block {
 interface LongList<Row> {
   draw(rows: readonly Row[], markupOf: (row: Row) => string, options: RowsOptions<Row>): void;
   /** Brings the rows that came into sight, and takes away those that are far from it. */
-  update(ready?: number): void;
+  update(ready: number): void;
   drawAll(): void;
   end(): void;
 }
@@ -87,7 +90,7 @@ export function withAllRows<Result>(root: ParentNode, work: () => Result): Resul
   const hosts = [...root.querySelectorAll('[data-long-list]')];
   for (const host of hosts) lists.get(host)?.drawAll();
   const result = work();
-  for (const host of hosts) lists.get(host)?.update();
+  for (const host of hosts) lists.get(host)?.update(READY);
   return result;
 }
 
@@ -100,8 +103,10 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
   /** Between two rows. */
   let space = 0;
   let rowHeight = view.rowHeight ?? ROW_HEIGHT_PX;
+  /** Where the list began when somebody last looked. */
+  let lastTop = 0;
   let search: ListSearch<Row> | undefined;
-  const keepColumns = columnKeeper(host);
+  const columns = columnKeeper(host);
   const { timers } = browserPlatform();
   writeList(host, []);
   watch(host);
@@ -200,7 +205,7 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
     });
   }
 
-  function update(ready = READY): void {
+  function update(ready: number): void {
     if (!isOurs() || host.getClientRects().length === 0) return;
     if (hasOtherColumns()) {
       keepingFocus(host, () => {
@@ -210,49 +215,44 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
       timers.nextFrame(() => update(ready));
       return;
     }
-    keepColumns();
-    const places = placesOf(blocks);
+    columns.keep();
     const screen = window.innerHeight;
-    const isWithin = (at: number, screens: number) => {
-      const { top, bottom } = places[at] ?? { top: 0, bottom: 0 };
-      return top < screen * (1 + screens) && bottom > -screen * screens;
-    };
+    let next = blocks[0]?.drawn?.rows[0]?.getBoundingClientRect().top ?? 0;
+    const margin = screen * (Math.abs(next - lastTop) > screen / 2 ? 0 : ready);
+    lastTop = next;
+    let isOther = measure(blocks[0]);
+    const [coming, going]: [number[], Block[]] = [[], []];
     const used = blocksInUse();
     const isUsed = (at: number) => used.some((one) => Math.abs(one - at) <= 1);
-    let isOther = measure(places[0]);
+    // All places are read before anything is written: the browser lays the page out once.
     for (const [at, block] of blocks.entries()) {
-      const { top, bottom } = places[at] ?? { top: 0, bottom: 0 };
-      if (block.drawn) {
-        if (isWithin(at, 1.5) || isUsed(at) || isEnd(at)) continue;
-        takeAway(block);
-        block.height = bottom - top;
-      } else {
-        if (!isWithin(at, ready) && !isUsed(at)) continue;
-        drawBlock(at);
+      const rows = block.drawn?.rows;
+      const top = rows?.[0]?.getBoundingClientRect().top ?? next;
+      const bottom = rows?.at(-1)?.getBoundingClientRect().bottom;
+      next = bottom === undefined ? top + heightOf(block) : bottom + space;
+      const isWithin = (around: number) => top < screen + around && next > -around;
+      if (!rows) {
+        if (isWithin(margin) || isUsed(at)) coming.push(at);
+      } else if (!isWithin(screen * 1.5) && !isUsed(at) && !isEnd(at)) {
+        block.height = next - top;
+        going.push(block);
       }
-      isOther = true;
     }
+    for (const block of going) takeAway(block);
+    for (const at of coming) drawBlock(at);
+    isOther ||= coming.length > 0 || going.length > 0;
     if (!isOther) return;
     keepPlaces();
     view.drawn = drawnBlocks();
     // They may be lower than their place was.
-    timers.nextFrame(() => update(ready));
-  }
-
-  function placesOf(list: readonly Block[]) {
-    let next = 0;
-    return list.map((block) => {
-      const { rows = [] } = block.drawn ?? {};
-      const top = rows[0]?.getBoundingClientRect().top ?? next;
-      const end = rows.at(-1)?.getBoundingClientRect().bottom;
-      next = end === undefined ? top + heightOf(block) : end + space;
-      return { top, bottom: next };
-    });
+    timers.nextFrame(() => update(margin / screen));
   }
 
   /** On another width rows have another height. */
-  function measure({ top, bottom } = { top: 0, bottom: 0 }): boolean {
-    const height = (bottom - top) / (blocks[0]?.length ?? 1);
+  function measure(first: Block | undefined): boolean {
+    const [top, end] = [first?.drawn?.rows[0], first?.drawn?.rows.at(-1)];
+    if (!first || !top || !end) return false;
+    const height = (end.getBoundingClientRect().bottom + space - top.getBoundingClientRect().top) / first.length;
     if (Math.abs(height - rowHeight) < 0.5) return false;
     rowHeight = height;
     view.rowHeight = height;
@@ -274,7 +274,8 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
   function show(found: readonly Row[]): void {
     shown = found;
     keepingFocus(host, drawShown);
-    timers.nextFrame(() => update());
+    timers.nextFrame(() => update(0));
+    getReady();
   }
 
   return {
@@ -293,9 +294,11 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
       // From the end, as each is put before the next one.
       for (const at of [...blocks.keys()].reverse()) if (!blocks[at]?.drawn) drawBlock(at);
       keepPlaces();
+      columns.release();
     },
     end() {
       search?.end();
+      columns.release();
       host.closest('table')?.removeAttribute('aria-rowcount');
       host.replaceChildren();
       delete (host as HTMLElement).dataset.longList;
@@ -326,20 +329,47 @@ const GAP_STYLE =
 /** What scrolls sideways around a table belongs to it. */
 const frameOf = (host: Element): Element => host.closest('.scroll, .table-wrap') ?? host.closest('table') ?? host;
 
-/** Rows that come and go would have the columns move: they keep the width that they had with the first ones. */
-function columnKeeper(host: Element): () => void {
+/**
+ * Rows that come and go would have the columns move, and the browser measure every cell for them: they keep the width that they
+ * had with the first ones, until a row needs more.
+ */
+function columnKeeper(host: Element) {
   let keptAt = 0;
-  return () => {
+  let looked = new WeakSet<Element>();
+  const headingsOf = (table: HTMLTableElement) => [...(table.tHead?.rows[0]?.cells ?? [])];
+
+  function release(): void {
     const table = host.closest('table');
-    const headings = [...(table?.tHead?.rows[0]?.cells ?? [])];
-    if (!table || table.offsetWidth === keptAt) return;
-    for (const heading of headings) heading.style.width = '';
-    keptAt = table.offsetWidth;
+    if (!table || keptAt === 0) return;
+    for (const heading of headingsOf(table)) heading.style.width = '';
+    table.style.tableLayout = '';
+    keptAt = 0;
+    looked = new WeakSet();
+  }
+
+  /** Only those that came since. */
+  function isTooNarrow(): boolean {
+    const rows = [...host.children].filter((row) => !looked.has(row));
+    for (const row of rows) looked.add(row);
+    return rows.some((row) => [...row.children].some((cell) => cell.scrollWidth > cell.clientWidth + 1));
+  }
+
+  function keep(): void {
+    const table = host.closest('table');
+    if (!table || (table.offsetWidth === keptAt && !isTooNarrow())) return;
+    release();
+    const { offsetWidth: width } = table;
+    const headings = headingsOf(table);
     const widths = headings.map(({ offsetWidth }) => offsetWidth);
-    for (const [at, heading] of headings.entries()) {
-      if (widths[at]) heading.style.width = `${((widths[at] ?? 0) / keptAt) * 100}%`;
-    }
-  };
+    // A phone may show rows without any columns.
+    if (!widths.every(Boolean)) return;
+    for (const [at, heading] of headings.entries()) heading.style.width = `${((widths[at] ?? 0) / width) * 100}%`;
+    // What is wider than a phone grows with its texts.
+    if (getComputedStyle(table).minWidth !== 'max-content') table.style.tableLayout = 'fixed';
+    keptAt = width;
+  }
+
+  return { keep, release };
 }
 
 // What all long lists listen to, once there is one
@@ -353,31 +383,40 @@ function watch(host: Element): void {
   sight.observe(host);
 }
 
+const updateAll = (ready: number) => {
+  for (const host of inSight) lists.get(host)?.update(ready);
+};
+
+/** Brings what may be wanted next, once nobody scrolls. */
+let stopWaiting = () => {};
+function getReady(ready = READY_STEP, wait = AT_REST_MS): void {
+  stopWaiting();
+  stopWaiting = browserPlatform().timers.after(wait, () => {
+    updateAll(ready);
+    if (ready < READY) getReady(ready + READY_STEP, 0);
+  });
+}
+
 function startWatching(): IntersectionObserver {
-  const { timers } = browserPlatform();
-  const updateAll = () => {
-    for (const host of inSight) lists.get(host)?.update();
-  };
-  let stopWaiting: (() => void) | undefined;
   const follow = () => {
-    for (const host of inSight) lists.get(host)?.update(READY_IN_MOTION);
-    stopWaiting?.();
-    stopWaiting = timers.after(AT_REST_MS, updateAll);
+    updateAll(READY_STEP);
+    getReady();
   };
   document.addEventListener('scroll', follow, { capture: true, passive: true });
-  document.addEventListener('focusin', updateAll);
-  window.addEventListener('resize', updateAll);
+  document.addEventListener('focusin', follow);
+  window.addEventListener('resize', follow);
   window.addEventListener('beforeprint', () => {
     for (const host of document.querySelectorAll('[data-long-list]')) {
       if (host.getClientRects().length > 0) lists.get(host)?.drawAll();
     }
   });
-  window.addEventListener('afterprint', updateAll);
+  window.addEventListener('afterprint', follow);
   return new IntersectionObserver((changes) => {
     for (const { target, isIntersecting } of changes) {
       if (isIntersecting) inSight.add(target);
       else inSight.delete(target);
-      lists.get(target)?.update();
+      lists.get(target)?.update(0);
     }
+    getReady();
   });
 }
