@@ -152,6 +152,7 @@ const GONE = alone(
   '(?:scrap(?:ped)?|writ(?:e|ten)|wrote|threw|thrown)(?: (?:off|away|out))?|phenk\\S*(?: d(?:iy[ae]|i))?',
 );
 const BUYERS = ['to (?<party>[^|]+?)(?= \\||$)', '(?<party>\\S+_|[^|]+?) ko'].map(alone);
+const PLACE = /^(?:shop|counter|store|office|till|dukaa?n|restaurant|factory)$/i;
 const USED = alone('(?:the |our |my |hamar[aie] )?(?:old|used|puran[aie]|پران[ایے])');
 
 /** An asset that is on the register, or is called one. */
@@ -165,8 +166,10 @@ function readDisposal({ original, text, assets = [] }: Sentence): Answer {
   const source = moneyIn(left);
   const total = left.amount();
   const buyer = left.take(...BUYERS);
-  left.take(USED);
+  const isUsed = left.take(USED) !== null;
   const name = left.name(original);
+  // "Shop sold 45000" tells of the day's sales.
+  if (!isCalled && !isUsed && PLACE.test(name ?? '')) return null;
   // "5 bags" are for sale.
   if (name === undefined || !(isAmong(name, assets) || (isCalled && !/^\d/.test(name)))) return null;
   if (isOwed || (buyer && isSold && !source)) return ASK_PROCEEDS;

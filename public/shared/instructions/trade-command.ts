@@ -162,7 +162,7 @@ const marked = (text: string): string =>
     .replace(UNIT_PRICE, (_, one?: string, other?: string) => `@${one ?? other}`)
     .replace(TOTAL, (_, one?: string, other?: string) => `=${one ?? other}`)
     .replace(/\b(sales?|purchases?) of (?=\d)/g, '$1 ')
-    .replace(/^(?:(?:total|net|daily|counter|shop) )+(?=(?:cash |credit )?sales?\b)/, '');
+    .replace(/^(?:(?:total|net|daily|counter|shop) )+(?=(?:cash |credit )?(?:sales?|sold)\b)/, '');
 
 // How it is paid
 

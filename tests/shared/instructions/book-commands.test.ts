@@ -4,7 +4,8 @@ import { readInstruction } from '../../../public/shared/instructions/read-instru
 
 /**
  * Sentences about assets, budgets, opening balances and what was paid ahead: the operation, then whom, how much and when, and
- * what the operation has of its own. "?" is a question to the person. The business has a Haier fridge and a Suzuki van.
+ * what the operation has of its own. "?" is a question to the person. The business has a Haier fridge, a
+ * Suzuki van and a shop counter.
  */
 const SENTENCES = `
 # Bought for the business itself: it has a life, or is called an asset
@@ -51,6 +52,8 @@ sold van to Ali for 450000 => ?
 sold old fridge for 12000 on credit => ?
 sold old freezer for 12000 => ?
 sold 5 bags fridge salt for 12000 => sale.create 12000
+shop sold 45000 cash => sale.create 45000
+sold old shop counter 5000 => asset.dispose 5000 Shop Counter
 sold 5 bags cement to Asset Traders for 5000 cash => sale.create Asset Traders 5000
 paid 3000 for van repair => expense.create 3000 [van repair]
 
@@ -100,7 +103,7 @@ paid rent 900 advance => ?
 
 const DAY = {
   ...{ today: '2026-12-28', currency: 'PKR' },
-  names: { parties: [], goods: [], assets: ['haier fridge', 'suzuki van'] },
+  names: { parties: [], goods: [], assets: ['haier fridge', 'suzuki van', 'shop counter'] },
 };
 
 test.each(
