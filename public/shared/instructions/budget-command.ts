@@ -29,7 +29,7 @@ const WATCHED: readonly (readonly [mode: string, words: RegExp])[] = [
 ];
 
 /** Money that went to a "budget hotel". */
-const MOVES = /\b(?:paid|received|spent|sold|bought|diy[ae]|mil[ae])\b/;
+const MOVES = /\b(?:paid|received|spent|sold|sales?|bought|ordered|returned|diy[ae]|mil[ae])\b/;
 const LOOKS = /^(?:please )?(?:show|open|view|see|check|what|how|dikh\S*)\b|\bdikh\S*$/;
 
 /** What may be spent on an account in a month, and how the versions of the budget hold it. */

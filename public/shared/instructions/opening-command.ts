@@ -86,6 +86,8 @@ export function readOpening({ original, text }: Pick<Sentence, 'original' | 'tex
   const isHis = !debt && / (?:ka|ke|ki) (?:rs )?\d/.test(plain) && !/ bal/.test(text);
   if (debt?.side === null || isHis) return ASK_SIDE;
   const total = said.amount?.replaceAll(',', '') ?? null;
+  // "Shuru se" alone may begin anything.
+  if (!total && !/\bbal/.test(text)) return null;
   const type = said.type && (/^[sv]/.test(said.type) ? 'credit' : 'debit');
   const side = debt ? debt.side : (sideNamed(said.sided) ?? type ?? null);
   if (debt || type || isKnownParty(name)) {
