@@ -3,19 +3,20 @@ import { answerOf, type IndexedStore } from '../platform/indexed-store.ts';
 import { nextTurn } from '../platform/next-turn.ts';
 import type { BookLock, HeldKey, SealedBytes, SealedRun } from '../shared/book-lock.ts';
 import { messageOf } from '../shared/reason-of.ts';
-import { BookFile } from './book-file.ts';
+import { BookFile, PART } from './book-file.ts';
 import {
   assertSame,
   BOOK_DAMAGED,
   type BookNames,
   copyName,
   type ImageStore,
+  inOrder,
+  type Shelf,
+  StoredBook,
   type StoredImage,
-  storeBook,
-  storedImage,
-  withMore,
+  storeImage,
 } from './image-store.ts';
-import { type Pieces, piecesOf, writeChanges } from './tracked-database.ts';
+import { piecesOf, writeChanges } from './tracked-database.ts';
 
 type Bytes = Uint8Array<ArrayBuffer>;
 
@@ -24,35 +25,39 @@ interface Stored extends Omit<SealedBytes, 'bytes'> {
   bytes: Bytes | Blob;
 }
 
-/** The sealed pieces of an image, one behind the other. The first has the seal of the record. */
-export interface SealedImage extends Stored {
+/** Sealed pieces, one behind the other. The first has the seal of the record. */
+interface SealedPieces extends Stored {
   /** Earlier releases sealed an image in one piece. */
   more?: { iv: string; size: number }[];
 }
 
-/** A sealed image and, in their order, the changes beside it. */
+/** An image with its changes, as it lies in the store. */
 interface SealedBook {
-  image: SealedImage;
+  id: string;
+  isOld: boolean;
+  image: readonly { name: string; sealed: SealedPieces }[];
   changes: readonly Stored[];
+  firstChange: number;
 }
 
 export const IMAGES = 'database';
 
 /**
- * In a browser the image is sealed with the business's key. Without a PIN there is no key, and nothing is stored. What
- * has changed since lies beside it, each save under the key of the image, what tells this image from others, and its
- * number.
+ * In a browser the image is sealed with the business's key. Without a PIN there is no key, and nothing is stored. In the place
+ * of the book lies the id of its image; the parts and the changes have keys of their own that begin with place and id. Earlier
+ * releases kept the image itself in that place. They fail on the parts, and leave the book as it is.
  */
 export function browserImageStore(
   database: IndexedStore,
   lock: BookLock,
   tenantId: string,
   names: BookNames,
+  partSize = PART_SIZE,
 ): ImageStore {
   const [own] = names;
+  const shelf = (name: string, key: HeldKey) => shelfOf(database, name, key, partSize);
+  const book = new StoredBook({ partSize });
   let key: HeldKey | null = null;
-  /** Null while the book that is open has no sealed image in its place. */
-  let stored: StoredImage | null = null;
 
   /** The key of this business. Its book is saved once more after the lock has turned to nobody or to another business. */
   function sealingKey(): HeldKey | null {
@@ -76,7 +81,8 @@ export function browserImageStore(
     for (const piece of pieces) image.append(piece);
     const { size } = image;
     writeChanges(image, changes);
-    return { image, stored: storedImage(sealed.image.iv, size, changes) };
+    const { id, isOld, firstChange } = sealed;
+    return { image, stored: { id, isOld, size, changes, firstChange } };
   }
 
   async function openInPage(runs: readonly SealedRun[]): Promise<Bytes[]> {
@@ -94,57 +100,6 @@ export function browserImageStore(
     return opened;
   }
 
-  async function write(name: string, image: Pieces, { sealBytes }: HeldKey): Promise<StoredImage> {
-    const place = placeOf(name);
-    const seals: { alg: SealedBytes['alg']; iv: string; size: number }[] = [];
-    const parts: Blob[] = [];
-    let length = 0;
-    for (const piece of image) {
-      const [first] = seals;
-      if (first) await nextTurn();
-      const { bytes, ...seal } = await sealBytes(first ? pieceName(place, first.iv, seals.length) : place, piece);
-      seals.push({ ...seal, size: bytes.length });
-      parts.push(new Blob([bytes]));
-      length += piece.length;
-    }
-    const [first, ...more] = seals;
-    if (!first) throw new Error('The database is empty');
-    const { alg, iv } = first;
-    const put = (bytes: SealedImage['bytes']) =>
-      database.transact(IMAGES, 'readwrite', (transaction) => {
-        const images = transaction.objectStore(IMAGES);
-        images.delete(changesOf(place));
-        images.put({ sealedImage: { alg, iv, bytes, more } satisfies SealedImage }, place);
-      });
-    const whole = new Blob(parts);
-    // Some browsers take no blobs in private windows.
-    await put(whole).catch(async () => put(new Uint8Array(await whole.arrayBuffer())));
-    return storedImage(iv, length);
-  }
-
-  async function add(changes: Pieces, to: StoredImage, { sealBytes }: HeldKey): Promise<StoredImage | null> {
-    const place = placeOf(own);
-    const sealed: SealedBytes[] = [];
-    for (const piece of changes) {
-      if (sealed.length > 0) await nextTurn();
-      sealed.push(await sealBytes(changeName(place, to.id, to.changes + sealed.length + 1), piece));
-    }
-    const put = (changes: readonly Stored[]) =>
-      database.transact(IMAGES, 'readwrite', async (transaction) => {
-        const images = transaction.objectStore(IMAGES);
-        // The browser or the person may have cleared its storage under the open page.
-        if ((await answerOf(images.getKey(place))) === undefined) return null;
-        for (const [at, change] of changes.entries()) images.put(change, [place, to.id, to.changes + at + 1]);
-        return withMore(
-          to,
-          sealed.map(({ bytes }) => bytes),
-        );
-      });
-    const blobs = sealed.map((change) => ({ ...change, bytes: new Blob([change.bytes]) }));
-    // As with the whole image.
-    return put(blobs).catch(() => put(sealed));
-  }
-
   return {
     async load() {
       // A browser without this store can never have kept a book.
@@ -152,31 +107,30 @@ export function browserImageStore(
       for (const name of names) {
         const found = await read(name);
         if (!found) continue;
-        if (name === own) stored = found.stored;
+        if (name === own && found.stored) book.found(found.stored);
         return found.image;
       }
+      // It may be one that was being stored for the first time.
+      await dropRest(database, placeOf(own)).catch(() => {});
       return null;
     },
-    async save(book) {
+    async save(tracked) {
       const sealing = sealingKey();
       if (!sealing) return false;
-      stored = await storeBook(book, {
-        stored,
-        whole(image) {
-          // Whether it lands or not is known only when it has: until then there is none to which changes belong.
-          stored = null;
-          return write(own, image, sealing);
-        },
-        add: (changes, to) => add(changes, to, sealing),
-      });
+      await book.save(tracked, shelf(own, sealing));
       return true;
     },
+    async renew(tracked) {
+      const sealing = sealingKey();
+      return sealing ? book.renew(tracked, shelf(own, sealing)) : 'done';
+    },
+    changesShare: () => book.changesShare,
     async keepCopy(label, image) {
       const name = copyName(names, label);
       const sealing = sealingKey();
       // On disk it would be the only readable book there.
       if (!sealing) return null;
-      await write(name, piecesOf(image as Bytes), sealing);
+      await storeImage(piecesOf(image as Bytes), shelf(name, sealing));
       assertSame(image, (await read(name))?.image ?? null);
       return name;
     },
@@ -186,11 +140,92 @@ export function browserImageStore(
         const images = transaction.objectStore(IMAGES);
         for (const place of names.map(placeOf)) {
           images.delete(place);
-          images.delete(changesOf(place));
+          images.delete(allOf(place));
         }
       });
     },
   };
+}
+
+/** Each part is a record: many small ones are read far more slowly than a few large ones. */
+const PART_SIZE = 16 * PART;
+
+function shelfOf(database: IndexedStore, name: string, { sealBytes }: HeldKey, partSize: number): Shelf {
+  const place = placeOf(name);
+  const change = <Result>(work: (images: IDBObjectStore) => Promise<Result> | Result) =>
+    database.transact(IMAGES, 'readwrite', (transaction) => work(transaction.objectStore(IMAGES)));
+
+  return {
+    partSize,
+    async putPart(id, part, bytes) {
+      const sealed = await sealPieces(partName(place, id, part), bytes, sealBytes);
+      const put = (sealed: SealedPieces) =>
+        change((images) => void images.put({ part: sealed }, [place, id, PARTS, part]));
+      // Some browsers take no blobs in private windows.
+      await put(sealed).catch(async () => put({ ...sealed, bytes: await bytesOf(sealed) }));
+    },
+    choose: (id, parts) =>
+      change(async (images) => {
+        if ((await answerOf(images.count(partsOf(place, id)))) < parts) {
+          throw new Error('The browser has cleared away a part of the saved database');
+        }
+        const sealedImage = { alg: 'AES-256-GCM', iv: id, bytes: new Uint8Array() } satisfies SealedPieces;
+        images.put({ sealedImage }, place);
+        dropOthers(images, place, id);
+      }),
+    async addChanges(id, first, changes) {
+      const sealed: SealedBytes[] = [];
+      for (const piece of changes) {
+        if (sealed.length > 0) await nextTurn();
+        sealed.push(await sealBytes(changeName(place, id, first + sealed.length), piece));
+      }
+      if (sealed.length === 0) return 0;
+      const put = (changes: readonly Stored[]) =>
+        change(async (images) => {
+          // The browser or the person may have cleared its storage under the open page.
+          if ((await answerOf(images.getKey(place))) === undefined) return null;
+          for (const [at, change] of changes.entries()) images.put(change, [place, id, first + at]);
+          return changes.length;
+        });
+      const blobs = sealed.map((change) => ({ ...change, bytes: new Blob([change.bytes]) }));
+      // As with the parts.
+      return put(blobs).catch(() => put(sealed));
+    },
+    dropChanges: (id, first, last) =>
+      change((images) => void images.delete(IDBKeyRange.bound([place, id, first], [place, id, last]))),
+    dropRest: () => dropRest(database, place),
+  };
+}
+
+const dropRest = (database: IndexedStore, place: string) =>
+  database.transact(IMAGES, 'readwrite', async (transaction) => {
+    const images = transaction.objectStore(IMAGES);
+    const value = await answerOf<unknown>(images.get(place));
+    if (!isSealed(value)) return void images.delete(allOf(place));
+    const { sealedImage } = value;
+    dropOthers(images, place, sealedImage.iv);
+    if (sizeOf(sealedImage) > 0) images.delete(partsOf(place, sealedImage.iv));
+  });
+
+function dropOthers(images: IDBObjectStore, place: string, id: string): void {
+  images.delete(IDBKeyRange.bound([place], [place, id], false, true));
+  images.delete(IDBKeyRange.bound([place, id, []], [place, []]));
+}
+
+/** Seals pieces that belong together. The seal of the first ties the others to it. */
+async function sealPieces(place: string, pieces: Iterable<Bytes>, sealBytes: HeldKey['sealBytes']) {
+  const seals: { alg: SealedBytes['alg']; iv: string; size: number }[] = [];
+  const parts: Blob[] = [];
+  for (const piece of pieces) {
+    const [first] = seals;
+    if (first) await nextTurn();
+    const { bytes, ...seal } = await sealBytes(first ? pieceName(place, first.iv, seals.length) : place, piece);
+    seals.push({ ...seal, size: bytes.length });
+    parts.push(new Blob([bytes]));
+  }
+  const [first, ...more] = seals;
+  if (!first) throw new Error('There is nothing to seal');
+  return { alg: first.alg, iv: first.iv, bytes: new Blob(parts), more } satisfies SealedPieces;
 }
 
 /** What lies in a place now. */
@@ -200,30 +235,71 @@ const find = (database: IndexedStore, place: string) =>
     const value = await answerOf<unknown>(images.get(place));
     if (!isSealed(value)) return { value, sealed: null };
     const image = value.sealedImage;
-    const changes = await answerOf<Stored[]>(images.getAll(changesOf(place, image.iv)));
-    return { value, sealed: { image, changes } satisfies SealedBook };
+    const id = image.iv;
+    const isOld = sizeOf(image) > 0;
+    const all = async <Found>(range: IDBKeyRange, first?: number) => {
+      const [keys, values] = await Promise.all([
+        answerOf(images.getAllKeys(range)),
+        answerOf<Found[]>(images.getAll(range)),
+      ]);
+      const [start = 1] = inOrder(
+        keys.map((key) => Number((key as IDBValidKey[]).at(-1))),
+        first,
+      );
+      return { start, values };
+    };
+    const parts = isOld ? [] : (await all<{ part: SealedPieces }>(partsOf(place, id), 0)).values;
+    const changes = await all<Stored>(changesOf(place, id));
+    return {
+      value,
+      sealed: {
+        id,
+        isOld,
+        image: isOld
+          ? [{ name: place, sealed: image }]
+          : parts.map(({ part }, at) => ({ name: partName(place, id, at), sealed: part })),
+        changes: changes.values,
+        firstChange: changes.start,
+      } satisfies SealedBook,
+    };
   });
 
 const placeOf = (name: string) => `${name}.sqlite`;
 
-/** The keys of the changes beside one image, or beside any that was ever in its place. */
-const changesOf = (...image: [place: string, id?: string]) => IDBKeyRange.bound(image, [...image, []]);
+const PARTS = 'part';
+
+/** The keys of what belongs to any image in a place. */
+const allOf = (place: string) => IDBKeyRange.bound([place], [place, []]);
+
+/** The keys of what belongs to an image. A number comes before any text, and a list behind both. */
+const changesOf = (place: string, id: string) => IDBKeyRange.bound([place, id], [place, id, '']);
+const partsOf = (place: string, id: string) => IDBKeyRange.bound([place, id, PARTS], [place, id, PARTS, []]);
 
 const changeName = (place: string, id: string, number: number) => `${place}.${id}.${number}`;
+const partName = (place: string, id: string, part: number) => `${place}.${id}.part${part}`;
+const pieceName = (place: string, first: string, at: number) => `${place}.${first}/${at}`;
 
 /** So many can be opened side by side. */
 const RUNS = 3;
 
 /** All pieces with their seals: those of the image, then each change. Many blobs are read fastest as a few. */
-function runsOf(place: string, { image, changes }: SealedBook): SealedRun[] {
-  const { iv: id, more = [] } = image;
-  const first = more.reduce((rest, { size }) => rest - size, sizeOf(image));
+function runsOf(place: string, { id, image, changes, firstChange }: SealedBook): SealedRun[] {
   const pieces = [
-    { place, iv: id, size: first },
-    ...more.map((piece, at) => ({ ...piece, place: pieceName(place, id, at + 1) })),
-    ...changes.map((change, at) => ({ place: changeName(place, id, at + 1), iv: change.iv, size: sizeOf(change) })),
+    ...image.flatMap(({ name, sealed }) => {
+      const { iv, more = [] } = sealed;
+      const first = more.reduce((rest, { size }) => rest - size, sizeOf(sealed));
+      return [
+        { place: name, iv, size: first },
+        ...more.map((piece, at) => ({ ...piece, place: pieceName(name, iv, at + 1) })),
+      ];
+    }),
+    ...changes.map((change, at) => ({
+      place: changeName(place, id, firstChange + at),
+      iv: change.iv,
+      size: sizeOf(change),
+    })),
   ];
-  const all = new Blob([image, ...changes].map(({ bytes }) => bytes));
+  const all = new Blob([...image.map(({ sealed }) => sealed), ...changes].map(({ bytes }) => bytes));
   const inRun = Math.ceil(pieces.length / RUNS);
   const runs: SealedRun[] = [];
   for (let start = 0; pieces.length > 0; ) {
@@ -237,8 +313,8 @@ function runsOf(place: string, { image, changes }: SealedBook): SealedRun[] {
 
 const sizeOf = ({ bytes }: Stored) => (bytes instanceof Blob ? bytes.size : bytes.length);
 
-/** The first piece is sealed for the place alone, as whole images were. Its seal ties the others to it. */
-const pieceName = (place: string, id: string, at: number) => `${place}.${id}/${at}`;
+const bytesOf = async ({ bytes }: Stored) =>
+  bytes instanceof Blob ? new Uint8Array(await bytes.arrayBuffer()) : bytes;
 
 function unreadable(cause: unknown): never {
   const failure = new Error(`Could not read the saved database: ${messageOf(cause)}`, { cause });
@@ -250,7 +326,7 @@ function unreadable(cause: unknown): never {
 /** The browser keeps large records as files, and misses one. */
 const FILE_IS_GONE = new Set(['NotFoundError', 'NotReadableError', 'DataError']);
 
-const isSealed = (value: unknown): value is { sealedImage: SealedImage } =>
+const isSealed = (value: unknown): value is { sealedImage: SealedPieces } =>
   isRecord(value) && isRecord(value.sealedImage);
 
 /** Releases without a book lock stored the image as it is. */

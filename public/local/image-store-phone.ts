@@ -1,27 +1,29 @@
 import { isRecord } from '../../packages/shared/record.ts';
-import { isMissing, type PhoneBridge } from '../platform/phone-bridge.ts';
+import { type AppFiles, isMissing, type PhoneBridge } from '../platform/phone-bridge.ts';
 import { fromBase64, toBase64 } from '../shared/base64.ts';
 import { messageOf } from '../shared/reason-of.ts';
-import { BookFile } from './book-file.ts';
+import { BookFile, PART } from './book-file.ts';
 import { bookFile, type DeviceBookEncryption, replaceFile } from './device-book-encryption.ts';
 import {
   assertSame,
   type BookNames,
   copyName,
+  hex,
   type ImageStore,
+  inOrder,
+  type Shelf,
+  StoredBook,
   type StoredImage,
-  storeBook,
-  storedImage,
-  withMore,
+  storeImage,
 } from './image-store.ts';
-import { type Pieces, writeChanges } from './tracked-database.ts';
+import { piecesOf, writeChanges } from './tracked-database.ts';
 
 type Bytes = Uint8Array<ArrayBuffer>;
 
 /**
- * On a phone the image is an encrypted file of the application, with or without a PIN. What has changed since lies in
- * numbered files beside it. They name the image to which they belong: the next one may be in its place before they are
- * deleted.
+ * On a phone the image is an encrypted file of the application, with or without a PIN. In the file of the book lies the id of
+ * its image; parts and changes are files beside it that bear this id and their numbers. Earlier releases kept the image itself
+ * in that file.
  */
 export function phoneImageStore(
   files: NonNullable<PhoneBridge['files']>,
@@ -29,54 +31,48 @@ export function phoneImageStore(
   names: BookNames,
 ): ImageStore {
   const [own] = names;
-  let stored: StoredImage | null = null;
+  const shelf = shelfOf(files, encryption, own, own);
+  const book = new StoredBook(shelf);
 
-  const changeFiles = async () => (await files.list('DATA', '')).filter((name) => name.startsWith(`${bookFile(own)}.`));
-  const changeFile = (id: string, number: number | '' = '') => `${bookFile(own)}.${id}.${number}`;
+  /** Copies have the key of the book. */
+  async function read(name: string, keyName = name): Promise<{ image: BookFile; stored: StoredImage } | null> {
+    const key = await encryption.deriveEncryptionKey(keyName);
+    const found = (await encryption.loadEncryptedDatabase(key, name)) as Bytes | null;
+    if (!found) return null;
+    const isOld = !isMark(found);
+    const id = isOld ? hex(new Uint8Array(await crypto.subtle.digest('SHA-256', found)).subarray(0, 8)) : idIn(found);
+    const lying = await numbersOf(files, name, id);
 
-  async function read(): Promise<BookFile | null> {
+    async function open(path: string): Promise<Bytes> {
+      return fromBase64(await encryption.decryptData(await files.read('DATA', path), key));
+    }
+    const image = new BookFile();
+    if (isOld) image.append(found);
+    else for (const part of inOrder(lying.parts, 0)) image.append(await open(partFile(name, id, part)));
+    const { size } = image;
+    const changes: Bytes[] = [];
+    const numbers = inOrder(lying.changes);
+    for (const number of numbers) changes.push(await open(changeFile(name, id, number)));
+    writeChanges(image, changes);
+    return { image, stored: { id, isOld, size, changes, firstChange: numbers[0] ?? 1 } };
+  }
+
+  async function readFirst(): Promise<BookFile | null> {
     for (const name of names) {
-      const key = await encryption.deriveEncryptionKey(name);
-      const image = await encryption.loadEncryptedDatabase(key, name);
-      if (image) return name === own ? readChanges(image as Bytes, key) : BookFile.of(image);
+      const found = await read(name);
+      if (!found) continue;
+      if (name === own) book.found(found.stored);
+      return found.image;
     }
+    // It may be one that was being stored for the first time.
+    await shelf.dropRest().catch(() => {});
     return null;
-  }
-
-  async function readChanges(image: Bytes, key: string): Promise<BookFile> {
-    const id = await idOf(image);
-    const found = (await changeFiles()).filter((name) => name.startsWith(changeFile(id)) && !name.endsWith('.new'));
-    const changes = await Promise.all(
-      found.map(async (_, at) => {
-        const envelope = await files.read('DATA', changeFile(id, at + 1));
-        return fromBase64(await encryption.decryptData(envelope, key));
-      }),
-    );
-    stored = storedImage(id, image.length, changes);
-    const file = new BookFile();
-    file.append(image);
-    writeChanges(file, changes);
-    return file;
-  }
-
-  async function write(name: string, image: Uint8Array): Promise<string> {
-    const key = await encryption.deriveEncryptionKey(own);
-    await encryption.persistEncryptedDatabase({ export: () => image }, key, name);
-    return key;
-  }
-
-  async function deleteFiles(paths: readonly string[]): Promise<void> {
-    for (const path of paths) {
-      await files.delete('DATA', path).catch((error: unknown) => {
-        if (!isMissing(error) && !/not found|no such/i.test(messageOf(error))) throw error;
-      });
-    }
   }
 
   return {
     async load() {
       try {
-        const image = await read();
+        const image = await readFirst();
         const what = image ? 'Loaded encrypted database from device' : 'Creating new encrypted database';
         console.info(`[createLocalDatabaseAdapter] ${what}`);
         return image;
@@ -85,48 +81,111 @@ export function phoneImageStore(
         throw Object.assign(failure, isRecord(cause) && 'code' in cause ? { code: cause.code } : {});
       }
     },
-    async save(book) {
-      stored = await storeBook(book, {
-        stored,
-        async whole(pieces) {
-          stored = null;
-          const image = joined(pieces);
-          markImage(image);
-          const id = await idOf(image);
-          await write(own, image);
-          // Those that stay behind belong to no image any more.
-          await changeFiles()
-            .then(deleteFiles)
-            .catch(() => {});
-          return storedImage(id, image.length);
-        },
-        async add(pieces, to) {
-          const changes = joined(pieces);
-          const key = await encryption.deriveEncryptionKey(own);
-          await replaceFile(
-            files,
-            changeFile(to.id, to.changes + 1),
-            await encryption.encryptData(toBase64(changes), key),
-          );
-          return withMore(to, [changes]);
-        },
-      });
+    async save(tracked) {
+      await book.save(tracked, shelf);
       return true;
     },
+    renew: (tracked) => book.renew(tracked, shelf),
+    changesShare: () => book.changesShare,
     async keepCopy(label, image) {
       const name = copyName(names, label);
-      const key = await write(name, image);
-      const copy = await encryption.loadEncryptedDatabase(key, name);
-      assertSame(image, copy && BookFile.of(copy));
+      await storeImage(piecesOf(image as Bytes), shelfOf(files, encryption, name, own));
+      assertSame(image, (await read(name, own))?.image ?? null);
       return name;
     },
     async discard() {
-      await deleteFiles([...names.map(bookFile), ...(await changeFiles())]);
+      for (const name of names) {
+        await deleteFiles(files, [bookFile(name), ...(await filesBeside(files, name))]);
+      }
     },
   };
 }
 
-function joined(pieces: Pieces): Bytes {
+function shelfOf(files: AppFiles, encryption: DeviceBookEncryption, name: string, keyName: string): Shelf {
+  const key = () => encryption.deriveEncryptionKey(keyName);
+  const put = async (path: string, bytes: Bytes) =>
+    replaceFile(files, path, await encryption.encryptData(toBase64(bytes), await key()));
+
+  return {
+    partSize: PART,
+    putPart: (id, part, bytes) => put(partFile(name, id, part), joined(bytes)),
+    async choose(id, parts) {
+      const lying = await numbersOf(files, name, id);
+      if (inOrder(lying.parts, 0).length < parts) throw new Error('The phone did not keep a part of the database');
+      await encryption.persistEncryptedDatabase({ export: () => markOf(id) }, await key(), name);
+      // What stays behind belongs to no book any more.
+      const others = (await filesBeside(files, name)).filter((path) => !path.startsWith(`${bookFile(name)}.${id}.`));
+      await deleteFiles(files, others).catch(() => {});
+    },
+    async addChanges(id, first, changes) {
+      const all = joined(changes);
+      if (all.length === 0) return 0;
+      await put(changeFile(name, id, first), all);
+      return 1;
+    },
+    async dropChanges(id, first, last) {
+      const numbers = Array.from({ length: last - first + 1 }, (_, at) => first + at);
+      await deleteFiles(
+        files,
+        numbers.map((number) => changeFile(name, id, number)),
+      );
+    },
+    async dropRest() {
+      const beside = await filesBeside(files, name);
+      if (beside.length === 0) return;
+      const { size } = await files.stat('DATA', bookFile(name)).catch((error: unknown) => {
+        if (isMissing(error)) return { size: 0 };
+        throw error;
+      });
+      if (size > MOST_OF_MARK)
+        return deleteFiles(
+          files,
+          beside.filter((path) => PART_FILE.test(path)),
+        );
+      const mark = size > 0 ? await encryption.loadEncryptedDatabase(await key(), name) : null;
+      const own = mark && `${bookFile(name)}.${idIn(mark)}.`;
+      await deleteFiles(
+        files,
+        beside.filter((path) => !own || !path.startsWith(own)),
+      );
+    },
+  };
+}
+
+const partFile = (name: string, id: string, part: number) => `${bookFile(name)}.${id}.part${part}`;
+const changeFile = (name: string, id: string, number: number) => `${bookFile(name)}.${id}.${number}`;
+const PART_FILE = /\.part\d+(\.new)?$/;
+
+const filesBeside = async (files: AppFiles, name: string) =>
+  (await files.list('DATA', '')).filter((path) => path.startsWith(`${bookFile(name)}.`));
+
+/** The numbers of the parts and changes of an image. */
+async function numbersOf(files: AppFiles, name: string, id: string) {
+  const start = `${bookFile(name)}.${id}.`;
+  const ends = (await filesBeside(files, name))
+    .filter((path) => path.startsWith(start))
+    .map((path) => path.slice(start.length));
+  const numbers = (kind: RegExp) => ends.flatMap((end) => kind.exec(end)?.[1] ?? []).map(Number);
+  return { parts: numbers(/^part(\d+)$/), changes: numbers(/^(\d+)$/) };
+}
+
+async function deleteFiles(files: AppFiles, paths: readonly string[]): Promise<void> {
+  for (const path of paths) {
+    await files.delete('DATA', path).catch((error: unknown) => {
+      if (!isMissing(error) && !/not found|no such/i.test(messageOf(error))) throw error;
+    });
+  }
+}
+
+/** The id of an image as a file that begins like every database: so it is read, and its faults are told, like one. */
+const HEADER = 'SQLite format 3\0';
+const markOf = (id: string) => new TextEncoder().encode(HEADER + id);
+const idIn = (mark: Uint8Array) => new TextDecoder().decode(mark.subarray(HEADER.length));
+const isMark = (image: Uint8Array) => image.length < 100;
+/** Sealed and written as text, it is longer than itself. An image is longer still. */
+const MOST_OF_MARK = 1_000;
+
+function joined(pieces: Iterable<Bytes>): Bytes {
   const all = [...pieces];
   const bytes = new Uint8Array(all.reduce((length, piece) => length + piece.length, 0));
   let at = 0;
@@ -135,20 +194,4 @@ function joined(pieces: Pieces): Bytes {
     at += piece.length;
   }
   return bytes;
-}
-
-/**
- * Equal books give equal images, and the changes of the last one may still lie there. SQLite's count of commits, which
- * stands twice in its header, may start anywhere.
- */
-function markImage(image: Bytes): void {
-  const [mark = 0] = crypto.getRandomValues(new Uint32Array(1));
-  const header = new DataView(image.buffer, image.byteOffset);
-  for (const at of [24, 92]) header.setUint32(at, mark);
-}
-
-/** Enough of the digest to tell one image of a book from another. */
-async function idOf(image: Bytes): Promise<string> {
-  const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', image));
-  return Array.from(digest.subarray(0, 8), (byte) => byte.toString(16).padStart(2, '0')).join('');
 }

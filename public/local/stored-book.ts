@@ -4,6 +4,7 @@ import type { SqliteLike, SqlStatements } from '../../packages/database/sqlite-l
 import type { Platform } from '../platform/platform.ts';
 import type { BookClaim } from './book-claims.ts';
 import { claimForTenant } from './book-owner.ts';
+import { renewWhileQuiet } from './image-renewal.ts';
 import type { ImageStore } from './image-store.ts';
 import { BrowserLocalDatabase, createSyncCursor } from './local-database.ts';
 import { LocalDatabaseAdapter } from './local-database-adapter.ts';
@@ -32,6 +33,7 @@ export function openStoredBook(
   /** False when the last save didn't reach the device, or may not. */
   let stored = claim.unsaved === null;
   let saving: Promise<unknown> = Promise.resolve();
+  let stopRenewing: () => Promise<void> = async () => {};
 
   const saveAfter = <T>(work: () => T): T => (adapter ? adapter._saveAfter(work) : work());
 
@@ -59,7 +61,7 @@ export function openStoredBook(
     } finally {
       adapter = null;
       database.close();
-      claim.release(unsaved, saving);
+      claim.release(unsaved, Promise.allSettled([saving, stopRenewing()]));
     }
   }
 
@@ -94,6 +96,8 @@ export function openStoredBook(
       again.release(left);
     }
   };
+  const save = () => adapter?.flush() ?? Promise.resolve(false);
+  stopRenewing = renewWhileQuiet(platform, { store, tracked, save });
   if (!stored) {
     // It comes from the page's memory and may be kept on the device by now.
     adapter._dirty = true;

@@ -12,9 +12,13 @@ export interface TrackedDatabase {
    * What the stored image lacks, each piece for `writeChanges`. Null when that is longer than `most` bytes or isn't known:
    * the whole image must be stored, taken in this very turn. Not within a transaction.
    */
-  changes(most: number): Pieces | null;
+  changes(most?: number): Pieces | null;
   /** The whole image. */
   image(): Pieces;
+  /** These bytes of the image, copied at once. Null while the stored image, with its changes, isn't the book as it is now. */
+  storedPart(start: number, end: number): readonly Bytes[] | null;
+  /** The length of the image. */
+  size(): number;
   /** Tells that the last of them is stored. */
   stored(): void;
   /** The rows of the tables in lists that were written since the last call, also those that were undone. */
@@ -61,10 +65,13 @@ export function openTracked(SQL: SqlJsStatic, file = emptyFile(SQL)): TrackedDat
 
   /** The engine moves to another file when it shortens one. Every commit writes the first block, also an idle one. */
   function isInUse(): boolean {
-    changed.delete(0);
+    const isFirstChanged = changed.delete(0);
     const [version] = database.exec('PRAGMA user_version');
     database.run(`PRAGMA user_version = ${version?.values[0]?.[0]}`);
-    return changed.has(0);
+    const isWritten = changed.has(0);
+    // An idle commit is nothing to store.
+    if (!isFirstChanged) changed.delete(0);
+    return isWritten;
   }
 
   /** Reads blocks of the file as they stand now. */
@@ -76,7 +83,7 @@ export function openTracked(SQL: SqlJsStatic, file = emptyFile(SQL)): TrackedDat
 
   return {
     database,
-    changes(most) {
+    changes(most = Infinity) {
       const isKnown = isInUse();
       for (const block of changed) leaving.add(block);
       changed.clear();
@@ -86,6 +93,15 @@ export function openTracked(SQL: SqlJsStatic, file = emptyFile(SQL)): TrackedDat
       // The engine gives images memory of their own, never a shared one.
       return isInUse() ? imageOf(file.size, blocksNow()) : piecesOf(database.export() as Bytes);
     },
+    storedPart(start, end) {
+      if (changed.size > 0 || leaving.size > 0 || !isInUse()) return null;
+      const parts: Bytes[] = [];
+      for (let at = start; at < Math.min(end, file.size); at += PART) {
+        parts.push(file.subarray(at, Math.min(at + PART, end)).slice());
+      }
+      return parts;
+    },
+    size: () => file.size,
     stored() {
       leaving.clear();
       replaced = null;
@@ -111,6 +127,12 @@ export function writeChanges(image: BookFile, changes: readonly Bytes[]): void {
       image.set(bytes.subarray(at + 4, at + ENTRY), view.getUint32(at) * BLOCK);
     }
   }
+}
+
+/** Where the blocks of a change begin in the image. */
+export function* blocksIn(change: Bytes): Iterable<number> {
+  const view = new DataView(change.buffer, change.byteOffset);
+  for (let at = 0; at < change.length; at += ENTRY) yield view.getUint32(at) * BLOCK;
 }
 
 /** An image that nobody writes into any more. */

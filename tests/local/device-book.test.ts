@@ -138,7 +138,7 @@ test('a sale adds to what a browser has stored only what it changed, and a reloa
     expect(await book.flush()).toBe(true);
   }
   const keys = Object.keys(await stored()).filter((key) => key.startsWith(`riridarez-${SHOP}.sqlite`));
-  expect(keys.map((key) => key.replace(/.*,/, ''))).toEqual([`riridarez-${SHOP}.sqlite`, '1', '2', '3']);
+  expect(keys.map((key) => key.replace(/.*,/, ''))).toEqual([`riridarez-${SHOP}.sqlite`, '1', '2', '3', '0']);
   await session().release();
   expect(customers(await reopen())).toEqual(['Ayesha', 'Bilal', 'Chanda']);
 });
@@ -464,3 +464,23 @@ test.each(['browser', 'browser without a PIN', 'phone'])(
     expect(customers(await device().boot())).toEqual([]);
   },
 );
+
+test('changes wait beside the stored image while somebody sells, and go into it when the shop is quiet', async () => {
+  const book = await openSealed();
+  const names: string[] = [];
+  const keys = async () => Object.keys(await stored()).filter((key) => key.includes(SHOP)).length;
+  for (let sale = 1; sale <= 8; sale += 1) {
+    names.push(`Customer ${sale}`);
+    addCustomer(book, `Customer ${sale}`);
+    expect(await book.flush()).toBe(true);
+    platform.page.window.dispatchEvent(new Event('keydown'));
+    await platform.advance(1_000);
+  }
+  /** Its id and its one part. */
+  const image = 2;
+  expect(await keys()).toBe(image + 8);
+  await platform.advance(30_000);
+  await vi.waitFor(async () => expect(await keys()).toBe(image));
+  await session().release();
+  expect(customers(await reopen())).toEqual(names);
+});

@@ -75,9 +75,11 @@ test('a book grows in its place, and is asked for whole once the engine has pack
   database.run('CREATE TABLE note (id INTEGER PRIMARY KEY, n, t); INSERT INTO note VALUES (1, 1, zeroblob(20000000))');
   expect(sizeOf(changes(Infinity))).toBeGreaterThan(20_000_000);
   stored();
+  expect(sizeOf(changes())).toBe(0);
+  database.run('INSERT INTO note VALUES (2, 2, hex(zeroblob(9000)))');
   expect(changes(4_000)).toBeNull();
   stored();
-  database.run('INSERT INTO note VALUES (2, 2, 2)');
+  database.run('INSERT INTO note VALUES (3, 2, 2)');
   expect(sizeOf(changes(Infinity))).toBeLessThan(20_000);
   database.run('DELETE FROM note; VACUUM');
   expect(changes(Infinity)).toBeNull();
