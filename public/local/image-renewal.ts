@@ -34,7 +34,7 @@ export function renewWhileQuiet(
   let working: Promise<void> | null = null;
 
   const isQuiet = () => clock.elapsed() - lastTouch >= QUIET_MS;
-  const isTime = () => !over.signal.aborted && (isQuiet() || store.changesShare() >= PRESSING);
+  const isTime = () => !over.signal.aborted && (isQuiet() || store.burden() >= PRESSING);
 
   async function round(): Promise<void> {
     for (let isSaved = false; isTime(); ) {
@@ -47,7 +47,7 @@ export function renewWhileQuiet(
   }
 
   function look(): void {
-    if (working || clock.elapsed() < notBefore || store.changesShare() < WORTH_A_ROUND || !isTime()) return;
+    if (working || clock.elapsed() < notBefore || store.burden() < WORTH_A_ROUND || !isTime()) return;
     working = round()
       .catch((error) => {
         notBefore = clock.elapsed() + AFTER_FAILURE_MS;

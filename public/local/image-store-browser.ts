@@ -2,7 +2,7 @@ import { isRecord } from '../../packages/shared/record.ts';
 import { answerOf, type IndexedStore } from '../platform/indexed-store.ts';
 import { nextTurn } from '../platform/next-turn.ts';
 import type { BookLock, HeldKey, SealedBytes, SealedRun } from '../shared/book-lock.ts';
-import { messageOf } from '../shared/reason-of.ts';
+import { codeOf, messageOf } from '../shared/reason-of.ts';
 import { BookFile, PART } from './book-file.ts';
 import {
   assertSame,
@@ -124,7 +124,7 @@ export function browserImageStore(
       const sealing = sealingKey();
       return sealing ? book.renew(tracked, shelf(own, sealing)) : 'done';
     },
-    changesShare: () => book.changesShare,
+    burden: () => book.burden,
     async keepCopy(label, image) {
       const name = copyName(names, label);
       const sealing = sealingKey();
@@ -319,7 +319,7 @@ const bytesOf = async ({ bytes }: Stored) =>
 function unreadable(cause: unknown): never {
   const failure = new Error(`Could not read the saved database: ${messageOf(cause)}`, { cause });
   // A full disk, or a browser that gives no answer, says nothing about the book.
-  const isDamaged = !(cause instanceof Error) || FILE_IS_GONE.has(cause.name);
+  const isDamaged = !(cause instanceof Error) || FILE_IS_GONE.has(cause.name) || codeOf(cause) === BOOK_DAMAGED;
   throw isDamaged ? Object.assign(failure, { code: BOOK_DAMAGED }) : failure;
 }
 

@@ -86,7 +86,7 @@ export function phoneImageStore(
       return true;
     },
     renew: (tracked) => book.renew(tracked, shelf),
-    changesShare: () => book.changesShare,
+    burden: () => book.burden,
     async keepCopy(label, image) {
       const name = copyName(names, label);
       await storeImage(piecesOf(image as Bytes), shelfOf(files, encryption, name, own));

@@ -14,8 +14,8 @@ export interface ImageStore {
   save(book: TrackedDatabase): Promise<boolean>;
   /** Takes one step towards an image that has no need of its changes. Others may save meanwhile. */
   renew(book: TrackedDatabase): Promise<Renewal>;
-  /** What the changes take up beside the image, as a part of it. */
-  changesShare(): number;
+  /** How much longer the changes make the next start, as a part of what the image alone takes. */
+  burden(): number;
   /** Keeps a copy beside the book and gives its name once it was read back; null where a device keeps no books. */
   keepCopy(label: string, image: Uint8Array): Promise<string | null>;
   discard(): Promise<void>;
@@ -58,6 +58,11 @@ export interface StoredImage {
   readonly firstChange: number;
 }
 
+/** To find and open one more record takes as long as to read so much. */
+const SIZE_OF_READING = 128 * 1024;
+/** Nobody waits for one of this size. */
+const SMALL_IMAGE = 32 * 2 ** 20;
+
 interface OpenImage {
   readonly id: string;
   isOld: boolean;
@@ -98,8 +103,10 @@ export class StoredBook {
     this.#partSize = partSize;
   }
 
-  get changesShare(): number {
-    return this.#image ? this.#image.changesSize / this.#image.size : 0;
+  get burden(): number {
+    if (!this.#image) return 0;
+    const { size, first, next, changesSize } = this.#image;
+    return (changesSize + (next - first) * SIZE_OF_READING) / Math.max(size, SMALL_IMAGE);
   }
 
   found({ id, isOld, size, changes, firstChange: first }: StoredImage): void {
@@ -231,10 +238,13 @@ export async function storeImage(image: Pieces, shelf: Shelf): Promise<{ id: str
 
 export const hex = (bytes: Uint8Array) => Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('');
 
-/** The numbers of what was found, in their order. Fails when one is missing in between. */
-export function inOrder(found: readonly number[], first = Math.min(...found)): number[] {
+/** The numbers of what was found, in their order. Fails when one is missing: from `first` on there must be some. */
+export function inOrder(found: readonly number[], first?: number): number[] {
   const numbers = [...found].sort((a, b) => a - b);
-  if (numbers.every((number, at) => number === first + at)) return numbers;
+  const start = first ?? numbers[0];
+  if (numbers.length > 0 || first === undefined) {
+    if (numbers.every((number, at) => number === Number(start) + at)) return numbers;
+  }
   throw Object.assign(new Error('A part of the saved database is missing'), { code: BOOK_DAMAGED });
 }
 

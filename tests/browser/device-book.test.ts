@@ -103,9 +103,9 @@ test('a damaged book stays closed and stays as it is', async ({ shop }) => {
             transaction.oncomplete = () => resolve();
             transaction.objectStore('database').openCursor().onsuccess = (event) => {
               const cursor = (event.target as IDBRequest<IDBCursorWithValue | null>).result;
-              const { sealedImage } = cursor?.value ?? {};
-              if (sealedImage) sealedImage.iv = [...sealedImage.iv].reverse().join('');
-              if (sealedImage) cursor?.update(cursor.value);
+              const { part } = cursor?.value ?? {};
+              if (part) part.iv = [...part.iv].reverse().join('');
+              if (part) cursor?.update(cursor.value);
               cursor?.continue();
             };
           };

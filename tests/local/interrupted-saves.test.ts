@@ -8,7 +8,7 @@ import type { ImageStore } from '../../public/local/image-store.ts';
 import { browserImageStore, IMAGES } from '../../public/local/image-store-browser.ts';
 import { phoneImageStore } from '../../public/local/image-store-phone.ts';
 import { openTracked, piecesOf, type TrackedDatabase } from '../../public/local/tracked-database.ts';
-import { indexedStore } from '../../public/platform/indexed-store.ts';
+import { answerOf, indexedStore } from '../../public/platform/indexed-store.ts';
 import { createBookLock } from '../../public/services/book/book-lock.ts';
 import { toBase64 } from '../../public/shared/base64.ts';
 import type { BookLock, SealedBytes } from '../../public/shared/book-lock.ts';
@@ -68,6 +68,8 @@ function writing(at = Infinity, fault: Fault = 'full') {
 type Writes = ReturnType<typeof writing>;
 
 interface Device {
+  /** Takes away what lies there under such a name. */
+  lose(end: RegExp): Promise<void>;
   open(writes?: Writes): ImageStore;
   /** Stores an image as earlier releases did. */
   storeOld(image: Uint8Array<ArrayBuffer>): Promise<void>;
@@ -87,6 +89,11 @@ const devices: Record<string, () => Device> = {
         };
         return browserImageStore(watched, lock, SHOP, ['book'], PART);
       },
+      lose: (end) =>
+        images.transact(IMAGES, 'readwrite', async (transaction) => {
+          const store = transaction.objectStore(IMAGES);
+          for (const key of await answerOf(store.getAllKeys())) if (end.test(String(key))) store.delete(key);
+        }),
       async storeOld(image) {
         const place = 'book.sqlite';
         const sealed: SealedBytes[] = [];
@@ -120,6 +127,9 @@ const devices: Record<string, () => Device> = {
           delete: (...args) => writes.pass(() => files.delete(...args)),
         };
         return phoneImageStore(watched, on({ ...bridge, files: watched }), ['book']);
+      },
+      async lose(end) {
+        for (const path of await files.list('DATA', '')) if (end.test(path)) await files.delete('DATA', path);
       },
       async storeOld(image) {
         const encryption = on(bridge);
@@ -243,3 +253,22 @@ test.each([
     }
   },
 );
+
+test.each(
+  ['browser', 'phone'].flatMap((where) =>
+    [/part,?0$/, /part,?1$/, /part,?\d$/, /[.,]2$/].map((lost): [string, RegExp] => [where, lost]),
+  ),
+)('on a %s a book that lacks %s is damaged, never a smaller one', async (where, lost) => {
+  const device = (devices[where] as () => Device)();
+  const store = device.open();
+  const book = openTracked(SQL, BookFile.of(shop));
+  for (let sale = 1; sale < 5; sale += 1) {
+    await store.save(book);
+    sell(book.database, sale);
+  }
+  await device.lose(lost);
+  const opening = reopen(device).then(({ book }) => stateOf(book.database));
+  const why = await opening.catch((error) => error.code);
+  // The engine's own word for it gets the same code when a book is opened.
+  expect(['BOOK_DAMAGED', 'SQLITE_CORRUPT']).toContain(why);
+});
