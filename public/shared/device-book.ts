@@ -78,6 +78,9 @@ declare global {
 export const isBookOpening = (): boolean =>
   globalThis.__ZARLEN_CANONICAL_BOOT__?.state === 'initializing' && !globalThis.__ZARLEN_V6_LOCAL__;
 
+/** What people read in place of something that only the device book knows: that it comes, or `otherwise`. */
+export const openingOr = (otherwise: string): string => (isBookOpening() ? 'Opening your books…' : otherwise);
+
 /** Ends when it is there, or doesn't open. Whoever posts waits for it. */
 export const deviceBookOpened = async (): Promise<unknown> =>
   isBookOpening() && globalThis.__zarlenBootCanonicalDatabase?.();

@@ -207,7 +207,8 @@ export function installRedraw(shell: Shell): RedrawFunctions {
     drawAfterPaint(id) {
       const { isHeavy, asks = [] } = SHELL_PAGES[id] ?? {};
       if (isHeavy && isDrawnNow(id)) draw(id);
-      callInTurn(asks);
+      // The page is on the screen first.
+      if (asks.length > 0) platform.timers.after(0, () => id === shell.callIfThere('shownPage') && callInTurn(asks));
     },
 
     esc,

@@ -1,5 +1,6 @@
 import { type Phrase, say } from '../../core/phrases.ts';
 import type { Platform } from '../../platform/platform.ts';
+import { openingOr } from '../../shared/device-book.ts';
 import { type SyncStatus, send } from '../../shared/events.ts';
 import { publish } from '../../shared/publish.ts';
 import type { QueueFacts } from '../../shared/shell-queue.ts';
@@ -152,7 +153,7 @@ export const installSyncScreenService = (platform: Pick<Platform, 'page' | 'netw
 /** The sentence of the connection sheet. */
 function explain({ pending, held, online, authenticated, stale }: Facts, uploadsByItself: boolean): Phrase[] {
   if (stale) return [STALE];
-  if (pending === null || held === null) return [UNREADABLE];
+  if (pending === null || held === null) return [openingOr(UNREADABLE)];
   if (!online) {
     return [
       uploadsByItself
@@ -180,7 +181,7 @@ export function waitingToUpload(count: number, authenticated: boolean): Phrase {
 /** The line below the label in the account drawer. */
 function countsOf({ pending, held, stale, label }: Facts): Phrase[] {
   if (stale) return ['Local book is from an earlier server version'];
-  if (pending === null || held === null) return ['Device queue unavailable'];
+  if (pending === null || held === null) return [openingOr('Device queue unavailable')];
   const heldBack: Phrase = held > 0 ? ['{count} held for review', { count: held }] : 'No held records';
   if (pending > 0) return [['{count} pending upload ·', { count: pending }], heldBack];
   return held > 0 ? [heldBack] : [label];

@@ -1,5 +1,6 @@
 import { CodedError } from '../../../../packages/shared/coded-error.ts';
 import type { CanonicalReader } from '../../../local/canonical-reads.ts';
+import { openingOr } from '../../../shared/device-book.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import type { Shell } from '../context.ts';
 
@@ -75,7 +76,9 @@ function openReader(): CanonicalReader {
   if (reader?.available?.()) return reader;
   throw new CodedError(
     'NO_CANONICAL_BOOK',
-    'The canonical accounting book is not available on this device yet. Figures are not shown rather than shown from a second copy.',
+    openingOr(
+      'The canonical accounting book is not available on this device yet. Figures are not shown rather than shown from a second copy.',
+    ),
   );
 }
 

@@ -1,6 +1,7 @@
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText, say } from '../../../core/phrases.ts';
 import { write, writeList } from '../../../core/write-list.ts';
+import { openingOr } from '../../../shared/device-book.ts';
 import type { Shell } from '../context.ts';
 import type { DailyParty } from './party-balances.ts';
 import { amountMarkup, duesMarkup, namesakeMarkup, noteMarkup } from './party-markup.ts';
@@ -53,7 +54,7 @@ export function installKhata(shell: Shell): KhataFunctions {
       $('[data-khata-add]', host),
       shell.dailyMayCreate(add[1]) ? [dailyButton(add[0], 'form', add[1]).markup] : [],
     );
-    write($('[data-khata-source]', host), shell.canonicalFiguresReady() ? '' : noteMarkup(NO_BOOK));
+    write($('[data-khata-source]', host), shell.canonicalFiguresReady() ? '' : noteMarkup(openingOr(NO_BOOK)));
     drawPeople(kind);
     void fillDues(kind);
   }

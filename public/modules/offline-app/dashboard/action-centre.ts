@@ -4,6 +4,7 @@ import { write } from '../../../core/write-list.ts';
 import { type DoubleRecording, readDoubleRecordings } from '../../../services/parties/double-recordings.ts';
 import { type Settled, settled } from '../../../services/reports/panel-read.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
+import { openingOr } from '../../../shared/device-book.ts';
 import type { Uploader } from '../../../shared/uploader.ts';
 import type { Shell } from '../context.ts';
 import type { DueReport } from '../daily/daily-controls.ts';
@@ -84,7 +85,7 @@ export function installActionCentre(shell: Shell): ActionCentreFunctions {
       'Sync',
     );
     if (pending === null) {
-      rows.push(noteMarkup('Device queue unavailable. Open sync to review storage before uploading.'));
+      rows.push(noteMarkup(openingOr('Device queue unavailable. Open sync to review storage before uploading.')));
     }
     return cardMarkup(rows, 'No device sync action needed.');
   }

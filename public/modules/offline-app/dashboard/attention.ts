@@ -5,6 +5,7 @@ import { writeList } from '../../../core/write-list.ts';
 import { type CollectionReport, readCollectionReport } from '../../../services/parties/collection-report.ts';
 import { panelRead, type Settled, settled } from '../../../services/reports/panel-read.ts';
 import { type LowItem, readLowStock } from '../../../services/stock/low-stock.ts';
+import { openingOr } from '../../../shared/device-book.ts';
 import { send } from '../../../shared/events.ts';
 import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
 import { onRelease } from '../../../shared/release-events.ts';
@@ -102,7 +103,9 @@ export function installAttention(shell: Shell): AttentionFunctions {
       { count: held, label: held === 1 ? 'sync item needs review' : 'sync items needs review', page: 'sync' },
     ];
     const shown = lines.filter(({ count }) => count > 0);
-    return pending === null ? [{ count: 0, label: 'Device queue unavailable', page: 'sync' }, ...shown] : shown;
+    return pending === null
+      ? [{ count: 0, label: openingOr('Device queue unavailable'), page: 'sync' }, ...shown]
+      : shown;
   }
 
   function serverLines(hasOwn: boolean): [Alert[], string[]] {

@@ -33,7 +33,7 @@ export function installDashboardWorkspace(shell: Shell): DashboardWorkspaceFunct
 
   function composeDashboard(): void {
     if (!home) return;
-    const composition = compositionFor(room || home.closest('.main')?.clientWidth || innerWidth);
+    const composition = compositionFor(room || innerWidth);
     if (home.dataset.composition !== composition) {
       home.dataset.composition = composition;
       placeWork(composition === 'desktop');

@@ -4,6 +4,7 @@ import { confirm } from '../../../core/questions.ts';
 import { UPLOADS_HELD } from '../../../local/unconfirmed-saves.ts';
 import { reachesServer } from '../../../services/api/network-manager.ts';
 import { keptByPage } from '../../../services/offline/kept-by-page.ts';
+import { openingOr } from '../../../shared/device-book.ts';
 import { send } from '../../../shared/events.ts';
 import { fullBookAllowed } from '../../../shared/offline-access.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
@@ -42,7 +43,7 @@ export function installReconnect(shell: Shell): ReconnectFunctions {
   function pushNow(): void {
     const { pending, held } = shell.queueSnapshot();
     if (pending === null) {
-      shell.toast('Device queue unavailable. Check local storage before uploading.');
+      shell.toast(openingOr('Device queue unavailable. Check local storage before uploading.'));
     } else if (pending === 0) {
       if (held) shell.go('sync');
       shell.toast(held ? needsReview(held) : 'Nothing to upload');

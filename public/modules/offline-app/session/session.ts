@@ -147,13 +147,14 @@ export function installSession(shell: Shell): SessionFunctions {
     globalThis.__zarlenZeroTaxCode = S.zeroTaxCode === true;
     callIfThere('learnTaxAfresh');
 
-    frame()?.classList.remove('locked');
-    $('#auth')?.classList.remove('on');
     callIfThere('bookChanged');
     callIfThere('apply');
     callIfThere('go', 'dashboard', false);
     // The name of the tax stands in the menu.
     callIfThere('gstUI');
+    // Now the browser lays out the page once, as it will be.
+    frame()?.classList.remove('locked');
+    $('#auth')?.classList.remove('on');
     if (!offline) void callIfThere('refreshMerchantModules');
   }
 

@@ -1,5 +1,6 @@
 import { type Phrase, say, tell } from '../../../core/phrases.ts';
 import { reasonsOf } from '../../../services/session/shell-ask-reconnect.ts';
+import { openingOr } from '../../../shared/device-book.ts';
 import { listen, type SyncStatus } from '../../../shared/events.ts';
 import type { QueueFacts } from '../../../shared/shell-queue.ts';
 import type { Shell } from '../context.ts';
@@ -78,7 +79,7 @@ export function installSyncScreen(shell: Shell): SyncScreenFunctions {
 
 function partsOf({ pending, held, retrying, byType }: QueueFacts): Phrase[] {
   if (pending === null || held === null || !byType) {
-    return ['Device queue unavailable — pending and held operations are unknown.'];
+    return [openingOr('Device queue unavailable — pending and held operations are unknown.')];
   }
   const parts: Phrase[] = Object.keys(byType)
     .sort()

@@ -15,6 +15,8 @@ import { SIGN_IN_DEADLINE_MS, type Transport } from './transport.ts';
 export type PublishIdentity = (confirmed?: unknown) => Promise<TenantIdentity | null>;
 
 const SHORT_OPENING_MS = 250;
+/** Goods and sales of a book that takes longer. */
+const MANY = 10_000;
 
 /** `loadFrontEnd` ends when the page's last script, which opens books, has run. */
 export function createPublishIdentity(
@@ -77,9 +79,11 @@ export function createPublishIdentity(
 
 /** The device book of a large shop takes longer: goods are looked up and put on a bill meanwhile. */
 async function listsAreUsable(timers: Platform['timers']): Promise<void> {
-  await (globalThis.ZarlenOpeningBooks?.bookListed?.() ?? new Promise(() => {}));
-  // A small one opens in this time, and nobody sees a bill without its total.
-  await timers.wait(SHORT_OPENING_MS);
+  const shell = globalThis.ZarlenOpeningBooks;
+  await (shell?.bookListed?.() ?? new Promise(() => {}));
+  const { items, invoices } = shell?.book().D ?? { items: [], invoices: [] };
+  // A smaller one opens in this time, and nobody sees a bill without its total.
+  if (items.length + invoices.length < MANY) await timers.wait(SHORT_OPENING_MS);
 }
 
 /** Open bills are held by the very record: who only proves again who is signed in keeps it. */
