@@ -79,7 +79,7 @@ export function createBookFactory(platform: Platform, { startSqlEngine, release 
       const schema = !image && templates ? await readSchemaTemplate(templates) : null;
       const opened = openTracked(SQL, image ?? (schema ? BookFile.of(schema) : undefined));
       tracked = opened;
-      // Each of the two takes long enough for a tap to wait.
+      // Each step takes long enough for a tap to wait.
       if (image) await nextTurn();
 
       function onMigrated() {
@@ -87,7 +87,7 @@ export function createBookFactory(platform: Platform, { startSqlEngine, release 
         const empty = opened.database.export();
         timers.after(0, () => void keepSchemaTemplate(SQL, empty, identity, templates).catch(() => {}));
       }
-      return openStoredBook(platform, { tracked, identity, store, claim, onMigrated, claimAgain });
+      return await openStoredBook(platform, { tracked, identity, store, claim, onMigrated, claimAgain });
     } catch (error) {
       tracked?.database.close();
       claim.release(claim.unsaved);

@@ -1,13 +1,18 @@
 import type { BookAdapter } from '../../packages/database/open-book.ts';
-import type { SqlRow } from '../../packages/database/sqlite-like.ts';
+import type { SqlRow, SqlValue } from '../../packages/database/sqlite-like.ts';
+import { nextTurn } from '../platform/next-turn.ts';
 import type { Platform } from '../platform/platform.ts';
 import type { IntegrityRecord } from '../shared/events.ts';
 import { publish } from '../shared/publish.ts';
 import { messageOf } from '../shared/reason-of.ts';
 
+type AuditedBook = Pick<BookAdapter, 'get' | 'all'>;
+
 export interface DatabaseIntegrity {
   /** Reports what is wrong in an open book, and changes nothing. */
-  run(db: Pick<BookAdapter, 'get' | 'all'> | null | undefined): IntegrityReport;
+  run(db: AuditedBook | null | undefined): IntegrityReport;
+  /** The same for a large book, while the page goes on. */
+  runBeside(db: AuditedBook | null | undefined): Promise<IntegrityReport>;
 }
 
 export interface IntegrityReport extends IntegrityRecord {
@@ -30,25 +35,41 @@ const REQUIRED_TABLES = [
 interface Check {
   code: string;
   needs: readonly (typeof REQUIRED_TABLES)[number][];
-  /** Counts the faulty rows as `n`. */
+  /** Counts the faulty rows as `n`. In the journal, of the entries from one id on and before another. */
   sql: string;
+  isOfJournal?: true;
 }
+
+const IN_PORTION = 'journal_entry_id >= ?1 AND journal_entry_id < ?2';
+const PORTION_LINES = 4_000;
+/** The first entry behind so many lines. */
+const NEXT_PORTION = `SELECT MIN(journal_entry_id) AS id FROM journal_lines WHERE journal_entry_id > (
+    SELECT journal_entry_id FROM journal_lines WHERE journal_entry_id >= ?1
+    ORDER BY journal_entry_id LIMIT 1 OFFSET ${PORTION_LINES}
+  )`;
+/** Sorts behind every id. */
+const END = '\u{10ffff}';
 
 const CHECKS: readonly Check[] = [
   {
     code: 'UNBALANCED_JOURNAL_ENTRIES',
     needs: ['journal_entries', 'journal_lines'],
     sql: `SELECT COUNT(*) AS n FROM (
-        SELECT 1 FROM journal_lines GROUP BY journal_entry_id
+        SELECT 1 FROM journal_lines WHERE ${IN_PORTION} GROUP BY journal_entry_id
         HAVING ROUND(TOTAL(debit_minor)) <> ROUND(TOTAL(credit_minor))
           AND journal_entry_id IN (SELECT id FROM journal_entries)
       )`,
+    isOfJournal: true,
   },
   {
     code: 'ORPHAN_JOURNAL_LINES',
     needs: ['journal_entries', 'journal_lines'],
     sql: `SELECT COUNT(*) AS n FROM journal_lines
-      WHERE journal_entry_id IN (SELECT journal_entry_id FROM journal_lines EXCEPT SELECT id FROM journal_entries)`,
+      WHERE journal_entry_id IN (
+        SELECT journal_entry_id FROM journal_lines WHERE ${IN_PORTION}
+        EXCEPT SELECT id FROM journal_entries WHERE id >= ?1 AND id < ?2
+      )`,
+    isOfJournal: true,
   },
   {
     code: 'INVALID_SYNC_CURSOR',
@@ -84,33 +105,68 @@ export function createDatabaseIntegrity({ clock }: Pick<Platform, 'clock'>): Dat
   /** An opening book is audited by its page and again by its sync, and all its lines are read for it. */
   const known = new WeakMap<object, { state: string; issues: IntegrityReport['issues'] }>();
 
+  function* audit(db: AuditedBook | null | undefined): Generator<void, IntegrityReport> {
+    if (typeof db?.get !== 'function' || typeof db.all !== 'function') {
+      throw new Error('Database integrity checker requires get/all database methods');
+    }
+    const read: Read = (sql, params) => {
+      try {
+        return db.all(sql, params);
+      } catch (error) {
+        throw new Error(`Database integrity query failed: ${messageOf(error)}`);
+      }
+    };
+
+    const stateNow = () => JSON.stringify(read(STATE));
+    const state = stateNow();
+    const last = known.get(db);
+    const issues = last?.state === state ? last.issues : yield* look(read);
+    // What was written meanwhile may be missing from it.
+    if (stateNow() === state) known.set(db, { state, issues });
+    return { ok: issues.length === 0, checkedAt: clock.iso(), issueCount: issues.length, issues };
+  }
+
   return {
     run(db) {
-      if (typeof db?.get !== 'function' || typeof db.all !== 'function') {
-        throw new Error('Database integrity checker requires get/all database methods');
+      const steps = audit(db);
+      for (;;) {
+        const { done, value } = steps.next();
+        if (done) return value;
       }
-      const read = (sql: string): SqlRow[] => {
-        try {
-          return db.all(sql);
-        } catch (error) {
-          throw new Error(`Database integrity query failed: ${messageOf(error)}`);
-        }
-      };
-
-      const state = JSON.stringify(read(STATE));
-      const last = known.get(db);
-      const issues = last?.state === state ? last.issues : look(read);
-      known.set(db, { state, issues });
-      return { ok: issues.length === 0, checkedAt: clock.iso(), issueCount: issues.length, issues };
+    },
+    async runBeside(db) {
+      const steps = audit(db);
+      for (;;) {
+        const { done, value } = steps.next();
+        if (done) return value;
+        await nextTurn();
+      }
     },
   };
 }
 
-function look(read: (sql: string) => SqlRow[]): IntegrityReport['issues'] {
+type Read = (sql: string, params?: readonly SqlValue[]) => SqlRow[];
+
+/** Stops between its steps. */
+function* look(read: Read): Generator<void, IntegrityReport['issues']> {
   const tables = new Set(read("SELECT name FROM sqlite_master WHERE type = 'table'").map(({ name }) => name));
   const missing = REQUIRED_TABLES.filter((table) => !tables.has(table));
-  const found = CHECKS.filter(({ needs }) => needs.every((table) => tables.has(table)))
-    .map(({ code, sql }) => ({ code, count: Number(read(sql)[0]?.n) || 0 }))
+  const due = CHECKS.filter(({ needs }) => needs.every((table) => tables.has(table)));
+  const counts = new Map<Check, number>();
+  const count = (check: Check, portion?: readonly SqlValue[]) =>
+    counts.set(check, (counts.get(check) ?? 0) + (Number(read(check.sql, portion)[0]?.n) || 0));
+  for (const check of due) if (!check.isOfJournal) count(check);
+
+  const ofJournal = due.filter(({ isOfJournal }) => isOfJournal);
+  for (let start: SqlValue | undefined = ''; start !== undefined && ofJournal.length > 0; ) {
+    const next: SqlValue | undefined = read(NEXT_PORTION, [start])[0]?.id ?? undefined;
+    for (const check of ofJournal) count(check, [start, next ?? END]);
+    start = next;
+    yield;
+  }
+
+  const found = due
+    .map((check) => ({ code: check.code, count: counts.get(check) ?? 0 }))
     .filter(({ count }) => count > 0);
   return [
     ...missing.map((table) => ({ code: 'MISSING_TABLE', table })),

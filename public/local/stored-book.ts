@@ -1,6 +1,7 @@
 import type { LocalDatabase } from '../../packages/database/local-database.ts';
 import type { DeviceIdentity } from '../../packages/database/open-book.ts';
 import type { SqliteLike, SqlStatements } from '../../packages/database/sqlite-like.ts';
+import { nextTurn } from '../platform/next-turn.ts';
 import type { Platform } from '../platform/platform.ts';
 import type { BookClaim } from './book-claims.ts';
 import { claimForTenant } from './book-owner.ts';
@@ -23,10 +24,10 @@ export interface BookOpening {
 }
 
 /** Brings a loaded book up to date, and from then on stores whatever is written into it. */
-export function openStoredBook(
+export async function openStoredBook(
   platform: Platform,
   { tracked, identity, store, claim, onMigrated, claimAgain }: BookOpening,
-): LocalDatabaseAdapter {
+): Promise<LocalDatabaseAdapter> {
   const { database } = tracked;
   const plain = wrapSqliteLikeImmediate(createSqliteAdapter(database));
   let adapter: LocalDatabaseAdapter | null = null;
@@ -67,6 +68,8 @@ export function openStoredBook(
 
   const book = new (bookClass())(watched, identity);
   claimForTenant(plain, identity.tenantId);
+  // Each step takes long enough for a tap to wait.
+  await nextTurn();
   book.migrate();
   if ('assertUsable' in book) book.assertUsable();
   onMigrated();

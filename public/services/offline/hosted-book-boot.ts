@@ -42,7 +42,7 @@ export function createBookOpening(platform: Platform): () => Promise<boolean> {
     await nextStep(owner);
     const health = device.healthCheck();
     if (!health.ok) throw new Error(`Database health check failed: ${health.reason}`);
-    audit();
+    await audit();
     await nextStep(owner);
     const { ZarlenRouter: router, __ZARLEN_BRIDGE_INTERNALS__: bridge } = globalThis;
     if (router) bridge?.Bridge.interceptRouter(router);
@@ -85,9 +85,9 @@ export const installBookOpening = (platform: Platform) =>
   publish('__zarlenBootCanonicalDatabase', createBookOpening(platform));
 
 /** Looks for faults and leaves the book as it is: what is wrong with it is for a person to judge. */
-function audit(): void {
+async function audit(): Promise<void> {
   try {
-    const report = globalThis.ZarlenDatabaseIntegrity?.run(globalThis.ZarlenDB?.db);
+    const report = await globalThis.ZarlenDatabaseIntegrity?.runBeside(globalThis.ZarlenDB?.db);
     if (!report) return;
     globalThis.__ZARLEN_DB_INTEGRITY__ = report;
     if (!report.ok) console.error('[boot] The book has faults:', report.issues);
