@@ -118,10 +118,14 @@ export function createDatabaseIntegrity({ clock }: Pick<Platform, 'clock'>): Dat
     };
 
     const stateNow = () => JSON.stringify(read(STATE));
-    const state = stateNow();
+    let state = stateNow();
     const last = known.get(db);
-    const issues = last?.state === state ? last.issues : yield* look(read);
-    // What was written meanwhile may be missing from it.
+    let issues = last?.state === state ? last.issues : yield* look(read);
+    if (stateNow() !== state) {
+      // What was written meanwhile may be missing from it. A book that has just been opened is written into once.
+      state = stateNow();
+      issues = yield* look(read);
+    }
     if (stateNow() === state) known.set(db, { state, issues });
     return { ok: issues.length === 0, checkedAt: clock.iso(), issueCount: issues.length, issues };
   }

@@ -50,6 +50,27 @@ test.each([
   expect(damaged(sql)).toEqual(issues);
 });
 
+test('a long journal is audited in portions: none of its entries is missed, counted twice or cut in two', async () => {
+  const db = openSql();
+  const numbers = (count: number) =>
+    `WITH RECURSIVE n(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM n WHERE n < ${count})`;
+  db.exec(`
+    CREATE TABLE journal_entries (id TEXT);
+    CREATE TABLE journal_lines (journal_entry_id TEXT, debit_minor INTEGER, credit_minor INTEGER);
+    ${numbers(9000)} INSERT INTO journal_entries SELECT printf('e%05d', n) FROM n;
+    ${numbers(9000)} INSERT INTO journal_lines SELECT printf('e%05d', n), 5, 0 FROM n;
+    ${numbers(9000)} INSERT INTO journal_lines SELECT printf('e%05d', n), 0, 5 + (n % 3000 = 0) FROM n;
+    ${numbers(9000)} INSERT INTO journal_lines SELECT 'e04000', 1, 1 FROM n;
+    INSERT INTO journal_lines VALUES ('a', 1, 1), ('z', 1, 1);`);
+  const found = [
+    { code: 'UNBALANCED_JOURNAL_ENTRIES', count: 3 },
+    { code: 'ORPHAN_JOURNAL_LINES', count: 2 },
+  ];
+  expect((await integrity.runBeside(db)).issues).toEqual(expect.arrayContaining(found));
+  db.exec('DELETE FROM journal_entries WHERE id = 1');
+  expect(integrity.run(db).issues).toEqual(expect.arrayContaining(found));
+});
+
 test('an audit that cannot be made says so', () => {
   expect(() => integrity.run(null)).toThrow('Database integrity checker requires get/all database methods');
   const db = openSql();

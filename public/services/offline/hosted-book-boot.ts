@@ -42,13 +42,14 @@ export function createBookOpening(platform: Platform): () => Promise<boolean> {
     await nextStep(owner);
     const health = device.healthCheck();
     if (!health.ok) throw new Error(`Database health check failed: ${health.reason}`);
-    await audit();
-    await nextStep(owner);
     const { ZarlenRouter: router, __ZARLEN_BRIDGE_INTERNALS__: bridge } = globalThis;
     if (router) bridge?.Bridge.interceptRouter(router);
     const hasAuthority = await ensureV6OfflineAuthorityAsync();
     stillFor(owner);
     if (!hasAuthority) throw new Error('Canonical accounting authority did not initialize');
+    // The sync audits the book as well, and has the answer as long as nothing is written in between.
+    await audit();
+    stillFor(owner);
     if (!device.sync) await startSync(platform);
     stillFor(owner);
     complete = globalThis.__ZARLEN_V6_LOCAL__;
