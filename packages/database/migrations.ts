@@ -20,6 +20,7 @@ import {
 } from './migrations/exact-quantities.ts';
 import { appendOnlyLedger, balancedPostedEntries, immutablePostedLines } from './migrations/ledger-guards.ts';
 import { manufacturingTables, planningTables, routingTables } from './migrations/manufacturing.ts';
+import { dropRepeatedGuards } from './migrations/one-guard.ts';
 import { outboxOperationFormat, SYNC_SCHEMA } from './migrations/outbox.ts';
 import { payrollPaymentTables, payrollTables, payrollTaxTables } from './migrations/payroll.ts';
 import { allowServiceSaleWarehouse } from './migrations/service-sale-warehouse.ts';
@@ -38,7 +39,7 @@ export interface Migration {
 }
 
 /** The schema version that this release reads and writes. */
-export const LOCAL_SCHEMA_VERSION = 27;
+export const LOCAL_SCHEMA_VERSION = 28;
 
 /** Each step of the schema, for good: books in the field stand at every one of them, so a change is a new step. */
 export const LOCAL_MIGRATIONS: readonly Migration[] = [
@@ -74,6 +75,7 @@ export const LOCAL_MIGRATIONS: readonly Migration[] = [
   },
   { version: 26, name: 'one_index_for_each_lookup', sql: dropSpareIndexes },
   { version: 27, name: 'sums_by_account_from_their_index', sql: sumsByAccount },
+  { version: 28, name: 'one_guard_for_each_relationship', sql: dropRepeatedGuards },
 ];
 
 const VERSION_TABLE = `

@@ -80,6 +80,8 @@ export interface SyncChange {
   entity_type?: string;
   entity_id?: string;
   received_at?: string;
+  /** Never sent. A device that writes a long document piece by piece names the first of these lines, and the one behind them. */
+  piece?: readonly [from: number, to: number];
 }
 
 /** Answer of `GET /api/sync/pull`: the changes after a cursor. */

@@ -39,19 +39,28 @@ export function wrapSqliteLikeImmediate(handle: SqliteHandle): SqliteLike & Pick
   return { ...handle, transaction: (body) => handle.transaction(body)() };
 }
 
-/** Gives the compiled statement of a text. Those that weren't used for longest are compiled again. */
+/** Gives the compiled statement of a text. The one that wasn't used for longest makes room. */
 function keptStatements(database: Database): (sql: string) => Statement {
-  const kept = new Map<string, Statement>();
+  const kept = new Map<string, { readonly statement: Statement; usedAt: number }>();
+  let uses = 0;
+
+  function freeOldest(): void {
+    const [oldest] = [...kept].sort(([, one], [, other]) => one.usedAt - other.usedAt);
+    if (!oldest) return;
+    kept.delete(oldest[0]);
+    oldest[1].statement.free();
+  }
 
   return (sql) => {
-    const statement = kept.get(sql) ?? database.prepare(sql);
-    kept.delete(sql);
-    kept.set(sql, statement);
-    const [oldest] = kept;
-    if (kept.size > KEPT_STATEMENTS && oldest) {
-      kept.delete(oldest[0]);
-      oldest[1].free();
+    uses += 1;
+    const known = kept.get(sql);
+    if (known) {
+      known.usedAt = uses;
+      return known.statement;
     }
+    const statement = database.prepare(sql);
+    if (kept.size >= KEPT_STATEMENTS) freeOldest();
+    kept.set(sql, { statement, usedAt: uses });
     return statement;
   };
 }
@@ -78,7 +87,8 @@ function query(statement: Statement, params: readonly SqlValue[] = [], limit = I
 }
 
 /** sql.js binds a whole number beyond 32 bits as a real, which a text column would keep as "5000000000.0". */
-const bound = (value: SqlValue) => (Number.isSafeInteger(value) ? BigInt(value as number) : value);
+const bound = (value: SqlValue) =>
+  typeof value === 'number' && value !== (value | 0) && Number.isSafeInteger(value) ? BigInt(value) : value;
 
 /** Each level undoes what it began and nothing else: a transaction that someone else opened stays theirs. */
 function transactionLevels(exec: (sql: string) => void): <T>(body: () => T) => T {

@@ -1,3 +1,4 @@
+import { keptText } from '../../../packages/database/insert.ts';
 import type { SqliteLike, SqlRow, SqlValue } from '../../../packages/database/sqlite-like.ts';
 import type { SyncChange } from '../../../packages/sync/wire.ts';
 
@@ -84,9 +85,10 @@ type Row = Readonly<Record<string, SqlValue>>;
 export function upsert(db: SqliteLike, table: string, row: Row, created: Row = {}): void {
   const columns = Object.keys(row);
   const all = [...columns, ...Object.keys(created)];
-  db.run(
-    `INSERT INTO ${table} (${all.join(', ')}) VALUES (${all.map(() => '?').join(', ')})
-     ON CONFLICT (id) DO UPDATE SET ${columns.map((column) => `${column} = excluded.${column}`).join(', ')}`,
-    [...Object.values(row), ...Object.values(created)],
-  );
+  const sql = keptText(`upsert ${table}`, all, () => {
+    const changes = columns.map((column) => `${column} = excluded.${column}`).join(', ');
+    return `INSERT INTO ${table} (${all.join(', ')}) VALUES (${all.map(() => '?').join(', ')})
+     ON CONFLICT (id) DO UPDATE SET ${changes}`;
+  });
+  db.run(sql, [...Object.values(row), ...Object.values(created)]);
 }

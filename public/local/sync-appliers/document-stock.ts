@@ -1,4 +1,5 @@
 import { divRoundHalfAwayFromZero, QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import { insertAll } from '../../../packages/database/insert.ts';
 import { businessToday } from '../../../packages/database/offline/frame.ts';
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
 import type { SyncChange } from '../../../packages/sync/wire.ts';
@@ -10,7 +11,7 @@ import { toSafeSqlInteger } from './values.ts';
  * Stock is the sum of its movements, so one that is written twice is a wrong figure for ever. The ids of all movements
  * come from their document and the place of the line in it, and a movement is written only where its id is not there.
  */
-interface Movement {
+export interface Movement {
   readonly id: string;
   readonly product_id: string;
   readonly warehouse_id: string;
@@ -24,37 +25,11 @@ interface Movement {
   readonly source_id: string;
 }
 
-export function addMovement(db: SqliteLike, change: SyncChange, movement: Movement): void {
-  const row = { ...movement, tenant_id: authoritativeTenant(change), provisional: 0, ...signedBy(change) };
-  db.run(
-    ADD_MOVEMENT,
-    COLUMNS.map((column) => row[column]),
-  );
+export function addMovements(db: SqliteLike, change: SyncChange, movements: readonly Movement[]): void {
+  const signed = { tenant_id: authoritativeTenant(change), provisional: 0, ...signedBy(change) };
+  const rows = movements.map((movement) => ({ ...movement, ...signed }));
+  insertAll(db, 'stock_movements', rows, 'ON CONFLICT (id) DO NOTHING');
 }
-
-const COLUMNS = [
-  'id',
-  'tenant_id',
-  'product_id',
-  'warehouse_id',
-  'movement_date',
-  'movement_type',
-  'qty_delta_scaled',
-  'unit_cost_minor',
-  'total_cost_minor',
-  'currency',
-  'source_type',
-  'source_id',
-  'provisional',
-  'hlc',
-  'server_seq',
-  'sync_state',
-] as const;
-
-/** Written once: an opening stock has thousands of lines. */
-const ADD_MOVEMENT = `
-  INSERT INTO stock_movements (${COLUMNS.join(', ')}) VALUES (${COLUMNS.map(() => '?').join(', ')})
-  ON CONFLICT (id) DO NOTHING`;
 
 /** What one line of a document moves: a positive quantity comes in, a negative one goes out. */
 export interface LineMovement {
@@ -99,10 +74,11 @@ export function applyDocumentStock(db: SqliteLike, change: SyncChange, stock: Do
     console.warn(`[sync-appliers] ${sourceType} stock skipped: no warehouse yet`);
     return keepForLater(db, change);
   }
+  const movements: Movement[] = [];
   for (const [at, { productId, qty, unitCostMinor = null, valueMinor = null }] of lines.entries()) {
     const product = findProduct(db, tenant, productId);
     if (!product || qty === 0 || !(product.isCounted || isUncountedToo)) continue;
-    addMovement(db, change, {
+    movements.push({
       id: `${sourceId}:${isMoved ? `${change.server_seq}.` : ''}${at}`,
       product_id: productId,
       warehouse_id: warehouseId,
@@ -116,6 +92,7 @@ export function applyDocumentStock(db: SqliteLike, change: SyncChange, stock: Do
       source_id: sourceId,
     });
   }
+  addMovements(db, change, movements);
   return undefined;
 }
 
@@ -150,9 +127,9 @@ export function reverseDocumentStock(db: SqliteLike, change: SyncChange, sourceT
     [tenant, sourceType, String(id)],
   );
   const today = receivedOn(db, change);
-  for (const movement of movements) {
+  const reversals = movements.map((movement): Movement => {
     const { total_cost_minor: value, unit_cost_minor: unitCost } = movement;
-    addMovement(db, change, {
+    return {
       id: `${id}:void:${String(movement.id).split(':').at(-1)}`,
       product_id: String(movement.product_id),
       warehouse_id: String(movement.warehouse_id),
@@ -164,8 +141,9 @@ export function reverseDocumentStock(db: SqliteLike, change: SyncChange, sourceT
       currency: String(movement.currency),
       source_type: sourceType,
       source_id: String(id),
-    });
-  }
+    };
+  });
+  addMovements(db, change, reversals);
   return true;
 }
 

@@ -1,4 +1,4 @@
-import { insert } from '../../../packages/database/insert.ts';
+import { insert, insertAll } from '../../../packages/database/insert.ts';
 import type { SqliteLike, SqlValue } from '../../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import type { SyncChange } from '../../../packages/sync/wire.ts';
@@ -56,7 +56,7 @@ export const applyPurchase: Apply = (db, change) => {
     line_total_minor: requiredSqlInteger(line.line_total_minor, 'Purchase line total'),
     currency,
   }));
-  for (const line of lines) insert(db, 'purchase_items', line);
+  insertAll(db, 'purchase_items', lines);
 
   applyDocumentStock(db, change, {
     sourceType: 'purchase',

@@ -58,7 +58,7 @@ export function recordConflict(db: SqliteLike, change: SyncChange, reason: Reaso
 }
 
 /** Keeps a change that nobody has to look at: what it needs will come. */
-export function keepForLater(db: SqliteLike, change: SyncChange): typeof WAITS {
+export function keepForLater(db: SqliteLike, { piece: _, ...change }: SyncChange): typeof WAITS {
   db.run(
     'INSERT INTO sync_metadata (key, value) VALUES (?, ?) ON CONFLICT (key) DO UPDATE SET value = excluded.value',
     [keyOf(change, change.server_seq), JSON.stringify(change)],

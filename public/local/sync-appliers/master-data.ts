@@ -16,7 +16,7 @@ import {
   signedBy,
   upsert,
 } from './change.ts';
-import { addMovement, findWarehouse, movementCostMinor, receivedOn } from './document-stock.ts';
+import { addMovements, findWarehouse, movementCostMinor, receivedOn } from './document-stock.ts';
 import { firstVersion, hasPendingOutbox, holdBack, keepForLater } from './held-changes.ts';
 import {
   optionalText,
@@ -104,7 +104,7 @@ function seedStock(
   product: { readonly id: string; readonly cost_price_minor: number; readonly currency: string },
   { warehouseId, qty }: { readonly warehouseId: string; readonly qty: number },
 ): void {
-  addMovement(db, change, {
+  const movement = {
     id: `seed:${product.id}`,
     product_id: product.id,
     warehouse_id: warehouseId,
@@ -116,7 +116,8 @@ function seedStock(
     currency: product.currency,
     source_type: 'server_seed',
     source_id: product.id,
-  });
+  };
+  addMovements(db, change, [movement]);
 }
 
 /** Customers and suppliers. */

@@ -1,4 +1,4 @@
-import { insert } from '../../../packages/database/insert.ts';
+import { insertAll } from '../../../packages/database/insert.ts';
 import type { SqliteLike, SqlRow, SqlValue } from '../../../packages/database/sqlite-like.ts';
 import type { SyncChange } from '../../../packages/sync/wire.ts';
 import { messageOf } from '../../shared/reason-of.ts';
@@ -52,8 +52,9 @@ export const applySale: Apply = (db, change) => {
   const ofSale = { tenant_id, sale_id: id, currency: sale.currency };
   const services = linesOf(payload.service_items).map(readServiceLine);
   const items = linesOf(payload.items).map(readProductLine);
-  for (const line of services) insert(db, 'sale_service_items', { ...ofSale, ...line });
-  for (const line of items) insert(db, 'sale_items', { ...ofSale, ...line });
+  const ofThisSale = <Line extends object>(line: Line) => ({ ...ofSale, ...line });
+  insertAll(db, 'sale_service_items', services.map(ofThisSale));
+  insertAll(db, 'sale_items', items.map(ofThisSale));
 
   applyDocumentStock(db, change, {
     sourceType: 'sale',

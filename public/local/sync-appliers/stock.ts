@@ -11,7 +11,14 @@ import {
   signedBy,
   upsert,
 } from './change.ts';
-import { addMovement, applyDocumentStock, findProduct, findWarehouse, movementCostMinor } from './document-stock.ts';
+import {
+  addMovements,
+  applyDocumentStock,
+  findProduct,
+  findWarehouse,
+  type Movement,
+  movementCostMinor,
+} from './document-stock.ts';
 import { hasPendingOutbox, holdBack, keepForLater } from './held-changes.ts';
 import { optionalText, requiredCurrency, requiredSqlInteger, toQtyScaled, toSafeSqlInteger } from './values.ts';
 
@@ -158,14 +165,16 @@ interface LineRules {
 /** Writes a movement for each line of a product that the book has. A line keeps its place when others are left out. */
 function addLines(db: SqliteLike, change: SyncChange, { id, lines }: StockDocument, rules: LineRules): void {
   const tenant = authoritativeTenant(change);
-  for (const [at, line] of lines.entries()) {
+  const movements: Movement[] = [];
+  const [from, to] = change.piece ?? [0, lines.length];
+  for (const [place, line] of lines.slice(from, to).entries()) {
     const productId = String(line.product_id);
     const product = findProduct(db, tenant, productId);
     const qty = product ? toQtyScaled(line[rules.quantity]) : 0;
     if (!product || qty === 0) continue;
     const unitCost = toSafeSqlInteger(line.unit_cost_minor, rules.costLabel);
-    addMovement(db, change, {
-      id: `${id}:${at}`,
+    movements.push({
+      id: `${id}:${from + place}`,
       product_id: productId,
       warehouse_id: rules.warehouseId,
       movement_date: optionalText(rules.date),
@@ -178,4 +187,5 @@ function addLines(db: SqliteLike, change: SyncChange, { id, lines }: StockDocume
       source_id: id,
     });
   }
+  addMovements(db, change, movements);
 }

@@ -1,5 +1,6 @@
 import type { BookAdapter } from '../../../packages/database/open-book.ts';
 import { MAX_PULL_CHANGES, type SyncChange, type SyncPullPage } from '../../../packages/sync/wire.ts';
+import { nextTurn } from '../../platform/next-turn.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import type { BookDownload } from '../../shared/device-book.ts';
@@ -65,19 +66,21 @@ export class SyncPullManager extends Transfer<'pulling', PullStatus> implements 
   }
 
   async #pullAll(): Promise<void> {
-    const { clock, timers, page } = this.platform;
+    const { clock, page } = this.platform;
     Object.assign(this, { pagesFetched: 0, rowsApplied: 0, currentCursor: this.#db.cursor() });
     let storedAt = clock.elapsed();
     this.progress();
+    let asked: Promise<SyncPullPage> | undefined;
     for (let waiting: SyncChange[] = [], isMore = true; isMore; ) {
-      if (this.pagesFetched > 0) await timers.wait(BETWEEN_PAGES_MS);
       this.verifyOwner();
       if (this.offline) {
         this.isCutShort = true;
         return;
       }
-      const fetched = await this.retry(() => fetchPage(this.currentCursor));
+      const fetched = await (asked ?? this.#ask(this.currentCursor));
       validatePage(fetched, this.currentCursor, this.#db.localDb.identity.tenantId);
+      // The next page is on its way while this one is written.
+      if (fetched.has_more) asked = this.#ask(fetched.cursor);
       const changes = [...waiting, ...fetched.changes];
       waiting = await this.#apply(changes, fetched);
 
@@ -100,29 +103,39 @@ export class SyncPullManager extends Transfer<'pulling', PullStatus> implements 
     globalThis.DodevaVtartup?.mark('sync-pull-complete');
   }
 
+  #ask(since: number): Promise<SyncPullPage> {
+    const page = this.retry(() => fetchPage(since));
+    // Whoever waits for it hears of its failure; nobody may any more.
+    page.catch(() => {});
+    return page;
+  }
+
   /**
    * Applies a page in portions, each with its place in the feed, so that the page answers taps in between. What a change
    * needs may come behind it, in the next portion or the next page: gives back what has to wait for that page. Once it is
    * told to stop, it writes nothing more: another download may have begun in the same book.
    */
   async #apply(changes: SyncChange[], { cursor, has_more }: SyncPullPage): Promise<SyncChange[]> {
-    const { clock, timers } = this.platform;
+    const { clock } = this.platform;
     let rest = changes;
     for (let size = this.#portion; !this.offline; ) {
       const began = clock.elapsed();
-      const part = rest.slice(0, countWithin(rest, size));
-      const isLast = part.length === rest.length;
+      const [piece, ...others] = piecesOf(rest[0], size);
+      const part = piece ? [piece] : rest.slice(0, countWithin(rest, size));
+      const isLast = part.length === rest.length && others.length === 0;
+      // Broken off within a document, the download goes on at its beginning.
+      const reached = others.length > 0 ? this.#db.cursor() : Number(part.at(-1)?.server_seq);
       try {
-        this.applyPage(part, isLast ? cursor : Number(part.at(-1)?.server_seq));
+        this.applyPage(part, isLast ? cursor : reached);
         if (isLast) return [];
-        rest = rest.slice(part.length);
+        rest = [...others, ...rest.slice(part.length)];
         size = this.#portion = portionAfter(size, clock.elapsed() - began);
       } catch (error) {
         if (isLast && has_more && rest.length < MAX_WAITING) return rest;
         if (isLast) throw error;
         size = 2 * Math.max(size, ...part.map(linesIn));
       }
-      await timers.wait(0);
+      await nextTurn();
       this.verifyOwner();
     }
     return rest;
@@ -176,8 +189,6 @@ export class SyncPullManager extends Transfer<'pulling', PullStatus> implements 
   }
 }
 
-const BETWEEN_PAGES_MS = 50;
-
 /** What a page that is closed during a long download may have to fetch again. */
 const STORE_EVERY_MS = 60_000;
 
@@ -190,10 +201,24 @@ function portionAfter(size: number, tookMs: number): number {
   return tookMs < 8 ? Math.min(MAX_PULL_CHANGES, size * 2) : size;
 }
 
-/** An opening stock has a thousand, and can't be divided. */
-function linesIn({ payload }: SyncChange): number {
+/** An opening stock has a thousand. */
+function linesIn({ payload, piece }: SyncChange): number {
+  if (piece) return piece[1] - piece[0];
   const lines = typeof payload === 'string' ? undefined : payload.items;
   return Array.isArray(lines) ? Math.max(1, lines.length) : 1;
+}
+
+/** Each line of these stands for itself, and is written only once. */
+const DIVISIBLE: ReadonlySet<string> = new Set(['opening_stock:CREATE', 'stock_adjustment:CREATE']);
+
+/** Two pieces of a document with more lines than that, the first of which is short enough; none of any other change. */
+function piecesOf(change: SyncChange | undefined, most: number): SyncChange[] {
+  if (!change || !DIVISIBLE.has(change.op_type) || linesIn(change) <= most) return [];
+  const [from, to] = change.piece ?? [0, linesIn(change)];
+  return [
+    { ...change, piece: [from, from + most] },
+    { ...change, piece: [from + most, to] },
+  ];
 }
 
 /** How many of the changes have so many lines together; one at least. */

@@ -133,8 +133,9 @@ test('a download that is told to stop writes nothing more, and goes on from ther
   const { platform, book, pull, server, applied } = openPage();
   const changes = Array.from({ length: 120 }, (_, at) => change(at + 1, `sale S${at}`));
   server.pull.mockResolvedValueOnce(pageOf(changes));
-  // The first portion is in the book, and the page has its turn.
-  vi.spyOn(platform.timers, 'wait').mockImplementationOnce(async () => {
+  const write = pull.applyPage.bind(pull);
+  vi.spyOn(pull, 'applyPage').mockImplementationOnce((...portion) => {
+    write(...portion);
     pull.offline = true;
   });
   let run = pull.startPull();
