@@ -160,7 +160,7 @@ export default defineRoutes(
 
   get(
     '/sync/manifest',
-    { who: 'session', query: record({ data_epoch: optional(sequence), upto: sequence }) },
+    { who: 'session', apart: true, query: record({ data_epoch: optional(sequence), upto: sequence }) },
     (call) => {
       needFullBook(call);
       checkEpoch(call, call.query.data_epoch ?? 0);
@@ -254,7 +254,7 @@ const mayReview = ({ tenant, role }: Call, action: 'view' | 'edit') =>
   checkKeys(tenant, role, [`tools.conflicts.${action}`]);
 
 /** The rest of the staff works against the server, which shows each role what it may see. */
-function needFullBook({ role }: Call): void {
+function needFullBook({ role }: Pick<Call, 'role'>): void {
   if (fullBookAllowed(role)) return;
   refuse(403, 'HOSTED_ACCESS_REQUIRED', 'Only the owner and accountants keep the whole book on a device.');
 }

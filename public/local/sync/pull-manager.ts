@@ -9,6 +9,7 @@ import { type CompletedPullRecord, completedPullKey } from '../book-readiness.ts
 import type { SyncAppliers } from '../sync-appliers/change.ts';
 import { applyHeldChanges } from '../sync-appliers/sync-appliers.ts';
 import { noteLastChange } from './last-change.ts';
+import { countWithin, linesIn } from './portions.ts';
 import { validatePage } from './pull-page.ts';
 import { readSetting, writeSetting } from './settings.ts';
 import { Transfer } from './transfer.ts';
@@ -201,13 +202,6 @@ function portionAfter(size: number, tookMs: number): number {
   return tookMs < 8 ? Math.min(MAX_PULL_CHANGES, size * 2) : size;
 }
 
-/** An opening stock has a thousand. */
-function linesIn({ payload, piece }: SyncChange): number {
-  if (piece) return piece[1] - piece[0];
-  const lines = typeof payload === 'string' ? undefined : payload.items;
-  return Array.isArray(lines) ? Math.max(1, lines.length) : 1;
-}
-
 /** Each line of these stands for itself, and is written only once. */
 const DIVISIBLE: ReadonlySet<string> = new Set(['opening_stock:CREATE', 'stock_adjustment:CREATE']);
 
@@ -219,16 +213,6 @@ function piecesOf(change: SyncChange | undefined, most: number): SyncChange[] {
     { ...change, piece: [from, from + most] },
     { ...change, piece: [from + most, to] },
   ];
-}
-
-/** How many of the changes have so many lines together; one at least. */
-function countWithin(changes: readonly SyncChange[], most: number): number {
-  let lines = 0;
-  const over = changes.findIndex((change) => {
-    lines += linesIn(change);
-    return lines > most;
-  });
-  return over < 0 ? changes.length : Math.max(1, over);
 }
 
 async function fetchPage(since: number): Promise<SyncPullPage> {

@@ -29,6 +29,7 @@ export const pullBook = {
    * and that money or stock hangs on: what came before stays, and the page has to come again.
    */
   apply,
+  categoriesFirst,
   fromMinor,
   put,
   putParty,

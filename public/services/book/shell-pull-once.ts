@@ -1,6 +1,8 @@
 import type { SyncPullPage } from '../../../packages/sync/wire.ts';
 import { say } from '../../core/phrases.ts';
+import { countWithin } from '../../local/sync/portions.ts';
 import { isFinal } from '../../local/sync/transfer.ts';
+import { nextTurn } from '../../platform/next-turn.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import { isBookOpening } from '../../shared/device-book.ts';
@@ -66,6 +68,8 @@ const USES = {
 const PAGE_SIZE = 500;
 /** Then the book is saved, so that a stop in a long download costs little. */
 const PAGES_BETWEEN_SAVES = 50;
+/** Changes or lines of documents. Each portion has its lists indexed anew, so a usual page is one. */
+const PORTION = 1_000;
 const LONGEST_RETRY_MS = 60_000;
 const STEP_MS = 25;
 /** A run that fails begins again where it began, so on a bad line a page is asked for more than once. */
@@ -145,7 +149,7 @@ async function download(
     if (!page) throw new Error('The sync module did not load.');
     checkPage(page, position);
     if (page.changes.length > 0) {
-      changed += merge(page, needs);
+      changed += await merge(page.changes, needs, isCurrent);
       onStatus(changed === 1 ? say('Downloaded 1 record…') : say(['Downloaded {count} records…', { count: changed }]));
     }
     position = page.cursor;
@@ -189,11 +193,25 @@ function checkPage({ changes, cursor, has_more }: SyncPullPage, since: number): 
   if (changes.some(({ server_seq }) => server_seq > cursor)) throw new Error('Sync row exceeds the page cursor');
 }
 
-function merge({ changes }: SyncPullPage, { D, headHasActivity: accountInUse, keepBillItems }: PullNeeds): number {
+/** What it can't finish comes again with its page, and changes nothing then where it has been taken over already. */
+async function merge(
+  changes: SyncPullPage['changes'],
+  { D, headHasActivity: accountInUse, keepBillItems }: PullNeeds,
+  isCurrent: () => boolean,
+): Promise<number> {
   const book = globalThis.ZarlenPullBook;
   if (!book) throw new Error('The sync module did not load.');
-  const { cursor: _, skipped, ...counts } = keepBillItems(() => book.apply(changes, D, { accountInUse }));
-  return Object.values(counts).reduce((sum, count) => sum + count, 0);
+  let changed = 0;
+  for (let rest = book.categoriesFirst(changes); rest.length > 0; ) {
+    const portion = rest.slice(0, countWithin(rest, PORTION));
+    const { cursor: _, skipped, ...counts } = keepBillItems(() => book.apply(portion, D, { accountInUse }));
+    changed += Object.values(counts).reduce((sum, count) => sum + count, 0);
+    rest = rest.slice(portion.length);
+    if (rest.length === 0) break;
+    await nextTurn();
+    if (!isCurrent()) throw new Error('Session changed during pull');
+  }
+  return changed;
 }
 
 /** Nothing in the book changed, so it needn't be saved for this. */
