@@ -1,8 +1,10 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { SyncOperation, SyncPullPage } from '../../../packages/sync/wire.ts';
+import { SyncPullManager } from '../../../public/local/sync/pull-manager.ts';
 import { validatePage } from '../../../public/local/sync/pull-page.ts';
+import { syncAppliers } from '../../../public/local/sync-appliers/sync-appliers.ts';
 import { ApiError } from '../../../public/shared/api-error.ts';
-import { SHOP } from '../../database/book.ts';
+import { idOf, openShop, SHOP } from '../../database/book.ts';
 import { connectionLost } from '../../fakes/network.ts';
 import { change, nameOf, openPage, pageOf, taken } from './page.ts';
 
@@ -150,6 +152,30 @@ test('a download that is told to stop writes nothing more, and goes on from ther
   await platform.advance(1_000);
   await run;
   expect([applied().length, pull.isCutShort, book.cursor()]).toEqual([120, false, 120]);
+});
+
+test('a download that stops within a long opening stock goes on there, and counts each line once', async () => {
+  const { platform, book, adapter, server } = openPage();
+  openShop(book.db);
+  const pull = new SyncPullManager(platform, adapter, syncAppliers);
+  const items = Array(300).fill({ product_id: idOf('rice'), unit_cost_minor: '100', qty: '1' });
+  const stock = { ...change(1, 'opening_stock O1'), payload: { id: 'O1', opening_date: '2026-03-01', items } };
+  server.pull.mockImplementation(async (since) => pageOf([stock].slice(since), since));
+  const onHand = () =>
+    book.db.get('SELECT SUM(qty_delta_scaled) / 10000 AS qty, COUNT(*) AS lines FROM stock_movements');
+
+  const write = pull.applyPage.bind(pull);
+  vi.spyOn(pull, 'applyPage').mockImplementationOnce((...portion) => {
+    write(...portion);
+    pull.offline = true;
+  });
+  await pull.startPull();
+  const part = Number(onHand()?.lines);
+  expect([part > 0 && part < 300, book.cursor(), pull.isCutShort]).toEqual([true, 0, true]);
+
+  pull.offline = false;
+  await pull.startPull();
+  expect([onHand(), book.cursor()]).toEqual([{ qty: 300, lines: 300 }, 1]);
 });
 
 test('a download is called complete only when this device has stored it', async () => {
