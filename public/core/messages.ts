@@ -16,6 +16,9 @@ const LOCALES: Readonly<Record<string, string | undefined>> = DATE_LOCALES;
 const FALLBACK = 'ur-PK';
 const NAMELESS_MONTH = /M\d\d/;
 
+/** Before a day, whose first figure would otherwise go with Latin text on its other side: "PKR 500.00 · 1" and the month. */
+const RIGHT_TO_LEFT = '\u200f';
+
 /**
  * What begins with a figure and has several parts, and what ends in a sign. Among Arabic letters they change places:
  * 0300-1234567 would read 1234567-0300, 27 Dec 2026 would read Dec 2026 27, and Soap (large) would read (Soap (large.
@@ -42,7 +45,7 @@ export function dayIn<Value>(code: string, day: Value): Value | string {
   if (Number.isNaN(noon.getTime()) || !noon.toISOString().startsWith(day)) return day;
   try {
     const written = write(noon, [locale, FALLBACK], DAY);
-    return NAMELESS_MONTH.test(written) ? write(noon, [FALLBACK], DAY) : written;
+    return RIGHT_TO_LEFT + (NAMELESS_MONTH.test(written) ? write(noon, [FALLBACK], DAY) : written);
   } catch {
     return day;
   }

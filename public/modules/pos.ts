@@ -32,7 +32,9 @@ export const posPage = definePage(async (opened) => {
   opened.root.innerHTML = tillMarkup({
     today,
     due: addCalendarDays(today, CREDIT_DAYS),
-    links: (usesCashierSessions() ? actionButton('session', 'Cashier session') : '') + screenLink('/sales', 'Invoices'),
+    links:
+      (usesCashierSessions() ? actionButton('session', 'Cashier session') : '') +
+      screenLink('/sales', 'Invoices', 'invoices'),
   });
   serveActions(opened, opened.root, { session: () => openCashierSession(opened.dialog()) });
 

@@ -36,7 +36,7 @@ export const PAGE_WORDS: Readonly<Partial<Record<PageId, string>>> = {
   debtors: 'who owes me receivable lena hai udhaar لینا ہے ادھار kis se paise lene hain کس سے پیسے لینے ہیں',
   collections:
     'unpaid bills overdue not paid due wasooli baqaya udhaar وصولی بقایا ادھار who owes me paise lene hain پیسے لینے ہیں',
-  returns: 'refund credit note wapsi واپسی exchange money back maal wapas مال واپس',
+  returns: 'approve approval manzoori منظوری refund credit note wapsi واپسی exchange money back maal wapas مال واپس',
   restauranttables: 'dine seats mez میز',
   restaurantmenu: 'food dishes khana کھانا مینو',
   restaurantorders: 'waiter food order khane ka order کھانے کا آرڈر',

@@ -124,7 +124,7 @@ test('marked texts follow their marks, and one that fails stops nothing', async 
 
   i18n.addTerms('ur', urdu);
   i18n.setLanguage('ur');
-  expect(texts()).toEqual(['Sold to Ali', 'PKR 5 کی ادائیگی: R-7', 'ہوم', '2 مارچ، 2026', '']);
+  expect(texts()).toEqual(['Sold to Ali', 'PKR 5 کی ادائیگی: R-7', 'ہوم', '\u200f2 مارچ، 2026', '']);
   expect(document.querySelector('input')?.title).toBe('ہوم');
   expect(log).toHaveBeenCalledOnce();
   expect(changed).toHaveBeenCalledOnce();
@@ -140,7 +140,7 @@ test('marked texts follow their marks, and one that fails stops nothing', async 
   expect(texts()[1]).toBe('1,500 کی ادائیگی: \u20662026-0042\u2069');
   document.querySelector('b')?.setAttribute('data-i18n-values', '{"number":"2026-03-02","amount":"1,500"}');
   await shown();
-  expect(texts()[1]).toBe('1,500 کی ادائیگی: 2 مارچ، 2026');
+  expect(texts()[1]).toBe('1,500 کی ادائیگی: \u200f2 مارچ، 2026');
 });
 
 test('nobody who observes the page can end its translation', async () => {

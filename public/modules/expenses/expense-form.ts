@@ -13,6 +13,7 @@ import { getV6OfflineCreate, isDocumentId, newDocumentId } from '../../services/
 import { decimalString, typedNumber } from '../../services/exact-input.ts';
 import { amountMinor, sumAmounts, summaryCurrency, writtenDay } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
+import { moneySourceName } from '../../services/ledger/account-name.ts';
 import { validators } from '../../services/response-validators.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
@@ -188,11 +189,11 @@ async function readLists(dialog: Dialog, instruction?: CommandDraft) {
 async function readSources({ get }: Pick<Place, 'get'>): Promise<readonly Choice[]> {
   const sources = validators.array(await get('/payment-sources'), 'GET /payment-sources').map(fieldsOf);
   return sources.map((source) => {
-    const { id, name, code, method } = source;
+    const { id, method } = source;
     if (!isDocumentId(id) || (method !== 'cash' && method !== 'bank')) {
       throw new Error('Payment source list is unconfirmed');
     }
-    return { ...source, id: String(id), name: `${name} (${code}) · ${method}` };
+    return { ...source, id: String(id), name: moneySourceName(source) };
   });
 }
 

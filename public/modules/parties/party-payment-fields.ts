@@ -3,6 +3,7 @@ import { inMarkup, say } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
 import { amountMinor } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
+import { moneySourceName } from '../../services/ledger/account-name.ts';
 import { type AllocationRow, MAX_ALLOCATIONS, type OpenDocument } from '../../services/reviews/payment-allocations.ts';
 import type { ReviewDraft } from '../../services/reviews/reviewed-submission.ts';
 import { refuse } from '../../services/values/answer-reading.ts';
@@ -95,7 +96,7 @@ export function paymentFields({
         none: 'Choose the actual account…',
         isRequired: true,
         saved: { id: source?.id },
-        textOf: ({ name, code, method }) => `${name} (${code}) · ${method}`,
+        textOf: moneySourceName,
       }),
     )}
     ${safeHtml(

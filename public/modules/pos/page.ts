@@ -36,8 +36,8 @@ export const opensScreen = (path: PagePath): boolean =>
   hasScreen(path) && !isClosedToCounter(path) && roleMayOpen(path);
 
 /** A way to another screen, for whom it is open. */
-export function screenLink(path: PagePath, label: string): string {
-  return opensScreen(path) ? html`<a class="btn" href="#${path}">${label}</a>` : '';
+export function screenLink(path: PagePath, label: string, tab = ''): string {
+  return opensScreen(path) ? html`<a class="btn" href="#${path}${tab && `?tab=${tab}`}">${label}</a>` : '';
 }
 
 /** The way to the tax rules: a page of its own or, inside the shell, among the settings there. */

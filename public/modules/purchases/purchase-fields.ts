@@ -4,6 +4,7 @@ import { wordOptions } from '../../components/filters.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
+import { moneySourceName } from '../../services/ledger/account-name.ts';
 import { locationFieldRows } from '../../services/location-field.ts';
 import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
 import type { MoneySource } from '../sales/new-sale/receipts.ts';
@@ -73,9 +74,9 @@ export function fieldsFor(start: PurchaseStart, lists: Lists): string {
 }
 
 function paymentFields({ amount, settlement_mode, cash_account_id }: Fields, sources: readonly MoneySource[]): string {
-  const options = sources.map(({ id, name, code, method }) => {
-    const chosen = safeHtml(id === cash_account_id ? 'selected' : '');
-    return html`<option value="${id}" data-no-i18n ${chosen}>${name} (${code}) · ${method}</option>`;
+  const options = sources.map((source) => {
+    const chosen = safeHtml(source.id === cash_account_id ? 'selected' : '');
+    return html`<option value="${source.id}" data-no-i18n ${chosen}>${moneySourceName(source)}</option>`;
   });
   const modes = [
     ['partial', 'Partial; remainder on credit'],

@@ -8,6 +8,10 @@ const STANDARD = new Map(DEFAULT_CHART.map(({ code, name }) => [code, name]));
 /** An account's name for the screen: what every book starts with is translated, what the business named itself isn't. */
 export const accountName = ({ c, n }: Pick<AccountHead, 'c' | 'n'>): string => (STANDARD.get(c) === n ? say(n) : n);
 
+/** How a choice names an account that money comes from or goes to, and whether that is cash or a bank. */
+export const moneySourceName = ({ name, code, method }: { name?: unknown; code?: unknown; method?: unknown }): string =>
+  `${accountName({ c: String(code), n: String(name) })} (${code}) · ${say(String(method))}`;
+
 /** The same for markup, where it follows the person when the language is switched. */
 export const accountNameMarkup = (code: string, name: string): TrustedMarkup =>
   STANDARD.get(code) === name ? inMarkup(name) : ownText(name);

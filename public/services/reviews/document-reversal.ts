@@ -1,4 +1,5 @@
 import { isRecord } from '../../../packages/shared/record.ts';
+import { fmt } from '../../core/fmt.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import type { Modal } from '../../core/modal.ts';
 import { say } from '../../core/phrases.ts';
@@ -89,7 +90,7 @@ export async function openReversalReview<Draft extends ReversalDraft>(
         title: `Review ${noun} reversal`,
         terms: html`<p data-no-i18n><bdi class="nowrap">${reference}</bdi> · <span class="num">${figures.join(' · ')}</span></p>
           <p>
-            <span>Reversal date:</span> <time data-no-i18n>${date}</time>.
+            <span>Reversal date:</span> <time data-no-i18n>${fmt.date(date)}</time>.
             ${safeHtml(spans(effect))}
           </p>`,
         note: html`<p>${safeHtml(spans(note))}</p>`,
@@ -139,7 +140,7 @@ const isCurrent = ({ source_id, action, date, currency }: ReversalDraft): boolea
 export const isVoided = (answer: unknown, id: string): boolean =>
   isRecord(answer) && answer.id === id && answer.status === 'void';
 
-/** The day and the total of a document, as exact text. Fails with the sentence where they can't be read. */
+/** The day and the total of a document, as they are written. Fails with the sentence where they can't be read. */
 export function reversibleAmount(
   document: Fields,
   { day, noun }: { day: string; noun: string },
@@ -148,5 +149,5 @@ export function reversibleAmount(
   const total = document.total_exact ?? document.total;
   const minor = (amount: unknown) => amountMinor(amount, document.currency, date);
   if (!date || minor(total) <= 0n) throw new Error(`The actual ${noun} amounts are unavailable.`);
-  return { date, total: String(total), minor };
+  return { date: fmt.date(date), total: fmt.money(String(total), String(document.currency), date), minor };
 }

@@ -18,13 +18,13 @@ export const openPaymentReversalReview = (given: ReversalDraft, ends?: ReversalE
     read: ({ source_id: id }, get) => get(`/payments/${id}`),
     isMeant: (payment, { source_reference, currency }) =>
       payment.payment_no === source_reference && payment.currency === currency,
-    form(payment, { source_id: id, currency, date: day }) {
+    form(payment, { source_id: id, date: day }) {
       const { date, total } = reversibleAmount(
         { ...payment, total: payment.amount },
         { day: 'payment_date', noun: 'payment' },
       );
       return {
-        figures: [date, `${currency} ${total}`],
+        figures: [date, total],
         effect: [
           payment.direction === 'disbursement'
             ? 'The money goes back into cash or the bank, and what it had paid is owed to the supplier again.'

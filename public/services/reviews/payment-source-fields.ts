@@ -3,6 +3,7 @@ import { part } from '../../core/part.ts';
 import { inMarkup, say, tell } from '../../core/phrases.ts';
 import { WrongField } from '../../core/wrong-field.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import { accountName } from '../ledger/account-name.ts';
 import { type Fields, fieldsOf, isList, refuse } from '../values/answer-reading.ts';
 import type { OwnedWorkflow } from '../view-workflow.ts';
 
@@ -81,7 +82,7 @@ function moneyLedgers(accounts: readonly Fields[], banks: readonly Fields[]): Fi
 }
 
 const optionFor = ({ id, name, code }: Fields) =>
-  html`<option value="${id}" dir="auto" data-no-i18n>${name} (${code})</option>`;
+  html`<option value="${id}" dir="auto" data-no-i18n>${accountName({ c: String(code), n: String(name) })} (${code})</option>`;
 
 const fieldsFor = (reference: string) => {
   const none = 'Choose the actual account…';

@@ -39,11 +39,11 @@ export const openPurchaseReversalReview = (given: PurchaseReversalDraft, ends?: 
     isMeant: (purchase, { source_reference, currency }) =>
       purchase.bill_no === source_reference && purchase.currency === currency,
     form(purchase, draft) {
-      const { source_id: id, currency, date: day } = draft;
+      const { source_id: id, date: day } = draft;
       const { action, reason, effect, condition } = termsOf(draft);
       const { date, total } = reversibleAmount(purchase, { day: 'purchase_date', noun: 'purchase' });
       return {
-        figures: [date, `${currency} ${total}`],
+        figures: [date, total],
         effect: [
           effect,
           'The original stays visible. A replacement purchase needs a separate review and confirmation.',

@@ -19,13 +19,13 @@ export const openSaleReversalReview = (given: ReversalDraft, ends?: ReversalEnds
     read: ({ source_id: id }, get) => get(`/sales/${id}`),
     isMeant: (sale, { source_reference, currency }) =>
       sale.invoice_no === source_reference && sale.currency === currency,
-    form(sale, { source_id: id, currency, date: day }) {
+    form(sale, { source_id: id, date: day }) {
       const { date, total, minor } = reversibleAmount(sale, { day: 'sale_date', noun: 'sale' });
       const paid = minor(sale.paid_exact ?? sale.paid);
       if (paid < 0n) throw new Error('The actual sale amounts are unavailable.');
       const isPaid = paid > 0n;
       return {
-        figures: [date, `${currency} ${total}`],
+        figures: [date, total],
         effect: [
           "Reverse this sale's revenue, tax and COGS and restore stock at its original consumed cost. The original stays visible. A replacement sale needs a separate review and confirmation.",
         ],

@@ -1,4 +1,5 @@
 import { isRecord } from '../../../packages/shared/record.ts';
+import { fmt } from '../../core/fmt.ts';
 import type { Modal } from '../../core/modal.ts';
 import { financialDate } from '../financial-summary.ts';
 import { validators } from '../response-validators.ts';
@@ -32,7 +33,7 @@ export function reviewStockReversal(given: StockReversalDraft): Promise<Modal> {
       const date = financialDate(movement.date ?? movement.transfer_date);
       if (!date) throw new Error('The original stock date is unavailable.');
       return {
-        figures: [date, currency],
+        figures: [fmt.date(date), currency],
         effect: [EFFECT],
         ...(isTransfer ? {} : { reason: REVERSAL_REASON }),
         note: isTransfer ? ['The reversal retains the original transfer reason and linkage.', LAYERS] : [LAYERS],

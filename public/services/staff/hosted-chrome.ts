@@ -102,7 +102,7 @@ export function paintMe(platform: Platform): void {
   const name = me.businessName || 'Zarlen';
   const who = me.email || `#${me.businessId}`;
   chip.innerHTML = html`<span class="me-chip__dot" aria-hidden="true"></span>
-    <span class="me-chip__who" data-no-i18n><b dir="auto">${name}</b><small><span class="me-chip__id" dir="ltr">${who}</span> · ${me.role}</small></span>
+    <span class="me-chip__who" data-no-i18n><b dir="auto">${name}</b><small><span class="me-chip__id" dir="ltr">${who}</span> · ${say(me.role)}</small></span>
     <span class="me-chip__out">${safeHtml(icons.lock)}<span>Sign out</span></span>`;
   const title = hosted('bizName');
   if (title) title.textContent = name;

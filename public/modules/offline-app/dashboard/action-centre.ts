@@ -3,6 +3,7 @@ import { inMarkup, ownText, type Phrase } from '../../../core/phrases.ts';
 import { write } from '../../../core/write-list.ts';
 import { type DoubleRecording, readDoubleRecordings } from '../../../services/parties/double-recordings.ts';
 import { type Settled, settled } from '../../../services/reports/panel-read.ts';
+import { fieldsOf, isList } from '../../../services/values/answer-reading.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { openingOr } from '../../../shared/device-book.ts';
 import type { Uploader } from '../../../shared/uploader.ts';
@@ -25,6 +26,8 @@ interface Sources {
   /** How many goods are at their reorder level or below. */
   readonly low: Settled<number>;
   readonly doubles: readonly DoubleRecording[];
+  /** How many returns and reversals of the staff wait for approval. */
+  readonly corrections: number;
 }
 
 /** Of each side; who has settled these sees the next ones. */
@@ -97,7 +100,7 @@ export function installActionCentre(shell: Shell): ActionCentreFunctions {
         if (!report) throw new Error('Report unavailable');
         return report;
       });
-    const [customers, suppliers, low, doubles] = await Promise.all([
+    const [customers, suppliers, low, doubles, corrections] = await Promise.all([
       dues('/reports/collections'),
       dues('/reports/supplier-collections'),
       settled(async () => {
@@ -107,8 +110,11 @@ export function installActionCentre(shell: Shell): ActionCentreFunctions {
       }),
       // Advice: whoever can't have it misses nothing.
       settled(async () => readDoubleRecordings(await get('/reports/ar-ap-families'), S.cur)),
+      // For whoever approves.
+      settled(async () => fieldsOf(await get('/correction-approvals')).items),
     ]);
-    return { customers, suppliers, low, doubles: doubles.ok ? doubles.value : [] };
+    const waiting = corrections.ok && isList(corrections.value) ? corrections.value.length : 0;
+    return { customers, suppliers, low, doubles: doubles.ok ? doubles.value : [], corrections: waiting };
   }
 
   const money = (currency: string, amount: string) =>
@@ -134,7 +140,7 @@ export function installActionCentre(shell: Shell): ActionCentreFunctions {
   const failureMarkup = ({ isForRole }: { readonly isForRole: boolean }, refused: Phrase, failed: Phrase) =>
     rowMarkup(inMarkup(isForRole ? refused : failed), isForRole ? undefined : dailyButton('Retry', 'go', 'actions'));
 
-  function serverRows({ customers, suppliers, low, doubles }: Sources): string[] {
+  function serverRows({ customers, suppliers, low, doubles, corrections }: Sources): string[] {
     const sources = { customers, suppliers };
     const ofSide = (isSupplier: boolean) =>
       doubles.filter((one) => one.isSupplier === isSupplier).slice(0, MOST_DOUBLES);
@@ -149,7 +155,15 @@ export function installActionCentre(shell: Shell): ActionCentreFunctions {
         return rowMarkup(safeHtml(title), dailyButton(side.button, side.filter, bucket));
       });
     });
-    return [...[...ofSide(false), ...ofSide(true)].map(doubleMarkup), ...dues, ...stockRows(low)];
+    const doubled = [...ofSide(false), ...ofSide(true)].map(doubleMarkup);
+    return [...correctionRows(corrections), ...doubled, ...dues, ...stockRows(low)];
+  }
+
+  /** First: at the counter somebody waits for the money. */
+  function correctionRows(count: number): string[] {
+    if (count === 0) return [];
+    const title = html`${inMarkup('Waiting for approval')} · ${ownText(String(count))}`;
+    return [rowMarkup(safeHtml(title), dailyButton('Review', 'go', 'returns'))];
   }
 
   function stockRows(low: Settled<number>): string[] {

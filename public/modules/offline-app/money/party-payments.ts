@@ -16,6 +16,7 @@ import {
   refuseField,
   textField,
 } from '../../../services/forms/shell-form-runtime.ts';
+import { accountName } from '../../../services/ledger/account-name.ts';
 import { type CashSource, cashSources } from '../../../services/ledger/cash-sources.ts';
 import { type OpenDocument, openDocuments } from '../../../services/parties/shell-party-payment-documents.ts';
 import { DOCUMENTS_UNAVAILABLE, OLDEST_FIRST } from '../../../services/parties/shell-party-payment-preview.ts';
@@ -129,7 +130,7 @@ export function installPartyPayments(shell: Shell): PartyPaymentFunctions {
 
   function sourceField(label: string): Field<CashSource> {
     const sources = readSources();
-    const choices = sources.map(({ code, name }): Choice => [code, `${name} (${code})`]);
+    const choices = sources.map(({ code, name }): Choice => [code, `${accountName({ c: code, n: name })} (${code})`]);
     const none: Choice = ['', 'Synchronize cash/bank accounts first'];
     return {
       draw: choiceField(label, choices.length > 0 ? choices : [none], { names: choices.length > 0 }).draw,
