@@ -8,6 +8,8 @@ export interface RowsOptions<Row> {
   readonly textOf?: (row: Row) => string;
   /** The page has a search of its own for this list. */
   readonly isSearched?: boolean;
+  /** Where more rows may come: the search stands there from the start, and doesn't move the others under a finger later. */
+  readonly isLong?: boolean;
   /** Give the same one where a list is drawn into a new host each time: it stays as the person left it. */
   readonly view?: ListView;
 }
@@ -74,7 +76,7 @@ export function writeRows<Row>(
 ): void {
   if (!host) return;
   const known = lists.get(host) as LongList<Row> | undefined;
-  if (rows.length > SHORT) {
+  if (rows.length > SHORT || options.isLong) {
     const list = known ?? openList<Row>(host, options.view);
     lists.set(host, list);
     list.draw(rows, markupOf, options);

@@ -16,6 +16,7 @@ import type { PageFunction } from '../shared/page.ts';
 import { type Lot, type Pharmacy, readLots, readPharmacy, stateOf } from './pharmacy/lot-rows.ts';
 import { openLot } from './pharmacy/open-lot.ts';
 import { countryEditor, dispenserEditor, medicineEditor, receiptEditor, SCOPE } from './pharmacy/record-forms.ts';
+import { taxSettingsLink } from './pos/page.ts';
 
 /** Medicines by lot, from their receipt to their last piece. */
 export const pharmacyPage = lotsPage('/batches', 'Pharmacy lots');
@@ -132,8 +133,9 @@ function controlsMarkup({ country, validUntil, reviewState, medicines }: Pharmac
         actionButton('country', 'Record country review') +
         actionButton('dispenser', 'Record professional review'),
   ].map((markup) => markup || '');
+  const taxLink = taxSettingsLink('Review registration, location and dated tax rules');
   const facts = factList([
-    ['Effective tax country:', country ?? inMarkup('Unavailable')],
+    ['Effective tax country:', country ?? safeHtml(html`${inMarkup('Unavailable')} ${safeHtml(taxLink)}`)],
     ['Country review:', validUntil ? dateMarkup(validUntil) : missing],
     ['Your professional review:', state],
     ['Medicine page:', medicines.map(({ name }) => name).join('; ') || '—'],

@@ -1,5 +1,6 @@
 import { isDecimal } from '../../../packages/shared/exact-text.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
+import { BUSINESS_FEATURES, featureForPath } from '../../shared/business-capabilities.ts';
 
 export interface Summarized {
   readonly path: string;
@@ -19,6 +20,8 @@ const KINDS: readonly (readonly [RegExp, string])[] = [
   [/^\/returns$/, 'Customer return'],
   [/^\/purchase-returns$/, 'Supplier return'],
   [/\/reverse$/, 'Reversal'],
+  [/^\/payments/, 'Payment'],
+  [/\/refund$/, 'Refund'],
   [/\/deliver$|^\/delivery-challans/, 'Delivery Challan'],
   [/^\/invoices|\/invoice$/, 'Invoice'],
   [/^\/(customer-pos|sales-orders|orders)(\/|$)/, 'Order'],
@@ -27,7 +30,6 @@ const KINDS: readonly (readonly [RegExp, string])[] = [
   [/^\/expenses/, 'Expense'],
   [/^\/journal/, 'Journal entry'],
   [/^\/credit-notes/, 'Credit note'],
-  [/^/, 'Request'],
 ];
 const AMOUNTS = ['total', 'amount', 'amount_paid', 'amount_received', 'tendered'];
 
@@ -44,12 +46,20 @@ export function summaryOf({ path, body, created }: Summarized): SummaryText[][] 
   const items = Array.isArray(fields.items) ? fields.items.length : 0;
   const id = typeof fields.id === 'string' ? fields.id : '';
   return [
-    [word(KINDS.find(([pattern]) => pattern.test(path))?.[1] ?? '')],
+    [word(kindOf(path))],
     amount ? [value(fields.currency ? `${fields.currency} ${amount}` : amount)] : [],
     items > 0 ? [value(String(items)), word(items === 1 ? 'item' : 'items')] : [],
     id ? [word('ID'), value(`${id.slice(0, 8)}…`)] : [],
     created ? [word('saved'), value(created)] : [],
   ].filter((part) => part.length > 0);
+}
+
+/** Whatever has no word of its own goes by the part of the business that it belongs to. */
+function kindOf(path: string): string {
+  const [, kind] = KINDS.find(([pattern]) => pattern.test(path)) ?? [];
+  if (kind) return kind;
+  const feature = featureForPath(path);
+  return BUSINESS_FEATURES.find(({ id }) => id === feature)?.label ?? 'Request';
 }
 
 const word = (text: string): SummaryText => ({ text, isWord: true });

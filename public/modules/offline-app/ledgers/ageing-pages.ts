@@ -31,6 +31,8 @@ const NONE = '—';
 const COLUMNS = 6;
 /** Customers who are aged before a tap has waited too long. */
 const TOGETHER = 200;
+/** With so many parties the list becomes long, however few of them are known yet. */
+const MANY = 200;
 const BANDS = ['Current / up to 30 overdue', '31–60 overdue', '61–90 overdue', 'Over 90 overdue'];
 
 export function installAgeingPages(shell: Shell): AgeingPageFunctions {
@@ -92,7 +94,10 @@ export function installAgeingPages(shell: Shell): AgeingPageFunctions {
       $(`#${kind}Table tbody`),
       [...rows.filter(isListed), ...end],
       (row) => (typeof row === 'string' ? row : partyMarkup(kind, row)),
-      { textOf: (row) => (typeof row === 'string' ? '' : `${row.party.n} ${row.party.p ?? ''} ${row.party.c}`) },
+      {
+        textOf: (row) => (typeof row === 'string' ? '' : `${row.party.n} ${row.party.p ?? ''} ${row.party.c}`),
+        isLong: D[SIDES[kind].list].length >= MANY,
+      },
     );
     show({
       [`${kind}Total`]: known(total),
