@@ -2,7 +2,7 @@ import { busy } from '../core/busy-button.ts';
 import type { IconName } from '../core/icons.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, type Phrase, say } from '../core/phrases.ts';
-import { showWrongField } from '../core/wrong-field.ts';
+import { refusalIn, showWrongField } from '../core/wrong-field.ts';
 import { html, icons, safeHtml } from '../core.ts';
 import { definiteRefusal } from '../shared/api-error.ts';
 import { reasonOf } from '../shared/reason-of.ts';
@@ -60,7 +60,8 @@ export function openRecordDialog<Body>(dialog: Dialog, record: RecordForm<Body>)
   const problem = part(form, '.report-error');
 
   /** A toast would lie over the button, and go before a long refusal is read. */
-  const tell = (error: unknown) => {
+  const tell = (failure: unknown) => {
+    const error = refusalIn(form, failure);
     problem.hidden = false;
     problem.textContent = say(reasonOf(error));
     showWrongField(form, error);

@@ -1,10 +1,15 @@
 import { expectedOwner } from '../shared/expected-owner.ts';
+import { refusalText } from './refusal-text.ts';
 import { type DeliveryResult, saveFile } from './save-file.ts';
 
 /** Fetches a file from the server in the name of who is signed in, and hands it to the person. */
 export async function downloadFile(name: string, address: string): Promise<DeliveryResult> {
   const answer = await fetch(address, { headers: sessionHeaders(address) });
-  if (!answer.ok) throw new Error(`Download failed (HTTP ${answer.status})`);
+  if (!answer.ok) {
+    // Who may have it, or what else is in the way.
+    const reason = refusalText(await answer.json().catch(() => undefined));
+    throw new Error([reason, `Download failed (HTTP ${answer.status})`].filter(Boolean).join(' '));
+  }
   if (/text\/html/i.test(answer.headers.get('content-type') ?? '')) {
     throw new Error('Download unavailable: server returned a webpage');
   }

@@ -1,4 +1,6 @@
+import { isRecord } from '../../packages/shared/record.ts';
 import { reasonOf } from '../shared/reason-of.ts';
+import { refusalText } from './refusal-text.ts';
 
 /** Refuses what was typed into one field, and leads back to it. */
 export class WrongField extends Error {
@@ -17,6 +19,30 @@ export function checked<Value>(field: string, read: () => Value): Value {
   } catch (error) {
     throw new WrongField(field, reasonOf(error));
   }
+}
+
+/**
+ * Why a form was refused. Where the server speaks of one of its fields, it is called as the form calls it, and the error leads
+ * back there.
+ */
+export function refusalIn(form: HTMLFormElement, error: unknown): unknown {
+  const { body } = isRecord(error) ? error : {};
+  const { field, phrase } = isRecord(body) ? body : {};
+  const [message, values] = Array.isArray(phrase) ? phrase : [];
+  const label = typeof field === 'string' && isRecord(values) && 'field' in values && labelIn(form, field);
+  if (!label) return error;
+  const sentence = refusalText({ error: reasonOf(error), phrase: [message, { ...values, field: label }] });
+  return new WrongField(String(field), sentence ?? reasonOf(error));
+}
+
+function labelIn(form: HTMLFormElement, name: string): string | undefined {
+  const control = form.elements.namedItem(name);
+  const labels = control instanceof Element && 'labels' in control ? (control as HTMLInputElement).labels : null;
+  const texts = [...(labels?.[0]?.childNodes ?? [])].map((node) => (node === control ? '' : (node.textContent ?? '')));
+  return texts
+    .find((text) => text.trim())
+    ?.replace(/\s*\*\s*$/, '')
+    .trim();
 }
 
 /** Puts the focus into the field that an error speaks of, or else into one that is marked as wrong. */

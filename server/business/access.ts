@@ -17,7 +17,7 @@ import type { Tenant } from '../store/businesses.ts';
 import type { Migration } from '../store/migrations.ts';
 import { enabledModules } from './modules.ts';
 import { CATALOGUE_KEYS, KNOWN_KEYS, roleHolds, routePermission } from './rights.ts';
-import { needPermission } from './roles.ts';
+import { needPermission, notAllowed } from './roles.ts';
 
 /** What the business switched off and denied to its roles. */
 export function policyOf({ book }: { book: SqliteLike }): CapabilityPolicy {
@@ -57,7 +57,7 @@ export function mayRead({ tenant, role }: { readonly tenant: Tenant; readonly ro
 
 /** Refuses keys that the role doesn't hold or the policy withholds. */
 export function checkKeys(tenant: Tenant, role: string, keys: readonly string[]): void {
-  if (!keys.every((key) => roleHolds(role, key))) refuse(403, 'FORBIDDEN', 'Your role may not do this.');
+  if (!keys.every((key) => roleHolds(role, key))) refuse(403, 'FORBIDDEN', notAllowed(role));
   checkPolicy(tenant, role, keys);
 }
 

@@ -113,7 +113,11 @@ export const toldTo = <T extends object>(role: string, record: T): Partial<T> =>
     ? (Object.fromEntries(Object.entries(record).filter(([name]) => !COSTS.includes(name))) as Partial<T>)
     : record;
 
+/** An administrator lacks only what the owner alone may do. */
+export const notAllowed = (role: string): string =>
+  role === 'admin' ? 'Only the owner may do this.' : 'Your role may not do this. Ask the owner or an administrator.';
+
 /** Refuses whoever lacks the permission, where the rights of the request don't decide that already. */
-export function needPermission(role: string, permission: string, reason: Reason = 'Your role may not do this.'): void {
+export function needPermission(role: string, permission: string, reason: Reason = notAllowed(role)): void {
   if (!permissionsOf(role).includes(permission)) refuse(403, 'FORBIDDEN', reason);
 }

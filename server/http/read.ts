@@ -17,11 +17,23 @@ export function record<Shape extends Record<string, Reader<unknown>>>(
     const given = value as Readonly<Record<string, unknown>>;
     const read = members.map(([name, reader]) => [
       name,
-      at(name, () => reader(Object.hasOwn(given, name) ? given[name] : undefined)),
+      at(name, () => notBlank(reader, Object.hasOwn(given, name) ? given[name] : undefined)),
     ]);
     return Object.fromEntries(read) as { [Name in keyof Shape]: ReturnType<Shape[Name]> };
   };
 }
+
+/** Who left a field empty isn't told what its value has to look like. */
+function notBlank<T>(reader: Reader<T>, value: unknown): T {
+  try {
+    return reader(value);
+  } catch (error) {
+    if (!(error instanceof Misfit) || !(value == null || value === '')) throw error;
+    throw new Misfit(BLANK);
+  }
+}
+
+const BLANK = 'is missing';
 
 /** A member that may be left out, or be null. */
 export const optional =
@@ -142,7 +154,8 @@ export function readBody<T>(reader: Reader<T>, body: unknown): T {
     const field = error.path.join('.');
     if (!field) refuse(400, 'INVALID_BODY', ['The content of this request {fault}.', { fault: error.fault }]);
     // People read the sentence; programs go by `field`.
-    const name: Wording = [field.replaceAll('_', ' ')];
+    const name: Wording = [field.replace(/_id$/, '').replaceAll('_', ' ')];
+    if (error.message === BLANK) refuse(422, 'INVALID_FIELD', ['Fill in "{field}" first.', { field: name }], { field });
     refuse(422, 'INVALID_FIELD', ['The value of "{field}" {fault}.', { field: name, fault: error.fault }], { field });
   }
 }

@@ -136,7 +136,23 @@ export function archiveParty(call: LedgerCall, party: SqlRow): void {
       { name: String(party.display_name), amount },
     ]);
   }
+  needNoDeposit(call, party);
   if (party.archived_at === null) editMaster(call, 'party', id, { archived_at: call.now.toISOString() });
+}
+
+/** What a customer has left as a deposit for something rented is in no balance of theirs, and still has to go back. */
+export function needNoDeposit(call: LedgerCall, { id = null, display_name }: SqlRow): void {
+  const row = call.book.get(
+    `SELECT COALESCE(SUM(delta_minor), 0) AS held FROM server_rental_deposits
+     WHERE contract_id IN (SELECT id FROM server_rental_contracts WHERE customer_id = ?)`,
+    [id],
+  );
+  const held = Number(row?.held);
+  if (held === 0) return;
+  refuse(409, 'PARTY_HAS_DEPOSIT', [
+    'A rental deposit of {name} is still held: {amount}. Refund it first.',
+    { name: String(display_name), amount: `${call.tenant.currency} ${majorText(call, held)}` },
+  ]);
 }
 
 /** Brings back those whom an entry leaves with a balance: money that somebody owes must not be out of sight. */

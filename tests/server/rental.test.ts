@@ -147,6 +147,7 @@ test('an asset is let to one at a time, and a deposit taken by mistake is put ri
     code: 'BAD_DEPOSIT_ACCOUNT',
   });
   await proved(owner, deposits, deposit);
+  await expect(owner.delete(`/customers/${next.customer_id}`)).rejects.toMatchObject({ code: 'PARTY_HAS_DEPOSIT' });
   const correction = {
     id: randomUUID(),
     expected_version: 3,

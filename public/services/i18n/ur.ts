@@ -91,6 +91,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   collected: 'وصول',
   'debit note': 'ڈیبٹ نوٹ',
   'Your role may not do this.': 'آپ کے عہدے کو اس کی اجازت نہیں۔',
+  'Only the owner may do this.': 'یہ صرف مالک کر سکتا ہے۔',
+  'Your role may not do this. Ask the owner or an administrator.':
+    'آپ کے عہدے کو اس کی اجازت نہیں۔ مالک یا ایڈمن سے کہیں۔',
   'Somebody else changed these selections meanwhile.': 'اس دوران کسی اور نے یہ انتخاب بدل دیا۔',
   'This request was rejected.': 'یہ درخواست نامنظور ہو چکی ہے۔',
   'This request can no longer be posted. Reject it and enter it again.':
@@ -11840,5 +11843,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Another retention policy holds on some of these days.': 'ان میں سے کچھ دنوں پر دوسرا اصول لاگو ہے۔',
   'The cash of this business is in its books, but its accounts are not listed here yet. The owner or accountant lists them on this page.':
     'کاروبار کا نقد کھاتوں میں موجود ہے، مگر اس کے اکاؤنٹ ابھی یہاں درج نہیں۔ مالک یا اکاؤنٹنٹ انہیں اسی صفحے پر درج کرتا ہے۔',
+  'A rental deposit of {name} is still held: {amount}. Refund it first.':
+    '{name} کی کرائے کی ضمانت ابھی آپ کے پاس ہے: {amount}۔ پہلے اسے واپس کریں۔',
   'Fill in "{field}" first.': 'پہلے "{field}" بھریں۔',
 });

@@ -6,7 +6,7 @@ import { inMarkup, type Phrase, tell } from '../../core/phrases.ts';
 import type { Question } from '../../core/questions.ts';
 import { showServerWarnings } from '../../core/server-warnings.ts';
 import { toast } from '../../core/toast.ts';
-import { showWrongField } from '../../core/wrong-field.ts';
+import { refusalIn, showWrongField, WrongField } from '../../core/wrong-field.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import { signedIn } from '../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
@@ -291,9 +291,14 @@ export function openHeldForm<Request extends ReviewedRequest>(
           waiting = { text: WAITS, notice };
         },
       }),
-      send(intent) {
+      async send(intent) {
         sent = intent;
-        return sendThrough(place, intent);
+        try {
+          return await sendThrough(place, intent);
+        } catch (error) {
+          problem = refusalIn(sheet, error);
+          throw error;
+        }
       },
     });
     if (!active()) return;
@@ -308,7 +313,8 @@ export function openHeldForm<Request extends ReviewedRequest>(
       after = form.outdated;
     } else if (result.end === 'refused') {
       isOver = form.endsWithRefusal ?? false;
-      last = { sentences: [texts.failed, result.message, texts.refused], isFailure: true };
+      const message = problem instanceof WrongField ? problem.message : result.message;
+      last = { sentences: [texts.failed, message, texts.refused], isFailure: true };
     }
     if (!active()) return;
     draw();

@@ -5,7 +5,7 @@ import type { Call } from '../../http/route.ts';
 import { majorText } from '../amounts.ts';
 import { type LedgerCall, stamp } from '../feed.ts';
 import { editMaster } from '../masters.ts';
-import { partyBalances } from '../parties.ts';
+import { needNoDeposit, partyBalances } from '../parties.ts';
 
 const ERASED = { email: null, phone: null, address: null };
 
@@ -21,6 +21,7 @@ export function eraseContact(call: Call, party: SqlRow): void {
     const amount = `${call.tenant.currency} ${majorText(call, balance)}`;
     refuse(422, 'PARTY_HAS_BALANCE', ['The balance of {name} is {amount}. Settle it first.', { name, amount }]);
   }
+  needNoDeposit(call, party);
   takeOut(call, id);
   recordChange(call, { entity: 'party', id, action: 'erase' });
 }

@@ -219,7 +219,10 @@ test('who may not do it on a screen may not push it either', async ({ server }) 
   const desk = device(accountant);
   const edit = desk.operation('product', { id: rice, name: 'Gold', field_hlc: { name: desk.stamp() } }, 'UPDATE');
   const { results } = await desk.push([edit, desk.operation('sale', sale('1'))]);
-  expect(results).toMatchObject([{ status: 'rejected', reason: 'Your role may not do this.' }, { status: 'applied' }]);
+  expect(results).toMatchObject([
+    { status: 'rejected', reason: expect.stringContaining('Your role may not do this.') },
+    { status: 'applied' },
+  ]);
 
   const taken = device(accountant, till.id);
   await expect(taken.push([])).rejects.toMatchObject({ status: 403, code: 'DEVICE_OWNED_BY_ANOTHER_USER' });
