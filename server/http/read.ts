@@ -154,7 +154,7 @@ export function readBody<T>(reader: Reader<T>, body: unknown): T {
     const field = error.path.join('.');
     if (!field) refuse(400, 'INVALID_BODY', ['The content of this request {fault}.', { fault: error.fault }]);
     // People read the sentence; programs go by `field`.
-    const name: Wording = [field.replace(/_id$/, '').replaceAll('_', ' ')];
+    const name: Wording = [field.replace(/_id$/, '').replace(/[._]/g, ' ')];
     if (error.message === BLANK) refuse(422, 'INVALID_FIELD', ['Fill in "{field}" first.', { field: name }], { field });
     refuse(422, 'INVALID_FIELD', ['The value of "{field}" {fault}.', { field: name, fault: error.fault }], { field });
   }

@@ -45,7 +45,7 @@ export function fieldsFor(start: PurchaseStart, lists: Lists): string {
     </div>`;
   const untaxed = hidden('tax_code', '') + hidden('price_mode', 'exclusive') + hidden('tax_rate', '0');
   const picker = (name: string, label: string, none: string, choices: readonly Choice[], add: string) =>
-    html`<div class="field-row">${safeHtml(recordChoice(name, label, choices, { none }) + add)}</div>`;
+    html`<div class="field-row field-row--wraps">${safeHtml(recordChoice(name, label, choices, { none }) + add)}</div>`;
   const [newSupplier, newItem, newService] = [
     actionButton('new-supplier', 'Add Supplier', { icon: 'plus', posts: '/suppliers' }),
     actionButton('new-item', 'New Item', { icon: 'plus', posts: '/products' }),
@@ -56,7 +56,7 @@ export function fieldsFor(start: PurchaseStart, lists: Lists): string {
     isRequired: true,
     saved: { id: supplier },
   });
-  return html`<div class="field-row">${safeHtml(supplierChoice + newSupplier)}</div>
+  return html`<div class="field-row field-row--wraps">${safeHtml(supplierChoice + newSupplier)}</div>
     <div class="fields">
       <label class="f">${inMarkup(isDirect ? 'Purchase Date' : 'Order Date')}<input type="date" name="day" required value="${day}"></label>
       ${safeHtml(isDirect ? place + billed : '')}
