@@ -24,6 +24,7 @@ import {
 } from '../services/bank-account-contract.ts';
 import type { CommandDraft } from '../services/command-draft-handoff.ts';
 import { balancesByCurrency, summaryCurrency } from '../services/financial-summary.ts';
+import { accountName, accountTitle } from '../services/ledger/account-name.ts';
 import { renderReportFailure } from '../services/report-state.ts';
 import { fieldsOf } from '../services/values/answer-reading.ts';
 import { reasonOf } from '../shared/reason-of.ts';
@@ -102,7 +103,7 @@ export const cashbookPage = definePage(async (page) => {
     allow('transfer', home > 1);
     allow('record', home > 0);
     const title = part(root, '[data-register-title]');
-    if (account) title.innerHTML = html`${ownText(`${account.name} · ${account.currency}`)}`;
+    if (account) title.innerHTML = html`${ownText(`${nameOf(account)} · ${account.currency}`)}`;
     else tell(title, 'Account register');
     drawRegister(part(root, '[data-register]'), account, accounts.load);
   }
@@ -207,7 +208,7 @@ function accountMarkup(
   const balance = isRead(register) && fmt.money(register.value.closing, currency);
   return html`<div class="money-account" data-record="${id}">
     <button type="button" data-act="choose" aria-pressed="${isChosen}">
-      <span><b>${ownText(name)}</b> ${is_main ? badge('Primary', 'info') : ''}</span>
+      <span><b>${ownText(accountName({ c: account_code, n: name }))}</b> ${is_main ? badge('Primary', 'info') : ''}</span>
       <small class="muted">${ownText(details)}</small>
       <b class="num">${balance ? safeHtml(html`<span data-no-i18n>${balance}</span>`) : inMarkup('Balance unavailable')}</b>
     </button>
@@ -220,13 +221,16 @@ function linkableMarkup({ rows, linkable }: AccountList): string {
   if (heads.length === 0) return '';
   const links = heads.map(
     ({ id, code, name, currency }) => html`<div class="totals__row" data-record="${id}">
-      <span>${ownText(`${code} · ${name}`)} <small class="muted" data-no-i18n>${currency}</small></span>
+      <span>${ownText(accountTitle({ code, name }))} <small class="muted" data-no-i18n>${currency}</small></span>
       ${safeHtml(rowAction('link', 'Link this account', { posts: '/bank-accounts' }))}
     </div>`,
   );
   const title = rows.length > 0 ? 'Ledger accounts not listed here yet:' : 'Ledger accounts you can link:';
   return html`<p>${inMarkup(title)}</p>${safeHtml(links.join(''))}`;
 }
+
+/** Linked as it stands, it keeps the name of its head. */
+const nameOf = ({ account_code, name }: Account) => accountName({ c: account_code, n: name });
 
 // The register of one account
 

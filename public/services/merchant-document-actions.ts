@@ -1,3 +1,5 @@
+import { isDecimal } from '../../packages/shared/exact-text.ts';
+import { fmt } from '../core/fmt.ts';
 import { html, safeHtml } from '../core/markup.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, type Phrase, tell } from '../core/phrases.ts';
@@ -109,9 +111,14 @@ export function brandedCommitmentModel(content: DocumentContent, identity: Docum
   return withPdfIdentity({ ...content, business: identity.name }, identity);
 }
 
-/** The document on the screen. */
+/** The document on the screen, with its days and amounts as screens write them. */
 export function reviewedDocumentBody(model: DocumentContent): string {
-  const { title, party, date, currency, notes, columns, rows, totals } = model;
+  const { title, party, date, currency, notes, columns, rows, totals, amountColumns } = model;
+  const written = (cell: unknown, at: number) => {
+    const text = String(cell ?? '');
+    if (isDay(text)) return fmt.date(text);
+    return amountColumns.includes(at) && isDecimal(text) ? fmt.amount(text, currency, date) : text;
+  };
   const figure = (at: number) => (holdsFigures(model, at) ? 'num' : '');
   const head = columns.map((column, at) => html`<th scope="col" class="${figure(at)}">${inMarkup(column)}</th>`);
   // A phone shows a card for each line, with the names of the columns before what they hold.
@@ -121,15 +128,15 @@ export function reviewedDocumentBody(model: DocumentContent): string {
   const line = ([name, ...others]: readonly unknown[]) => {
     const cells = others.map(
       (cell, at) =>
-        html`<td class="${figure(at + 1) || lookOf(cell)}">${safeHtml(labels[at + 1])}<span dir="auto" data-no-i18n>${cell}</span></td>`,
+        html`<td class="${figure(at + 1) || lookOf(cell)}">${safeHtml(labels[at + 1])}<span dir="auto" data-no-i18n>${written(cell, at + 1)}</span></td>`,
     );
-    return html`<tr><th scope="row" class="${lookOf(name)}" data-no-i18n>${name}</th>${safeHtml(cells.join(''))}</tr>`;
+    return html`<tr><th scope="row" class="${lookOf(name)}" data-no-i18n>${written(name, 0)}</th>${safeHtml(cells.join(''))}</tr>`;
   };
   const total = ([label, amount]: readonly [string, string]) =>
-    html`<div><dt>${inMarkup(label)}</dt><dd class="num" data-no-i18n>${currency} ${amount}</dd></div>`;
+    html`<div><dt>${inMarkup(label)}</dt><dd class="num" data-no-i18n>${isDecimal(amount) ? fmt.money(amount, currency, date) : `${currency} ${amount}`}</dd></div>`;
   return html`<h2 class="stmt-head" data-no-i18n>${title}</h2>
     <p data-no-i18n>${party}</p>
-    <p data-no-i18n>${date} · ${currency}</p>
+    <p data-no-i18n>${date && fmt.date(date)} · ${currency}</p>
     <p data-no-i18n>${notes}</p>
     <div class="table-wrap" role="region" aria-label="Document detail" tabindex="0"><table class="table mobile-report-table">
       <thead><tr>${safeHtml(head.join(''))}</tr></thead>
@@ -138,8 +145,10 @@ export function reviewedDocumentBody(model: DocumentContent): string {
     <dl class="record-fields">${safeHtml(totals.map(total).join(''))}</dl>`;
 }
 
+const isDay = (text: string) => /^\d{4}-\d{2}-\d{2}$/.test(text);
+
 /** A day stays on one line. */
-const lookOf = (cell: unknown) => (/^\d{4}-\d{2}-\d{2}$/.test(String(cell)) ? 'nowrap' : '');
+const lookOf = (cell: unknown) => (isDay(String(cell)) ? 'nowrap' : '');
 
 /** Of an Urdu title its number is left. */
 const fileName = ({ title, date = '' }: DocumentContent) =>

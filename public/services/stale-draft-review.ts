@@ -1,5 +1,6 @@
 import { html, safeHtml } from '../core/markup.ts';
 import { createModal } from '../core/modal.ts';
+import { accountTitle } from './ledger/account-name.ts';
 
 /** The server's record of an invoice or a bill, as far as it is shown. */
 export type DraftRevision = Readonly<Record<string, unknown>> & { readonly lines?: readonly DraftLine[] };
@@ -82,7 +83,7 @@ function linesOf({ lines = [] }: DraftRevision, kind: 'invoice' | 'bill', accoun
 function accountOf(line: DraftLine, accounts: readonly Account[]): string {
   const id = line.account_id ?? line.accountId;
   const account = accounts.find((candidate) => candidate.id === id);
-  return account ? `${account.code} · ${account.name}` : `Account details unavailable (${id})`;
+  return account ? accountTitle(account) : `Account details unavailable (${id})`;
 }
 
 /** Labels are translated; business data never is, and keeps its own writing direction. */

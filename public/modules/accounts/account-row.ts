@@ -1,5 +1,5 @@
 import { isRecord } from '../../../packages/shared/record.ts';
-import { accountName } from '../../services/ledger/account-name.ts';
+import { accountName, accountTitle } from '../../services/ledger/account-name.ts';
 import { validators } from '../../services/response-validators.ts';
 import { type Fields, isIdentityText, must, readRows } from '../../services/values/answer-reading.ts';
 
@@ -52,5 +52,4 @@ export const headName = ({ code, name }: Pick<AccountRow, 'code' | 'name'>): str
   accountName({ c: code, n: name });
 
 /** How lists of choices write it. */
-export const headText = (account: Pick<AccountRow, 'code' | 'name'>): string =>
-  `${account.code} · ${headName(account)}`;
+export const headText: (account: Pick<AccountRow, 'code' | 'name'>) => string = accountTitle;

@@ -21,6 +21,7 @@ import type { CommandDraft } from '../../services/command-draft-handoff.ts';
 import { newDocumentId } from '../../services/document-identity.ts';
 import { summaryCurrency, writtenDay } from '../../services/financial-summary.ts';
 import { addCalendarDays, fiscalToday } from '../../services/fiscal-date.ts';
+import { accountTitle } from '../../services/ledger/account-name.ts';
 import { validators } from '../../services/response-validators.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
@@ -284,7 +285,7 @@ async function readLists(dialog: Dialog, bill?: BillDetail) {
   const heads = accounts.filter(
     ({ type, is_control }) => type === 'Expense' || (type === 'Asset' && is_control !== true),
   );
-  const choices = offered(heads, { textOf: ({ code, name }) => `${code} · ${name}` });
+  const choices = offered(heads, { textOf: accountTitle });
   // What a saved line has stays with it, also when nobody may choose it any more.
   const saved = new Map(bill?.lines.map(({ account_id: id, account_name: name }) => [id, String(name ?? '—')]));
   const gone = [...saved].filter(([id]) => !choices.some(([one]) => one === id));
@@ -295,7 +296,7 @@ async function readLists(dialog: Dialog, bill?: BillDetail) {
     accounts: [...choices, ...gone],
     taxCodes: taxCodes
       .filter(({ active }) => active !== false)
-      .map(({ code, name }) => [String(code), `${code} · ${name}`] as const),
+      .map((account) => [String(account.code), accountTitle(account)] as const),
     suppliers: suppliers.length > 0 ? suppliers : (own as readonly Choice[]),
   };
 }

@@ -12,6 +12,7 @@ import { newDocumentId } from '../../services/document-identity.ts';
 import { typedNumber } from '../../services/exact-input.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
+import { accountName } from '../../services/ledger/account-name.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { fieldsOf } from '../../services/values/answer-reading.ts';
@@ -186,7 +187,7 @@ const beginning =
 function accountField(name: string, label: string, accounts: readonly BankAccount[], chosen: string): TrustedMarkup {
   const options = accounts.map(
     (bank) =>
-      html`<option value="${bank.id}" dir="auto" data-no-i18n ${safeHtml(bank.id === chosen ? 'selected' : '')}>${bank.name} · ${bank.currency}</option>`,
+      html`<option value="${bank.id}" dir="auto" data-no-i18n ${safeHtml(bank.id === chosen ? 'selected' : '')}>${accountName({ c: bank.account_code, n: bank.name })} · ${bank.currency}</option>`,
   );
   return safeHtml(
     html`<label class="f">${inMarkup(label)}<select name="${name}">${safeHtml(options.join(''))}</select></label>`,

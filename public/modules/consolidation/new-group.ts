@@ -7,6 +7,7 @@ import { inMarkup, say, tell } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
 import { consolidationResultMatches } from '../../services/consolidation-result.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
+import { accountTitle } from '../../services/ledger/account-name.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
@@ -184,7 +185,7 @@ const mappingEditor = (host: HTMLElement, lines: readonly Mapping[], chart: read
 
 export const groupChoices = (accounts: readonly GroupAccount[]) => [
   ['', say('Choose group account')] as const,
-  ...accounts.map(({ code, name }) => [code, `${code} · ${name}`] as const),
+  ...accounts.map((account) => [account.code, accountTitle(account)] as const),
 ];
 
 /** The accounts of one business at a time. Those of the others are drawn when somebody comes to them. */

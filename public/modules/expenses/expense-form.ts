@@ -3,7 +3,7 @@ import { type Choice, choicesOf, recordChoice } from '../../components/choices.t
 import { wordOptions } from '../../components/filters.ts';
 import type { Dialog, Place } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
-import { inMarkup, ownText, say } from '../../core/phrases.ts';
+import { inMarkup, ownText, type Phrase, say, tell } from '../../core/phrases.ts';
 import type { Question } from '../../core/questions.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
 import { fmt, html, isOffline, safeHtml } from '../../core.ts';
@@ -13,7 +13,7 @@ import { getV6OfflineCreate, isDocumentId, newDocumentId } from '../../services/
 import { decimalString, typedNumber } from '../../services/exact-input.ts';
 import { amountMinor, sumAmounts, summaryCurrency, writtenDay } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
-import { moneySourceName } from '../../services/ledger/account-name.ts';
+import { accountTitle, moneySourceName } from '../../services/ledger/account-name.ts';
 import { validators } from '../../services/response-validators.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
@@ -74,7 +74,8 @@ export async function expModal(place: Place, saved: () => unknown, instruction?:
       const line = form.querySelector('[data-settlement]');
       const method = part<HTMLSelectElement>(form, '[name="payment_method"]').value;
       const account = settled(method);
-      const text = account ? `${account.code} · ${account.name}` : say(NO_SETTLEMENT);
+      const text = account ? accountTitle(account) : say(NO_SETTLEMENT);
+      tell(part(form, '[data-total]'), totalOf(form, currency));
       if (line && line.textContent !== text)
         line.innerHTML = account ? html`${ownText(text)}` : html`${inMarkup(text)}`;
       return true;
@@ -206,7 +207,7 @@ function fieldsFor({ heads, suppliers, sources, rates }: Lists, instruction?: Co
     none: 'Choose the actual expense account…',
     isRequired: true,
     saved: { id: given('account_id') },
-    textOf: ({ code, name }) => `${code} · ${name}`,
+    textOf: accountTitle,
   });
   const supplier = recordChoice('party_id', 'Supplier / vendor', suppliers, {
     none: 'No supplier',
@@ -228,12 +229,27 @@ function fieldsFor({ heads, suppliers, sources, rates }: Lists, instruction?: Co
     ${safeHtml(account)}
     <label class="f">${inMarkup('Description *')}
       <input name="description" required maxlength="500" autocomplete="off" dir="auto" value="${instruction ? given('memo') || say('Reviewed expense') : ''}"></label>
-    <div class="grid2">${safeHtml(supplier)}${amount('amount', 'Amount *', given('amount'))}
+    <div class="grid2">${safeHtml(supplier)}<div>${amount('amount', 'Amount *', given('amount'))}<p class="hint" role="status" data-total></p></div>
       ${safeHtml(instruction ? '' : taxRate)}${amount('tax_amount', 'Tax amount', '0')}
       <label class="f">${inMarkup('Settlement')}<select name="payment_method">${wordOptions(methods, given('payment_method', 'cash'))}</select></label>
     </div>
     ${safeHtml(instruction ? html`<div data-source>${safeHtml(source)}</div><p class="hint">${inMarkup(NET_NOTE)}</p>` : html`<p class="hint" role="status" data-settlement></p>`)}
     <label class="f">${inMarkup('Notes')}<textarea name="notes" rows="2" maxlength="1400" dir="auto"></textarea></label>`;
+}
+
+/** The tax comes to the amount by itself, and its field may be out of sight: what is paid altogether stands by the amount. */
+function totalOf(form: HTMLFormElement, currency: string): Phrase {
+  const [net, tax, day] = ['amount', 'tax_amount', 'expense_date'].map(
+    (name) => part<HTMLInputElement>(form, `[name="${name}"]`).value,
+  );
+  try {
+    const typed = [net, tax].map((amount) => decimalString(typedNumber(amount ?? '')));
+    if (amountMinor(typed[1], currency, day) === 0n) return '';
+    return ['{amount} with tax', { amount: fmt.money(sumAmounts(typed, currency, day), currency, day) }];
+  } catch {
+    // Saving says what is wrong with them.
+    return '';
+  }
 }
 
 const NET_NOTE =

@@ -20,6 +20,7 @@ import {
   invoiceMoneyInput,
   readInvoiceDetail,
 } from '../../services/invoice-values.ts';
+import { accountTitle } from '../../services/ledger/account-name.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { SERVICE_TAX_CODE } from '../../services/tax-review-policy.ts';
@@ -252,7 +253,7 @@ async function readLists(dialog: Dialog, invoice?: InvoiceDetail) {
     dialog.get('/tax/rates').catch(() => []),
   ]);
   const heads = accounts.filter(({ type }) => type === 'Income');
-  const choices = offered(heads, { textOf: ({ code, name }) => `${code} · ${name}` });
+  const choices = offered(heads, { textOf: accountTitle });
   const known = new Set(choices.map(([id]) => id));
   const others = (invoice?.lines ?? []).filter(({ account_id: id }) => !known.has(id));
   return {

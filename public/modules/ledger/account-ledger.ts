@@ -7,6 +7,7 @@ import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { html, safeHtml, ui } from '../../core.ts';
 import { isDocumentId } from '../../services/document-identity.ts';
 import { financialDate } from '../../services/financial-summary.ts';
+import { accountTitle } from '../../services/ledger/account-name.ts';
 import { validators } from '../../services/response-validators.ts';
 import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
@@ -71,7 +72,7 @@ interface Shown {
   readonly range: StatementScope;
 }
 
-const nameOf = ({ code, name }: Choice) => `${code} · ${name}`;
+const nameOf = (account: Choice) => accountTitle(account);
 
 function ledgerMarkup({ ledger, totals, accounts, accountId, range }: Shown, figure: CellFigure): string {
   const account = accounts.find(({ id }) => id === accountId);

@@ -2,6 +2,7 @@ import type { TrustedMarkup } from '../../core/markup.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
+import { accountTitle } from '../../services/ledger/account-name.ts';
 import { validators } from '../../services/response-validators.ts';
 import { type Fields, fieldsOf, isList } from '../../services/values/answer-reading.ts';
 import { ApiError } from '../../shared/api-error.ts';
@@ -27,7 +28,7 @@ export const isNegative = (amount: unknown): boolean => String(amount).startsWit
 export function accountCell({ id, account_id, code, name }: Fields): TrustedMarkup {
   const address = `#/ledger?tab=gl&acc=${encodeURIComponent(String(id ?? account_id))}`;
   const title = say("View this account's General Ledger");
-  const text = code ? `${code} · ${name}` : String(name);
+  const text = code ? accountTitle({ code, name }) : String(name);
   return safeHtml(html`<th scope="row"><a href="${address}" title="${title}">${ownText(text)}</a></th>`);
 }
 

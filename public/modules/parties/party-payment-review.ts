@@ -8,6 +8,7 @@ import { isDocumentId } from '../../services/document-identity.ts';
 import { moneyString } from '../../services/exact-input.ts';
 import { amountMinor, financialDate, summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
+import { accountName } from '../../services/ledger/account-name.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
 import {
   type AllocationRow,
@@ -208,7 +209,9 @@ export async function openPartyPaymentReview({
         question({ body }) {
           const date = String(body.payment_date);
           const source = sources.find((one) => one.id === body.cash_account_id);
-          const facts = [displayName, date, fmt.money(String(body.amount), currency, date), source?.name].join(' · ');
+          const named = source && accountName({ c: String(source.code), n: String(source.name) });
+          const amount = fmt.money(String(body.amount), currency, date);
+          const facts = [displayName, fmt.date(date), amount, named].join(' · ');
           const effect = side[body.accounting_treatment === 'advance' ? 'advance' : 'party_control'];
           const allocations = (body.allocations ?? []) as PaymentAllocation[];
           return {
@@ -228,7 +231,7 @@ export async function openPartyPaymentReview({
           const isPosted = payment.status === 'posted';
           const values = {
             number: String(payment.payment_no),
-            amount: `${currency} ${payment.amount}`,
+            amount: fmt.money(String(payment.amount), currency, String(payment.payment_date)),
             date: String(payment.payment_date),
           };
           return {
@@ -307,7 +310,7 @@ function settling(
   if (allocations.length === 0) return 'Individual documents remain unallocated.';
   const list = allocations.map(({ kind, document_id, amount }) => {
     const document = documents.find(({ id }) => id === document_id);
-    return `${say(kind)} ${document?.reference}: ${currency} ${amount}`;
+    return `${say(kind)} ${document?.reference}: ${fmt.money(amount, currency)}`;
   });
   return ['Explicit allocations: {list}.', { list: list.join('; ') }];
 }

@@ -1,5 +1,6 @@
 import { type Choice, choicesOf, offered } from '../../components/choices.ts';
 import type { Dialog } from '../../components/page.ts';
+import { accountTitle } from '../../services/ledger/account-name.ts';
 import { validators } from '../../services/response-validators.ts';
 import { enabledModules } from '../../services/session/enabled-modules.ts';
 import { type MoneySource, readSource } from '../sales/new-sale/receipts.ts';
@@ -49,5 +50,5 @@ export const uses = (module: 'inventory' | 'services'): boolean => enabledModule
 export const expensesOf = ({ accounts }: Lists) =>
   offered(
     accounts.filter(({ type }) => type === 'Expense'),
-    { textOf: ({ code, name }) => `${code} · ${name}` },
+    { textOf: accountTitle },
   ).map(([id, text]) => [id, text] as const);

@@ -11,6 +11,7 @@ import { isDocumentId } from '../../services/document-identity.ts';
 import { moneyString } from '../../services/exact-input.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
+import { accountTitle } from '../../services/ledger/account-name.ts';
 import { saleQuantity } from '../../services/pos-cart-values.ts';
 import {
   confirmRecurringTerms,
@@ -47,7 +48,7 @@ export async function openScheduleForm(place: Place, names: KindNames, saved: ()
   const accounts = all.filter(({ type }) => type === names.accounts);
   if (accounts.length === 0) throw new Error('Configure an account for this schedule first.');
   const currency = summaryCurrency() ?? '';
-  const heads = offered(accounts, { textOf: ({ code, name }) => `${code} · ${name}` });
+  const heads = offered(accounts, { textOf: accountTitle });
   const held = heldRecord<ScheduleRequest>(`recurring:create:${names.kind}`);
   let lines: LineEditor<RecurringLine>;
 

@@ -10,6 +10,7 @@ import { fmt, html, safeHtml } from '../../core.ts';
 import { moneyString } from '../../services/exact-input.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
+import { accountTitle } from '../../services/ledger/account-name.ts';
 import { fieldsOf, minorOf, sameJson } from '../../services/values/answer-reading.ts';
 import { CATEGORY_NAMES, SETTLEMENTS, settlementOf } from '../expenses/expense-kinds.ts';
 import { readExpenseSchedule } from './schedule-row.ts';
@@ -104,7 +105,7 @@ export async function newSchedule(page: Page, may: Permits, saved: () => unknown
 const codeIn = (accounts: readonly Choice[], id: string) => String(accounts.find((one) => one.id === id)?.code);
 
 function fieldsFor(heads: readonly Choice[], sources: readonly Choice[], suppliers?: readonly Choice[]): string {
-  const withCode = { textOf: ({ code, name }: Choice) => `${code} · ${name}` };
+  const withCode = { textOf: accountTitle };
   const methods = SETTLEMENTS.filter(([key]) =>
     key === 'ap' ? suppliers : sources.some(({ method }) => method === key),
   ).map(([key, label]) => [key, label] as const);
@@ -137,7 +138,7 @@ function followSettlement(form: HTMLFormElement, sources: readonly Choice[]): vo
   const source = part<HTMLSelectElement>(host, 'select');
   const offered = sources.filter((one) => one.method === method);
   const kept = offered.find(({ id }) => id === source.value) ?? (offered.length === 1 ? offered[0] : undefined);
-  const options = offered.map(({ id, code, name }) => new Option(`${code} · ${name}`, id));
+  const options = offered.map((account) => new Option(accountTitle(account), account.id));
   source.replaceChildren(new Option(say('Choose a ledger source'), ''), ...options);
   source.value = kept?.id ?? '';
   host.hidden = isOwed;

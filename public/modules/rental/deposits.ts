@@ -9,6 +9,7 @@ import { checked } from '../../core/wrong-field.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { moneyString } from '../../services/exact-input.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
+import { accountTitle } from '../../services/ledger/account-name.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
 import { fieldsOf, isList, must, refuse } from '../../services/values/answer-reading.ts';
 import type { AgreementChange } from './agreement-changes.ts';
@@ -63,7 +64,7 @@ export async function moveDeposit(
         recordChoice('liability_account_id', 'Refundable-deposit liability ledger', ledgers, {
           none: 'Choose separate liability ledger',
           isRequired: true,
-          textOf: ({ code, name }) => `${code} · ${name}`,
+          textOf: accountTitle,
           saved: { id: ledgers.length === 1 ? ledgers[0]?.id : undefined },
         }),
       )}</div>`,

@@ -6,6 +6,7 @@ import { WrongField } from '../../core/wrong-field.ts';
 import { html, safeHtml } from '../../core.ts';
 import { moneyString } from '../../services/exact-input.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
+import { accountTitle } from '../../services/ledger/account-name.ts';
 import { type HeldRecord, heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import { type Fields, fieldsOf, isIdentityText } from '../../services/values/answer-reading.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
@@ -104,7 +105,7 @@ function fieldsFor(accounts: readonly Choice[], existing: ServiceRow | null): st
       name,
       label,
       accounts.filter((account) => account.type === type),
-      { none, textOf: ({ code, name: account }) => `${code} · ${account}`, saved: { id: accountIn(existing, name) } },
+      { none, textOf: accountTitle, saved: { id: accountIn(existing, name) } },
     );
   const amount = (name: 'price' | 'hourly_rate', label: string) => {
     const value = existing ? (existing[name] ?? '') : '0';

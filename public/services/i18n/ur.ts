@@ -3031,7 +3031,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   Order: 'آرڈر',
   Product: 'چیز',
   Planned: 'کتنا بنانا ہے',
-  Done: 'بن گیا',
+  Done: 'مکمل',
   Stage: 'مرحلہ',
   'WIP value': 'تیاری میں مالیت',
   '+ New invoice': '+ نئی انوائس',
@@ -5439,6 +5439,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'ادائیگی کا کھاتہ دستیاب نہیں۔ محفوظ کرنے سے پہلے کھاتوں کی فہرست تازہ کریں۔',
   'Cannot save this expense offline. The id is kept — connect and add again.':
     'یہ خرچ انٹرنیٹ کے بغیر محفوظ نہیں ہو سکتا۔ اس کا نمبر برقرار ہے — انٹرنیٹ بحال کر کے دوبارہ لکھیں۔',
+  '{amount} with tax': 'ٹیکس سمیت {amount}',
   'Confirm expense': 'خرچ کی تصدیق',
   '{date} · Debit expense {net} and input tax {tax}. Credit {account} {total}.':
     '{date} · خرچ {net} اور ان پٹ ٹیکس {tax} ڈیبٹ۔ {account} {total} کریڈٹ۔',

@@ -8,6 +8,10 @@ const STANDARD = new Map(DEFAULT_CHART.map(({ code, name }) => [code, name]));
 /** An account's name for the screen: what every book starts with is translated, what the business named itself isn't. */
 export const accountName = ({ c, n }: Pick<AccountHead, 'c' | 'n'>): string => (STANDARD.get(c) === n ? say(n) : n);
 
+/** How lists and choices write an account: "1000 · Cash in Hand". */
+export const accountTitle = ({ code, name }: { readonly code?: unknown; readonly name?: unknown }): string =>
+  `${code} · ${accountName({ c: String(code), n: String(name) })}`;
+
 /** How a choice names an account that money comes from or goes to, and whether that is cash or a bank. */
 export const moneySourceName = ({ name, code, method }: { name?: unknown; code?: unknown; method?: unknown }): string =>
   `${accountName({ c: String(code), n: String(name) })} (${code}) · ${say(String(method))}`;

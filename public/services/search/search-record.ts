@@ -1,5 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { element } from '../../core/element.ts';
+import { fmt } from '../../core/fmt.ts';
 import { say, tell } from '../../core/phrases.ts';
 import type { PageTargets } from '../../shared/events.ts';
 import { ownerSnapshot } from '../../shared/owner-snapshot.ts';
@@ -177,7 +178,7 @@ function journalFields({ entry_date, reference, memo, currency, lines }: Record<
   const unit = textOf(currency, 'Document currency');
   if (!Array.isArray(lines) || lines.length === 0) throw new Error('Journal lines are unavailable');
   return [
-    ['Date', day],
+    ['Date', fmt.date(day)],
     ...optionalField('Reference', reference),
     ...optionalField('Notes', memo),
     ['Currency', unit],
@@ -228,7 +229,7 @@ function documentFields(document: Record<string, unknown>, kind: string, label: 
     ['Public reference', label],
     ...optionalField('Receipt', paper),
     ['Status', say(status)],
-    ['Date', day],
+    ['Date', fmt.date(day)],
     ...(typeof document.sold_at === 'string' ? [['Time', savedTime(document.sold_at)] as const] : []),
     ...(kind === 'sales' && Array.isArray(document.items) ? document.items.map(goodsField) : []),
     ['Currency', currency],
