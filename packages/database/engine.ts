@@ -26,6 +26,7 @@ import {
   localAccountBalances,
   localAccountLedger,
   localAccountLedgerByCode,
+  localAccountPostings,
   localPartyBalance,
   localPartyStatement,
   localTrialBalance,
@@ -69,6 +70,7 @@ type EngineMember =
   | 'localAccountBalances'
   | 'localAccountLedger'
   | 'localAccountLedgerByCode'
+  | 'localAccountPostings'
   | 'localPartyStatement'
   | 'localPartyBalance'
   | 'localFinancialReport'
@@ -112,6 +114,7 @@ export const offlineEngine = {
   localAccountBalances,
   localAccountLedger,
   localAccountLedgerByCode,
+  localAccountPostings,
   localPartyStatement,
   localPartyBalance,
   localFinancialReport,

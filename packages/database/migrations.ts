@@ -18,6 +18,7 @@ import {
   exactQuantities,
   taxRatesInPartsPerMillion,
 } from './migrations/exact-quantities.ts';
+import { journalByDay } from './migrations/journal-by-day.ts';
 import { appendOnlyLedger, balancedPostedEntries, immutablePostedLines } from './migrations/ledger-guards.ts';
 import { manufacturingTables, planningTables, routingTables } from './migrations/manufacturing.ts';
 import { dropRepeatedGuards } from './migrations/one-guard.ts';
@@ -39,7 +40,7 @@ export interface Migration {
 }
 
 /** The schema version that this release reads and writes. */
-export const LOCAL_SCHEMA_VERSION = 28;
+export const LOCAL_SCHEMA_VERSION = 29;
 
 /** Each step of the schema, for good: books in the field stand at every one of them, so a change is a new step. */
 export const LOCAL_MIGRATIONS: readonly Migration[] = [
@@ -76,6 +77,7 @@ export const LOCAL_MIGRATIONS: readonly Migration[] = [
   { version: 26, name: 'one_index_for_each_lookup', sql: dropSpareIndexes },
   { version: 27, name: 'sums_by_account_from_their_index', sql: sumsByAccount },
   { version: 28, name: 'one_guard_for_each_relationship', sql: dropRepeatedGuards },
+  { version: 29, name: 'journal_by_day', sql: journalByDay },
 ];
 
 const VERSION_TABLE = `

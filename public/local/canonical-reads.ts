@@ -1,6 +1,13 @@
 import type { OfflineEngine } from '../../packages/database/engine.ts';
 import type { LocalBook } from '../../packages/database/open-book.ts';
-import type { AccountBalance, LedgerRow, StatementRow, TrialBalance } from '../../packages/database/reads/ledger.ts';
+import { lateRows } from '../../packages/database/reads/late-rows.ts';
+import type {
+  AccountBalance,
+  AccountPostings,
+  LedgerRow,
+  StatementRow,
+  TrialBalance,
+} from '../../packages/database/reads/ledger.ts';
 import type { FinancialReport, ReportRange } from '../../packages/database/reads/ledger-report.ts';
 import {
   type GoodsSold,
@@ -38,6 +45,8 @@ export interface CanonicalReader {
   accountBalances(): AccountBalance[];
   accountLedger(accountId: string): LedgerRow[];
   accountLedgerByCode(code: string): LedgerRow[] | null;
+  /** The same for a page, which shows few of them: with the sums of all. */
+  accountPostings(code: string): AccountPostings | null;
   /** A sale of a till stands there under the number of its receipt, which the customer has. */
   partyStatement(partyId: string): StatementRow[];
   partyBalance(partyId: string): number;
@@ -70,8 +79,8 @@ export interface CanonicalReader {
   journalLines(entryId: string): JournalLine[];
   /** The latest first. */
   journalEntries(): JournalEntry[];
-  /** Their ids alone, in the same order: at once also for a journal of years. */
-  journalEntryIds(): string[];
+  /** Their ids alone, in the same order: at once also for a journal of years, of which mostly the latest are looked at. */
+  journalEntryIds(): { readonly length: number; at(place: number): string | undefined };
   journalEntry(entryId: string): JournalEntry | undefined;
 }
 
@@ -120,6 +129,7 @@ type EngineReads = Pick<
   OfflineEngine,
   | (typeof NEEDED)[number]
   | 'localAccountLedgerByCode'
+  | 'localAccountPostings'
   | 'localPartyAging'
   | 'localAgingOfParties'
   | 'localFinancialReport'
@@ -163,6 +173,21 @@ export function canonicalReads(
 
   const currency = () => canonicalBook().identity.functionalCurrency;
 
+  const known = new WeakMap<SqliteLike, { changes: SqlValue | undefined; answers: Map<string, unknown> }>();
+
+  /** What adds up the whole book does so once, until a row of it changes. Nobody writes into such an answer. */
+  function remembered<Answer>(question: string, read: () => Answer): Answer {
+    const { db } = canonicalBook();
+    const changes = db.get('SELECT total_changes() AS changes')?.changes;
+    let of = known.get(db);
+    if (!of || of.changes !== changes) {
+      of = { changes, answers: new Map() };
+      known.set(db, of);
+    }
+    if (!of.answers.has(question)) of.answers.set(question, read());
+    return of.answers.get(question) as Answer;
+  }
+
   return {
     snapshotStatus() {
       if (globalThis.ZarlenDB?.db?.persistenceHealth().ok === false) {
@@ -175,9 +200,10 @@ export function canonicalReads(
 
     accountBalance: (accountId) => ask('localAccountBalance', accountId),
     accountBalanceByCode: (code, options = {}) => ask('localAccountBalanceByCode', code, options),
-    accountBalances: () => ask('localAccountBalances'),
+    accountBalances: () => structuredClone(remembered('balances', () => ask('localAccountBalances'))),
     accountLedger: (accountId) => ask('localAccountLedger', accountId),
     accountLedgerByCode: (code) => ask('localAccountLedgerByCode', code),
+    accountPostings: (code) => ask('localAccountPostings', code),
     partyStatement: (partyId) =>
       ask('localPartyStatement', partyId).map(({ saleNotes, ...line }) => ({
         ...line,
@@ -187,7 +213,10 @@ export function canonicalReads(
     partyAging: (partyId, isCustomer, asOf) => ask('localPartyAging', partyId, isCustomer, asOf, currency()),
     agingOfParties: (isCustomer, asOf, parties) => ask('localAgingOfParties', isCustomer, asOf, currency(), parties),
     trialBalance: () => ask('localTrialBalance'),
-    financialReport: (range) => ask('localFinancialReport', currency(), range),
+    financialReport: (range) =>
+      structuredClone(
+        remembered(JSON.stringify([currency(), range]), () => ask('localFinancialReport', currency(), range)),
+      ),
     partyPositions(code) {
       const { db, identity } = canonicalBook();
       return db.all(POSITIONS, [identity.tenantId, code]).map(({ net }) => safeAmount(net));
@@ -209,7 +238,7 @@ export function canonicalReads(
     },
     goodsSold() {
       const { db, identity } = canonicalBook();
-      return goodsSold(db, identity.tenantId);
+      return remembered('goods', () => goodsSold(db, identity.tenantId));
     },
     goodsReceived(purchaseId) {
       const { db, identity } = canonicalBook();
@@ -234,7 +263,15 @@ export function canonicalReads(
     },
     journalEntryIds() {
       const { db, identity } = canonicalBook();
-      return JSON.parse(String(db.get(ENTRY_IDS, [identity.tenantId])?.ids));
+      const idsOf = (question: string, ...more: number[]): string[] =>
+        JSON.parse(String(db.get(question, [identity.tenantId, ...more])?.ids));
+      const length = Number(db.get(ENTRY_COUNT, [identity.tenantId])?.entries);
+      const at = lateRows(length, {
+        first: (count) => idsOf(LATEST_IDS, count),
+        last: (count) => idsOf(FIRST_IDS, count),
+        all: () => idsOf(LATEST_IDS, length),
+      });
+      return { length, at };
     },
     journalEntry(entryId) {
       const { db, identity } = canonicalBook();
@@ -290,10 +327,17 @@ const entriesWhere = (condition: string) => `
   WHERE e.tenant_id = ? AND ${condition} AND e.state <> 'superseded'
   GROUP BY e.id ${LATEST_FIRST}`;
 
-/** As one text: tens of thousands of rows take their time. */
-const ENTRY_IDS = `
+/** As one text: tens of thousands of rows take their time. The index has them by their days. */
+const idsInOrder = (order: string) => `
   SELECT json_group_array(id) AS ids FROM (
-    SELECT e.id FROM journal_entries e WHERE e.tenant_id = ? AND e.state <> 'superseded' ${LATEST_FIRST})`;
+    SELECT e.id FROM journal_entries e INDEXED BY idx_je_day
+    WHERE e.tenant_id = ?1 AND e.state <> 'superseded' ${order} LIMIT ?2)`;
+const LATEST_IDS = idsInOrder(LATEST_FIRST);
+const FIRST_IDS = idsInOrder(LATEST_FIRST.replaceAll('DESC', 'ASC'));
+
+const ENTRY_COUNT = `
+  SELECT COUNT(*) - (SELECT COUNT(*) FROM journal_entries WHERE tenant_id = ?1 AND state = 'superseded') AS entries
+  FROM journal_entries WHERE tenant_id = ?1`;
 
 /** The rows are named in their queries as the screens know them. */
 const withSafeAmounts = <Row>(row: SqlRow): Row =>

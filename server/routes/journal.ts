@@ -38,13 +38,6 @@ const entry = {
 
 type Entry = ReturnType<ReturnType<typeof record<typeof entry>>>;
 
-export const migrations = [
-  {
-    id: '2026-12-27 journal by day',
-    sql: 'CREATE INDEX server_journal_entries_by_day ON journal_entries (tenant_id, entry_date)',
-  },
-];
-
 export default defineRoutes(
   get('/journal', { query: JOURNAL.query }, (call) => JOURNAL.list(call, call.query)),
   get('/journal/anomalies', findAnomalies),

@@ -63,7 +63,8 @@ test('the journal is read as it was posted', () => {
     [DAY, 'sale_cogs', 240],
     [DAY, 'sale', 550],
   ]);
-  expect(read.journalEntryIds()).toEqual(entries.map(({ entryId }) => entryId));
+  const ids = read.journalEntryIds();
+  expect(Array.from(ids, (_, at) => ids.at(at))).toEqual(entries.map(({ entryId }) => entryId));
   expect(read.journalLines(String(entries[1]?.entryId))).toEqual([
     expect.objectContaining({ accountCode: '1000', partyName: null, debitMinor: 200, creditMinor: 0 }),
     expect.objectContaining({ accountCode: '1100', partyName: 'Ayesha Traders', debitMinor: 0, creditMinor: 200 }),

@@ -32,15 +32,23 @@ const OF_SOME_DAYS = `
     FROM ${ENTRIES_WITH_LINES} WHERE e.entry_date BETWEEN ?2 AND ?1 GROUP BY l.account_id
   )`;
 
-/** The whole book in a third of the time: all lines, but for the few entries that don't count, and the few openings. */
+/** All entries of a book have one tenant, which leads to their indexes. */
+export const TENANT = 'tenant_id IN (SELECT tenant_id FROM accounts)';
+
+/** The few entries that the server has replaced. */
+export const SUPERSEDED = `SELECT id FROM journal_entries WHERE ${TENANT} AND state = 'superseded'`;
+
+/** The whole book in a fifth of the time: all lines, but for the few entries that don't count, and the few openings. */
 const FROM_THE_BEGINNING = `
   openings AS MATERIALIZED (
     SELECT l.account_id AS opened, SUM(l.debit_minor - l.credit_minor) AS brought
-    FROM ${ENTRIES_WITH_LINES} WHERE e.source_type = 'opening_balance' AND e.entry_date <= ?1 GROUP BY l.account_id
+    FROM ${ENTRIES_WITH_LINES} WHERE e.${TENANT} AND e.source_type = 'opening_balance' AND +e.entry_date <= ?1
+    GROUP BY l.account_id
   ),
   sums AS (
     SELECT account_id, COUNT(*) AS lines, SUM(debit_minor) AS debit, SUM(credit_minor) AS credit FROM journal_lines
-    WHERE journal_entry_id NOT IN (SELECT id FROM journal_entries WHERE state = 'superseded' OR entry_date > ?1)
+    WHERE journal_entry_id NOT IN (
+      ${SUPERSEDED} UNION ALL SELECT id FROM journal_entries WHERE ${TENANT} AND entry_date > ?1)
     GROUP BY account_id
   ),
   totals AS (

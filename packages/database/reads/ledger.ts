@@ -1,8 +1,9 @@
 import { sum } from '../../shared/decimal.ts';
 import { exactToNumber } from '../offline/frame-amounts.ts';
-import type { SqliteLike } from '../sqlite-like.ts';
+import type { SqliteLike, SqlRow } from '../sqlite-like.ts';
+import { lateRows } from './late-rows.ts';
 import { minorColumn, textColumn } from './ledger-columns.ts';
-import { type Account, accountTotals, chart, ENTRIES_WITH_LINES } from './ledger-totals.ts';
+import { type Account, accountTotals, chart, ENTRIES_WITH_LINES, SUPERSEDED } from './ledger-totals.ts';
 
 /**
  * What the book answers about its accounts and parties. Entries that the server replaced count nowhere. A balance is
@@ -38,6 +39,18 @@ export interface LedgerRow extends StatementRow {
   partyId: string | null;
 }
 
+/** What was posted to an account, in the order of its days. Each row is read when somebody looks at it. */
+export interface AccountPostings {
+  readonly length: number;
+  /** What was brought into the book, debit less credit. It is in no other sum but the balance. */
+  readonly opening: bigint;
+  readonly debits: bigint;
+  readonly credits: bigint;
+  readonly debitEntries: number;
+  readonly creditEntries: number;
+  at(place: number): LedgerRow | undefined;
+}
+
 /** The lines that count, each with its entry. */
 const LINES = "journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state <> 'superseded'";
 
@@ -58,7 +71,8 @@ export function localTrialBalance(db: SqliteLike): TrialBalance {
 }
 
 export function localAccountBalance(db: SqliteLike, accountId: string): number {
-  return exactToNumber(balanceOf(db, 'l.account_id = ?', accountId), 'An account balance');
+  const { debits, credits } = sumsOf(db, accountId);
+  return exactToNumber(debits - credits, 'An account balance');
 }
 
 /** Null for a code that the book doesn't hold: an account that was never posted to has 0. */
@@ -70,8 +84,8 @@ export function localAccountBalanceByCode(
   const id = accountIdOf(db, code);
   if (id === null) return null;
   if (!excludeOpening) return localAccountBalance(db, id);
-  const balance = balanceOf(db, "l.account_id = ? AND e.source_type IS NOT 'opening_balance'", id);
-  return exactToNumber(balance, 'An account balance');
+  const [all, opening] = [sumsOf(db, id), openingOf(db, id)];
+  return exactToNumber(all.debits - all.credits - opening.debits + opening.credits, 'An account balance');
 }
 
 /** Every account of the chart, by code. */
@@ -93,6 +107,74 @@ export function localAccountLedger(db: SqliteLike, accountId: string): LedgerRow
 export function localAccountLedgerByCode(db: SqliteLike, code: string): LedgerRow[] | null {
   const id = accountIdOf(db, code);
   return id === null ? null : localAccountLedger(db, id);
+}
+
+/** Null for a code that the book doesn't hold. */
+export function localAccountPostings(db: SqliteLike, code: string): AccountPostings | null {
+  const id = accountIdOf(db, code);
+  if (id === null) return null;
+  const [all, opening] = [sumsOf(db, id), openingOf(db, id)];
+  const closing = exactToNumber(all.debits - all.credits, 'An account balance');
+  return {
+    length: all.lines,
+    opening: opening.debits - opening.credits,
+    debits: all.debits - opening.debits,
+    credits: all.credits - opening.credits,
+    debitEntries: all.debitEntries - opening.debitEntries,
+    creditEntries: all.creditEntries - opening.creditEntries,
+    at: lateRows<LedgerRow>(all.lines, {
+      first: (count) => withBalances(endOf(db, id, 'ASC', count)),
+      last(count) {
+        let balance = closing;
+        return endOf(db, id, 'DESC', count).map((line) => {
+          const row = rowOf(line, balance);
+          balance = exact('A running balance', balance, -row.debitMinor, row.creditMinor);
+          return row;
+        });
+      },
+      all: () => localAccountLedger(db, id),
+    }),
+  };
+}
+
+const SUMS = `COUNT(*) AS lines, CAST(SUM(l.debit_minor) AS TEXT) AS debits, CAST(SUM(l.credit_minor) AS TEXT) AS credits,
+  SUM(l.debit_minor <> 0) AS debitEntries, SUM(l.credit_minor <> 0) AS creditEntries`;
+
+const readSums = (row: SqlRow | undefined) => ({
+  lines: Number(row?.lines ?? 0),
+  debits: minorColumn(row?.debits),
+  credits: minorColumn(row?.credits),
+  debitEntries: Number(row?.debitEntries ?? 0),
+  creditEntries: Number(row?.creditEntries ?? 0),
+});
+
+/** All that was posted to an account. Its lines have their own index with the amounts. */
+const sumsOf = (db: SqliteLike, accountId: string) =>
+  readSums(
+    db.get(`SELECT ${SUMS} FROM journal_lines l WHERE l.account_id = ? AND l.journal_entry_id NOT IN (${SUPERSEDED})`, [
+      accountId,
+    ]),
+  );
+
+/** Its lines entry by entry, as an index of the entries has them. */
+const byIndex = (index: string) => `
+  journal_entries e INDEXED BY ${index} CROSS JOIN journal_lines l ON l.journal_entry_id = e.id AND l.account_id = ?1
+  WHERE e.tenant_id = (SELECT tenant_id FROM accounts WHERE id = ?1) AND e.state <> 'superseded'`;
+
+const openingOf = (db: SqliteLike, accountId: string) =>
+  readSums(
+    db.get(`SELECT ${SUMS} FROM ${byIndex('idx_je_source')} AND e.source_type = 'opening_balance'`, [accountId]),
+  );
+
+/** The first or the last lines, those first that stand at that end. The index of the days leads to them. */
+function endOf(db: SqliteLike, accountId: string, order: 'ASC' | 'DESC', count: number): LedgerLine[] {
+  const found = db.get(
+    `SELECT json_group_array(json(line)) AS lines FROM (
+       SELECT json_array(${LEDGER_LINE}) AS line FROM ${byIndex('idx_je_day')}
+       ORDER BY e.entry_date ${order}, e.created_at ${order}, l.line_no ${order}, l.rowid ${order} LIMIT ?2)`,
+    [accountId, count],
+  );
+  return JSON.parse(String(found?.lines));
 }
 
 /** What is owed by or to the party. An expense that names its supplier is no debt: what was not paid stands beside it. */
@@ -128,23 +210,33 @@ function balanceOf(db: SqliteLike, condition: string, id: string): bigint {
   return minorColumn(row?.balance);
 }
 
+const LEDGER_LINE = `e.id, e.entry_date, e.reference, COALESCE(l.memo, e.memo), e.source_type, l.party_id,
+  l.debit_minor, l.credit_minor`;
+
 /** All rows come as one text: fetched one by one, those of a year's sales would take three times as long. */
 function ledgerOf(db: SqliteLike, column: 'account_id' | 'party_id', id: string, condition = 'TRUE'): LedgerRow[] {
   const found = db.get(
-    `SELECT json_group_array(json_array(e.id, e.entry_date, e.reference, COALESCE(l.memo, e.memo), e.source_type, l.party_id,
-       l.debit_minor, l.credit_minor) ORDER BY e.entry_date, e.created_at, l.line_no, l.rowid) AS lines
+    `SELECT json_group_array(json_array(${LEDGER_LINE}) ORDER BY e.entry_date, e.created_at, l.line_no, l.rowid) AS lines
      FROM ${LINES} WHERE l.${column} = ? AND ${condition}`,
     [id],
   );
+  return withBalances(JSON.parse(String(found?.lines)));
+}
+
+function withBalances(lines: readonly LedgerLine[]): LedgerRow[] {
   let balance = 0;
-  return (JSON.parse(String(found?.lines)) as LedgerLine[]).map(
-    ([entryId, date, reference, memo, sourceType, partyId, debit, credit]) => {
-      const [debitMinor, creditMinor] = [exact('A debit', debit), exact('A credit', credit)];
-      balance = exact('A running balance', balance, debitMinor, -creditMinor);
-      const balanceMinor = balance;
-      return { entryId, date, reference, memo, sourceType, partyId, debitMinor, creditMinor, balanceMinor };
-    },
-  );
+  return lines.map((line) => {
+    const row = rowOf(line, 0);
+    balance = exact('A running balance', balance, row.debitMinor, -row.creditMinor);
+    row.balanceMinor = balance;
+    return row;
+  });
+}
+
+function rowOf(line: LedgerLine, balanceMinor: number): LedgerRow {
+  const [entryId, date, reference, memo, sourceType, partyId, debit, credit] = line;
+  const [debitMinor, creditMinor] = [exact('A debit', debit), exact('A credit', credit)];
+  return { entryId, date, reference, memo, sourceType, partyId, debitMinor, creditMinor, balanceMinor };
 }
 
 type Text = string | null;

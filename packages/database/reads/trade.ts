@@ -1,5 +1,5 @@
 import type { SqliteLike } from '../sqlite-like.ts';
-import { minorColumn, textColumn } from './ledger-columns.ts';
+import { minorColumn } from './ledger-columns.ts';
 
 /** What all sales of the book come to, item by item. */
 export interface GoodsSold {
@@ -43,10 +43,13 @@ const OF_ALL_TIME = `sale_id NOT IN (SELECT id FROM sales WHERE tenant_id = ?1 A
 const OF_SOME_DAYS = `sale_id IN (
   SELECT id FROM sales WHERE tenant_id = ?1 AND sale_date BETWEEN ?2 AND ?3 AND NOT ${TAKEN_BACK})`;
 
-/** Lines are added up before anybody asks what they are called. A sum that a number can't hold exactly fails. */
+/**
+ * Lines are added up before anybody asks what they are called. A sum that a number can't hold exactly fails. The plus sign has
+ * them read in the order in which they lie.
+ */
 const sumOf = (table: 'sale_items' | 'sale_service_items', id: string, cost: string, which: string) => `
   SELECT ${id} AS id, SUM(qty_scaled) AS quantity, SUM(line_total_minor - discount_minor) AS revenue, ${cost}
-  FROM ${table} WHERE tenant_id = ?1 AND ${which}`;
+  FROM ${table} WHERE +tenant_id = ?1 AND ${which}`;
 
 const goodsOf = (which: string) => `
   SELECT t.*, p.name, 0 AS service FROM (${sumOf('sale_items', 'product_id', 'SUM(cogs_minor) AS cost, SUM(cogs_minor IS NULL) AS unpriced', which)}
@@ -57,11 +60,21 @@ const servicesOf = (which: string) => `
   ${sumOf('sale_service_items', 'service_id', 'MAX(description) AS name, 0 AS cost, 0 AS unpriced, 1 AS service', which)}
   GROUP BY service_id`;
 
+/** They come as one text: thousands of goods take twice as long row by row. */
+const SOLD = 'id, name, service, quantity, revenue, cost, unpriced';
+type SoldRow = [
+  ...[id: string, name: string | null, service: number],
+  ...[quantity: number, revenue: number, cost: number | null, unpriced: number],
+];
+
 /** Of all time, or of some days, both ends included. */
 export function goodsSold(db: SqliteLike, tenantId: string, days?: { from: string; to: string }): GoodsSold {
   const which = days ? OF_SOME_DAYS : OF_ALL_TIME;
   const given = days ? [tenantId, days.from, days.to] : [tenantId];
-  const rows = [goodsOf(which), servicesOf(which)].flatMap((question) => db.all(question, given));
+  const rows = [goodsOf(which), servicesOf(which)].flatMap((question) => {
+    const found = db.get(`SELECT json_group_array(json_array(${SOLD})) AS rows FROM (${question})`, given);
+    return JSON.parse(String(found?.rows)) as SoldRow[];
+  });
   const all = db.get(
     `SELECT CAST(SUM(subtotal_minor - discount_minor) AS TEXT) AS revenue FROM sales
      WHERE tenant_id = ?1 AND NOT ${TAKEN_BACK} ${days ? 'AND sale_date BETWEEN ?2 AND ?3' : ''}`,
@@ -69,9 +82,9 @@ export function goodsSold(db: SqliteLike, tenantId: string, days?: { from: strin
   );
   return {
     revenue: minorColumn(all?.revenue),
-    items: rows.map(({ id, name, service, quantity, revenue, cost, unpriced }) => ({
-      id: String(id),
-      name: textColumn(name) ?? '',
+    items: rows.map(([id, name, service, quantity, revenue, cost, unpriced]) => ({
+      id,
+      name: name ?? '',
       isService: service === 1,
       quantity: minorColumn(quantity),
       revenue: minorColumn(revenue),

@@ -83,7 +83,7 @@ export function installLookups(shell: Shell): LookupFunctions {
       const head = acctOf(code);
       if ([head?.b, head?.op].some((opening) => shell.toMinor(opening) !== 0)) return true;
       try {
-        return (shell.canonicalRead().accountLedgerByCode(code)?.length ?? 0) > 0;
+        return (shell.canonicalRead().accountPostings(code)?.length ?? 0) > 0;
       } catch {
         // Nobody knows, so the account stays.
         return true;

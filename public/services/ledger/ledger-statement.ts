@@ -1,4 +1,4 @@
-import type { StatementRow } from '../../../packages/database/reads/ledger.ts';
+import type { AccountPostings, StatementRow } from '../../../packages/database/reads/ledger.ts';
 import { whole } from '../reports/book-accounts.ts';
 import { documentMoney } from '../values/shell-document-money.ts';
 
@@ -44,6 +44,42 @@ export function ledgerStatement(lines: readonly StatementRow[], isDebitNatured: 
     return { line, isOpening, balance: closing };
   });
   return { rows, opening, debits, credits, debitEntries, creditEntries, closing };
+}
+
+/** The same for an account, which may have tens of thousands of lines: each is read when somebody looks at it. */
+export function accountStatement(postings: AccountPostings, isDebitNatured: boolean): LedgerStatement {
+  const { length, debits, credits, debitEntries, creditEntries } = postings;
+  const onItsSide = (net: bigint) => (isDebitNatured ? net : -net);
+  const rows = Array.from({ length }, (_, at): LedgerLine => new LateLine(postings, at, onItsSide));
+  const opening = onItsSide(postings.opening);
+  const closing = opening + onItsSide(debits - credits);
+  return { rows, opening, debits, credits, debitEntries, creditEntries, closing };
+}
+
+class LateLine implements LedgerLine {
+  readonly #postings: AccountPostings;
+  readonly #at: number;
+  readonly #onItsSide: (net: bigint) => bigint;
+
+  constructor(postings: AccountPostings, at: number, onItsSide: (net: bigint) => bigint) {
+    this.#postings = postings;
+    this.#at = at;
+    this.#onItsSide = onItsSide;
+  }
+
+  get line() {
+    const line = this.#postings.at(this.#at);
+    if (!line) throw new Error('The canonical statement is unavailable');
+    return line;
+  }
+
+  get isOpening() {
+    return this.line.sourceType === 'opening_balance';
+  }
+
+  get balance() {
+    return this.#onItsSide(BigInt(this.line.balanceMinor));
+  }
 }
 
 /** A plain amount as ledgers have it: thousands in groups, and no zeros at the end. */

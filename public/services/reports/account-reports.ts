@@ -77,14 +77,14 @@ export const generalLedger: ReportMaker = (needs) => {
   };
 };
 
-/** The postings of an account are read when the first of them comes into sight: sales alone may have tens of thousands. */
+/** The postings of an account are read when they come into sight: sales alone may have tens of thousands. */
 function postingsOf({ code, kind, lines }: BookAccount, { read, currency }: Parameters<ReportMaker>[0]): ReportRow[] {
   const { plain, orNone } = amountsIn(currency);
   const sign = isDebitKind(kind) ? 1n : -1n;
-  let postings: ReturnType<ReturnType<typeof read>['accountLedgerByCode']> | undefined;
+  let postings: ReturnType<ReturnType<typeof read>['accountPostings']> | undefined;
   return lateRows(lines, (at) => {
-    postings ??= read().accountLedgerByCode(code);
-    const line = postings?.[at];
+    postings ??= read().accountPostings(code);
+    const line = postings?.at(at);
     if (!line) return Array(6).fill(NONE);
     const { date, memo, debitMinor, creditMinor, balanceMinor } = line;
     const amounts = [orNone(BigInt(debitMinor)), orNone(BigInt(creditMinor)), plain(sign * BigInt(balanceMinor))];

@@ -21,7 +21,7 @@ export function openForms(sections: readonly Section[], more: ReturnType<Section
   const business = { tenantId: 't1', userId: 'u1', role: 'owner', currency: 'PKR' };
   vi.stubGlobal('ZarlenTenantSession', { context: () => business, generation: () => 1 });
   vi.stubGlobal('ZarlenUploader', { isAuthenticated: () => false, nextHlc: () => 'now' });
-  vi.stubGlobal('__ZarlenCanonicalRead', { available: () => true, accountLedgerByCode: () => [] });
+  vi.stubGlobal('__ZarlenCanonicalRead', { available: () => true, accountPostings: () => null });
   const go = vi.fn();
   let ids = 0;
   const ground: Section = ({ toast }) => ({

@@ -1,10 +1,15 @@
-import type { StatementRow } from '../../../../packages/database/reads/ledger.ts';
 import { writeRows } from '../../../core/long-list.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase, say, tell } from '../../../core/phrases.ts';
 import { offerChoices, type SearchedChoice } from '../../../services/dialogs/narrow-choices.ts';
 import { accountName } from '../../../services/ledger/account-name.ts';
-import { type LedgerLine, ledgerAmount, ledgerStatement } from '../../../services/ledger/ledger-statement.ts';
+import {
+  accountStatement,
+  type LedgerLine,
+  type LedgerStatement,
+  ledgerAmount,
+  ledgerStatement,
+} from '../../../services/ledger/ledger-statement.ts';
 import { CLS } from '../../../shared/account-classes.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
@@ -57,7 +62,7 @@ interface Subject {
   readonly kind: readonly Phrase[];
   readonly isDebitNatured: boolean;
   /** Gives null for an account that the book doesn't hold. Nobody can read what the server doesn't know yet. */
-  readonly read: (() => readonly StatementRow[] | null) | undefined;
+  readonly read: (() => LedgerStatement | null) | undefined;
 }
 
 export function installLedgerPage(shell: Shell): LedgerPageFunctions {
@@ -87,12 +92,16 @@ export function installLedgerPage(shell: Shell): LedgerPageFunctions {
     const code = key.slice(3);
     if (!key.startsWith('ac:')) return partyOf(key);
     const head = shell.acctOf(code);
+    const isDebitNatured = shell.isDebitNatured(code);
     return (
       (head && {
         title: `${code} — ${accountName(head)}`,
         kind: [CLS[head.k].label, head.s].filter(Boolean),
-        isDebitNatured: shell.isDebitNatured(code),
-        read: () => shell.canonicalRead().accountLedgerByCode(code),
+        isDebitNatured,
+        read() {
+          const postings = shell.canonicalRead().accountPostings(code);
+          return postings && accountStatement(postings, isDebitNatured);
+        },
       }) ??
       undefined
     );
@@ -106,7 +115,7 @@ export function installLedgerPage(shell: Shell): LedgerPageFunctions {
       title: party.n,
       kind: [isSupplier ? 'Supplier · control 2000 Accounts Payable' : 'Customer · control 1100 Accounts Receivable'],
       isDebitNatured: !isSupplier,
-      read: uid ? () => shell.canonicalRead().partyStatement(uid) : undefined,
+      read: uid ? () => ledgerStatement(shell.canonicalRead().partyStatement(uid), !isSupplier) : undefined,
     };
   }
 
@@ -142,9 +151,9 @@ export function installLedgerPage(shell: Shell): LedgerPageFunctions {
     }
   }
 
-  function drawStatement({ title, isDebitNatured }: Subject, lines: readonly StatementRow[] | null): void {
-    if (!lines) throw new Error('The canonical statement is unavailable');
-    const { rows, debitEntries, creditEntries, ...sums } = ledgerStatement(lines, isDebitNatured);
+  function drawStatement({ title, isDebitNatured }: Subject, statement: LedgerStatement | null): void {
+    if (!statement) throw new Error('The canonical statement is unavailable');
+    const { rows, debitEntries, creditEntries, ...sums } = statement;
     const [opening, debits, credits, closing] = [sums.opening, sums.debits, sums.credits, sums.closing].map(amount);
     const totals = [debits, credits, closing].map(String);
 

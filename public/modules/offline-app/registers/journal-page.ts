@@ -109,13 +109,13 @@ export function installJournalPage(shell: Shell): JournalPageFunctions {
     return list;
   }
 
-  function drawPhoneList(ids: readonly string[], entryOf: (id: string) => JournalEntry | undefined): void {
-    const entries = ids.slice(0, shown).flatMap((id) => entryOf(id) ?? []);
+  function drawPhoneList(places: readonly number[], entryAt: (place: number) => JournalEntry | undefined): void {
+    const entries = places.slice(0, shown).flatMap((place) => entryAt(place) ?? []);
     const more = html`<button type="button" class="btn" data-more>${inMarkup('Show more entries')}</button>`;
     writeList(phoneList(), [
       ...entries.map(itemMarkup),
-      ...(ids.length > shown ? [more] : []),
-      ...(ids.length === 0 ? [noteMarkup(EMPTY)] : []),
+      ...(places.length > shown ? [more] : []),
+      ...(places.length === 0 ? [noteMarkup(EMPTY)] : []),
     ]);
   }
 
@@ -138,27 +138,28 @@ export function installJournalPage(shell: Shell): JournalPageFunctions {
         return;
       }
       // Each is read when it comes into sight, and all of them once somebody searches.
-      const known = new Map<string, JournalEntry | undefined>();
-      const entryOf = (id: string) => {
-        if (!known.has(id)) known.set(id, shell.canonicalRead().journalEntry(id));
-        return known.get(id);
+      const known = new Map<number, JournalEntry | undefined>();
+      const entryAt = (place: number) => {
+        if (!known.has(place)) known.set(place, shell.canonicalRead().journalEntry(ids.at(place) ?? ''));
+        return known.get(place);
       };
       let texts: ReadonlyMap<unknown, string> | undefined;
-      const textOfEntry = (id: string) => {
+      const textAt = (place: number) => {
         texts ??= new Map(
           shell
             .canonicalRead()
             .journalEntries()
             .map((entry) => [entry.entryId, textOf(entry)]),
         );
-        return texts.get(id) ?? '';
+        return texts.get(ids.at(place)) ?? '';
       };
-      const row = (id: string) => {
-        const entry = entryOf(id);
+      const row = (place: number) => {
+        const entry = entryAt(place);
         return entry ? rowMarkup(entry) : '<tr hidden></tr>';
       };
-      writeRows($('#jvTable tbody'), ids, row, { textOf: textOfEntry });
-      drawPhoneList(ids, entryOf);
+      const places = Array.from(ids, (_, place) => place);
+      writeRows($('#jvTable tbody'), places, row, { textOf: textAt });
+      drawPhoneList(places, entryAt);
     },
   };
 }
