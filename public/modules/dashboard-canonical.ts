@@ -62,7 +62,7 @@ export function renderCanonicalDashboard(root: HTMLElement, answer: Fields, bank
       </div>
       ${safeHtml(accounts.join('') || none)}
     </section>
-    <p class="muted">${inMarkup('Server snapshot')} · <span data-no-i18n>${new Date().toLocaleString()}</span>.
+    <p class="muted">${inMarkup('Server snapshot')} · <span data-no-i18n>${fmt.moment(new Date().toISOString())}</span>.
       ${inMarkup('Open the register for bank balances and matching.')}</p>`;
 }
 

@@ -4,15 +4,17 @@ import {
   ratePpm,
   type TaxLocationRow,
   type TaxRateRow,
-  taxReviewRefusal,
+  taxReviewProblem,
   taxRulesOn,
 } from '../../packages/accounting-core/tax-review.ts';
 import { CodedError } from '../../packages/shared/coded-error.ts';
 import { sum } from '../../packages/shared/decimal.ts';
 import { decimalUnits, isDecimal } from '../../packages/shared/exact-text.ts';
+import { say } from '../core/phrases.ts';
 import type { ExactMoney } from '../shared/money.ts';
 import { amountExample, currencyDecimals, typedNumber } from './exact-input.ts';
 import { fiscalToday } from './fiscal-date.ts';
+import { problemPhrase } from './tax-review-policy.ts';
 
 /** A line as the sale forms hold it: texts as typed. */
 export interface SaleLine {
@@ -185,8 +187,8 @@ function reviewedFigures(
   }
   const isPerLine = lines.some((line) => line.zero_rated || line.tax_code);
   const codes = isPerLine ? lines.map((line) => lineTaxCode(line, taxCode)) : [taxCode];
-  const refusal = taxReviewRefusal(locations, rates, day, codes);
-  if (refusal) throw new Error(refusal);
+  const problem = taxReviewProblem(locations, rates, day, codes);
+  if (problem) throw new Error(say(problemPhrase(problem)));
 
   const { subtotalMinor, taxMinor, totalMinor } = calculate({
     discountMinor,

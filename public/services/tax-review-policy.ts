@@ -2,11 +2,13 @@ import {
   type Rows,
   type TaxLocationRow,
   type TaxRateRow,
+  type TaxReviewProblem,
   taxLocationOn,
   taxReviewRefusal,
   taxRulesOn,
 } from '../../packages/accounting-core/tax-review.ts';
 import { isDigits } from '../../packages/shared/exact-text.ts';
+import type { Phrase } from '../shared/fill-message.ts';
 
 export {
   lineTaxCode,
@@ -120,6 +122,15 @@ export function saleTaxTerms(
     ? { tax_code: code, tax_rate_ppm: rate, classification: 'taxable', mixed: hasLineCodes }
     : { tax_code: code, tax_rate_ppm: 0, classification: selection, mixed: false };
 }
+
+/** The sentence of a problem with its tax code and day in slots: only so it has a translation. */
+export function problemPhrase({ message, taxCode, date }: ProblemWords): Phrase {
+  if (!taxCode || !date) return message;
+  const template = message.replace(` ${taxCode} `, ' {code} ').replace(` ${date} `, ' {date} ');
+  return template === message ? message : [template, { code: taxCode, date }];
+}
+
+type ProblemWords = Pick<TaxReviewProblem, 'message'> & Partial<Pick<TaxReviewProblem, 'taxCode' | 'date'>>;
 
 /** How a saved sale was taxed, in words. */
 export function savedTaxLabel(snapshot: TaxSnapshot | null | undefined): string {

@@ -5,7 +5,7 @@ import type { Listed, ShowFailure } from '../../components/register.ts';
 import { badge } from '../../core/badge.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
-import { html, safeHtml } from '../../core.ts';
+import { fmt, html, safeHtml } from '../../core.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import type { ConflictStats, SyncConflict } from '../../services/api/conflict-api.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
@@ -71,7 +71,7 @@ export function detailMarkup(conflict: SyncConflict): string {
     ['Type:', entity_type],
     ['Operation:', op_id],
     ['Reason:', inMarkup(refusalOf(conflict)[1])],
-    ['Created:', timeOf(created_at)],
+    ['Created:', fmt.moment(created_at)],
   ]);
   const panel = (title: string, text: string) =>
     html`<section class="card"><h2>${inMarkup(title)}</h2><pre class="request-text" data-no-i18n>${text}</pre></section>`;
@@ -113,9 +113,4 @@ export function ageOf(createdAt: string, now: number): Phrase {
   if (minutes < 60) return ['{count}m ago', { count: minutes }];
   const hours = Math.floor(minutes / 60);
   return hours < 24 ? ['{count}h ago', { count: hours }] : ['{count}d ago', { count: Math.floor(hours / 24) }];
-}
-
-function timeOf(createdAt: string): string {
-  const moment = new Date(createdAt);
-  return Number.isNaN(moment.getTime()) ? createdAt : moment.toLocaleString();
 }

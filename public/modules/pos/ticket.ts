@@ -18,6 +18,7 @@ import type { ReviewedRequest, ReviewIntent } from '../../services/reviews/held-
 import {
   lineTaxCode,
   percentToPpm,
+  problemPhrase,
   type SaleTaxTerms,
   saleTaxTerms,
   serviceTaxCode,
@@ -146,7 +147,7 @@ export function posTax({ cart, date, discount, tax, treatment, percent: typed }:
   const codes = terms.mixed ? [...new Set(coded.map((line) => lineTaxCode(line)))] : [terms.tax_code];
   const expected = { ZERO: 0, EXEMPT: 0, OUTSIDE_SCOPE: 0, STD: terms.tax_rate_ppm };
   const problem = taxReviewProblem(locations, rates, date, codes, expected);
-  if (problem) throw new CodedError(problem.code, problem.message);
+  if (problem) throw new CodedError(problem.code, say(problemPhrase(problem)));
 
   const needsCalculator =
     (terms.mixed && amountMinor(discount || '0', summaryCurrency(), date) > 0n) ||

@@ -7,7 +7,7 @@ import { saleQuantity } from '../../services/pos-cart-values.ts';
 import { otherTaxRate } from '../../services/purchase-values.ts';
 import type { Fields } from '../../services/values/answer-reading.ts';
 import { isWork, type PurchaseLine, purchaseAmount } from './purchase-line.ts';
-import type { SupplierTaxes } from './supplier-tax.ts';
+import { reviewPhrases, type SupplierTaxes } from './supplier-tax.ts';
 
 interface Entered {
   readonly isDirect: boolean;
@@ -34,8 +34,9 @@ export function purchaseTerms({ isDirect, currency, lines, taxes, typed }: Enter
     unit_price: purchaseAmount(line.unit_price, currency, day),
   }));
   if (due && due < day) throw new WrongField('due_date', 'Due date cannot precede the purchase date');
-  const { rate: rule, problem } = taxes.ruleOn(typed('tax_code'), day);
-  if (problem) throw new WrongField('tax_code', problem);
+  const code = typed('tax_code');
+  const { rate: rule, problem } = taxes.ruleOn(code, day);
+  if (problem) throw new WrongField('tax_code', reviewPhrases(problem, code, day).map(say).join(' '));
   const ppm = checked('tax_rate', () => rateOf(typed('tax_rate'), isDirect));
   // What is ordered is taxed as on the day on which it comes.
   if (isDirect && rule && ppm !== BigInt(rule.rate_ppm)) {

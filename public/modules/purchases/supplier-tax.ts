@@ -1,10 +1,10 @@
 import type { Rows, TaxLocationRow, TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
 import type { Place } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
-import { tell } from '../../core/phrases.ts';
+import { type Phrase, tell } from '../../core/phrases.ts';
 import { purchaseTaxPercent } from '../../services/purchase-values.ts';
 import { validators } from '../../services/response-validators.ts';
-import { purchaseTaxReview, type TaxCodeRow } from '../../services/tax-review-policy.ts';
+import { problemPhrase, purchaseTaxReview, type TaxCodeRow } from '../../services/tax-review-policy.ts';
 
 /** What the business knows of taxes, by the codes under which suppliers charge them. */
 export interface SupplierTaxes {
@@ -45,6 +45,10 @@ export async function readSupplierTaxes({ get }: Pick<Place, 'get'>): Promise<Su
   };
 }
 
+/** What a supplier's rule says of itself. It begins with the registration of the buyer, a sentence of its own. */
+export const reviewPhrases = (said: string, taxCode: string, date: string): Phrase[] =>
+  said.split(/(?<=^Buyer [^.]*\.) /).map((message) => problemPhrase({ message, taxCode, date }));
+
 /**
  * Has the rate and the price mode of a form follow the supplier's code and the day. A rate that somebody typed stays, and so
  * does all that a held request says.
@@ -63,8 +67,7 @@ export function followSupplierTax(
     const { rate: rule, problem, explanation } = ruleOn(code.value, day.value);
     if (!isTyped) rate.value = rule ? purchaseTaxPercent(rule.rate_ppm) : '';
     if (rule) mode.value = rule.mode;
-    // It begins with the registration of the buyer, a sentence of its own.
-    tell(part(form, '[data-treatment]'), ...(problem ?? explanation ?? '').split(/(?<=^Buyer [^.]*\.) /));
+    tell(part(form, '[data-treatment]'), ...reviewPhrases(problem ?? explanation ?? '', code.value, day.value));
   }
 
   rate.addEventListener('input', () => {

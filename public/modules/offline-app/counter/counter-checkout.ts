@@ -2,6 +2,7 @@ import { type Phrase, say } from '../../../core/phrases.ts';
 import { holdUploads } from '../../../local/unconfirmed-saves.ts';
 import { type CounterReceipt, counterPostedAmounts } from '../../../services/papers/shell-counter-receipt.ts';
 import type { PostedSale } from '../../../services/shell-confirm-counter-sale-storage.ts';
+import { problemPhrase } from '../../../services/tax-review-policy.ts';
 import { attempt } from '../../../services/till/shell-pos/values.ts';
 import { posMoney } from '../../../services/till/shell-pos-money.ts';
 import type { Quote } from '../../../services/values/shell-calc.ts';
@@ -13,7 +14,6 @@ import { codeOf, reasonOf } from '../../../shared/reason-of.ts';
 import type { DocumentLine, Party } from '../../../shared/shell-records.ts';
 import type { AuthorityResult } from '../../../shared/write-through.ts';
 import type { Shell } from '../context.ts';
-import { problemPhrase } from './counter-refusals.ts';
 
 declare module '../../../shared/document-posting.ts' {
   interface SaleDraft {

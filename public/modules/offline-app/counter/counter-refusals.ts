@@ -1,6 +1,7 @@
 import { taxReviewProblem } from '../../../../packages/accounting-core/tax-review.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
-import { inMarkup, type Phrase } from '../../../core/phrases.ts';
+import { inMarkup } from '../../../core/phrases.ts';
+import { problemPhrase } from '../../../services/tax-review-policy.ts';
 import { attempt } from '../../../services/till/shell-pos/values.ts';
 import type { BlockedSale } from '../../../shared/counter-state.ts';
 import { listen } from '../../../shared/events.ts';
@@ -47,13 +48,6 @@ const SETTLED_BY_REVIEW = ['TAX_RULE_REVIEW_REQUIRED', 'TAX_LOCATION_UNCONFIGURE
 /** The settings page draws its cards first. */
 const CARDS_AFTER_MS = 300;
 const CARD_TRIES = 10;
-
-/** The sentence with its tax code and day in slots: only so it has a translation. */
-export function problemPhrase({ message, taxCode, date }: Problem): Phrase {
-  if (!taxCode || !date) return message;
-  const template = message.replace(` ${taxCode} `, ' {code} ').replace(` ${date} `, ' {date} ');
-  return [template, { code: taxCode, date }];
-}
 
 export function installCounterRefusals(shell: Shell): CounterRefusalFunctions {
   const { $, S, root, COUNTER_STATE: bill, platform } = shell;

@@ -25,6 +25,7 @@ import {
 } from '../../../services/forms/shell-form-runtime.ts';
 import { otherTaxRate } from '../../../services/purchase-values.ts';
 import { afterReceipt, quoteReceipt, type ReceiptQuote } from '../../../services/stock/stock-receipt.ts';
+import { problemPhrase } from '../../../services/tax-review-policy.ts';
 import { percentOf } from '../../../services/taxes/shell-tax-state.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { PurchaseDraft } from '../../../shared/document-posting.ts';
@@ -34,7 +35,6 @@ import { onRelease } from '../../../shared/release-events.ts';
 import type { Party, StockItem } from '../../../shared/shell-records.ts';
 import { newBusinessSettings } from '../book/records.ts';
 import type { Shell } from '../context.ts';
-import { problemPhrase } from '../counter/counter-refusals.ts';
 import { finishSave } from './finish-save.ts';
 
 /** Goods as the person entered them. */

@@ -1,4 +1,5 @@
 import { busy } from '../../../core/busy-button.ts';
+import { fmt } from '../../../core/fmt.ts';
 import { type Phrase, tell } from '../../../core/phrases.ts';
 import { definiteRefusal } from '../../../shared/api-error.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
@@ -175,10 +176,9 @@ async function change(uploader: Uploader, isTurningOff: boolean, code: string): 
 function standing({ enabled, enrolled_at: since, recovery_codes_remaining: left }: Fields): Phrase[] {
   if (!enabled) return ['Off — your password alone signs in'];
   const date = new Date(String(since));
-  const day = date.toLocaleDateString(undefined, { day: 'numeric', month: 'short', year: 'numeric' });
   const isCounted = typeof left === 'number' && Number.isFinite(left);
   return [
-    Number.isNaN(date.getTime()) ? 'On —' : ['On since {date} —', { date: day }],
+    Number.isNaN(date.getTime()) ? 'On —' : ['On since {date} —', { date: fmt.date(date.toISOString()) }],
     'signing in asks for a code from your authenticator app.',
     ...(isCounted ? [['{count} recovery codes left.', { count: left }] as const] : []),
     ...(isCounted && left <= FEW_CODES ? ['Issue new recovery codes soon.'] : []),
