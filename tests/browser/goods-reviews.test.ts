@@ -113,7 +113,7 @@ test('a bill of materials is revised as a draft and then put in force', async ({
   const added = revise.getByRole('group', { name: 'Line 3' });
   await added.getByLabel('Actual component').selectOption(board);
   await added.getByLabel('Quantity').fill('0.25');
-  await added.getByLabel('Issue method').selectOption('Backflush');
+  await added.getByLabel('Issue method').selectOption('backflush');
   await press(revise, 'Review draft revision');
   await revise.getByText('PKR has 2 decimal places').waitFor();
   await revise.getByLabel('Labour rate').fill('250');

@@ -6050,7 +6050,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Choose actual product': 'آئٹم چنیں',
   'Issue method': 'سامان کیسے نکلے',
   Manual: 'ہاتھ سے',
-  Backflush: 'مال بننے پر خود بخود',
+  'Automatic, on completion': 'مال بننے پر خود بخود',
   'Routing operation (optional)': 'کام کا مرحلہ (اگر ہو)',
   'Routing operation': 'کام کا مرحلہ',
   'Remove component': 'سامان ہٹائیں',
