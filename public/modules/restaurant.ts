@@ -21,7 +21,16 @@ import { mountKeptOrders } from './restaurant/kept-orders.ts';
 import { openNewOrder } from './restaurant/order-form.ts';
 import { openStep, STEPS, stepsFor } from './restaurant/order-step.ts';
 import { openOrder, openPayment } from './restaurant/order-view.ts';
-import { type OrderRow, readMenu, readOrders, readTables, seatOf, stateBadge, stateWord } from './restaurant/rows.ts';
+import {
+  namesTable,
+  type OrderRow,
+  readMenu,
+  readOrders,
+  readTables,
+  seatOf,
+  stateBadge,
+  stateWord,
+} from './restaurant/rows.ts';
 import { archiveSource, openNewMenuItem, openNewPrice, openNewTable } from './restaurant/sources.ts';
 
 /** Tables and menu, what guests order, and what the kitchen makes of it. Only payment posts anything. */
@@ -102,7 +111,7 @@ function ordersPage(path: '/orders' | '/kitchen'): PageFunction {
           title,
           lines: [
             [
-              title === table ? '' : seatOf(table),
+              namesTable(title, table) ? '' : seatOf(table),
               (nextStatuses(order).length > 0 ? fmt.time : fmt.moment)(taken),
               stateBadge(status),
             ],

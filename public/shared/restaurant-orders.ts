@@ -36,6 +36,9 @@ export function isOrderStatus(value: unknown): value is OrderStatus {
   return ORDER_STATUSES.some((status) => status === value);
 }
 
+/** Stands between what an order is called and its round, where guests have ordered again: "Window · 2". */
+export const ROUND = ' · ';
+
 const QUANTITY_SCALE = 10_000n;
 
 /**

@@ -7,6 +7,7 @@ import {
   orderListMigration,
   ordersOfTillMigration,
   restaurantMigration,
+  roundsMigration,
 } from '../ledger/restaurant/migration.ts';
 import {
   changeTable,
@@ -35,6 +36,7 @@ const newOrder = record({
   id: optional(id),
   title: text(200, { min: 1 }),
   table_id: optional(id),
+  joins: optional(id),
   lines: list(
     record({ menu_id: id, quantity, preparation_note: optional(text(500)), unit_minor: optional(digits()) }),
     { min: 1, max: 500 },
@@ -53,7 +55,13 @@ const payment = record({
   paid_offline: optional(flag),
 });
 
-export const migrations = [restaurantMigration, orderListMigration, ordersOfTillMigration, menuPricesMigration];
+export const migrations = [
+  restaurantMigration,
+  orderListMigration,
+  ordersOfTillMigration,
+  menuPricesMigration,
+  roundsMigration,
+];
 
 export default defineRoutes(
   get('/tables', { query: TABLES.query }, (call) => TABLES.list(call, call.query)),

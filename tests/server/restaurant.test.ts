@@ -218,3 +218,17 @@ test('the tax of an order is that of the day; what guests have paid already stan
   expect(await balances(owner, '4000', '2100')).toEqual(['-3153.75', '-295.00']);
   await expectAgreement(owner);
 });
+
+test('guests order again at their table, and change it with all that they have ordered', async ({ server }) => {
+  const { waiter, menu, tables } = await openRestaurant(server);
+  const [first = '', second = ''] = tables;
+  const { id } = await done(waiter, '/orders', { ...lunch(menu, first), title: 'T1' });
+  const again = { ...lunch(menu, first), title: 'T1 · 2', joins: id };
+  const { id: round } = await done(waiter, '/orders', again);
+  expect(await waiter.get(`/orders/${id}`)).toMatchObject({ also_open: ['T1 · 2'] });
+  await done(waiter, `/orders/${round}/move`, { expected_version: 1, table_id: second, reason: 'Draught' });
+  expect(await waiter.get(`/orders/${round}`)).toMatchObject({ title: 'T2 · 2', also_open: ['T2'] });
+
+  await done(waiter, '/orders', lunch(menu, first));
+  await expect(waiter.post('/orders', again), 'others sit there now').rejects.toMatchObject({ code: 'TABLE_OCCUPIED' });
+});

@@ -178,7 +178,10 @@ const componentsFor = ({ component_product_id: id, name }: BomComponent, product
   ...offered(products, { saved: { id, name } }),
 ];
 
-const issueMethods = () => [['manual', say('Manual')] as const, ['backflush', say('Automatic, on completion')] as const];
+const issueMethods = () => [
+  ['manual', say('Manual')] as const,
+  ['backflush', say('Automatic, on completion')] as const,
+];
 
 const NEW_LINE: BomComponent = {
   component_product_id: '',

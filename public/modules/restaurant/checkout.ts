@@ -12,7 +12,7 @@ import { whereOf } from './rows.ts';
 /** Takes the payment of a served order, into the till that the person has open. */
 export async function openCheckout(change: OrderChange): Promise<void> {
   const { page, order, leave, saved } = change;
-  const { id, title, table, version, currency, net_minor: net } = order;
+  const { id, title, table, version, currency, net_minor: net, also_open: others } = order;
   const dialog = page.dialog();
   const [till, payment] = await Promise.all([dialog.get('/cashier-sessions/current'), paymentFields(dialog, order)]);
   const { id: session, session_no: number } = fieldsOf(till);
@@ -29,6 +29,7 @@ export async function openCheckout(change: OrderChange): Promise<void> {
     key: `restaurant-settle:${id}`,
     path: `/orders/${id}/settle`,
     terms: html`<p>${safeHtml(whereOf(title, table?.name))} · ${ownText(minorMoney(net, currency, day))}</p>
+      ${safeHtml(others.length > 0 ? html`<p class="note">${inMarkup(['Also to be paid at this table: {names}', { names: others.join(', ') }])}</p>` : '')}
       <p>${inMarkup(['Current till {number} · {date}', { number: String(number ?? session), date: fmt.date(day) }])}</p>`,
     fields,
     note: html`<p class="note">${inMarkup('Post one till sale and issue the stocked products at their actual cost. Cash may return change; bank must equal the total. No automatic ingredient issue, tip, service charge or split bill.')}</p>`,

@@ -8,13 +8,15 @@ import { inMarkup, say, tell } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
 import { saleQuantity } from '../../services/pos-cart-values.ts';
-import { lineNetMinor, netMinor } from '../../shared/restaurant-orders.ts';
-import { type DiningTable, type MenuItem, readMenu, readTables } from './rows.ts';
+import { lineNetMinor, netMinor, ROUND } from '../../shared/restaurant-orders.ts';
+import { type DiningTable, type MenuItem, type Order, readMenu, readTables } from './rows.ts';
 
 /** An order as the server takes it. */
 export type NewOrder = {
   readonly title: string;
   readonly table_id?: string;
+  /** The order whose guests order again. */
+  readonly joins?: string;
   readonly lines: readonly OrderLine[];
 };
 
@@ -28,19 +30,28 @@ interface OrderChoices {
   readonly menu: readonly MenuItem[];
   /** Where guests can be seated. */
   readonly tables: readonly DiningTable[];
+  /** Others sit at some that aren't offered. */
+  readonly hasTaken?: boolean;
+  /** Guests who order again. They sit at their table already. */
+  readonly guests?: Order | undefined;
 }
 
 /** What a form for a new order offers. */
 export async function readOrderChoices(place: Pick<Place, 'get'>): Promise<OrderChoices> {
-  const [menu, tables] = await Promise.all([place.get('/menu').then(readMenu), readFreeTables(place)]);
-  return { menu, tables };
+  const [menu, tables] = await Promise.all([place.get('/menu').then(readMenu), readActiveTables(place)]);
+  return { menu, tables: tables.filter(isFree), hasTaken: !tables.every(isFree) };
 }
 
 export const readFreeTables = async (place: Pick<Place, 'get'>): Promise<readonly DiningTable[]> =>
-  readTables(await place.get('/tables')).filter(({ active, order_id: order }) => active && !order);
+  (await readActiveTables(place)).filter(isFree);
+
+const readActiveTables = async (place: Pick<Place, 'get'>) =>
+  readTables(await place.get('/tables')).filter(({ active }) => active);
+
+const isFree = ({ order_id: order }: DiningTable) => !order;
 
 /** The fields of a form in which somebody takes an order, at the prices of the menu. */
-export function orderFields({ menu, tables }: OrderChoices, held?: NewOrder) {
+export function orderFields({ menu, tables, hasTaken, guests }: OrderChoices, held?: NewOrder) {
   const currency = summaryCurrency() ?? '';
   const textOf = (item: Choice) => `${item.name} · ${minorMoney(item.unit_minor, String(item.currency))}`;
   const itemOf = ({ menu_id: id }: OrderLine) => menu.find((item) => item.id === id);
@@ -58,9 +69,10 @@ export function orderFields({ menu, tables }: OrderChoices, held?: NewOrder) {
 
   return {
     fields: html`<div class="grid2">
-        ${safeHtml(recordChoice('table_id', 'Dining table', tables, { none: 'Takeaway / choose table' }))}
-        ${safeHtml(operationField('Order title', '<input name="title" required maxlength="200" autocomplete="off">'))}
+        ${safeHtml(guests ? '' : recordChoice('table_id', 'Dining table', tables, { none: 'Takeaway / choose table' }))}
+        ${safeHtml(operationField('Order title', html`<input name="title" required maxlength="200" autocomplete="off" value="${guests ? nextRound(guests) : ''}">`))}
       </div>
+      ${safeHtml(hasTaken && !guests ? html`<p class="muted">${inMarkup(ORDER_AGAIN)}</p>` : '')}
       <div data-lines></div>
       <div class="row-actions">
         <button type="button" class="btn" data-add>${inMarkup('Add menu line')}</button>
@@ -68,7 +80,7 @@ export function orderFields({ menu, tables }: OrderChoices, held?: NewOrder) {
       </div>`,
 
     ready(form: HTMLFormElement): void {
-      titleByTable(form, tables);
+      if (!guests) titleByTable(form, tables);
       lines = lineEditor<OrderLine>(part(form, '[data-lines]'), {
         name: 'Menu line {number}',
         columns: [
@@ -105,10 +117,11 @@ export function orderFields({ menu, tables }: OrderChoices, held?: NewOrder) {
 
     orderOf(typed: FormData): NewOrder {
       lines.check();
-      const table = String(typed.get('table_id') ?? '');
+      const table = guests?.table_id ?? String(typed.get('table_id') ?? '');
       return {
         title: String(typed.get('title')).trim(),
         ...(table && { table_id: table }),
+        ...(guests && { joins: guests.id }),
         lines: lines.all().map(({ menu_id, quantity, preparation_note: note }) => ({
           menu_id,
           quantity: saleQuantity(quantity),
@@ -128,5 +141,13 @@ function titleByTable(form: HTMLFormElement, tables: readonly DiningTable[]): vo
     title.value = tables.find(({ id }) => id === table.value)?.name ?? '';
   });
 }
+
+/** Called as their first order, with the number of the round. */
+function nextRound({ title, also_open: others }: Order): string {
+  const [called] = title.split(ROUND);
+  return [called, others.length + 2].join(ROUND);
+}
+
+const ORDER_AGAIN = 'Guests who want more: open the order of their table and press “Order more”.';
 
 const EMPTY: OrderLine = { menu_id: '', quantity: '1', preparation_note: '' };

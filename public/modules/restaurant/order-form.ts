@@ -4,19 +4,23 @@ import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
 import { html } from '../../core.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
 import { type NewOrder, orderFields, readOrderChoices } from './order-fields.ts';
+import { namesTable, type Order } from './rows.ts';
 
 const KEY = 'restaurant-order';
 
-/** Takes an order at the prices of the menu. */
-export async function openNewOrder(page: Page, saved: () => unknown): Promise<void> {
+/** Takes an order at the prices of the menu, maybe another one of guests who have ordered already. */
+export async function openNewOrder(page: Page, saved: () => unknown, guests?: Order): Promise<void> {
   const dialog = page.dialog();
-  const choices = await readOrderChoices(dialog);
+  const key = guests ? `${KEY}:${guests.id}` : KEY;
+  const choices = { ...(await readOrderChoices(dialog)), guests };
   const { menu, tables } = choices;
-  const { fields, ready, orderOf } = orderFields(choices, heldBody<NewOrder>(KEY));
+  const { fields, ready, orderOf } = orderFields(choices, heldBody<NewOrder>(key));
+  const placeOf = (table: string | undefined) =>
+    table ? (guests?.table?.name ?? namesIn(tables)(table)) : say('Takeaway');
 
   reviewedOperationForm<NewOrder>(dialog, {
     title: 'New restaurant order',
-    key: KEY,
+    key,
     path: '/orders',
     fields,
     note: html`<p class="note">${inMarkup('Save menu prices and unpriced preparation notes. Kitchen work does not post. Stock and cost are recorded on separately reviewed checkout. To change saved terms, cancel and create a new order.')}</p>`,
@@ -24,7 +28,7 @@ export async function openNewOrder(page: Page, saved: () => unknown): Promise<vo
     // By its id the server knows an order that comes again.
     body: (typed) => ({ id: newRequestId(), ...orderOf(typed) }),
     describe: ({ title, table_id: table, lines }) => [
-      [...new Set([title, table ? namesIn(tables)(table) : say('Takeaway')])].join(' · '),
+      namesTable(title, placeOf(table)) ? title : `${title} · ${placeOf(table)}`,
       ...lines.map(
         ({ menu_id, quantity, preparation_note: note }): Phrase =>
           [`${quantity} × ${namesIn(menu)(menu_id)}`, note].filter(Boolean).join(' · '),

@@ -11,6 +11,7 @@ import { html, isOffline, safeHtml } from '../../core.ts';
 import { savedSalePapers } from '../../services/papers/saved-sale-papers.ts';
 import { openCheckout } from './checkout.ts';
 import { readFreeTables } from './order-fields.ts';
+import { openNewOrder } from './order-form.ts';
 import { openStep, STEPS, stepsFor } from './order-step.ts';
 import { type Order, readOrder, seatOf, stateBadge, whereOf } from './rows.ts';
 
@@ -25,7 +26,7 @@ export interface OrderChange {
 }
 
 /** What isn't the next thing to do with an order. */
-const ASIDE = ['cancelled', 'move'];
+const ASIDE = ['cancelled', 'more', 'move'];
 
 /** Takes the payment of an order from the list, and then shows what the guests get back. */
 export async function openPayment(page: Page, id: string, may: Permits, changed: () => unknown): Promise<void> {
@@ -56,7 +57,9 @@ export async function openOrder(page: Page, id: string, may: Permits, changed: (
     offers.push([next, STEPS[next] ?? next, take]);
   }
   const isOpen = status !== 'settled' && status !== 'cancelled';
-  if (isOpen && order.table_id && mayMove) offers.push(['move', 'Move restaurant table', openMove]);
+  if (isOpen && order.table_id && mayMove) {
+    offers.push(['more', 'Order more', orderMore], ['move', 'Move restaurant table', openMove]);
+  }
   if (status === 'served' && may('pos.use')) offers.unshift(['settle', 'Review restaurant checkout', openCheckout]);
 
   const { sale_id: sale, invoice_no: number, status: posted } = order.settlement ?? {};
@@ -93,6 +96,7 @@ function drawOrder(body: HTMLElement, { table, currency, net_minor, settlement, 
   body.innerHTML = factList([
     ['Dining table', seatOf(table?.name)],
     ['Saved net', money(net_minor)],
+    ...(order.also_open.length > 0 ? [['Also to be paid at this table', order.also_open.join(', ')] as const] : []),
     ...(order.status === 'cancelled' && order.status_reason ? [['Reason', order.status_reason] as const] : []),
   ]);
   const rows = order.terms.map((term, at) => ({ ...term, id: String(at), price: money(term.unit_minor) }));
@@ -116,6 +120,12 @@ function drawOrder(body: HTMLElement, { table, currency, net_minor, settlement, 
   const offline =
     'Changes to this order need a connection. Orders taken on this device are listed above the saved orders.';
   body.insertAdjacentHTML('beforeend', html`<p class="note" role="status">${inMarkup(offline)}</p>`);
+}
+
+/** An order stays as the kitchen has it: what the guests want besides is another one. */
+async function orderMore({ page, order, leave, saved }: OrderChange): Promise<void> {
+  await openNewOrder(page, saved, order);
+  leave();
 }
 
 async function openMove({ page, order, leave, saved }: OrderChange): Promise<void> {

@@ -16,7 +16,7 @@ import {
   optional,
   recordOf,
 } from '../../services/values/answer-reading.ts';
-import { isOrderStatus, type OrderStatus } from '../../shared/restaurant-orders.ts';
+import { isOrderStatus, type OrderStatus, ROUND } from '../../shared/restaurant-orders.ts';
 
 /** How the pages of a restaurant read the server's answers. */
 
@@ -92,6 +92,8 @@ export const readOrder = recordOf(
     net_minor: minor,
     taxable_minor: optional(minor),
     terms: (answer) => must(isList, NO_TERMS)(answer).map(term),
+    /** What the same guests have ordered besides, and not paid yet. */
+    also_open: (answer) => must(isList, NO_TERMS)(answer ?? []).map(must(isText, NO_TERMS)),
     settlement: optional(settlement),
   },
   NO_TERMS,
@@ -118,6 +120,9 @@ export function stateBadge(status: OrderStatus): TrustedMarkup {
 /** Where the guests sit: a name of the business's own. */
 export const seatOf = (table: string | null | undefined): string | TrustedMarkup => table || inMarkup('Takeaway');
 
-/** Markup that names an order and where its guests sit. Most are called as their table. */
+/** Most orders are called as their table, further ones of the same guests with their round. */
+export const namesTable = (title: string, table: string | null | undefined): boolean => title.split(ROUND)[0] === table;
+
+/** Markup that names an order and where its guests sit. */
 export const whereOf = (title: string, table: string | null | undefined): string =>
-  title === table ? html`${ownText(title)}` : html`${ownText(title)} · ${ownText(seatOf(table))}`;
+  namesTable(title, table) ? html`${ownText(title)}` : html`${ownText(title)} · ${ownText(seatOf(table))}`;

@@ -10045,6 +10045,11 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Mark served': 'پیش کر دیا',
   'Cancel restaurant order': 'آرڈر منسوخ کریں',
   'Move restaurant table': 'میز بدلیں',
+  'Order more': 'اور آرڈر کریں',
+  'Guests who want more: open the order of their table and press “Order more”.':
+    'مہمان کچھ اور منگوائیں تو ان کی میز کا آرڈر کھولیں اور «اور آرڈر کریں» دبائیں۔',
+  'Also to be paid at this table': 'اس میز کا یہ بل بھی باقی ہے',
+  'Also to be paid at this table: {names}': 'اس میز کا یہ بل بھی باقی ہے: {names}',
   'Menu item': 'مینو کی چیز',
   'Preparation note': 'تیاری کا نوٹ',
   'Dining table': 'میز',

@@ -63,3 +63,10 @@ export const menuPricesMigration: Migration = {
     );
     CREATE INDEX former_prices_of_item ON server_former_menu_prices (menu_id, ended_at);`,
 };
+
+/** Guests order again before they pay. */
+export const roundsMigration: Migration = {
+  id: '2026-12-28 several orders a table',
+  sql: `DROP INDEX one_order_a_table;
+    CREATE INDEX open_orders_of_table ON server_restaurant_orders (table_id) WHERE status NOT IN ('settled', 'cancelled');`,
+};

@@ -10,6 +10,7 @@ import {
   nextStatuses,
   ORDER_STATUSES,
   type OrderStatus,
+  ROUND,
 } from '../../../public/shared/restaurant-orders.ts';
 import { recordChange } from '../../business/audit.ts';
 import { listOf } from '../../http/list.ts';
@@ -41,6 +42,8 @@ interface NewOrder {
   readonly id?: string | undefined;
   readonly title: string;
   readonly table_id?: string | undefined;
+  /** An order of guests who sit at the table already and order again. */
+  readonly joins?: string | undefined;
   readonly lines: readonly {
     readonly menu_id: string;
     readonly quantity: string | number;
@@ -94,6 +97,7 @@ export function readOrder(call: LedgerCall, id: string) {
     taxable_minor: taxableOf(call, order),
     currency: call.tenant.currency,
     ...(order.table_id && { table: { name: order.table_name } }),
+    also_open: othersOf(call, order).map(({ title }) => title),
     terms: termsOf(order),
     ...(sale && {
       settlement: {
@@ -141,8 +145,8 @@ export function takeOrder(call: Call, { id = uuidv7(), ...order }: NewOrder) {
   return { ...taken, terms: terms.sort((one, other) => one.menu_id.localeCompare(other.menu_id)) };
 }
 
-function addOrder(call: Call, id: string, { title, table_id, lines }: NewOrder): void {
-  if (table_id) freeTable(call, table_id);
+function addOrder(call: Call, id: string, { title, table_id, joins, lines }: NewOrder): void {
+  if (table_id && !(joins && isSeated(findOrder(call, joins), table_id))) freeTable(call, table_id);
   const terms = lines.map((line) => termOf(call, line));
   insert(call.book, 'server_restaurant_orders', {
     id,
@@ -193,7 +197,19 @@ export function moveOrder(
   return readOrder(call, id);
 }
 
-/** Seats the guests elsewhere. An order that is called as its table is called as the new one. */
+const isSeated = (order: SqlRow, table: string) => order.table_id === table && nextOf(order).length > 0;
+
+/** What the same guests have ordered besides, and not paid yet. */
+const othersOf = (call: LedgerCall, order: SqlRow): SqlRow[] =>
+  nextOf(order).length === 0 || !order.table_id
+    ? []
+    : call.book.all(
+        `SELECT ${columns} FROM server_restaurant_orders r ${join}
+          WHERE r.table_id = ? AND r.id <> ? AND r.status NOT IN ('settled', 'cancelled') ORDER BY r.rowid`,
+        [order.table_id, order.id ?? null],
+      );
+
+/** Seats the guests elsewhere, with all that they have ordered. An order that is called as its table is called as the new one. */
 export function changeTable(
   call: Call,
   id: string,
@@ -202,8 +218,11 @@ export function changeTable(
   const order = latestOrder(call, id, seen);
   if (nextOf(order).length === 0) refuse(409, 'ORDER_STEP', NOT_POSSIBLE);
   const { name } = freeTable(call, table_id);
-  const title = order.title === order.table_name ? String(name) : String(order.title);
-  changeOrder(call, order, { table_id, title, status_reason: reason });
+  for (const moved of [order, ...othersOf(call, order)]) {
+    const [called, ...round] = String(moved.title).split(ROUND);
+    const title = called === moved.table_name ? [String(name), ...round].join(ROUND) : String(moved.title);
+    changeOrder(call, moved, { table_id, title, status_reason: reason });
+  }
   return readOrder(call, id);
 }
 

@@ -16,7 +16,7 @@ export const TABLES = listOf(
   'server_dining_tables',
   {
     columns: `r.*, (SELECT o.id FROM server_restaurant_orders o
-      WHERE o.table_id = r.id AND o.status NOT IN ('settled', 'cancelled')) AS order_id`,
+      WHERE o.table_id = r.id AND o.status NOT IN ('settled', 'cancelled') ORDER BY o.rowid LIMIT 1) AS order_id`,
     search: ['r.name'],
     // People know their room in the order in which they set it up.
     order: 'r.active DESC, r.rowid',
