@@ -5,7 +5,7 @@ import { say } from '../../core/phrases.ts';
 import { toast } from '../../core/toast.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import { localKeys } from '../../shared/storage-keys.ts';
-import { hasScreen } from '../staff/hosted-menu.ts';
+import { isOffered as opensFor } from '../staff/hosted-menu.ts';
 import { openReceivePaymentModal } from './quick-create-payment.ts';
 
 export { openReceivePaymentModal };
@@ -148,9 +148,9 @@ export function openQuickCreateModal(platform = browserPlatform()): void {
   draw();
 }
 
-/** What this version of Zarlen lacks isn't offered. */
+/** What this version of Zarlen lacks, or the person may not open, isn't offered. */
 const isOffered = ({ href }: QuickCreateItem) =>
-  href ? hasScreen(href.slice(1).replace(/\?.*/, '')) : globalThis.loadSplitPaymentModal !== undefined;
+  href ? opensFor(href) : globalThis.loadSplitPaymentModal !== undefined;
 
 const HINT = 'Use Arrow Keys (↑/↓) or mouse to select an action · Click ↑/↓ on any item to reorder';
 
