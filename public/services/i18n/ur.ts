@@ -2958,11 +2958,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   Code: 'کوڈ',
   Classification: 'قسم',
   'Filter accounts by classification': 'قسم کے مطابق کھاتے دیکھیں',
-  'Every customer added here posts to control account': 'یہاں شامل ہر گاہک کا حساب اس کھاتے میں جاتا ہے:',
-  'and appears in the Debtors ledger and ageing report.': 'اور ادھار کے کھاتے اور پرانے ادھار کی رپورٹ میں نظر آتا ہے۔',
-  'Every supplier added here posts to control account': 'یہاں شامل ہر سپلائر کا حساب اس کھاتے میں جاتا ہے:',
-  'and appears in the Creditors ledger and ageing report.':
-    'اور دینے والوں کے کھاتے اور پرانے بقایا کی رپورٹ میں نظر آتا ہے۔',
+  'Every customer added here posts to control account 1100 Accounts Receivable and appears in the Debtors ledger and ageing report.':
+    'یہاں شامل ہر گاہک کا ادھار کھاتہ 1100 میں جاتا ہے، اور ادھار کے کھاتوں اور پرانے ادھار کی رپورٹ میں نظر آتا ہے۔',
+  'Every supplier added here posts to control account 2000 Accounts Payable and appears in the Creditors ledger and ageing report.':
+    'یہاں شامل ہر سپلائر کا بقایا کھاتہ 2000 میں جاتا ہے، اور دینے والوں کے کھاتوں اور پرانے بقایا کی رپورٹ میں نظر آتا ہے۔',
   'Debtors (Accounts Receivable)': 'جن سے لینا ہے',
   'Control account 1100 · every customer balance': 'کھاتہ 1100 · ہر گاہک کا بقایا',
   'Total Debtors': 'کل لینا ہے',
@@ -3147,9 +3146,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Work in Process': 'تیاری میں مال',
   'Finished Inventory': 'تیار مال',
   'Service Modules': 'خدمات کے حصے',
-  'Inventory disabled.': 'مال کا حساب بند ہے۔',
-  'Stock, GRN, GDN and Production hidden. Payroll, Fixed Assets and full reporting stay on.':
-    'مال، وصولی، روانگی اور تیاری چھپے ہیں۔ تنخواہیں، اثاثے اور سب رپورٹیں کھلی ہیں۔',
+  'Inventory disabled. Stock, GRN, GDN and Production hidden. Payroll, Fixed Assets and full reporting stay on.':
+    'مال کا حساب بند ہے۔ مال، وصولی، روانگی اور تیاری چھپے ہیں۔ تنخواہیں، اثاثے اور سب رپورٹیں کھلی ہیں۔',
   Masters: 'فہرستیں',
   'Open the registers directly.': 'رجسٹر سیدھے کھولیں۔',
   'Create accounts by classification': 'قسم کے مطابق کھاتے بنائیں',
