@@ -4,6 +4,7 @@ import { html, safeHtml } from '../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
 import { isDocumentId } from '../../services/document-identity.ts';
 import type { CommandReview, OpenDocument, ReviewEntity, Selections } from '../../shared/instructions/review.ts';
+import type { Adapter } from '../../shared/instructions/workflows.ts';
 
 /** Markup of how the sentence was understood, and which records are meant. `chosen` is what the person had chosen so far. */
 export function reviewMarkup(review: CommandReview, chosen: Selections): string {
@@ -12,7 +13,7 @@ export function reviewMarkup(review: CommandReview, chosen: Selections): string 
   return html`<h3 tabindex="-1">${inMarkup(workflow.label)}</h3>
     <p class="muted">${safeHtml(notes.join(' '))}</p>
     ${safeHtml(review.requirements.map((sentence) => html`<p class="note">${inMarkup(sentence)}</p>`).join(''))}
-    ${safeHtml(command.total && html`<p>${inMarkup([STATED, { amount: amountIn(review, command.total) }])}</p>`)}
+    ${safeHtml(command.total && html`<p>${inMarkup([PRICED.has(workflow.adapter) ? STATED : TOTAL, { amount: amountIn(review, command.total) }])}</p>`)}
     ${safeHtml(entities.map((entity) => picker(entity, chosen)).join(''))}
     ${safeHtml(impact && html`<p>${inMarkup([IMPACT, { debit: amountIn(review, impact.debit), credit: amountIn(review, impact.credit) }])}</p>`)}
     ${safeHtml(documents && documentsMarkup(documents, review))}
@@ -28,6 +29,9 @@ export function chosenIn(view: HTMLElement): Selections {
 }
 
 const STATED = 'Stated total: {amount} — verify tax and line prices in the existing form.';
+const TOTAL = 'Stated total: {amount}';
+/** Their lines have prices and tax. */
+const PRICED: ReadonlySet<Adapter> = new Set(['sale', 'purchase', 'purchasereceipt', 'invoice', 'bill', 'assetbill']);
 const IMPACT = 'Debit {debit} · Credit {credit}';
 const ENTITY = 'entity:';
 

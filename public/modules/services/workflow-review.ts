@@ -5,6 +5,7 @@ import { fmt, html, safeHtml } from '../../core.ts';
 import { isDocumentId } from '../../services/document-identity.ts';
 import { moneyString } from '../../services/exact-input.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
+import { fiscalTime, fiscalToday } from '../../services/fiscal-date.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { openReviewedSubmission, type ReviewDraft } from '../../services/reviews/reviewed-submission.ts';
 import { type Fields, fieldsOf, isList } from '../../services/values/answer-reading.ts';
@@ -172,8 +173,15 @@ export async function reviewServiceWorkflow(given: ServiceDraft, parentActive = 
 
 const nameOf = ({ source_label, title, starts_at }: ServiceDraft) => source_label ?? title ?? moment(starts_at);
 
-/** In the time of the person who reads it. */
-export const moment = (at: unknown): string => fmt.moment(at);
+/** In the business's time. Where the device has another, its zone is named. */
+export function moment(at: unknown): string {
+  const instant = Date.parse(String(at));
+  const zone = globalThis.__ZARLEN_ME__?.timezone;
+  if (!zone || Number.isNaN(instant)) return fmt.moment(at);
+  const read = (timeZone: string) => `${fmt.date(fiscalToday(instant, timeZone))} ${fiscalTime(instant, timeZone)}`;
+  const shown = read(zone);
+  return shown === read(new Intl.DateTimeFormat().resolvedOptions().timeZone) ? fmt.moment(at) : `${shown} ${zone}`;
+}
 
 function termsMarkup(draft: ServiceDraft, record: Fields): string {
   const { currency, starts_at, duration_minutes, status, total, date } = draft;

@@ -10334,6 +10334,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Open selected bank reconciliation': 'بینک کا ملان کھولیں',
   'Invalid bank selection.': 'بینک کا انتخاب درست نہیں۔',
   'Command capabilities are unavailable.': 'ابھی ہدایات نہیں سمجھی جا سکتیں۔',
+  'Stated total: {amount}': 'بتائی گئی رقم: {amount}',
   'Stated total: {amount} — verify tax and line prices in the existing form.':
     'بتائی گئی رقم: {amount} — ٹیکس اور قیمتیں اگلے فارم میں دیکھ لیں۔',
   'Debit {debit} · Credit {credit}': 'ڈیبٹ {debit} · کریڈٹ {credit}',
@@ -10862,6 +10863,15 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'صرف مہینہ بتائیں، مثلاً "depreciation for november"۔ رقم اثاثے کی لاگت اور عمر سے نکلتی ہے۔',
   'A budget is set month by month: say how much it is for one month.':
     'بجٹ ہر مہینے کا الگ ہوتا ہے: بتائیں ایک مہینے کے لیے کتنا ہے۔',
+  'Say either what was owed when the book began, for example "Bilal owed me 5000 when I started", or what was paid since, without "when" and "before".':
+    'یا تو بتائیں کھاتہ شروع ہونے پر کس نے کتنے دینے تھے، مثلاً "بلال سے پہلے کے 5000 لینے تھے"، یا وہ رقم جو اس کے بعد دی گئی، "پہلے" کے بغیر۔',
+  'Say what was paid ahead, for example "recognize 1000 of prepaid rent".':
+    'بتائیں کیا پیشگی ادا ہوا تھا، مثلاً "recognize 1000 of prepaid rent"۔',
+  'Wages that somebody gives back are entered under Journal.': 'واپس کی گئی تنخواہ جرنل میں درج ہوتی ہے۔',
+  'Say one day from which it counts, for example "from 1 april 2026".':
+    'وہ ایک دن بتائیں جس سے یہ لاگو ہو، مثلاً "from 1 april 2026"۔',
+  'This is more than these wages hold for the person named. Others would be left short.':
+    'یہ رقم اس شخص کی اس تنخواہ سے زیادہ ہے۔ دوسروں کے لیے کم بچے گا۔',
   'Say who owed whom, for example "Bilal owed me 5000 when I started".':
     'بتائیں کس نے کس کو دینے تھے، مثلاً "بلال سے پہلے کے 5000 لینے تھے"۔',
   'Choose the asset.': 'اثاثہ چنیں۔',

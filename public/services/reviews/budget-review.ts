@@ -3,7 +3,7 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import { fmt } from '../../core/fmt.ts';
 import { html } from '../../core/markup.ts';
 import type { Modal } from '../../core/modal.ts';
-import { inMarkup } from '../../core/phrases.ts';
+import { inMarkup, say } from '../../core/phrases.ts';
 import { WrongField } from '../../core/wrong-field.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { isPositiveDecimal, moneyString } from '../exact-input.ts';
@@ -48,6 +48,7 @@ export async function reviewBudget(
       const accounts = validators.array(await get('/accounts'), 'GET /accounts').filter(isOpenExpense);
       if (accounts.length === 0) throw new Error('Add an actual expense account before setting its budget.');
       const nameOf = (id: unknown) => accounts.find((account) => account.id === id)?.name;
+      let isApproved = false;
       return {
         title: 'Set Monthly Account Budget',
         fields: html`<div class="grid2">
@@ -71,7 +72,8 @@ export async function reviewBudget(
           const limit = fields.get('limit_amount');
           if (!isPositiveDecimal(limit)) throw new WrongField('limit_amount', 'Enter an exact positive budget cap.');
           const limit_amount = moneyString(limit, { currency });
-          const plan_id = await draftVersion(get, String(period), draft);
+          const { plan_id, ...version } = await draftVersion(get, String(period), draft);
+          isApproved = version.isApproved;
           const id = (plan_id && (await capOf(get, { plan_id, period, account_id }))) || newRequestId();
           const body = { account_id, period, limit_amount, notes, id, ...(plan_id ? { plan_id } : {}) };
           return { path: '/budgets', body };
@@ -79,13 +81,18 @@ export async function reviewBudget(
         question: ({ body: { account_id, period, limit_amount } }) => ({
           title: 'Save this draft budget cap?',
           message: [
-            '{account} · {month} · {amount}. No expense or payment will be posted; this does not approve the plan or activate blocking.',
-            {
-              account: String(nameOf(account_id)),
-              month: String(period),
-              amount: fmt.money(String(limit_amount), currency),
-            },
-          ],
+            say([
+              '{account} · {month} · {amount}. No expense or payment will be posted; this does not approve the plan or activate blocking.',
+              {
+                account: String(nameOf(account_id)),
+                month: String(period),
+                amount: fmt.money(String(limit_amount), currency),
+              },
+            ]),
+            isApproved && say([BEGINS_VERSION, { month: String(period) }]),
+          ]
+            .filter(Boolean)
+            .join(' '),
           confirmText: 'Save draft cap',
         }),
         accepts: (answer, { body }) =>
@@ -99,6 +106,9 @@ export async function reviewBudget(
   });
 }
 
+const BEGINS_VERSION =
+  'The budget of {month} is approved already, and this limit begins a new version by itself. To keep the other limits, copy that budget first.';
+
 const isOpenExpense = (account: unknown): account is Fields =>
   isRecord(account) && Boolean(account.active) && account.type === 'Expense' && !account.is_control;
 
@@ -107,11 +117,12 @@ async function draftVersion(
   get: Transport['get'],
   period: string,
   { plan_id: chosen, month }: BudgetDraft,
-): Promise<unknown> {
+): Promise<{ plan_id: unknown; isApproved: boolean }> {
   const plans = recordsIn(await get(`/budget-plans?period=${period}`), 'GET /budget-plans', 'plans');
   const drafts = plans.filter(({ status }) => status === 'draft');
-  if (!chosen || period !== month) return drafts[0]?.id;
-  if (drafts.some(({ id }) => id === chosen)) return chosen;
+  const isApproved = drafts.length === 0 && plans.some(({ status }) => status === 'approved');
+  if (!chosen || period !== month) return { plan_id: drafts[0]?.id, isApproved };
+  if (drafts.some(({ id }) => id === chosen)) return { plan_id: chosen, isApproved };
   throw new Error('The selected budget version is no longer a draft. Select a new draft explicitly.');
 }
 

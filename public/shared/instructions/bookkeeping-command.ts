@@ -71,6 +71,7 @@ const NOW =
   '(?:as |in(?:to)? )?(?:an? |the )?(?:expenses?|cost|kharch[ae]?|خرچ)(?: mein)?(?: (?:dal\\S*|karo|kar|kiya|likh\\S*|hain|hu[ae]))*';
 const AMOUNT = '(?:rs )?(?<total>\\d[\\d,]*(?:\\.\\d+)?)(?: (?:rs|rupay))?';
 const ITEM = '(?<item>[\\p{L} ]*?)';
+const ASK_AHEAD = 'Say what was paid ahead, for example "recognize 1000 of prepaid rent".';
 const RECOGNIZED = [
   `(?:recogni[sz]ed?|expensed?|release[d]?|book(?:ed)?|charged?|write off) ${AMOUNT} (?:(?:of|from|the) )*${AHEAD} ?${ITEM}(?: ${NOW})?`,
   `(?:recogni[sz]ed?|expensed?|release[d]?|book(?:ed)?|charged?|write off) (?:the )?${AHEAD} ?${ITEM} ${AMOUNT}(?: ${NOW})?`,
@@ -81,7 +82,7 @@ const RECOGNIZED = [
 function readRecognition({ text, today }: Sentence): Answer {
   const { text: undated, month } = saidMonth(text, today);
   const said = RECOGNIZED.map((words) => words.exec(undated)?.groups).find(Boolean);
-  if (!said?.total) return null;
+  if (!said?.total) return /^(?:please )?recogni[sz]ed? /.test(text) ? ASK_AHEAD : null;
   const end = monthDays(month)?.end ?? null;
   return {
     ...blankCommand('expense.recognize'),

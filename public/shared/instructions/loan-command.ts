@@ -4,7 +4,7 @@ import { blankCommand } from './command.ts';
 import type { Role } from './grammar-words.ts';
 import { type Answer, ASK_AMOUNT, type Sentence } from './sentence.ts';
 import { toldMoney } from './told-money.ts';
-import { alone } from './words.ts';
+import { alone, isKnownParty } from './words.ts';
 import type { Operation } from './workflows.ts';
 
 const ASK_LENT =
@@ -22,7 +22,8 @@ const CALLED = (
     ['loan', LOAN_WORDS],
     ['interest', 'interest|mark ?up|sood|سود'],
     ['installment', 'instal+ments?|repayments?|qis[ht]t?(?:ein|on)?|qist|emi|قسط(?:یں)?'],
-    ['wapis', 'wapis|back|returned|lauta(?:ya|ye|yi)?'],
+    ['wapis diye', 'returned(?: back)?'],
+    ['wapis', 'wapis|back|lauta(?:ya|ye|yi)?'],
     ['wapis diye', 'repaid|repay|utaa?r(?:a|e| diy[ae])|chuka(?:ya|ye| diy[ae])'],
   ] as const
 ).map(([one, words]) => [alone(words), one] as const);
@@ -44,6 +45,8 @@ export function readLoan({ original, text }: Sentence): Answer {
   // "Installment 20000 interest 2000": either may be the interest.
   if (/\d (?:ka |of )?interest (?:of )?(?:rs )?\d/.test(said)) return ASK_PARTS;
 
+  // Whoever pays for a loan may pay theirs back.
+  if (FOR_LOAN.test(said) || RETURNED_BY.test(text)) return ASK_LENT;
   const { amount: interest, how, rest } = interestIn(said);
   const kind = kindOf(rest, interest);
   if (!kind || (kind === 'borrow' && OWN.test(rest))) return ASK_LENT;
@@ -65,6 +68,10 @@ export function readLoan({ original, text }: Sentence): Answer {
 }
 
 const LOAN: Operation = 'liability.journal';
+const FOR_LOAN =
+  /(?<=^|\s)(?:received?|got|mile)(?=\s).* (?:for|against|towards) (?:(?:the|his|her|their|old|a) )*loan(?=$|\s)/;
+const RETURNED_BY = /\breturned(?: back)? by (?!(?:the |our |my )?(?:\S+ )?(?:bank|cash|cheque|online|card)\b)/;
+const WITHOUT = /,? ?(?:and |aur )?(?:(?:with )?no|without|zero|bina|baghair) (?:any )?interest|,? ?interest free/;
 const PLACES = 4;
 const SCALE = 10n ** BigInt(PLACES);
 
@@ -86,7 +93,11 @@ function kindOf(text: string, interest: string | null): Kind | null {
   const clause = clauseOf(text);
   const [verb] = clause.verbs;
   const isBack = /\b(?:wapis|installment)\b/.test(text);
-  const subjects = [...phrasesOf(clause, 'ne'), ...(clause.isVerbLast || !verb ? [] : phrasesOf(clause, 'before'))];
+  const subjects = [
+    ...phrasesOf(clause, 'ne'),
+    ...phrasesOf(clause, 'by').filter(isKnownParty),
+    ...(clause.isVerbLast || !verb ? [] : phrasesOf(clause, 'before')),
+  ];
   const isOther = subjects.some((words) => !/^(?:(?:i|we|loan|installment|wapis|interest|ka|on|for) ?)+$/.test(words));
   if (!verb && !isBack) return interest ? 'interest' : null;
   if (verb === 'spend') return interest ? 'interest' : null;
@@ -102,6 +113,8 @@ function kindOf(text: string, interest: string | null): Kind | null {
 type Joined = 'apart' | 'within' | 'open';
 
 function interestIn(text: string): { amount: string | null; how: Joined; rest: string } {
+  if (WITHOUT.test(text))
+    return { amount: '0', how: 'apart', rest: text.replace(WITHOUT, ' ').replace(/\s+/g, ' ').trim() };
   const found = INTEREST.map((words) => words.exec(text)).find(Boolean);
   const [only, ...others] = text.match(/(?<=^|\s)\d[\d,.]*(?=$|\s)/g) ?? [];
   // "Interest on the HBL loan 2000"

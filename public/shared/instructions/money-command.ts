@@ -5,7 +5,7 @@ import { FEES, personNamed, WALLET_NAMED, WALLET_SENT, WORKER, walletIn } from '
 import { type Answer, ASK_AMOUNT, ASK_ONE, amountIn, type Sentence } from './sentence.ts';
 import { readTransfer } from './transfer-command.ts';
 import { accountWords, isCost } from './word-order.ts';
-import { alone, spaced } from './words.ts';
+import { alone, isKnownParty, spaced } from './words.ts';
 
 const ASK_DIRECTION = 'Say who paid whom, for example "received 5000 from Bilal" or "paid 5000 to Bilal".';
 const ASK_PURPOSE = 'Say whom you paid or what it was for, for example "paid 5000 to Bilal" or "paid 5000 for rent".';
@@ -142,7 +142,8 @@ const CASH = alone(
   '(?:(?:in|by|from) )?(?:(?:the |my |our )?(?:shop|counter|till) )?(?:cash|naqd|naqad|naqdi)(?: (?:se|mein))?',
 );
 /** An expense so called may belong to later months. */
-const AHEAD = /\b(?:advance|prepaid|peshgi)\b/;
+const AHEAD =
+  /\b(?:advance|prepaid|peshgi|saa?l bhar)\b|\bfor (?:the |a |one |whole |full |entire |next |coming )+year\b|سال بھر/;
 /** Money that settles no document yet. */
 const ON_ACCOUNT = alone('(?:(?:in|as|an?) )*(?:on account|advance|prepaid|peshgi)');
 
@@ -260,9 +261,12 @@ function spent(costs: readonly string[], source: string | undefined): Reading {
     .replace(/\b(?:bills?|the|my|our|an?|of)\b/g, ' ')
     .replace(/\s+/g, ' ')
     .trim()
+    .replace(/\b(?:salary|salaries|wages?) (?=(?:software|app|slips?|books?|registers?|forms?|files?|system)\b)/, '')
     // Whose salary it is stands in the memo.
     .replace(/^.*\b(salary|salaries|wages)\b.*$/, '$1');
   if (!cost) return ASK_PURPOSE;
+  // No money of the business lies with a customer or supplier.
+  if (source && isKnownParty(source)) return ASK_DIRECTION;
   // "Paid 5000 for cement" may have bought stock, and "for Bilal" is no cost at all.
   const isClear = costs.every((words) => isPurpose(words) || WORKER.test(words)) && !DUTY.test(cost);
   const question = isClear ? null : ASK_COST;

@@ -6,6 +6,8 @@ import { alone, isKnownParty } from './words.ts';
 
 const ASK_CASH =
   'Say "opening balance cash 25000" for the cash with which the book began. The cash of a day is counted when its session begins.';
+const ASK_ONCE =
+  'Say either what was owed when the book began, for example "Bilal owed me 5000 when I started", or what was paid since, without "when" and "before".';
 const ASK_SIDE = 'Say who owed whom, for example "Bilal owed me 5000 when I started".';
 
 /** With these words somebody tells what was there when the book began. */
@@ -81,7 +83,7 @@ export function readOpening({ original, text }: Pick<Sentence, 'original' | 'tex
   const debt = DEBTS.map(([side, words]) => ({ side, said: words.exec(plain)?.groups })).find(({ said }) => said);
   const said = debt?.said ?? BALANCES.map((words) => words.exec(plain)?.groups).find(Boolean);
   const name = said?.who?.replace(/ (?:balance|account)$/, '') ?? '';
-  if (!said || name.split(' ').some(isOther)) return null;
+  if (!said || name.split(' ').some(isOther)) return AT_FIRST.test(text) && isPaid(plain) ? ASK_ONCE : null;
   // "Bilal ke 5000 the" may have been his or ours.
   const isHis = !debt && / (?:ka|ke|ki) (?:rs )?\d/.test(plain) && !/ bal/.test(text);
   if (debt?.side === null || isHis) return ASK_SIDE;
@@ -100,6 +102,11 @@ export function readOpening({ original, text }: Pick<Sentence, 'original' | 'tex
   const account_name = CASH.test(name) ? 'cash' : nameGiven(original, name);
   return { ...blankCommand('opening.account'), total, administration: { account_name: account_name || null, side } };
 }
+
+/** A payment of that time is in the opening balance already. */
+const AT_FIRST = /\b(?:when|before) (?:i|we) (?:first )?(?:started|start|began|opened|joined)\b|\bfrom before\b/;
+const isPaid = (text: string): boolean =>
+  /\d/.test(text) && text.split(' ').some((word) => /^(?:pay|receive|take)$/.test(VERBS.get(word) ?? ''));
 
 const sideNamed = (said: string | undefined): Side | undefined => {
   if (!said) return undefined;

@@ -1,7 +1,7 @@
-import { calendarShift, monthDays } from '../../../packages/shared/calendar-day.ts';
+import { calendarShift, isCalendarDay, monthDays } from '../../../packages/shared/calendar-day.ts';
 import { asGiven, clauseOf, phrasesOf } from './clause.ts';
 import { blankCommand, type Command } from './command.ts';
-import { namedMonth, URDU_MONTHS } from './days.ts';
+import { MONTH, monthNumbered, namedMonth, ORDINAL, URDU_MONTHS } from './days.ts';
 import { LOANED } from './loan-command.ts';
 import { readMoney } from './money-command.ts';
 import { type Answer, ASK_AMOUNT, documentsIn, type Sentence } from './sentence.ts';
@@ -23,6 +23,50 @@ export function readPayroll({ original, text, today }: Sentence): Answer {
     if (answer) return answer;
   }
   return /\bsalary\b/.test(wages.text) ? readSalary(wages, spaced(documentsIn(text).rest)) : null;
+}
+
+/** "Raise Ali's salary to 45000 from april": what is agreed may begin on a day to come. */
+export function readAgreement({ original, text, today }: Sentence): Answer {
+  const said = inOneWord(text);
+  const [found, before, behind] = STARTS.exec(said) ?? [];
+  if (!found) return null;
+  const answer = readPayroll({ original, text: said.replace(found, ' ').replace(/\s+/g, ' ').trim(), today });
+  if (!answer || typeof answer === 'string' || !/^payroll\.(?:compensation|deductions)$/.test(answer.operation))
+    return null;
+  const date = startNamed(before ?? behind ?? '', today);
+  return date ? { ...answer, date } : ASK_START;
+}
+
+const ASK_START = 'Say one day from which it counts, for example "from 1 april 2026".';
+
+const [DATE, NAME] = [ORDINAL, MONTH].map((words) => words.replace('(', '(?:'));
+const START = [
+  String.raw`\d{4}-\d\d-\d\d|\d{1,2}[/.-]\d{1,2}(?:[/.-]20\d\d)?`,
+  String.raw`(?:${DATE}(?: of)? ${NAME}|${NAME} ${DATE}|${NAME})(?:,? 20\d\d)?`,
+  '(?:next|agl[aei]y?|this|is) mahine|tom+or+ow|kal|today|aaj|کل|آج',
+].join('|');
+const STARTS = new RegExp(
+  String.raw`(?<=^|\s)(?:(?:with effect |effective |starting )?from|starting|effective|on|in|for) (?:the )?(${START})(?=$|\s)|(?<=^|\s)(${START}) se(?=$|\s)`,
+);
+
+/** Of the days that are called so, the nearest one. */
+function startNamed(said: string, today: string): string | null {
+  if (/^(?:tom|kal|کل)/.test(said)) return calendarShift(today, 1);
+  if (/^(?:today|aaj|آج)/.test(said)) return today;
+  const first = `${today.slice(0, 7)}-01`;
+  if (/mahine$/.test(said))
+    return /^(?:this|is) /.test(said) ? first : calendarShift(monthDays(first.slice(0, 7))?.end ?? today, 1);
+  const month = monthNumbered(new RegExp(MONTH).exec(said)?.[0]);
+  const [, year] = /(20\d\d)/.exec(said) ?? [];
+  const numbers = said.replace(year ?? '', ' ').match(/\d+/g) ?? [];
+  const [day = '1', number = month] = /^20\d\d-/.test(said) ? numbers.toReversed() : numbers;
+  const own = Number(today.slice(0, 4));
+  const far = (date: string) => Math.abs(Date.parse(date) - Date.parse(today));
+  const [nearest] = (year ? [Number(year)] : [own - 1, own, own + 1])
+    .map((of) => `${of}-${number.padStart(2, '0')}-${day.padStart(2, '0')}`)
+    .filter(isCalendarDay)
+    .sort((one, other) => far(one) - far(other));
+  return nearest ?? null;
 }
 
 interface Wages {
@@ -95,16 +139,24 @@ function readSalary({ original, text, today }: Wages, said: string): Answer {
   const { rest, days } = periodIn(text, today);
   const told = toldMoney(original, rest, OUT_OF);
   const name = typeof told === 'string' ? null : told.name;
+  if (RETURNED.test(text)) return ASK_RETURNED;
   // "Paid salaries for november"
   if (days && !name && !/\d/.test(rest) && clauseOf(rest).verbs.includes('pay') && typeof told !== 'string') {
     return paid('payroll.pay', told, days);
   }
-  const expense = readMoney({ original, text: said.replace(MISSPELT, 'salary'), today });
+  const expense = readMoney({
+    original,
+    text: (days ? namedMonth(said, today).text : said).replace(MISSPELT, 'salary'),
+    today,
+  });
   if (!expense || typeof expense === 'string' || expense.operation !== 'expense.create') return null;
-  return /^(?:salar|wage)/.test(expense.lines[0]?.account_name ?? '')
-    ? { ...expense, payroll: { employee_name: name } }
-    : null;
+  if (!/^(?:salar(?:y|ies)|wages?)$/.test(expense.lines[0]?.account_name ?? '')) return null;
+  // "Daily wages to the mason": whose they are decides whether they were posted before.
+  return typeof told === 'string' ? told : { ...expense, payroll: { ...days, employee_name: name } };
 }
+
+const RETURNED = /\b(?:return(?:ed|s)?|refund(?:ed)?|wapis|gave back|given back)\b/;
+const ASK_RETURNED = 'Wages that somebody gives back are entered under Journal.';
 
 /** "Gave Ali 5000 salary advance, recover 1000 a month" */
 function readAdvance({ original, text }: Wages): Answer {

@@ -2,10 +2,11 @@ import { asGiven, clauseOf } from './clause.ts';
 import { blankCommand, type Command } from './command.ts';
 import { goodsIn } from './goods-lines.ts';
 import { type Answer, documentsIn, type Sentence } from './sentence.ts';
+import { UNIT_WORDS } from './words.ts';
 import { withCounts, workedTime } from './worked-time.ts';
 import type { Operation } from './workflows.ts';
 
-const WHAT = String.raw`(?<count>\d[\d,]*(?:\.\d+)?)(?: (?:pcs|pieces|units))?`;
+const WHAT = String.raw`(?<count>\d[\d,]*(?:\.\d+)?)(?: (?:${UNIT_WORDS}|units)(?=$|\s))?`;
 const ITEM = String.raw`(?: of)? (?<item>\p{L}.*)`;
 
 /** With whether the sentence must name the order: jobs and payments are finished and issued too. */
@@ -16,13 +17,17 @@ const STEPS: readonly (readonly [Operation, needsOrder: boolean, words: RegExp])
     new RegExp(`^(?:please )?(?:produce|manufacture|start (?:the )?production of) ${WHAT}${ITEM}$`, 'u'),
   ],
   ['manufacturing.complete', false, new RegExp(`^(?:(?:we|i) )?(?:produced|manufactured) ${WHAT}(?:${ITEM})?$`, 'u')],
-  ['manufacturing.complete', true, new RegExp(`^(?:(?:we|i) )?(?:finished|completed) ${WHAT}(?:${ITEM})?$`, 'u')],
+  [
+    'manufacturing.complete',
+    true,
+    new RegExp(`^(?:(?:we|i) )?(?:finish|complete)(?:ed|d)? (?:order )?${WHAT}(?:${ITEM})?$`, 'u'),
+  ],
   ['manufacturing.issue', true, new RegExp(`^(?:(?:we|i) )?issued? ${WHAT}${ITEM}$`, 'u')],
 ];
 
 /** "Produce 200 footballs", "finished 50 of MO-501", "issued 20 sheets to MO-501". */
 export function readProduction({ original, text }: Sentence): Answer {
-  const { references, rest } = documentsIn(text.replace(/ (?:to|on) (?=[a-z]+-\d)/, ' for '));
+  const { references, rest } = documentsIn(text.replace(/ (?:to|on|for) (?:the )?(?:order )?(?=[a-z]+-\d)/, ' for '));
   const [order] = references;
   const other = readPlan(rest) ?? readBom(original, rest) ?? readCost(order ? asGiven(original, order) : null, rest);
   if (other) return other;

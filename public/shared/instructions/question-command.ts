@@ -14,6 +14,8 @@ export function readQuestion(plain: string, original: string, today: string): Co
   // With an amount it tells what happened.
   if (/\d/.test(text) || /^(?:set|create|add|make|record|new)\b/.test(text)) return null;
 
+  const page = PAGES.find(([, words]) => words.test(text));
+  if (page) return blankCommand(page[0]);
   const report = REPORTS.find(([, words]) => words.test(text));
   if (report) {
     const [operation, , type] = report;
@@ -101,6 +103,19 @@ const REPORTS: readonly Report[] = [
   aging('customer', 'receivables?|debtors?|customer aging|customer (?:dues|balances)|aging'),
   aging('supplier', 'payables?|supplier payables?|creditors?|supplier aging|supplier (?:dues|balances)'),
 ];
+
+/** Who only names them wants to see their page. */
+const PAGES: readonly (readonly [Operation, RegExp])[] = (
+  [
+    ['service.booking', 'appointments|bookings|اپ[ائ]*نٹمنٹس?'],
+    ['service.jobcreate', '(?:service )?jobs'],
+    ['payroll.run', 'payroll|employees|staff list'],
+    ['manufacturing.produce', 'manufacturing|production(?: orders?)?|boms|bills of materials?'],
+  ] as const
+).map(([operation, words]) => {
+  const isNamed = String.raw`(?=.*(?<=^|\s)(?:${words})(?=$|\s))`;
+  return [operation, new RegExp(isNamed + about(String.raw`${words}|list|all|many|check|dikha\S*`).source)] as const;
+});
 
 const NAME = '(?<name>.+?)';
 const LEDGER = '(?:ledger|khaa?ta|outstanding|account|balance|hisaa?b|statement|udh?a+r|baqaya)';

@@ -10,6 +10,7 @@ import { type KnownNames, withKnownNames } from './known-names.ts';
 import { readMoney } from './money-command.ts';
 import { withoutOldDebts } from './opening-command.ts';
 import { readOther } from './other-command.ts';
+import { readAgreement } from './payroll-command.ts';
 import { readQuestion } from './question-command.ts';
 import { readReturn } from './return-command.ts';
 import { type Answer, documentsIn, type Sentence } from './sentence.ts';
@@ -61,10 +62,13 @@ export function readInstruction(text: string, day: ReadingDay): InstructionReadi
   return typeof answer === 'string' ? { question: answer } : { command: { ...answer, memo: answer.memo ?? original } };
 }
 
-/** Appointments and jobs may lie ahead, and be cancelled: what follows is about money and goods. */
+/** Appointments, jobs and what is agreed with staff may lie ahead: what follows has happened. */
 function readAhead(said: string, original: string, { today, currency, timezone = 'UTC' }: ReadingDay): Answer {
   const sentence: Sentence = { original, text: said.replace(/[.۔!?؟\s]+$/, ''), today };
-  const answer = readBooking(sentence, timezone) ?? readJob(sentence);
+  const answer =
+    readBooking(sentence, timezone) ??
+    readJob(sentence) ??
+    readAgreement({ ...sentence, text: folded(sentence.text).replace(ownMoney(currency), '') });
   return answer && isOtherCurrency(folded(sentence.text), currency) ? OTHER_CURRENCY : answer;
 }
 
@@ -102,7 +106,7 @@ function readStatement(plain: string, original: string, { today, currency, names
 }
 
 const DOUBTS =
-  /(?<=^|\s)(?:not|never|dont|don't|didnt|didn't|nahi|nahin|nai|or|ya|if|agar|will|shall|should|tomorrow|maybe|perhaps|shayad|about|around|approx|owes?|den[aei]|denay|len[aei]|lenay|dunga|denge|dega|lunga|lenge|chahiye|cancel|undo|must|asked?|remind|needs?|wants?|promised?|(?:has|have|going)? ?to (?:pay|give|send|receive|collect))(?=$|\s)/;
+  /(?<=^|\s)(?:not|never|dont|don't|didnt|didn't|nahi|nahin|nai|or|ya|if|agar|will|shall|should|tomorrow|maybe|perhaps|shayad|about|around|approx|se (?:zi?yaa?da|kam)|owes?|den[aei]|denay|len[aei]|lenay|dunga|denge|dega|lunga|lenge|chahiye|cancel|undo|must|asked?|remind|needs?|wants?|promised?|(?:has|have|going)? ?to (?:pay|give|send|receive|collect))(?=$|\s)/;
 
 const SOMEBODY = alone(
   'him|them|he|she|they|her(?= (?:rs |pkr )?\\d|$)|(?:us|un|is|in) ?(?:ko|ne|se)|usay|unhon ?ne|unhein|inhein|اس نے|اس کو|اسے|اس سے|ان کو|ان سے|انہیں|انہوں نے',

@@ -74,7 +74,9 @@ function traded({ original, text, goods: known = [] }: Sentence): Answer {
   const person = personNamed(named[0] ?? '');
   const isOdd = named.length > 1 || phrasesOf(clause, isOurSale ? 'from' : 'to', 'by', 'for', 'into').length > 0;
   if (isOdd || (named[0] && !person)) return ASK_PARTY;
-  if (lines.length === 0 && !total) return ASK_GOODS;
+  // "Scrap sold 3000" sells it, whatever else may be called so.
+  const isThing = subjects.length > 0 && !subjects.some(isKnownParty) && clause.verbs.includes('sell');
+  if (lines.length === 0 && (!total || isThing)) return ASK_GOODS;
 
   const way = paid ? paid.method : method === 'credit' ? null : method;
   return {

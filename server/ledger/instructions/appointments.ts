@@ -9,6 +9,7 @@ import { shift } from '../accounts/periods.ts';
 import { listBookings, OPEN_BOOKINGS, readBooking } from '../jobs/bookings.ts';
 import { listPractitioners } from '../jobs/practitioners.ts';
 import { SERVICES } from '../services.ts';
+import { showPage } from './assets.ts';
 import { findNamed, type Named } from './names.ts';
 import { numberOf } from './payments.ts';
 import { figureIn, type Posting, type Preparation, type Preparer } from './preparation.ts';
@@ -20,6 +21,7 @@ export const APPOINTMENTS = {
     request: () => ['POST', '/appointments'],
     prepare(preparation) {
       const { call } = preparation;
+      if (!preparation.command.service) return showPage(preparation, { label: 'Appointments', route: '/calendar' });
       const services = servicesOf(preparation);
       const staff = practitionersOf(preparation);
       sortOut(preparation, services, staff);

@@ -1,4 +1,4 @@
-import type { Operation } from '../../../public/shared/instructions/workflows.ts';
+import type { Operation, Workflow } from '../../../public/shared/instructions/workflows.ts';
 import { mayRead } from '../../business/access.ts';
 import { majorText, minorOf } from '../amounts.ts';
 import { listAssets } from '../fixed-assets.ts';
@@ -132,8 +132,8 @@ const NO_NAME = 'Say what it is, for example "freezer".';
 const FIXED_ASSETS = '1500';
 
 /** Who only names the subject wants to see it. */
-export function showPage(preparation: Preparation): undefined {
-  preparation.workflow = { ...preparation.workflow, adapter: 'workflow' };
+export function showPage(preparation: Preparation, page: Partial<Workflow> = {}): undefined {
+  preparation.workflow = { ...preparation.workflow, ...page, adapter: 'workflow' };
 }
 
 /** Nothing in the form could make up for what the books refuse. */

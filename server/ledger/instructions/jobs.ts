@@ -3,6 +3,7 @@ import { mayRead } from '../../business/access.ts';
 import { minorOf } from '../amounts.ts';
 import { listJobs, readJob } from '../jobs/jobs.ts';
 import { SERVICES } from '../services.ts';
+import { showPage } from './assets.ts';
 import type { Named } from './names.ts';
 import { numberOf } from './payments.ts';
 import type { Kind, Preparation, Preparer } from './preparation.ts';
@@ -15,6 +16,7 @@ export const JOBS = {
     request: () => ['POST', '/jobs'],
     prepare(preparation) {
       const { call, command } = preparation;
+      if (!command.service) return showPage(preparation, { label: 'Service jobs', route: '/jobs' });
       const customer = findParty(preparation, 'customer');
       const rows = mayRead(call, '/services') ? SERVICES.rows(call).map(serviceRow) : [];
       if (command.lines.length === 0) return preparation.need('Say which service.');

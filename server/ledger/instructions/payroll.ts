@@ -6,6 +6,7 @@ import { Refusal } from '../../http/refusal.ts';
 import { majorText, minorOf } from '../amounts.ts';
 import { listAdvances } from '../money/employee-advances.ts';
 import { listRuns } from '../payroll/runs.ts';
+import { showPage } from './assets.ts';
 import { findNamed, type Named } from './names.ts';
 import { numberOf, wordsFor } from './payments.ts';
 import type { Posting, Preparation, Preparer } from './preparation.ts';
@@ -33,6 +34,9 @@ export const PAYROLL = {
     if (!run || !source || !amount) return undefined;
     const paid = minorOf(call, amount);
     if (paid > run.left) return preparation.need('This is more than remains to be paid of these wages.');
+    if (paid > wagesOf(preparation, run.id)) {
+      preparation.warnings.push('This is more than these wages hold for the person named. Others would be left short.');
+    }
     return {
       draft: { currency: call.tenant.currency, date, run_id: run.id, amount, source },
       posting: {
@@ -147,7 +151,7 @@ function ofPayroll(path: string, prepare: Preparer['prepare']): Preparer {
         preparation.workflow = { ...workflow, adapter: 'workflow' };
         return preparation.need('Payroll is off for this business. Open it to turn it on.');
       }
-      return prepare(preparation);
+      return preparation.command.payroll ? prepare(preparation) : showPage(preparation);
     },
   };
 }
@@ -203,6 +207,17 @@ const paidIn = ({ book }: Preparation['call'], run: string): Named[] =>
   book
     .all('SELECT e.* FROM server_payslips s JOIN employees e ON e.id = s.employee_id WHERE s.run_id = ?', [run])
     .map(staffRow);
+
+/** What the wages hold for the person who was named, in minor units. */
+function wagesOf({ call, command }: Preparation, run: string): number {
+  const { employee_name: name, run_name } = command.payroll ?? {};
+  if (!name || run_name) return Number.POSITIVE_INFINITY;
+  const ids = findNamed(name, paidIn(call, run)).likely.map(({ id }) => id);
+  const slips = call.book.all('SELECT employee_id, net_pay_minor FROM server_payslips WHERE run_id = ?', [run]);
+  return Math.max(
+    ...slips.map(({ employee_id, net_pay_minor: net }) => (ids.includes(String(employee_id)) ? Number(net) : 0)),
+  );
+}
 
 const NOTHING_DUE =
   'No posted wages are waiting to be paid. Calculate, approve and post them under Payroll first; what is paid before is a salary advance.';

@@ -4,6 +4,7 @@ import { BOMS } from '../production/boms.ts';
 import { componentsOf, PRODUCTION_ORDERS, quantityText, readProductionOrder } from '../production/production-orders.ts';
 import { readProductionSettings } from '../production/production-settings.ts';
 import { ORDERS, readOrder } from '../purchases/purchase-orders.ts';
+import { showPage } from './assets.ts';
 import { findNamed, type Named } from './names.ts';
 import { numberOf, wordsFor } from './payments.ts';
 import { figureIn, type Kind, type Preparation, type Preparer } from './preparation.ts';
@@ -19,7 +20,8 @@ export const PRODUCTION = {
     request: () => ['POST', '/production-orders'],
     prepare(preparation) {
       const { call, date, command } = preparation;
-      const { bom_name: said, quantity, planned_end, location_name } = command.manufacturing ?? {};
+      if (!command.manufacturing) return showPage(preparation);
+      const { bom_name: said, quantity, planned_end, location_name } = command.manufacturing;
       const boms = BOMS.rows(call, { versions: 'current' }).filter(({ status }) => status === 'active');
       const rows = boms.map(({ id, code, product_name, product_id }) => ({
         ...{ id, name: String(product_name), secondary: code, codes: [code] },

@@ -53,6 +53,7 @@ sold old fridge for 12000 on credit => ?
 sold old freezer for 12000 => ?
 sold 5 bags fridge salt for 12000 => sale.create 12000
 shop sold 45000 cash => sale.create 45000
+scrap sold 3000 => ?
 sold old shop counter 5000 => asset.dispose 5000 Shop Counter
 sold 5 bags cement to Asset Traders for 5000 cash => sale.create Asset Traders 5000
 paid 3000 for van repair => expense.create 3000 [van repair]

@@ -21,7 +21,7 @@ pichle mahine ki salary calculate karo => payroll.run 2026-11-01..2026-11-30
 paid salary 5000 to Ali => expense.create Ali 5000 [salary]
 paid Ali's salary 30000 from bank => expense.create Ali 30000 bank [salary]
 Sana Mir salary 45000 cash => expense.create Sana Mir 45000 cash [salary]
-paid salary of Ali for november 30000 => expense.create Ali 30000 [salary]
+paid salary of Ali for november 30000 => expense.create Ali 30000 2026-11-01..2026-11-30 [salary]
 ali ki tankhwah 30000 di => expense.create Ali 30000 [salary]
 ali ko 30 hazar tankhwah di => expense.create Ali 30000 [salary]
 علی کی تنخواہ 30000 دی => expense.create علی 30000 [salary]
@@ -74,6 +74,19 @@ deduct 2000 from Ali's salary => payroll.deductions Ali
 Ali ki tankhwah se 2000 kaato => payroll.deductions Ali
 change deductions of Ali => payroll.deductions Ali
 
+# … from a day that may lie ahead
+raise Ali's salary to 45000 from 1 january => payroll.compensation Ali 45000 2027-01-01
+raise Ali's salary from 30000 to 45000 from next month => payroll.compensation Ali 45000 2027-01-01
+Ali ki tankhwah 1 november se 45000 kar do => payroll.compensation Ali 45000 2026-11-01
+علی کی تنخواہ فروری سے 45000 کر دو => payroll.compensation علی 45000 2027-02-01
+deduct 500 from Ali's salary from february => payroll.deductions Ali 2027-02-01
+
+# … and given back
+Ali returned his salary 5000 => ?
+salary refund 5000 from Ali => ?
+daily wages to mason 1500 => ?
+bill of salary software 3000 => expense.create 3000 [software]
+
 # What staff lay out
 reimbursed Ali 500 for petrol => expense.staff Ali 500 [petrol+500] [cash-500]
 reimbursed Ali 500 for petrol from bank => expense.staff Ali 500 [petrol+500] [bank-500]
@@ -105,6 +118,10 @@ loan ki qist 20000 bank se di => liability.journal repay 20000 bank
 بلال کا قرض 5000 واپس کیا => liability.journal repay بلال 5000
 paid loan interest 2000 from bank => liability.journal repay 0 %2000 bank
 loan interest 2000 => liability.journal interest 2000
+returned 5000 of the loan to Askari without interest => liability.journal repay Askari 5000 %0
+Ali returned loan 5000 => ?
+loan returned by Ali 5000 => ?
+received 7000 from Ali for the loan => ?
 accrued interest 2000 on HBL loan => liability.journal interest HBL 2000
 
 # Money that others borrow is no debt of the business
@@ -118,7 +135,7 @@ bilal se qarz wapis mila 5000 => ?
 loan interest received 500 => ?
 
 # Written before the reader and tried after it
-Hamza ki is mahine ki tankhwah 42 hazar bank se bhej di => expense.create Hamza 42000 bank [salary]
+Hamza ki is mahine ki tankhwah 42 hazar bank se bhej di => expense.create Hamza 42000 2026-12-01..2026-12-31 bank [salary]
 process wages for last month => payroll.run 2026-11-01..2026-11-30
 gave 8000 advance to driver Aslam from his salary => payroll.advance Driver Aslam 8000
 paid back 1 lakh loan to Uncle Tariq in cash => liability.journal repay Uncle Tariq 100000 cash
@@ -176,12 +193,12 @@ test('a name on the lists of the business is one thing, and staff may be called 
 });
 
 function inShort(command: Command): string {
-  const { operation, party_name, total, paid, payment_method, settlement, reference, payroll, liability, lines } =
+  const { operation, party_name, total, paid, payment_method, settlement, reference, payroll, liability, lines, date } =
     command;
   const days = payroll?.period_start && `${payroll.period_start}..${payroll.period_end}`;
   return [
     ...[operation, liability?.kind, party_name ?? payroll?.employee_name ?? liability?.account_name],
-    ...[paid && `(${paid})`, total, payroll?.installment && `+${payroll.installment}`],
+    ...[paid && `(${paid})`, total, payroll?.installment && `+${payroll.installment}`, date],
     ...[liability?.interest && `%${liability.interest}`, payroll?.run_name, days],
     liability?.source_name ?? payroll?.source ?? settlement?.source_name ?? payment_method ?? settlement?.method,
     reference && reference !== payroll?.run_name && `#${reference}`,
