@@ -5,7 +5,10 @@ type Row = Readonly<Record<string, SqlValue>>;
 /** Inserts one row. The names of table and columns come from code, never from input. */
 export function insert(db: SqlStatements, table: string, row: Row): void {
   const columns = Object.keys(row);
-  db.run(textOf(table, columns), Object.values(row));
+  const sql = keptText(table, columns, () => {
+    return `INSERT INTO ${table} (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')})`;
+  });
+  db.run(sql, Object.values(row));
 }
 
 /** So many go with one statement; fewer than that by these numbers, so that only few texts are made. */
@@ -13,26 +16,27 @@ const MANY = 50;
 const FEW = 8;
 
 /**
- * Inserts rows that all have the same columns, in their order; `unless` says what is no mistake, such as
- * `ON CONFLICT (id) DO NOTHING`. What guards may refuse has to be noted for each statement, and that takes as long as a row.
+ * Inserts rows of the same columns, in their order, that also have `common` in common; `unless` says what is no mistake, such
+ * as `ON CONFLICT (id) DO NOTHING`. What guards may refuse has to be noted for each statement, and that takes as long as a row;
+ * and to hand over a text takes as long as to write it.
  */
-export function insertAll(db: SqlStatements, table: string, rows: readonly Row[], unless = ''): void {
+export function insertAll(db: SqlStatements, table: string, common: Row, rows: readonly Row[], unless = ''): void {
   const columns = Object.keys(rows[0] ?? {});
+  const shared = Object.keys(common);
+  const all = [...shared, ...columns];
   for (let at = 0; at < rows.length; ) {
     const left = rows.length - at;
     const part = rows.slice(at, at + (left >= MANY ? MANY : Math.min(left, FEW)));
-    const values: SqlValue[] = [];
+    const sql = keptText(`${part.length} ${shared.length} ${table} ${unless}`, all, () => {
+      const rowOf = (_: unknown, row: number) =>
+        `(${all.map((_column, place) => `?${place < shared.length ? place + 1 : place + 1 + row * columns.length}`).join(', ')})`;
+      return `INSERT INTO ${table} (${all.join(', ')}) VALUES ${part.map(rowOf).join(', ')} ${unless}`;
+    });
+    const values = Object.values(common);
     for (const row of part) for (const column of columns) values.push(row[column] ?? null);
-    db.run(textOf(table, columns, part.length, unless), values);
+    db.run(sql, values);
     at += part.length;
   }
-}
-
-function textOf(table: string, columns: readonly string[], rows = 1, ending = ''): string {
-  return keptText(`${rows} ${table} ${ending}`, columns, () => {
-    const row = `(${columns.map(() => '?').join(', ')})`;
-    return `INSERT INTO ${table} (${columns.join(', ')}) VALUES ${Array(rows).fill(row).join(', ')} ${ending}`;
-  });
 }
 
 const texts = new Map<string, { readonly columns: readonly string[]; readonly sql: string }[]>();

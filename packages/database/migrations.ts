@@ -105,14 +105,23 @@ export function migrateBook(db: SqliteLike, tenantId: string): MigrationReport {
 
 /** Gives a new book at once what the steps leave together: one by one they keep a browser busy for a second or two. */
 function startNewBook(db: SqliteLike): number[] {
+  return db.transaction(() => Array.from(layOutNewBook(db)).flat());
+}
+
+/**
+ * The same little by little, for a page that has to answer meanwhile. The transaction is the caller's. Does nothing where there
+ * is a book; at last it gives the steps that need not be taken any more.
+ */
+export function* layOutNewBook(db: SqlStatements): Generator<number[]> {
   const isBook = db.all('SELECT name FROM sqlite_schema').some(({ name }) => String(name) in newBook.schema);
-  if (isBook) return [];
+  if (isBook) return;
+  for (const sql of Object.values(newBook.schema)) {
+    db.exec(sql);
+    yield [];
+  }
   const taken = LOCAL_MIGRATIONS.filter(({ version }) => version <= newBook.version);
-  db.transaction(() => {
-    db.exec(Object.values(newBook.schema).join(';\n'));
-    for (const migration of taken) record(db, migration);
-  });
-  return taken.map(({ version }) => version);
+  for (const migration of taken) record(db, migration);
+  yield taken.map(({ version }) => version);
 }
 
 /** Each step and its record are committed together, so a failed one is tried again. */

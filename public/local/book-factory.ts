@@ -31,6 +31,9 @@ export interface BookFactoryOptions {
 /** Longer than a large book takes on a slow phone. */
 const SHELL_READS_MS = 10_000;
 
+/** By then whoever signed in for the first time has begun to work, and the engine runs at its full speed. */
+const TEMPLATE_AFTER_MS = 60_000;
+
 /** The single book of older releases. Each business's own book has the business's id behind this name. */
 const OLDER_BOOK = 'riridarez';
 
@@ -85,7 +88,7 @@ export function createBookFactory(platform: Platform, { startSqlEngine, release 
       function onMigrated() {
         if (image || schema || !templates) return;
         const empty = opened.database.export();
-        timers.after(0, () => void keepSchemaTemplate(SQL, empty, identity, templates).catch(() => {}));
+        timers.after(TEMPLATE_AFTER_MS, () => void keepSchemaTemplate(SQL, empty, identity, templates).catch(() => {}));
       }
       return await openStoredBook(platform, { tracked, identity, store, claim, onMigrated, claimAgain });
     } catch (error) {

@@ -1,4 +1,5 @@
 import type { LocalDatabase } from '../../packages/database/local-database.ts';
+import { layOutNewBook } from '../../packages/database/migrations.ts';
 import type { DeviceIdentity } from '../../packages/database/open-book.ts';
 import type { SqliteLike, SqlStatements } from '../../packages/database/sqlite-like.ts';
 import { nextTurn } from '../platform/next-turn.ts';
@@ -11,6 +12,8 @@ import { BrowserLocalDatabase, createSyncCursor } from './local-database.ts';
 import { LocalDatabaseAdapter } from './local-database-adapter.ts';
 import { createSqliteAdapter, wrapSqliteLikeImmediate } from './sqlite-adapter.ts';
 import type { TrackedDatabase } from './tracked-database.ts';
+
+const AT_ONCE_MS = 10;
 
 export interface BookOpening {
   tracked: TrackedDatabase;
@@ -70,6 +73,7 @@ export async function openStoredBook(
   claimForTenant(plain, identity.tenantId);
   // Each step takes long enough for a tap to wait.
   await nextTurn();
+  if (globalThis.ZarlenV6LocalDatabase) await startNewBook(plain, platform);
   book.migrate();
   if ('assertUsable' in book) book.assertUsable();
   onMigrated();
@@ -107,6 +111,18 @@ export async function openStoredBook(
     void adapter._schedulePersist();
   }
   return adapter;
+}
+
+/** The engine has hardly started when it makes its first book, and is slow for so long. */
+async function startNewBook(db: SqliteLike, { clock }: Pick<Platform, 'clock'>): Promise<void> {
+  db.exec('BEGIN');
+  let began = clock.elapsed();
+  for (const _ of layOutNewBook(db)) {
+    if (clock.elapsed() - began < AT_ONCE_MS) continue;
+    await nextTurn();
+    began = clock.elapsed();
+  }
+  db.exec('COMMIT');
 }
 
 /**

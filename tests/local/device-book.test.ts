@@ -103,7 +103,7 @@ test('without a PIN nothing of a book is stored, and an ended session still lose
   addCustomer(book, 'Ayesha');
   expect(await book.flush()).toBe(true);
   await session().release();
-  await platform.settle();
+  await platform.advance(60_000);
   expect(Object.keys(await stored())).toEqual(['schema-template']);
   expect(device().keepsUnsentWork()).toBe(true);
 
@@ -425,20 +425,19 @@ test('the single book of an older release opens for the business that owned the 
 });
 
 test('a new book starts from the schema of its release, which holds nothing of any business', async () => {
-  const migrate = vi.spyOn(LocalDatabase.prototype, 'migrate');
-  const schemas = [];
+  const schemas: unknown[] = [];
   for (const [release, identity] of [
     ['6.7.6', karim],
     ['6.7.6', person('bilal', NEXT_DOOR)],
     ['6.7.7', karim],
   ] as const) {
     startPage(platform, release);
-    await open(identity);
-    await platform.settle();
-    schemas.push(migrate.mock.results.at(-1)?.value.applied.length > 0);
+    const book = await open(identity);
+    await platform.advance(60_000);
+    schemas.push(book.get('SELECT applied_at FROM local_schema_version')?.applied_at);
     await session().release();
   }
-  expect(schemas).toEqual([true, false, true]);
+  expect(schemas.map((made) => schemas.indexOf(made))).toEqual([0, 0, 2]);
   const { 'schema-template': template } = await stored();
   expect(template).toMatchObject({ release: '6.7.7' });
   const bytes = Buffer.from((template as { bytes: Uint8Array }).bytes).toString('latin1');

@@ -1,7 +1,7 @@
 import { divRoundHalfAwayFromZero, QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { insertAll } from '../../../packages/database/insert.ts';
 import { businessToday } from '../../../packages/database/offline/frame.ts';
-import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
+import type { SqliteLike, SqlValue } from '../../../packages/database/sqlite-like.ts';
 import type { SyncChange } from '../../../packages/sync/wire.ts';
 import { type Apply, authoritativeTenant, parsePayload, signedBy, WAITS } from './change.ts';
 import { keepForLater } from './held-changes.ts';
@@ -11,24 +11,27 @@ import { toSafeSqlInteger } from './values.ts';
  * Stock is the sum of its movements, so one that is written twice is a wrong figure for ever. The ids of all movements
  * come from their document and the place of the line in it, and a movement is written only where its id is not there.
  */
-export interface Movement {
+export interface Movement extends Readonly<Record<string, SqlValue>> {
   readonly id: string;
   readonly product_id: string;
   readonly warehouse_id: string;
-  readonly movement_date: string | null;
-  readonly movement_type: string;
   readonly qty_delta_scaled: number;
   readonly unit_cost_minor: number | null;
   readonly total_cost_minor: number | null;
   readonly currency: string;
+}
+
+/** What all movements of a document have in common. */
+interface MovedBy {
+  readonly movement_date: string | null;
+  readonly movement_type: string;
   readonly source_type: string;
   readonly source_id: string;
 }
 
-export function addMovements(db: SqliteLike, change: SyncChange, movements: readonly Movement[]): void {
-  const signed = { tenant_id: authoritativeTenant(change), provisional: 0, ...signedBy(change) };
-  const rows = movements.map((movement) => ({ ...movement, ...signed }));
-  insertAll(db, 'stock_movements', rows, 'ON CONFLICT (id) DO NOTHING');
+export function addMovements(db: SqliteLike, change: SyncChange, by: MovedBy, movements: readonly Movement[]): void {
+  const common = { tenant_id: authoritativeTenant(change), ...by, provisional: 0, ...signedBy(change) };
+  insertAll(db, 'stock_movements', common, movements, 'ON CONFLICT (id) DO NOTHING');
 }
 
 /** What one line of a document moves: a positive quantity comes in, a negative one goes out. */
@@ -82,17 +85,14 @@ export function applyDocumentStock(db: SqliteLike, change: SyncChange, stock: Do
       id: `${sourceId}:${isMoved ? `${change.server_seq}.` : ''}${at}`,
       product_id: productId,
       warehouse_id: warehouseId,
-      movement_date: date,
-      movement_type: movementType,
       qty_delta_scaled: qty,
       unit_cost_minor: unitCostMinor,
       total_cost_minor: valueMinor,
       currency: stock.currency || product.currency,
-      source_type: sourceType,
-      source_id: sourceId,
     });
   }
-  addMovements(db, change, movements);
+  const by = { movement_date: date, movement_type: movementType, source_type: sourceType, source_id: sourceId };
+  addMovements(db, change, by, movements);
   return undefined;
 }
 
@@ -133,17 +133,14 @@ export function reverseDocumentStock(db: SqliteLike, change: SyncChange, sourceT
       id: `${id}:void:${String(movement.id).split(':').at(-1)}`,
       product_id: String(movement.product_id),
       warehouse_id: String(movement.warehouse_id),
-      movement_date: today,
-      movement_type: 'reversal',
       qty_delta_scaled: -Number(movement.qty_delta_scaled),
       unit_cost_minor: unitCost == null ? null : Number(unitCost),
       total_cost_minor: value == null ? null : 0 - Number(value),
       currency: String(movement.currency),
-      source_type: sourceType,
-      source_id: String(id),
     };
   });
-  addMovements(db, change, reversals);
+  const by = { movement_date: today, movement_type: 'reversal', source_type: sourceType, source_id: String(id) };
+  addMovements(db, change, by, reversals);
   return true;
 }
 

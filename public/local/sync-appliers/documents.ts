@@ -47,16 +47,13 @@ export const applyPurchase: Apply = (db, change) => {
   db.run('DELETE FROM purchase_items WHERE tenant_id = ? AND purchase_id = ?', [tenant_id, id]);
   const lines = linesOf(payload.items).map((line) => ({
     id: optionalText(line.id),
-    tenant_id,
-    purchase_id: id,
     line_no: requiredSqlInteger(line.line_no, 'Purchase line number'),
     product_id: optionalText(line.product_id),
     qty_scaled: toQtyScaled(line.qty),
     unit_cost_minor: requiredSqlInteger(line.unit_cost_minor, 'Purchase line unit cost'),
     line_total_minor: requiredSqlInteger(line.line_total_minor, 'Purchase line total'),
-    currency,
   }));
-  insertAll(db, 'purchase_items', lines);
+  insertAll(db, 'purchase_items', { tenant_id, purchase_id: id, currency }, lines);
 
   applyDocumentStock(db, change, {
     sourceType: 'purchase',

@@ -84,12 +84,14 @@ export function firstVersion(db: SqliteLike, change: SyncChange): SyncChange {
   return first ? changeOf(first) : change;
 }
 
-/** What waits of this record up to this version, the oldest first. */
+/** What waits of this record up to this version, the oldest first. Mostly nothing waits at all, and that is told sooner. */
 const rowsUpTo = (db: SqliteLike, change: SyncChange): SqlRow[] =>
-  db.all('SELECT key, value FROM sync_metadata WHERE key BETWEEN ? AND ? ORDER BY key', [
-    keyOf(change, 0),
-    keyOf(change, change.server_seq),
-  ]);
+  db.get("SELECT 1 FROM sync_metadata WHERE key LIKE '%:held:%' LIMIT 1")
+    ? db.all('SELECT key, value FROM sync_metadata WHERE key BETWEEN ? AND ? ORDER BY key', [
+        keyOf(change, 0),
+        keyOf(change, change.server_seq),
+      ])
+    : [];
 
 /** All that waits, in the order in which it happened. */
 export const heldChanges = (db: SqliteLike, tenantId: string): SyncChange[] =>

@@ -60,16 +60,14 @@ export const applyJournalEntry: Apply = (db, change) => {
   insertAll(
     db,
     'journal_lines',
+    { tenant_id, journal_entry_id: id, currency },
     lines.map((line) => ({
       id: uuidv7(),
-      tenant_id,
-      journal_entry_id: id,
       line_no: requiredSqlInteger(line.line_no, 'Journal line number'),
       account_id: optionalText(line.account_id),
       party_id: optionalText(line.party_id),
       debit_minor: requiredSqlInteger(line.debit_minor, 'Journal line debit'),
       credit_minor: requiredSqlInteger(line.credit_minor, 'Journal line credit'),
-      currency,
       memo: optionalText(line.memo),
     })),
   );

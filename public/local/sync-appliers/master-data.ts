@@ -108,16 +108,18 @@ function seedStock(
     id: `seed:${product.id}`,
     product_id: product.id,
     warehouse_id: warehouseId,
-    movement_date: receivedOn(db, change),
-    movement_type: 'opening_stock',
     qty_delta_scaled: qty,
     unit_cost_minor: product.cost_price_minor,
     total_cost_minor: movementCostMinor(product.cost_price_minor, qty),
     currency: product.currency,
+  };
+  const by = {
+    movement_date: receivedOn(db, change),
+    movement_type: 'opening_stock',
     source_type: 'server_seed',
     source_id: product.id,
   };
-  addMovements(db, change, [movement]);
+  addMovements(db, change, by, [movement]);
 }
 
 /** Customers and suppliers. */

@@ -52,9 +52,8 @@ export const applySale: Apply = (db, change) => {
   const ofSale = { tenant_id, sale_id: id, currency: sale.currency };
   const services = linesOf(payload.service_items).map(readServiceLine);
   const items = linesOf(payload.items).map(readProductLine);
-  const ofThisSale = <Line extends object>(line: Line) => ({ ...ofSale, ...line });
-  insertAll(db, 'sale_service_items', services.map(ofThisSale));
-  insertAll(db, 'sale_items', items.map(ofThisSale));
+  insertAll(db, 'sale_service_items', ofSale, services);
+  insertAll(db, 'sale_items', ofSale, items);
 
   applyDocumentStock(db, change, {
     sourceType: 'sale',

@@ -177,15 +177,17 @@ function addLines(db: SqliteLike, change: SyncChange, { id, lines }: StockDocume
       id: `${id}:${from + place}`,
       product_id: productId,
       warehouse_id: rules.warehouseId,
-      movement_date: optionalText(rules.date),
-      movement_type: rules.movementType,
       qty_delta_scaled: qty,
       unit_cost_minor: unitCost,
       total_cost_minor: movementCostMinor(unitCost, qty),
       currency: optionalText(line.currency) || product.currency,
-      source_type: rules.sourceType,
-      source_id: id,
     });
   }
-  addMovements(db, change, movements);
+  const by = {
+    movement_date: optionalText(rules.date),
+    movement_type: rules.movementType,
+    source_type: rules.sourceType,
+    source_id: id,
+  };
+  addMovements(db, change, by, movements);
 }

@@ -39,17 +39,20 @@ export const hydration = {
 export const installHydration = () => publish('ZarlenHydrate', hydration, { freeze: false });
 
 /** As many rows as are merged before a tap has waited too long. Each portion has its list indexed anew, so none is small. */
-const PORTION = 1_500;
+const PORTION = 500;
+/** Of more rows it takes longer to find their products than to read all of these. */
+const MOST_MOVED = 1_500;
 
 /** The tables of the lists, in the order in which a till needs them. */
 const TABLES = ['products', 'parties', 'sales', 'payments', 'purchases', 'journal_entries'];
 
 function allRows(db: Book): BookRows {
-  // As one text: there are a hundred thousand of them.
-  const numbers = (table: string): number[] =>
-    JSON.parse(String(read(db, `SELECT json_group_array(rowid) AS rows FROM ${table}`)[0]?.rows ?? '[]'));
-  return new Map(TABLES.map((table) => [table, new Set(numbers(table))]));
+  return new Map(TABLES.map((table) => [table, new Set(allOf(db, table))]));
 }
+
+/** As one text: there are a hundred thousand of them. */
+const allOf = (db: Book, table: string): number[] =>
+  JSON.parse(String(read(db, `SELECT json_group_array(rowid) AS rows FROM ${table}`)[0]?.rows ?? '[]'));
 
 /**
  * Rows to merge one portion after the other. What was bought and moved comes as the products that it is about, and what an
@@ -79,7 +82,7 @@ function portionsOf(db: Book, rows: BookRows): BookRows[] {
 function aboutProducts(db: Book, moved: readonly number[], bought: readonly number[]): number[] {
   const count = moved.length + bought.length;
   if (count === 0) return [];
-  if (count > PORTION) return [...(allRows(db).get('products') ?? [])];
+  if (count > MOST_MOVED) return allOf(db, 'products');
   return read(db, PRODUCTS_MOVED, [json(moved), json(bought)]).map(rowNumber);
 }
 
