@@ -362,9 +362,16 @@ const TAKES_BACK = /^\/(?:sales|purchases|payments)\/[^/]+\/reverse$/;
 /** Whoever names the version that they change is refused once it has changed. */
 const changesVersion = ({ body }: SubmissionRequest) => isRecord(body) && typeof body.expected_version === 'number';
 
+/** The server knows these by their id as well, though no device posts them by itself. */
+const KNOWN_STEP = /^\/(?:purchase-orders\/[^/]+\/receive|production-orders(?:\/[^/]+\/[a-z-]+)?)$/;
+const hasId = ({ body }: SubmissionRequest) => isRecord(body) && Boolean(body.id);
+
 /** True for a request that can't be done twice, though the server has no record of it. */
 export const mayBeSentAgain = (request: SubmissionRequest): boolean =>
-  canReplayMissing(request) || TAKES_BACK.test(request.path) || changesVersion(request);
+  canReplayMissing(request) ||
+  TAKES_BACK.test(request.path) ||
+  (KNOWN_STEP.test(request.path) && hasId(request)) ||
+  changesVersion(request);
 
 /** The id of the record that a write made. */
 export function submissionOutcomeIdentity(path: string, answer: unknown): unknown {

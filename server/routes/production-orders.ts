@@ -1,7 +1,8 @@
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { day, flag, id, oneOf, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
-import { defineRoutes, get, post } from '../http/route.ts';
+import { type Call, defineRoutes, get, post } from '../http/route.ts';
+import { keepDetails, readDetails } from '../ledger/document-details.ts';
 import {
   applyOverhead,
   bookLabour,
@@ -40,6 +41,7 @@ const order = record({
 });
 
 const issue = record({
+  id: optional(id),
   product_id: id,
   quantity: goods,
   issue_date: optional(day),
@@ -49,9 +51,22 @@ const issue = record({
   currency,
 });
 
-const labour = record({ minutes: exactAboveZero(2), rate_minor: minor, entry_date: optional(day), currency });
-const overhead = record({ basis_quantity: exactAboveZero(6), rate_minor: minor, entry_date: optional(day), currency });
+const labour = record({
+  id: optional(id),
+  minutes: exactAboveZero(2),
+  rate_minor: minor,
+  entry_date: optional(day),
+  currency,
+});
+const overhead = record({
+  id: optional(id),
+  basis_quantity: exactAboveZero(6),
+  rate_minor: minor,
+  entry_date: optional(day),
+  currency,
+});
 const completion = record({
+  id: optional(id),
   quantity: goods,
   completed_date: optional(day),
   zero_cost_reason: optional(text(1000)),
@@ -87,39 +102,39 @@ export default defineRoutes(
 
   post('/production-orders/:id/material-issue', { body: issue }, (call) => {
     const { product_id, quantity, issue_date, allow_over_issue, variance_reason } = call.body;
-    return issueMaterial(call, call.params.id, {
-      productId: product_id,
-      qty: BigInt(quantity),
-      date: issue_date ?? call.today,
-      excess: allow_over_issue ? (variance_reason ?? '') : undefined,
-    });
+    return once(call, { ...call.body, order: call.params.id }, () =>
+      issueMaterial(call, call.params.id, {
+        productId: product_id,
+        qty: BigInt(quantity),
+        date: issue_date ?? call.today,
+        excess: allow_over_issue ? (variance_reason ?? '') : undefined,
+      }),
+    );
   }),
 
   post('/production-orders/:id/labor', { body: labour }, (call) => {
     const { minutes, rate_minor, entry_date } = call.body;
-    return bookLabour(call, call.params.id, {
-      minutes,
-      rateMinor: rateOf(rate_minor),
-      date: entry_date ?? call.today,
-    });
+    const date = entry_date ?? call.today;
+    return once(call, { ...call.body, order: call.params.id }, () =>
+      bookLabour(call, call.params.id, { minutes, rateMinor: rateOf(rate_minor), date }),
+    );
   }),
 
   post('/production-orders/:id/overhead', { body: overhead }, (call) => {
     const { basis_quantity, rate_minor, entry_date } = call.body;
-    return applyOverhead(call, call.params.id, {
-      basis: basis_quantity,
-      rateMinor: rateOf(rate_minor),
-      date: entry_date ?? call.today,
-    });
+    const terms = { basis: basis_quantity, rateMinor: rateOf(rate_minor), date: entry_date ?? call.today };
+    return once(call, { ...call.body, order: call.params.id }, () => applyOverhead(call, call.params.id, terms));
   }),
 
   post('/production-orders/:id/complete', { body: completion }, (call) => {
     const { quantity, completed_date, zero_cost_reason } = call.body;
-    return completeProduction(call, call.params.id, {
-      qty: BigInt(quantity),
-      date: completed_date ?? call.today,
-      zeroCostReason: zero_cost_reason,
-    });
+    return once(call, { ...call.body, order: call.params.id }, () =>
+      completeProduction(call, call.params.id, {
+        qty: BigInt(quantity),
+        date: completed_date ?? call.today,
+        zeroCostReason: zero_cost_reason,
+      }),
+    );
   }),
 
   post('/production-completions/:id/reverse', { body: reversal }, (call) => {
@@ -133,6 +148,22 @@ export default defineRoutes(
     return reverseCompletion(call, call.params.id, reversalId, reason.trim());
   }),
 );
+
+interface Step {
+  readonly id?: string | undefined;
+  readonly order: string;
+}
+
+/** A step that comes again under its id is told as it was posted. Older pages name none; they are known by their key. */
+function once<Told extends object>(call: Call, step: Step, post: () => Told): Told {
+  const { id: stepId } = step;
+  if (!stepId) return post();
+  const before = askedBefore(call, stepId, step) && readDetails<{ told: Told }>(call, stepId).told;
+  if (before) return before;
+  const told = post();
+  keepDetails(call, stepId, { told });
+  return told;
+}
 
 const rateOf = (minorUnits: number) =>
   minorUnits >= 0 ? minorUnits : refuse(422, 'INVALID_AMOUNT', 'Enter a rate of zero or more.');

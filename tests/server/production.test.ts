@@ -38,7 +38,10 @@ test('what an order costs is work in progress until its goods are finished, and 
     status: 400,
     code: 'MATERIAL_VARIANCE_REASON_REQUIRED',
   });
-  await owner.post(`${path}/labor`, { minutes: '90', rate_minor: '20000' });
+  // A step that comes again under another key, because the first answer was lost, is posted once.
+  const work = { id: randomUUID(), minutes: '90', rate_minor: '20000' };
+  const { id: worked } = await owner.post(`${path}/labor`, work);
+  expect(await owner.post(`${path}/labor`, work)).toMatchObject({ id: worked });
   await owner.post(`${path}/overhead`, { basis_quantity: '1.5', rate_minor: '1000' });
   // 160.00 for legs, 266.64 for boards, 300.00 for work and 15.00 for the workshop.
   expect(await balances(owner, WIP, '2210', '5900')).toEqual(['741.64', '-300.00', '-15.00']);

@@ -7,7 +7,7 @@ import { fmt } from '../../core.ts';
 import { commandReviewTransport } from '../../services/api.ts';
 import type { CommandDraft } from '../../services/command-draft-handoff.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
-import { type HeldRecord, heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
+import { type HeldRecord, heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { type Fields, isFilledText } from '../../services/values/answer-reading.ts';
 import { pageMoney } from '../../shared/money.ts';
@@ -72,7 +72,11 @@ export async function bindProductionCommand(page: Page, form: ProductionForm): P
     request: (fields) => ({
       path,
       calls,
-      body: form.bodyOf((name) => String(fields.get(name) ?? '').trim()),
+      // By its id the server knows a step that comes again. An instruction goes out as it was reviewed.
+      body: {
+        ...(!instruction && { id: newRequestId() }),
+        ...form.bodyOf((name) => String(fields.get(name) ?? '').trim()),
+      },
     }),
     ...(instruction && {
       question: () => ({

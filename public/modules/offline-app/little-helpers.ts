@@ -78,9 +78,9 @@ export function installLittleHelpers(shell: Shell): LittleHelperFunctions {
   }
 
   function spokenToday(): string {
-    const day = shell.isoToday();
-    const spoken = globalThis.ZarlenI18n?.formatDate(day) ?? day;
-    return spoken === day ? longToday() : `${say(calendar().weekday)}، ${spoken}`;
+    const speech = globalThis.ZarlenI18n;
+    if (!speech || speech.language() === 'en') return longToday();
+    return `${say(calendar().weekday)}، ${speech.formatDate(shell.isoToday())}`;
   }
 
   function renderDateLines(): void {

@@ -36,7 +36,7 @@ export interface ProductCsv {
 const MOST_ERRORS = 500;
 const NEVER_CLOSED = 'A quoted value is never closed, so the rest of the file cannot be read.';
 
-/** The headings by which a column is known, without regard to case, blanks and points. */
+/** The headings by which a column is known, without regard to case, blanks and points: those of the form among them. */
 const HEADINGS = {
   name: ['name', 'product', 'productname', 'item'],
   sku: ['sku', 'code', 'itemcode'],
@@ -45,9 +45,19 @@ const HEADINGS = {
   brand: ['brand', 'manufacturer'],
   purchase_price: ['purchaseprice', 'purchase_price', 'cost', 'buyprice'],
   selling_price: ['sellingprice', 'selling_price', 'price', 'sellprice'],
-  opening_qty: ['openingqty', 'opening_qty', 'stockqty', 'stock_qty', 'stock', 'quantity', 'qty'],
-  opening_date: ['openingdate', 'opening_date'],
-  min_stock: ['minstock', 'min_stock', 'min'],
+  opening_qty: [
+    'openingqty',
+    'opening_qty',
+    'openingstock',
+    'openingquantity',
+    'stockqty',
+    'stock_qty',
+    'stock',
+    'quantity',
+    'qty',
+  ],
+  opening_date: ['openingdate', 'opening_date', 'openingstockdate'],
+  min_stock: ['minstock', 'min_stock', 'min', 'minimumstock'],
   unit: ['unit'],
 } satisfies Record<string, readonly string[]>;
 

@@ -1,6 +1,7 @@
 import { type Phrase, tell } from '../../../core/phrases.ts';
 import { listen } from '../../../shared/events.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
+import { fullBookAllowed } from '../../../shared/roles.ts';
 import type { Shell } from '../context.ts';
 import { formControls } from '../form-controls.ts';
 import { showOnDashboard } from '../frame/dashboard-note.ts';
@@ -119,7 +120,7 @@ export function installBookLocking(shell: Shell): BookLockFunctions {
     checkIdle();
   });
   listen(page, 'offline', () => {
-    if (!bookSessionOnly() || !business()) return;
+    if (!bookSessionOnly() || !fullBookAllowed(business()?.role)) return;
     notice(OFFLINE_WITHOUT_PIN);
   });
   listen(page, 'online', () => shell.withdraw(OFFLINE_WITHOUT_PIN));
