@@ -110,6 +110,18 @@ test('what lacks is said, and nobody learns of wages who may not see them', asyn
   expect(await review(owner, 'paid 5000 to Sana')).toMatchObject({ alternative: { operation: 'payroll.advance' } });
 
   const { id } = await postFebruary(owner);
+  // February's wages don't pay those of January, nor Sana's what the others get.
+  expect((await review(owner, 'paid salary 5000 to Sana for january')).requirements).toEqual([
+    'Choose the payroll run.',
+  ]);
+  expect((await review(owner, 'paid salary 30000 to Sana')).suggested_entry.warnings).toEqual([
+    expect.stringContaining('more than these wages hold'),
+  ]);
+  // Whoever keeps the books without seeing the wages must not book them a second time.
+  const accountant = await server.hire(owner, 'accountant');
+  expect(inShort(await review(accountant, 'paid salary 27000 to Sana'))).toMatchObject({
+    ...{ operation: 'expense.create', requirements: [expect.stringContaining('paid under Payroll')] },
+  });
   await owner.post(`/payroll/runs/${id}/pay`, {
     ...{ amount_minor: '8100000', payment_date: '2026-03-01', from_account: 'cash' },
   });

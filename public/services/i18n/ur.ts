@@ -10867,6 +10867,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'یا تو بتائیں کھاتہ شروع ہونے پر کس نے کتنے دینے تھے، مثلاً "بلال سے پہلے کے 5000 لینے تھے"، یا وہ رقم جو اس کے بعد دی گئی، "پہلے" کے بغیر۔',
   'Say what was paid ahead, for example "recognize 1000 of prepaid rent".':
     'بتائیں کیا پیشگی ادا ہوا تھا، مثلاً "recognize 1000 of prepaid rent"۔',
+  'Payroll posts wages here, and they are paid under Payroll. Choose whether this is another expense, such as a day labourer.':
+    'یہاں تنخواہیں پے رول میں درج ہوتی ہیں اور وہیں ادا کی جاتی ہیں۔ بتائیں کیا یہ کوئی اور خرچ ہے، مثلاً دہاڑی دار مزدور۔',
   'Wages that somebody gives back are entered under Journal.': 'واپس کی گئی تنخواہ جرنل میں درج ہوتی ہے۔',
   'Say one day from which it counts, for example "from 1 april 2026".':
     'وہ ایک دن بتائیں جس سے یہ لاگو ہو، مثلاً "from 1 april 2026"۔',

@@ -42,12 +42,15 @@ function readOpeningStock(sentence: Sentence): Answer {
 }
 
 const SCHEDULE =
-  /^(?:please )?(?:schedule|recogni[sz]e) (?:rs\.? )?(\d[\d,]*(?:\.\d+)?) (?:of )?(prepaid|loan|interest) ?(.*?) ?(weekly|monthly|quarterly|yearly|every month|every week|every year)? (?:for|over) (\d+) (?:weeks?|months?|quarters?|years?|times)$/;
+  /^(?:please )?(?:schedule|recogni[sz]e|spread) (?:rs\.? )?(\d[\d,]*(?:\.\d+)?) (?:of )?(prepaid|loan|interest) ?(.*?) ?(weekly|monthly|quarterly|yearly|every month|every week|every year)? (?:for|over) (\d+) (?:weeks?|months?|quarters?|years?|times)$/;
+/** "Schedule loan interest 3000 monthly" */
+const AMOUNT_BEHIND =
+  /^((?:please )?(?:schedule|recogni[sz]e|spread) )((?:prepaid|loan|interest)[a-z ]*?) (?:of )?(?:rs )?(\d[\d,]*(?:\.\d+)?) /;
 const ASK_EACH = 'Say how much it is each time, for example "recognize 1000 prepaid rent monthly for 12 months".';
 
 /** "Recognize 1000 prepaid rent monthly for 12 months" */
 function readSchedule({ text }: Sentence): Answer {
-  const [, total, kind, name, how, occurrences] = SCHEDULE.exec(text) ?? [];
+  const [, total, kind, name, how, occurrences] = SCHEDULE.exec(text.replace(AMOUNT_BEHIND, '$1$3 $2 ')) ?? [];
   if (!total) return null;
   // Of a whole year's rent or of one month's: nobody can tell.
   if (!how) return ASK_EACH;

@@ -252,7 +252,13 @@ export function paidToStaff(call: Preparation['call'], command: Command): Comman
   const { operation, payroll, party_name, memo } = command;
   const isWages = operation === 'expense.create' && payroll !== undefined;
   const isAhead = operation === 'payment.create' && AHEAD.test(memo ?? '');
-  if (!(isWages || isAhead) || !mayRead(call, '/payroll/summary')) return command;
+  if (!(isWages || isAhead)) return command;
+  if (!mayRead(call, '/payroll/summary')) {
+    // Whoever may not look there can't tell either.
+    return isWages && listRuns(call).some(({ status }) => status === 'posted')
+      ? { ...command, question: ASK_POSTED }
+      : command;
+  }
   const name = isWages ? payroll.employee_name : party_name;
   const isIn = (rows: readonly Named[]) => findNamed(name ?? '', rows).likely.length > 0;
   if (isWages) {
@@ -264,4 +270,6 @@ export function paidToStaff(call: Preparation['call'], command: Command): Comman
   return { ...command, operation: 'payroll.advance' satisfies Operation, payroll: { employee_name: name ?? null } };
 }
 
+const ASK_POSTED =
+  'Payroll posts wages here, and they are paid under Payroll. Choose whether this is another expense, such as a day labourer.';
 const AHEAD = /\b(?:advance|peshgi)\b|ایڈوانس|پیشگی/i;
