@@ -21,7 +21,7 @@ const CALLED = (
   [
     ['loan', LOAN_WORDS],
     ['interest', 'interest|mark ?up|sood|سود'],
-    ['installment', 'instal+ments?|repayments?|qis[ht]t?(?:ein|on)?|qist|emi|قسط(?:یں)?'],
+    ['installment', 'instal+ments?|repayments?|[qk]is[ht]t?(?:ein|on)?|emi|قسط(?:یں)?'],
     ['wapis diye', 'returned(?: back)?'],
     ['wapis', 'wapis|back|lauta(?:ya|ye|yi)?'],
     ['wapis diye', 'repaid|repay|utaa?r(?:a|e| diy[ae])|chuka(?:ya|ye| diy[ae])'],

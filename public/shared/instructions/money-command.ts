@@ -7,7 +7,7 @@ import { readTransfer } from './transfer-command.ts';
 import { accountWords, isCost } from './word-order.ts';
 import { alone, isKnownParty, spaced } from './words.ts';
 
-const ASK_DIRECTION = 'Say who paid whom, for example "received 5000 from Bilal" or "paid 5000 to Bilal".';
+export const ASK_DIRECTION = 'Say who paid whom, for example "received 5000 from Bilal" or "paid 5000 to Bilal".';
 const ASK_PURPOSE = 'Say whom you paid or what it was for, for example "paid 5000 to Bilal" or "paid 5000 for rent".';
 const ASK_COST = 'Choose whether this is an expense. Goods for sale are entered as a purchase.';
 const ASK_AHEAD = 'Choose whether this is an expense of now, or paid ahead for later months.';
@@ -27,6 +27,9 @@ export function readMoney({ original, text }: Sentence): Answer {
   if (interest && /received|earned|credited/.test(text)) {
     return { ...blankCommand('bank.interest'), total: interest.replaceAll(',', '') };
   }
+  const given = BANK_GAVE.exec(text);
+  if (given)
+    return given[1] ? { ...blankCommand('bank.interest'), total: given[1].replaceAll(',', '') } : ASK_DIRECTION;
   const whole = clauseOf(plain);
   if (whole.verbs.length > 1) return ASK_ONE;
   const transfer = readTransfer(whole);
@@ -62,6 +65,10 @@ const CHARGED = [
   /^(?:paid )?(?:rs )?(\d\S*) (?:rs |rupay )?(?:as |for |ke )?bank (?:service |sms |account )?charges?(?: (?:diye|kaa?t[aei]|lage|paid|deducted|hain))*$/,
   /^bank ne (?:rs )?(\d\S*) (?:rs |rupay )?(?:charges? )?(?:kaa?t[aei]|charge|kaat|deduct)(?: (?:kiye|liye|hain))*$/,
 ];
+
+/** "Bank ne 500 interest diya": it came in, whatever else a bank gives. */
+const BANK_GAVE =
+  /^bank ne (?:(?:rs )?(\d\S*) (?:rupay )?(?:ka )?(?:interest|sood|سود|profit|munafa) (?:diye|diya|dia|di)$|.*(?:diye|diya|dia|di)$)/;
 
 /** What is owed anyway: whoever clears it pays. */
 const OWED = '(?:bills?|invoices?|balance|dues|payments?|khata|udh?a+r|baqaya|instal?ments?|qist|hisaa?b)';
@@ -139,7 +146,7 @@ const BANK = alone(
   '(?:(?:by|through|via|from|in|into|to|using) )?(?:(?:my|our|the) )?bank(?: account)?(?: (?:se|mein|ko))?|(?:by )?online|(?:by )?(?:an? )?(?:cheque|check)(?: se| of)?|(?:by|with|on|par) (?:an? |the |my )?(?:(?:debit|credit|bank|company|business) )?card|(?:debit|credit|company|business) card|card (?:se|par)|(?:(?:by|via|through) )?(?:bacs|direct debit|standing order|faster payment|ibft|raast)',
 );
 const CASH = alone(
-  '(?:(?:in|by|from) )?(?:(?:the |my |our )?(?:shop|counter|till) )?(?:cash|naqd|naqad|naqdi)(?: (?:se|mein))?',
+  '(?:(?:in|by|from) )?(?:(?:the |my |our )?(?:shop|counter|till) )?(?:cash|naqd|naqad|naqdi)(?: (?:se|mein))?|from (?:the |my |our )?(?:till|gall[ae])|gall[ae] se',
 );
 /** An expense so called may belong to later months. */
 const AHEAD =

@@ -16,13 +16,8 @@ export function paidOut(call: Preparation['call'], command: Command): Command {
   const { operation, lines, total } = command;
   if (operation !== 'bank.transfer') return command;
   const [from, to] = (['credit', 'debit'] as const).map((side) => lines.find((line) => line[side])?.account_name ?? '');
-  const accounts = sourcesOf({ call });
-  const isOwn = (said = '') => isCash(said) || isBank(said) || findNamed(said, accounts).likely.length > 0;
-  const isParty = (said = '') =>
-    !isOwn(said) &&
-    (['supplier', 'customer'] as const).some((type) => findNamed(said, partiesOf({ call }, type)).likely.length > 0);
-  const pays = isParty(to);
-  if (!from || !to || pays === isParty(from)) return command;
+  const pays = isParty(call, to);
+  if (!from || !to || pays === isParty(call, from)) return command;
   const [party, source] = pays ? [to, from] : [from, to];
   const method = isCash(source) ? 'cash' : 'bank';
   return {
@@ -30,6 +25,17 @@ export function paidOut(call: Preparation['call'], command: Command): Command {
     operation: (pays ? 'payment.create' : 'receipt.create') satisfies Operation,
     settlement: { method, source_name: isCash(source) || isBank(source) ? null : source },
   };
+}
+
+/** "Consultation fee 500 from Bilal": a cost isn't paid from a customer's or supplier's money. */
+export const isPaidByParty = (call: Preparation['call'], { operation, settlement }: Command): boolean =>
+  operation === 'expense.create' && isParty(call, settlement?.source_name ?? undefined);
+
+function isParty(call: Preparation['call'], said = ''): boolean {
+  if (!said || isCash(said) || isBank(said) || findNamed(said, sourcesOf({ call })).likely.length > 0) return false;
+  return (['supplier', 'customer'] as const).some(
+    (type) => findNamed(said, partiesOf({ call }, type)).likely.length > 0,
+  );
 }
 
 /** Money between the business's own accounts, and what banks charge and pay. */

@@ -1,5 +1,6 @@
 import { requestCapabilityKeys } from '../../../public/shared/business-capabilities.ts';
 import type { Command } from '../../../public/shared/instructions/command.ts';
+import { ASK_DIRECTION } from '../../../public/shared/instructions/money-command.ts';
 import { type ReadingDay, readInstruction } from '../../../public/shared/instructions/read-instruction.ts';
 import {
   type CommandInterpretation,
@@ -20,7 +21,7 @@ import { GOODS } from './goods.ts';
 import { JOBS } from './jobs.ts';
 import { JOURNALS } from './journals.ts';
 import { DEBTS } from './loans.ts';
-import { OWN_MONEY, paidOut } from './movements.ts';
+import { isPaidByParty, OWN_MONEY, paidOut } from './movements.ts';
 import { OPENINGS, openedFor } from './openings.ts';
 import { isOwnCommand, OWN_WORDS, readOwnWords } from './own-words.ts';
 import { PARTIES } from './parties.ts';
@@ -69,7 +70,9 @@ export function interpret(call: Call, text: string): CommandInterpretation {
   if (own) return { ...NON_POSTING, command: own };
   checkCommands(call);
   const { command, question } = readInstruction(text, dayOf(call, text));
-  return command ? { ...NON_POSTING, command: meantBy(call, command) } : refuse(422, 'COMMAND_UNCLEAR', question);
+  if (!command) refuse(422, 'COMMAND_UNCLEAR', question);
+  if (isPaidByParty(call, command)) refuse(422, 'COMMAND_UNCLEAR', ASK_DIRECTION);
+  return { ...NON_POSTING, command: meantBy(call, command) };
 }
 
 /** A name tells what is meant, once it is known whose it is. */

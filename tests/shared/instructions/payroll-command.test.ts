@@ -133,6 +133,9 @@ Bilal took a loan of 5000 => ?
 received loan installment 5000 from Bilal => ?
 bilal se qarz wapis mila 5000 => ?
 loan interest received 500 => ?
+bank ne 500 interest diya => bank.interest 500
+bank ne 5000 diye => ?
+Nadia ki tankhah 27000 di cash => expense.create Nadia 27000 cash [salary]
 
 # Written before the reader and tried after it
 Hamza ki is mahine ki tankhwah 42 hazar bank se bhej di => expense.create Hamza 42000 2026-12-01..2026-12-31 bank [salary]
