@@ -38,8 +38,8 @@ type Side = 'debit' | 'credit';
 
 /** Who owed whom. "Bilal ka udhaar" may be either. */
 const OWED: readonly (readonly [side: Side | null, words: string])[] = [
-  ['credit', `(?:i|we) (?:already )?ow(?:ed|e) (?:to )?(?:the )?${WHO} ${MONEY}`],
-  ['credit', `(?:i|we) (?:already )?ow(?:ed|e) ${MONEY} to (?:the )?${WHO}`],
+  ['credit', `(?:(?:i|we) )?(?:already )?ow(?:ed|e) (?:to )?(?:the )?${WHO} ${MONEY}`],
+  ['credit', `(?:(?:i|we) )?(?:already )?ow(?:ed|e) ${MONEY} to (?:the )?${WHO}`],
   ['debit', `${WHO} ow(?:ed|es?)(?: (?:us|mein|me))? ${MONEY}(?: to us)?`],
   ['debit', `${MONEY} (?:receivable|due) from ${WHO}`],
   ['credit', `${MONEY} (?:payable|due|owed) to ${WHO}`],

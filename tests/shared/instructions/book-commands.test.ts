@@ -82,6 +82,7 @@ Bilal owed me 12000 when I started => opening.party Bilal 12000 debit
 Bilal owes me 12000 from before => opening.party Bilal 12000 debit
 Bilal se pehle ke 12000 lene hain => opening.party Bilal 12000 debit
 بلال سے پہلے کے 12000 لینے تھے => opening.party بلال 12000 debit
+owed Al Noor 50000 when I started => opening.party Al Noor 50000 credit
 I owed Al Noor 50000 when I started => opening.party Al Noor 50000 credit
 jab kaam shuru kiya to Al Noor ko 50000 dene the => opening.party Al Noor 50000 credit
 supplier Al Noor opening balance 50000 => opening.party Al Noor 50000 credit
@@ -92,6 +93,9 @@ opening cash 25000 => ?
 opening balance cash 25000 and bank 200000 => ?
 pehle se 5 bori cement thi => ?
 Bilal owes me 5000 => ?
+When I started Bilal paid 5000 => ?
+paid 5000 to Bilal from before => ?
+recognise rent 5000 => ?
 Bilal ko 5000 dene hain => ?
 
 # Paid ahead, and now a cost
