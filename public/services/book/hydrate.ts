@@ -50,9 +50,13 @@ function allRows(db: Book): BookRows {
   return new Map(TABLES.map((table) => [table, new Set(allOf(db, table))]));
 }
 
-/** As one text: there are a hundred thousand of them. */
-const allOf = (db: Book, table: string): number[] =>
-  JSON.parse(String(read(db, `SELECT json_group_array(rowid) AS rows FROM ${table}`)[0]?.rows ?? '[]'));
+/** There are a hundred thousand: to look for gaps between them takes longer than to find nothing there. */
+function allOf(db: Book, table: string): number[] {
+  const [ends] = read(db, `SELECT (SELECT MIN(rowid) FROM ${table}) AS first, (SELECT MAX(rowid) FROM ${table}) AS last`);
+  if (ends?.first == null) return [];
+  const first = Number(ends.first);
+  return Array.from({ length: Number(ends.last) - first + 1 }, (_, at) => first + at);
+}
 
 /**
  * Rows to merge one portion after the other. What was bought and moved comes as the products that it is about, and what an

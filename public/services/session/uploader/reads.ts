@@ -1,3 +1,4 @@
+import { nextTurn } from '../../../platform/next-turn.ts';
 import type { Platform } from '../../../platform/platform.ts';
 import { ApiError } from '../../../shared/api-error.ts';
 import { listen } from '../../../shared/events.ts';
@@ -111,7 +112,11 @@ export function createReads({ page, timers }: Platform, live: LiveSession, { req
     const sameBusiness = () => keyOf(path) === key;
     try {
       const answer = await (options ? request(path, { ...options }) : share(path, () => request(path)));
-      if (revision === startedAt) return answer;
+      if (revision === startedAt) {
+        // All who have asked for it go through it now, each as long as a tap may wait.
+        await nextTurn();
+        return answer;
+      }
     } catch (error) {
       const outlived = error instanceof ApiError && error.code === 'SESSION_CHANGED' && !sameBusiness();
       if (!outlived) throw error;
