@@ -17,7 +17,7 @@ import {
 import { itemMerger, PRODUCTS, PRODUCTS_MOVED } from './hydrate/items.ts';
 import { mergeParty, partiesOf } from './hydrate/parties.ts';
 import { among, type Book, type Reading, read } from './hydrate/read.ts';
-import { HeldRows } from './pull-book/held-rows.ts';
+import { HeldRows, heldRows } from './pull-book/held-rows.ts';
 import { put, removeRecord } from './pull-book/merge.ts';
 
 /**
@@ -38,7 +38,7 @@ export const hydration = {
 
 export const installHydration = () => publish('ZarlenHydrate', hydration, { freeze: false });
 
-/** As many rows as are merged before a tap has waited too long. Each portion has its list indexed anew, so none is small. */
+/** As many rows as are merged before a tap has waited too long. The first of a list has it indexed, so none is small. */
 const PORTION = 500;
 /** Of more rows it takes longer to find their products than to read all of these. */
 const MOST_MOVED = 1_500;
@@ -136,7 +136,7 @@ function hydrate(db: Book, D: ShellBook, only?: BookRows): ReturnType<Hydration[
     if (!list || (only && !only.get(table)?.size)) return 0;
     const numbers = numbersIn(table);
     const unsent = unsentIn(table);
-    const rows = new HeldRows(list);
+    const rows = heldRows(list);
     let count = 0;
     for (const record of read(db, reading(only !== undefined), numbers ? [numbers] : [])) {
       const content = JSON.stringify(record);
@@ -158,6 +158,7 @@ function hydrate(db: Book, D: ShellBook, only?: BookRows): ReturnType<Hydration[
       }
       if (!isOwn && isNews(record)) changed += rows.changes - before;
     }
+    rows.putAside();
     return count;
   }
 

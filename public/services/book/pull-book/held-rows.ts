@@ -11,9 +11,28 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
   readonly #list: Row[];
   readonly #found = new Map<string, Found<Row>>();
   #withoutId: Row[] | undefined;
+  /** The rows as they stood when this was put aside, and by which values they are found. */
+  #aside: { readonly rows: readonly Row[]; readonly values: ReadonlyMap<string, readonly unknown[]> } | undefined;
 
   constructor(list: Row[]) {
     this.#list = list;
+  }
+
+  /** More of this list will come soon. Until then others may change it. */
+  putAside(): void {
+    const valuesOf = (field: string) => this.#list.map((row) => fieldOf(row, field));
+    const fields = [...this.#found.keys()];
+    this.#aside = { rows: [...this.#list], values: new Map(fields.map((field) => [field, valuesOf(field)])) };
+    this.#withoutId = undefined;
+    latest = new WeakRef(this as unknown as HeldRows);
+  }
+
+  /** The list is this one, and nobody has changed by what its rows are found. */
+  stillFits(list: readonly Row[]): boolean {
+    const { rows, values } = this.#aside ?? {};
+    if (list !== this.#list || !rows || !values || rows.length !== list.length) return false;
+    if (!rows.every((row, at) => row === list[at])) return false;
+    return [...values].every(([field, held]) => held.every((value, at) => value === fieldOf(list[at] as Row, field)));
   }
 
   /** The rows with this value in a field, in the order of the list. No row is found by an empty value. */
@@ -78,6 +97,15 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
     }
     return rows;
   }
+}
+
+let latest: WeakRef<HeldRows> | undefined;
+
+/** Those that were last put aside, where they still fit the list: to look through it is far quicker than to index it anew. */
+export function heldRows<Row extends SyncMarks>(list: Row[]): HeldRows<Row> {
+  const known = latest?.deref() as HeldRows<Row> | undefined;
+  latest = undefined;
+  return known?.stillFits(list) ? known : new HeldRows(list);
 }
 
 /** The marks that a record gets on its way to the server. */
