@@ -1,7 +1,11 @@
 import type { SqlStatements } from '../../packages/database/sqlite-like.ts';
+import { nextTurn } from '../platform/next-turn.ts';
+
+/** To look into all of them takes a phone longer than a tap may wait. */
+const TABLES_AT_ONCE = 30;
 
 /** Writes into a book whose it is, and refuses one that belongs to another business or holds any row of one. */
-export function claimForTenant(db: SqlStatements, tenantId: string): void {
+export async function claimForTenant(db: SqlStatements, tenantId: string): Promise<void> {
   db.exec('CREATE TABLE IF NOT EXISTS device_book_owner (id INTEGER PRIMARY KEY CHECK(id=1), tenant_id TEXT NOT NULL)');
   const owner = db.get('SELECT tenant_id FROM device_book_owner WHERE id = 1');
   if (owner && owner.tenant_id !== tenantId) throw new Error('Stored accounting book belongs to another tenant');
@@ -14,7 +18,8 @@ export function claimForTenant(db: SqlStatements, tenantId: string): void {
     .map(({ name }) => String(name));
   // An older sync kept its position under a tenant of that name.
   if (tables.includes('sync_state')) db.exec("DELETE FROM sync_state WHERE tenant_id = 'local'");
-  for (const table of tables) {
+  for (const [at, table] of tables.entries()) {
+    if (at % TABLES_AT_ONCE === 0) await nextTurn();
     // Unlike an inequality, this is answered by an index.
     const isForeign = 'tenant_id < ?1 OR tenant_id > ?1';
     const foreign = db.get(`SELECT 1 FROM "${table.replaceAll('"', '""')}" WHERE ${isForeign} LIMIT 1`, [tenantId]);

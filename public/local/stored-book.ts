@@ -70,7 +70,7 @@ export async function openStoredBook(
   }
 
   const book = new (bookClass())(watched, identity);
-  claimForTenant(plain, identity.tenantId);
+  await claimForTenant(plain, identity.tenantId);
   // Each step takes long enough for a tap to wait.
   await nextTurn();
   if (globalThis.ZarlenV6LocalDatabase) await startNewBook(plain, platform);
