@@ -1,5 +1,6 @@
 import type { BookAdapter, DeviceIdentity, LocalBook } from '../../packages/database/open-book.ts';
 import type { SyncStatus } from './events.ts';
+import type { ShellBook } from './shell-records.ts';
 
 /**
  * The page's handle on the device book. It stays for the life of the page; what belongs to one business hangs on it
@@ -77,6 +78,10 @@ declare global {
 /** The device book is on its way. The shell's lists may be there before it: then nothing is posted or priced yet. */
 export const isBookOpening = (): boolean =>
   globalThis.__ZARLEN_CANONICAL_BOOT__?.state === 'initializing' && !globalThis.__ZARLEN_V6_LOCAL__;
+
+/** With so many goods and sales the device book takes seconds to open and to save. */
+export const isLargeBook = ({ items, invoices }: Pick<ShellBook, 'items' | 'invoices'>): boolean =>
+  items.length + invoices.length >= 10_000;
 
 /** What people read in place of something that only the device book knows: that it comes, or `otherwise`. */
 export const openingOr = (otherwise: string): string => (isBookOpening() ? 'Opening your books…' : otherwise);

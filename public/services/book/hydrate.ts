@@ -52,7 +52,10 @@ function allRows(db: Book): BookRows {
 
 /** There are a hundred thousand: to look for gaps between them takes longer than to find nothing there. */
 function allOf(db: Book, table: string): number[] {
-  const [ends] = read(db, `SELECT (SELECT MIN(rowid) FROM ${table}) AS first, (SELECT MAX(rowid) FROM ${table}) AS last`);
+  const [ends] = read(
+    db,
+    `SELECT (SELECT MIN(rowid) FROM ${table}) AS first, (SELECT MAX(rowid) FROM ${table}) AS last`,
+  );
   if (ends?.first == null) return [];
   const first = Number(ends.first);
   return Array.from({ length: Number(ends.last) - first + 1 }, (_, at) => first + at);

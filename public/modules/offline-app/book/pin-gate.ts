@@ -2,6 +2,7 @@ import { busy } from '../../../core/busy-button.ts';
 import { type Phrase, say, tell } from '../../../core/phrases.ts';
 import { confirm } from '../../../core/questions.ts';
 import { discardDeviceCopy } from '../../../services/book/device-copy.ts';
+import { isLargeBook } from '../../../shared/device-book.ts';
 import { listen } from '../../../shared/events.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
@@ -44,7 +45,7 @@ const GATES: Readonly<Record<GateForm, Gate>> = {
   },
 };
 
-const FOCUS_AFTER_MS = 50;
+const SHOWN_AFTER_MS = 50;
 const SHORT_SAVE_MS = 600;
 
 const SEALED = 'PIN set. The books on this device are sealed.';
@@ -88,7 +89,7 @@ export function installPinGate(shell: Shell): PinGateFunctions {
     // Nobody has to set one.
     sheet?.toggleAttribute('data-may-close', second[0] === 'cancel');
     shell.sheet('#pinSheet', true);
-    platform.timers.after(FOCUS_AFTER_MS, () => {
+    platform.timers.after(SHOWN_AFTER_MS, () => {
       // Never taken from somebody who is typing already.
       if (!isShown() || sheet?.contains(document.activeElement)) return;
       $(fields === 0 ? '#pinGo' : '#pinIn')?.focus();
@@ -109,11 +110,18 @@ export function installPinGate(shell: Shell): PinGateFunctions {
     const wasKept = !shell.bookSessionOnly();
     const owner = businessOwner();
     await lock()?.setPin(pin);
-    const sealed = sealBooks();
     // What lies on the device was readable until now. Where nothing was kept there, nobody has to wait for a large book.
-    const isLong = !wasKept && (await isLongerThan(SHORT_SAVE_MS, sealed));
+    const isLarge = !wasKept && isLargeBook(shell.D);
+    if (isLarge) {
+      close();
+      // The work begins once the page shows it.
+      await platform.timers.wait(SHOWN_AFTER_MS);
+      if (!owner.holds()) return;
+    }
+    const sealed = sealBooks();
+    const isLong = isLarge || (!wasKept && (await isLongerThan(SHORT_SAVE_MS, sealed)));
     if (!isLong) await sealed;
-    close();
+    if (!isLarge) close();
     shell.lockUI();
     if (!isLong) return shell.toast(SEALED);
     shell.notice('PIN set. Your books are being saved on this device. Keep this page open until it says so.');

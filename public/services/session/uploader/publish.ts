@@ -1,5 +1,6 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
 import type { Platform } from '../../../platform/platform.ts';
+import { isLargeBook } from '../../../shared/device-book.ts';
 import { fullBookAllowed } from '../../../shared/offline-access.ts';
 import { messageOf } from '../../../shared/reason-of.ts';
 import { sessionKeys } from '../../../shared/storage-keys.ts';
@@ -15,8 +16,6 @@ import { SIGN_IN_DEADLINE_MS, type Transport } from './transport.ts';
 export type PublishIdentity = (confirmed?: unknown) => Promise<TenantIdentity | null>;
 
 const SHORT_OPENING_MS = 250;
-/** Goods and sales of a book that takes longer. */
-const MANY = 10_000;
 
 /** `loadFrontEnd` ends when the page's last script, which opens books, has run. */
 export function createPublishIdentity(
@@ -81,9 +80,8 @@ export function createPublishIdentity(
 async function listsAreUsable(timers: Platform['timers']): Promise<void> {
   const shell = globalThis.ZarlenOpeningBooks;
   await (shell?.bookListed?.() ?? new Promise(() => {}));
-  const { items, invoices } = shell?.book().D ?? { items: [], invoices: [] };
   // A smaller one opens in this time, and nobody sees a bill without its total.
-  if (items.length + invoices.length < MANY) await timers.wait(SHORT_OPENING_MS);
+  if (!shell || !isLargeBook(shell.book().D)) await timers.wait(SHORT_OPENING_MS);
 }
 
 /** Open bills are held by the very record: who only proves again who is signed in keeps it. */
