@@ -150,6 +150,9 @@ export function browserImageStore(
 /** Each part is a record: many small ones are read far more slowly than a few large ones. */
 const PART_SIZE = 16 * PART;
 
+/** What is smaller, as a sale is, lands in a third of the time without a file of its own. */
+const MOST_AS_BYTES = 256 * 1024;
+
 function shelfOf(database: IndexedStore, name: string, { sealBytes }: HeldKey, partSize: number): Shelf {
   const place = placeOf(name);
   const change = <Result>(work: (images: IDBObjectStore) => Promise<Result> | Result) =>
@@ -187,7 +190,10 @@ function shelfOf(database: IndexedStore, name: string, { sealBytes }: HeldKey, p
           for (const [at, change] of changes.entries()) images.put(change, [place, id, first + at]);
           return changes.length;
         });
-      const blobs = sealed.map((change) => ({ ...change, bytes: new Blob([change.bytes]) }));
+      const blobs = sealed.map(({ bytes, ...seal }) => ({
+        ...seal,
+        bytes: bytes.length > MOST_AS_BYTES ? new Blob([bytes]) : bytes,
+      }));
       // As with the parts.
       return put(blobs).catch(() => put(sealed));
     },

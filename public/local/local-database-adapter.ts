@@ -26,6 +26,8 @@ type Book = Pick<LocalBook, 'raw' | 'mutate' | 'cursor' | 'setCursor' | 'applySe
 
 const FLUSH_PASSES = 5;
 const TRY_AGAIN_MS = 2_000;
+/** What nobody waits for comes in bursts, as after an upload. One save holds all of it. */
+const TOGETHER_MS = 1_000;
 
 /** The adapter that was opened last: its health is the one that the page shows. */
 let openAdapter: object | null = null;
@@ -52,6 +54,8 @@ export class LocalDatabaseAdapter<OpenBook extends Book = LocalBook> {
   /** The last save of the chain has not begun, so it will hold what is written until then. */
   private _persistQueued = false;
   private _isToTryAgain = false;
+  private _lastSaveAt = -TOGETHER_MS;
+  private _isToSaveSoon = false;
   private _persistError: string | null = null;
   private readonly platform: Pick<Platform, 'clock' | 'page' | 'timers'>;
 
@@ -201,11 +205,24 @@ export class LocalDatabaseAdapter<OpenBook extends Book = LocalBook> {
   private _saveWhenNeeded(): void {
     if (this._txnDepth > 0 || !this._isUnsaved()) return;
     const isSameAgain = this._persistError !== null && this._countChanges() === this._savedChanges;
-    if (!isSameAgain) void this._schedulePersist();
+    if (!isSameAgain) this._saveSoon();
     else if (!this._isToTryAgain) {
       this._isToTryAgain = true;
       this.platform.timers.after(TRY_AGAIN_MS, () => {
         this._isToTryAgain = false;
+        if (this._isUnsaved()) void this._schedulePersist();
+      });
+    }
+  }
+
+  /** Whoever needs to know that it is stored calls `flush`, which doesn't wait. */
+  private _saveSoon(): void {
+    const wait = this._lastSaveAt + TOGETHER_MS - this.platform.clock.elapsed();
+    if (wait <= 0) void this._schedulePersist();
+    else if (!this._isToSaveSoon) {
+      this._isToSaveSoon = true;
+      this.platform.timers.after(wait, () => {
+        this._isToSaveSoon = false;
         if (this._isUnsaved()) void this._schedulePersist();
       });
     }
@@ -233,6 +250,7 @@ export class LocalDatabaseAdapter<OpenBook extends Book = LocalBook> {
     this._dirty = false;
     this._savedChanges = this._countChanges();
     this._saves.begun += 1;
+    this._lastSaveAt = this.platform.clock.elapsed();
     const save = this._saves.begun;
     try {
       await this._persist?.();

@@ -62,6 +62,21 @@ test('a burst of writes leads to one save, and a write during that save to one m
   setDisk(async () => {});
 });
 
+test('what nobody waits for is saved together, and at once when somebody does', async () => {
+  for (const text of ['a', 'b', 'c']) {
+    write(text);
+    await platform.advance(100);
+  }
+  expect(saves).toEqual([['a']]);
+  await platform.advance(1_000);
+  expect(saves).toEqual([['a'], ['a', 'b', 'c']]);
+  write('d');
+  expect(await db.flush()).toBe(true);
+  expect(saves.at(-1)).toEqual([...'abcd']);
+  await platform.advance(5_000);
+  expect(saves).toHaveLength(3);
+});
+
 test('a transaction is saved after its outermost end, also when its body failed', async () => {
   const pair = db.transaction((first: string, second: string) => [first, second].map((text) => write(text).changes));
   db.transaction(() => {
@@ -93,7 +108,7 @@ test('a transaction that statements opened is saved when it ends, whichever way 
   expect(saves).toEqual([['a']]);
 
   db.exec("BEGIN; INSERT INTO note VALUES ('b;'); COMMIT");
-  await platform.settle();
+  await platform.advance(1_000);
   expect(saves[1]).toEqual(['a', 'b;']);
 
   // SQLite ends this transaction by itself.
