@@ -1,5 +1,5 @@
 import type { BookFile } from './book-file.ts';
-import { blocksIn, type Pieces, type TrackedDatabase } from './tracked-database.ts';
+import { type Pieces, type TrackedDatabase, writesOf } from './tracked-database.ts';
 
 type Bytes = Uint8Array<ArrayBuffer>;
 
@@ -117,7 +117,7 @@ export class StoredBook {
 
   /** Stores what the device lacks of the book. */
   async save(book: TrackedDatabase, shelf: Shelf): Promise<void> {
-    const changes = book.changes(book.size() * MOST_CHANGES);
+    const changes = book.changes({ most: book.size() * MOST_CHANGES, inBlocks: this.#image?.isOld });
     if (!changes || !(await this.#add(changes, shelf))) {
       const image = book.image();
       // Which image is the book is known again only when this one is.
@@ -147,7 +147,7 @@ export class StoredBook {
   }
 
   #note(change: Bytes, number: number): void {
-    for (const start of blocksIn(change)) this.#touched.set(Math.floor(start / this.#partSize), number);
+    for (const { start } of writesOf(change)) this.#touched.set(Math.floor(start / this.#partSize), number);
   }
 
   /** See `ImageStore.renew`. Not before the last step has ended. */

@@ -10,9 +10,10 @@ export interface TrackedDatabase {
   readonly database: Database;
   /**
    * What the stored image lacks, each piece for `writeChanges`. Null when that is longer than `most` bytes or isn't known:
-   * the whole image must be stored, taken in this very turn. Not within a transaction.
+   * the whole image must be stored, taken in this very turn. Not within a transaction. Earlier releases read changes only in
+   * whole blocks.
    */
-  changes(most?: number): Pieces | null;
+  changes(options?: { most?: number; inBlocks?: boolean | undefined }): Pieces | null;
   /** The whole image. */
   image(): Pieces;
   /** These bytes of the image, copied at once. Null while the stored image, with its changes, isn't the book as it is now. */
@@ -37,16 +38,29 @@ const BLOCK = 4_096;
 /** A block with its number before it. */
 const ENTRY = 4 + BLOCK;
 const BLOCKS_IN_PIECE = PART / BLOCK;
+/**
+ * Added to the number of a block of which only a run of bytes follows, behind its start and length: a row that is added to a
+ * block moves little of it.
+ */
+const RUN = 2 ** 31;
+/** Of so many blocks it is known how they were. After a download, and where nothing is stored, there may be all. */
+const MOST_REMEMBERED = 2_048;
 
 export function openTracked(SQL: SqlJsStatic, file = emptyFile(SQL)): TrackedDatabase {
-  const changed = new Set<number>();
-  const leaving = new Set<number>();
+  /** Each block as it was when the book was last stored. Null where nobody remembers. */
+  const changed = new Map<number, Bytes | null>();
+  const leaving = new Map<number, Bytes | null>();
   /** What has been written over since the last pieces were asked for. */
   let replaced: Map<number, Bytes> | null = null;
   file.beforeWrite = (start, end) => {
     for (let block = Math.floor(start / BLOCK); block * BLOCK < end; block += 1) {
-      changed.add(block);
-      if (replaced && !replaced.has(block)) replaced.set(block, blockOf(block).slice());
+      const isNew = !changed.has(block);
+      const isAsked = replaced !== null && !replaced.has(block);
+      if (!isNew && !isAsked) continue;
+      const before = isAsked || changed.size < MOST_REMEMBERED ? blockOf(block).slice() : null;
+      // An idle commit changes the first one, too, and isn't remembered.
+      if (isNew) changed.set(block, block === 0 ? null : before);
+      if (isAsked && before) replaced?.set(block, before);
     }
   };
   const blockOf = (block: number) => file.subarray(block * BLOCK, (block + 1) * BLOCK);
@@ -65,13 +79,21 @@ export function openTracked(SQL: SqlJsStatic, file = emptyFile(SQL)): TrackedDat
 
   /** The engine moves to another file when it shortens one. Every commit writes the first block, also an idle one. */
   function isInUse(): boolean {
-    const isFirstChanged = changed.delete(0);
+    const first = changed.get(0);
+    changed.delete(0);
     const [version] = database.exec('PRAGMA user_version');
     database.run(`PRAGMA user_version = ${version?.values[0]?.[0]}`);
     const isWritten = changed.has(0);
     // An idle commit is nothing to store.
-    if (!isFirstChanged) changed.delete(0);
+    if (first === undefined) changed.delete(0);
+    else changed.set(0, first);
     return isWritten;
+  }
+
+  /** What is stored next holds all that was changed until now. */
+  function take(): void {
+    for (const [block, before] of changed) if (!leaving.has(block)) leaving.set(block, before);
+    changed.clear();
   }
 
   /** Reads blocks of the file as they stand now. */
@@ -83,15 +105,17 @@ export function openTracked(SQL: SqlJsStatic, file = emptyFile(SQL)): TrackedDat
 
   return {
     database,
-    changes(most = Infinity) {
+    changes({ most = Infinity, inBlocks = false } = {}) {
       const isKnown = isInUse();
-      for (const block of changed) leaving.add(block);
-      changed.clear();
-      return isKnown && leaving.size * ENTRY <= most ? entriesOf([...leaving], blocksNow()) : null;
+      take();
+      if (!isKnown || leaving.size * ENTRY > most) return null;
+      return entriesOf(inBlocks ? [...leaving.keys()].map((block) => [block, null]) : [...leaving], blocksNow());
     },
     image() {
+      const isKnown = isInUse();
+      take();
       // The engine gives images memory of their own, never a shared one.
-      return isInUse() ? imageOf(file.size, blocksNow()) : piecesOf(database.export() as Bytes);
+      return isKnown ? imageOf(file.size, blocksNow()) : piecesOf(database.export() as Bytes);
     },
     storedPart(start, end) {
       if (changed.size > 0 || leaving.size > 0 || !isInUse()) return null;
@@ -121,18 +145,23 @@ const noRows = () => new Map(LISTED.map((table) => [table, new Set<number>()]));
 
 /** Brings a stored image up to date with the changes that were stored after it, in their order. */
 export function writeChanges(image: BookFile, changes: readonly Bytes[]): void {
-  for (const bytes of changes) {
-    const view = new DataView(bytes.buffer, bytes.byteOffset);
-    for (let at = 0; at < bytes.length; at += ENTRY) {
-      image.set(bytes.subarray(at + 4, at + ENTRY), view.getUint32(at) * BLOCK);
-    }
-  }
+  for (const change of changes) for (const { start, bytes } of writesOf(change)) image.set(bytes, start);
 }
 
-/** Where the blocks of a change begin in the image. */
-export function* blocksIn(change: Bytes): Iterable<number> {
+/** Where a change writes into the image, and what. */
+export function* writesOf(change: Bytes): Iterable<{ start: number; bytes: Bytes }> {
   const view = new DataView(change.buffer, change.byteOffset);
-  for (let at = 0; at < change.length; at += ENTRY) yield view.getUint32(at) * BLOCK;
+  for (let at = 0; at < change.length; ) {
+    const first = view.getUint32(at);
+    if (first < RUN) {
+      yield { start: first * BLOCK, bytes: change.subarray(at + 4, at + ENTRY) };
+      at += ENTRY;
+      continue;
+    }
+    const length = view.getUint16(at + 6);
+    yield { start: (first - RUN) * BLOCK + view.getUint16(at + 4), bytes: change.subarray(at + 8, at + 8 + length) };
+    at += 8 + length;
+  }
 }
 
 /** An image that nobody writes into any more. */
@@ -156,15 +185,47 @@ function* imageOf(size: number, read: (block: number) => Bytes): Pieces {
   }
 }
 
-function* entriesOf(blocks: readonly number[], read: (block: number) => Bytes): Pieces {
+function* entriesOf(blocks: readonly (readonly [number, Bytes | null])[], read: (block: number) => Bytes): Pieces {
   for (let first = 0; first < blocks.length; first += BLOCKS_IN_PIECE) {
     const part = blocks.slice(first, first + BLOCKS_IN_PIECE);
     const entries = new Uint8Array(part.length * ENTRY);
     const view = new DataView(entries.buffer);
-    for (const [at, block] of part.entries()) {
-      view.setUint32(at * ENTRY, block);
-      entries.set(read(block), at * ENTRY + 4);
+    let at = 0;
+    for (const [block, before] of part) {
+      const now = read(block);
+      const runs = before?.length === now.length ? runsBetween(before, now) : null;
+      if (!runs) {
+        view.setUint32(at, block);
+        entries.set(now, at + 4);
+        at += ENTRY;
+        continue;
+      }
+      for (const [from, to] of runs) {
+        view.setUint32(at, RUN + block);
+        view.setUint16(at + 4, from);
+        view.setUint16(at + 6, to - from);
+        entries.set(now.subarray(from, to), at + 8);
+        at += 8 + to - from;
+      }
     }
-    yield entries;
+    yield entries.slice(0, at);
   }
+}
+
+/** The runs of bytes that differ, with what lies closely between two. Null when they take up no less than the block. */
+function runsBetween(before: Bytes, now: Bytes): [from: number, to: number][] | null {
+  const runs: [number, number][] = [];
+  let size = 0;
+  for (let at = 0; at < now.length; at += 1) {
+    if (now[at] === before[at]) continue;
+    const last = runs.at(-1);
+    if (last && at - last[1] < 8) {
+      size += at + 1 - last[1];
+      last[1] = at + 1;
+    } else {
+      size += 9;
+      runs.push([at, at + 1]);
+    }
+  }
+  return size < ENTRY ? runs : null;
 }

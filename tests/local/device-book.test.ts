@@ -468,7 +468,7 @@ test('changes wait beside the stored image while somebody sells, and go into it 
   const book = await openSealed();
   const names: string[] = [];
   const keys = async () => Object.keys(await stored()).filter((key) => key.includes(SHOP)).length;
-  for (let sale = 1; sale <= 30; sale += 1) {
+  for (let sale = 1; sale <= 40; sale += 1) {
     names.push(`Customer ${sale + 100}`);
     addCustomer(book, `Customer ${sale + 100}`);
     expect(await book.flush()).toBe(true);
@@ -477,7 +477,7 @@ test('changes wait beside the stored image while somebody sells, and go into it 
   }
   /** Its id and its one part. */
   const image = 2;
-  expect(await keys()).toBe(image + 30);
+  expect(await keys()).toBe(image + 40);
   await platform.advance(30_000);
   await vi.waitFor(async () => expect(await keys()).toBe(image));
   await session().release();

@@ -13,7 +13,8 @@ function imageOf(sql: string): Uint8Array<ArrayBuffer> {
 
 const fileOf = (sql: string) => BookFile.of(imageOf(sql));
 
-const sumOf = (database: Database) => database.exec('SELECT COUNT(*), SUM(n), SUM(length(t)) FROM note')[0]?.values;
+const sumOf = (database: Database) =>
+  database.exec('SELECT COUNT(*), SUM(n), SUM(length(t)), SUM(n * id), SUM(unicode(t) * id) FROM note')[0]?.values;
 
 /** Opens an image and reads all of it. */
 function contentOf(image: Uint8Array) {
@@ -36,7 +37,7 @@ test('an image and its later changes make up the book, whatever was written, und
     database.run(round % 3 ? FILL : 'DELETE FROM note WHERE id % 3 = 0');
     database.run(`BEGIN; UPDATE note SET n = 0; ${FILL}; ROLLBACK`);
     database.run(`UPDATE note SET n = n + 1, t = t || 'x' WHERE id % 7 = ${round % 7}`);
-    const change = tracked.changes(Infinity);
+    const change = tracked.changes();
     const then = sumOf(database);
     // They are read while the shop goes on selling.
     database.run(FILL);
@@ -48,6 +49,32 @@ test('an image and its later changes make up the book, whatever was written, und
     const stored = BookFile.of(image);
     writeChanges(stored, changes);
     expect(contentOf(stored.subarray(0, stored.size))).toEqual(then);
+  }
+});
+
+test('what turns back to what it was is stored as it is now, whichever saves failed and whatever was stored whole', () => {
+  const tracked = openTracked(SQL);
+  const { database } = tracked;
+  database.run(`CREATE TABLE note (id INTEGER PRIMARY KEY, n, t); ${FILL}`);
+  const turn = (side: number) =>
+    database.run(`UPDATE note SET n = ${side}, t = '${'ab'[side]}' || substr(t, 2) WHERE id % 5 = 0`);
+  let stored = new BookFile();
+  let changes: Uint8Array<ArrayBuffer>[] = [];
+  for (let round = 0; round < 80; round += 1) {
+    const side = Math.floor(round / 3) % 2;
+    turn(side);
+    const change = [...(tracked.changes({ inBlocks: round % 11 === 0 }) ?? [])];
+    // A write comes between a save that was refused and the image that is stored in its place.
+    if (round % 13 === 0) {
+      turn(1 - side);
+      stored = BookFile.of(Buffer.concat([...tracked.image()]));
+      changes = [];
+    } else if (round % 4 === 1) continue;
+    else changes.push(...change);
+    tracked.stored();
+    const file = BookFile.of(stored.subarray(0, stored.size));
+    writeChanges(file, changes);
+    expect(contentOf(file.subarray(0, file.size))).toEqual(sumOf(database));
   }
 });
 
@@ -67,22 +94,22 @@ test('the whole image is that of the moment when it was asked for, also in its l
 test('a small change of a large book is a small change', () => {
   const tracked = openTracked(SQL, fileOf(`CREATE TABLE note (id INTEGER PRIMARY KEY, n, t); ${FILL}; ${FILL}`));
   tracked.database.run('UPDATE note SET n = 5 WHERE id = 300');
-  expect(sizeOf(tracked.changes(Infinity))).toBeLessThan(10_000);
+  expect(sizeOf(tracked.changes())).toBeLessThan(10_000);
 });
 
 test('a book grows in its place, and is asked for whole once the engine has packed it into another file', () => {
   const { database, changes, stored } = openTracked(SQL);
   database.run('CREATE TABLE note (id INTEGER PRIMARY KEY, n, t); INSERT INTO note VALUES (1, 1, zeroblob(20000000))');
-  expect(sizeOf(changes(Infinity))).toBeGreaterThan(20_000_000);
+  expect(sizeOf(changes())).toBeGreaterThan(20_000_000);
   stored();
   expect(sizeOf(changes())).toBe(0);
   database.run('INSERT INTO note VALUES (2, 2, hex(zeroblob(9000)))');
-  expect(changes(4_000)).toBeNull();
+  expect(changes({ most: 4_000 })).toBeNull();
   stored();
   database.run('INSERT INTO note VALUES (3, 2, 2)');
-  expect(sizeOf(changes(Infinity))).toBeLessThan(20_000);
+  expect(sizeOf(changes())).toBeLessThan(20_000);
   database.run('DELETE FROM note; VACUUM');
-  expect(changes(Infinity)).toBeNull();
+  expect(changes()).toBeNull();
 });
 
 test('the rows of the lists that were written are known, whichever way, also after the image was taken', () => {
