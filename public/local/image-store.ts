@@ -59,7 +59,7 @@ export interface StoredImage {
 }
 
 /** To find and open one more record takes as long as to read so much. */
-const SIZE_OF_READING = 128 * 1024;
+const SIZE_OF_READING = 32 * 1024;
 /** Nobody waits for one of this size. */
 const SMALL_IMAGE = 32 * 2 ** 20;
 

@@ -468,16 +468,16 @@ test('changes wait beside the stored image while somebody sells, and go into it 
   const book = await openSealed();
   const names: string[] = [];
   const keys = async () => Object.keys(await stored()).filter((key) => key.includes(SHOP)).length;
-  for (let sale = 1; sale <= 40; sale += 1) {
-    names.push(`Customer ${sale + 100}`);
-    addCustomer(book, `Customer ${sale + 100}`);
+  for (let sale = 1; sale <= 120; sale += 1) {
+    names.push(`Customer ${sale + 1000}`);
+    addCustomer(book, `Customer ${sale + 1000}`);
     expect(await book.flush()).toBe(true);
     platform.page.window.dispatchEvent(new Event('keydown'));
     await platform.advance(1_000);
   }
   /** Its id and its one part. */
   const image = 2;
-  expect(await keys()).toBe(image + 40);
+  expect(await keys()).toBe(image + 120);
   await platform.advance(30_000);
   await vi.waitFor(async () => expect(await keys()).toBe(image));
   await session().release();
