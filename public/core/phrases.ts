@@ -15,6 +15,31 @@ export function say(phrase: Phrase): string {
   return language?.formatMessage(message, values) ?? fillMessage(message, message, values);
 }
 
+const SLOT = /\{([a-z_]+)\}/g;
+/** With fewer letters of its own a phrase would fit any sentence. */
+const FEWEST_LETTERS = 12;
+
+/** A sentence that was kept with its values in it, such as why the server refused a record: found by what stands around them. */
+export function sayFilled(sentence: string): string {
+  const language = globalThis.ZarlenI18n;
+  const whole = say(sentence);
+  if (!language || language.language() === 'en' || whole !== sentence) return whole;
+  const fitting = [...language.termsFor(language.language()).keys()].flatMap((message) => {
+    const [head = '', ...rest] = message.split(SLOT);
+    const own = [head, ...rest.filter((_, at) => at % 2 === 1)];
+    const letters = own.join('').length;
+    if (rest.length === 0 || letters < FEWEST_LETTERS || !sentence.startsWith(head)) return [];
+    const pattern = own.map((text) => text.replace(/[$()*+.?[\\\]^{|}]/g, '\\$&')).join('(.+?)');
+    const values = new RegExp(`^${pattern}$`, 's').exec(sentence)?.slice(1);
+    const names = rest.filter((_, at) => at % 2 === 0);
+    return values
+      ? { message, letters, values: Object.fromEntries(names.map((name, at) => [name, values[at] ?? ''])) }
+      : [];
+  });
+  const [best] = fitting.sort((one, other) => other.letters - one.letters);
+  return best ? say([best.message, best.values]) : sentence;
+}
+
 /** True where the person's language is read from the right. */
 export function isReadFromRight(): boolean {
   const code = globalThis.ZarlenI18n?.language();

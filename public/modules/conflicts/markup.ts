@@ -3,12 +3,15 @@ import { pageHead } from '../../components/page-head.ts';
 import { factList } from '../../components/record-view.ts';
 import type { Listed, ShowFailure } from '../../components/register.ts';
 import { badge } from '../../core/badge.ts';
+import type { TrustedMarkup } from '../../core/markup.ts';
 import { part } from '../../core/part.ts';
-import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
+import { inMarkup, ownText, type Phrase, sayFilled } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import type { ConflictStats, SyncConflict } from '../../services/api/conflict-api.ts';
+import { fieldsOf } from '../../services/values/answer-reading.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import { receiptNumberIn } from '../../shared/receipt-number.ts';
 
 const REASONS: Readonly<Record<string, readonly [inList: string, whole: string]>> = {
   pending_outbox: ['Pending Local', 'Pending local changes'],
@@ -16,7 +19,15 @@ const REASONS: Readonly<Record<string, readonly [inList: string, whole: string]>
 };
 const REFUSED = ['Rejected', 'Operation rejected by server'] as const;
 
-const refusalOf = ({ reason }: SyncConflict) => (Object.hasOwn(REASONS, reason) && REASONS[reason]) || REFUSED;
+const refusalOf = ({ reason }: Pick<SyncConflict, 'reason'>) =>
+  (Object.hasOwn(REASONS, reason) && REASONS[reason]) || REFUSED;
+
+/** By the number on its paper, or the name, as far as the device gave it one. */
+function nameOf({ entity_type: kind, op_id, original_payload }: SyncConflict): TrustedMarkup {
+  const { notes, name } = fieldsOf(original_payload);
+  const known = receiptNumberIn(notes) ?? (typeof name === 'string' ? name : `#${op_id}`);
+  return safeHtml(html`${inMarkup(kind)} ${ownText(known)}`);
+}
 
 export const listMarkup = () =>
   html`${safeHtml(pageHead({ title: 'Sync Conflicts', about: 'Resolve conflicts between device and server' }))}
@@ -40,7 +51,7 @@ export function drawConflicts(
   const kinds = new Set(rows.map(({ entity_type }) => entity_type));
   const ofKind = (kind: string) => rows.filter(({ entity_type }) => entity_type === kind);
   const counts = Object.entries(by_reason).map(
-    ([reason, count]) => html`<span class="badge" data-no-i18n>${reason}: ${count}</span> `,
+    ([reason, count]) => html`<span class="badge">${inMarkup(refusalOf({ reason })[0])}: ${count}</span> `,
   );
   host.innerHTML = html`<section class="card">
       <h2>${inMarkup(['Unresolved Conflicts: {count}', { count: rows.length }])}</h2>
@@ -51,43 +62,44 @@ export function drawConflicts(
 
 const groupMarkup = (kind: string, rows: readonly SyncConflict[], now: number) =>
   html`<section class="card">
-    <h2 data-no-i18n>${kind} (${rows.length})</h2>
+    <h2>${inMarkup(kind)} (${rows.length})</h2>
     ${safeHtml(rows.map((conflict) => rowMarkup(conflict, now)).join(''))}
   </section>`;
 
 function rowMarkup(conflict: SyncConflict, now: number): string {
-  const { id, entity_type, op_id, created_at, server_message, original_payload } = conflict;
+  const { id, created_at, server_message, original_payload } = conflict;
   return html`<button type="button" class="conflict" data-record="${id}" data-act="open">
-    <span><b data-no-i18n>${entity_type} #${op_id}</b> ${badge(refusalOf(conflict)[0])}
+    <span><b>${nameOf(conflict)}</b> ${badge(refusalOf(conflict)[0])}
       <small class="muted">${inMarkup(ageOf(created_at, now))}</small></span>
-    <span>${inMarkup('Server message:')} <bdi data-no-i18n>${preview(server_message || original_payload)}</bdi></span>
+    <span>${inMarkup('Server message:')} <bdi data-no-i18n>${server_message ? sayFilled(server_message) : preview(original_payload)}</bdi></span>
   </button>`;
 }
 
 export function detailMarkup(conflict: SyncConflict): string {
   const { entity_type, op_id, reason, created_at, original_payload, server_message } = conflict;
-  const head = pageHead({ title: 'Resolve Conflict', about: ownText(`${entity_type} #${op_id}`), hasBack: true });
+  const head = pageHead({ title: 'Resolve Conflict', about: nameOf(conflict), hasBack: true });
   const facts = factList([
-    ['Type:', entity_type],
+    ['Type:', inMarkup(entity_type)],
     ['Operation:', op_id],
     ['Reason:', inMarkup(refusalOf(conflict)[1])],
     ['Created:', fmt.moment(created_at)],
   ]);
-  const panel = (title: string, text: string) =>
-    html`<section class="card"><h2>${inMarkup(title)}</h2><pre class="request-text" data-no-i18n>${text}</pre></section>`;
+  // It has happened all the same: what drops it must not be the first thing that offers itself.
+  const isRefused = reason === 'rejected';
+  const text = (of: string) => html`<pre class="request-text" data-no-i18n>${of}</pre>`;
+  const message = server_message ? html`<p>${ownText(sayFilled(server_message))}</p>` : html`<p>${inMarkup('N/A')}</p>`;
   return html`${safeHtml(head)}
     <section class="card">
       ${safeHtml(facts)}
     </section>
-    <div class="grid2">
-      ${safeHtml(panel('Original Payload', indented(original_payload)) + panel('Server Message', server_message || say('N/A')))}
-    </div>
+    <section class="card"><h2>${inMarkup('Server Message')}</h2>${safeHtml(message)}</section>
     <div class="toolbar">${safeHtml(
-      actionButton('accepted', 'Accept Server', { icon: 'download', isMain: true }) +
+      (isRefused ? actionButton('retry', 'Retry', { icon: 'refresh', isMain: true }) : '') +
+        actionButton('accepted', 'Accept Server', { icon: 'download', isMain: !isRefused }) +
         actionButton('ignored', 'Ignore', { icon: 'x' }) +
-        (reason === 'rejected' ? actionButton('retry', 'Retry', { icon: 'refresh' }) : '') +
         actionButton('back', 'Cancel'),
-    )}</div>`;
+    )}</div>
+    <details class="card"><summary>${inMarkup('Original Payload')}</summary>${safeHtml(text(indented(original_payload)))}</details>`;
 }
 
 /** The beginning of a text, or of a value as JSON. */

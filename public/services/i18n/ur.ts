@@ -5749,6 +5749,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Choose the sale date': 'فروخت کی تاریخ چنیں',
   'The invoice date requires one applicable standard tax rate': 'اس تاریخ کے لیے ٹیکس کی ایک ہی عام شرح ہونی چاہیے',
   'Quantity exceeds available stock': 'اتنا مال موجود نہیں',
+  'Quantity of {item}': '{item} کی مقدار',
   'Use an exact quantity with at most four decimal places': 'مقدار میں اعشاریہ کے بعد زیادہ سے زیادہ چار ہندسے لکھیں',
   'Enter a quantity above zero': 'صفر سے زیادہ مقدار لکھیں',
   'Discount exceeds the sale subtotal': 'رعایت بل سے زیادہ ہے',

@@ -1,5 +1,5 @@
 import type { UploadSummary } from '../../../packages/sync/wire.ts';
-import { type Phrase, say } from '../../core/phrases.ts';
+import { type Phrase, say, sayFilled } from '../../core/phrases.ts';
 import type { Clock, Platform } from '../../platform/platform.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { publish } from '../../shared/publish.ts';
@@ -95,7 +95,7 @@ const MANY = '{count} records were refused by the server: {reason} They stay und
 
 /** The sentence for what had been called saved; `number` and `reason` are those of the first. */
 export function refusedByServer(count: number, number?: string, reason?: string | null): Phrase {
-  const values = { number: number ?? say('A record'), count, reason: say(reason ?? '') };
+  const values = { number: number ?? say('A record'), count, reason: sayFilled(reason ?? '') };
   return [count === 1 ? ONE : MANY, values];
 }
 

@@ -1,4 +1,5 @@
 import { say } from '../../../core/phrases.ts';
+import { typedNumber } from '../../../services/exact-input.ts';
 import { type Credit, posMoney } from '../../../services/till/shell-pos-money.ts';
 import type { Quote } from '../../../services/values/shell-calc.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
@@ -25,6 +26,8 @@ export interface CounterBillFunctions {
   /** Puts one more unit on the bill. */
   addLine(code: string): void;
   chgLine(code: string, step: 1 | -1): void;
+  /** What is sold by weight: as much as was typed. Zero takes the item off the bill. */
+  typeLine(code: string, typed: string): void;
   /** What the next press of a quantity key changes. */
   lastChangedLine(): CounterLine | undefined;
   /** Why the bill can't get these lines; null when it can. */
@@ -155,6 +158,25 @@ export function installCounterBill(shell: Shell): CounterBillFunctions {
         if (wanted <= stock) return wanted;
         onlyInStock(stock);
         return stock;
+      });
+    },
+
+    typeLine(code, typed) {
+      const [item, line] = [shell.item(code), inCart(code)];
+      if (!item || !line) return;
+      let wanted: bigint;
+      try {
+        wanted = quantity(typedNumber(typed) || '0');
+      } catch {
+        shell.toast('Use an exact quantity with at most four decimal places');
+        return;
+      }
+      change(code, say(['Quantity of {item}', { item: item.n }]), () => {
+        if (wanted <= quantity(line.q)) return wanted;
+        const stock = signedQuantity(item.s);
+        if (wanted <= stock) return wanted;
+        onlyInStock(stock);
+        return undefined;
       });
     },
 

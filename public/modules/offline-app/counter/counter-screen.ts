@@ -30,7 +30,7 @@ const TYPING_PAUSE_MS = 80;
 const OTHER_TOTAL = 'The total is {total} now. Tell the customer, then complete the sale.';
 
 /** What marks a control, with its item, category, way to pay or amount. */
-const MARKS = ['data-add', 'data-inc', 'data-dec', 'data-pcat', 'data-pay', 'data-tender'] as const;
+const MARKS = ['data-add', 'data-inc', 'data-dec', 'data-quantity', 'data-pcat', 'data-pay', 'data-tender'] as const;
 
 export function installCounterScreen(shell: Shell): CounterScreenFunctions {
   const { $, $$, D, S, COUNTER_STATE: bill, callIfThere } = shell;
@@ -272,6 +272,13 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
   page?.addEventListener('keydown', toTheGoods, { capture: true });
   page?.addEventListener('input', ({ target }) => {
     if (target instanceof HTMLInputElement) TYPED[target.id]?.(target);
+  });
+  page?.addEventListener('change', ({ target }) => {
+    const code = target instanceof HTMLInputElement && target.dataset.quantity;
+    if (!code) return;
+    act(() => shell.typeLine(code, target.value));
+    // What was refused isn't on the bill.
+    target.value = shell.inCart(code)?.q ?? '';
   });
   $('#posCust')?.addEventListener('change', ({ target }) => {
     bill.cust = (target as HTMLSelectElement).value || null;

@@ -46,7 +46,7 @@ function billLine(
     <b class="num cart-row__total">${priced ? groupThousands(priced.subtotal) : NO_FIGURE}</b>
     <span class="stepper">
       <button type="button" data-dec="${c}" aria-label="${say(['Decrease quantity of {item}', { item: name }])}">−</button>
-      <output>${q}</output>
+      <input data-quantity="${c}" inputmode="decimal" autocomplete="off" data-no-voice value="${q}" aria-label="${say(['Quantity of {item}', { item: name }])}">
       <button type="button" data-inc="${c}" aria-label="${say(['Increase quantity of {item}', { item: name }])}">+</button>
     </span>
   </div>`;
