@@ -73,11 +73,13 @@ export const PAGE_WORDS: Readonly<Partial<Record<PageId, string>>> = {
   cashbook: 'money bank balance paisa naqdi نقدی پیسہ بینک cash in hand کیش',
   cashregisters:
     'bank account movement drawer short galla گلہ بینک اکاؤنٹ cash count cash short till short naqdi ginti paise kam galla kam نقدی کی گنتی پیسے کم گلہ کم کیش کم کیش کی گنتی',
-  recon: 'match bank statement cash short milan بینک ملان cash count paise kam پیسے کم cheque چیک',
+  recon: 'reconcile match bank statement cash short milan بینک ملان cash count paise kam پیسے کم cheque چیک',
   coa: 'account heads khatay کھاتوں کی فہرست',
   accountsregister: 'account heads edit khatay کھاتے',
-  journal: 'entry voucher indraj اندراج loan qarz owner drawings withdraw capital قرض سرمایہ',
-  journalvoucher: 'general journal entry indraj اندراج loan qarz drawings capital قرض سرمایہ',
+  journal:
+    'accrual accrued adjustment prepaid entry voucher indraj اندراج loan qarz owner drawings withdraw capital قرض سرمایہ',
+  journalvoucher:
+    'accrual accrued adjustment prepaid general journal entry indraj اندراج loan qarz drawings capital قرض سرمایہ',
   ledger: 'account statement khata کھاتہ لیجر',
   expenses:
     'bill spent rent electricity costs kharcha kiraya bijli خرچہ کرایہ بجلی petrol fuel phone gas chai dukan ka kiraya پیٹرول گیس چائے دکان کا کرایہ',
@@ -104,7 +106,7 @@ export const PAGE_WORDS: Readonly<Partial<Record<PageId, string>>> = {
   controls: 'close month period discount limit mahina band مہینہ بند رعایت',
   integrations: 'api webhook connect',
   capabilities:
-    'salary payroll production tankhwah تنخواہ restaurant pharmacy workshop rental trade features business type karobar کاروبار rent wages کرایہ',
+    'salary payroll depreciation assets equipment machine مشین اثاثے گھسائی production tankhwah تنخواہ restaurant pharmacy workshop rental trade features business type karobar کاروبار rent wages کرایہ',
 };
 
 /** What people type around the thing that they look for. */

@@ -44,7 +44,15 @@ test('ten things are sold without a mouse, and a held bill outlives the page', a
   await keyboard.press('ArrowUp');
   await keyboard.press('ArrowUp');
   await keyboard.press('ArrowDown');
-  expect(await lines.locator('output').allTextContents()).toEqual(['1', '1', '1', '1', '2']);
+  const quantity = lines.locator('input');
+  const quantities = () => quantity.evaluateAll((fields) => fields.map((field) => (field as HTMLInputElement).value));
+  expect(await quantities()).toEqual(['1', '1', '1', '1', '2']);
+  // By weight.
+  for (const typed of ['0.750', '2']) {
+    await quantity.last().fill(typed);
+    await keyboard.press('Tab');
+    expect((await quantities()).at(-1)).toBe(String(Number(typed)));
+  }
 
   await till.locator('#posHoldBtn').focus();
   await keyboard.press('Enter');
