@@ -164,8 +164,14 @@ export function canonicalReads(
     );
   }
 
-  function ask<Name extends keyof EngineReads>(name: Name, ...question: Question<EngineReads[Name]>) {
-    const { db } = canonicalBook();
+  const ask = <Name extends keyof EngineReads>(name: Name, ...question: Question<EngineReads[Name]>) =>
+    askIn(canonicalBook().db, name, ...question);
+
+  function askIn<Name extends keyof EngineReads>(
+    db: SqliteLike,
+    name: Name,
+    ...question: Question<EngineReads[Name]>
+  ): ReturnType<EngineReads[Name]> {
     const read = engine?.[name];
     if (read) return Reflect.apply(read, undefined, [db, ...question]) as ReturnType<EngineReads[Name]>;
     throw new CodedError('NO_CANONICAL_READ', `The canonical read ${name} is not available in this build`);
@@ -176,16 +182,27 @@ export function canonicalReads(
   const known = new WeakMap<SqliteLike, { changes: SqlValue | undefined; answers: Map<string, unknown> }>();
 
   /** What adds up the whole book does so once, until a row of it changes. Nobody writes into such an answer. */
-  function remembered<Answer>(question: string, read: () => Answer): Answer {
-    const { db } = canonicalBook();
+  function remembered<Answer>(db: SqliteLike, question: string, read: () => Answer): Answer {
     const changes = db.get('SELECT total_changes() AS changes')?.changes;
-    let of = known.get(db);
-    if (!of || of.changes !== changes) {
-      of = { changes, answers: new Map() };
-      known.set(db, of);
+    let last = known.get(db);
+    if (!last || last.changes !== changes) {
+      last = { changes, answers: new Map() };
+      known.set(db, last);
     }
-    if (!of.answers.has(question)) of.answers.set(question, read());
-    return of.answers.get(question) as Answer;
+    const { answers } = last;
+    if (!answers.has(question)) answers.set(question, read());
+    return answers.get(question) as Answer;
+  }
+
+  /** As `ask`: several pages want the same sums. */
+  function askOnce<Name extends keyof EngineReads>(name: Name, ...question: Question<EngineReads[Name]>) {
+    const { db } = canonicalBook();
+    const answer =
+      <Answer>(read: (sql: string, params?: readonly SqlValue[]) => Answer) =>
+      (sql: string, params: readonly SqlValue[] = []) =>
+        remembered(db, [sql, ...params].join('\n'), () => read(sql, params));
+    const { all, get } = db;
+    return askIn({ ...db, all: answer(all.bind(db)), get: answer(get.bind(db)) }, name, ...question);
   }
 
   return {
@@ -198,9 +215,9 @@ export function canonicalReads(
     },
     available: () => openBook() !== undefined && NEEDED.every((name) => typeof engine?.[name] === 'function'),
 
-    accountBalance: (accountId) => ask('localAccountBalance', accountId),
-    accountBalanceByCode: (code, options = {}) => ask('localAccountBalanceByCode', code, options),
-    accountBalances: () => structuredClone(remembered('balances', () => ask('localAccountBalances'))),
+    accountBalance: (accountId) => askOnce('localAccountBalance', accountId),
+    accountBalanceByCode: (code, options = {}) => askOnce('localAccountBalanceByCode', code, options),
+    accountBalances: () => askOnce('localAccountBalances'),
     accountLedger: (accountId) => ask('localAccountLedger', accountId),
     accountLedgerByCode: (code) => ask('localAccountLedgerByCode', code),
     accountPostings: (code) => ask('localAccountPostings', code),
@@ -212,11 +229,8 @@ export function canonicalReads(
     partyBalance: (partyId) => ask('localPartyBalance', partyId),
     partyAging: (partyId, isCustomer, asOf) => ask('localPartyAging', partyId, isCustomer, asOf, currency()),
     agingOfParties: (isCustomer, asOf, parties) => ask('localAgingOfParties', isCustomer, asOf, currency(), parties),
-    trialBalance: () => ask('localTrialBalance'),
-    financialReport: (range) =>
-      structuredClone(
-        remembered(JSON.stringify([currency(), range]), () => ask('localFinancialReport', currency(), range)),
-      ),
+    trialBalance: () => askOnce('localTrialBalance'),
+    financialReport: (range) => askOnce('localFinancialReport', currency(), range),
     partyPositions(code) {
       const { db, identity } = canonicalBook();
       return db.all(POSITIONS, [identity.tenantId, code]).map(({ net }) => safeAmount(net));
@@ -238,7 +252,7 @@ export function canonicalReads(
     },
     goodsSold() {
       const { db, identity } = canonicalBook();
-      return remembered('goods', () => goodsSold(db, identity.tenantId));
+      return remembered(db, 'goods sold', () => goodsSold(db, identity.tenantId));
     },
     goodsReceived(purchaseId) {
       const { db, identity } = canonicalBook();

@@ -78,9 +78,9 @@ async function refresh(needs: CounterStockNeeds): Promise<number> {
   const read = needs.stockReadContext();
   if (!S.online || !uploader?.isAuthenticated() || !read || pendingCount() !== 0) return 0;
 
-  const before = new Map(D.items.map((item) => [item, item.s]));
-  const byId = onlyOnes(D.items, ({ uid }) => uid);
-  const byCode = onlyOnes(D.items, ({ c }) => c);
+  // Only looked through once the answer is there: meanwhile the page can be drawn.
+  const items = [...D.items];
+  const quantities = items.map(({ s }) => s);
   const location = tillLocation();
   const rows: unknown = await uploader.get(
     `/products?fields=stock${location ? `&location=${encodeURIComponent(location)}` : ''}`,
@@ -89,6 +89,9 @@ async function refresh(needs: CounterStockNeeds): Promise<number> {
   if (!needs.stockReadIsCurrent(read) || tillLocation() !== location) return 0;
   needs.COUNTER_STOCK_STATE.counterStockPlace = location;
 
+  const before = new Map(items.map((item, at) => [item, quantities[at]]));
+  const byId = onlyOnes(items, ({ uid }) => uid);
+  const byCode = onlyOnes(items, ({ c }) => c);
   let changed = 0;
   for (const row of rows) {
     if (!isRecord(row) || typeof row.id !== 'string' || !row.id) continue;

@@ -24,9 +24,36 @@ const NAME = 'long-choice';
 /** Markup of the field that searches the choices of the `<select>` below it, with all of them. */
 export function narrowingField(selectId: string, name = 'Search…', choices?: readonly SearchedChoice[]): string {
   const all =
-    choices &&
-    html`<long-choice hidden data-for="${selectId}" data-choices="${JSON.stringify(choices)}"></long-choice>`;
+    choices && html`<long-choice hidden data-for="${selectId}" data-choices="${nameOf(choices)}"></long-choice>`;
   return html`<input type="search" data-narrows="${selectId}" autocomplete="off" dir="auto" placeholder="Search…" data-i18n-placeholder="Search…" aria-label="${name}">${safeHtml(all ?? '')}`;
+}
+
+/**
+ * The lists that markup names: written out, one of thousands would take most of the time that a form takes to open. The name says
+ * what is in it, so that the markup of the same choices is the same.
+ */
+const named = new Map<string, readonly SearchedChoice[]>();
+const MOST_NAMED = 200;
+
+function nameOf(choices: readonly SearchedChoice[]): string {
+  let [one, other] = [choices.length, 0x811c9dc5];
+  const add = (code: number) => {
+    one = Math.imul(one ^ code, 0x9e3779b1);
+    other = Math.imul(other ^ code, 0x01000193) + (one >>> 15);
+  };
+  for (const choice of choices) {
+    for (const text of choice) {
+      for (let at = 0; at < (text?.length ?? 0); at += 1) add(text?.charCodeAt(at) ?? 0);
+      add(-1);
+    }
+    add(-2);
+  }
+  const name = [choices.length, one >>> 0, other >>> 0].join('-');
+  named.delete(name);
+  named.set(name, choices);
+  const [oldest = name] = named.keys();
+  if (named.size > MOST_NAMED) named.delete(oldest);
+  return name;
 }
 
 /** Those that the `<select>` is drawn with. */
@@ -78,9 +105,10 @@ export function installNarrowChoices(): void {
   /** Brings the choices from the markup to their list as soon as both stand on the page. */
   class LongChoice extends HTMLElement {
     connectedCallback(): void {
-      const { for: id = '', choices = '[]' } = this.dataset;
+      const { for: id = '', choices: name = '' } = this.dataset;
       const select = document.getElementById(id);
-      if (select instanceof HTMLSelectElement) offerChoices(select, JSON.parse(choices));
+      const choices = named.get(name);
+      if (choices && select instanceof HTMLSelectElement) offerChoices(select, choices);
     }
   }
   if (!customElements.get(NAME)) customElements.define(NAME, LongChoice);

@@ -112,10 +112,12 @@ export function createShellNavigation({ page: events, timers, phone }: Platform)
 
     const motion = globalThis.ZarlenMobileMotion;
     motion?.cancel();
+    // For the same reason the old page goes to its beginning, not the new one.
+    if (top === 0 && before > 0) main.scrollTop = 0;
     for (const other of $$('.page')) other.classList.toggle('on', other === page);
     for (const entry of $$('#side .nav')) entry.classList.toggle('on', entry.dataset.go === id);
     markSection(needs, sectionOf(needs, id));
-    if (top > 0 || before > 0) main.scrollTop = top;
+    if (top > 0) main.scrollTop = top;
     if (!wasOn) {
       const tabs = $$('.bn').map(({ dataset }) => `p-${dataset.go}`);
       const isTab = tabs.includes(page.id) && previous !== null && tabs.includes(previous.id);

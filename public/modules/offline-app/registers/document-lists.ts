@@ -236,13 +236,24 @@ const modeOf = ({ mode = '' }: Row) => (mode ? mode.charAt(0).toUpperCase() + mo
 
 /** By day, and within it by number; what waits to be sent is the newest of all. */
 const latestFirst = (rows: readonly Row[]): Row[] =>
-  [...rows].sort(
-    (one, other) =>
-      compare(other.dt, one.dt) ||
-      Number(isUnsent(other)) - Number(isUnsent(one)) ||
-      numberOf(other) - numberOf(one) ||
-      compare(other.uid, one.uid),
-  );
+  rows
+    // Of tens of thousands, each number is read once.
+    .map((row) => ({ row, day: row.dt, isUnsent: Number(isUnsent(row)), number: numberOf(String(row.no)) }))
+    .sort(
+      (one, other) =>
+        compare(other.day, one.day) ||
+        other.isUnsent - one.isUnsent ||
+        other.number - one.number ||
+        compare(other.row.uid, one.row.uid),
+    )
+    .map(({ row }) => row);
 
-const numberOf = ({ no }: Row) => Number(/\d+$/.exec(no)?.[0] ?? 0);
+/** That of the digits at its end. */
+function numberOf(text: string): number {
+  let start = text.length;
+  while (start > 0 && isDigit(text.charCodeAt(start - 1))) start -= 1;
+  return Number(text.slice(start));
+}
+
+const isDigit = (code: number) => code >= 48 && code <= 57;
 const compare = (one = '', other = '') => (one < other ? -1 : Number(one > other));
