@@ -1,7 +1,7 @@
 import type { Page } from '../../components/page.ts';
-import { inMarkup } from '../../core/phrases.ts';
+import { inMarkup, say } from '../../core/phrases.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
-import { html, safeHtml, ui } from '../../core.ts';
+import { fmt, html, safeHtml, ui } from '../../core.ts';
 import { amountMinor, summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
@@ -60,7 +60,13 @@ export function openSalaryPayment(
       title: 'Confirm salary payment',
       message: [
         'Record {currency} {amount} actually paid from {source} on {date} against {run}? This settles net pay and does not expense wages again or initiate a bank transfer.',
-        { currency, amount: paid, source: String(body.from_account), date: String(body.payment_date), run: run.run_no },
+        {
+          currency,
+          amount: fmt.amount(paid, currency),
+          source: say(String(body.from_account)),
+          date: String(body.payment_date),
+          run: run.run_no,
+        },
       ],
       confirmText: 'Confirm salary payment',
     }),

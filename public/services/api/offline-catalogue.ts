@@ -55,8 +55,8 @@ function stepFor({ path, method }: Call, answer: unknown): (() => Promise<unknow
   if (method === 'POST' && /^\/modules(?:\/|$)/.test(route)) return () => book.refreshStockPolicy();
 
   const cache = method === 'GET' ? CATALOGUES[route] : undefined;
-  // A filtered list of services would take the others out of the catalogue.
-  const isPart = route === '/services' && path.includes('?');
+  // A filtered list of services would take the others out of the catalogue, and some ask only for a few fields.
+  const isPart = /[?&]fields=/.test(path) || (route === '/services' && path.includes('?'));
   if (!cache || isPart || !Array.isArray(answer)) return undefined;
   return async () => {
     book[cache](answer);
