@@ -1,5 +1,5 @@
 import type { Platform } from '../platform/platform.ts';
-import type { ImageStore } from './image-store.ts';
+import { type ImageStore, WORTH_RENEWING } from './image-store.ts';
 import type { TrackedDatabase } from './tracked-database.ts';
 
 interface Renewed {
@@ -12,8 +12,6 @@ interface Renewed {
 const LOOK_EVERY_MS = 5_000;
 /** Nobody has touched the device for so long. */
 const QUIET_MS = 20_000;
-/** Each round stores nearly the whole image anew, and what waits beside it makes the next start longer. */
-const WORTH_A_ROUND = 1 / 8;
 /** In a shop that is never quiet the changes grow only so far: then a part is stored now and then between two sales. */
 const PRESSING = 1 / 2;
 const BETWEEN_SALES_MS = 1_000;
@@ -47,7 +45,7 @@ export function renewWhileQuiet(
   }
 
   function look(): void {
-    if (working || clock.elapsed() < notBefore || store.burden() < WORTH_A_ROUND || !isTime()) return;
+    if (working || clock.elapsed() < notBefore || store.burden() < WORTH_RENEWING || !isTime()) return;
     working = round()
       .catch((error) => {
         notBefore = clock.elapsed() + AFTER_FAILURE_MS;

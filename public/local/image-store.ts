@@ -58,6 +58,8 @@ export interface StoredImage {
   readonly firstChange: number;
 }
 
+/** Each round of renewing stores nearly the whole image anew. */
+export const WORTH_RENEWING = 1 / 8;
 /** To find and open one more record takes as long as to read so much. */
 const SIZE_OF_READING = 32 * 1024;
 /** Nobody waits for one of this size. */
@@ -105,8 +107,10 @@ export class StoredBook {
 
   get burden(): number {
     if (!this.#image) return 0;
-    const { size, first, next, changesSize } = this.#image;
-    return (changesSize + (next - first) * SIZE_OF_READING) / Math.max(size, SMALL_IMAGE);
+    const { isOld, size, first, next, changesSize } = this.#image;
+    const burden = (changesSize + (next - first) * SIZE_OF_READING) / Math.max(size, SMALL_IMAGE);
+    // Its changes are larger, too.
+    return isOld ? Math.max(burden, WORTH_RENEWING) : burden;
   }
 
   found({ id, isOld, size, changes, firstChange: first }: StoredImage): void {
