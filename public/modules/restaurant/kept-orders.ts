@@ -18,10 +18,12 @@ import {
   retryOfflineOrder,
   storageMode,
 } from '../../services/restaurant-offline-orders.ts';
+import { fieldsOf, isIdentityText } from '../../services/values/answer-reading.ts';
 import { listen, type ReplayCounts } from '../../shared/events.ts';
 import { isHostedAccess } from '../../shared/offline-access.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { isOrderStatus, KITCHEN_STEPS, nextStatuses, type OrderStatus } from '../../shared/restaurant-orders.ts';
+import { openCashierSession } from '../pos/cashier-session.ts';
 import { NOT_HERE, openNewKeptOrder } from './kept-order-form.ts';
 import { openKeptPayment } from './kept-payment.ts';
 import { seatOf, stateBadge } from './rows.ts';
@@ -136,8 +138,13 @@ export function mountKeptOrders(
     upload: () => upload(),
     dismiss: forOrder(forgetOfflineOrder),
     retry: forOrder(async (order) => {
-      await retryOfflineOrder(order);
-      await upload();
+      const sendAgain = async () => {
+        await retryOfflineOrder(order);
+        await upload();
+      };
+      // A payment waits for the till into which it goes.
+      const isTillOpen = !order.settle || isIdentityText(fieldsOf(await page.get('/cashier-sessions/current')).id);
+      await (isTillOpen ? sendAgain() : openCashierSession(page.dialog(), sendAgain));
     }),
     'give-up': forOrder(async (order) => (await confirmGivingUp(page, order)) && forgetOfflineOrder(order)),
     pay: forOrder((order) => openKeptPayment(page, order, saved)),
