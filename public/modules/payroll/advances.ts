@@ -4,7 +4,7 @@ import { recordTable } from '../../components/record-table.ts';
 import { openRegister, type Register, unavailable } from '../../components/register.ts';
 import { badge } from '../../core/badge.ts';
 import { part } from '../../core/part.ts';
-import { inMarkup } from '../../core/phrases.ts';
+import { inMarkup, say } from '../../core/phrases.ts';
 import { checked } from '../../core/wrong-field.ts';
 import { html, safeHtml } from '../../core.ts';
 import { amountMinor, summaryCurrency } from '../../services/financial-summary.ts';
@@ -60,7 +60,7 @@ export function openAdvances(page: Page, host: HTMLElement): Register {
 
 const TABLE = recordTable<Advance>('Outstanding advances', [
   { title: 'Employee', cell: ({ employee_name }) => employee_name },
-  { title: 'Advanced', cell: ({ principal_minor }) => money(principal_minor), isFigure: true },
+  { title: 'Advance paid', cell: ({ principal_minor }) => money(principal_minor), isFigure: true },
   { title: 'Outstanding', cell: ({ outstanding_minor }) => money(outstanding_minor), isFigure: true },
   { title: 'Per run', cell: ({ installment_minor }) => money(installment_minor), isFigure: true },
   { title: 'Status', cell: ({ status }) => badge(String(status ?? '—')) },
@@ -123,7 +123,7 @@ export async function disburse(
       message: [
         'Advance {currency} {amount} to {name} from {source} on {date}, recovering {installment} per run? This is an employee receivable, not salary expense.',
         {
-          ...{ currency, amount, source: String(body.from_account), date: String(body.advance_date) },
+          ...{ currency, amount, source: say(String(body.from_account)), date: String(body.advance_date) },
           name: employees.find(({ id }) => id === body.employee_id)?.name ?? '',
           installment: money(body.installment_minor),
         },
@@ -187,7 +187,7 @@ export function remit(page: Page, changed: () => unknown, draft: Draft = {}, dia
       title: 'Confirm payroll tax remittance',
       message: [
         '{currency} {amount} from {source} on {date}. Confirm actual payment against employee withholding; no wages or bank transfer are created.',
-        { currency, amount, source: String(body.from_account), date: String(body.payment_date) },
+        { currency, amount, source: say(String(body.from_account)), date: String(body.payment_date) },
       ],
       confirmText: 'Record remittance',
     }),

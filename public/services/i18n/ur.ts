@@ -3000,8 +3000,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Turn it on to record employees, run payroll and post wages to the ledger.':
     'ملازم لکھنے، تنخواہ بنانے اور کھاتے میں درج کرنے کے لیے اسے کھولیں۔',
   'Enable Payroll': 'تنخواہیں کھولیں',
+  onwards: 'سے آگے',
+  'Advance paid': 'پیشگی دی',
   Employees: 'ملازم',
-  active: 'کام کر رہے ہیں',
+  active: 'چالو',
   'Gross Payroll': 'کل تنخواہ',
   'this month': 'اس مہینے',
   Deductions: 'کٹوتیاں',
