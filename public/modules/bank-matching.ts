@@ -209,6 +209,9 @@ export async function mountBankMatching(
       tell(status, 'Saved');
       await onChange?.();
       if (isCurrent()) await refreshEvidence();
+      // The reason stays for the next line. Nothing of it is unsaved.
+      const screen = page.root.closest('#zarlenRoot .page');
+      if (screen) globalThis.ZarlenDismissal?.markClean(screen);
     } catch (error) {
       if (!isCurrent()) return;
       const reason = say(reasonOf(error));

@@ -6884,7 +6884,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'A synced customer is required': 'پہلے گاہک کا سنک ہونا ضروری ہے',
   '{count} customers · balances feed the Debtors ledger': '{count} گاہک · بقایا گاہکوں کے کھاتے میں جاتا ہے',
   '{count} suppliers · balances feed the Creditors ledger': '{count} سپلائر · بقایا سپلائروں کے کھاتے میں جاتا ہے',
-  Outstanding: 'لینا ہے',
+  Outstanding: 'باقی',
   Payable: 'دینا ہے',
   'Supplier advance': 'سپلائر کے پاس پیشگی',
   'Select a customer before creating a sale': 'فروخت سے پہلے گاہک چنیں',
