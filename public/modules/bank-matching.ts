@@ -210,7 +210,7 @@ export async function mountBankMatching(
       await onChange?.();
       if (isCurrent()) await refreshEvidence();
       // The reason stays for the next line. Nothing of it is unsaved.
-      const screen = page.root.closest('#zarlenRoot .page');
+      const screen = panel.closest('#zarlenRoot .page');
       if (screen) globalThis.ZarlenDismissal?.markClean(screen);
     } catch (error) {
       if (!isCurrent()) return;

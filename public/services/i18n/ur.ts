@@ -8280,7 +8280,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'ہر مہینہ حساب پورا ہونے پر بند کریں؛ سال آخری مہینے کے بعد بند ہوتا ہے۔ بند مہینے میں نیا اندراج نہیں ہوتا؛ اس کی درستی موجودہ مہینے میں ہوتی ہے۔',
   'Loading periods…': 'مدتیں کھل رہی ہیں…',
   'Every opening balance — stock, customers, suppliers, cash — is balanced by Opening Balance Equity. Once your openings are complete, move it to Owner Capital. This posts one journal entry, which the Journal screen can reverse.':
-    'ہر ابتدائی بقایا — مال، گاہک، سپلائر، نقد — کے سامنے Opening Balance Equity کھڑا ہوتا ہے۔ ابتدائی بقایا پورے ہو جائیں تو اسے مالک کے سرمائے میں ڈال دیں۔ اس سے ایک جرنل اندراج ہوتا ہے، جو جرنل سے واپس ہو سکتا ہے۔',
+    'ہر ابتدائی بقایا — مال، گاہک، سپلائر، نقد — کے سامنے ابتدائی بقایا کا سرمایہ کھڑا ہوتا ہے۔ ابتدائی بقایا پورے ہو جائیں تو اسے مالک کے سرمائے میں ڈال دیں۔ اس سے ایک جرنل اندراج ہوتا ہے، جو جرنل سے واپس ہو سکتا ہے۔',
   'Loading opening balances…': 'ابتدائی بقایا کھل رہے ہیں…',
   'FIFO (first in, first out)': 'FIFO (جو پہلے آیا وہ پہلے گیا)',
   'Weighted average cost': 'اوسط لاگت',
@@ -8310,17 +8310,17 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'No financial year yet.': 'ابھی کوئی مالی سال نہیں۔',
   'Add the months of {year}': '{year} کے مہینے شامل کریں',
   'Opening balances could not be loaded:': 'ابتدائی بقایا نہیں کھلے:',
-  'Opening Balance Equity is zero. Nothing to move.': 'Opening Balance Equity صفر ہے۔ منتقل کرنے کو کچھ نہیں۔',
+  'Opening Balance Equity is zero. Nothing to move.': 'ابتدائی بقایا کا سرمایہ صفر ہے۔ منتقل کرنے کو کچھ نہیں۔',
   'Move to Owner Capital': 'مالک کے سرمائے میں ڈالیں',
   'This chart has no 3000 Owner Capital account.': 'کھاتوں میں 3000 مالک کا سرمایہ نہیں ہے۔',
-  'Opening Balance Equity (3900):': 'Opening Balance Equity (3900):',
+  'Opening Balance Equity (3900):': 'ابتدائی بقایا کا سرمایہ (3900):',
   'The move was not confirmed. Press again to ask for the same one.':
     'منتقلی کی تصدیق نہیں ہوئی۔ دوبارہ دبائیں تو وہی منتقلی پوچھی جائے گی۔',
-  'Move Opening Balance Equity to Owner Capital?': 'Opening Balance Equity مالک کے سرمائے میں ڈالیں؟',
+  'Move Opening Balance Equity to Owner Capital?': 'ابتدائی بقایا کا سرمایہ مالک کے سرمائے میں ڈالیں؟',
   'One journal entry clears 3900 into 3000 for the exact balance, dated today. Total equity does not change.':
     'آج کی تاریخ کا ایک جرنل اندراج پوری رقم 3900 سے 3000 میں لے جاتا ہے۔ کل سرمایہ نہیں بدلتا۔',
   Move: 'منتقل کریں',
-  'Opening Balance Equity moved to Owner Capital': 'Opening Balance Equity مالک کے سرمائے میں چلا گیا',
+  'Opening Balance Equity moved to Owner Capital': 'ابتدائی بقایا کا سرمایہ مالک کے سرمائے میں چلا گیا',
 
   // Where staff begin
   'Books on this device · {currency} · {from} → {to}': 'اس موبائل کا کھاتہ · {currency} · {from} تا {to}',
