@@ -19,7 +19,7 @@ export const PAGE_WORDS: Readonly<Partial<Record<PageId, string>>> = {
   taxcash: 'gst sales tax vat return nakad ٹیکس نقد tax return fbr mehsool ٹیکس ریٹرن محصول سیلز ٹیکس',
   agingreports: 'overdue old debts purana udhaar پرانا ادھار',
   detailedreports:
-    'sales by product item profit kis cheez par munafa آئٹم کی فروخت best selling top products sabse zyada bikne wali cheez سب سے زیادہ بکنے والی چیز زیادہ بکنے والا',
+    'sales by product item profit kis cheez par munafa آئٹم کی فروخت best selling top products sabse zyada bikne wali cheez سب سے زیادہ بکنے والی چیز زیادہ بکنے والا dish earns most ڈش سب سے زیادہ کماتی کمائی kaun si dish sabse zyada kamati',
   boardpack: 'monthly report mahana report ماہانہ رپورٹ',
   'workspace-voice': 'speak bolein بولیں آواز',
   'workspace-ai': 'ask question poochein پوچھیں',
@@ -35,7 +35,7 @@ export const PAGE_WORDS: Readonly<Partial<Record<PageId, string>>> = {
   parties: 'credit balance udhaar khata ادھار کھاتہ who owes me کس سے لینا ہے',
   debtors: 'who owes me receivable lena hai udhaar لینا ہے ادھار kis se paise lene hain کس سے پیسے لینے ہیں',
   collections:
-    'unpaid bills overdue not paid due wasooli baqaya udhaar وصولی بقایا ادھار who owes me paise lene hain پیسے لینے ہیں',
+    'unpaid bills overdue not paid due paid for meals on account wasooli baqaya udhaar وصولی بقایا ادھار who owes me paise lene hain پیسے لینے ہیں کھانے کے پیسے نہیں دیے دئیے',
   returns: 'approve approval manzoori منظوری refund credit note wapsi واپسی exchange money back maal wapas مال واپس',
   restauranttables: 'dine seats mez میز',
   restaurantmenu: 'food dishes khana کھانا مینو',
@@ -53,12 +53,12 @@ export const PAGE_WORDS: Readonly<Partial<Record<PageId, string>>> = {
   purchases: 'buy order stock kharidari خریداری',
   billsserver: 'service bill expense bill سپلائر بل',
   suppliers:
-    'vendor dealer سپلائر who do i owe dena hai paise dene hain دینا ہے پیسے دینے ہیں add new supplier pay naya نیا',
-  creditors: 'i owe payable dena hai دینا ہے who do i owe paise dene hain پیسے دینے ہیں',
+    'vendor dealer سپلائر who do i owe who do we owe dena hai paise dene hain دینا ہے پیسے دینے ہیں add new supplier pay naya نیا',
+  creditors: 'i owe payable dena hai دینا ہے who do i owe who do we owe paise dene hain پیسے دینے ہیں',
   payables: 'pay supplier owe dena hai adaigi دینا ہے ادائیگی',
   payments: 'receipt paid received adaigi ادائیگی رسید cheque advance چیک ایڈوانس',
   stock:
-    'goods products prices inventory maal مال اسٹاک maal kitna bacha stock kitna hai item rate کتنا مال بچا add new item change price naya maal نیا مال',
+    'goods products prices inventory stock left how much left maal مال اسٹاک maal kitna bacha stock kitna hai item rate کتنا مال بچا add new item change price naya maal نیا مال',
   inventoryregister:
     'goods price list import categories maal qeemat مال قیمت stock products barcode اسٹاک add new item change price naya maal نیا مال',
   grn: 'delivery came in maal aya مال آیا',
@@ -66,7 +66,7 @@ export const PAGE_WORDS: Readonly<Partial<Record<PageId, string>>> = {
   lowstock: 'running out short khatam kam maal کم مال ختم',
   reorder: 'order again dobara order دوبارہ آرڈر',
   stockadj:
-    'count damage loss stock take ginti گنتی نقصان expired goods write off waste wastage broken stolen theft kharab zaya miad guzra maal toota chori stock ginti ضائع خراب ٹوٹا چوری میعاد ختم اسٹاک کی گنتی مال کی گنتی',
+    'count damage loss stock take ginti گنتی نقصان expired goods write off waste wastage throw away thrown phenka پھینکا پھینک broken stolen theft kharab zaya miad guzra maal toota chori stock ginti ضائع خراب ٹوٹا چوری میعاد ختم اسٹاک کی گنتی مال کی گنتی',
   transfers: 'warehouse branch godown move گودام منتقلی',
   mfg: 'production recipe factory karkhana کارخانہ پیداوار bom bill of materials scrap order nuskha',
   wip: 'production in process zer e tayyari زیر تیاری',
@@ -87,10 +87,10 @@ export const PAGE_WORDS: Readonly<Partial<Record<PageId, string>>> = {
   recurring: 'schedule repeat بار بار',
   budgets: 'spending limit بجٹ',
   assets: 'equipment machine depreciation مشین اثاثے',
-  assetsregister: 'equipment machine depreciation مشین اثاثے',
+  assetsregister: 'equipment machine depreciation oven مشین اثاثے گھسائی',
   payroll: 'salary wages staff tankhwah تنخواہ ملازم pay staff advance mulazim مزدوری ایڈوانس',
   payrollops:
-    'salary wages pay overtime attendance leave advance raise payslip tankhwah hazri تنخواہ حاضری اوور ٹائم staff mazdoori مزدوری ملازم',
+    'salary پیشگی wages pay overtime attendance leave advance raise payslip tankhwah hazri تنخواہ حاضری اوور ٹائم staff mazdoori مزدوری ملازم',
   consolidation: 'group companies گروپ',
   pharmacylots: 'medicine batch dawai دوائی بیچ',
   pharmacyexpiry: 'medicine expired dawai miad میعاد دوائی expiry date میعاد ختم',
@@ -106,16 +106,16 @@ export const PAGE_WORDS: Readonly<Partial<Record<PageId, string>>> = {
   controls: 'close month period discount limit mahina band مہینہ بند رعایت',
   integrations: 'api webhook connect',
   capabilities:
-    'salary payroll depreciation assets equipment machine مشین اثاثے گھسائی production tankhwah تنخواہ restaurant pharmacy workshop rental trade features business type karobar کاروبار rent wages کرایہ',
+    'salary payroll depreciation assets equipment recipe nuskha نسخہ ترکیب machine مشین اثاثے گھسائی production tankhwah تنخواہ restaurant pharmacy workshop rental trade features business type karobar کاروبار rent wages کرایہ',
 };
 
 /** What people type around the thing that they look for. */
 const AROUND = new Set(
   (
     'a an and are all can do does did for from get has have how i in is it me much many my of on see show the this to was ' +
-    'we what where which who today month year ' +
+    'we what where which who his her their t hasn today month year ' +
     'aaj batao dikhao hai hain hua hui is ka kahan karna kaun ki kis kitna kitni kitne ko kya mahine maine meri mera mujhe ne ' +
-    'آج اس بتاؤ دکھاؤ سے کا کس کہاں کو کون کی کے کیا کرنا کتنا کتنی کتنے مجھے مہینے میرا میری میں نے ہوا ہوئی ہے ہیں'
+    'سی آج اس بتاؤ دکھاؤ سے کا کس کہاں کو کون کی کے کیا کرنا کتنا کتنی کتنے مجھے مہینے میرا میری میں نے ہوا ہوئی ہے ہیں'
   )
     .split(' ')
     .map(normalizeSearch),
