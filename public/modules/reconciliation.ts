@@ -153,6 +153,9 @@ export const reconciliationPage = definePage(async (page) => {
     pending = undefined;
     fetched = undefined;
     page.toast('Bank Reconciliation statement locked successfully!');
+    // What was typed for it is no draft any more.
+    const screen = root.closest('.page');
+    if (screen) globalThis.ZarlenDismissal?.markClean(screen);
     part(root, '#recSummaryBar').hidden = true;
     part(root, '#recEvidence').replaceChildren();
     area.innerHTML = lockedMarkup(bank, statement, record.statement_date);
