@@ -132,6 +132,7 @@ const WEAR =
   /(?<=^|\s)(?:(?:run|post|record|calculate|charge|book|enter) )?(?:the )?(?:monthly )?(?:depreciat\S*|ghis\S*|فرسودگی|ڈیپریسی\S*(?: ایشن)?)(?: (?:run|post|karo|kar|of|on|for|lagao|nikalo|expense))*/;
 
 function readWear({ original, text, today }: Sentence): Answer {
+  if (/\b(?:reversed?|undo|void|wapis)\b/.test(text)) return null;
   const { text: undated, month } = saidMonth(text, today);
   const left = new PhrasesLeft(undated);
   if (!left.take(WEAR)) return null;

@@ -102,8 +102,8 @@ function kindOf(text: string, interest: string | null): Kind | null {
   if (!verb && !isBack) return interest ? 'interest' : null;
   if (verb === 'spend') return interest ? 'interest' : null;
   const isTaken = verb === 'receive' || verb === 'take';
-  // "Bilal gave us a loan"
-  if (isOther) return isTaken || isBack ? null : 'borrow';
+  // "Bilal gave us a loan", while he who paid one may have paid back his own.
+  if (isOther) return isTaken || isBack || /\bpa(?:id|ys?)\b/.test(text) ? null : 'borrow';
   if (isTaken) return isBack || interest ? null : 'borrow';
   const isLent = !isBack && (/\b(?:gave|give|given|sent)\b/.test(text) || phrasesOf(clause, 'to').length > 0);
   return isLent && !/\bpaid\b/.test(text) ? null : 'repay';

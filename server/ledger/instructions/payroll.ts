@@ -260,10 +260,14 @@ export function paidToStaff(call: Preparation['call'], command: Command): Comman
       : command;
   }
   const name = isWages ? payroll.employee_name : party_name;
-  const isIn = (rows: readonly Named[]) => findNamed(name ?? '', rows).likely.length > 0;
+  const isIn = (rows: readonly Named[], said = name) => findNamed(said ?? '', rows).likely.length > 0;
   if (isWages) {
     const isOurs = name ? isIn(staffOf({ call })) : openRuns(call).length > 0;
-    return isOurs ? { ...command, operation: 'payroll.pay' satisfies Operation } : command;
+    if (isOurs) return { ...command, operation: 'payroll.pay' satisfies Operation };
+    // "Ali from the shop" may be the Ali whose wages are posted.
+    const mayBeOurs =
+      openRuns(call).length > 0 && name?.split(' ').some((word) => word.length > 2 && isIn(staffOf({ call }), word));
+    return mayBeOurs ? { ...command, question: ASK_POSTED } : command;
   }
   const isOther = (['supplier', 'customer'] as const).some((type) => isIn(partiesOf({ call }, type)));
   if (isOther || !isIn(staffOf({ call }))) return command;
