@@ -26,6 +26,8 @@ const EXPIRED = 'This command draft expired. Re-enter the instruction in the cur
 
 /** Those of this page, by their review, with the session for which they are there. */
 const handed = new Map<string, { readonly handoff: Handoff; readonly lease: DocumentLease }>();
+/** Of these the person knows that they are done. */
+const told = new Set<string>();
 let isBound = false;
 
 /** Leads to the form that finishes a reviewed instruction. The draft waits there for a day, also for a page that is loaded anew. */
@@ -60,7 +62,7 @@ export async function takeCommandDraft(
 ): Promise<(CommandDraft & { readonly operation: string }) | null> {
   bind();
   const id = params.get('command');
-  if (!id) return null;
+  if (!id || told.has(id)) return null;
   if (!isDocumentId(id)) throw new Error('This command draft identity is invalid.');
   const lease = documentLease();
   const known = handed.get(id);
@@ -68,7 +70,7 @@ export async function takeCommandDraft(
   const isOurs = isHandoff(handoff) && operations.includes(handoff.operation) && (known?.lease() ?? true) && lease();
   const isHere = isHandoff(handoff) && handoff.route === handoffRoute(handoff.operation) && isOpen(handoff.route);
   // Of what is saved nothing is kept here. "Enter it again" would post it twice.
-  if (!handoff && (await isUnderWay(id))) throw new Error(NOT_AGAIN);
+  if (!handoff && (await isUnderWay(id))) refuseAgain(id);
   if (!isOurs || !isHere) throw new Error(EXPIRED);
 
   const { draft, operation } = handoff;
@@ -78,11 +80,16 @@ export async function takeCommandDraft(
     throw new Error('The actual command review could not be verified.');
   }
   if (isSaved(outcome)) await forget(id);
-  if (outcome.can_resume !== true || outcome.state !== 'prepared') {
-    throw new Error(NOT_AGAIN);
-  }
+  if (outcome.can_resume !== true || outcome.state !== 'prepared') refuseAgain(id);
   handed.set(id, { handoff, lease });
   return { ...structuredClone(draft), operation };
+}
+
+/** Whoever has read it and tries again, or loads the page anew, means the page itself. */
+function refuseAgain(id: string): never {
+  told.add(id);
+  history.replaceState(history.state, '', location.hash.split('?')[0]);
+  throw new Error(NOT_AGAIN);
 }
 
 function bind(): void {

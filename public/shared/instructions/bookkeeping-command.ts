@@ -21,7 +21,7 @@ export const readBookkeeping = (sentence: Sentence): Answer =>
 const MONTHS =
   'jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sep(?:tember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?';
 const PERIOD = new RegExp(
-  String.raw`^(?:please )?(close|lock) (?:(?:the|books|fiscal|fy|period|month|year|of|for) ?)*((?:${MONTHS})?(?: ?\d{4}(?:-\d{2,4})?)?)$`,
+  String.raw`^(?:please )?(close|lock) (?:(?:the|books|fiscal|fy|period|month|year|of|for) ?)*((?:${MONTHS})?(?: ?\d{4}(?:-\d{2,4})?)?)(?: (?:period|month|books))?$`,
 );
 
 /** "Close november 2026" */
