@@ -237,7 +237,8 @@ function broughtBy(clause: Clause): Reading {
   const [payer = '', ...others] = subjectsOf(clause);
   const odd = [...others, ...looseIn(clause), ...phrasesOf(clause, 'to', 'from', 'for', 'of')];
   const party = partyNamed(payer);
-  if (!party || odd.length > 0) return ASK_DIRECTION;
+  // "Employees paid 5000" may as well have paid them.
+  if (!party || odd.length > 0 || /^(?:staff|employees?|workers?)$/.test(payer)) return ASK_DIRECTION;
   return { operation: 'receipt.create', party, source: sourcesIn(clause)[0] };
 }
 

@@ -174,7 +174,7 @@ function readAdvance({ original, text }: Wages): Answer {
 }
 
 /** For those who read it as a cost. */
-const MISSPELT = alone('(?!salar)(?:sall?[ae]r(?:y|ies)|salry)|tankh?u?a?w?a+h?(?:e?i?n|on)?');
+const MISSPELT = alone('(?!salar)(?:sall?[ae]r(?:y|ies)|salry)|pay ?roll|tankh?u?a?w?a+h?(?:e?i?n|on)?');
 
 /** Without saying how much each time. */
 const KEPT_LATER = /,? ?(?:salary se )?\b(?:recover\w*|deduct\w*|kaat)\b.*$/;

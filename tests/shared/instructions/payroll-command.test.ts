@@ -137,6 +137,9 @@ bilal se qarz wapis mila 5000 => ?
 loan interest received 500 => ?
 bank ne 500 interest diya => bank.interest 500
 bank ne 5000 diye => ?
+employees paid 5000 => ?
+payroll paid 81000 => expense.create 81000 [salary]
+paid 3000 for payroll software => expense.create 3000 [payroll software]
 Nadia ki tankhah 27000 di cash => expense.create Nadia 27000 cash [salary]
 
 # Written before the reader and tried after it
