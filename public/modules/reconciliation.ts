@@ -333,6 +333,13 @@ function pageMarkup(banks: readonly BankAccount[], day: string, tab: string | nu
       html`<option value="${id}" dir="auto" data-no-i18n>${[name, currency, institution || account_code].join(' · ')}</option>`,
   );
   const none = html`<option value="" data-i18n="No Accounts Found">${say('No Accounts Found')}</option>`;
+  const begin = safeHtml(
+    html`<p>${inMarkup('Select a bank account and click Fetch Register to load postings and match statement evidence.')}</p>`,
+  );
+  // An account of the ledger can be reconciled once it is linked there.
+  const linkFirst = safeHtml(
+    html`<p>${inMarkup('No linked accounts yet')}</p><a class="btn" href="#/cashbook">${inMarkup(pageName('cashregisters'))}</a>`,
+  );
   const figure = (title: string, id: string) =>
     html`<div class="tile"><small>${inMarkup(title)}</small><b class="num" id="${id}" data-no-i18n></b></div>`;
   const head = pageHead({
@@ -372,7 +379,7 @@ function pageMarkup(banks: readonly BankAccount[], day: string, tab: string | nu
         )}</div>
       </section>
       <div id="recEvidence"></div>
-      <div id="recMainArea"><div class="empty">${safeHtml(icons.wallet)}<p>${inMarkup('Select a bank account and click Fetch Register to load postings and match statement evidence.')}</p></div></div>
+      <div id="recMainArea"><div class="empty">${safeHtml(icons.wallet)}${banks.length > 0 ? begin : linkFirst}</div></div>
     </div>
     <div id="tabImport" hidden></div>
     <div id="tabReport" hidden>

@@ -6,7 +6,7 @@ import { element } from '../../core/element.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { WrongField } from '../../core/wrong-field.ts';
-import { html, isOffline, safeHtml } from '../../core.ts';
+import { fmt, html, isOffline, safeHtml } from '../../core.ts';
 import { isDocumentId } from '../../services/document-identity.ts';
 import { moneyString } from '../../services/exact-input.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
@@ -155,7 +155,7 @@ function summaryOf(terms: RecurringBody, party: string, names: KindNames, accoun
   const items = terms.items.map((line) =>
     [
       line.description,
-      `${line.quantity} × ${line.unit_price}`,
+      `${line.quantity} × ${fmt.money(line.unit_price, terms.currency)}`,
       accountOf(line.account_id),
       say(['{percent}% tax', { percent: line.tax_percent }]),
       say(['{percent}% discount', { percent: line.discount_percent }]),
@@ -166,7 +166,7 @@ function summaryOf(terms: RecurringBody, party: string, names: KindNames, accoun
     party,
     terms.currency,
     say(recurrenceWord(terms.recurrence_type)),
-    terms.start_date,
+    fmt.date(terms.start_date),
   ];
-  return [...head, terms.end_date || say('No end date'), ...items].join('\n');
+  return [...head, terms.end_date ? fmt.date(terms.end_date) : say('No end date'), ...items].join('\n');
 }

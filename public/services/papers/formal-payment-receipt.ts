@@ -1,4 +1,5 @@
 import { isRecord } from '../../../packages/shared/record.ts';
+import { fmt } from '../../core/fmt.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
@@ -69,8 +70,8 @@ export function isPaymentReceipt(receipt: Fields, body: PaymentRequest): boolean
 const factsOf = (receipt: Fields): (readonly [name: string, value: unknown])[] => [
   ['Document', receipt.document_number ?? ''],
   ['Party', receipt.party_name ?? ''],
-  ['Amount', `${receipt.currency} ${receipt.amount}`],
-  ['Date', receipt.payment_date],
+  ['Amount', fmt.money(String(receipt.amount), String(receipt.currency))],
+  ['Date', fmt.date(String(receipt.payment_date))],
   ['Source / received into', receipt.cash_account_name],
   ['Reference', receipt.reference ?? say('None supplied')],
   ['Receipt ID', receipt.id],

@@ -23,11 +23,13 @@ export const noServices = (): string =>
   ui.empty({ title: 'No services yet', hint: 'Create a service to add non-stock work.' });
 
 export function readService(row: unknown): Service {
-  const { id, name, price_exact, price, taxable, currency } = fieldsOf(row);
+  const { id, name, price_exact, price, taxable, currency, pricing_model, hourly_rate_exact } = fieldsOf(row);
+  // By the hour, the quantity counts hours; the fixed price is zero then.
+  const hourly = pricing_model === 'hourly' ? hourly_rate_exact : undefined;
   return {
     id: String(id),
     name: String(name),
-    price: String(price_exact ?? price),
+    price: String(hourly ?? price_exact ?? price),
     isTaxable: taxable !== false,
     currency: String(currency ?? ''),
   };
