@@ -3204,6 +3204,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Not registered': 'رجسٹرڈ نہیں',
   'Jurisdiction unspecified': 'علاقہ نہیں لکھا',
   'from {date}': '{date} سے',
+  'From {date}': '{date} سے',
+  'Straight line': 'ہر سال برابر گھسائی',
   'revision {revision}': 'تبدیلی نمبر {revision}',
   'Review the effective date before changing location.': 'بدلنے سے پہلے دیکھ لیں کہ تبدیلی کس تاریخ سے ہے۔',
   'No country has been selected for this business. Existing history keeps its original rules.':

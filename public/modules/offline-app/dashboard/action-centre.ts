@@ -6,6 +6,7 @@ import { type Settled, settled } from '../../../services/reports/panel-read.ts';
 import { fieldsOf, isList } from '../../../services/values/answer-reading.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { openingOr } from '../../../shared/device-book.ts';
+import { leads } from '../../../shared/roles.ts';
 import type { Uploader } from '../../../shared/uploader.ts';
 import type { Shell } from '../context.ts';
 import type { DueReport } from '../daily/daily-controls.ts';
@@ -111,7 +112,7 @@ export function installActionCentre(shell: Shell): ActionCentreFunctions {
       // Advice: whoever can't have it misses nothing.
       settled(async () => readDoubleRecordings(await get('/reports/ar-ap-families'), S.cur)),
       // For whoever approves.
-      settled(async () => fieldsOf(await get('/correction-approvals')).items),
+      settled(async () => leads(shell.dailyRole()) && fieldsOf(await get('/correction-approvals')).items),
     ]);
     const waiting = corrections.ok && isList(corrections.value) ? corrections.value.length : 0;
     return { customers, suppliers, low, doubles: doubles.ok ? doubles.value : [], corrections: waiting };
