@@ -16,10 +16,10 @@ export const PAGE_WORDS: Readonly<Partial<Record<PageId, string>>> = {
   trialbalance: 'aazmaishi meezan آزمائشی میزان',
   balancesheet: 'assets liabilities asasay بیلنس شیٹ اثاثے',
   generalledger: 'khata ledger لیجر',
-  taxcash: 'gst sales tax vat return nakad ٹیکس نقد tax return fbr mehsool ٹیکس ریٹرن محصول سیلز ٹیکس',
+  taxcash: 'tax to pay gst sales tax vat return nakad ٹیکس نقد tax return fbr mehsool ٹیکس ریٹرن محصول سیلز ٹیکس',
   agingreports: 'overdue old debts purana udhaar پرانا ادھار',
   detailedreports:
-    'sales by product item profit kis cheez par munafa آئٹم کی فروخت best selling top products sabse zyada bikne wali cheez سب سے زیادہ بکنے والی چیز زیادہ بکنے والا dish earns most ڈش سب سے زیادہ کماتی کمائی kaun si dish sabse zyada kamati',
+    'پر کتنا کمایا earn سب سے زیادہ کیا بکا sales by product item profit kis cheez par munafa آئٹم کی فروخت best selling top products sabse zyada bikne wali cheez سب سے زیادہ بکنے والی چیز زیادہ بکنے والا dish earns most ڈش سب سے زیادہ کماتی کمائی kaun si dish sabse zyada kamati',
   boardpack: 'monthly report mahana report ماہانہ رپورٹ',
   'workspace-voice': 'speak bolein بولیں آواز',
   'workspace-ai': 'ask question poochein پوچھیں',
@@ -35,7 +35,7 @@ export const PAGE_WORDS: Readonly<Partial<Record<PageId, string>>> = {
   parties: 'credit balance udhaar khata ادھار کھاتہ who owes me کس سے لینا ہے',
   debtors: 'who owes me receivable lena hai udhaar لینا ہے ادھار kis se paise lene hain کس سے پیسے لینے ہیں',
   collections:
-    'unpaid bills overdue not paid due paid for meals on account wasooli baqaya udhaar وصولی بقایا ادھار who owes me paise lene hain پیسے لینے ہیں کھانے کے پیسے نہیں دیے دئیے',
+    'نہیں دیے unpaid bills overdue not paid due paid for meals on account wasooli baqaya udhaar وصولی بقایا ادھار who owes me paise lene hain پیسے لینے ہیں کھانے کے پیسے نہیں دیے دئیے',
   returns: 'approve approval manzoori منظوری refund credit note wapsi واپسی exchange money back maal wapas مال واپس',
   restauranttables: 'dine seats mez میز',
   restaurantmenu: 'food dishes khana کھانا مینو',
@@ -58,7 +58,7 @@ export const PAGE_WORDS: Readonly<Partial<Record<PageId, string>>> = {
   payables: 'pay supplier owe dena hai adaigi دینا ہے ادائیگی',
   payments: 'receipt paid received adaigi ادائیگی رسید cheque advance چیک ایڈوانس',
   stock:
-    'goods products prices inventory stock left how much left maal مال اسٹاک maal kitna bacha stock kitna hai item rate کتنا مال بچا add new item change price naya maal نیا مال',
+    'left remaining bacha بچا بچی بچے goods products prices inventory stock left how much left maal مال اسٹاک maal kitna bacha stock kitna hai item rate کتنا مال بچا add new item change price naya maal نیا مال',
   inventoryregister:
     'goods price list import categories maal qeemat مال قیمت stock products barcode اسٹاک add new item change price naya maal نیا مال',
   grn: 'delivery came in maal aya مال آیا',
@@ -113,9 +113,9 @@ export const PAGE_WORDS: Readonly<Partial<Record<PageId, string>>> = {
 const AROUND = new Set(
   (
     'a an and are all can do does did for from get has have how i in is it me much many my of on see show the this to was ' +
-    'we what where which who his her their t hasn today month year ' +
-    'aaj batao dikhao hai hain hua hui is ka kahan karna kaun ki kis kitna kitni kitne ko kya mahine maine meri mera mujhe ne ' +
-    'سی آج اس بتاؤ دکھاؤ سے کا کس کہاں کو کون کی کے کیا کرنا کتنا کتنی کتنے مجھے مہینے میرا میری میں نے ہوا ہوئی ہے ہیں'
+    'we what where which who why his her their t hasn today month year ' +
+    'aaj batao dikhao kyun par hai hain hua hui is ka kahan karna kaun ki kis kitna kitni kitne ko kya mahine maine meri mera mujhe ne ' +
+    'سی سا آج اس بتاؤ دکھاؤ سے کل پر کا کس کہاں کیوں کو کون کی کے کیا کرنا کتنا کتنی کتنے مجھے مہینے میرا میری میں نے ہوا ہوئی ہے ہیں'
   )
     .split(' ')
     .map(normalizeSearch),
@@ -125,7 +125,7 @@ const wordsIn = (text: string) => normalizeSearch(text).match(/[\p{L}\p{N}]+/gu)
 
 /**
  * Those that somebody may mean who types this: whose names hold it as it stands or, if there are none, hold all of its words
- * in any order.
+ * in any order, or else the few that hold most of them.
  */
 export function meantBy<T>(typed: string, all: readonly T[], namesOf: (one: T) => string): readonly T[] {
   const text = normalizeSearch(typed);
@@ -133,8 +133,15 @@ export function meantBy<T>(typed: string, all: readonly T[], namesOf: (one: T) =
   const exact = all.filter((one) => normalizeSearch(namesOf(one)).includes(text));
   const asked = wordsIn(text).filter((word) => !AROUND.has(word));
   if (exact.length > 0 || asked.length === 0) return exact;
-  return all.filter((one) => {
+  const held = all.map((one) => {
     const names = wordsIn(namesOf(one));
-    return asked.every((word) => names.some((name) => name.startsWith(word)));
+    return { one, count: asked.filter((word) => names.some((name) => name.startsWith(word))).length };
   });
+  // A question names things of the business, too: "what did I earn on rice".
+  const most = Math.max(1, ...held.map(({ count }) => count));
+  const found = held.filter(({ count }) => count === most).map(({ one }) => one);
+  return most === asked.length || found.length <= FEW ? found : [];
 }
+
+/** More pages than these for a part of what was asked are no answer. */
+const FEW = 4;
