@@ -5,6 +5,7 @@ import * as esbuild from 'esbuild';
 import { version } from '../package.json';
 import { digest, type Files, list, writeTree } from './build/files.ts';
 import { type Pages, readPages, scriptsOf, stamp, withoutEmpty } from './build/pages.ts';
+import { quickTexts } from './build/quick-texts.ts';
 import { namedWidths } from './build/widths.ts';
 
 export interface BuildOptions {
@@ -48,7 +49,7 @@ export async function build({ outDir = 'dist', release, dev = false }: BuildOpti
   const readable = { minify: !dev };
   const look = { ...readable, external: ['/assets/*'], plugins: [namedWidths] };
   const documents = [...pages.keys(), ...(await list('public', /\.md$/))];
-  const plugins = [sheetsAsText(look), recordsAsText];
+  const plugins = [sheetsAsText(look), recordsAsText, quickTexts];
   const [modules, alone, classics, styles, server] = await Promise.all([
     bundle('public', scripts.modules, {
       ...readable,
