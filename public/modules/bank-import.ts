@@ -24,6 +24,7 @@ import { definiteRefusal } from '../shared/api-error.ts';
 import { pageMoney } from '../shared/money.ts';
 import { codeOf, reasonOf } from '../shared/reason-of.ts';
 import { DATE_FORMATS } from '../shared/statement-dates.ts';
+import { markSaved } from './bank-matching.ts';
 
 export { commitBody, importBody, importSucceeded };
 
@@ -155,6 +156,7 @@ export function mountBankImport(host: HTMLElement, { page, bankAccountId, curren
       if (!importSucceeded(answer, kept)) throw new Error(UNCONFIRMED);
       previewed = undefined;
       addNote(importedText(fieldsOf(answer), currency()));
+      markSaved(form);
       page.toast('Statement imported');
     } catch (error) {
       if (!isCurrent()) return;

@@ -206,6 +206,7 @@ export async function mountBankMatching(
       isSaved = true;
       pending = undefined;
       if (!isCurrent()) return;
+      markSaved(panel);
       tell(status, 'Saved');
       await onChange?.();
       if (isCurrent()) await refreshEvidence();
@@ -292,6 +293,12 @@ export async function mountBankMatching(
   });
   drawPostingChoice();
   await lines.load();
+}
+
+/** The page can be left without a question: nothing in it still waits to be saved. */
+export function markSaved(place: Element): void {
+  const screen = place.closest('.page');
+  if (screen) globalThis.ZarlenDismissal?.markClean(screen);
 }
 
 const moneyText = (minor: bigint, currency: string) => fmt.money(pageMoney().format(minor, currency), currency);

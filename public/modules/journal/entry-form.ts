@@ -272,7 +272,7 @@ function isPosted(answer: Fields, id: string, originalId?: string): boolean {
 function messageOf(date: string, lines: ReturnType<typeof postingLines>, currency: string): string {
   const total = (side: 'debit' | 'credit') => {
     const amounts = lines.map((line) => line[side]);
-    return `${currency} ${sumAmounts(amounts, currency, date)}`;
+    return fmt.money(sumAmounts(amounts, currency, date), currency, date);
   };
   return say([
     '{date} · {count} lines · Debit {debit} · Credit {credit}. Review accounts and reference before recording.',

@@ -6,7 +6,7 @@ import { isDocumentId, newDocumentId } from '../../services/document-identity.ts
 import { financialDate, summaryCurrency } from '../../services/financial-summary.ts';
 import { openReviewedSubmission, type ReviewDraft } from '../../services/reviews/reviewed-submission.ts';
 import { fieldsOf, isList } from '../../services/values/answer-reading.ts';
-import { pageMoney } from '../../shared/money.ts';
+import { costText } from './order-row.ts';
 
 /** A receipt of finished goods that the person wants undone, as they saw it. */
 export interface CompletionDraft extends ReviewDraft {
@@ -55,7 +55,7 @@ export async function reviewProductionCompletion(
       const values = {
         order: order_no,
         quantity,
-        cost: `${currency} ${pageMoney().format(cost, currency, date)}`,
+        cost: costText(cost, currency),
         date,
       };
       return {

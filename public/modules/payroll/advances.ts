@@ -6,7 +6,7 @@ import { badge } from '../../core/badge.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { checked } from '../../core/wrong-field.ts';
-import { html, safeHtml } from '../../core.ts';
+import { fmt, html, safeHtml } from '../../core.ts';
 import { amountMinor, summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { payrollMinor } from '../../services/papers/payroll-run.ts';
@@ -123,7 +123,9 @@ export async function disburse(
       message: [
         'Advance {currency} {amount} to {name} from {source} on {date}, recovering {installment} per run? This is an employee receivable, not salary expense.',
         {
-          ...{ currency, amount, source: say(String(body.from_account)), date: String(body.advance_date) },
+          currency,
+          amount: fmt.amount(amount, currency),
+          ...{ source: say(String(body.from_account)), date: String(body.advance_date) },
           name: employees.find(({ id }) => id === body.employee_id)?.name ?? '',
           installment: money(body.installment_minor),
         },

@@ -4,7 +4,7 @@ import { factList, openRecordView } from '../../components/record-view.ts';
 import { badge } from '../../core/badge.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
 import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
-import { html, safeHtml } from '../../core.ts';
+import { fmt, html, safeHtml } from '../../core.ts';
 import { PAY_LINES } from '../../services/papers/payroll-document.ts';
 import { readPayrollRun } from '../../services/papers/payroll-run.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
@@ -78,13 +78,22 @@ function slipMarkup(slip: Fields): string {
           ['Unpaid-time reduction', money(basis.absence_minor)] as const,
         ]
       : []),
-    ['Withholding basis', isFilledText(slip.tax_rule_basis) ? slip.tax_rule_basis : say('Not recorded')] as const,
+    [
+      'Withholding basis',
+      isFilledText(slip.tax_rule_basis) ? basisText(slip.tax_rule_basis) : say('Not recorded'),
+    ] as const,
   ];
   return html`<details class="card" data-record="${slip.id}">
     <summary>${ownText(`${slip.employee_no} · ${slip.name}`)} ${inMarkup(['Net {net}', { net: money(slip.net_pay_minor) }])}</summary>
     ${safeHtml(factList(facts))}
     <div class="card__actions">${safeHtml(documentButtons('payslip'))}</div>
   </details>`;
+}
+
+/** As the run recorded it, with its day as people write it. */
+function basisText(basis: string): string {
+  const [, year, from] = /^Tax year (\d+), schedule from (\d{4}-\d\d-\d\d)$/.exec(basis) ?? [];
+  return year && from ? say(['Tax year {year}, schedule from {date}', { year, date: fmt.date(from) }]) : basis;
 }
 
 const NO_BASIS = 'Pay basis snapshot not recorded for this historical run.';

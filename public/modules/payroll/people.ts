@@ -152,13 +152,15 @@ function setCompensation(
     ) ??
     history[0] ??
     {};
+  // Whoever came with a file has no pay yet, and is paid from the first day.
+  const first = isFilledText(employee.hire_date) ? employee.hire_date : today;
   const total = (field: string) => majorText(String(fieldsOf(now[field]).total_minor ?? 0));
   const rate = Number(fieldsOf(now.employer_contribution_defaults).rate_bps ?? 0);
   openRecordDialog(dialog, {
     isNew: history.length === 0,
     title: 'Set compensation',
     fields: html`<p>${ownText(employee.name)}</p><div class="grid2">
-      ${dayField('effective_from', 'Effective from', date ?? now.effective_from ?? today, true)}
+      ${dayField('effective_from', 'Effective from', date ?? now.effective_from ?? first, true)}
       ${dayField('effective_to', 'Effective until (optional)', now.effective_to)}
       ${choiceField('pay_basis', 'Pay basis', CHOICES, now.pay_basis)}
       ${amountField('base', 'Base pay or daily/hourly rate', String(amount ?? (now.base_salary_minor === undefined ? '' : majorText(now.base_salary_minor))))}

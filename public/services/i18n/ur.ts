@@ -9533,6 +9533,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Eligible contract': 'دنوں کے مطابق تنخواہ',
   'Unpaid-time reduction': 'بغیر تنخواہ وقت کی کٹوتی',
   'Withholding basis': 'ٹیکس کٹوتی کی بنیاد',
+  'Tax year {year}, schedule from {date}': 'ٹیکس سال {year}، {date} سے نافذ شرح',
   'Not recorded': 'درج نہیں',
   'Net {net}': 'خالص {net}',
   'Pay basis snapshot not recorded for this historical run.': 'اس پرانے حساب کی تنخواہ کی بنیاد درج نہیں۔',

@@ -1,6 +1,7 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { fmt } from '../../core/fmt.ts';
 import { html } from '../../core/markup.ts';
+import { monthIn } from '../../core/messages.ts';
 import type { Modal } from '../../core/modal.ts';
 import { inMarkup, type Phrase } from '../../core/phrases.ts';
 import { WrongField } from '../../core/wrong-field.ts';
@@ -200,7 +201,10 @@ const depreciation = (draft: DepreciationDraft, asset: Fields, path: string): Ex
   request: (fields) => ({ path: `${path}/depreciate`, body: { month: `${fields.get('month')}-01` } }),
   message: (body) => [
     'Post the actual straight-line charge for {asset} for {month} at month end?',
-    { asset: String(asset.name), month: String(body.month).slice(0, 7) },
+    {
+      asset: String(asset.name),
+      month: monthIn(globalThis.ZarlenI18n?.language() ?? 'en', String(body.month).slice(0, 7)),
+    },
   ],
 });
 

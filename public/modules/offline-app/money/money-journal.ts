@@ -24,14 +24,16 @@ interface Movement {
   /** Under what it may stand there; anywhere when absent. */
   readonly subs?: readonly string[];
   readonly isMoneyIn?: true;
+  /** The account that stands there at first. Without it, the first of the chart. */
+  readonly usual?: string;
 }
 
 const MOVEMENTS: ReadonlyMap<string, Movement> = new Map<string, Movement>([
   ['contribution', { title: 'Owner contribution', class: 'equity', isMoneyIn: true }],
-  ['income', { title: 'Other income', class: 'revenue', isMoneyIn: true }],
+  ['income', { title: 'Other income', class: 'revenue', isMoneyIn: true, usual: '4900' }],
   ['asset', { title: 'Asset purchase', class: 'asset', subs: ['Fixed Asset'] }],
   ['withdrawal', { title: 'Owner withdrawal', class: 'equity', subs: ['Capital', 'Drawings'] }],
-  ['other-payment', { title: 'Other payment', class: 'expense' }],
+  ['other-payment', { title: 'Other payment', class: 'expense', usual: '6900' }],
 ]);
 
 const MONEY = 'Bank & Cash';
@@ -84,7 +86,10 @@ export function installMoneyJournal(shell: Shell): MoneyJournalFunctions {
     movement = wanted;
     tell($('#moneyJournalTitle'), wanted.title);
     if (cash) cash.innerHTML = options(sources);
-    if (other) other.innerHTML = options(others);
+    if (other) {
+      other.innerHTML = options(others);
+      if (others.some(({ c }) => c === wanted.usual)) other.value = String(wanted.usual);
+    }
     for (const typed of [amount, note]) if (typed) typed.value = '';
     problem?.replaceChildren();
     shell.sheet('#moneyJournalSheet', true);
