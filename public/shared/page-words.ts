@@ -9,7 +9,7 @@ export const PAGE_WORDS: Readonly<Partial<Record<PageId, string>>> = {
   dashboard: 'home today sales aaj ki sale ہوم آج کی فروخت aaj kitni bikri آج کتنی بکری',
   actions: 'to do reminders kaam kya karna hai کرنے کے کام',
   reports:
-    'report hisab رپورٹ حساب best selling items sales tax expense report zyada bikne wala زیادہ بکنے والا ٹیکس سب سے زیادہ بکنے والا',
+    'report hisab رپورٹ حساب best selling items sales tax expense report zyada bikne wala زیادہ بکنے والا ٹیکس سب سے زیادہ بکنے والا dish item profit earns most ڈش سب سے زیادہ کماتی کمائی نفع',
   profitloss:
     'earned income munafa nuqsan kamai nafa منافع نقصان کمائی what did i earn profit loss kitna kamaya bachat faida کتنا کمایا فائدہ بچت',
   financialreports: 'accounts hisab kitab مالی گوشوارے حساب کتاب profit loss munafa nuqsan earned منافع نقصان',
