@@ -44,7 +44,7 @@ export function installAssetPage(shell: Shell): AssetPageFunctions {
     if (isNew) seen.add(asset);
     return html`<tr class="${isNew ? 'new' : ''}"><td>${code}</td>
       <td><b>${ownText(String(name))}</b></td><td>${inMarkup(String(kind))}</td><td class="muted">${shell.dailyDate(asset.dt)}</td>
-      ${safeHtml(figures.join(''))}<td><small>${method}</small></td></tr>`;
+      ${safeHtml(figures.join(''))}<td><small>${inMarkup(String(method))}</small></td></tr>`;
   }
 
   function totalMarkup({ c: [, label, , ...others] }: ReportRow): string {
