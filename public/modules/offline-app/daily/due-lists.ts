@@ -98,7 +98,10 @@ export function installDueLists(shell: Shell): DueListFunctions {
       failed: side.failed,
       read: (server) => shell.readDues(server, side.isSupplier),
       draw(report, place) {
+        const isFirst = !reports.has(side);
         reports.set(side, report);
+        // Nobody is late: what is owed without a day shows at once, instead of an empty list.
+        if (isFirst && rowsOf(side, report).length === 0) STATE[side.filter[1]] = 'all';
         if (!$('[data-dues]', place)) place.innerHTML = frameMarkup(side);
         write($('[data-dues]', place), html`<div class="daily-page">${duesMarkup(shell, report, side)}</div>`);
         drawList(side, report);
