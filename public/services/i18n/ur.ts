@@ -3000,7 +3000,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Turn it on to record employees, run payroll and post wages to the ledger.':
     'ملازم لکھنے، تنخواہ بنانے اور کھاتے میں درج کرنے کے لیے اسے کھولیں۔',
   'Enable Payroll': 'تنخواہیں کھولیں',
-  'Straight line': 'ہر مہینے برابر',
   'payment method': 'ادائیگی کا طریقہ',
   'tendered minor': 'دی گئی رقم، پیسوں میں',
   'status reason': 'حالت بدلنے کی وجہ',
