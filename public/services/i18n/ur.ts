@@ -9300,6 +9300,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'تنخواہ کے حساب، پیشگی رقمیں، کٹا ہوا ٹیکس اور اس کا شیڈول۔',
   'Payroll records unavailable': 'تنخواہ کا ریکارڈ دستیاب نہیں',
   'Add an employee': 'ملازم شامل کریں',
+  'No fixed assets yet.': 'ابھی کوئی مستقل اثاثہ نہیں۔',
   'No employees.': 'کوئی ملازم نہیں۔',
   Job: 'کام',
   Compensation: 'طے شدہ تنخواہ',

@@ -55,6 +55,10 @@ export function installAssetPage(shell: Shell): AssetPageFunctions {
   /** Gives what the register is worth after depreciation, or why that can't be compared with the ledger. */
   function drawRegister(): bigint | string {
     const body = $('#faTable tbody');
+    if (D.assets.length === 0) {
+      writeRows(body, [shell.noRows(COLUMNS, say('No fixed assets yet.'))], String);
+      return 0n;
+    }
     try {
       const totals = assetTotals(D.assets, S.cur);
       const rows = assetSchedule(D.assets, S.cur);

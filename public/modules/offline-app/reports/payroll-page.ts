@@ -174,6 +174,10 @@ export function installPayrollPage(shell: Shell): PayrollPageFunctions {
               .join(' · ')
           : '—',
       );
+      if (D.employees.length === 0) {
+        writeRows(body, [shell.noRows(COLUMNS, say('No employees.'))], String);
+        return;
+      }
       writeRows(
         body,
         rows.map((row, at) => ({ row, employee: D.employees[at] })),
