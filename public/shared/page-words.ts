@@ -12,11 +12,13 @@ export const PAGE_WORDS: Readonly<Partial<Record<PageId, string>>> = {
     'report hisab رپورٹ حساب best selling items sales tax expense report zyada bikne wala زیادہ بکنے والا ٹیکس سب سے زیادہ بکنے والا dish item profit earns most ڈش سب سے زیادہ کماتی کمائی نفع',
   profitloss:
     'earned income munafa nuqsan kamai nafa منافع نقصان کمائی what did i earn profit loss kitna kamaya bachat faida کتنا کمایا فائدہ بچت',
-  financialreports: 'accounts hisab kitab مالی گوشوارے حساب کتاب profit loss munafa nuqsan earned منافع نقصان',
+  financialreports:
+    'accounts hisab kitab مالی گوشوارے حساب کتاب profit loss munafa nuqsan earned منافع نقصان accountant package',
   trialbalance: 'aazmaishi meezan آزمائشی میزان',
   balancesheet: 'assets liabilities asasay بیلنس شیٹ اثاثے',
   generalledger: 'khata ledger لیجر',
-  taxcash: 'tax to pay gst sales tax vat return nakad ٹیکس نقد tax return fbr mehsool ٹیکس ریٹرن محصول سیلز ٹیکس',
+  taxcash:
+    'tax to pay gst sales tax vat return nakad ٹیکس نقد tax return fbr mehsool ٹیکس ریٹرن محصول سیلز ٹیکس owe pay hmrc quarter',
   agingreports: 'overdue old debts purana udhaar پرانا ادھار',
   detailedreports:
     'پر کتنا کمایا earn سب سے زیادہ کیا بکا sales by product item profit kis cheez par munafa آئٹم کی فروخت best selling top products sabse zyada bikne wali cheez سب سے زیادہ بکنے والی چیز زیادہ بکنے والا dish earns most ڈش سب سے زیادہ کماتی کمائی kaun si dish sabse zyada kamati',
@@ -27,15 +29,15 @@ export const PAGE_WORDS: Readonly<Partial<Record<PageId, string>>> = {
   salesnew: 'sell bill invoice bechna farokht nayi sale فروخت بیچنا نئی فروخت',
   invoices: 'sold bills farokht ke bill bikri فروخت کے بل بکری print bill invoice number رسید',
   invoicing: 'drafts service invoice بل رسید',
-  salesorders: 'quotation delivery challan order آرڈر کوٹیشن sold sales bikri farokht بکری فروخت print bill',
+  salesorders: 'quotation delivery challan order آرڈر کوٹیشن sold sales bikri farokht بکری فروخت print bill quote',
   customerorders: 'customer order gahak ka order گاہک کا آرڈر',
-  recurringbilling: 'monthly invoice subscription mahana bill ماہانہ بل',
+  recurringbilling: 'monthly invoice subscription mahana bill ماہانہ بل retainer',
   customers:
-    'buyers gahak گاہک who owes me udhaar baqaya lena hai bad debt ادھار بقایا لینا ہے add new customer naya نیا',
+    'buyers gahak گاہک who owes me udhaar baqaya lena hai bad debt ادھار بقایا لینا ہے add new customer naya نیا client money',
   parties: 'credit balance udhaar khata ادھار کھاتہ who owes me کس سے لینا ہے',
-  debtors: 'who owes me receivable lena hai udhaar لینا ہے ادھار kis se paise lene hain کس سے پیسے لینے ہیں',
+  debtors: 'who owes me receivable lena hai udhaar لینا ہے ادھار kis se paise lene hain کس سے پیسے لینے ہیں money',
   collections:
-    'نہیں دیے unpaid bills overdue not paid due paid for meals on account wasooli baqaya udhaar وصولی بقایا ادھار who owes me paise lene hain پیسے لینے ہیں کھانے کے پیسے نہیں دیے دئیے',
+    'نہیں دیے unpaid bills overdue not paid due paid for meals on account wasooli baqaya udhaar وصولی بقایا ادھار who owes me paise lene hain پیسے لینے ہیں کھانے کے پیسے نہیں دیے دئیے unpaid invoices money client reminder remind',
   returns: 'approve approval manzoori منظوری refund credit note wapsi واپسی exchange money back maal wapas مال واپس',
   restauranttables: 'dine seats mez میز',
   restaurantmenu: 'food dishes khana کھانا مینو',
@@ -44,7 +46,7 @@ export const PAGE_WORDS: Readonly<Partial<Record<PageId, string>>> = {
   services: 'work rates khidmat خدمات',
   servicejobs: 'repair task kaam کام مرمت',
   appointments: 'booking calendar waqt وقت بکنگ',
-  projects: 'time hours timesheet mansooba منصوبہ',
+  projects: 'time hours timesheet mansooba منصوبہ worked unbilled profit earn bring brought client',
   workshop: 'garage repair job gari marammat گاڑی مرمت ورکشاپ',
   workshopassets: 'cars gari گاڑی',
   rentalcontracts: 'rent lease kiraya کرایہ',
@@ -82,12 +84,12 @@ export const PAGE_WORDS: Readonly<Partial<Record<PageId, string>>> = {
     'accrual accrued adjustment prepaid general journal entry indraj اندراج loan qarz drawings capital قرض سرمایہ',
   ledger: 'account statement khata کھاتہ لیجر',
   expenses:
-    'bill spent rent electricity costs kharcha kiraya bijli خرچہ کرایہ بجلی petrol fuel phone gas chai dukan ka kiraya پیٹرول گیس چائے دکان کا کرایہ',
-  recurringexpenses: 'monthly rent mahana kharcha ماہانہ خرچہ',
+    'bill spent rent electricity costs kharcha kiraya bijli خرچہ کرایہ بجلی petrol fuel phone gas chai dukan ka kiraya پیٹرول گیس چائے دکان کا کرایہ travel mileage train software subscription card',
+  recurringexpenses: 'monthly rent mahana kharcha ماہانہ خرچہ subscription direct debit',
   recurring: 'schedule repeat بار بار',
   budgets: 'spending limit بجٹ',
-  assets: 'equipment machine depreciation مشین اثاثے',
-  assetsregister: 'equipment machine depreciation oven مشین اثاثے گھسائی',
+  assets: 'equipment machine depreciation مشین اثاثے laptop computer',
+  assetsregister: 'equipment machine depreciation oven مشین اثاثے گھسائی laptop computer',
   payroll: 'salary wages staff tankhwah تنخواہ ملازم pay staff advance mulazim مزدوری ایڈوانس',
   payrollops:
     'salary پیشگی wages pay overtime attendance leave advance raise payslip tankhwah hazri تنخواہ حاضری اوور ٹائم staff mazdoori مزدوری ملازم',
@@ -103,7 +105,7 @@ export const PAGE_WORDS: Readonly<Partial<Record<PageId, string>>> = {
   audit: 'who changed history kis ne badla کس نے بدلا',
   users:
     'staff employee cashier account mulazim password عملہ ملازم new cashier add worker naya mulazim نیا ملازم change password پاس ورڈ',
-  controls: 'close month period discount limit mahina band مہینہ بند رعایت',
+  controls: 'close month period discount limit mahina band مہینہ بند رعایت lock',
   integrations: 'api webhook connect',
   capabilities:
     'salary payroll depreciation assets equipment recipe nuskha نسخہ ترکیب machine مشین اثاثے گھسائی production tankhwah تنخواہ restaurant pharmacy workshop rental trade features business type karobar کاروبار rent wages کرایہ',
@@ -113,7 +115,8 @@ export const PAGE_WORDS: Readonly<Partial<Record<PageId, string>>> = {
 const AROUND = new Set(
   (
     'a an and are all can do does did for from get has have how i in is it me much many my of on see show the this to was ' +
-    'we what where which who why his her their t hasn today month year ' +
+    'we what where which who why his her their t hasn haven since last today month year ' +
+    'january february march april june july august september october november december ' +
     'aaj batao dikhao kyun par hai hain hua hui is ka kahan karna kaun ki kis kitna kitni kitne ko kya mahine maine meri mera mujhe ne ' +
     'سی سا آج اس بتاؤ دکھاؤ سے کل پر کا کس کہاں کیوں کو کون کی کے کیا کرنا کتنا کتنی کتنے مجھے مہینے میرا میری میں نے ہوا ہوئی ہے ہیں'
   )
