@@ -74,7 +74,8 @@ export async function openStoredBook(
   // Each step takes long enough for a tap to wait.
   await nextTurn();
   if (globalThis.ZarlenV6LocalDatabase) await startNewBook(plain, platform);
-  book.migrate();
+  const { from, applied } = book.migrate();
+  const isBroughtUpToDate = from > 0 && applied.length > 0;
   if ('assertUsable' in book) book.assertUsable();
   onMigrated();
   createSyncCursor(plain);
@@ -105,8 +106,9 @@ export async function openStoredBook(
   };
   const save = () => adapter?.flush() ?? Promise.resolve(false);
   stopRenewing = renewWhileQuiet(platform, { store, tracked, save });
-  if (!stored) {
-    // It comes from the page's memory and may be kept on the device by now.
+  // What comes from the page's memory may be kept on the device by now. And no sale should have to wait for all that a new
+  // release has changed in a large book.
+  if (!stored || isBroughtUpToDate) {
     adapter._dirty = true;
     void adapter._schedulePersist();
   }

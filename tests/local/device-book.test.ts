@@ -153,6 +153,23 @@ async function reopen(prepare?: () => void) {
   return device().boot();
 }
 
+test('what a new release changes in a book is stored behind its opening, not with the first sale', async () => {
+  const changes = async () => Object.keys(await stored()).filter((key) => /,\d+$/.test(key)).length;
+  const book = await openSealed();
+  const isNewest = 'version = (SELECT MAX(version) FROM local_schema_version)';
+  book.exec(`DROP INDEX idx_je_day; DELETE FROM local_schema_version WHERE ${isNewest}`);
+  await session().release();
+  const before = await changes();
+  await reopen();
+  await platform.settle();
+  expect(await changes()).toBe(before + 1);
+
+  await session().release();
+  await reopen();
+  await platform.settle();
+  expect(await changes(), 'an opening that changes nothing').toBe(before + 1);
+});
+
 test('a book that an earlier release sealed in one piece opens, and goes on from there', async () => {
   const book = await open(karim);
   await lock().setPin(PIN);
