@@ -56,7 +56,7 @@ test('a customer pays two bills with one payment, exactly, and a lost answer mak
   await part(2).getByLabel('Allocated amount').fill('200.00');
   await loseAnswer();
   await review.click();
-  await page.getByText(`Explicit allocations: sale ${first.invoice_no}: PKR 1000; sale`).waitFor();
+  await page.getByText(`Explicit allocations: sale ${first.invoice_no}: PKR 1,000.00; sale`).waitFor();
   await page.getByRole('button', { name: 'Record payment' }).click();
   await form.getByRole('button', { name: 'Retry same payment' }).click();
   await message.getByText('posted with the reviewed document allocation.').waitFor();
