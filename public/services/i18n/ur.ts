@@ -1483,6 +1483,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Sales Returns': 'فروخت کی واپسی',
   'Discount Received': 'ملی ہوئی رعایت',
   'Bank Interest Income': 'بینک کا منافع',
+  'Work in Progress': 'زیرِ تیاری مال',
+  'Production Wages Payable': 'مال بنانے کی واجب مزدوری',
+  'Manufacturing Overhead Applied': 'مال بنانے کے دوسرے خرچے',
   'Gain or Loss on Asset Disposal': 'اثاثہ بیچنے کا نفع نقصان',
   'Cost of Goods Sold': 'بکے ہوئے مال کی لاگت',
   'Inventory Adjustment': 'مال کی کمی بیشی',
@@ -4766,6 +4769,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
 
   // What heads every statement on the screen
   'As of': 'بتاریخ',
+  'As of Date': 'بتاریخ',
   'All posted dates': 'شروع سے اب تک',
   'From beginning': 'شروع سے',
   'Through latest posting': 'آخری اندراج تک',

@@ -119,5 +119,6 @@ function scopeOf(control: HTMLInputElement | HTMLSelectElement | undefined): str
   const isList = control instanceof HTMLSelectElement;
   const placeholder = isList ? '' : control?.placeholder;
   const name = control?.ariaLabel || placeholder || say(control?.type === 'date' ? 'Report date' : 'Selected scope');
-  return `${name}: ${(isList ? control.selectedOptions[0]?.text : control?.value) || say('All')}`;
+  const chosen = isList ? control.selectedOptions[0]?.text : control?.value;
+  return `${name}: ${(control?.type === 'date' && chosen ? fmt.date(chosen) : chosen) || say('All')}`;
 }
