@@ -158,7 +158,7 @@ test.for([360, 1280] as const)(
     expect(await till.locator('#posSaleDone').count()).toBe(1);
     const { x = 0, y = 0, width: across = 0, height = 0 } = (await tile.boundingBox()) ?? {};
     for (let tap = 0; tap < 2; tap += 1) await till.mouse.click(x + across / 2, y + height / 2);
-    await expect.poll(() => till.locator('#posCart output').allInnerTexts()).toEqual(['2']);
+    await expect.poll(() => till.locator('#posCart .stepper input').inputValue()).toBe('2');
   },
 );
 
