@@ -60,18 +60,19 @@ export const PAGE_WORDS: Readonly<Partial<Record<PageId, string>>> = {
   payables: 'pay supplier owe dena hai adaigi دینا ہے ادائیگی',
   payments: 'receipt paid received adaigi ادائیگی رسید cheque advance چیک ایڈوانس',
   stock:
-    'left remaining bacha بچا بچی بچے goods products prices inventory stock left how much left maal مال اسٹاک maal kitna bacha stock kitna hai item rate کتنا مال بچا add new item change price naya maal نیا مال',
+    'left remaining bacha بچا بچی بچے goods products prices inventory stock left how much left maal مال اسٹاک maal kitna bacha stock kitna hai item rate کتنا مال بچا add new item change price naya maal نیا مال cost of one unit cost per item stock value worth lagat ek ki lagat لاگت ایک کی لاگت مالیت',
   inventoryregister:
     'goods price list import categories maal qeemat مال قیمت stock products barcode اسٹاک add new item change price naya maal نیا مال',
   grn: 'delivery came in maal aya مال آیا',
   gdn: 'sent out maal gaya مال گیا',
-  lowstock: 'running out short khatam kam maal کم مال ختم',
+  lowstock:
+    'running out short khatam kam maal کم مال ختم raw material runs out run out next week finish khatam hone wala ختم ہونے والا',
   reorder: 'order again dobara order دوبارہ آرڈر',
   stockadj:
     'count damage loss stock take ginti گنتی نقصان expired goods write off waste wastage throw away thrown phenka پھینکا پھینک broken stolen theft kharab zaya miad guzra maal toota chori stock ginti ضائع خراب ٹوٹا چوری میعاد ختم اسٹاک کی گنتی مال کی گنتی',
   transfers: 'warehouse branch godown move گودام منتقلی',
-  mfg: 'production recipe factory karkhana کارخانہ پیداوار bom bill of materials scrap order nuskha',
-  wip: 'production in process zer e tayyari زیر تیاری',
+  mfg: 'production recipe factory karkhana کارخانہ پیداوار bom bill of materials scrap order nuskha production cost raw material ingredients work in progress khaam maal خام مال پیداواری لاگت مزدوری',
+  wip: 'production in process zer e tayyari زیر تیاری work in progress',
   cashbook: 'money bank balance paisa naqdi نقدی پیسہ بینک cash in hand کیش',
   cashregisters:
     'bank account movement drawer short galla گلہ بینک اکاؤنٹ cash count cash short till short naqdi ginti paise kam galla kam نقدی کی گنتی پیسے کم گلہ کم کیش کم کیش کی گنتی',
@@ -88,11 +89,11 @@ export const PAGE_WORDS: Readonly<Partial<Record<PageId, string>>> = {
   recurringexpenses: 'monthly rent mahana kharcha ماہانہ خرچہ subscription direct debit',
   recurring: 'schedule repeat بار بار',
   budgets: 'spending limit بجٹ',
-  assets: 'equipment machine depreciation مشین اثاثے laptop computer',
-  assetsregister: 'equipment machine depreciation oven مشین اثاثے گھسائی laptop computer',
+  assets: 'equipment machine machines worth depreciation مشین اثاثے laptop computer',
+  assetsregister: 'equipment machine machines worth depreciation oven مشین اثاثے گھسائی laptop computer',
   payroll: 'salary wages staff tankhwah تنخواہ ملازم pay staff advance mulazim مزدوری ایڈوانس',
   payrollops:
-    'salary پیشگی wages pay overtime attendance leave advance raise payslip tankhwah hazri تنخواہ حاضری اوور ٹائم staff mazdoori مزدوری ملازم',
+    'salary پیشگی wages pay overtime attendance leave advance raise payslip tankhwah hazri تنخواہ حاضری اوور ٹائم staff mazdoori مزدوری ملازم absent worker bonus deduction ghair hazir غیر حاضر کٹوتی',
   consolidation: 'group companies گروپ',
   pharmacylots: 'medicine batch dawai دوائی بیچ',
   pharmacyexpiry: 'medicine expired dawai miad میعاد دوائی expiry date میعاد ختم',
