@@ -11,6 +11,8 @@ export interface CounterStockState {
   counterStockRefreshing?: boolean;
   /** Somebody asked during it: what it read may be from before. */
   counterStockAskedAgain?: boolean;
+  /** The server's stock is still to be read: something waited to be sent, or happened meanwhile. */
+  counterStockOwed?: boolean;
   /** The location whose stock was read last; null for the main one. */
   counterStockPlace?: string | null;
 }
@@ -73,10 +75,12 @@ export const installRefreshCounterStock = () =>
   );
 
 async function refresh(needs: CounterStockNeeds): Promise<number> {
-  const { D, S, tillLocation, pendingCount } = needs;
+  const { D, S, COUNTER_STOCK_STATE: state, tillLocation, pendingCount } = needs;
   const uploader = globalThis.ZarlenUploader;
   const read = needs.stockReadContext();
-  if (!S.online || !uploader?.isAuthenticated() || !read || pendingCount() !== 0) return 0;
+  if (!S.online || !uploader?.isAuthenticated() || !read) return 0;
+  state.counterStockOwed = pendingCount() !== 0;
+  if (state.counterStockOwed) return 0;
 
   // Only looked through once the answer is there: meanwhile the page can be drawn.
   const items = [...D.items];
@@ -85,9 +89,10 @@ async function refresh(needs: CounterStockNeeds): Promise<number> {
   const rows: unknown = await uploader.get(
     `/products?fields=stock${location ? `&location=${encodeURIComponent(location)}` : ''}`,
   );
-  if (!Array.isArray(rows) || pendingCount() !== 0) return 0;
-  if (!needs.stockReadIsCurrent(read) || tillLocation() !== location) return 0;
-  needs.COUNTER_STOCK_STATE.counterStockPlace = location;
+  if (!Array.isArray(rows)) return 0;
+  state.counterStockOwed = pendingCount() !== 0 || !needs.stockReadIsCurrent(read) || tillLocation() !== location;
+  if (state.counterStockOwed) return 0;
+  state.counterStockPlace = location;
 
   const before = new Map(items.map((item, at) => [item, quantities[at]]));
   const byId = onlyOnes(items, ({ uid }) => uid);

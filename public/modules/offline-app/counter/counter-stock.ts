@@ -59,7 +59,7 @@ export const OUTDATED_BY = [
 const LOOK_EVERY_MS = 250;
 
 export function installCounterStock(shell: Shell): CounterStockFunctions {
-  const { $, D, S, PULL_STATE, STOCK_VALUATION_STATE, platform } = shell;
+  const { $, D, S, PULL_STATE, COUNTER_STOCK_STATE, STOCK_VALUATION_STATE, platform } = shell;
   let revision = 0;
   let isWaiting = false;
   for (const event of OUTDATED_BY) {
@@ -67,6 +67,11 @@ export function installCounterStock(shell: Shell): CounterStockFunctions {
       revision += 1;
     });
   }
+
+  // Others may have sold while this device couldn't send: its own sale, coming back, is no reason to read the stock again.
+  listen(platform.page, 'zarlen:sync-presented', ({ pending }) => {
+    if (pending === 0 && COUNTER_STOCK_STATE.counterStockOwed) shell.refreshStockAfterPull();
+  });
 
   const stockOwner = () => businessOwner(() => [D, S.cur, S.online, globalThis.ZarlenUploader, revision]);
   const refreshCounterStock = shellForwarder(() => globalThis.DodevaVhellRefreshCounterStock, shell);

@@ -15,9 +15,14 @@ function openStock(goods: readonly Partial<StockItem>[], answer: () => unknown, 
   const read = vi.fn(async (_path: string) => answer());
   vi.stubGlobal('ZarlenUploader', { isAuthenticated: () => true, get: read });
   const context = {};
+  const queue = { waiting };
   vi.stubGlobal('ZarlenTenantSession', { context: () => context, generation: () => 1 });
-  const till = openCounter(goods, [], [() => ({ pendingCount: () => waiting, tillLocation: () => place || null })]);
-  return { till, read, quantities: () => till.D.items.map(({ s }) => s) };
+  const till = openCounter(
+    goods,
+    [],
+    [() => ({ pendingCount: () => queue.waiting, tillLocation: () => place || null })],
+  );
+  return { till, read, queue, quantities: () => till.D.items.map(({ s }) => s) };
 }
 
 test('the till takes its stock from the server, item by item', async () => {
@@ -54,6 +59,17 @@ test('stock from the server gives way to what happens here', async () => {
     return rows;
   });
   expect([await changed.till.refreshCounterStock(), changed.quantities()]).toEqual([0, ['100']]);
+});
+
+test('what others sold while something waited here is counted once that is sent', async () => {
+  const rows = [{ id: 'tea', sellable_qty_exact: '7' }];
+  const { till, queue, quantities } = openStock([{ uid: 'tea' }], () => rows, { waiting: 1 });
+  await till.refreshCounterStock();
+  queue.waiting = 0;
+  const sent = { label: '', online: true, pending: 0, held: 0, active: false, stale: false };
+  send(till.platform.page, 'zarlen:sync-presented', sent);
+  await till.platform.advance(1_000);
+  expect(quantities()).toEqual(['7']);
 });
 
 test('who asks while the stock is being read is answered with what holds afterwards', async () => {
