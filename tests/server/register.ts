@@ -2,20 +2,20 @@ import type { Client } from './harness.ts';
 
 export const inPunjab = { country_code: 'PK', subdivision: 'Lahore, Punjab', reason: 'Registered with the FBR' };
 
-/** Registers the business from today on, with one reviewed rule of each code. */
-export async function register(owner: Client, rates: Readonly<Record<string, string>>) {
+/** Registers the business from a day on, with one reviewed rule of each code. */
+export async function register(owner: Client, rates: Readonly<Record<string, string>>, from = '2026-03-10') {
   const { history } = await owner.get('/tax/location');
   await owner.post('/tax/location', {
     ...inPunjab,
     registration_status: 'registered',
-    effective_from: '2026-03-10',
+    effective_from: from,
     revision: history[0]?.revision ?? 0,
   });
   for (const [tax_code, rate_percent] of Object.entries(rates)) {
     if (!tax_code.startsWith('STD')) await owner.post('/tax/codes', { code: tax_code, name: '', tax_type: 'sales' });
-    await owner.post('/tax/rates', { tax_code, rate_percent, valid_from: '2026-03-10' });
+    await owner.post('/tax/rates', { tax_code, rate_percent, valid_from: from });
   }
-  await reviewAll(owner);
+  await reviewAll(owner, from);
 }
 
 export async function reviewAll(owner: Client, date = '2026-03-10') {
