@@ -6,9 +6,15 @@ import type { Place } from '../page.ts';
 
 /** What the standard rate of a day adds to a price, in minor units. The tax with which `billFields` begin. */
 export async function readDueTax(place: Pick<Place, 'get'>, net: string, day: string): Promise<bigint> {
+  const taxOn = await readDueRate(place, day);
+  return taxOn(BigInt(net));
+}
+
+/** The same for prices that are still being typed. */
+export async function readDueRate(place: Pick<Place, 'get'>, day: string): Promise<(net: bigint) => bigint> {
   const rates: readonly TaxRateRow[] = readTaxRates(await place.get('/tax/rates').catch(noRates));
   const [rule] = taxRulesOn(rates, 'STD', day);
-  return rule?.mode === 'exclusive' ? divRound(BigInt(net) * ratePpm(rule), 1_000_000n) : 0n;
+  return (net) => (rule?.mode === 'exclusive' ? divRound(net * ratePpm(rule), 1_000_000n) : 0n);
 }
 
 /** On a device that has no copy of the rates, the person knows the tax. */

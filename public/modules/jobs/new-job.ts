@@ -1,5 +1,6 @@
 import { choicesOf, offered } from '../../components/choices.ts';
 import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
+import { readDueRate } from '../../components/operations/due-tax.ts';
 import {
   heldBody,
   namesIn,
@@ -14,6 +15,7 @@ import { inMarkup, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { moneyString } from '../../services/exact-input.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import { saleQuantity } from '../../services/pos-cart-values.ts';
 import { readServiceRecord } from '../../services/service-record-contract.ts';
 import { fieldsOf, minorOf } from '../../services/values/answer-reading.ts';
@@ -36,7 +38,12 @@ const KEY = 'new-job';
 /** Writes down work for a customer. It is invoiced once it is completed. */
 export async function newJob(page: Page, saved: () => unknown): Promise<void> {
   const dialog = page.dialog();
-  const [services, customer] = await Promise.all([choicesOf(dialog, 'services'), operationalPartyPicker(dialog)]);
+  const [services, customer, taxOn] = await Promise.all([
+    choicesOf(dialog, 'services'),
+    operationalPartyPicker(dialog),
+    // Without the rates, the person knows the tax.
+    readDueRate(dialog, fiscalToday()).catch(() => () => 0n),
+  ]);
   if (services.length === 0) throw new Error('Create a service in the catalogue first.');
   const serviceName = namesIn(services);
   let lines: LineEditor<WorkLine>;
@@ -73,7 +80,10 @@ export async function newJob(page: Page, saved: () => unknown): Promise<void> {
         remove: 'Remove line',
         least: 1,
         entered(line, field) {
-          if (field === 'service_id') line.unit_price = servicePrice(services.find(({ id }) => id === line.service_id));
+          if (field === 'tax_amount') return;
+          const service = services.find(({ id }) => id === line.service_id);
+          if (field === 'service_id') line.unit_price = servicePrice(service);
+          line.tax_amount = taxOf(line, service?.taxable === false ? () => 0n : taxOn);
         },
       });
       part(form, '[data-add]').addEventListener('click', () => lines.add(NEW_LINE));
@@ -111,6 +121,17 @@ export async function newJob(page: Page, saved: () => unknown): Promise<void> {
 }
 
 const NEW_LINE: WorkLine = { service_id: '', quantity: '1', unit_price: '', discount: '0', tax_amount: '0' };
+
+/** It follows the price, and can still be typed. */
+function taxOf(line: WorkLine, taxOn: (net: bigint) => bigint): string {
+  try {
+    const tax = taxOn(workNet(line));
+    return tax > 0n ? pageMoney().format(tax) : '0';
+  } catch {
+    // The line is not whole yet.
+    return line.tax_amount;
+  }
+}
 
 const totalOf = ({ tax_amount: tax, ...line }: WorkLine): string => {
   const money = pageMoney();
