@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Command } from '../../../public/shared/instructions/command.ts';
 import { readInstruction } from '../../../public/shared/instructions/read-instruction.ts';
+import { casesOf } from './sentence-table.ts';
 
 /**
  * Sentences about assets, budgets, opening balances and what was paid ahead: the operation, then whom, how much and when, and
@@ -111,13 +112,8 @@ const DAY = {
   names: { parties: [], goods: [], assets: ['haier fridge', 'suzuki van', 'shop counter'] },
 };
 
-test.each(
-  SENTENCES.split('\n').flatMap((line) => {
-    const [words, expected] = line.split(' => ');
-    return words && expected ? [[words, expected]] : [];
-  }),
-)('%s', (words, expected) => {
-  const { command } = readInstruction(words ?? '', DAY);
+test.each(casesOf(SENTENCES))('%s', (words, expected) => {
+  const { command } = readInstruction(words, DAY);
   expect(command && !command.question ? inShort(command) : '?').toBe(expected);
 });
 

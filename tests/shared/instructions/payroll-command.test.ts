@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Command } from '../../../public/shared/instructions/command.ts';
 import { readInstruction } from '../../../public/shared/instructions/read-instruction.ts';
+import { casesOf } from './sentence-table.ts';
 
 /**
  * Sentences about wages, loans and what staff lay out: the operation, then whom, how much, how and when. "+" is what each run
@@ -179,13 +180,8 @@ sold 5 salary registers to Ali for 500 => sale.create Ali 500 [null]
 
 const DAY = { today: '2026-12-28', currency: 'PKR' };
 
-test.each(
-  SENTENCES.split('\n').flatMap((line) => {
-    const [words, expected] = line.split(' => ');
-    return words && expected ? [[words, expected]] : [];
-  }),
-)('%s', (words, expected) => {
-  const { command } = readInstruction(words ?? '', DAY);
+test.each(casesOf(SENTENCES))('%s', (words, expected) => {
+  const { command } = readInstruction(words, DAY);
   expect(command && !command.question ? inShort(command) : '?').toBe(expected);
 });
 

@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest';
 import { QV_EXAMPLES } from '../../../public/services/commands/shell-qv-sheet.ts';
 import type { Command } from '../../../public/shared/instructions/command.ts';
 import { type ReadingDay, readInstruction } from '../../../public/shared/instructions/read-instruction.ts';
+import { casesOf } from './sentence-table.ts';
 
 /**
  * Sentences as people write and say them, each with what it must give: the operation, then whom, how much, how and when, and
@@ -325,19 +326,13 @@ sold bilal 5 kg cash => ?
 const DAY = { today: '2026-12-28', currency: 'PKR' };
 const NAMES = { parties: ['Haji Karim', 'Rafiq Transport', 'Cash Sale'], goods: ['Pepsi 1.5L', 'Sugar'] };
 
-const casesOf = (sentences: string) =>
-  sentences.split('\n').flatMap((line) => {
-    const [words, expected] = line.split(' => ');
-    return words && expected ? [[words, expected]] : [];
-  });
-
 describe('sentences', () => {
   test.each(casesOf(SENTENCES))('%s', (words, expected) => {
-    expect(shortly(words ?? '', DAY)).toBe(expected);
+    expect(shortly(words, DAY)).toBe(expected);
   });
 
   test.each(casesOf(KNOWN))('%s, of known names', (words, expected) => {
-    expect(shortly(words ?? '', { ...DAY, names: NAMES })).toBe(expected);
+    expect(shortly(words, { ...DAY, names: NAMES })).toBe(expected);
   });
 
   test('a book in pounds takes its own sign, and no other money', () => {

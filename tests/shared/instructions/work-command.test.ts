@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import type { Command } from '../../../public/shared/instructions/command.ts';
 import { readInstruction } from '../../../public/shared/instructions/read-instruction.ts';
+import { casesOf } from './sentence-table.ts';
 
 /**
  * Sentences about appointments, jobs and production, each with what it must give: the operation, then whom, with whom (~),
@@ -138,15 +139,9 @@ agle do hafte ka material plan banao => manufacturing.mrp 14
 
 const DAY = { today: '2026-12-28', currency: 'PKR', timezone: 'Asia/Karachi' };
 
-const casesOf = (sentences: string) =>
-  sentences.split('\n').flatMap((line) => {
-    const [words, expected] = line.split(' => ');
-    return words && expected ? [[words, expected]] : [];
-  });
-
 describe('work', () => {
   test.each(casesOf(SENTENCES))('%s', (words, expected) => {
-    const { command } = readInstruction(words ?? '', DAY);
+    const { command } = readInstruction(words, DAY);
     expect(command ? inShort(command) : '?').toBe(expected);
   });
 });
