@@ -148,4 +148,4 @@ export function meantBy<T>(typed: string, all: readonly T[], namesOf: (one: T) =
 }
 
 /** More pages than these for a part of what was asked are no answer. */
-const FEW = 4;
+const FEW = 5;
