@@ -363,7 +363,13 @@ const TAKES_BACK = /^\/(?:sales|purchases|payments)\/[^/]+\/reverse$/;
 const changesVersion = ({ body }: SubmissionRequest) => isRecord(body) && typeof body.expected_version === 'number';
 
 /** The server knows these by their id as well, though no device posts them by itself. */
-const KNOWN_STEP = /^\/(?:purchase-orders\/[^/]+\/receive|production-orders(?:\/[^/]+\/[a-z-]+)?)$/;
+const KNOWN_STEP = new RegExp(
+  `^/(?:${[
+    'purchase-orders/[^/]+/receive',
+    'production-orders(?:/[^/]+/[a-z-]+)?',
+    'payroll/(?:advances|tax-remittances|runs/[^/]+/pay)',
+  ].join('|')})$`,
+);
 const hasId = ({ body }: SubmissionRequest) => isRecord(body) && Boolean(body.id);
 
 /** True for a request that can't be done twice, though the server has no record of it. */
