@@ -98,6 +98,9 @@ const CHECKS: readonly Check[] = [
   },
 ];
 
+/** So often a book that changes meanwhile is looked through once more. */
+const MOST_AGAIN = 4;
+
 /** Moves on with whatever is written into a book. */
 const STATE = 'SELECT total_changes() AS rows, schema_version AS schema FROM pragma_schema_version';
 
@@ -121,8 +124,9 @@ export function createDatabaseIntegrity({ clock }: Pick<Platform, 'clock'>): Dat
     let state = stateNow();
     const last = known.get(db);
     let issues = last?.state === state ? last.issues : yield* look(read);
-    if (stateNow() !== state) {
-      // What was written meanwhile may be missing from it. A book that has just been opened is written into once.
+    // What was written meanwhile may be missing from it. Where sales go on while a book opens, its sync would otherwise look
+    // through all of it at once, and hold them up.
+    for (let again = 0; again < MOST_AGAIN && stateNow() !== state; again += 1) {
       state = stateNow();
       issues = yield* look(read);
     }
