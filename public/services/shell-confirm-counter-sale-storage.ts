@@ -4,7 +4,7 @@ import type { SaleDraft } from '../shared/document-posting.ts';
 import type { CounterSaleReview } from '../shared/events.ts';
 import { publish } from '../shared/publish.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../shared/shell-function-module.ts';
-import type { ShellBook } from '../shared/shell-records.ts';
+import type { ShellBook, StockItem } from '../shared/shell-records.ts';
 import { bookHolds } from './offline/offline-stock-policy.ts';
 import type { CounterReceipt, PostedAmounts } from './papers/shell-counter-receipt.ts';
 
@@ -17,8 +17,8 @@ export interface PostedSale extends CounterSaleReview {
   readonly receipt: CounterReceipt;
   /** The sale as the shell's book will list it. */
   readonly sale: SaleDraft;
-  /** Lowers the stock by what was sold. */
-  readonly lowerStock: () => void;
+  /** Lowers the stock by what was sold, and gives the goods. */
+  readonly lowerStock: () => readonly StockItem[];
   /** The same person works for the same business. */
   readonly owns: () => boolean;
   /** It is being stored now. */
@@ -32,8 +32,8 @@ export interface ConfirmSaleNeeds {
   D: ShellBook;
   bookLocked(): boolean;
   captureWriteView(): () => boolean;
-  persistNow(current: () => boolean): Promise<boolean>;
-  queue(): void;
+  persistNow(current: () => boolean, changed?: ReadonlySet<unknown>): Promise<boolean>;
+  queue(isSaved: boolean): void;
   redrawPage(id: string): void;
   renderCounterSaleReview(): void;
   /** Tells the person and offers the receipt. */
@@ -90,7 +90,7 @@ async function confirm(needs: ConfirmSaleNeeds, review: PostedSale | null): Prom
   if (outcome === 'stored' && P.cart === review.cart) Object.assign(P, nextBill());
   // An undone step would put what was sold on the next bill.
   globalThis.ZarlenUndo?.clear('pos');
-  if (outcome === 'stored') needs.queue();
+  if (outcome === 'stored') needs.queue(true);
   needs.redrawPage('pos');
   if (outcome === 'lost') return needs.counterSaleLost(review);
   needs.counterSaleStored(review, isShown);
@@ -108,21 +108,25 @@ async function store(
     if (!book) return 'unsure';
     if (!bookHolds(book, 'sales', review.id)) return 'lost';
     if (!(await isStored(book)) || !isOurs()) return 'unsure';
-    list(D, review);
-    return (await persistNow(isOurs)) && isOurs() ? 'stored' : 'unsure';
+    const changed = list(D, review);
+    return (await persistNow(isOurs, changed)) && isOurs() ? 'stored' : 'unsure';
   } catch (error) {
     console.warn('[counter] the sale could not be stored:', error);
     return 'unsure';
   }
 }
 
-/** Only now: the shell's book must never know a sale that the device book may still lose. */
-function list({ invoices }: ShellBook, review: PostedSale): void {
-  if (review.isListed) return;
+/**
+ * Only now: the shell's book must never know a sale that the device book may still lose. Gives the rows that it has changed;
+ * at a further try nobody knows any more.
+ */
+function list({ invoices }: ShellBook, review: PostedSale): ReadonlySet<unknown> | undefined {
+  if (review.isListed) return undefined;
   review.isListed = true;
-  review.lowerStock();
-  if (!review.amounts) return;
+  const goods = review.lowerStock();
+  if (!review.amounts) return new Set(goods);
   const known = invoices.find(({ uid }) => uid === review.id);
   if (known) Object.assign(known, review.sale);
   else invoices.unshift(review.sale);
+  return new Set([...goods, known ?? review.sale]);
 }

@@ -63,8 +63,9 @@ export interface Vault {
   /**
    * Fails with `BOOK_LOCKED` while the book is locked. A payload must hold all that the earlier ones under its key did: of
    * saves that wait for one another only the last is written, and none when the copies hold the same already.
+   * `changed` names the rows of long lists that may have changed since the last save: of the others nothing new is saved.
    */
-  save(key: string, payload: unknown): Promise<VaultSaveResult>;
+  save(key: string, payload: unknown, changed?: ReadonlySet<unknown>): Promise<VaultSaveResult>;
   /** Fails with `BOOK_UNREADABLE` or `BOOK_LOCKED` when the newest copy is sealed and doesn't open. */
   load(key: string): Promise<VaultLoadResult>;
   /** Deletes every copy; never fails. */

@@ -8,9 +8,10 @@ export interface Part {
   /** Another one for another content. */
   readonly name: string;
   readonly list: string;
-  /** The records themselves, and how they were when the part was made. */
   readonly rows: readonly Row[];
-  readonly copies: readonly Row[];
+  /** How they were when the part was made: the names of each row's fields, and what all of them held, one after the other. */
+  readonly fields: readonly (readonly string[])[];
+  readonly values: readonly unknown[];
 }
 
 type Row = Readonly<Record<string, unknown>>;
@@ -30,6 +31,8 @@ interface WholeBook extends Omit<BookHead, 'v' | 'parts'> {
 /** Shorter lists stay in the head. */
 const LONG = 1_000;
 const PART_ROWS = 500;
+/** What is sold goes on being sold: where a row has changed, the next save has less to write. */
+const BUSY_ROWS = 100;
 
 const isBook = (payload: unknown): payload is WholeBook =>
   isRecord(payload) && payload.v === 1 && isRecord(payload.data) && Object.values(payload.data).every(Array.isArray);
@@ -37,18 +40,22 @@ const isBook = (payload: unknown): payload is WholeBook =>
 export const isHead = (payload: unknown): payload is BookHead =>
   isRecord(payload) && payload.v === 2 && isRecord(payload.data) && isRecord(payload.parts);
 
-/** Takes the book as it is now, with the parts of `before` in which nothing changed. Null for a book without long lists. */
+/**
+ * Takes the book as it is now, with the parts of `before` in which nothing changed. Null for a book without long lists.
+ * With `changed` only these rows are compared; the others are taken as they were then.
+ */
 export function takeParts(
   payload: unknown,
   before: readonly Part[] = [],
   newName: () => string,
+  changed?: ReadonlySet<unknown>,
 ): { readonly head: BookHead; readonly parts: readonly Part[] } | null {
   if (!isBook(payload)) return null;
   const long = Object.entries(payload.data).filter(([, rows]) => rows.length > LONG);
   if (long.length === 0) return null;
   const parts = long.flatMap(([list, rows]) => {
     const own = before.filter((part) => part.list === list);
-    return partsOf(rows, own).map((part) => ('name' in part ? part : makePart(list, part, newName())));
+    return partsOf(rows, own, changed).map((part) => ('name' in part ? part : makePart(list, part, newName())));
   });
   const names = (list: string) => parts.filter((part) => part.list === list).map(({ name }) => name);
   const head: BookHead = {
@@ -60,12 +67,27 @@ export function takeParts(
   return { head, parts };
 }
 
-export const makePart = (list: string, rows: readonly Row[], name: string): Part => ({
-  name,
-  list,
-  rows,
-  copies: rows.map((row) => ({ ...row })),
-});
+export function makePart(list: string, rows: readonly Row[], name: string): Part {
+  const fields: (readonly string[])[] = [];
+  const values: unknown[] = [];
+  for (const row of rows) {
+    const own = Object.keys(row);
+    const last = fields.at(-1);
+    fields.push(last?.length === own.length && last.every((field, at) => field === own[at]) ? last : own);
+    for (const field of own) values.push(row[field]);
+  }
+  return { name, list, rows, fields, values };
+}
+
+/** The rows as they were when the part was made. */
+export function copiesOf({ fields, values }: Part): Row[] {
+  let at = 0;
+  return fields.map((own) => {
+    const row: Record<string, unknown> = {};
+    for (const field of own) row[field] = values[at++];
+    return row;
+  });
+}
 
 /** The book that a head and its parts stand for. */
 export function joinParts({ parts: names, ...head }: BookHead, parts: readonly Part[]): WholeBook {
@@ -75,53 +97,69 @@ export function joinParts({ parts: names, ...head }: BookHead, parts: readonly P
 }
 
 /** The rows in their order: parts that are as they were, and between them what belongs to none. */
-function partsOf(rows: readonly Row[], before: readonly Part[]): (Part | readonly Row[])[] {
+function partsOf(
+  rows: readonly Row[],
+  before: readonly Part[],
+  changed?: ReadonlySet<unknown>,
+): (Part | readonly Row[])[] {
   const beginning = new Map(before.map((part) => [part.rows[0], part]));
   const found: (Part | readonly Row[])[] = [];
   let loose: Row[] = [];
-  // New records come one by one, at either end: they fill up a part before another begins.
-  const fits = (part: Part) => loose.length > 0 && loose.length + part.rows.length <= PART_ROWS;
+  // New records come one by one, at either end. They join parts no larger than themselves, so each is seldom written again.
+  const fits = ({ rows: { length } }: Part) => length <= loose.length && length + loose.length <= PART_ROWS;
+  const cut = (some: readonly Row[], size: number) => {
+    for (let at = 0; at < some.length; at += size) found.push(some.slice(at, at + size));
+  };
   const settle = () => {
-    const last = found.at(-1);
-    if (last && 'name' in last && fits(last)) loose = [...(found.pop() as Part).rows, ...loose];
-    for (let at = 0; at < loose.length; at += PART_ROWS) found.push(loose.slice(at, at + PART_ROWS));
+    for (let last = found.at(-1); last && 'name' in last && fits(last); last = found.at(-1)) {
+      found.pop();
+      loose = [...last.rows, ...loose];
+    }
+    cut(loose, PART_ROWS);
     loose = [];
   };
   for (let at = 0; at < rows.length; ) {
     const row = rows[at] as Row;
     const part = beginning.get(row);
-    if (!part || !isAsItWas(part, rows, at)) {
+    if (!part || !isThere(part, rows, at)) {
       loose.push(row);
       at += 1;
       continue;
     }
     at += part.rows.length;
-    if (fits(part)) loose.push(...part.rows);
-    else {
-      settle();
-      found.push(part);
+    const isSame = isAsItWas(part, changed);
+    if (isSame && fits(part)) {
+      loose.push(...part.rows);
+      continue;
     }
+    settle();
+    if (isSame) found.push(part);
+    else cut(part.rows, BUSY_ROWS);
   }
   settle();
   return found;
 }
 
-function isAsItWas({ rows: own, copies }: Part, rows: readonly Row[], from: number): boolean {
-  for (let at = 0; at < own.length; at += 1) {
-    const row = own[at] as Row;
-    if (rows[from + at] !== row || !isSame(row, copies[at] as Row)) return false;
-  }
+function isThere({ rows: own }: Part, rows: readonly Row[], from: number): boolean {
+  for (let at = 0; at < own.length; at += 1) if (rows[from + at] !== own[at]) return false;
   return true;
 }
 
-/** Each save asks it of every row. */
-function isSame(row: Row, copy: Row): boolean {
-  let fields = 0;
-  for (const field in row) {
-    const value = row[field];
-    if (value !== copy[field] || (value === undefined && !(field in copy))) return false;
-    fields += 1;
+/** Each save asks it of the whole book, so it makes nothing and looks nothing up. */
+function isAsItWas({ rows, fields, values }: Part, changed?: ReadonlySet<unknown>): boolean {
+  let from = 0;
+  for (let at = 0; at < rows.length; at += 1) {
+    const row = rows[at] as Row;
+    const own = fields[at] as readonly string[];
+    if (!changed || changed.has(row)) {
+      let count = 0;
+      for (const field in row) {
+        if (field !== own[count] || row[field] !== values[from + count]) return false;
+        count += 1;
+      }
+      if (count !== own.length) return false;
+    }
+    from += own.length;
   }
-  for (const _ in copy) fields -= 1;
-  return fields === 0;
+  return true;
 }

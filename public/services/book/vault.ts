@@ -6,7 +6,7 @@ import { listen } from '../../shared/events.ts';
 import { publish } from '../../shared/publish.ts';
 import { messageOf } from '../../shared/reason-of.ts';
 import type { Vault, VaultBackend, VaultLoadResult, VaultSaveResult, VaultSource } from '../../shared/vault.ts';
-import { isHead, joinParts, makePart, type Part, takeParts } from './book-parts.ts';
+import { copiesOf, isHead, joinParts, makePart, type Part, takeParts } from './book-parts.ts';
 import {
   type Backend,
   durableBackends,
@@ -102,7 +102,7 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
 
     if (!parts) return seal(key, payload);
     const head = JSON.stringify(payload);
-    const recordOf = async ({ name, copies }: Part) => (await seal(partKey(key, name), copies)).record;
+    const recordOf = async (part: Part) => (await seal(partKey(key, part.name), copiesOf(part))).record;
     const whole = async () => (await seal(key, joinParts(JSON.parse(head), parts.map(asTaken)))).record;
     return { ...(await seal(key, payload)), inParts: { parts, recordOf, whole } };
   }
@@ -251,7 +251,7 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
     const payload = await wholeOf(key, await open(key, record), (names) =>
       place
         ? partsIn(place, names)
-        : names.map(async (name) => kept?.parts.find((part) => part.name === name)?.copies.map((row) => ({ ...row }))),
+        : names.map(async (name) => kept?.parts.filter((part) => part.name === name).map(copiesOf)[0]),
     );
     const isEverywhere = place && durable.every(({ name }) => !missing.includes(name) && !stale.includes(name));
     if (isEverywhere && books.has(key)) landedParts.set(key, new Set(books.get(key)?.map(({ name }) => name)));
@@ -260,14 +260,17 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
       : { ...result, payload, plain: true, sessionOnly: from === 'session' };
   }
 
+  /** The head names all parts at each save, so their names are short. */
+  const newName = () => platform.random.uuid().slice(-12);
+
   // A save under way has what it needs of them.
   listen(platform.page, 'zarlen:tenant-reset', () => books.clear());
 
   return {
-    async save(key, payload) {
+    async save(key, payload, changed) {
       const saved_at = nextStamp(key);
       const lock = globalThis.ZarlenBookLock;
-      const taken = takeParts(payload, books.get(key), () => platform.random.uuid());
+      const taken = takeParts(payload, books.get(key), newName, changed);
       if (taken) books.set(key, taken.parts);
       const { head, parts } = taken ?? { head: payload };
       if (lock && !lock.locked() && !lock.persistAllowed()) {
@@ -328,7 +331,7 @@ const NOT_GRANTED =
 const partKey = (key: string, name: string) => `${key}.part.${name}`;
 
 /** As it stood when the save was asked for. */
-const asTaken = (part: Part): Part => ({ ...part, rows: part.copies });
+const asTaken = (part: Part): Part => ({ ...part, rows: copiesOf(part) });
 
 const digestOf = async (bytes: Bytes) => toBase64(new Uint8Array(await crypto.subtle.digest('SHA-256', bytes)));
 

@@ -352,9 +352,13 @@ describe('a large book lies in parts:', () => {
       Object.assign(invoices[1_700] ?? {}, { st: 'void' });
       invoices.splice(700, 1);
       await vault.save(KEY, book);
-      expect([written(), await partsOnDisk()]).toEqual([2, [8, 8]]);
+      expect([written(), await partsOnDisk()]).toEqual([6, [14, 14]]);
       await vault.save(KEY, book);
       expect(written()).toBe(0);
+      // What changes again lies in a smaller part by now.
+      Object.assign(invoices[1_701] ?? {}, { st: 'void' });
+      await vault.save(KEY, book);
+      expect([written(), await partsOnDisk()]).toEqual([1, [14, 14]]);
 
       expect(await createVault(platform).load(KEY)).toMatchObject({ payload: book, from: 'indexeddb' });
       vi.stubGlobal('indexedDB', new IDBFactory());
@@ -366,6 +370,24 @@ describe('a large book lies in parts:', () => {
       });
     },
   );
+
+  test('a save of named rows has these and new ones; the others stay as they were saved, until all are compared', async () => {
+    await setPin();
+    const book = bookOf(3_000);
+    await vault.save(KEY, book);
+    const { invoices } = book.data;
+    const saved = structuredClone(book);
+    const [sold, other] = [invoices[700], invoices[2_100]];
+    Object.assign(sold ?? {}, { st: 'sold' });
+    Object.assign(other ?? {}, { st: 'void' });
+    invoices.unshift({ no: 'new' });
+    await vault.save(KEY, book, new Set([sold]));
+    Object.assign(saved.data.invoices[700] ?? {}, { st: 'sold' });
+    saved.data.invoices.unshift({ no: 'new' });
+    expect(await createVault(platform).load(KEY)).toMatchObject({ payload: saved });
+    await vault.save(KEY, book);
+    expect(await createVault(platform).load(KEY)).toMatchObject({ payload: book });
+  });
 
   test('a place that was cleared under the open page gets all of it again', async () => {
     await setPin();

@@ -18,10 +18,13 @@ import { emptyLists, replaceLists, takeOver, takeSnapshot } from './snapshot.ts'
  */
 export interface BookStoreFunctions {
   snapshot(): BookSnapshot;
-  /** Saves now; false when the save did not land. Never fails. Say nothing to the person once `current` answers false. */
-  persistNow(current?: () => boolean): Promise<boolean>;
-  /** The book has changed: pages show it, and it is saved soon. Promises nothing. */
-  persist(): void;
+  /**
+   * Saves now; false when the save did not land. Never fails. Say nothing to the person once `current` answers false.
+   * With `changed` these rows are saved, and of the long lists no others: to compare a whole shop's would hold up a sale.
+   */
+  persistNow(current?: () => boolean, changed?: ReadonlySet<unknown>): Promise<boolean>;
+  /** The book has changed: pages show it, and it is saved soon. Promises nothing. `isSaved`: what changed has been saved. */
+  persist(isSaved?: boolean): void;
   /** Says that a change is saved, once it is. Belongs after every change that this book alone has. */
   saySaved(phrase: Phrase, ms?: number): Promise<void>;
   /** The latest save did not land: what was entered since the last one that did lies in this page alone. */
@@ -81,6 +84,8 @@ export const CLEARABLE: Readonly<
 const SAVE_AFTER_MS = 400;
 /** Where the browser may keep nothing, the copy goes with the page as the lists do; letting the book go makes a last one. */
 const COPY_AFTER_MS = 30_000;
+/** After sales that were saved row by row, the whole book is compared. */
+const COMPARE_AFTER_MS = 10_000;
 const SAVE_AGAIN_MS = 60_000;
 
 export const KEY_LOST =
@@ -164,18 +169,21 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     return true;
   }
 
-  async function persistNow(current = () => true): Promise<boolean> {
+  async function persistNow(current = () => true, changed?: ReadonlySet<unknown>): Promise<boolean> {
     const key = STORE_STATE.STORE_KEY;
     if (!key || !business() || shell.bookLocked()) return false;
     if (isDownloading && PULL_STATE.bookCursor === null) return false;
     if (!isOpen) return (await opening) === true && current() && isOpen && persistNow(current);
-    stopTimer?.();
-    stopTimer = undefined;
+    // What others have changed is still to be saved.
+    if (!changed) {
+      stopTimer?.();
+      stopTimer = undefined;
+    }
     try {
       const taken = snapshot();
       savedAt = taken.saved_at;
       // Up to here nothing was waited for: a business that is let go now is saved as it was, with its own key.
-      const saving = save(key, taken, current);
+      const saving = save(key, taken, current, changed);
       lastSave = saving;
       isSaving = true;
       const isSaved = await saving;
@@ -187,14 +195,19 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     }
   }
 
-  async function save(key: string, taken: BookSnapshot, current: () => boolean): Promise<boolean> {
+  async function save(
+    key: string,
+    taken: BookSnapshot,
+    current: () => boolean,
+    changed?: ReadonlySet<unknown>,
+  ): Promise<boolean> {
     const vault = globalThis.ZarlenVault;
     if (!vault) return saveReadable(key, taken, current);
     const saver = owner();
     try {
       // The record around it has the time: a book in which nothing changed is the same book.
       const { saved_at: _, ...content } = taken;
-      const result = await vault.save(key, content);
+      const result = await vault.save(key, content, changed);
       if (!saver.holds()) return result.ok;
       if (result.saved_at > savedAt) savedAt = result.saved_at;
       if (result.ok) failure = undefined;
@@ -227,10 +240,11 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     return done;
   }
 
-  function persist(): void {
+  function persist(isSaved = false): void {
     shell.bookChanged();
     if (!STORE_STATE.STORE_KEY || !business()) return;
-    saveSoon();
+    if (isSaved) stopTimer ??= platform.timers.after(COMPARE_AFTER_MS, saveSoon);
+    else saveSoon();
   }
 
   function saveSoon(): void {

@@ -155,7 +155,10 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
       cart: bill.cart,
       receipt: receiptOf(no, quote, customer?.n ?? null),
       sale,
-      lowerStock: () => shell.applyCounterStockSnapshot(stock),
+      lowerStock() {
+        shell.applyCounterStockSnapshot(stock);
+        return stock.flatMap(({ product }) => product ?? []);
+      },
       owns: ownerSnapshot(personAndBusiness).holds,
       busy: false,
       isListed: false,

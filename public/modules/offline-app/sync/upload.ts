@@ -40,8 +40,8 @@ export interface UploadFunctions {
   noteCounted(): void;
   /** Sends what waits while the server and the device book don't know these records, which a document is about to name. Never fails. */
   sendFirst(...records: SyncMarks[]): Promise<void>;
-  /** Belongs after every change of the book: shows it, saves it and sends it soon. */
-  queue(): void;
+  /** Belongs after every change of the book: shows it, saves it, unless it is saved, and sends it soon. */
+  queue(isSaved?: boolean): void;
 }
 
 declare module '../context.ts' {
@@ -267,8 +267,8 @@ export function installUpload(shell: Shell): UploadFunctions {
       await Promise.race([sending, platform.timers.wait(PATIENCE_MS)]);
     },
 
-    queue() {
-      shell.persist();
+    queue(isSaved) {
+      shell.persist(isSaved);
       if (mayUpload()) autoUpload();
     },
   };
