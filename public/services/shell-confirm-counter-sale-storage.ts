@@ -125,8 +125,14 @@ function list({ invoices }: ShellBook, review: PostedSale): ReadonlySet<unknown>
   review.isListed = true;
   const goods = review.lowerStock();
   if (!review.amounts) return new Set(goods);
-  const known = invoices.find(({ uid }) => uid === review.id);
+  const known = documentIn(invoices, review.id);
   if (known) Object.assign(known, review.sale);
   else invoices.unshift(review.sale);
   return new Set([...goods, known ?? review.sale]);
+}
+
+/** A person waits while all documents of the shop are looked through: a function for each would take three times as long. */
+function documentIn<Entry extends { uid?: string }>(documents: readonly Entry[], id: string): Entry | undefined {
+  for (const document of documents) if (document.uid === id) return document;
+  return undefined;
 }

@@ -90,6 +90,8 @@ function sortBook(needs: BucketNeeds): SyncBuckets {
 
   const opening: OpeningStockLine[] = [];
   for (const e of D.items) {
+    // The server has it, as of nearly all goods.
+    if (e.so) continue;
     const stock = needs.openingStockFor(e);
     if (stock && 'blocked' in stock) {
       reasons.stuck.set(e.c, stock.blocked);
@@ -200,7 +202,12 @@ function amountsOf(entry: RecordEntry): readonly unknown[] {
 
 const pricesOf = ({ ln = [] }: Lines) => ln.map(({ r }) => r);
 
-const unsent = <Entry extends SyncMarks>(list: readonly Entry[] = []) => list.filter(({ sy }) => !sy);
+/** Each count of what waits asks it of every list: with a function for each row it would take ten times as long. */
+function unsent<Entry extends SyncMarks>(list: readonly Entry[] = []): Entry[] {
+  const found: Entry[] = [];
+  for (const entry of list) if (!entry.sy) found.push(entry);
+  return found;
+}
 
 /** Without its customer a credit sale would go up as a cash sale, and the debt would be gone. */
 function lostParty({ party }: BookDocument, code: string | undefined, found: Party | null): string | false {

@@ -20,7 +20,7 @@ export interface BookStoreFunctions {
   snapshot(): BookSnapshot;
   /**
    * Saves now; false when the save did not land. Never fails. Say nothing to the person once `current` answers false.
-   * With `changed` these rows are saved, and of the long lists no others: to compare a whole shop's would hold up a sale.
+   * With `changed` only these rows are looked at, unless others wait to be saved: to compare a whole shop's would hold up a sale.
    */
   persistNow(current?: () => boolean, changed?: ReadonlySet<unknown>): Promise<boolean>;
   /** The book has changed: pages show it, and it is saved soon. Promises nothing. `isSaved`: what changed has been saved. */
@@ -114,6 +114,8 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
   /** When the book in memory was saved: only a later copy replaces it. */
   let savedAt = '';
   let stopTimer: (() => void) | undefined;
+  /** Something has changed that no save has taken yet. */
+  let hasNews = false;
   let report: VaultSaveResult | null = null;
   /** Why the latest save did not land. */
   let failure: string | undefined;
@@ -139,6 +141,7 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     whenListed = [];
     opening = null;
     sealAgain = false;
+    hasNews = false;
     savedAt = '';
     report = null;
     failure = undefined;
@@ -174,16 +177,18 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     if (!key || !business() || shell.bookLocked()) return false;
     if (isDownloading && PULL_STATE.bookCursor === null) return false;
     if (!isOpen) return (await opening) === true && current() && isOpen && persistNow(current);
-    // What others have changed is still to be saved.
-    if (!changed) {
+    // One change is never saved in part: a document without the stock that it moved, say.
+    const rows = hasNews || PULL_STATE.pullInFlight ? undefined : changed;
+    if (!rows) {
       stopTimer?.();
       stopTimer = undefined;
+      hasNews = false;
     }
     try {
       const taken = snapshot();
       savedAt = taken.saved_at;
       // Up to here nothing was waited for: a business that is let go now is saved as it was, with its own key.
-      const saving = save(key, taken, current, changed);
+      const saving = save(key, taken, current, rows);
       lastSave = saving;
       isSaving = true;
       const isSaved = await saving;
@@ -227,6 +232,7 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
   /** The storage may have room again before anything else changes. */
   function failed(reason: string, current: () => boolean): void {
     failure = reason;
+    hasNews = true;
     stopTimer ??= platform.timers.after(SAVE_AGAIN_MS, persistNow);
     if (current()) shell.toast(reason);
   }
@@ -243,6 +249,7 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
   function persist(isSaved = false): void {
     shell.bookChanged();
     if (!STORE_STATE.STORE_KEY || !business()) return;
+    hasNews ||= !isSaved;
     if (isSaved) stopTimer ??= platform.timers.after(COMPARE_AFTER_MS, saveSoon);
     else saveSoon();
   }

@@ -270,6 +270,23 @@ test('a burst of changes is saved once, and a save that is asked for now covers 
   expect(save).toHaveBeenCalledTimes(2);
 });
 
+test('rows that are named are saved alone, unless something else waits to be saved', async () => {
+  const page = await openShop();
+  const save = vi.spyOn(page.vault, 'save');
+  const rows = new Set([{}]);
+  await page.shell.persistNow(undefined, rows);
+  page.shell.persist(true);
+  await page.shell.persistNow(undefined, rows);
+  page.shell.persist();
+  await page.shell.persistNow(undefined, rows);
+  await page.shell.persistNow(undefined, rows);
+  expect(save.mock.calls.map(([, , changed]) => changed)).toEqual([rows, rows, undefined, rows]);
+  // What nobody named is compared some time later.
+  page.shell.persist(true);
+  await page.platform.advance(11_000);
+  expect(save.mock.calls.slice(4).map(([, , changed]) => changed)).toEqual([undefined]);
+});
+
 test.each([
   ['all refuse', { ok: false, wrote: [] }, 'Could not save — device storage is full', false],
   ['one refuses', { ok: true, wrote: ['indexeddb'] }, '', true],
