@@ -85,6 +85,8 @@ test('work is written down without a connection, and a change that may be saved 
   await owner.post('/modules/enable', { modules: ['services'] });
   await owner.post('/customers', { name: 'Bilal' });
   await owner.post('/services', { name: 'Repair', pricing_model: 'hourly', hourly_rate: '800', taxable: false });
+  await owner.post('/services', { name: 'Advice', pricing_model: 'hourly', hourly_rate: '900' });
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '10', valid_from: '2026-01-01', mode: 'exclusive' });
   const page = await shop.open({ path: '/app.html#/jobs', width: 360 });
   const screen = page.locator('.page.on');
   const dialog = page.getByRole('dialog').first();
@@ -94,6 +96,15 @@ test('work is written down without a connection, and a change that may be saved 
     await page.getByRole('button', { name: 'Confirm action' }).click();
   };
   await screen.getByText('No jobs on this page.').waitFor();
+
+  // Taxed work brings its tax, also when the hours change.
+  await screen.getByRole('button', { name: 'New service job' }).click();
+  await dialog.getByLabel('Service').selectOption({ label: 'Advice' });
+  await dialog.getByLabel('Quantity').fill('2');
+  expect(await dialog.getByLabel('Tax amount').inputValue()).toBe('180.00');
+  await press('Cancel');
+  await page.getByRole('button', { name: 'Discard' }).click();
+  await dialog.waitFor({ state: 'detached' });
 
   await page.context().setOffline(true);
   await screen.getByRole('button', { name: 'New service job' }).click();
