@@ -22,7 +22,11 @@ export function installBottomBar(shell: Shell): BottomBarFunctions {
     const sale = $('#bnA');
     // An accountant has no till, and reads the sales.
     const hasTill = merchantHasModule('pos') && shell.mayOpen('pos');
-    if (sale) sale.dataset.go = isSimple && hasTill ? 'pos' : 'salesnew';
+    if (sale) {
+      sale.dataset.go = isSimple && hasTill ? 'pos' : 'salesnew';
+      // It was hidden if it still led to a till that the business doesn't use.
+      sale.style.display = '';
+    }
     const stock = $<HTMLButtonElement>('#bnStock');
     if (!stock) return;
     stock.disabled = !merchantHasModule('inventory');
