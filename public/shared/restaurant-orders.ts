@@ -36,8 +36,18 @@ export function isOrderStatus(value: unknown): value is OrderStatus {
   return ORDER_STATUSES.some((status) => status === value);
 }
 
-/** Stands between what an order is called and its round, where guests have ordered again: "Window · 2". */
-export const ROUND = ' · ';
+/** What follows the table in the title of an order that is called by it: nothing, or the round, " · 2". Others have no such part. */
+export function afterTable(title: string, table: unknown): string | undefined {
+  if (title === table) return '';
+  return title.startsWith(`${table} · `) ? title.slice(String(table).length) : undefined;
+}
+
+/** What guests' further order is called: as this one, with a round that comes after all those that are open, "Window · 2". */
+export function nextRound(title: string, table: unknown, open: readonly string[]): string {
+  const called = title === table ? title : title.replace(/ · \d+$/, '');
+  const rounds = [title, ...open].map((one) => Number(afterTable(one, called)?.slice(' · '.length)) || 1);
+  return `${called} · ${Math.max(...rounds) + 1}`;
+}
 
 const QUANTITY_SCALE = 10_000n;
 

@@ -220,15 +220,34 @@ test('the tax of an order is that of the day; what guests have paid already stan
 });
 
 test('guests order again at their table, and change it with all that they have ordered', async ({ server }) => {
-  const { waiter, menu, tables } = await openRestaurant(server);
+  const { cashier, waiter, menu, tables } = await openRestaurant(server);
   const [first = '', second = ''] = tables;
   const { id } = await done(waiter, '/orders', { ...lunch(menu, first), title: 'T1' });
   const again = { ...lunch(menu, first), title: 'T1 · 2', joins: id };
   const { id: round } = await done(waiter, '/orders', again);
-  expect(await waiter.get(`/orders/${id}`)).toMatchObject({ also_open: ['T1 · 2'] });
+  const { id: third, title } = await done(waiter, '/orders', again);
+  expect(title, 'by another waiter at the same moment').toBe('T1 · 3');
+  expect(await waiter.get(`/orders/${id}`)).toMatchObject({ also_open: ['T1 · 2', 'T1 · 3'] });
+  await expect(waiter.post('/orders', lunch(menu, first)), 'of others').rejects.toMatchObject({
+    code: 'TABLE_OCCUPIED',
+  });
+  await waiter.post(`/orders/${third}/status`, { expected_version: 1, status: 'cancelled', reason: 'Twice' });
   await done(waiter, `/orders/${round}/move`, { expected_version: 1, table_id: second, reason: 'Draught' });
   expect(await waiter.get(`/orders/${round}`)).toMatchObject({ title: 'T2 · 2', also_open: ['T2'] });
 
-  await done(waiter, '/orders', lunch(menu, first));
-  await expect(waiter.post('/orders', again), 'others sit there now').rejects.toMatchObject({ code: 'TABLE_OCCUPIED' });
+  await expect(waiter.post('/orders', again), 'they sit elsewhere').rejects.toMatchObject({ code: 'RECORD_CHANGED' });
+
+  // The table is free once all is paid or cancelled.
+  const { id: till } = await cashier.post('/cashier-sessions');
+  const cancel = { expected_version: 2, status: 'cancelled', reason: 'No more' };
+  const seated = async () => (await waiter.get('/tables')).map((row: Answer) => row.order_id);
+  for (const [at, status] of ['sent', 'preparing', 'ready', 'served'].entries()) {
+    const road = ['preparing', 'ready'].includes(status) ? 'kitchen' : 'status';
+    await done(waiter, `/orders/${id}/${road}`, { expected_version: at + 2, status, reason: 'Next' });
+  }
+  expect(await seated()).toEqual([null, id]);
+  await done(cashier, `/orders/${id}/settle`, payment(till, { expected_version: 6 }));
+  expect(await seated(), 'one is paid').toEqual([null, round]);
+  await done(waiter, `/orders/${round}/status`, cancel);
+  expect(await seated()).toEqual([null, null]);
 });

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { lineNetMinor, netMinor, nextStatuses } from '../../public/shared/restaurant-orders.ts';
+import { lineNetMinor, netMinor, nextRound, nextStatuses } from '../../public/shared/restaurant-orders.ts';
 
 test('a served order can only be cancelled, and one that is paid or uploaded not even that', () => {
   expect(nextStatuses({ status: 'open' })).toEqual(['sent', 'cancelled']);
@@ -24,4 +24,14 @@ test.each([
 test('an order costs the sum of its rounded lines', () => {
   expect(netMinor([{ net_minor: '500' }, { net_minor: '1' }])).toBe('501');
   expect(netMinor([])).toBe('0');
+});
+
+test.each([
+  ['T1', 'T1', [], 'T1 · 2'],
+  ['T1 · 2', 'T1', [], 'T1 · 3'],
+  ['T1', 'T1', ['T1 · 3'], 'T1 · 4'],
+  ['Garden · 3', 'Garden · 3', [], 'Garden · 3 · 2'],
+  ['Four guests', 'T1', ['Four guests · 2'], 'Four guests · 3'],
+])('guests of %s at %s, with %j open besides, order again', (title, table, open, next) => {
+  expect(nextRound(title, table, open)).toBe(next);
 });

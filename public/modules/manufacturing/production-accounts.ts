@@ -4,46 +4,11 @@ import type { Page } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, say, tell } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
+import { PRODUCTION_ACCOUNTS, type ProductionAccount } from '../../services/ledger/production-accounts.ts';
 import { validators } from '../../services/response-validators.ts';
 import { type Fields, fieldsOf, isFilledText } from '../../services/values/answer-reading.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { headText } from '../accounts/account-row.ts';
-
-interface UsualAccount {
-  readonly key: string;
-  readonly label: string;
-  readonly code: string;
-  readonly type: string;
-  /** Under which it is created where the chart lacks it. Stock has its account already, one for all goods. */
-  readonly name?: string;
-}
-
-/** What production posts to, and where most businesses have it. */
-const USUAL: readonly UsualAccount[] = [
-  {
-    key: 'default_wip_account_id',
-    label: 'Work in progress',
-    code: '1250',
-    type: 'Asset',
-    name: 'Work in Progress',
-  },
-  { key: 'default_inventory_account_id', label: 'Raw material inventory', code: '1200', type: 'Asset' },
-  { key: 'default_finished_goods_account_id', label: 'Finished goods inventory', code: '1200', type: 'Asset' },
-  {
-    key: 'default_labor_payable_account_id',
-    label: 'Production wages payable',
-    code: '2210',
-    type: 'Liability',
-    name: 'Production Wages Payable',
-  },
-  {
-    key: 'default_overhead_applied_account_id',
-    label: 'Overhead applied',
-    code: '5900',
-    type: 'Expense',
-    name: 'Manufacturing Overhead Applied',
-  },
-];
 
 /** How the business makes its goods. It is saved as a whole, with all that was read. */
 export interface ManufacturingSettings extends Fields {
@@ -62,12 +27,12 @@ export function readManufacturingSettings(answer: unknown): ManufacturingSetting
 
 /** Whether anything can be made: every part of the cost has its account. */
 export const hasAccounts = (settings: ManufacturingSettings): boolean =>
-  USUAL.every(({ key }) => isFilledText(settings[key]));
+  PRODUCTION_ACCOUNTS.every(({ key }) => isFilledText(settings[key]));
 
 /** Lets the person choose the accounts. Once all are chosen, they stand back. */
 export async function renderAccounts(page: Page, host: HTMLElement, settings: ManufacturingSettings): Promise<void> {
   const accounts = await choicesOf(page, 'accounts');
-  const fields = USUAL.map((usual) => accountChoice(usual, accounts, settings[usual.key]));
+  const fields = PRODUCTION_ACCOUNTS.map((usual) => accountChoice(usual, accounts, settings[usual.key]));
   host.innerHTML = html`<details ${safeHtml(hasAccounts(settings) ? '' : 'open')}>
     <summary><b>${inMarkup('Accounts production posts to')}</b></summary>
     <div class="dialog">
@@ -100,7 +65,11 @@ export async function renderAccounts(page: Page, host: HTMLElement, settings: Ma
 }
 
 /** An account that is no longer offered has to be chosen anew. The server takes no other type of account. */
-function accountChoice({ key, label, code, type }: UsualAccount, accounts: readonly Choice[], chosen: unknown): string {
+function accountChoice(
+  { key, label, code, type }: ProductionAccount,
+  accounts: readonly Choice[],
+  chosen: unknown,
+): string {
   const open = accounts.filter((one) => one.type === type && one.active !== false && one.active !== 0);
   const saved = isFilledText(chosen) ? open.find(({ id }) => id === chosen) : open.find((one) => one.code === code);
   return recordChoice(key, label, open, {
@@ -113,7 +82,7 @@ function accountChoice({ key, label, code, type }: UsualAccount, accounts: reado
 async function createAccounts(page: Page): Promise<void> {
   // Some may have been created since the page was drawn.
   const known = validators.array(await page.get('/accounts'), 'GET /accounts').map((account) => fieldsOf(account).code);
-  const missing = USUAL.filter(({ code, name }) => name && !known.includes(code));
+  const missing = PRODUCTION_ACCOUNTS.filter(({ code, name }) => name && !known.includes(code));
   for (const { code, name, type } of missing) await page.post('/accounts', { code, name, type });
   const codes = missing.map(({ code }) => code).join(', ');
   page.toast(codes ? ['Created {codes}', { codes }] : 'The usual accounts already exist');
@@ -121,7 +90,7 @@ async function createAccounts(page: Page): Promise<void> {
 }
 
 async function saveAccounts(page: Page, host: HTMLElement, settings: ManufacturingSettings): Promise<void> {
-  const chosen = USUAL.map(({ key, label }) => ({
+  const chosen = PRODUCTION_ACCOUNTS.map(({ key, label }) => ({
     key,
     label,
     field: part<HTMLSelectElement>(host, `[name="${key}"]`),

@@ -8,7 +8,7 @@ import { inMarkup, say, tell } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
 import { saleQuantity } from '../../services/pos-cart-values.ts';
-import { lineNetMinor, netMinor, ROUND } from '../../shared/restaurant-orders.ts';
+import { lineNetMinor, netMinor, nextRound } from '../../shared/restaurant-orders.ts';
 import { type DiningTable, type MenuItem, type Order, readMenu, readTables } from './rows.ts';
 
 /** An order as the server takes it. */
@@ -70,7 +70,7 @@ export function orderFields({ menu, tables, hasTaken, guests }: OrderChoices, he
   return {
     fields: html`<div class="grid2">
         ${safeHtml(guests ? '' : recordChoice('table_id', 'Dining table', tables, { none: 'Takeaway / choose table' }))}
-        ${safeHtml(operationField('Order title', html`<input name="title" required maxlength="200" autocomplete="off" value="${guests ? nextRound(guests) : ''}">`))}
+        ${safeHtml(operationField('Order title', html`<input name="title" required maxlength="200" autocomplete="off" value="${guests ? nextRound(guests.title, guests.table?.name, guests.also_open) : ''}">`))}
       </div>
       ${safeHtml(hasTaken && !guests ? html`<p class="muted">${inMarkup(ORDER_AGAIN)}</p>` : '')}
       <div data-lines></div>
@@ -140,12 +140,6 @@ function titleByTable(form: HTMLFormElement, tables: readonly DiningTable[]): vo
     if (title.value && !tables.some(({ name }) => name === title.value)) return;
     title.value = tables.find(({ id }) => id === table.value)?.name ?? '';
   });
-}
-
-/** Called as their first order, with the number of the round. */
-function nextRound({ title, also_open: others }: Order): string {
-  const [called] = title.split(ROUND);
-  return [called, others.length + 2].join(ROUND);
 }
 
 const ORDER_AGAIN = 'Guests who want more: open the order of their table and press “Order more”.';

@@ -9,7 +9,7 @@ import { namesTable, type Order } from './rows.ts';
 const KEY = 'restaurant-order';
 
 /** Takes an order at the prices of the menu, maybe another one of guests who have ordered already. */
-export async function openNewOrder(page: Page, saved: () => unknown, guests?: Order): Promise<void> {
+export async function openNewOrder(page: Page, saved: (answer?: unknown) => unknown, guests?: Order): Promise<void> {
   const dialog = page.dialog();
   const key = guests ? `${KEY}:${guests.id}` : KEY;
   const choices = { ...(await readOrderChoices(dialog)), guests };

@@ -9,6 +9,7 @@ import { factList, openRecordView } from '../../components/record-view.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { html, isOffline, safeHtml } from '../../core.ts';
 import { savedSalePapers } from '../../services/papers/saved-sale-papers.ts';
+import { fieldsOf } from '../../services/values/answer-reading.ts';
 import { openCheckout } from './checkout.ts';
 import { readFreeTables } from './order-fields.ts';
 import { openNewOrder } from './order-form.ts';
@@ -21,8 +22,8 @@ export interface OrderChange {
   readonly order: Order;
   /** Closes the order, once the form for the change can open. */
   leave(): void;
-  /** Shows it anew. */
-  saved(): unknown;
+  /** Shows it anew, or the order that the answer tells of. */
+  saved(answer?: unknown): unknown;
 }
 
 /** What isn't the next thing to do with an order. */
@@ -44,7 +45,7 @@ export async function openOrder(page: Page, id: string, may: Permits, changed: (
     page,
     order,
     leave: () => close(),
-    saved: () => Promise.all([changed(), openOrder(page, id, may, changed)]),
+    saved: (answer) => Promise.all([changed(), openOrder(page, String(fieldsOf(answer).id ?? id), may, changed)]),
   };
 
   const offers: [name: string, label: string, open: (change: OrderChange) => unknown][] = [];

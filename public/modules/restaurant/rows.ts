@@ -16,7 +16,7 @@ import {
   optional,
   recordOf,
 } from '../../services/values/answer-reading.ts';
-import { isOrderStatus, type OrderStatus, ROUND } from '../../shared/restaurant-orders.ts';
+import { afterTable, isOrderStatus, type OrderStatus } from '../../shared/restaurant-orders.ts';
 
 /** How the pages of a restaurant read the server's answers. */
 
@@ -121,7 +121,8 @@ export function stateBadge(status: OrderStatus): TrustedMarkup {
 export const seatOf = (table: string | null | undefined): string | TrustedMarkup => table || inMarkup('Takeaway');
 
 /** Most orders are called as their table, further ones of the same guests with their round. */
-export const namesTable = (title: string, table: string | null | undefined): boolean => title.split(ROUND)[0] === table;
+export const namesTable = (title: string, table: string | null | undefined): boolean =>
+  afterTable(title, table) !== undefined;
 
 /** Markup that names an order and where its guests sit. */
 export const whereOf = (title: string, table: string | null | undefined): string =>

@@ -2,10 +2,13 @@ import { DEFAULT_CHART } from '../../../packages/accounting-core/chart.ts';
 import type { TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import type { AccountHead } from '../../shared/shell-records.ts';
+import { PRODUCTION_ACCOUNTS } from './production-accounts.ts';
 
-const STANDARD = new Map(DEFAULT_CHART.map(({ code, name }) => [code, name]));
+const STANDARD = new Map(
+  [...DEFAULT_CHART, ...PRODUCTION_ACCOUNTS].flatMap(({ code, name }) => (name ? [[code, name]] : [])),
+);
 
-/** An account's name for the screen: what every book starts with is translated, what the business named itself isn't. */
+/** An account's name for the screen: what the system created is translated, what the business named itself isn't. */
 export const accountName = ({ c, n }: Pick<AccountHead, 'c' | 'n'>): string => (STANDARD.get(c) === n ? say(n) : n);
 
 /** How lists and choices write an account: "1000 · Cash in Hand". */

@@ -5,12 +5,13 @@ import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import {
+  afterTable,
   lineNetMinor,
   netMinor,
+  nextRound,
   nextStatuses,
   ORDER_STATUSES,
   type OrderStatus,
-  ROUND,
 } from '../../../public/shared/restaurant-orders.ts';
 import { recordChange } from '../../business/audit.ts';
 import { listOf } from '../../http/list.ts';
@@ -146,11 +147,15 @@ export function takeOrder(call: Call, { id = uuidv7(), ...order }: NewOrder) {
 }
 
 function addOrder(call: Call, id: string, { title, table_id, joins, lines }: NewOrder): void {
-  if (table_id && !(joins && isSeated(findOrder(call, joins), table_id))) freeTable(call, table_id);
+  const guests = joins ? findOrder(call, joins) : undefined;
+  // What they want must not be carried to where they sat before.
+  if (guests) needLatest(guests.title, String(guests.table_id), String(table_id));
+  const isOpen = guests !== undefined && nextOf(guests).length > 0;
+  if (table_id && !isOpen) freeTable(call, table_id);
   const terms = lines.map((line) => termOf(call, line));
   insert(call.book, 'server_restaurant_orders', {
     id,
-    title,
+    title: isOpen ? roundOf(call, guests, title) : title,
     table_id: table_id ?? null,
     terms: JSON.stringify(terms),
     net_minor: exactToNumber(BigInt(netMinor(terms)), 'The order'),
@@ -197,7 +202,11 @@ export function moveOrder(
   return readOrder(call, id);
 }
 
-const isSeated = (order: SqlRow, table: string) => order.table_id === table && nextOf(order).length > 0;
+/** Two waiters may take a further order of the same guests at once. The kitchen has to tell them apart. */
+function roundOf(call: LedgerCall, guests: SqlRow, title: string): string {
+  const open = [guests, ...othersOf(call, guests)].map((order) => String(order.title));
+  return open.includes(title) ? nextRound(title, guests.table_name, open) : title;
+}
 
 /** What the same guests have ordered besides, and not paid yet. */
 const othersOf = (call: LedgerCall, order: SqlRow): SqlRow[] =>
@@ -219,8 +228,8 @@ export function changeTable(
   if (nextOf(order).length === 0) refuse(409, 'ORDER_STEP', NOT_POSSIBLE);
   const { name } = freeTable(call, table_id);
   for (const moved of [order, ...othersOf(call, order)]) {
-    const [called, ...round] = String(moved.title).split(ROUND);
-    const title = called === moved.table_name ? [String(name), ...round].join(ROUND) : String(moved.title);
+    const round = afterTable(String(moved.title), moved.table_name);
+    const title = round === undefined ? String(moved.title) : `${name}${round}`;
     changeOrder(call, moved, { table_id, title, status_reason: reason });
   }
   return readOrder(call, id);

@@ -81,7 +81,8 @@ export const OPERATION_RESULTS: ResultRules = {
   '/menu/{id}/archive': archived,
   '/orders': shows({
     ...created,
-    title: sent(),
+    // The server counts the rounds of guests who order again.
+    title: (value, asked, name) => (asked.body.joins ? text : sent())(value, asked, name),
     table_id: sentOr(null),
     status: is('open'),
     terms: linesShow(linesByMenu, {
