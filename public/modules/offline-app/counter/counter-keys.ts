@@ -58,8 +58,11 @@ export function installCounterKeys(shell: Shell): Record<string, never> {
   /** Where the goods stay beside the bill, a long bill moves on to what was scanned last. */
   function showLine(code: string): void {
     if (matchMedia(PHONE_ON_ITS_SIDE).matches) return;
-    const line = $(`#posCart [data-inc="${CSS.escape(code)}"]`)?.closest('.cart-row');
-    line?.scrollIntoView({ block: 'nearest' });
+    // By then the page has been laid out for its own sake.
+    shell.platform.timers.nextFrame(() => {
+      const line = $(`#posCart [data-inc="${CSS.escape(code)}"]`)?.closest('.cart-row');
+      line?.scrollIntoView({ block: 'nearest' });
+    });
   }
 
   /** Somebody scanned one more thing while an amount was being typed: its digits are no money. */

@@ -79,7 +79,8 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
         </div>
       </section>`,
     );
-    box()?.scrollIntoView({ block: 'nearest' });
+    // By then the page has been laid out for its own sake.
+    platform.timers.nextFrame(() => box()?.scrollIntoView({ block: 'nearest' }));
   }
 
   function receiptButtons(): string {
