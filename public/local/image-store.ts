@@ -185,7 +185,7 @@ export class StoredBook {
     }
     if (image.isOld) await shelf.choose(image.id, this.#countParts(size));
     image.isOld = false;
-    await shelf.dropChanges(image.id, image.first, last);
+    if (last >= image.first) await shelf.dropChanges(image.id, image.first, last);
     this.#renewal = null;
     image.first = last + 1;
     image.size = size;

@@ -272,3 +272,16 @@ test.each(
   // The engine's own word for it gets the same code when a book is opened.
   expect(['BOOK_DAMAGED', 'SQLITE_CORRUPT']).toContain(why);
 });
+
+test.each(['browser', 'phone'])(
+  'on a %s the book of an earlier release is stored in parts before anything is sold',
+  async (where) => {
+    const device = (devices[where] as () => Device)();
+    await device.storeOld(shop);
+    const { store, book } = await reopen(device);
+    let renewal = await store.renew(book);
+    while (renewal === 'under way') renewal = await store.renew(book);
+    expect([renewal, store.burden()]).toEqual(['done', 0]);
+    expect(stateOf((await reopen(device)).book.database)).toBe(stateOf(book.database));
+  },
+);
