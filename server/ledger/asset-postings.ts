@@ -5,6 +5,7 @@ import { recordChange } from '../business/audit.ts';
 import { refuse } from '../http/refusal.ts';
 import type { Call } from '../http/route.ts';
 import { postJournalEntry } from './accounts/journal.ts';
+import { monthText } from './day-text.ts';
 import { publishChange } from './feed.ts';
 import { needActiveAsset, nextCharge } from './fixed-assets.ts';
 import { editMaster } from './masters.ts';
@@ -29,7 +30,7 @@ export function depreciateAsset(call: Call, id: string, month: string): string {
   const entry = postJournalEntry(call, {
     date: end,
     reference: String(asset.asset_code),
-    memo: `Depreciation of ${name} for ${month}`,
+    memo: `Depreciation of ${name} for ${monthText(month)}`,
     source: { type: 'depreciation', id: run },
     lines: [
       { account: String(asset.depreciation_expense_account_id), debit: charge },

@@ -5,6 +5,7 @@ import { FAR_DATE_QUESTION, isFarAhead } from '../../../public/shared/far-date.t
 import { storedSetting } from '../../business/settings.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
+import { monthText } from '../day-text.ts';
 import { type LedgerCall, publishChange } from '../feed.ts';
 
 /** Refuses a document date that lies in a closed period. */
@@ -82,7 +83,7 @@ export function addMonths(call: LedgerCall, yearId: string): void {
   if (monthsOf(call, yearId).length > 0) refuse(409, 'MONTHS_EXIST', 'This year has its months already.');
   for (let start = year.start; start <= year.end; start = shift(start, { months: 1 })) {
     const end = shift(shift(start, { months: 1 }), { days: -1 });
-    addPeriod(call, { kind: 'month', parentId: yearId, name: monthName(start), start, end });
+    addPeriod(call, { kind: 'month', parentId: yearId, name: monthText(start), start, end });
   }
 }
 
@@ -145,9 +146,6 @@ function yearOf({ book, tenant, today }: LedgerCall): { start: string; end: stri
 
 const yearName = (start: string, end: string) =>
   start.slice(0, 4) === end.slice(0, 4) ? `FY ${end.slice(0, 4)}` : `FY ${start.slice(0, 4)}-${end.slice(2, 4)}`;
-
-const monthName = (start: string) =>
-  new Date(start).toLocaleDateString('en', { month: 'long', year: 'numeric', timeZone: 'UTC' });
 
 /** The day so many days or months later. Months are counted from the first of one. */
 export function shift(day: string, { days = 0, months = 0 }: { days?: number; months?: number }): string {

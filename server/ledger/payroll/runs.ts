@@ -8,6 +8,7 @@ import type { Call } from '../../http/route.ts';
 import type { Migration } from '../../store/migrations.ts';
 import { postJournalEntry, reverseJournalEntry } from '../accounts/journal.ts';
 import { isClosed } from '../accounts/periods.ts';
+import { dayText } from '../day-text.ts';
 import type { LedgerCall } from '../feed.ts';
 import { nextNumber } from '../posting.ts';
 import { tell } from '../record.ts';
@@ -281,7 +282,7 @@ export function postRun(call: Call, id: string): void {
   const entry = postJournalEntry(call, {
     date,
     reference: String(run.run_no),
-    memo: `Wages from ${run.period_start} to ${run.period_end}`,
+    memo: `Wages from ${dayText(String(run.period_start))} to ${dayText(String(run.period_end))}`,
     source: { type: 'payroll_run', id },
     lines: [
       { account: SALARIES, debit: amount('gross_minor') },

@@ -5,6 +5,7 @@ import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { minorOf } from '../amounts.ts';
+import { dayText } from '../day-text.ts';
 import type { LedgerCall } from '../feed.ts';
 import { readParty } from '../parties.ts';
 import { type BillBody, billingsOf, billSource, billTerms } from '../sales/billing.ts';
@@ -110,10 +111,6 @@ function saleOfFee(call: Call, project: SqlRow, bill: Bill): string {
     { name: String(open.title) },
   ]);
 }
-
-/** The customer reads it on the invoice. */
-const dayText = (day: string) => DAYS.format(new Date(`${day}T00:00:00Z`));
-const DAYS = new Intl.DateTimeFormat('en-GB', { day: 'numeric', month: 'short', year: 'numeric', timeZone: 'UTC' });
 
 /** 90 minutes are 1:30. */
 const hoursOf = ({ minutes }: SqlRow): string =>
