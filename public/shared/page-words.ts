@@ -128,13 +128,16 @@ const AROUND = new Set(
 const wordsIn = (text: string) => normalizeSearch(text).match(/[\p{L}\p{N}]+/gu) ?? [];
 
 /**
- * Those that somebody may mean who types this: whose names hold it as it stands or, if there are none, hold all of its words
- * in any order, or else the few that hold most of them.
+ * Those that somebody may mean who types this: whose names hold it as it stands, whole words first, or, if there are none,
+ * hold all of its words in any order, or else the few that hold most of them.
  */
 export function meantBy<T>(typed: string, all: readonly T[], namesOf: (one: T) => string): readonly T[] {
   const text = normalizeSearch(typed);
   if (!text) return [];
-  const exact = all.filter((one) => normalizeSearch(namesOf(one)).includes(text));
+  const isWhole = (one: T) => Number(` ${normalizeSearch(namesOf(one))} `.includes(` ${text} `));
+  const exact = all
+    .filter((one) => normalizeSearch(namesOf(one)).includes(text))
+    .toSorted((one, other) => isWhole(other) - isWhole(one));
   const asked = wordsIn(text).filter((word) => !AROUND.has(word));
   if (exact.length > 0 || asked.length === 0) return exact;
   const held = all.map((one) => {
