@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
-import { type Shop, test, type View } from './harness.ts';
+import { openByMenu, type Shop, test, type View } from './harness.ts';
 
 async function openShell(shop: Shop, view?: View): Promise<Page> {
   const page = await shop.open(view);
@@ -104,4 +104,21 @@ test('the menu stands after a reload where it was scrolled to', async ({ shop })
   await expect.poll(() => page.evaluate(() => localStorage.getItem('korvel.nav.scrollTop'))).toBe('100');
   await page.reload();
   await expect.poll(place).toBe(100);
+});
+
+test('after a till was left, two quick presses at one place of the menu are two pages', async ({ shop }) => {
+  const page = await openShell(shop);
+  await openByMenu(page, 'salesnew');
+  await page.locator('.till').waitFor();
+  await openByMenu(page, 'reports');
+  const [first, second] = ['invoices', 'customers'].map((id) => page.locator(`#side [data-go="${id}"]`));
+  await first?.scrollIntoViewIfNeeded();
+  const from = await first?.boundingBox();
+  const to = await second?.boundingBox();
+  if (!from || !to) throw new Error('The menu has no such entries');
+  const press = () => page.mouse.click(from.x + 20, from.y + from.height / 2);
+  await press();
+  await page.locator('#side').evaluate((side, by) => side.scrollBy({ top: by, behavior: 'instant' }), to.y - from.y);
+  await press();
+  await expect.poll(() => shown(page)).toBe('p-customers');
 });

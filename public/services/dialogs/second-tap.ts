@@ -28,7 +28,7 @@ export function installSecondTap(): void {
       if (!event.isTrusted || event.detail === 0 || !(target instanceof Element)) return;
       const control = target.closest(CONTROLS) ?? target;
       const tap: Tap = { at, x, y, control, marks: marksOf(control) };
-      if (last && isSecondOf(last, tap) && !isSame(last, tap) && document.querySelector(TILL)) {
+      if (last && isSecondOf(last, tap) && !isSame(last, tap) && isAtTill()) {
         event.preventDefault();
         event.stopImmediatePropagation();
         return;
@@ -48,6 +48,9 @@ export function installSecondTap(): void {
     );
   }
 }
+
+/** A till that was left stays in the document, out of sight. */
+const isAtTill = () => [...document.querySelectorAll(TILL)].some((till) => till.checkVisibility());
 
 function isSecondOf(first: Tap, { at, x, y }: Tap): boolean {
   const gap = at - first.at;
