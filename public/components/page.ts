@@ -40,6 +40,7 @@ import {
   ownedDialogWorkflow,
   ownedViewWorkflow,
 } from '../services/view-workflow.ts';
+import { listen } from '../shared/events.ts';
 import { businessOwner } from '../shared/owner-snapshot.ts';
 import type { PageFunction } from '../shared/page.ts';
 import { reasonOf } from '../shared/reason-of.ts';
@@ -79,6 +80,9 @@ const CALLS: OwnedTransport = { get, post, postOnce, put, patch, del };
 /** For pages on which only the server's own answer counts: `definePage(draw, fromServer)`. */
 export const fromServer = (): OwnedTransport => ({ ...CALLS, get: getFromServer });
 
+/** What somebody may have entered would go with a redraw. Filters stay. */
+const ENTERED = ':is(input, select, textarea):not([data-no-draft] *)';
+
 /** A page that `draw` fills whenever somebody opens it. */
 export function definePage(draw: (page: Page) => Promise<void>, callsOf = () => CALLS): PageFunction {
   return async (container, params) => {
@@ -109,6 +113,8 @@ export function definePage(draw: (page: Page) => Promise<void>, callsOf = () => 
     const choices = choicesAt(draw, params);
     const fill = ({ root, signal }: Drawing) => {
       beginWith(choices, root);
+      const readAnew = () => void (place.active() && !root.querySelector(ENTERED) && redraw());
+      listen(window, 'zarlen:request-recovered', readAnew, { signal });
       return draw({ ...place, root, signal, params, redraw });
     };
 

@@ -65,6 +65,27 @@ test('a manager pages through the orders of customers, and takes the search alon
   await page.getByText('No sales invoices found').waitFor();
 });
 
+test('what is recovered under Pending submissions shows on the page behind', async ({ shop }) => {
+  shop.expectError(/net::ERR_FAILED/);
+  const page = await openDesk(shop, 1);
+  await cutFirstAnswer(page, '**/api/customer-pos/*/deliver');
+  const row = page.locator('[data-record]').first();
+  await row.getByRole('button', { name: 'Issue Partial Delivery Challan' }).click();
+  const delivery = page.getByRole('dialog', { name: /^Issue Partial Delivery Challan/ });
+  await delivery.getByRole('group', { name: 'Line 1' }).getByRole('textbox').fill('2');
+  await delivery.getByRole('button', { name: 'Confirm Partial Delivery' }).click();
+  await delivery.getByRole('button', { name: 'Retry same delivery' }).waitFor();
+  await delivery.getByRole('button', { name: 'Cancel' }).click();
+  await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
+  expect(await row.getByText('Partially Delivered').count()).toBe(0);
+  await page.getByText('Pending (1)').click();
+  await page.getByRole('button', { name: 'Check status and recover original' }).click();
+  await page.getByRole('button', { name: 'Recover original', exact: true }).click();
+  await page.getByText('Confirmed existing result; no new posting.').waitFor();
+  await page.getByRole('button', { name: 'Close' }).click();
+  await row.getByText('Partially Delivered').waitFor({ timeout: 8000 });
+});
+
 test('an order is delivered and invoiced in parts, once each, however often the answer is lost', async ({ shop }) => {
   shop.expectError(/net::ERR_FAILED/);
   const page = await openDesk(shop, 1);

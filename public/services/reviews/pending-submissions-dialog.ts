@@ -120,6 +120,7 @@ function intentCard(
     if (dialog.isCurrent()) status.textContent = '';
     if (!agreed || !dialog.isCurrent()) return undefined;
     const answer = await transport.send(intent.path, intent.body, intent.headers, intent.method);
+    send(platform.page, 'zarlen:request-recovered');
     return isRecord(answer) && answer.replayed === true
       ? 'Confirmed existing result; no new posting.'
       : 'Submission confirmed.';
