@@ -96,6 +96,45 @@ test('what is ordered comes in two deliveries, each posted once and taxed as on 
   await page.getByText('GRN-000002').waitFor();
 });
 
+test('a half-entered order outlives session and page, but neither its posting nor a cancel', async ({ shop }) => {
+  const { page, rice } = await openPurchases(shop, 'manager');
+  const form = page.getByRole('dialog', { name: 'New Purchase Order' });
+  const cost = form.getByRole('group', { name: 'Line 1' }).getByLabel('Unit Cost');
+  const stored = () => page.evaluate(() => globalThis.ZarlenCommandDrafts?.loadCommandState('purchase-order-form'));
+  const open = () => page.getByRole('button', { name: 'New Purchase Order' }).click();
+  const enter = async () => {
+    await form.getByLabel('Supplier', { exact: true }).selectOption({ label: 'Ravi Mills' });
+    await form.getByLabel('Tax code').selectOption('STD');
+    await form.getByLabel('Add product').selectOption(rice);
+    await cost.fill('65.5');
+    await expect.poll(async () => JSON.stringify(await stored())).toContain('65.5');
+  };
+  await open();
+  await enter();
+  // A session that ends takes the dialog away before anybody is asked.
+  await page.evaluate(() => ZarlenTenantSession?.release());
+  await form.waitFor({ state: 'detached' });
+  await page.reload();
+  await open();
+  expect(await cost.inputValue()).toBe('65.5');
+  expect(await form.getByLabel('Supplier', { exact: true }).locator('option:checked').textContent()).toBe('Ravi Mills');
+  // Nobody gives it up by a slip.
+  await form.getByRole('button', { name: 'Cancel' }).click();
+  await page.getByRole('button', { name: /^Discard/ }).waitFor({ timeout: 5000 });
+  await page.keyboard.press('Escape');
+  await form.getByRole('button', { name: 'Create Purchase Order' }).click();
+  await page.locator('[data-record]').waitFor();
+  expect(await stored()).toBeUndefined();
+
+  await open();
+  expect(await cost.count()).toBe(0);
+  await enter();
+  await form.getByRole('button', { name: 'Cancel' }).click();
+  await page.getByRole('button', { name: /^Discard/ }).click();
+  await expect.poll(stored).toBeUndefined();
+  expect(await page.locator('[data-record]').count()).toBe(1);
+});
+
 test('a purchase that is written down without a connection is posted once it is back, and only once', async ({
   shop,
 }) => {

@@ -5,13 +5,14 @@ import { pickLines } from '../../components/line-picker.ts';
 import type { Page } from '../../components/page.ts';
 import { setHidden } from '../../core/attributes.ts';
 import { part } from '../../core/part.ts';
+import { say } from '../../core/phrases.ts';
 import { commandReviewTransport } from '../../services/api.ts';
 import { offerChoices } from '../../services/dialogs/narrow-choices.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
 import { orderConfirmation } from '../../services/order-preview.ts';
 import { stepSaleQuantity } from '../../services/pos-cart-values.ts';
 import { purchaseConfirmation } from '../../services/purchase-values.ts';
-import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
+import { enteredIn, type HeldForm, heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { openNewProduct } from '../inventory/new-product.ts';
@@ -19,6 +20,7 @@ import { formModal } from '../parties/party-form.ts';
 import { readProfile } from '../parties/party-kind.ts';
 import { openServiceEditor } from '../services/service-editor.ts';
 import { instructedLines, isPaymentPosted, paymentTerms } from './instruction.ts';
+import { keepPurchase } from './kept-purchase.ts';
 import { fieldsFor, priceOf } from './purchase-fields.ts';
 import { type PurchaseLine, productLine, purchaseColumns, serviceLine } from './purchase-line.ts';
 import { expensesOf, type PurchaseStart, readLists } from './purchase-lists.ts';
@@ -41,10 +43,19 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
   if (supplierId && !isKept && !suppliers.some(({ id }) => id === supplierId)) {
     throw new Error('Supplier is unavailable in this business. Sync and try again.');
   }
-  dialog.assertActive();
 
   let form: HTMLFormElement;
   let lines: LineEditor<PurchaseLine>;
+  /** Sent or given up: it must not be offered again. */
+  let isGone = isKept;
+  // Who comes from a supplier's page or with an instruction begins anew.
+  const draft =
+    instruction || supplierId
+      ? undefined
+      : await keepPurchase(isDirect, () => (isGone ? undefined : { fields: enteredIn(form), lines: lines.all() }));
+  const before = isKept ? undefined : draft?.before;
+  dialog.assertActive();
+
   const day = () => part<HTMLInputElement>(form, '[name="day"]').value;
 
   function add(record: Choice | undefined, lineOf: typeof productLine): void {
@@ -64,9 +75,11 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
       lineOf,
     );
 
-  const { el } = openHeldForm<PurchaseRequest>(dialog, held, {
-    title: isDirect ? 'New Purchase' : 'New Purchase Order',
+  const title = isDirect ? 'New Purchase' : 'New Purchase Order';
+  const heldForm: HeldForm<PurchaseRequest> = {
+    title,
     fields: fieldsFor(start, lists),
+    entered: before?.fields,
     ...(instruction && { note: toldOf(instruction, isDirect) }),
     texts: {
       send: isDirect ? 'Post Purchase' : 'Create Purchase Order',
@@ -81,7 +94,7 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
       form = opened;
       lines = lineEditor<PurchaseLine>(part(form, '[data-lines]'), {
         columns: purchaseColumns({ isDirect, currency, day, expenseAccounts: expensesOf(lists) }),
-        lines: held.intent?.lines ?? instructed,
+        lines: held.intent?.lines ?? before?.lines ?? instructed,
         remove: 'Remove line item',
       });
       const textOf = priceOf(currency);
@@ -91,19 +104,28 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
       const find = findAmong(dialog, 'products', products, { textOf });
       if (goods) pickLines(goods, pick(products, productLine), offered(products, { textOf }), find);
       if (work) pickLines(work, pick(services, serviceLine), offered(services, { textOf }));
-      followSupplierTax(form, taxes, 'day', isKept);
+      followSupplierTax(form, taxes, 'day', isKept || before !== undefined);
+      form.addEventListener('input', () => void draft?.keep());
     },
     preview(shown) {
       setHidden(part(shown, '[data-no-lines]'), lines.all().length > 0);
+      // The server has refused it, and the person goes on with it.
+      if (isGone && !part<HTMLFieldSetElement>(shown, '[data-review-fields]').disabled) {
+        isGone = false;
+        void draft?.keep();
+      }
       return true;
     },
-    request(fields) {
+    async request(fields) {
       const typed = (name: string) => String(fields.get(name) ?? '').trim();
       const terms = purchaseTerms({ isDirect, currency, lines: lines.all(), taxes, typed });
       const payment =
         isDirect && instruction?.initial_payment
           ? paymentTerms(typed, sources, { currency, day: typed('day'), reference: instruction.reference })
           : undefined;
+      // From here on the request itself is kept.
+      isGone = true;
+      await draft?.keep();
       return {
         path: isDirect ? '/purchases' : '/purchase-orders',
         body: { ...terms, ...(payment && { initial_payment: payment }) },
@@ -128,7 +150,20 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
       const number = orderConfirmation(answer, String(body.id));
       return { notice: ['Purchase order {number} created', { number }], after: saved };
     },
+  };
+  const { el } = openHeldForm(dialog, held, heldForm, {
+    onClose() {
+      // A lock or another screen takes the dialog out of the page first.
+      if (!form.isConnected) return;
+      isGone = true;
+      void draft?.keep();
+    },
   });
+  if (before) {
+    // It is as good as typed: closing the dialog asks first.
+    part(el, 'form').dispatchEvent(new Event('input', { bubbles: true }));
+    dialog.toast(['You have not finished this entry: {form}', { form: say(title) }]);
+  }
 
   serveActions(dialog, el, {
     'new-supplier': () => formModal(page, 'suppliers', {}, chooseNew),

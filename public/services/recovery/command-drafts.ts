@@ -14,6 +14,8 @@ const RETAINED = [
   'entry-form',
   'unsettled-documents',
   'stock-count',
+  'purchase-form',
+  'purchase-order-form',
 ] as const;
 
 /** After `handoff:` comes the id under which a reviewed draft was handed to its form. */

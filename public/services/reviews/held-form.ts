@@ -56,6 +56,8 @@ export interface HeldForm<Request extends ReviewedRequest = ReviewedRequest>
    * begins in the one with `autofocus`, else in the first.
    */
   fields?: string;
+  /** What stood in them when the person was interrupted, as `enteredIn` gave it. */
+  entered?: readonly EnteredField[] | undefined;
   /** Markup below the fields. */
   note?: string;
   /** The button takes something back that was posted. */
@@ -146,7 +148,7 @@ interface Entered {
   entered: readonly EnteredField[];
 }
 
-interface EnteredField {
+export interface EnteredField {
   name: string;
   value: string;
   /** What the list said for it. */
@@ -334,7 +336,9 @@ export function openHeldForm<Request extends ReviewedRequest>(
     if (isInvalid) [last, isInvalid] = [idle, false];
     draw();
   });
-  if (record.intent) enterAgain(sheet, record.intent.entered);
+  // What is entered again counts as typed only against the fields as they are now.
+  if (form.entered) globalThis.ZarlenDismissal?.refresh();
+  enterAgain(sheet, record.intent?.entered ?? form.entered);
   form.ready?.(sheet);
   record.refresh = draw;
   draw();
@@ -410,12 +414,13 @@ const controlsOf = (form: HTMLFormElement) =>
     box: control instanceof HTMLInputElement && /^(checkbox|radio)$/.test(control.type) ? control : undefined,
   }));
 
-const enteredIn = (form: HTMLFormElement): EnteredField[] =>
+export const enteredIn = (form: HTMLFormElement): EnteredField[] =>
   controlsOf(form)
     .filter(({ box }) => !box || box.checked)
     .map(({ control: { name, value }, list }) => ({ name, value, label: list?.selectedOptions[0]?.text }));
 
-function enterAgain(form: HTMLFormElement, entered: readonly EnteredField[]): void {
+function enterAgain(form: HTMLFormElement, entered: readonly EnteredField[] | undefined): void {
+  if (!entered) return;
   for (const { control, list, box } of controlsOf(form)) {
     const before = entered.find(({ name, value }) => name === control.name && (!box || value === box.value));
     if (box) box.checked = before !== undefined;
