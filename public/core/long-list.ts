@@ -108,6 +108,7 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
   /** Where the list began when somebody last looked. */
   let lastTop = 0;
   let search: ListSearch<Row> | undefined;
+  let stopNext = () => {};
   const columns = columnKeeper(host);
   const { timers } = browserPlatform();
   writeList(host, []);
@@ -207,14 +208,21 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
     });
   }
 
+  /** Each look makes the one that was still to come needless: two in one frame would lay the page out twice. */
+  function updateNext(ready: number): void {
+    stopNext();
+    stopNext = timers.nextFrame(() => update(ready));
+  }
+
   function update(ready: number): void {
     if (!isOurs() || host.getClientRects().length === 0) return;
+    stopNext();
     if (hasOtherColumns()) {
       keepingFocus(host, () => {
         host.replaceChildren();
         drawShown();
       });
-      timers.nextFrame(() => update(ready));
+      updateNext(ready);
       return;
     }
     columns.keep();
@@ -247,7 +255,7 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
     keepPlaces();
     view.drawn = drawnBlocks();
     // They may be lower than their place was.
-    timers.nextFrame(() => update(margin / screen));
+    updateNext(margin / screen);
   }
 
   /** On another width rows have another height. */
@@ -276,7 +284,7 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
   function show(found: readonly Row[]): void {
     shown = found;
     keepingFocus(host, drawShown);
-    timers.nextFrame(() => update(0));
+    updateNext(0);
     getReady();
   }
 

@@ -1,4 +1,5 @@
 import { isRecord } from '../../packages/shared/record.ts';
+import { browserPlatform } from '../platform/browser-platform.ts';
 import type { OwnerSnapshot } from '../shared/owner-snapshot.ts';
 import { publish } from '../shared/publish.ts';
 import { messageOf } from '../shared/reason-of.ts';
@@ -90,20 +91,28 @@ async function refresh(needs: CounterStockNeeds): Promise<number> {
     `/products?fields=stock${location ? `&location=${encodeURIComponent(location)}` : ''}`,
   );
   if (!Array.isArray(rows)) return 0;
+  // Reading a long answer was work enough for one moment: a tap or a scroll finds its turn.
+  await browserPlatform().timers.wait(0);
   state.counterStockOwed = pendingCount() !== 0 || !needs.stockReadIsCurrent(read) || tillLocation() !== location;
   if (state.counterStockOwed) return 0;
   state.counterStockPlace = location;
 
-  const before = new Map(items.map((item, at) => [item, quantities[at]]));
   const byId = onlyOnes(items, ({ uid }) => uid);
-  const byCode = onlyOnes(items, ({ c }) => c);
+  // Seldom asked.
+  let byCode: ReadonlyMap<string, number | null> | undefined;
   let changed = 0;
   for (const row of rows) {
     if (!isRecord(row) || typeof row.id !== 'string' || !row.id) continue;
-    const item = byId.has(row.id) ? byId.get(row.id) : byCode.get(String(row.sku));
+    let at = byId.get(row.id);
+    if (at === undefined) {
+      byCode ??= onlyOnes(items, ({ c }) => c);
+      at = byCode.get(String(row.sku));
+    }
+    const item = items[at ?? -1];
     if (!item || (item.uid && item.uid !== row.id) || (item.fresh && !item.sy)) continue;
+    if (item.s !== quantities[at ?? -1]) continue;
     const quantity = sellable(row);
-    if (quantity === null || item.s !== before.get(item) || item.s === quantity) continue;
+    if (quantity === null || item.s === quantity) continue;
     item.s = quantity;
     changed += 1;
   }
@@ -112,12 +121,12 @@ async function refresh(needs: CounterStockNeeds): Promise<number> {
   return changed;
 }
 
-/** Items by a key. One that two items share finds neither. */
+/** Where the items stand, by a key. One that two items share finds neither. */
 function onlyOnes(items: readonly StockItem[], keyOf: (item: StockItem) => string | undefined) {
-  const found = new Map<string, StockItem | null>();
-  for (const item of items) {
+  const found = new Map<string, number | null>();
+  for (const [at, item] of items.entries()) {
     const key = keyOf(item);
-    if (key) found.set(key, found.has(key) ? null : item);
+    if (key) found.set(key, found.has(key) ? null : at);
   }
   return found;
 }

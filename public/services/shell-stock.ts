@@ -132,12 +132,14 @@ function sortedByName(items: readonly StockItem[]): readonly StockItem[] {
 // What each item has
 
 function valuedItems({ items }: StockValuation): (item: StockItem) => ValuedItem | undefined {
-  const [byId, byCode] = [new Map<string, ValuedItem>(), new Map<string, ValuedItem>()];
-  for (const row of items) {
-    byId.set(row.product_id, row);
-    byCode.set(row.sku, row);
-  }
-  return ({ uid, c }) => (uid ? byId.get(uid) : byCode.get(c));
+  const byId = new Map(items.map((row) => [row.product_id, row]));
+  // Only goods that the server hasn't named yet are looked for by it.
+  let byCode: ReadonlyMap<string, ValuedItem> | undefined;
+  return ({ uid, c }) => {
+    if (uid) return byId.get(uid);
+    byCode ??= new Map(items.map((row) => [row.sku, row]));
+    return byCode.get(c);
+  };
 }
 
 function valued(page: StockPage, item: StockItem, row: ValuedItem | undefined): Row {

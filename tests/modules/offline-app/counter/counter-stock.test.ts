@@ -69,7 +69,7 @@ test('what others sold while something waited here is counted once that is sent'
   const sent = { label: '', online: true, pending: 0, held: 0, active: false, stale: false };
   send(till.platform.page, 'zarlen:sync-presented', sent);
   await till.platform.advance(1_000);
-  expect(quantities()).toEqual(['7']);
+  await vi.waitFor(() => expect(quantities()).toEqual(['7']));
 });
 
 test('who asks while the stock is being read is answered with what holds afterwards', async () => {
