@@ -130,6 +130,8 @@ test('what the review of an instruction shows is what its form posts', async ({ 
     await button(send).click();
     if (confirm) await button(confirm).click();
     await saved;
+    // Until it closes, the form keeps the request, to be sent again.
+    if (send === 'Post Entry') await button(send).waitFor({ state: 'hidden' });
     await expect.poll(() => netsOf(owner), { message: words }).toEqual(expected);
     await page.evaluate(() => dispatchEvent(new Event('zarlen:route-change')));
   }

@@ -192,7 +192,8 @@ test('goods that come back are posted once, also when the answer is lost, and th
     await page.getByRole('button', { name: 'Retry same return' }).click();
     await row.getByText(state, { exact: true }).waitFor();
   }
-  expect(sent).toEqual([sent[0], sent[0], sent[2], sent[2]]);
+  // The register may know of it before the retry has gone out.
+  await expect.poll(() => sent).toEqual([sent[0], sent[0], sent[2], sent[2]]);
   expect(await row.getByRole('button', { name: 'Return' }).count()).toBe(0);
   expect(await shop.owner.get('/returns')).toMatchObject({ total: 2 });
   // It comes off what she owes, and no money moved.

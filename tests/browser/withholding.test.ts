@@ -73,7 +73,7 @@ test('an owner pays a supplier less the tax, corrects the certificate and finds 
   await certificate.getByText('This certificate takes the place of WHT-000001.').waitFor();
   await certificate.getByRole('button', { name: 'WHT-000001' }).click();
   await certificate.getByText('Corrected by WHT-000002: this one no longer holds.').waitFor();
-  await certificate.getByText('5500.00').first().waitFor();
+  await certificate.getByText('5,500.00').first().waitFor();
   await shot('earlier');
 });
 
