@@ -111,7 +111,7 @@ test('what the review of an instruction shows is what its form posts', async ({ 
   for (const { words, correction, presses, fill } of CASES) {
     const [open, send, confirm] = presses;
     const expected = await netsOf(owner);
-    await page.locator('#zarlenMic').click();
+    await openEntry(page);
     await page.locator('#qvText').fill(words);
     const prepared = () => page.waitForResponse('**/api/ai-entry/commands/prepare');
     let [response] = await Promise.all([prepared(), page.locator('#qvGo').click()]);
@@ -133,12 +133,24 @@ test('what the review of an instruction shows is what its form posts', async ({ 
     // Until it closes, the form keeps the request, to be sent again.
     if (send === 'Post Entry') await button(send).waitFor({ state: 'hidden' });
     await expect.poll(() => netsOf(owner), { message: words }).toEqual(expected);
-    await page.evaluate(() => dispatchEvent(new Event('zarlen:route-change')));
   }
   expect(await owner.get('/customers?q=Sana')).toMatchObject([{ phone: '0300-1234567' }]);
   expect(await owner.get('/stock-transfers')).toHaveLength(1);
   expect((await owner.get('/purchase-orders')).rows).toHaveLength(1);
 });
+
+/** Whatever the last posting still shows closes first; some of it comes late. */
+const openEntry = (page: Page) =>
+  expect
+    .poll(async () => {
+      await page.evaluate(() => dispatchEvent(new Event('zarlen:route-change')));
+      const pressed = page.locator('#zarlenMic').click({ timeout: 1000 });
+      return pressed.then(
+        () => true,
+        () => false,
+      );
+    })
+    .toBe(true);
 
 /** A registered shop that has rice, a supplier of it, and a customer who owes 590 for some. */
 async function openShop(owner: Client): Promise<void> {
