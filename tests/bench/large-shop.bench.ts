@@ -102,7 +102,7 @@ async function signIn({ owner }: Shop, page: Page) {
   await page.locator('#inPass').press('Enter');
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
   await page.evaluate(() => ZarlenOpeningBooks?.go?.('pos'));
-  await page.locator('#posGrid [data-add]').first().waitFor();
+  await page.locator('#posGrid [data-add]:not([aria-disabled])').first().waitFor();
   const goods = performance.now() - began;
   await page.waitForFunction(
     ([sales, latest]) => (D?.invoices.length ?? 0) >= sales && (ZarlenDB?.db?.cursor() ?? 0) >= latest,
