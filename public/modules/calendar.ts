@@ -10,6 +10,7 @@ import { part } from '../core/part.ts';
 import { inMarkup, say } from '../core/phrases.ts';
 import { html, safeHtml } from '../core.ts';
 import { addCalendarDays, fiscalToday } from '../services/fiscal-date.ts';
+import { fieldsOf } from '../services/values/answer-reading.ts';
 import { type Booking, readCalendar, readStaff, type StaffMember, timesMarkup } from './calendar/booking-row.ts';
 import { newBooking } from './calendar/new-booking.ts';
 import { openBooking } from './calendar/open-booking.ts';
@@ -49,11 +50,21 @@ export const calendarPage = definePage(async (page) => {
     draw: cards.draw,
     empty: () => ({ icon: 'users', title: 'No appointments in this period.' }),
     failure: unavailable('users', 'Calendar data is unavailable.'),
-    actions: { open: ({ id }) => openBooking(page, id, may, bookings.reload) },
+    actions: { open: ({ id }) => openBooking(page, id, may, showSaved) },
   });
-  const filters = watchFilters(part(root, 'form'), bookings.load);
+  const days = part<HTMLFormElement>(root, 'form');
+  const filters = watchFilters(days, bookings.load);
+  /** Whoever has saved a booking sees it, also one for a later day than the list went to. */
+  const showSaved = (booking?: unknown) => {
+    const day = String(fieldsOf(booking).starts_at ?? '').slice(0, 10);
+    const { from = '', to = '' } = filters();
+    if (!day || (from <= day && day <= to)) return bookings.reload();
+    part<HTMLInputElement>(days, day < from ? '[name="from"]' : '[name="to"]').value = day;
+    days.dispatchEvent(new Event('change'));
+    return undefined;
+  };
   serveActions(page, root, {
-    new: () => newBooking(page, staff, page.redraw),
+    new: () => newBooking(page, staff, showSaved),
     staff: () => newStaffMember(page, page.redraw),
     hours: () =>
       openWorkingHours(

@@ -1,6 +1,6 @@
 import { isCalendarDay } from '../../../packages/shared/calendar-day.ts';
 import { part } from '../../core/part.ts';
-import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
+import { inMarkup } from '../../core/phrases.ts';
 import { html } from '../../core.ts';
 
 const INSTANT = /^\d{4}-\d\d-\d\dT\d\d:\d\d(?::\d\d(?:\.\d{1,3})?)?(?:Z|[+-]\d\d:\d\d)$/;
@@ -15,14 +15,20 @@ export function timestamp(typed: unknown): string {
 }
 
 /**
- * Markup of a field for a moment. Nobody has to type its offset: what is chosen by the clock of this device stands in the field
- * with the offset that it has then. Belongs with `serveInstants` in the form's `ready`.
+ * Markup of a field for a moment. People choose it by the clock of this device; beside that stands what it means everywhere, with
+ * the offset that the clock has then. Belongs with `serveInstants` in the form's `ready`.
  */
-export const instantField = (name: string, label: Phrase, value = ''): string =>
-  html`<label class="f">${inMarkup(label)}<input name="${name}" required autocomplete="off" dir="ltr"
-      placeholder="2027-01-04T10:00:00+05:00" value="${value && withOffset(value)}"></label>
-    <label class="f">${inMarkup('Choose by this device’s clock')}<input type="datetime-local" data-fills="${name}"
-      aria-label="${say(label)}: ${say('Choose by this device’s clock')}"></label>`;
+export const instantField = (
+  name: string,
+  { chosen, exact }: { readonly chosen: string; readonly exact: string },
+  value = '',
+): string =>
+  html`<label class="f">${inMarkup(chosen)}<input type="datetime-local" data-fills="${name}"></label>
+    <label class="f">${inMarkup(exact)}<input name="${name}" required autocomplete="off" dir="ltr"
+      placeholder="2027-01-04T10:00:00+05:00" value="${value && withOffset(value)}"></label>`;
+
+export const START = { chosen: 'Start time', exact: 'Start time with UTC offset' };
+export const END = { chosen: 'End time', exact: 'End time with UTC offset' };
 
 export function serveInstants(form: HTMLFormElement): void {
   for (const picker of form.querySelectorAll<HTMLInputElement>('[data-fills]')) {

@@ -1,5 +1,5 @@
 import { choicesOf, recordChoice } from '../../components/choices.ts';
-import { instantField, serveInstants, timestamp } from '../../components/operations/instant.ts';
+import { instantField, START, serveInstants, timestamp } from '../../components/operations/instant.ts';
 import {
   namesIn,
   operationalPartyPicker,
@@ -15,10 +15,15 @@ import { fieldsOf } from '../../services/values/answer-reading.ts';
 import type { StaffMember } from './booking-row.ts';
 
 /** Promises a customer a time with somebody. */
-export async function newBooking(page: Page, staff: readonly StaffMember[], saved: () => unknown): Promise<void> {
+export async function newBooking(
+  page: Page,
+  staff: readonly StaffMember[],
+  saved: (booking?: unknown) => unknown,
+): Promise<void> {
   const dialog = page.dialog();
   const [services, customer] = await Promise.all([choicesOf(dialog, 'services'), operationalPartyPicker(dialog)]);
   if (staff.length === 0) throw new Error('Add an active staff member first.');
+  const onlyOne = staff.length === 1 && staff[0] ? { saved: staff[0] } : {};
   const [staffName, serviceName] = [namesIn(staff), namesIn(services)];
 
   reviewedOperationForm(dialog, {
@@ -27,10 +32,10 @@ export async function newBooking(page: Page, staff: readonly StaffMember[], save
     path: '/appointments',
     fields: html`<div class="grid2">
         ${safeHtml(customer.field)}
-        ${safeHtml(recordChoice('staff_id', 'Staff member', staff, { none: 'Choose staff', isRequired: true }))}
+        ${safeHtml(recordChoice('staff_id', 'Staff member', staff, { none: 'Choose staff', isRequired: true, ...onlyOne }))}
         ${safeHtml(recordChoice('service_id', 'Service', services, { none: 'Choose service', isRequired: true }))}
         ${safeHtml(operationField('Duration in minutes', html`<input type="number" name="duration_minutes" required min="1" max="1440" step="1">`))}
-        ${safeHtml(instantField('starts_at', 'Start time with UTC offset'))}
+        ${safeHtml(instantField('starts_at', START))}
       </div>
       ${safeHtml(operationField('Notes', html`<textarea name="notes" rows="2" maxlength="2000" dir="auto"></textarea>`))}`,
     ready(form) {

@@ -1,5 +1,5 @@
 import { actionButton } from '../../components/actions.ts';
-import { instantField, keepLength, serveInstants, timestamp } from '../../components/operations/instant.ts';
+import { END, instantField, keepLength, START, serveInstants, timestamp } from '../../components/operations/instant.ts';
 import { reviewedOperationForm } from '../../components/operations/operation-form.ts';
 import type { Page } from '../../components/page.ts';
 import type { Permits } from '../../components/permissions.ts';
@@ -12,7 +12,12 @@ import { statusBadge, statusWord } from '../jobs/job-status.ts';
 import { timesMarkup } from './booking-row.ts';
 
 /** Shows a booking as it is saved, with what can become of it. */
-export async function openBooking(page: Page, id: string, may: Permits, changed: () => unknown): Promise<void> {
+export async function openBooking(
+  page: Page,
+  id: string,
+  may: Permits,
+  changed: (booking?: unknown) => unknown,
+): Promise<void> {
   const dialog = page.dialog();
   const booking = readServiceRecord(await dialog.get(`/appointments/${id}`), id, true);
   const steps = stepsOf(booking, may);
@@ -73,7 +78,12 @@ function stepsOf({ status, service_id, job_id }: ServiceBooking, may: Permits): 
 const namesOf = ({ staff_name, customer_name, service_name }: ServiceBooking) =>
   [customer_name, staff_name, service_name].filter(Boolean).join(' · ');
 
-function takeStep(page: Page, booking: ServiceBooking, { path, status }: Step, saved: () => unknown): void {
+function takeStep(
+  page: Page,
+  booking: ServiceBooking,
+  { path, status }: Step,
+  saved: (booking?: unknown) => unknown,
+): void {
   const { id, revision: expected_revision, reference } = booking;
   const named = [reference, booking.staff_name, booking.customer_name].filter(Boolean).join(' · ');
   const form = {
@@ -104,8 +114,8 @@ function takeStep(page: Page, booking: ServiceBooking, { path, status }: Step, s
       method: 'PATCH',
       title: 'Reschedule booking',
       fields: html`<div class="grid2">
-        ${safeHtml(instantField('starts_at', 'Start time with UTC offset', booking.starts_at))}
-        ${safeHtml(instantField('ends_at', 'End time with UTC offset', booking.ends_at))}
+        ${safeHtml(instantField('starts_at', START, booking.starts_at))}
+        ${safeHtml(instantField('ends_at', END, booking.ends_at))}
       </div>`,
       ready(form) {
         serveInstants(form);

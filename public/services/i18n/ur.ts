@@ -6405,7 +6405,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     '{action}: اس موبائل پر محفوظ ہے۔ انٹرنیٹ آتے ہی چلا جائے گا۔',
   '{action}?': '{action}؟',
   'Your permissions are unavailable. Sign in again.': 'آپ کے اختیارات معلوم نہیں ہو سکے۔ دوبارہ سائن ان کریں۔',
-  'Choose by this device’s clock': 'اس موبائل کی گھڑی سے چنیں',
+  'Start time': 'شروع کا وقت',
+  'End time': 'ختم کا وقت',
   'By this device’s clock': 'اس موبائل کی گھڑی سے',
   'Enter a date and time with Z or an explicit UTC offset.':
     'تاریخ اور وقت UTC کے فرق کے ساتھ لکھیں، جیسے 2027-01-04T10:00:00+05:00۔',
