@@ -56,22 +56,19 @@ test('a visit is booked, kept, and becomes a job that is invoiced once though an
 
   await screen.getByRole('button', { name: 'Open booking' }).click();
   await press('Mark arrived');
-  await confirm();
+  await dialog.getByText('New status').waitFor();
+  await press('Mark arrived');
   await dialog.waitFor({ state: 'detached' });
   await screen.getByText('arrived').waitFor();
   await screen.getByRole('button', { name: 'Open booking' }).click();
   await press('Create service job');
   await confirm();
-  await dialog.waitFor({ state: 'detached' });
-
-  await page.locator('[data-go="servicejobs"]').first().click();
-  const open = () => screen.getByRole('button', { name: 'Open job' }).click();
-  await open();
   await press('Review job invoice');
   const invoices = await cutFirstAnswer(page, '**/api/jobs/*/invoice');
   await saveTwice();
   expect(new Set(invoices).size).toBe(1);
-  await open();
+  await screen.getByRole('button', { name: 'Open booking' }).click();
+  await press('Open actual job');
   await dialog.getByRole('link', { name: 'Open actual sale' }).waitFor();
   expect(await dialog.getByRole('button').allInnerTexts()).toEqual(['Close']);
   expect(await owner.get('/sales')).toMatchObject([{ total: '1500.00' }]);
@@ -123,8 +120,9 @@ test('work is written down without a connection, and a change that may be saved 
   const open = () => screen.getByRole('button', { name: 'Open job' }).click();
   await open();
   await press('Complete job');
+  await dialog.getByText('New status').waitFor();
   const sent = await cutFirstAnswer(page, '**/api/jobs/*/status', 'PATCH');
-  await confirm();
+  await press('Complete job');
   await dialog.getByRole('button', { name: 'Retry same action' }).waitFor();
   await press('Cancel');
   await page.getByRole('button', { name: 'Leave and keep recovery' }).click();

@@ -8,7 +8,9 @@ import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
 import { checked } from '../../core/wrong-field.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { readServiceRecord, type ServiceBooking } from '../../services/service-record-contract.ts';
+import { fieldsOf } from '../../services/values/answer-reading.ts';
 import { statusBadge, statusWord } from '../jobs/job-status.ts';
+import { openJob } from '../jobs/open-job.ts';
 import { timesMarkup } from './booking-row.ts';
 
 /** Shows a booking as it is saved, with what can become of it. */
@@ -29,19 +31,32 @@ export async function openBooking(
       body.innerHTML = html`<p><b>${ownText(namesOf(booking))}</b><br>${timesMarkup(booking)}</p>
         ${safeHtml(notes ? html`<p>${ownText(String(notes))}</p>` : '')}
         ${safeHtml(reason ? html`<p>${inMarkup('Cancellation reason')}: ${ownText(String(reason))}</p>` : '')}
-        ${safeHtml(job ? html`<a class="btn" href="#/services?job=${encodeURIComponent(String(job))}">${inMarkup('Open actual job')}</a>` : '')}`;
+        ${safeHtml(job ? actionButton('job', 'Open actual job') : '')}`;
     },
     buttons: steps.map(({ name, label }) => actionButton(name, label)).join(''),
-    actions: Object.fromEntries(
-      steps.map((step) => [
-        step.name,
-        () => {
-          close();
-          takeStep(page, booking, step, changed);
-        },
-      ]),
-    ),
+    actions: {
+      job() {
+        close();
+        return openJob(page, String(booking.job_id), may, changed);
+      },
+      ...Object.fromEntries(
+        steps.map((step) => [
+          step.name,
+          () => {
+            close();
+            takeStep(page, booking, step, saved);
+          },
+        ]),
+      ),
+    },
   });
+
+  /** What was done is invoiced next. */
+  async function saved(answer?: unknown) {
+    const { job_id: job } = fieldsOf(answer);
+    if (job && !booking.job_id) await openJob(page, String(job), may, changed);
+    await changed(answer);
+  }
 }
 
 interface Step {
@@ -81,7 +96,7 @@ const namesOf = ({ staff_name, customer_name, service_name }: ServiceBooking) =>
 function takeStep(
   page: Page,
   booking: ServiceBooking,
-  { path, status }: Step,
+  { path, status, label }: Step,
   saved: (booking?: unknown) => unknown,
 ): void {
   const { id, revision: expected_revision, reference } = booking;
@@ -92,7 +107,7 @@ function takeStep(
     terms: html`<p><b>${ownText(named)}</b><br>${timesMarkup(booking)}</p>`,
     saved,
   };
-  const described = (...phrases: readonly Phrase[]) => [named, ...phrases, 'No invoice or payment is posted.'];
+  const described = (...phrases: readonly Phrase[]) => [named, ...phrases, NOTHING_POSTED];
 
   if (path === 'convert-reviewed') {
     reviewedOperationForm(page.dialog(), {
@@ -138,10 +153,14 @@ function takeStep(
     danger: isCancelled,
     ...(isCancelled
       ? { reason: { label: 'Cancellation reason', min: 8, max: 500, short: true, refusal: SHORT_REASON } }
-      : { note: html`<p>${inMarkup('New status')}: ${statusBadge(status ?? '')}</p>` }),
+      : {
+          note: html`<p>${inMarkup('New status')}: ${statusBadge(status ?? '')}<br>${inMarkup(NOTHING_POSTED)}</p>`,
+          sends: label,
+        }),
     body: (_typed, reason) => ({ expected_revision, status, ...(isCancelled && { reason }) }),
     describe: ({ reason }) => described(reason ?? say(statusWord(status ?? ''))),
   });
 }
 
+const NOTHING_POSTED = 'No invoice or payment is posted.';
 const SHORT_REASON = 'Give a cancellation reason of at least eight characters.';
