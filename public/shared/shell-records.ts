@@ -97,6 +97,8 @@ export interface StockItem extends SyncMarks {
   fed?: StoredDecimal;
   /** `fed`, or an `s` that came from the device book, has all changes of the server up to this one. */
   upto?: number;
+  /** The item stands as it was after this change of the server: earlier ones have nothing new to tell of it. */
+  asOf?: number;
   /** Opening quantity. */
   oq?: StoredDecimal;
   /** 0: zero-rated. */

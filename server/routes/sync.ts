@@ -18,6 +18,7 @@ import {
 import { claimUploader, listDevices, registerDevice } from '../ledger/sync/devices.ts';
 import { checkEpoch, checkPast, dataEpoch, latestChange } from '../ledger/sync/epoch.ts';
 import { issueTicket, openEvents } from '../ledger/sync/events.ts';
+import { readGoods } from '../ledger/sync/goods.ts';
 import { readChanges, readManifest } from '../ledger/sync/pull.ts';
 import { applyOperation, applyOperations, type Operation } from '../ledger/sync/push.ts';
 
@@ -132,6 +133,11 @@ export default defineRoutes(
       return readChanges(call, since, Math.min(limit, MAX_PULL_CHANGES));
     },
   ),
+
+  get('/sync/goods', { who: 'session', apart: true, query: record({ location: optional(id) }) }, (call) => {
+    needFullBook(call);
+    return readGoods(call, call.query.location);
+  }),
 
   post('/sync/pull', { who: 'session', body: older }, (call) => {
     const { deviceId, fromSequence, limit = MAX_PULL_CHANGES } = call.body;

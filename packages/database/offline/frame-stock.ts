@@ -41,7 +41,7 @@ export function localStockOnHandScaled(
   tenantId?: string | null,
   warehouseId?: string | null,
 ): bigint {
-  if (!db.get("SELECT 1 FROM sqlite_temp_schema WHERE name = 'stock_totals'")) db.exec(STOCK_TOTALS);
+  keepTotals(db);
   const asked = { product_id: productId, tenant_id: tenantId || '', warehouse_id: warehouseId || '' };
   const known = db.get(
     `SELECT CAST(on_hand AS TEXT) AS on_hand FROM stock_totals
@@ -52,6 +52,36 @@ export function localStockOnHandScaled(
   const onHand = sumMovements(db, asked);
   insert(db, 'stock_totals', { ...asked, on_hand: onHand });
   return onHand;
+}
+
+/** A product in a warehouse, as `localStockOnHandScaled` is asked for it. */
+export interface KnownStock {
+  readonly productId: string;
+  readonly tenantId: string;
+  readonly warehouseId: string;
+  readonly onHand: bigint;
+}
+
+/** Counts with these quantities while `act` runs: a book that is still being downloaded lacks movements that others know. */
+export function withKnownStock<Result>(db: SqliteLike, known: readonly KnownStock[], act: () => Result): Result {
+  keepTotals(db);
+  const forget = () => {
+    for (const { productId } of known) db.run('DELETE FROM stock_totals WHERE product_id = ?', [productId]);
+  };
+  forget();
+  for (const { productId, tenantId, warehouseId, onHand } of known) {
+    const place = { product_id: productId, tenant_id: tenantId, warehouse_id: warehouseId };
+    insert(db, 'stock_totals', { ...place, on_hand: onHand });
+  }
+  try {
+    return act();
+  } finally {
+    forget();
+  }
+}
+
+function keepTotals(db: SqliteLike): void {
+  if (!db.get("SELECT 1 FROM sqlite_temp_schema WHERE name = 'stock_totals'")) db.exec(STOCK_TOTALS);
 }
 
 /** The same over all businesses and warehouses of the book, as text. It only reads. */

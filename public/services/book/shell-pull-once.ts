@@ -12,6 +12,8 @@ import { messageOf } from '../../shared/reason-of.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
 import type { PullState, ShellBook, StoreState } from '../../shared/shell-records.ts';
 import { fieldsOf } from '../values/answer-reading.ts';
+import { createGoodsRequest, type GoodsRequest } from './first-goods.ts';
+import { applyFirstGoods } from './pull-book/first-goods.ts';
 
 interface PullNeeds {
   readonly D: ShellBook;
@@ -19,6 +21,8 @@ interface PullNeeds {
   readonly STORE_STATE: StoreState;
   bookIsEmpty(): boolean;
   clearedDeliberately(): boolean;
+  /** The till can sell all there is. */
+  firstGoodsCame(): void;
   headHasActivity(code: string): boolean;
   /** Does what may give items other codes; nothing on a bill becomes something else by it. */
   keepBillItems<Result>(change: () => Result): Result;
@@ -54,6 +58,7 @@ const USES = {
   STORE_STATE: true,
   bookIsEmpty: true,
   clearedDeliberately: true,
+  firstGoodsCame: true,
   headHasActivity: true,
   keepBillItems: true,
   persistNow: true,
@@ -75,7 +80,7 @@ const STEP_MS = 25;
 /** A run that fails begins again where it began, so on a bad line a page is asked for more than once. */
 const PAGE_RETRIES_MS = [1_000, 2_000, 5_000, 15_000, 30_000];
 
-const pullModule = (timers: Platform['timers']) =>
+const pullModule = (timers: Platform['timers'], askForGoods: GoodsRequest) =>
   shellFunctionModule(
     USES,
     (needs: PullNeeds) =>
@@ -84,7 +89,7 @@ const pullModule = (timers: Platform['timers']) =>
         const uploader = globalThis.ZarlenUploader;
         const mayPull = uploader?.isAuthenticated() && !uploader.isRebuilding() && !PULL_STATE.pullInFlight;
         if (!mayPull || !STORE_STATE.STORE_KEY || !globalThis.ZarlenPullBook) return Promise.resolve(0);
-        const run = pull(needs, timers, onStatus).finally(() => {
+        const run = pull(needs, timers, askForGoods, onStatus).finally(() => {
           PULL_STATE.pullInFlight = null;
         });
         PULL_STATE.pullInFlight = run;
@@ -92,10 +97,15 @@ const pullModule = (timers: Platform['timers']) =>
       },
   );
 
-export const installPullOnce = ({ timers }: Pick<Platform, 'timers'>) =>
-  publish('DodevaVhellPullOnce', pullModule(timers));
+export const installPullOnce = (platform: Pick<Platform, 'page' | 'storage' | 'timers'>) =>
+  publish('DodevaVhellPullOnce', pullModule(platform.timers, createGoodsRequest(platform)));
 
-async function pull(needs: PullNeeds, timers: Platform['timers'], onStatus: (message: string) => void) {
+async function pull(
+  needs: PullNeeds,
+  timers: Platform['timers'],
+  askForGoods: GoodsRequest,
+  onStatus: (message: string) => void,
+) {
   const { PULL_STATE, STORE_STATE } = needs;
   const owner = businessOwner(() => [STORE_STATE.STORE_KEY]);
   const hadFailed = Boolean(PULL_STATE.pullError);
@@ -106,6 +116,7 @@ async function pull(needs: PullNeeds, timers: Platform['timers'], onStatus: (mes
       onStatus(say('Rebuilding this device’s copy from the server…'));
     }
     const from = needs.pullCursor();
+    if (from === 0 && (await takeFirstGoods(needs, askForGoods, owner.holds))) needs.firstGoodsCame();
     // Whoever clears a list meanwhile sets the position back, to get all of it again.
     const goesOn = () => owner.holds() && needs.pullCursor() >= from;
     const { changed, position, isBehind } = await download(needs, timers, from, goesOn, onStatus);
@@ -130,6 +141,26 @@ async function pull(needs: PullNeeds, timers: Platform['timers'], onStatus: (mes
 /** The position says that there were records, and neither the book nor the owner explains why there are none. */
 function hasLostItsCopy({ PULL_STATE, bookIsEmpty, clearedDeliberately, pullCursor }: PullNeeds): boolean {
   return pullCursor() > 0 && bookIsEmpty() && !PULL_STATE.bookCursor && !clearedDeliberately();
+}
+
+/** A shop sells before the download has come to its last item. What fails here costs nothing but time. */
+async function takeFirstGoods(
+  { D, keepBillItems }: PullNeeds,
+  ask: GoodsRequest,
+  isCurrent: () => boolean,
+): Promise<boolean> {
+  try {
+    const goods = await ask();
+    if (!goods) return false;
+    for (let at = 0; at < goods.products.length && isCurrent(); at += PORTION) {
+      if (at > 0) await nextTurn();
+      if (isCurrent()) keepBillItems(() => applyFirstGoods(goods, D, at, at + PORTION));
+    }
+    return isCurrent() && goods.products.length > 0;
+  } catch (error) {
+    console.info('[pull] the goods come with the other records:', messageOf(error));
+    return false;
+  }
 }
 
 async function download(

@@ -2,12 +2,14 @@ import type { ShellGround } from '../context.ts';
 import { showOnDashboard } from '../frame/dashboard-note.ts';
 
 /** Where people would take what is missing for what isn't there. */
-const PAGES = ['dashboard', 'pos', 'stock'];
+const OF_GOODS = ['pos', 'stock'];
+const PAGES = ['dashboard', ...OF_GOODS];
 
-/** Says that the first download isn't at its end; with `retry` that it has stopped. */
-export function showIncomplete(shell: Pick<ShellGround, '$'>, retry?: () => void): void {
+/** Says that the first download isn't at its end; with `retry` that it has stopped. The goods may be there already. */
+export function showIncomplete(shell: Pick<ShellGround, '$'>, hasGoods: boolean, retry?: () => void): void {
   hideIncomplete(shell);
   for (const page of PAGES) {
+    if (hasGoods && OF_GOODS.includes(page)) continue;
     showOnDashboard(shell, {
       id: idOn(page),
       page,
@@ -19,8 +21,13 @@ export function showIncomplete(shell: Pick<ShellGround, '$'>, retry?: () => void
   }
 }
 
-export function hideIncomplete({ $ }: Pick<ShellGround, '$'>): void {
-  for (const page of PAGES) $(`#${idOn(page)}`)?.remove();
+export const hideIncomplete = (shell: Pick<ShellGround, '$'>): void => hide(shell, PAGES);
+
+/** The till and the stock are complete before the rest. */
+export const hideGoodsIncomplete = (shell: Pick<ShellGround, '$'>): void => hide(shell, OF_GOODS);
+
+function hide({ $ }: Pick<ShellGround, '$'>, pages: readonly string[]): void {
+  for (const page of pages) $(`#${idOn(page)}`)?.remove();
 }
 
 const idOn = (page: string) => `incomplete-${page}`;

@@ -7,7 +7,7 @@ import type { PullState, ShellBook, StockItem } from '../../../shared/shell-reco
 import { businessKey, businessKeys } from '../../../shared/storage-keys.ts';
 import type { Shell } from '../context.ts';
 import { createChangeStream } from './change-stream.ts';
-import { hideIncomplete, showIncomplete } from './download-note.ts';
+import { hideGoodsIncomplete, hideIncomplete, showIncomplete } from './download-note.ts';
 
 /** Taking in the server's changes. */
 export interface PullFunctions {
@@ -20,6 +20,8 @@ export interface PullFunctions {
   startAutoPull(): void;
   openSyncStream(): void;
   closeSyncStream(): void;
+  /** A first download has all goods, and goes on with what happened to them. */
+  firstGoodsCame(): void;
 }
 
 declare module '../context.ts' {
@@ -33,6 +35,7 @@ declare module '../context.ts' {
 interface Task {
   readonly owner: OwnerSnapshot;
   isAskedAgain: boolean;
+  hasGoods: boolean;
   total: Promise<number>;
 }
 
@@ -103,16 +106,16 @@ export function installPull(shell: Shell, Line = globalThis.EventSource): PullFu
     }
     // The book in memory has changed hands, and the last pull may still have a page in its own.
     if (task) return task.total.then(() => pullNow(onStatus));
-    const own: Task = { owner: businessOwner(), isAskedAgain: false, total: Promise.resolve(0) };
+    const own: Task = { owner: businessOwner(), isAskedAgain: false, hasGoods: false, total: Promise.resolve(0) };
     task = own;
     const tellLater = timers.after(SILENT_MS, () => {
-      if (own.owner.holds() && pullCursor() === 0 && shell.bookIsOpen()) showIncomplete(shell);
+      if (own.owner.holds() && pullCursor() === 0 && shell.bookIsOpen()) showIncomplete(shell, own.hasGoods);
     });
     own.total = goRound(own, onStatus).finally(() => {
       task = null;
       tellLater();
       const isIncomplete = own.owner.holds() && pullCursor() === 0 && PULL_STATE.pullError;
-      if (isIncomplete) showIncomplete(shell, () => void pullNow());
+      if (isIncomplete) showIncomplete(shell, own.hasGoods, () => void pullNow());
       else hideIncomplete(shell);
     });
     return own.total;
@@ -178,6 +181,11 @@ export function installPull(shell: Shell, Line = globalThis.EventSource): PullFu
     },
     openSyncStream: stream.open,
     closeSyncStream: stream.close,
+    firstGoodsCame() {
+      if (task) task.hasGoods = true;
+      hideGoodsIncomplete(shell);
+      shell.bookChanged();
+    },
   };
 }
 

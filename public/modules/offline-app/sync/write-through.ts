@@ -1,6 +1,8 @@
 import { taxLocationOn } from '../../../../packages/accounting-core/tax-review.ts';
 import type { LocalBook } from '../../../../packages/database/open-book.ts';
 import { say } from '../../../core/phrases.ts';
+import { type GoodsAhead, withGoodsAhead } from '../../../local/goods-ahead.ts';
+import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type {
   DocumentDependencies,
   DocumentPosting,
@@ -74,6 +76,19 @@ export function installWriteThrough(shell: Shell): WriteThroughFunctions {
     closedPeriodFor: shell.closedPeriodFor,
   });
 
+  /** As the lists have them: the first download brings all goods there before anything else. */
+  function goodsOf({ ln = [] }: SaleDraft): GoodsAhead[] {
+    const items = new Set(ln.flatMap(({ c }) => shell.item(c) ?? []));
+    return [...items].flatMap(({ uid, c, n, bc, p, k, t, s, fed, upto = 0, asOf = 0 }) => {
+      const latest = Math.max(upto, asOf);
+      if (!uid || !latest) return [];
+      const prices = { selling_price_minor: shell.toMinor(p ?? 0) ?? 0, cost_price_minor: shell.toMinor(k ?? 0) ?? 0 };
+      const terms = { currency: S.cur, track_stock: fed !== undefined, tax_class: t === 0 ? 'zero' : 'standard' };
+      const product = { id: uid, sku: c, name: n, barcode: bc ?? null, ...prices, ...terms };
+      return [{ product, onHand: documentMoney.signedQuantity(s), upto: latest }];
+    });
+  }
+
   /** What the server has now may be replaced by its own copy, which has the document's final number. */
   function settleUploadedV6Docs(book: LocalBook, queued: readonly string[]): void {
     const status = queued.length > 0 && statusOf(book);
@@ -88,7 +103,11 @@ export function installWriteThrough(shell: Shell): WriteThroughFunctions {
   return {
     writeThroughCreate: create,
     writeThroughJournal: (spec) => post((seam) => seam.journal({ authority: authority() }, spec)),
-    writeThroughSale: (sale, customer) => post((seam) => seam.sale(postingDependencies(), sale, customer)),
+    writeThroughSale(sale, customer) {
+      const sell = () => post((seam) => seam.sale(postingDependencies(), sale, customer));
+      const { __ZARLEN_V6_LOCAL__: book } = globalThis;
+      return book ? withGoodsAhead(book, goodsOf(sale), shell.tillLocation(), sell) : sell();
+    },
     writeThroughPurchase: (bill, supplier) => post((seam) => seam.purchase(postingDependencies(), bill, supplier)),
     writeThroughPayment: (payment, party) => post((seam) => seam.payment(postingDependencies(), payment, party)),
     writeThroughPaymentDurable: async (payment, party, owns) =>

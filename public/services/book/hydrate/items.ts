@@ -45,8 +45,15 @@ const movements: Reading = (isPart) => `
 export function itemMerger(db: Book, D: ShellBook, products?: string) {
   const isInBook = (id = '') => read(db, 'SELECT 1 FROM products WHERE id = ?', [id]).length > 0;
   const stock = stockReader(db, D, products);
+  let reached: number | undefined;
   return (items: HeldRows<StockItem>, product: SqlRow, sy: string) => {
     const { id, sku, name, barcode, currency, track_stock, price, cost } = product;
+    const { asOf } = items.find('uid', id)[0] ?? {};
+    if (asOf !== undefined) {
+      // During a first download the list has the latest prices before the device book has them.
+      reached ??= cursorOf(db);
+      if (reached < asOf) return 0;
+    }
     const row = {
       uid: String(id),
       c: String(sku),
@@ -75,6 +82,8 @@ export function itemMerger(db: Book, D: ShellBook, products?: string) {
   }
 }
 
+const cursorOf = (db: Book) => Number(read(db, 'SELECT MAX(last_pulled_seq) AS seq FROM sync_state')[0]?.seq ?? 0);
+
 /** Gives what is there of a product where this till sells. Reads the movements once, and only for a new product. */
 function stockReader(db: Book, D: ShellBook, products?: string) {
   let quantities: Map<string, bigint> | undefined;
@@ -84,7 +93,7 @@ function stockReader(db: Book, D: ShellBook, products?: string) {
   return (productId: string, isCounted: boolean): Pick<StockItem, 's' | 'fed' | 'upto'> => {
     if (!quantities) {
       quantities = new Map();
-      upto = Number(read(db, 'SELECT MAX(last_pulled_seq) AS seq FROM sync_state')[0]?.seq ?? 0);
+      upto = cursorOf(db);
       for (const movement of read(db, movements(products !== undefined), products ? [products] : [])) {
         if (!atTill(D, textOf(movement.warehouse_id))) continue;
         const product = String(movement.product_id);

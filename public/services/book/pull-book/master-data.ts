@@ -38,6 +38,8 @@ export const MASTER_DATA = {
 
   product: {
     merge(product, book) {
+      const [held] = book.rows('items').find('uid', product.id);
+      if (held?.asOf !== undefined && book.seq <= held.asOf) return;
       makeRoom(book.rows('items'), text(product, 'sku'), product, ({ c, n }, name) => isOtherItem(c, n, name));
       PRODUCT.merge(product, book);
     },
@@ -151,6 +153,12 @@ const PRODUCT = recordsIn('items', 'c', readProduct, {
   },
 });
 
+/** A product of which this device has nothing yet. */
+export function newItem(product: Payload, book: PulledBook): StockItem {
+  const { c = '', n = '', g = 'General', t = 1, p = 0, k = 0, arch = 0, bc = '' } = termsOf(product, book);
+  return { g, t, so: 'server', c, n, p, k, arch, bc, uid: String(product.id), sy: book.at };
+}
+
 const ACCOUNT = recordsIn(
   'accounts',
   'c',
@@ -200,7 +208,10 @@ export function dropRetiredAccounts(book: PulledBook): void {
 }
 
 function readProduct(product: Payload, book: PulledBook): Incoming<StockItem> {
-  const [held] = book.rows('items').find('uid', product.id);
+  return termsOf(product, book, book.rows('items').find('uid', product.id)[0]);
+}
+
+function termsOf(product: Payload, book: PulledBook, held?: StockItem): Incoming<StockItem> {
   return {
     c: text(product, 'sku'),
     n: text(product, 'name'),

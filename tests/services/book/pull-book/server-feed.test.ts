@@ -3,7 +3,9 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { sum } from '../../../../packages/shared/decimal.ts';
 import type { EntityName } from '../../../../packages/sync/entity-kinds.ts';
 import type { SyncPullPage } from '../../../../packages/sync/wire.ts';
+import { syncAppliers } from '../../../../public/local/sync-appliers/sync-appliers.ts';
 import { hydration } from '../../../../public/services/book/hydrate.ts';
+import { applyFirstGoods, readFirstGoods } from '../../../../public/services/book/pull-book/first-goods.ts';
 import { pullBook } from '../../../../public/services/book/pull-book.ts';
 import type { ShellBook, SyncMarks } from '../../../../public/shared/shell-records.ts';
 import { openBusiness } from '../../../local/sync-appliers/devices.ts';
@@ -180,4 +182,45 @@ test('the shell holds what the server holds, however the feed is cut and however
     await pull(owner, shell);
     expect(stockOf(shell)).toEqual({ ...stock, [rice.id]: String(Number(rice.stock_qty) - 5) });
   }
+});
+
+test('a till has its goods as they are now, whatever the feed still tells of their past', async () => {
+  const { owner, device } = await openBusiness();
+  await trade(owner);
+  const [{ id, version }]: Answer[] = (await owner.get('/products')).filter(({ sku }: Answer) => sku === 'RICE');
+  await owner.put(`/products/${id}`, { name: 'Basmati', selling_price: '175', expected_version: version });
+
+  const { tenant_id: tenantId } = await owner.get('/auth/me');
+  const goods = readFirstGoods(await owner.get('/sync/goods'), tenantId);
+  expect(readFirstGoods(await owner.get('/sync/goods'), 'another-shop')).toBeUndefined();
+  if (!goods) throw new Error('The server gave no goods');
+  // Sold elsewhere before the download begins.
+  await owner.post('/sales', { items: [{ product_id: id, qty: '5', unit_price: '175' }] });
+
+  const forSale = ({ items }: ShellBook) =>
+    items.filter(({ arch }) => !arch).map(({ uid, n, p, s, g }) => [uid, n, p, s, g]);
+  const whole = openShellBook();
+  await pull(owner, whole);
+  const book = openShellBook();
+  applyFirstGoods(goods, book);
+  const before = forSale(book);
+  expect(before.map(([uid, n, p, , g]) => [uid, n, p, g])).toEqual(
+    forSale(whole).map(([uid, n, p, , g]) => [uid, n, p, g]),
+  );
+  expect(before.map(([, , , s]) => s)).toEqual(
+    forSale(whole).map(([uid, , , s]) => (uid === id ? String(Number(s) + 5) : s)),
+  );
+
+  // The device book is behind all the while: what it tells of the goods is their past, too.
+  const till = device('till-1');
+  for (let since = 0; since < goods.upto; ) {
+    const page: SyncPullPage = await owner.get(`/sync/pull?since=${since}&limit=7`);
+    till.applyServerPage(page.changes, page.cursor, (db, change) => syncAppliers[change.op_type]?.(db, change));
+    hydration.hydrate(till.db, book);
+    pullBook.apply(page.changes, book, { accountInUse: () => false });
+    since = page.cursor;
+    if (since <= goods.upto) expect(forSale(book)).toEqual(before);
+  }
+  await pull(owner, book);
+  expect(forSale(book)).toEqual(forSale(whole));
 });

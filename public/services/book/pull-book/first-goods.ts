@@ -1,0 +1,67 @@
+import { isRecord } from '../../../../packages/shared/record.ts';
+import type { ShellBook, StockItem } from '../../../shared/shell-records.ts';
+import type { Payload } from './amounts.ts';
+import { MASTER_DATA, newItem } from './master-data.ts';
+import { PulledBook } from './pulled-book.ts';
+import { onHand, quantityText } from './stock.ts';
+
+/** All goods as the server has them, before a first download comes to them. */
+export interface FirstGoods {
+  /** The latest change of the server that is in them. */
+  readonly upto: number;
+  readonly categories: readonly Payload[];
+  /** What the values of a product are. */
+  readonly fields: readonly string[];
+  readonly products: readonly (readonly unknown[])[];
+}
+
+/** Undefined where the server gives none, as earlier ones do, or those of another business. */
+export function readFirstGoods(answer: unknown, tenantId: string | undefined): FirstGoods | undefined {
+  if (!isRecord(answer) || !tenantId || answer.tenant_id !== tenantId) return undefined;
+  const { upto, categories, fields, products } = answer;
+  if (!Number.isSafeInteger(upto) || !Array.isArray(fields)) return undefined;
+  if (!isListOf(categories, isRecord) || !isListOf(products, Array.isArray)) return undefined;
+  return { upto: Number(upto), categories, fields: fields.map(String), products };
+}
+
+const isListOf = <Row>(list: unknown, isRow: (row: unknown) => row is Row): list is Row[] =>
+  Array.isArray(list) && list.every(isRow);
+
+/**
+ * Merges a portion of them into the shell's book, one after the other. From then on the feed, which tells of them from their
+ * beginning, changes nothing that it hasn't told after `upto`.
+ */
+export function applyFirstGoods(goods: FirstGoods, D: ShellBook, from = 0, to = goods.products.length): void {
+  const { upto, categories, fields, products } = goods;
+  const book = new PulledBook(Object.assign(D, { categories: D.categories ?? [] }), () => true);
+  book.seq = upto;
+  book.operation = 'product:CREATE';
+  if (from === 0) for (const category of categories) MASTER_DATA.category.merge(category, book);
+  const portion = products.slice(from, to).map((values) => recordOf(fields, values));
+  // Mostly nothing else is there: then there is nothing to look for.
+  if (D.items.length === from) {
+    for (const product of portion) D.items.push(Object.assign(newItem(product, book), stockOf(product, upto)));
+    return;
+  }
+  const items = book.rows('items');
+  for (const product of portion) {
+    const [held] = items.find('uid', product.id);
+    // Where somebody sold or counted here, the counter reads the server's stock again once that has been sent.
+    const keepsStock = held && onHand(held.s) !== onHand(held.fed);
+    MASTER_DATA.product.merge(product, book);
+    const item = held ?? items.find('uid', product.id)[0];
+    if (item) items.update(item, { ...stockOf(product, upto), ...(keepsStock && { s: item.s }) });
+  }
+}
+
+/** There are tens of thousands: to make them of pairs would take four times as long. */
+function recordOf(fields: readonly string[], values: readonly unknown[]): Payload {
+  const record: Record<string, unknown> = {};
+  for (const [at, field] of fields.entries()) record[field] = values[at];
+  return record;
+}
+
+function stockOf({ on_hand_scaled, track_stock }: Payload, upto: number): Partial<StockItem> {
+  const s = quantityText(BigInt(String(on_hand_scaled)));
+  return track_stock === false ? { s, asOf: upto } : { s, fed: s, upto, asOf: upto };
+}

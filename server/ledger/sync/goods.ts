@@ -1,0 +1,53 @@
+import { headOf, type LedgerCall } from '../feed.ts';
+import { mainPlace } from '../stock/stock.ts';
+
+/** What a till needs of an item, in the words of the feed; `on_hand_scaled` is what can be sold at its place. */
+const FIELDS = {
+  id: 'p.id',
+  sku: 'p.sku',
+  name: 'p.name',
+  barcode: 'p.barcode',
+  category_id: 'p.category_id',
+  selling_price_minor: 'CAST(p.selling_price_minor AS TEXT)',
+  cost_price_minor: 'CAST(p.cost_price_minor AS TEXT)',
+  currency: 'p.currency',
+  track_stock: "json(iif(p.track_stock, 'true', 'false'))",
+  // A deleted one may still stand on earlier documents.
+  active: "json(iif(p.active AND p.sync_state <> 'deleted', 'true', 'false'))",
+  tax_class: "COALESCE(s.tax_class, 'standard')",
+  on_hand_scaled: 'CAST(COALESCE(m.here, 0) AS TEXT)',
+} as const;
+
+/**
+ * All goods as they stand, for a till whose first download has only begun. The feed tells the same in the end, but for a shop
+ * of some years that takes minutes. `upto` is the latest change that is in them. Of tens of thousands, SQLite writes the JSON
+ * in a fifth of the time.
+ */
+export function readGoods(call: LedgerCall, tillPlace?: string) {
+  const { book, tenant } = call;
+  // A till's place may have been given up since.
+  const place = book.get("SELECT id FROM warehouses WHERE id = ? AND active = 1 AND sync_state <> 'deleted'", [
+    tillPlace ?? null,
+  ]);
+  const goods = book.get(
+    `SELECT json_group_array(json(item)) AS rows FROM (
+       SELECT json_array(${Object.values(FIELDS).join(', ')}) AS item
+       FROM products p LEFT JOIN server_products s ON s.id = p.id LEFT JOIN (
+         SELECT product_id, SUM(iif(warehouse_id = ?2, qty_delta_scaled, 0)) AS here
+         FROM stock_movements WHERE +tenant_id = ?1 AND sync_state <> 'deleted' GROUP BY product_id
+       ) m ON m.product_id = p.id
+       WHERE +p.tenant_id = ?1 ORDER BY p.rowid)`,
+    [tenant.id, place?.id ?? mainPlace(call)],
+  );
+  const categories = book.all(
+    "SELECT id, name, parent_id FROM categories WHERE tenant_id = ? AND active = 1 AND sync_state <> 'deleted'",
+    [tenant.id],
+  );
+  return {
+    tenant_id: tenant.id,
+    upto: headOf(call),
+    categories,
+    fields: Object.keys(FIELDS),
+    products: JSON.parse(String(goods?.rows)) as unknown[][],
+  };
+}
