@@ -56,10 +56,37 @@ const LABELS: Readonly<Record<string, string>> = {
   category_id: 'Category',
   unit_id: 'Unit',
   costing_method: 'Costing method',
+  is_main: 'Main account',
+  duration_minutes: 'Duration (minutes)',
+  useful_life_months: 'Useful life (whole months)',
+  residual_minor: 'Residual value',
+  limit_minor: 'Spending limit',
+  tendered_minor: 'Cash received',
+  version_no: 'Version',
+  employee_no: 'Employee number',
+  replaces_card_id: 'Replaces work order',
 };
+
+/** What the trail calls a field by, as people read it: `asset_account_id` is the "Asset account". */
+export const fieldLabel = (name: string): string => LABELS[name] ?? inWords(name.replace(/_(id|minor)$/, ''));
+
+/** `price_change` reads "Price change". */
+export function inWords(name: string): string {
+  const words = name.replaceAll('_', ' ').replace(/ po$/, ' order');
+  return words.charAt(0).toUpperCase() + words.slice(1);
+}
 
 /** Say only which record it is. */
 const IDENTITIES = ['id', 'party_id'];
+
+/** Fields with one of our own words, where the others hold what somebody wrote. */
+export const WORDED = [
+  ...['status', 'state', 'stage', 'kind', 'role', 'action', 'outcome', 'phase', 'party_type', 'payment_method'],
+  ...['pricing_model', 'frequency', 'mode', 'tax_class', 'filer_status'],
+];
+/** The server keeps them as 0 or 1. */
+const SWITCHES = ['active', 'track_stock', 'taxable', 'is_main'];
+const DAYS = /\b\d{4}-\d\d-\d\d\b/g;
 
 /**
  * Markup of who changed a record, when, and what: `historyHtml('product', id)`. Empty for a role that may not read that, so the
@@ -95,8 +122,7 @@ export function changesMarkup({ action, before_state, after_state }: Fields): Tr
   const changes = names.flatMap((name) => {
     if (IDENTITIES.includes(name)) return [];
     const old = safeHtml(action === 'create' ? '' : html`${written(name, before[name])}${ONWARD}`);
-    const label = LABELS[name] ?? name.replaceAll('_', ' ');
-    return html`<li>${inMarkup(label)}: ${old}<b>${written(name, after[name])}</b></li>`;
+    return html`<li>${inMarkup(fieldLabel(name))}: ${old}<b>${written(name, after[name])}</b></li>`;
   });
   return safeHtml(changes.join(''));
 }
@@ -104,9 +130,11 @@ export function changesMarkup({ action, before_state, after_state }: Fields): Tr
 function written(name: string, value: unknown): TrustedMarkup {
   if (value === undefined || value === null || value === '') return ownText('—');
   if (value === 'hidden') return safeHtml(html`<i>${inMarkup('hidden')}</i>`);
-  if (typeof value === 'boolean') return inMarkup(value ? 'Yes' : 'No');
+  if (typeof value === 'boolean' || SWITCHES.includes(name)) return inMarkup(value ? 'Yes' : 'No');
   if (name.endsWith('_minor')) return ownText(moneyOf(value));
-  return name.endsWith('_at') ? dateMarkup(value) : ownText(String(value));
+  if (name.endsWith('_at')) return dateMarkup(value);
+  if (WORDED.includes(name)) return inMarkup(inWords(String(value)));
+  return ownText(String(value).replace(DAYS, (day) => fmt.date(day)));
 }
 
 function moneyOf(minor: unknown): string {

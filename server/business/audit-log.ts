@@ -4,6 +4,7 @@ import { listOf } from '../http/list.ts';
 import { day, text } from '../http/read.ts';
 import type { Call } from '../http/route.ts';
 import { moneyWriter } from '../ledger/amounts.ts';
+import { anyNameOf } from './audit.ts';
 
 const word = text(100);
 
@@ -32,7 +33,7 @@ export const TRAIL = listOf(
     return (row) => {
       const minor = minorOf(call.book, row) ?? null;
       const amount = minor === null ? null : write(minor);
-      return { ...tellChange(row), amount, currency: amount && call.tenant.currency };
+      return { ...tellChange(call.book, row), amount, currency: amount && call.tenant.currency };
     };
   },
 );
@@ -72,10 +73,21 @@ export function recordTrail({ book }: Call, entity: string, id: string) {
     entity,
     id,
   ]);
-  return { logs: rows.map(tellChange) };
+  return { logs: rows.map((row) => tellChange(book, row)) };
 }
 
-function tellChange({ seq, before_state, after_state, ...row }: SqlRow) {
-  const [before, after] = [before_state, after_state].map((state) => (state ? JSON.parse(String(state)) : null));
+function tellChange(book: SqliteLike, { seq, before_state, after_state, ...row }: SqlRow) {
+  const [before, after] = [before_state, after_state].map((state) => (state ? withNames(book, String(state)) : null));
   return { id: String(seq), ...row, before, after, before_state: before, after_state: after };
+}
+
+/** What people know other records by stands in the place of their ids. */
+function withNames(book: SqliteLike, state: string): Record<string, unknown> {
+  const fields: [string, unknown][] = Object.entries(JSON.parse(state));
+  return Object.fromEntries(
+    fields.map(([name, value]) => [
+      name,
+      name.endsWith('_id') && typeof value === 'string' ? (anyNameOf(book, value) ?? value) : value,
+    ]),
+  );
 }

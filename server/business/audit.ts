@@ -38,6 +38,7 @@ const NAMES: Readonly<Record<string, string>> = {
   product: 'name FROM products',
   service: 'name FROM server_services',
   category: 'name FROM categories',
+  unit: 'name FROM units',
   warehouse: 'name FROM warehouses',
   account: 'name FROM accounts',
   bank_account: 'name FROM server_bank_accounts',

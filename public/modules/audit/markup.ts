@@ -5,7 +5,7 @@ import { recordTable } from '../../components/record-table.ts';
 import { type BadgeTone, badge } from '../../core/badge.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { fmt, html, icons, safeHtml } from '../../core.ts';
-import { changesMarkup } from '../../services/record-history.ts';
+import { changesMarkup, inWords } from '../../services/record-history.ts';
 import type { Fields } from '../../services/values/answer-reading.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import type { Facets, TrailFilters, TrailPage } from './trail.ts';
@@ -21,8 +21,8 @@ export const trailMarkup = (facets: Facets, chosen: TrailFilters, userId: string
     <p class="note" role="status" data-from-copy hidden></p>
     <form class="card" role="search" data-no-draft>
       <div class="fields fields--short">
-        ${choice('entity_type', 'Entity Type', 'All types', facets.entityTypes, chosen, titleOf)}
-        ${choice('action', 'Action', 'All actions', facets.actions, chosen, titleOf)}
+        ${choice('entity_type', 'Entity Type', 'All types', facets.entityTypes, chosen, inWords)}
+        ${choice('action', 'Action', 'All actions', facets.actions, chosen, inWords)}
         ${choice('user_id', 'Changed by', 'Everyone', facets.userIds, chosen, personOf)}
         <label class="f"><span>Reference contains</span><input type="search" name="q" maxlength="100" autocomplete="off" dir="auto" value="${chosen.q}"></label>
         <label class="f"><span>From Date</span><input type="date" name="start_date" value="${chosen.start_date}"></label>
@@ -48,12 +48,6 @@ function choice(
   return safeHtml(html`<label class="f"><span>${label}</span><select name="${name}">${options}</select></label>`);
 }
 
-/** `price_change` reads "Price change". */
-function titleOf(value: string): string {
-  const words = value.replaceAll('_', ' ');
-  return words.charAt(0).toUpperCase() + words.slice(1);
-}
-
 export function pagesMarkup({ offset, limit, count }: Pick<TrailPage, 'offset' | 'limit' | 'count'>): string {
   const shown = { from: count && offset + 1, to: Math.min(offset + limit, count), count };
   return html`${safeHtml(actionButton('before', '← Previous', { isOff: offset === 0 }))}
@@ -71,7 +65,7 @@ export const TRAIL = recordTable<TrailPage['rows'][number]>('Audit log entries',
   { title: 'Time', cell: ({ created_at }) => fmt.moment(created_at), isCode: true },
   {
     title: 'Entity',
-    cell: ({ entity_type }) => safeHtml(html`<b>${inMarkup(titleOf(String(entity_type)))}</b>`),
+    cell: ({ entity_type }) => safeHtml(html`<b>${inMarkup(inWords(String(entity_type)))}</b>`),
   },
   {
     title: 'Action',
