@@ -1,3 +1,6 @@
+/** How the file begins. Without it, spreadsheets take Urdu text for gibberish. */
+export const BYTE_ORDER_MARK = '\uFEFF';
+
 /** A spreadsheet takes text that begins with one of these for a formula and runs it. */
 const FORMULA = /^[=+\-@\t\r]/;
 /** Where it separates cells by semicolons, text goes on in the next cell behind one. */

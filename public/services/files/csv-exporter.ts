@@ -1,5 +1,5 @@
 import { browserPlatform } from '../../platform/browser-platform.ts';
-import { toCSV } from '../../shared/csv-cell.ts';
+import { BYTE_ORDER_MARK, toCSV } from '../../shared/csv-cell.ts';
 import type { Fields } from '../values/answer-reading.ts';
 import { type ExportRow, handOverExport } from './export-file.ts';
 import {
@@ -9,9 +9,6 @@ import {
   profitLossCsvRows,
   trialBalanceCsvRows,
 } from './statement-rows.ts';
-
-/** Without it, spreadsheets take Urdu text for gibberish. */
-const BYTE_ORDER_MARK = '\uFEFF';
 
 /** Rows under the names of the first one's cells, as a file for the person. */
 export function downloadCSV(filename: string, rows: readonly ExportRow[]): Promise<void> {

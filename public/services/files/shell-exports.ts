@@ -3,6 +3,8 @@ import { say } from '../../core/phrases.ts';
 import { toCSV } from '../../shared/csv-cell.ts';
 import type { DrawnReport } from '../../shared/drawn-report.ts';
 import { type DocumentIdentity, identityFooterHtml, identityHeaderHtml } from '../papers/letterhead.ts';
+import { sheetNumber } from '../papers/print-area.ts';
+import { NONE, writtenCell } from '../reports/report.ts';
 
 /** For whom a report was made. */
 export interface ReportOwner {
@@ -22,10 +24,14 @@ export interface ReportPaper extends ReportOwner {
 /** The report as shown, with whose figures they are on every row: rows of several files end up in one sheet. */
 export function reportCSV({ sub, cols, rows }: DrawnReport, { currency, business }: ReportOwner): string {
   return toCSV(
-    [...cols.map(({ h }) => h), 'Currency', 'Business', 'Report scope'],
-    rows.map(({ c }) => [...c, currency, business, sub]),
+    [...cols.map(({ h }) => h), ...['Currency', 'Business', 'Report scope'].map(say)],
+    rows.map(({ c }) => [...c.map((cell, at) => (cols[at]?.n ? figureCell(cell) : cell)), currency, business, sub]),
   );
 }
+
+/** Not every spreadsheet takes parentheses for a minus, and none can add up a dash. */
+const figureCell = (figure: string | number): string | number =>
+  figure === NONE ? '' : String(figure).replace(/^\((.+)\)$/, '-$1');
 
 /** The report as a page of its own, for printing. */
 export function printableReport({ n, sub, cols, rows }: DrawnReport, paper: ReportPaper): string {
@@ -34,20 +40,21 @@ export function printableReport({ n, sub, cols, rows }: DrawnReport, paper: Repo
     safeHtml(
       values
         .map((value, at) => {
-          const figure = cols[at]?.n ? ' class="num"' : '';
-          return `<${tag}${figure}>${html`${value}`}</${tag}>`;
+          if (cols[at]?.n) return `<${tag} class="num">${html`${value}`}</${tag}>`;
+          const look = SHORT.test(String(value)) ? ' class="code"' : '';
+          return `<${tag}${look}><bdi>${html`${writtenCell(value)}`}</bdi></${tag}>`;
         })
         .join(''),
     );
   const direction = document.documentElement.dir || 'ltr';
   return html`<!doctype html>
 <html lang="${document.documentElement.lang || 'en'}" dir="${direction}">
-<head><meta charset="utf-8"><title>${n}</title><style>${safeHtml(PRINT_STYLE)}</style></head>
+<head><meta charset="utf-8"><title>${n}</title><style>${safeHtml(PRINT_STYLE + sheetNumber())}</style></head>
 <body>
 <header>${safeHtml(identityHeaderHtml(identity, esc))}</header>
 <h1>${n}</h1>
-<p>${[business, currency, sub].filter(Boolean).join(' · ')}</p>
-<p>${[say(['Made on {time}', { time: made }]), note && say(note)].filter(Boolean).join(' · ')}</p>
+<p>${parts(business, currency, sub)}</p>
+<p>${parts(say(['Made on {time}', { time: made }]), note && say(note))}</p>
 <table>
 <thead><tr>${cells(
     'th',
@@ -59,6 +66,18 @@ export function printableReport({ n, sub, cols, rows }: DrawnReport, paper: Repo
 </body>
 </html>`;
 }
+
+/** What keeps its own order among words of another direction. */
+const parts = (...texts: readonly string[]) =>
+  safeHtml(
+    texts
+      .filter(Boolean)
+      .map((text) => html`<bdi>${text}</bdi>`)
+      .join(' · '),
+  );
+
+/** Days and numbers of documents, which would break at their hyphens. */
+const SHORT = /^\S{1,14}$/;
 
 const PRINT_STYLE = `
 body { margin: 24px; color: #14201a; font: 13px/1.45 system-ui, sans-serif; }
@@ -75,7 +94,12 @@ tr { break-inside: avoid; }
 th, td { padding: 6px 8px; border-bottom: 1px solid #d5ddd8; text-align: start; vertical-align: top; }
 .num { direction: ltr; font-variant-numeric: tabular-nums; text-align: right; white-space: nowrap; }
 .total td { background: #eef3f0; font-weight: 700; }
-@media print { body { margin: 0; } }
+footer { break-before: avoid; }
+.code { white-space: nowrap; }
+@media print {
+  body { margin: 0; font-size: 9pt; }
+  th, td { padding: 1.2mm 2mm; }
+}
 `;
 
 /** Words of any language as the name of a file: "Profit & Loss" gives "profit-loss". */

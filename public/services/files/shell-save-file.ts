@@ -3,6 +3,7 @@ import { saveFile as deliverFile } from '../../core/save-file.ts';
 import { replaceFile } from '../../local/device-book-encryption.ts';
 import type { AppFiles } from '../../platform/phone-bridge.ts';
 import type { Platform } from '../../platform/platform.ts';
+import { BYTE_ORDER_MARK } from '../../shared/csv-cell.ts';
 import { publish } from '../../shared/publish.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
@@ -22,7 +23,8 @@ const saveModule = (platform: Platform) =>
   shellFunctionModule(
     { toast: true },
     ({ toast }: SaveNeeds): SaveFile =>
-      async function saveFile(name, text, mime = 'text/plain;charset=utf-8') {
+      async function saveFile(name, content, mime = 'text/plain;charset=utf-8') {
+        const text = mime.startsWith('text/csv') ? BYTE_ORDER_MARK + content : content;
         const files = platform.phone?.files;
         try {
           const { status } = await deliverFile(new Blob([text], { type: mime }), name, platform);

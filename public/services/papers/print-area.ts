@@ -30,15 +30,18 @@ export function preparePrintArea(page: Document = document): HTMLElement {
   return area;
 }
 
-/** Writes the number at the foot of every sheet, in the person's language. */
 function numberSheets(page: Document): void {
-  const parts = say('Page {page} of {pages}').split(/[{}]/);
-  const number = parts.map((part, at) => (at % 2 === 0 ? JSON.stringify(part) : `counter(${part})`)).join(' ');
   const style = page.querySelector('style[data-sheet-numbers]') ?? page.createElement('style');
   style.setAttribute('data-sheet-numbers', '');
-  const rules = NUMBERED.map((name) => `@page ${name} { @bottom-right { content: ${number}; font-size: 8pt } }`);
-  style.textContent = rules.join('');
+  style.textContent = NUMBERED.map(sheetNumber).join('');
   page.head.append(style);
+}
+
+/** The style that writes the number at the foot of every sheet of this name, in the person's language. */
+export function sheetNumber(sheet = ''): string {
+  const parts = say('Page {page} of {pages}').split(/[{}]/);
+  const number = parts.map((part, at) => (at % 2 === 0 ? JSON.stringify(part) : `counter(${part})`)).join(' ');
+  return `@page ${sheet} { @bottom-right { content: ${number}; font-size: 8pt } }`;
 }
 
 /** Prints what a caller has put there, in the language of the screen. */

@@ -1,4 +1,5 @@
 import { say } from '../../core/phrases.ts';
+import { accountName } from '../ledger/account-name.ts';
 import { type Ageing, isListed, readAgeing } from '../parties/ageing.ts';
 import {
   amountsIn,
@@ -15,9 +16,14 @@ import {
 /** Who owes what, and since when. Somebody whom the server doesn't know yet has no figures, and then there are no totals. */
 
 const SIDES = {
-  customers: { isCustomer: true, prefix: 'cu:', control: '1100 Accounts Receivable' },
-  suppliers: { isCustomer: false, prefix: 'su:', control: '2000 Accounts Payable' },
+  customers: { isCustomer: true, prefix: 'cu:', control: { c: '1100', n: 'Accounts Receivable' } },
+  suppliers: { isCustomer: false, prefix: 'su:', control: { c: '2000', n: 'Accounts Payable' } },
 } as const;
+
+function controlOf(list: keyof typeof SIDES): string {
+  const { control } = SIDES[list];
+  return `${control.c} ${accountName(control)}`;
+}
 
 const ageingOf = ({ read, D, day }: ReportNeeds, list: keyof typeof SIDES): Ageing =>
   readAgeing(D[list], read().agingOfParties(SIDES[list].isCustomer, day));
@@ -29,7 +35,7 @@ const ageing =
     const { rows, totals, total: all, unavailable } = ageingOf(needs, list);
     const owing = rows.filter((listed) => isListed(listed) && !listed.isNew);
     return {
-      sub: say(['Control account {account} · as at {day}', { account: SIDES[list].control, day: needs.today }]),
+      sub: say(['Control account {account} · as at {day}', { account: controlOf(list), day: needs.day }]),
       cols: columns('Party', '0–30*', '31–60*', '61–90*', '90+*', 'Total*'),
       rows: [
         ...owing.map(({ party, buckets, total: owed = 0n }) =>

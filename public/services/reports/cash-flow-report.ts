@@ -13,10 +13,12 @@ const BANDS = [
 
 /** The cash of this month so far. */
 export const cashFlow: ReportMaker = (needs) => ({
-  sub: needs.period,
+  sub: say(['{from} to {to}', { from: monthStart(needs), to: needs.day }]),
   cols: columns('Activity', 'Inflow*', 'Outflow*', 'Net*'),
   rows: rowsOf(needs),
 });
+
+const monthStart = ({ day }: Pick<ReportNeeds, 'day'>) => `${day.slice(0, 7)}-01`;
 
 function rowsOf(needs: ReportNeeds): ReportRow[] {
   try {
@@ -35,7 +37,7 @@ function rowsOf(needs: ReportNeeds): ReportRow[] {
 
 function flowRows({ read, D, day, currency }: ReportNeeds): ReportRow[] {
   const { orNone, signed } = amountsIn(currency);
-  const flow = read().cashFlow({ cashCodes: bookCashCodes(D), from: `${day.slice(0, 7)}-01`, to: day });
+  const flow = read().cashFlow({ cashCodes: bookCashCodes(D), from: monthStart({ day }), to: day });
   const [opening, closing] = [whole(flow.openingMinor), whole(flow.closingMinor)];
   let [incoming, outgoing] = [0n, 0n];
   const bands = BANDS.map(([band, title]) => {

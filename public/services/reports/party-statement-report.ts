@@ -9,7 +9,7 @@ const statement =
     const party = partyOf(needs);
     const name = party?.n ?? say('No parties yet');
     return {
-      sub: say(['{name} · all dates · as at {day}', { name, day: needs.today }]),
+      sub: say(['{name} · all dates · as at {day}', { name, day: needs.day }]),
       cols: columns('Date', 'Document', 'Debit*', 'Credit*', 'Balance*'),
       rows:
         party && !party.uid

@@ -4,17 +4,17 @@ import { documentAmounts, isLive } from './device-documents.ts';
 import { assetClasses, assetSchedule, grossPay, payDeductions, paySettings } from './registers.ts';
 import { amountsIn, columns, type ReportMaker, row } from './report.ts';
 
-export const fixedAssets: ReportMaker = ({ D, currency, today }) => ({
+export const fixedAssets: ReportMaker = ({ D, currency, day }) => ({
   sub: say([
     D.assets.length === 1 ? '{count} asset · as at {day}' : '{count} assets · as at {day}',
-    { count: D.assets.length, day: today },
+    { count: D.assets.length, day },
   ]),
   cols: columns('Code', 'Asset', 'Class', 'Cost*', 'Acc. Dep*', 'NBV*', 'Rate'),
   rows: assetSchedule(D.assets, currency),
 });
 
-export const depreciationByClass: ReportMaker = ({ D, currency, today }) => ({
-  sub: say(['As at {day}', { day: today }]),
+export const depreciationByClass: ReportMaker = ({ D, currency, day }) => ({
+  sub: say(['As at {day}', { day }]),
   cols: columns('Asset class', 'Cost*', 'Acc. Dep*', 'NBV*', 'Depreciated*'),
   rows: assetClasses(D.assets, currency),
 });

@@ -30,7 +30,7 @@ export function assetSchedule(assets: readonly FixedAsset[], home: string): Repo
   const rows = assets.map((asset) => {
     const { currency, cost, written } = readAsset(asset, home);
     const amounts = [cost, written, cost - written].map((minor) => write.amount(minor, currency));
-    return row(asset.c, asset.n, asset.k || NONE, ...amounts, asset.r ? say(asset.r) : NONE);
+    return row(asset.c, asset.n, asset.k ? say(asset.k) : NONE, ...amounts, asset.r ? say(asset.r) : NONE);
   });
   const totals = assetTotals(assets, home).map(({ currency, cost, written }) => {
     const amounts = [cost, written, cost - written].map((minor) => write.amount(minor, currency));
@@ -49,7 +49,7 @@ export function assetClasses(assets: readonly FixedAsset[], home: string): Repor
   return assetsBy(assets, home, ({ currency, kind }) => `${currency} ${kind}`, []).map(
     ({ currency, kind, cost, written }) =>
       row(
-        kind || say('Unclassified'),
+        say(kind || 'Unclassified'),
         ...[cost, written, cost - written].map((minor) => write.amount(minor, currency)),
         percentage(written, cost),
       ),

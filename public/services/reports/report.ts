@@ -1,5 +1,6 @@
 import type { StatementRow } from '../../../packages/database/reads/ledger.ts';
 import { writeDecimal } from '../../../packages/shared/decimal.ts';
+import { fmt } from '../../core/fmt.ts';
 import { say } from '../../core/phrases.ts';
 import type { CanonicalReader } from '../../local/canonical-reads.ts';
 import type { ReportColumn, ReportRow, ShellReport } from '../../shared/drawn-report.ts';
@@ -34,9 +35,7 @@ export interface ReportNeeds {
   readonly currency: string;
   /** Today for the business, YYYY-MM-DD. */
   readonly day: string;
-  /** Today and this month as scope lines have them: "5 Mar", "01 – 5 Mar", "March 2026". */
-  readonly today: string;
-  readonly period: string;
+  /** This month in words: "March 2026". */
   readonly month: string;
   /** The standard rates of sales tax that held in this month, in per cent. */
   readonly taxRates: readonly number[];
@@ -55,12 +54,15 @@ export interface ReportContent extends Pick<ShellReport, 'sub' | 'cols' | 'rows'
 export const NONE = '—';
 
 /** The scope of what has no period. */
-export const allDates = ({ today }: Pick<ReportNeeds, 'today'>): string =>
-  say(['All dates · as at {day}', { day: today }]);
+export const allDates = ({ day }: Pick<ReportNeeds, 'day'>): string => say(['All dates · as at {day}', { day }]);
 
 /** Columns by their headings; those of figures end in an asterisk. */
 export const columns = (...headings: readonly string[]): ReportColumn[] =>
   headings.map((heading) => (heading.endsWith('*') ? { h: say(heading.slice(0, -1)), n: 1 } : { h: say(heading) }));
+
+/** A cell as people read it. Reports keep their days as 2026-03-05, which spreadsheets take for dates in every language. */
+export const writtenCell = (cell: string | number): string | number =>
+  typeof cell === 'string' && /^\d{4}-\d\d-\d\d$/.test(cell) ? fmt.date(cell) : cell;
 
 type Cells = ReportRow['c'];
 export const row = (...c: Cells): ReportRow => ({ c });

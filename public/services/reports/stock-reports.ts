@@ -1,3 +1,4 @@
+import { fmt } from '../../core/fmt.ts';
 import { say } from '../../core/phrases.ts';
 import { pageMoney } from '../../shared/money.ts';
 import type { StockItem } from '../../shared/shell-records.ts';
@@ -45,7 +46,7 @@ export const stockValuation: ReportMaker = (needs) => {
   };
 };
 
-function valued({ currency }: ReportNeeds, { at, items, units, total: worth }: StockValuation): ReportContent {
+function valued({ currency, day }: ReportNeeds, { at, items, units, total: worth }: StockValuation): ReportContent {
   const money = pageMoney();
   const { plain } = amountsIn(currency);
   const exact = (value: unknown): bigint => {
@@ -68,7 +69,7 @@ function valued({ currency }: ReportNeeds, { at, items, units, total: worth }: S
   return {
     n: say('Stock Valuation'),
     d: say('Each item valued from its cost layers, as the ledger holds it.'),
-    sub: say(['From the server’s cost layers · as at {time}', { time: at }]),
+    sub: say(['From the server’s cost layers · as at {time}', { time: `${fmt.date(day)} ${at}` }]),
     cols: columns('Item', 'SKU', 'Qty*', 'Avg cost*', 'Value*'),
     rows: [...rows, total(say('Total'), '', quantityText(quantities), '', plain(values))],
   };
@@ -78,7 +79,7 @@ function valued({ currency }: ReportNeeds, { at, items, units, total: worth }: S
 const place = ({ D }: Pick<ReportNeeds, 'D'>): string =>
   (D.warehouses ?? []).length > 1 ? ` · ${say('only what is at the till’s location')}` : '';
 
-function estimate({ D, currency, today }: ReportNeeds): ReportContent {
+function estimate({ D, currency, day }: ReportNeeds): ReportContent {
   const { plain } = amountsIn(currency);
   const worthOf = estimator(currency);
   let [quantities, values] = [0n, 0n];
@@ -92,7 +93,7 @@ function estimate({ D, currency, today }: ReportNeeds): ReportContent {
     '⚠ Approximate — this device holds no cost layers, so this is last known cost × on-hand qty, not a FIFO/LIFO/WAC value. It will not exactly match the server’s Inventory Valuation report.',
   );
   return {
-    sub: say(['As at {day} · approximate', { day: today }]) + place({ D }),
+    sub: say(['As at {day} · approximate', { day }]) + place({ D }),
     cols: columns('Item', 'Method', 'Qty*', 'Last cost*', 'Value (approx.)*'),
     rows: [
       warning(caution, '', '', '', ''),
@@ -102,7 +103,7 @@ function estimate({ D, currency, today }: ReportNeeds): ReportContent {
   };
 }
 
-export const stockByClass: ReportMaker = ({ D, currency, today }) => {
+export const stockByClass: ReportMaker = ({ D, currency, day }) => {
   const { plain } = amountsIn(currency);
   const worthOf = estimator(currency);
   const classes = new Map<string, { count: number; value: bigint }>();
@@ -118,7 +119,7 @@ export const stockByClass: ReportMaker = ({ D, currency, today }) => {
   const named = [...classes].map(([name, sums]) => ({ name: name || say('Uncategorised'), ...sums }));
   named.sort((one, other) => byName.compare(one.name, other.name));
   return {
-    sub: say(['As at {day} · approximate · item classes, not production stages', { day: today }]) + place({ D }),
+    sub: say(['As at {day} · approximate · item classes, not production stages', { day }]) + place({ D }),
     cols: columns('Class', 'Items*', 'Value*', 'Share*'),
     rows: [
       ...named.map(({ name, count, value }) => row(name, String(count), plain(value), percentage(value, all))),

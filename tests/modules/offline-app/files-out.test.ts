@@ -69,11 +69,13 @@ afterEach(() => {
 
 const toast = () => shell.$('#toast')?.textContent;
 const press = (selector: string) => shell.$(selector)?.click();
+/** Spreadsheets know the letters of Urdu only behind it. */
+const MARK = '\uFEFF';
 const report = {
   n: 'Profit & Loss',
   sub: 'March',
   cols: [{ h: 'Head' }, { h: 'Amount', n: 1 }],
-  rows: [{ c: ['=Sales', '-1,250.00'] }],
+  rows: [{ c: ['=Sales', '-1,250.00'] }, { c: ['2026-03-01', '(1,250.00)'] }, { c: ['Rent', '—'] }],
 } as const;
 
 describe('a report goes out', () => {
@@ -87,7 +89,12 @@ describe('a report goes out', () => {
     expect(saved).toHaveLength(1);
     expect(saved[0]?.name).toBe('profit-loss-2026-03-02.csv');
     expect(await saved[0]?.text).toBe(
-      'Head,Amount,Currency,Business,Report scope\r\n\'=Sales,"-1,250.00",PKR,Karim Store,March',
+      `${MARK}${[
+        'Head,Amount,Currency,Business,Report scope',
+        `'=Sales,"-1,250.00",PKR,Karim Store,March`,
+        '2026-03-01,"-1,250.00",PKR,Karim Store,March',
+        'Rent,,PKR,Karim Store,March',
+      ].join('\r\n')}`,
     );
     expect(authorize).toHaveBeenCalledWith('reports.pl', 'export', { offline: false });
   });
@@ -118,14 +125,18 @@ describe('a report goes out', () => {
     vi.stubGlobal('open', () => null);
     await shell.exportReportPrintable();
     expect(saved[0]?.name).toBe('profit-loss-2026-03-02.html');
-    expect(await saved[0]?.text).toContain('<td class="num">-1,250.00</td>');
+    expect(await saved[0]?.text).toMatch(
+      /<td class="num">-1,250.00<.*<bdi>Mar 01, 2026<.*<td class="num">\(1,250.00\)</s,
+    );
   });
 });
 
 test('a ledger goes out as it is shown', async () => {
   press('#ledCsv');
   await vi.waitFor(() => expect(saved).toHaveLength(1));
-  expect(await saved[0]?.text).toBe("Date,Ref,Description,Contra,Debit,Credit,Balance\r\n2026-08-01,JV-1,'=Rent");
+  expect(await saved[0]?.text).toBe(
+    `${MARK}Date,Ref,Description,Contra,Debit,Credit,Balance\r\n2026-08-01,JV-1,'=Rent`,
+  );
 });
 
 describe('a verified backup', () => {
@@ -208,6 +219,6 @@ test('a list goes out in the form in which it can be imported, without balances'
   ];
   await shell.downloadCurrent('customers');
   expect(await saved[0]?.text).toBe(
-    "name,code,phone,opening_balance,credit_limit\r\nAli,A,'+92 300,,900.00\r\nNoor,C,,,",
+    `${MARK}name,code,phone,opening_balance,credit_limit\r\nAli,A,'+92 300,,900.00\r\nNoor,C,,,`,
   );
 });

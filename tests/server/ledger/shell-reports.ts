@@ -37,7 +37,7 @@ export function shellReports(
   const reader = canonicalReads(offlineEngine, () => till);
   const needs: ReportNeeds = {
     ...{ read: () => reader, D, heads, currency, day, taxRates: [17], stock },
-    ...{ today: '10 Mar', period: '01 – 10 Mar', month: 'March 2026' },
+    month: 'March 2026',
   };
   return (key: ReportKey) => {
     const { sub, rows } = makeReport(key, needs);

@@ -23,7 +23,7 @@ function rowsOf(key: ReportKey, lists: Partial<ShellBook>, stock?: ReportNeeds['
   const none = { invoices: [], bills: [], customers: [], suppliers: [], items: [], assets: [], employees: [] };
   const needs: ReportNeeds = {
     ...{ read: () => reader as Partial<CanonicalReader> as CanonicalReader, D: { ...none, ...lists } as ShellBook },
-    ...{ heads: [], currency: 'PKR', day: '2026-03-10', today: '10 Mar', period: '01 – 10 Mar', month: 'March 2026' },
+    ...{ heads: [], currency: 'PKR', day: '2026-03-10', month: 'March 2026' },
     ...{ taxRates: [18], stock },
   };
   return makeReport(key, needs).rows.map(({ c }) => c.join(' | '));

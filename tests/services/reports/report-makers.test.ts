@@ -37,7 +37,7 @@ function rowsOf(
     read: () => reader,
     D: { accounts: heads, banks: [], customers, suppliers: [] } as Partial<ShellBook> as ShellBook,
     ...{ heads, currency: 'PKR', day: '2026-03-10', taxRates: [18] },
-    ...{ today: '10 Mar', period: '01 – 10 Mar', month: 'March 2026' },
+    month: 'March 2026',
   };
   return makeReport(key, needs).rows.map(({ c, k }) => [k ?? 'row', ...c]);
 }

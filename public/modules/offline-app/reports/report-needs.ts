@@ -19,8 +19,6 @@ export const installReportNeeds = (shell: Shell): ReportNeedsFunctions => ({
     heads: shell.uniqueAccounts(),
     currency: shell.S.cur,
     day: shell.isoToday(),
-    today: shell.shortToday(),
-    period: shell.periodToDate(),
     month: shell.monthLabel(),
     taxRates: ratesOfMonth(shell),
     stock: shell.S.online ? shell.STOCK_VALUATION_STATE : undefined,

@@ -3,6 +3,7 @@ import { html, safeHtml } from '../../../core/markup.ts';
 import { say } from '../../../core/phrases.ts';
 import { write } from '../../../core/write-list.ts';
 import { panelRead } from '../../../services/reports/panel-read.ts';
+import { writtenCell } from '../../../services/reports/report.ts';
 import { REPORT_CARDS, type ReportKey } from '../../../services/reports/report-cards.ts';
 import { makeReport } from '../../../services/reports/report-makers.ts';
 import { type LowItem, readLowStock } from '../../../services/stock/low-stock.ts';
@@ -99,7 +100,9 @@ export function installReportScreen(shell: Shell): ReportScreenFunctions {
   }
 
   function drawTable({ n, cols, rows }: ShellReport): void {
-    const heads = cols.map(({ h, n: isFigure }) => html`<th scope="col" class="${isFigure ? 'num' : ''}">${h}</th>`);
+    const heads = cols.map(
+      ({ h, n: isFigure }) => html`<th scope="col" class="${isFigure ? 'num' : ''}"><bdi>${h}</bdi></th>`,
+    );
     write(
       $('#repBody'),
       html`<div class="card" data-no-i18n><div class="chart-h"><h2>${n}</h2><small>${S.cur}</small></div>
@@ -108,7 +111,7 @@ export function installReportScreen(shell: Shell): ReportScreenFunctions {
     );
     const body = $('#repTable tbody');
     if (rows.length === 0) writeRows(body, [shell.noRows(cols.length, say('Nothing to show.'))], String);
-    else writeRows(body, rows, (row) => rowMarkup(row, cols), { textOf: ({ c }) => c.join(' ') });
+    else writeRows(body, rows, (row) => rowMarkup(row, cols), { textOf: ({ c }) => c.map(writtenCell).join(' ') });
   }
 
   return {
@@ -175,7 +178,7 @@ function rowMarkup({ c: cells, k: kind, ind, led }: ReportRow, columns: readonly
       at === 0 && ind && 'ind',
       !isFigure && at > 0 && !kind && 'muted',
     ];
-    const words = isFigure ? html`${cell}` : html`<bdi>${cell}</bdi>`;
+    const words = isFigure ? html`${cell}` : html`<bdi>${writtenCell(cell)}</bdi>`;
     const text =
       at === 0 && led ? html`<button type="button" class="link" data-led="${led}">${safeHtml(words)}</button>` : words;
     return html`<td class="${look.filter(Boolean).join(' ')}">${safeHtml(text)}</td>`;
