@@ -5,7 +5,9 @@ import {
   operationField,
   reviewedOperationForm,
 } from '../../components/operations/operation-form.ts';
+import { servicePrice } from '../../components/operations/work-lines.ts';
 import type { Page } from '../../components/page.ts';
+import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { checked } from '../../core/wrong-field.ts';
 import { html, safeHtml } from '../../core.ts';
@@ -31,6 +33,13 @@ export async function createProject(page: Page, saved: () => unknown): Promise<v
       ${safeHtml(operationField('Hourly rate or fixed fee', html`<input name="rate" required inputmode="decimal" autocomplete="off">`))}
     </div>`,
     note: html`<p class="note">${inMarkup('Saved commercial terms cannot be edited. Time needs approval before billing. No work-in-progress or payroll cost is calculated.')}</p>`,
+    ready(form) {
+      const rate = part<HTMLInputElement>(form, '[name="rate"]');
+      part<HTMLSelectElement>(form, '[name="service_id"]').addEventListener('change', ({ target }) => {
+        const chosen = services.find(({ id }) => id === (target as HTMLSelectElement).value);
+        rate.value ||= servicePrice(chosen);
+      });
+    },
     body: (typed) => ({
       title: String(typed.get('title')).trim(),
       customer_id: String(typed.get('customer_id')),

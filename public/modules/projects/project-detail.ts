@@ -6,6 +6,7 @@ import type { Permits } from '../../components/permissions.ts';
 import { type Column, recordTable } from '../../components/record-table.ts';
 import { factList, openRecordView } from '../../components/record-view.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
+import type { TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { html, isOffline, safeHtml } from '../../core.ts';
 import { billProject } from './bill-project.ts';
@@ -194,11 +195,14 @@ interface Linked {
   readonly status: string;
 }
 
-const documentsTable = (title: string) =>
+const documentsTable = (title: string, numberOf: (row: Linked) => string | TrustedMarkup = ({ number }) => number) =>
   recordTable<Linked>(title, [
-    { title: 'Number', cell: ({ number }) => number, isCode: true },
+    { title: 'Number', cell: numberOf, isCode: true },
     { title: 'Amount', cell: ({ amount }) => amount, isFigure: true },
     { title: 'Status', cell: ({ status }) => inMarkup(status === 'void' ? 'Reversed' : 'Posted') },
   ]);
-const INVOICES = documentsTable('Invoices');
+/** There it is printed and sent. */
+const INVOICES = documentsTable('Invoices', ({ id, number }) =>
+  safeHtml(html`<a href="#/sales?id=${encodeURIComponent(id)}">${number}</a>`),
+);
 const EXPENSES = documentsTable('Linked expenses');
