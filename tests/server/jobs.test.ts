@@ -58,6 +58,8 @@ test('a completed job is invoiced once, as it was saved', async ({ server }) => 
   });
   const { sale_id } = await proved(accountant, `/jobs/${id}/invoice`, body);
   expect(await read()).toMatchObject({ status: 'invoiced', sale_id });
+  // Whoever doesn't pay can be reminded.
+  expect(await owner.get(`/sales/${sale_id}`)).toMatchObject({ due_date: '2026-04-09' });
   expect(await balances(owner, '1100', '4000')).toEqual(['880.00', '-800.00']);
   await expectAgreement(owner);
   await expect(owner.patch(`/jobs/${id}/status`, { status: 'cancelled' })).rejects.toMatchObject({

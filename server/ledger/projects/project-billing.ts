@@ -1,5 +1,4 @@
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
-import { calendarShift } from '../../../packages/shared/calendar-day.ts';
 import { divRound } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -7,14 +6,10 @@ import type { Call } from '../../http/route.ts';
 import { minorOf } from '../amounts.ts';
 import { dayText } from '../day-text.ts';
 import type { LedgerCall } from '../feed.ts';
-import { readParty } from '../parties.ts';
-import { type BillBody, billingsOf, billSource, billTerms } from '../sales/billing.ts';
+import { type BillBody, billingsOf, billSource, billTerms, dueDateOf } from '../sales/billing.ts';
 import { findService } from '../services.ts';
 import { findProject, needOpen } from './project-rows.ts';
 import { findTime, tasksOf } from './work.ts';
-
-/** How long customers have who agreed on nothing else. */
-const DAYS_TO_PAY = 30;
 
 /** What an entry comes to by the hourly rate. In a project for one fee, time is written down without a price. */
 export const chargeOf = ({ billing_mode, rate_minor }: SqlRow, { minutes }: SqlRow): number =>
@@ -50,7 +45,6 @@ export function billProject(call: Call, id: string, bill: Bill) {
   const net = lines.reduce((sum, { price }) => sum + price, 0);
   if (net === 0) refuse(422, 'NOTHING_TO_BILL', 'Choose approved time that comes to an amount above zero.');
 
-  const customer = readParty(call, String(project.customer_id), 'customer');
   const isTaxable = service?.taxable === true;
   const { terms, lineTax } = billTerms(call, bill, isTaxable ? net : 0);
   const billed = billSource(
@@ -60,7 +54,7 @@ export function billProject(call: Call, id: string, bill: Bill) {
       ...terms,
       id: saleId,
       customerId: String(project.customer_id),
-      dueDate: calendarShift(bill.invoice_date, Number(customer.payment_terms_days ?? DAYS_TO_PAY)),
+      dueDate: dueDateOf(call, String(project.customer_id), bill.invoice_date),
       notes: String(project.title),
       serviceLines: lines.map(({ price, about }) => ({
         serviceId: String(project.service_id),

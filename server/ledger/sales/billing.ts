@@ -2,6 +2,7 @@ import { insert } from '../../../packages/database/insert.ts';
 import { priceSale } from '../../../packages/database/offline/sale-pricing.ts';
 import { linesOf, type OfflineSale } from '../../../packages/database/offline/sale-terms.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { calendarShift } from '../../../packages/shared/calendar-day.ts';
 import { divRound } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { recordChange } from '../../business/audit.ts';
@@ -13,6 +14,7 @@ import { confirmDate } from '../accounts/periods.ts';
 import { amount, majorText, priceOf } from '../amounts.ts';
 import { postSale } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
+import { readParty } from '../parties.ts';
 import { taxRuleOn } from '../tax/tax-rates.ts';
 import { needSame } from '../versions.ts';
 import { SALES } from './sales.ts';
@@ -140,6 +142,13 @@ export function billTerms(
     lineTax: (isTaxable: boolean) => (isTaxable ? { taxRatePpm: ppm, priceMode } : untaxed),
   };
 }
+
+/** How long customers have who agreed on nothing else. */
+const DAYS_TO_PAY = 30;
+
+/** By when work is paid that goes on credit. Without such a day nobody would be reminded of it. */
+export const dueDateOf = (call: LedgerCall, customerId: string, date: string): string =>
+  calendarShift(date, Number(readParty(call, customerId, 'customer').payment_terms_days ?? DAYS_TO_PAY));
 
 /** The sales that a source was billed as, the first one first, with those that were taken back. */
 export const billingsOf = (call: LedgerCall, { kind, id }: Omit<BillingSource, 'name'>): SqlRow[] =>
