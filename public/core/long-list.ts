@@ -214,6 +214,15 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
     stopNext = timers.nextFrame(() => update(ready));
   }
 
+  const topOf = () => blocks[0]?.drawn?.rows[0]?.getBoundingClientRect().top ?? 0;
+
+  /** Rows that came may be lower than their place was, which the browser knows once it has drawn them. */
+  function lookAgain(ready: number): void {
+    stopNext();
+    // Who has scrolled on meanwhile sees other rows with the next frame.
+    stopNext = timers.after(0, () => (topOf() === lastTop ? update(ready) : updateNext(ready)));
+  }
+
   function update(ready: number): void {
     if (!isOurs() || host.getClientRects().length === 0) return;
     stopNext();
@@ -227,7 +236,7 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
     }
     columns.keep();
     const screen = window.innerHeight;
-    let next = blocks[0]?.drawn?.rows[0]?.getBoundingClientRect().top ?? 0;
+    let next = topOf();
     const margin = screen * (Math.abs(next - lastTop) > screen / 2 ? 0 : ready);
     lastTop = next;
     let isOther = measure(blocks[0]);
@@ -254,8 +263,7 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
     if (!isOther) return;
     keepPlaces();
     view.drawn = drawnBlocks();
-    // They may be lower than their place was.
-    updateNext(margin / screen);
+    lookAgain(margin / screen);
   }
 
   /** On another width rows have another height. */

@@ -5,6 +5,7 @@ import { publish } from '../shared/publish.ts';
 import { messageOf } from '../shared/reason-of.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../shared/shell-function-module.ts';
 import type { ShellBook, ShellSettings, StockItem, StoredDecimal } from '../shared/shell-records.ts';
+import { readSellableItem } from '../shared/stock-lines.ts';
 import { documentMoney } from './values/shell-document-money.ts';
 
 export interface CounterStockState {
@@ -88,20 +89,23 @@ async function refresh(needs: CounterStockNeeds): Promise<number> {
   const quantities = items.map(({ s }) => s);
   const location = tillLocation();
   const rows: unknown = await uploader.get(
-    `/products?fields=stock${location ? `&location=${encodeURIComponent(location)}` : ''}`,
+    `/products?fields=stock-lines${location ? `&location=${encodeURIComponent(location)}` : ''}`,
   );
   if (!Array.isArray(rows)) return 0;
   // Reading a long answer was work enough for one moment: a tap or a scroll finds its turn.
-  await browserPlatform().timers.wait(0);
+  const { timers } = browserPlatform();
+  await timers.wait(0);
+  const byId = onlyOnes(items, ({ uid }) => uid);
+  await timers.wait(0);
   state.counterStockOwed = pendingCount() !== 0 || !needs.stockReadIsCurrent(read) || tillLocation() !== location;
   if (state.counterStockOwed) return 0;
   state.counterStockPlace = location;
 
-  const byId = onlyOnes(items, ({ uid }) => uid);
   // Seldom asked.
   let byCode: ReadonlyMap<string, number | null> | undefined;
   let changed = 0;
-  for (const row of rows) {
+  for (const told of rows) {
+    const row: unknown = typeof told === 'string' ? readSellableItem(told) : told;
     if (!isRecord(row) || typeof row.id !== 'string' || !row.id) continue;
     let at = byId.get(row.id);
     if (at === undefined) {
@@ -110,7 +114,8 @@ async function refresh(needs: CounterStockNeeds): Promise<number> {
     }
     const item = items[at ?? -1];
     if (!item || (item.uid && item.uid !== row.id) || (item.fresh && !item.sy)) continue;
-    if (item.s !== quantities[at ?? -1]) continue;
+    // Most are as they were.
+    if (item.s === row.sellable_qty_exact || item.s !== quantities[at ?? -1]) continue;
     const quantity = sellable(row);
     if (quantity === null || item.s === quantity) continue;
     item.s = quantity;

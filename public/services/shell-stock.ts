@@ -7,6 +7,7 @@ import type { ExactMoney } from '../shared/money.ts';
 import { groupThousands } from '../shared/pay-block.ts';
 import { publish } from '../shared/publish.ts';
 import type { ItemCategory, StockItem } from '../shared/shell-records.ts';
+import { readValuedItem, type ValuedItem } from '../shared/stock-lines.ts';
 import { categoryMarkup } from './stock/category-name.ts';
 import { NO_FIGURE } from './till/shell-pos/values.ts';
 import { documentMoney } from './values/shell-document-money.ts';
@@ -18,19 +19,9 @@ export interface StockValuation {
   /** Exact texts, like the items' own. */
   readonly total: unknown;
   readonly units: unknown;
-  readonly items: readonly ValuedItem[];
+  /** By product, each as `readValuedItem` reads it. */
+  readonly items: ReadonlyMap<string, string>;
   readonly reconciliation?: { readonly difference?: unknown };
-}
-
-interface ValuedItem {
-  readonly product_id: string;
-  readonly sku: string;
-  readonly name: string;
-  /** Exact text, like the value. */
-  readonly units: unknown;
-  readonly cost_value: unknown;
-  readonly costing_method: unknown;
-  readonly layer_count: unknown;
 }
 
 /** How far the reading of the valuation has come. */
@@ -132,12 +123,11 @@ function sortedByName(items: readonly StockItem[]): readonly StockItem[] {
 // What each item has
 
 function valuedItems({ items }: StockValuation): (item: StockItem) => ValuedItem | undefined {
-  const byId = new Map(items.map((row) => [row.product_id, row]));
   // Only goods that the server hasn't named yet are looked for by it.
-  let byCode: ReadonlyMap<string, ValuedItem> | undefined;
+  let byCode: ReadonlyMap<string | null, ValuedItem> | undefined;
   return ({ uid, c }) => {
-    if (uid) return byId.get(uid);
-    byCode ??= new Map(items.map((row) => [row.sku, row]));
+    if (uid) return items.has(uid) ? readValuedItem(items.get(uid) ?? '') : undefined;
+    byCode ??= new Map([...items.values()].map(readValuedItem).map((row) => [row.sku, row]));
     return byCode.get(c);
   };
 }

@@ -98,7 +98,11 @@ export function sellableStock(call: LedgerCall, placeId = mainPlace(call)) {
     "SELECT id, sku FROM products WHERE tenant_id = ? AND active = 1 AND sync_state <> 'deleted'",
     [tenant.id],
   );
-  return products.map(({ id, sku }) => ({ id, sku, sellable_qty_exact: quantityText(stock.get(id)?.here) }));
+  return products.map(({ id, sku }) => ({
+    id: String(id),
+    sku: sku === null ? null : String(sku),
+    sellable_qty_exact: quantityText(stock.get(id)?.here),
+  }));
 }
 
 /** One product with its stock. */

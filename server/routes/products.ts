@@ -1,5 +1,6 @@
 import { qtyToScaled } from '../../packages/database/offline/frame-amounts.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { writeSellableItem } from '../../public/shared/stock-lines.ts';
 import { checkAccess } from '../business/access.ts';
 import { recordChange } from '../business/audit.ts';
 import { toldTo } from '../business/roles.ts';
@@ -45,7 +46,7 @@ const more = record({
   search: optional(text(200)),
   all: optional(oneOf('0', '1')),
   warehouse_id: optional(id),
-  fields: optional(oneOf('stock')),
+  fields: optional(oneOf('stock', 'stock-lines')),
 });
 
 const asked: Reader<ReturnType<typeof more> & ReturnType<typeof PRODUCTS.query>> = (given) => ({
@@ -57,6 +58,7 @@ function listed(call: ReadCall & { readonly query: ReturnType<typeof asked> }) {
   const { search, all, warehouse_id, fields, ...rest } = call.query;
   const { q = search, status = all === '1' ? 'all' : 'active', location = warehouse_id } = rest;
   if (fields === 'stock') return sellableStock(call, location);
+  if (fields === 'stock-lines') return sellableStock(call, location).map(writeSellableItem);
   return PRODUCTS.list(call, { ...rest, q, status, location });
 }
 

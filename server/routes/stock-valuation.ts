@@ -1,11 +1,12 @@
+import { writeValuedItem } from '../../public/shared/stock-lines.ts';
 import { day, id, oneOf, optional, record, text } from '../http/read.ts';
 import { defineRoutes, get, Reply } from '../http/route.ts';
 import { readStockHistory } from '../ledger/stock/stock-history.ts';
 import { countMovements } from '../ledger/stock/stock-layers.ts';
 import { readStockValuation } from '../ledger/stock/stock-valuation.ts';
 
-/** Who only wants the totals doesn't wait for a long list. */
-const query = record({ items: optional(oneOf('none')) });
+/** Who only wants the totals doesn't wait for a long list, and the shell has it as it reads it soonest. */
+const query = record({ items: optional(oneOf('none', 'lines')) });
 const history = record({ as_of: day, cursor: optional(id), expected_revision: optional(text(64)) });
 
 export default defineRoutes(
@@ -17,7 +18,8 @@ export default defineRoutes(
   }),
   get('/reports/inventory/items', { apart: true, query }, (call) => {
     const valuation = readStockValuation(call);
-    return call.query.items === 'none' ? { ...valuation, items: [] } : valuation;
+    if (call.query.items === 'none') return { ...valuation, items: [] };
+    return call.query.items === 'lines' ? { ...valuation, items: valuation.items.map(writeValuedItem) } : valuation;
   }),
   get('/reports/stock-history', { apart: true, query: history }, (call) => readStockHistory(call, call.query)),
 );

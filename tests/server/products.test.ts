@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
+import { readSellableItem } from '../../public/shared/stock-lines.ts';
 import { openFullShop } from './full-shop.ts';
 import { type Answer, test } from './harness.ts';
 import { device, openShop } from './ledger/device.ts';
@@ -200,6 +201,8 @@ test('stock is told by place, with what it had cost', async ({ server }) => {
   const stockOf = async (more: string) => owner.get(`/products?fields=stock${more}`);
   expect(await stockOf('')).toEqual([{ id: rice, sku: expect.any(String), sellable_qty_exact: '15' }]);
   expect(await stockOf(`&location=${godown.id}`)).toMatchObject([{ id: rice, sellable_qty_exact: '0' }]);
+  const lines: string[] = await owner.get('/products?fields=stock-lines');
+  expect(lines.map(readSellableItem)).toEqual(await stockOf(''));
 });
 
 test('the costing method is chosen before the first stock comes in', async ({ server }) => {

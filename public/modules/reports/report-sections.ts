@@ -78,7 +78,7 @@ export const SECTIONS: readonly ReportSection[] = [
       );
     },
   },
-  { title: VALUATION, path: () => '/reports/inventory', draw: drawValuation },
+  { title: VALUATION, path: () => '/reports/inventory?items=none', draw: drawValuation },
 ];
 
 function ofDays(path: string): (range: ReportRange) => string {

@@ -2,6 +2,7 @@ import { fmt } from '../../core/fmt.ts';
 import { say } from '../../core/phrases.ts';
 import { pageMoney } from '../../shared/money.ts';
 import type { StockItem } from '../../shared/shell-records.ts';
+import { readValuedItem } from '../../shared/stock-lines.ts';
 import { percentage } from '../ledger-summary-contract.ts';
 import type { StockValuation } from '../shell-stock.ts';
 import { documentMoney } from '../values/shell-document-money.ts';
@@ -54,7 +55,7 @@ function valued({ currency, day }: ReportNeeds, { at, items, units, total: worth
     return documentMoney.major(value, money, currency);
   };
   let [quantities, values] = [0n, 0n];
-  const rows = items.map((item) => {
+  const rows = Array.from(items.values(), readValuedItem).map((item) => {
     const [quantity, value] = [onHand(item.units), exact(item.cost_value)];
     quantities += quantity;
     values += value;

@@ -7,6 +7,7 @@ import { ledgerSummary } from '../../../public/services/ledger-summary-contract.
 import { dashboardExpenses } from '../../../public/services/reports/dashboard-expenses.ts';
 import type { ReportRow } from '../../../public/shared/drawn-report.ts';
 import { readCashFlow } from '../../../public/shared/journal-cash-flow.ts';
+import { productIn } from '../../../public/shared/stock-lines.ts';
 import { type Device, openBusiness } from '../../local/sync-appliers/devices.ts';
 import { type Answer, type Client, RefusedCall } from '../harness.ts';
 import { openShop } from './device.ts';
@@ -251,7 +252,8 @@ async function compareDocuments(owner: Client, till: Device, all: ReadonlyMap<st
     totalIn(bought, 'total'),
     -balanceOf('2000'),
   ]);
-  const { totals: stock, items: valued } = await owner.get('/reports/inventory');
+  const { totals: stock, items: lines } = await owner.get('/reports/inventory?items=lines');
+  const valued = new Map<string, string>(lines.map((line: string) => [productIn(line), line]));
   const valuation = { at: '12:00', total: stock.cost_value, units: stock.units_exact, items: valued };
   const worth = shellReports(till, accounts, TODAY, {}, { valuation })('stk-val');
   expect([worth.warnings, worth.figures('Total')?.[3]]).toEqual([[], balanceOf('1200')]);

@@ -7,6 +7,7 @@ import type { ReportKey } from '../../../public/services/reports/report-cards.ts
 import { makeReport } from '../../../public/services/reports/report-makers.ts';
 import { createMoney } from '../../../public/shared/money.ts';
 import type { ShellBook } from '../../../public/shared/shell-records.ts';
+import { writeValuedItem } from '../../../public/shared/stock-lines.ts';
 
 beforeEach(() => {
   vi.stubGlobal('Money', createMoney({ engine: () => offlineEngine, identities: () => [{ currency: 'PKR' }] }));
@@ -31,7 +32,8 @@ function rowsOf(key: ReportKey, lists: Partial<ShellBook>, stock?: ReportNeeds['
 
 const item = (n: string, s: string, k = '10') => ({ c: n, n, s, k });
 const asset = (n: string, cur: string) => ({ c: n, n, k: 'Vehicles', cur, costm: '10000', accm: '2500' });
-const valued = { product_id: 'r', sku: 'R', name: 'Rice', units: '3', costing_method: 'FIFO', layer_count: 1 };
+const rice = { product_id: 'r', sku: 'R', name: 'Rice', units: '3', costing_method: 'FIFO', layer_count: 1 };
+const valued = new Map([['r', writeValuedItem({ ...rice, cost_value: '30.00' })]]);
 
 test.each<[string, ReportKey, Partial<ShellBook>, string[], ReportNeeds['stock']?]>([
   [
@@ -62,7 +64,7 @@ test.each<[string, ReportKey, Partial<ShellBook>, string[], ReportNeeds['stock']
     'stk-val',
     {},
     ['Report figures unavailable: Server stock totals do not reconcile to their rows'],
-    { valuation: { at: '10:00', total: '30.01', units: '3', items: [{ ...valued, cost_value: '30.00' }] } },
+    { valuation: { at: '10:00', total: '30.01', units: '3', items: valued } },
   ],
   [
     'an item that isn’t here yet leaves the closing stock open',

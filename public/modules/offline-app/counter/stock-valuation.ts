@@ -2,6 +2,7 @@ import { isRecord } from '../../../../packages/shared/record.ts';
 import { panelRead, type Settled } from '../../../services/reports/panel-read.ts';
 import type { StockValuation } from '../../../services/shell-stock.ts';
 import { listen } from '../../../shared/events.ts';
+import { productIn } from '../../../shared/stock-lines.ts';
 import type { Shell } from '../context.ts';
 import { OUTDATED_BY } from './counter-stock.ts';
 
@@ -36,7 +37,7 @@ export function installStockValuation(shell: Shell): StockValuationFunctions {
         valuation: null,
         read: { state: 'loading', message: 'Loading current server cost layers…' },
       });
-      return globalThis.ZarlenUploader?.get('/reports/inventory');
+      return globalThis.ZarlenUploader?.get('/reports/inventory?items=lines');
     },
     tell(outcome) {
       Object.assign(state, read(outcome));
@@ -77,10 +78,10 @@ export function installStockValuation(shell: Shell): StockValuationFunctions {
 function valuationOf(answer: unknown, currency: string, at: string): StockValuation | null {
   if (!isRecord(answer) || answer.currency !== currency || !isRecord(answer.totals)) return null;
   const { items, totals, reconciliation } = answer;
-  if (!Array.isArray(items)) return null;
+  if (!Array.isArray(items) || !items.every((line) => typeof line === 'string')) return null;
   return {
     at,
-    items,
+    items: new Map(items.map((line) => [productIn(line), line])),
     total: totals.cost_value,
     units: totals.units_exact ?? totals.units,
     ...(isRecord(reconciliation) && { reconciliation }),

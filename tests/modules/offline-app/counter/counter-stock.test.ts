@@ -4,6 +4,7 @@ import { installRefreshCounterStock } from '../../../../public/services/shell-re
 import { installStock } from '../../../../public/services/shell-stock.ts';
 import { send } from '../../../../public/shared/events.ts';
 import type { StockItem } from '../../../../public/shared/shell-records.ts';
+import { writeSellableItem, writeValuedItem } from '../../../../public/shared/stock-lines.ts';
 import { openCounter } from '../counter.ts';
 
 afterEach(() => vi.unstubAllGlobals());
@@ -29,7 +30,7 @@ test('the till takes its stock from the server, item by item', async () => {
   const [tea, rice] = [{ uid: 'tea' }, { uid: 'rice' }];
   const goods = [tea, rice, {}, { uid: 'oil' }, { uid: 'twin' }, { uid: 'twin' }, { uid: 'new', fresh: true }];
   const rows = [
-    { id: 'tea', sku: 'X', sellable_qty_exact: '12.50', stock_qty_exact: '90' },
+    writeSellableItem({ id: 'tea', sku: 'X', sellable_qty_exact: '12.50' }),
     { id: 'rice', sku: 'I1', stock_qty: 12.5 },
     { id: 'soap', sku: 'I2', stock_qty: 12 },
     { id: 'other', sku: 'I3', sellable_qty_exact: '1' },
@@ -38,7 +39,7 @@ test('the till takes its stock from the server, item by item', async () => {
   ];
   const { till, read, quantities } = openStock(goods, () => rows, { place: 'god own' });
   expect(await till.refreshCounterStock()).toBe(2);
-  expect(read).toHaveBeenCalledWith('/products?fields=stock&location=god%20own');
+  expect(read).toHaveBeenCalledWith('/products?fields=stock-lines&location=god%20own');
   expect(quantities()).toEqual(['12.5', '100', '12', '100', '100', '100', '100']);
   expect(await till.refreshCounterStock()).toBe(0);
 });
@@ -123,9 +124,11 @@ test('the stock page says what its figures rest on', () => {
   ]);
   expect(till.$$('#stkTable .low').map(({ textContent }) => textContent)).toEqual(['5']);
 
-  const row = { product_id: 'tea', sku: 'I0', units: '4', cost_value: '50.00', costing_method: 'FIFO', layer_count: 2 };
+  const method = { costing_method: 'FIFO', layer_count: 2 };
+  const row = { product_id: 'tea', sku: 'I0', name: 'Tea', units: '4', cost_value: '50.00', ...method };
   const reconciliation = { difference: '1.00' };
-  Object.assign(till.STOCK_VALUATION_STATE, { valuation: { items: [row], reconciliation }, read: { state: 'ready' } });
+  const items = new Map([[row.product_id, writeValuedItem(row)]]);
+  Object.assign(till.STOCK_VALUATION_STATE, { valuation: { items, reconciliation }, read: { state: 'ready' } });
   const [subtitle, rice, tea] = shown();
   expect(subtitle).toMatch(/^2 items · Quantity unavailable .* Inventory layers differ from the ledger/);
   expect([rice, tea]).toEqual([
