@@ -2,7 +2,7 @@ import { fillMessage, type Phrase } from '../shared/fill-message.ts';
 import { element } from './element.ts';
 import { languages } from './languages.ts';
 import { html, safeHtml, type TrustedMarkup } from './markup.ts';
-import { valuesIn } from './messages.ts';
+import { dayIn, valuesIn } from './messages.ts';
 
 export type { Phrase } from '../shared/fill-message.ts';
 
@@ -15,6 +15,7 @@ export function say(phrase: Phrase): string {
   return language?.formatMessage(message, values) ?? fillMessage(message, message, values);
 }
 
+const DAYS = /\b\d{4}-\d\d-\d\d\b/g;
 const SLOT = /\{([a-z_]+)\}/g;
 /** With fewer letters of its own a phrase would fit any sentence. */
 const FEWEST_LETTERS = 12;
@@ -23,7 +24,8 @@ const FEWEST_LETTERS = 12;
 export function sayFilled(sentence: string): string {
   const language = globalThis.ZarlenI18n;
   const whole = say(sentence);
-  if (!language || language.language() === 'en' || whole !== sentence) return whole;
+  if (!language || language.language() === 'en') return whole.replace(DAYS, (day) => dayIn('en', day));
+  if (whole !== sentence) return whole;
   const fitting = [...language.termsFor(language.language()).keys()].flatMap((message) => {
     const [head = '', ...rest] = message.split(SLOT);
     const own = [head, ...rest.filter((_, at) => at % 2 === 1)];

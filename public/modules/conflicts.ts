@@ -12,6 +12,7 @@ const RESOLVED: Readonly<Record<Resolution, string>> = {
   accepted: 'Conflict resolved: accepting server version',
   ignored: 'Conflict resolved: ignoring local changes',
   retry: 'Conflict resolved: operation will be retried',
+  today: 'Conflict resolved: posted today',
 };
 
 /** What was open when the person left the page, and for whom. */
@@ -75,6 +76,7 @@ export const conflictsPage = definePage(async (page) => {
     accepted: () => resolve('accepted'),
     ignored: () => resolve('ignored'),
     retry: () => resolve('retry'),
+    today: () => resolve('today'),
   });
   if (selected?.owner.holds()) showDetail(selected.conflict);
   else await showList();

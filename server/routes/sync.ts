@@ -10,6 +10,7 @@ import { type Call, defineRoutes, get, LISTS, post, type Reader, Reply } from '.
 import { headOf } from '../ledger/feed.ts';
 import {
   conflictStats,
+  datedToday,
   listConflicts,
   readConflict,
   refusedOperation,
@@ -81,7 +82,7 @@ const sequence = digits();
 
 const older = record({ deviceId: optional(deviceId), fromSequence: sequence, limit: optional(whole({ min: 1 })) });
 
-const resolution = oneOf('accepted', 'ignored', 'retry');
+const resolution = oneOf('accepted', 'ignored', 'retry', 'today');
 
 /** The record stores that the earliest release keeps for itself; it holds no money. */
 const STORES: Readonly<Record<string, string>> = { account: 'accounts', party: 'contacts' };
@@ -247,11 +248,12 @@ export default defineRoutes(
   ),
 );
 
-function resolve(call: Call, id: string, chosen: 'accepted' | 'ignored' | 'retry') {
+function resolve(call: Call, id: string, chosen: 'accepted' | 'ignored' | 'retry' | 'today') {
   mayReview(call, 'edit');
-  if (chosen !== 'retry') settleConflicts(call, [id], chosen);
-  const again = chosen === 'retry' ? refusedOperation(call, id) : undefined;
-  const result = again && applyOperation(call, again);
+  const isDropped = chosen === 'accepted' || chosen === 'ignored';
+  if (isDropped) settleConflicts(call, [id], chosen);
+  const again = isDropped ? undefined : refusedOperation(call, id);
+  const result = again && applyOperation(call, chosen === 'today' ? datedToday(call, again) : again);
   if (result?.reason) refuse(409, 'STILL_REFUSED', result.reason);
   return readConflict(call, id);
 }

@@ -77,6 +77,7 @@ function rowMarkup(conflict: SyncConflict, now: number): string {
 
 export function detailMarkup(conflict: SyncConflict): string {
   const { entity_type, op_id, reason, created_at, original_payload, server_message } = conflict;
+  const { closed_day: day, is_today_open: canBeToday = false } = conflict;
   const head = pageHead({ title: 'Resolve Conflict', about: nameOf(conflict), hasBack: true });
   const facts = factList([
     ['Type:', inMarkup(entity_type)],
@@ -92,15 +93,26 @@ export function detailMarkup(conflict: SyncConflict): string {
     <section class="card">
       ${safeHtml(facts)}
     </section>
-    <section class="card"><h2>${inMarkup('Server Message')}</h2>${safeHtml(message)}</section>
+    <section class="card"><h2>${inMarkup('Server Message')}</h2>${safeHtml(message)}${safeHtml(day ? closedNote(day, canBeToday) : '')}</section>
     <div class="toolbar">${safeHtml(
-      (isRefused ? actionButton('retry', 'Retry', { icon: 'refresh', isMain: true }) : '') +
+      (canBeToday ? actionButton('today', 'Post it today', { icon: 'check', isMain: true }) : '') +
+        (isRefused ? actionButton('retry', 'Retry', { icon: 'refresh', isMain: !canBeToday }) : '') +
         actionButton('accepted', 'Accept Server', { icon: 'download', isMain: !isRefused }) +
         actionButton('ignored', 'Ignore', { icon: 'x' }) +
         actionButton('back', 'Cancel'),
     )}</div>
     <details class="card"><summary>${inMarkup('Original Payload')}</summary>${safeHtml(text(indented(original_payload)))}</details>`;
 }
+
+/** It has happened, whatever was closed meanwhile: the ways into the books. */
+const closedNote = (day: string, canBeToday: boolean) => html`<p class="note">
+    ${inMarkup([canBeToday ? LATE : LATE_AND_CLOSED, { date: day }])}
+    <a href="#/business-controls">${inMarkup('Period locks and controls')}</a>
+  </p>`;
+const LATE =
+  'This is of {date}, and that period was closed before it arrived. Post it today, or reopen the period and press Retry.';
+const LATE_AND_CLOSED =
+  'This is of {date}, and that period was closed before it arrived. Reopen the period and press Retry. If it is locked for good, this waits here until the next period begins, and can be posted then.';
 
 /** The beginning of a text, or of a value as JSON. */
 export function preview(value: unknown): string {

@@ -9,8 +9,11 @@ declare global {
   var conflictAPI: ConflictAPI | undefined;
 }
 
-/** `accepted` keeps the server's version, `ignored` drops the device's change, `retry` sends it again. */
-export type Resolution = 'accepted' | 'ignored' | 'retry';
+/**
+ * `accepted` keeps the server's version, `ignored` drops the device's change, `retry` sends it again, `today` under the day on
+ * which it is settled.
+ */
+export type Resolution = 'accepted' | 'ignored' | 'retry' | 'today';
 
 export interface SyncConflict {
   readonly id: string;
@@ -20,6 +23,10 @@ export interface SyncConflict {
   readonly created_at: string;
   readonly original_payload: unknown;
   readonly server_message: string | null;
+  /** The day of a document whose period was closed before it came. */
+  readonly closed_day?: string | null;
+  /** Such a document can be posted today instead. */
+  readonly is_today_open?: boolean;
 }
 
 export interface ConflictList {
@@ -63,7 +70,7 @@ export class ConflictAPI {
   }
 
   async resolveConflict(conflictId: string, resolution: Resolution): Promise<unknown> {
-    checkResolution(resolution, ['accepted', 'ignored', 'retry']);
+    checkResolution(resolution, ['accepted', 'ignored', 'retry', 'today']);
     return this.#told(`resolveConflict ${conflictId} ${resolution}`, async () => {
       const answer = await this.#post(`/conflicts/${encodeURIComponent(conflictId)}/resolve`, { resolution });
       return answerOf('Failed to resolve conflict', answer);
@@ -72,7 +79,7 @@ export class ConflictAPI {
 
   async bulkResolveConflicts(
     conflictIds: readonly string[],
-    resolution: Exclude<Resolution, 'retry'>,
+    resolution: Exclude<Resolution, 'retry' | 'today'>,
   ): Promise<{ resolved_count: number }> {
     checkResolution(resolution, ['accepted', 'ignored']);
     if (conflictIds.length === 0) throw new Error('No conflicts to resolve');

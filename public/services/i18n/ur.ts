@@ -4326,6 +4326,14 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Conflict resolved: accepting server version': 'ٹکراؤ نمٹ گیا: سرور والا رکھا گیا',
   'Conflict resolved: ignoring local changes': 'ٹکراؤ نمٹ گیا: ڈیوائس کی تبدیلی چھوڑ دی گئی',
   'Conflict resolved: operation will be retried': 'ٹکراؤ نمٹ گیا: دوبارہ بھیجا جائے گا',
+  'Conflict resolved: posted today': 'ٹکراؤ نمٹ گیا: آج کی تاریخ میں درج ہو گیا',
+  'The server refused something that was done on this device. It is not in the books until you settle it.':
+    'اس فون پر کیا گیا ایک اندراج سرور نے قبول نہیں کیا۔ جب تک آپ اسے نمٹائیں نہیں، وہ کھاتوں میں نہیں آئے گا۔',
+  'Post it today': 'آج کی تاریخ میں درج کریں',
+  'This is of {date}, and that period was closed before it arrived. Post it today, or reopen the period and press Retry.':
+    'یہ {date} کا ہے، اور اس کے پہنچنے سے پہلے وہ مہینہ بند ہو چکا تھا۔ اسے آج کی تاریخ میں درج کریں، یا وہ مہینہ دوبارہ کھول کر «دوبارہ کوشش کریں» دبائیں۔',
+  'This is of {date}, and that period was closed before it arrived. Reopen the period and press Retry. If it is locked for good, this waits here until the next period begins, and can be posted then.':
+    'یہ {date} کا ہے، اور اس کے پہنچنے سے پہلے وہ مہینہ بند ہو چکا تھا۔ وہ مہینہ دوبارہ کھول کر «دوبارہ کوشش کریں» دبائیں۔ اگر وہ ہمیشہ کے لیے بند ہے تو یہ یہیں رہے گا، اور اگلا مہینہ شروع ہوتے ہی درج ہو سکے گا۔',
   'an item has not reached the server yet. Connect, wait until nothing is waiting under Sync, then try again. Nothing was saved.':
     'ایک آئٹم ابھی سرور پر نہیں پہنچا۔ انٹرنیٹ سے جڑیں، سنک میں سب بھیجے جانے تک رکیں، پھر دوبارہ کوشش کریں۔ کچھ محفوظ نہیں ہوا۔',
   'unconvertible-amount': 'رقم درست نہیں',
@@ -9370,6 +9378,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'دنوں کا حساب اسی مدت کے دنوں سے ہوتا ہے۔ حاضری درج نہ ہو تو غیر حاضری نہیں گنی جاتی۔ کئی دنوں میں سے کچھ کی چھٹی ہو تو ہر دن الگ درج کریں۔',
   'Employer contributions add to employer cost; they do not reduce employee take-home pay. Tax rates are configured separately.':
     'مالک کا حصہ مالک کا خرچ ہے، ملازم کی تنخواہ سے نہیں کٹتا۔ ٹیکس کی شرح الگ طے ہوتی ہے۔',
+  'The earlier order of these guests needs review first. Then retry this one.':
+    'پہلے ان مہمانوں کا پچھلا آرڈر دیکھیں، پھر یہ دوبارہ بھیجیں۔',
+  'You asked to deduct {amount}. Some is deducted already: enter both together, or the new amount alone.':
+    'آپ نے {amount} کاٹنے کو کہا ہے۔ کچھ کٹوتی پہلے سے ہو رہی ہے: دونوں کو ملا کر لکھیں، یا صرف نئی رقم۔',
   'Save compensation': 'تنخواہ محفوظ کریں',
   'End date must follow the effective date': 'آخری تاریخ شروع کی تاریخ کے بعد ہونی چاہیے',
   'Employer percentage must be between 0 and 100 with at most two decimal places':

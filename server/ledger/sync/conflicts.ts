@@ -2,6 +2,7 @@ import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { mayView } from '../../business/access.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
+import { isClosed } from '../accounts/periods.ts';
 import { APPLIERS } from './appliers.ts';
 import type { Operation } from './push.ts';
 
@@ -56,6 +57,26 @@ export function refusedOperation(call: Call, id: string): Operation | undefined 
   return resolved_at === null ? JSON.parse(String(operation)) : undefined;
 }
 
+/** What happened at the counter, and what calls its day. A journal written by hand is dated by whoever wrote it. */
+const DAYS: Readonly<Record<string, string>> = {
+  sale: 'sale_date',
+  purchase: 'purchase_date',
+  payment: 'payment_date',
+  expense: 'expense_date',
+};
+
+/** The day of a document that came too late for its period: that was closed before the device could send it. */
+function closedDay(call: Call, { entity_type: kind = '', payload }: Operation): string | null {
+  const day = Object.hasOwn(DAYS, kind) && payload?.[String(DAYS[kind])];
+  return typeof day === 'string' && isClosed(call, day) ? day : null;
+}
+
+/** The same document under the day on which somebody settles it, as every correction to a closed period is posted. */
+export const datedToday = (call: Call, operation: Operation): Operation =>
+  closedDay(call, operation)
+    ? { ...operation, payload: { ...operation.payload, [String(DAYS[String(operation.entity_type)])]: call.today } }
+    : operation;
+
 export function conflictStats({ book, now }: Call) {
   const dayAgo = new Date(now.getTime() - 24 * 3_600_000).toISOString();
   const reasons = book.all(`SELECT reason, COUNT(*) AS n, SUM(created_at > ?) AS recent ${OPEN} GROUP BY reason`, [
@@ -87,9 +108,17 @@ function findConflict({ book }: Call, id: string) {
 }
 
 /** What was refused is told to those who may see such records. */
-function tellConflict({ tenant, role }: Call, { operation, ...conflict }: ReturnType<typeof findConflict>) {
-  const { payload = null } = JSON.parse(String(operation)) as Operation;
+function tellConflict(call: Call, { operation, ...conflict }: ReturnType<typeof findConflict>) {
+  const { tenant, role, today } = call;
+  const refused: Operation = JSON.parse(String(operation));
+  const { payload = null } = refused;
   const path = APPLIERS[String(conflict.entity_type)]?.path;
   const isShown = path ? mayView(tenant, role, path, payload) : role === 'owner';
-  return { ...conflict, original_payload: isShown ? payload : null };
+  const closed_day = closedDay(call, refused);
+  return {
+    ...conflict,
+    original_payload: isShown ? payload : null,
+    closed_day,
+    is_today_open: closed_day !== null && !isClosed(call, today),
+  };
 }

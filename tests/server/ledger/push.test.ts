@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
 import { type Answer, type Client, test } from '../harness.ts';
+import { expectAgreement } from '../proved.ts';
 import { device, openShop, purchaseOf } from './device.ts';
 
 test('a pushed sale is posted for good, with its stock and its cost', async ({ server }) => {
@@ -329,6 +330,27 @@ test('a refused operation waits for a person, once, and can be tried again', asy
   await owner.post(`/sync/conflicts/${id}/resolve`, { resolution: 'ignored' });
   expect((await till.push([edit])).results).toMatchObject([{ status: 'rejected', dropped: true }]);
   expect((await till.pull()).at(-1)).toMatchObject({ op_type: 'product:UPDATE', payload: { id: rice, name: 'Rice' } });
+});
+
+test('what was sold before its month was closed is posted today, once', async ({ server }) => {
+  const owner = await server.signUp();
+  const { till, sale } = await openShop(owner);
+  const [year] = await owner.get('/fiscal-periods');
+  await owner.post(`/fiscal-periods/${year.id}/months`, {});
+  const months: Answer[] = await owner.get('/fiscal-periods');
+  await owner.post(`/fiscal-periods/${months.find(({ startDate }) => startDate === '2026-02-01')?.id}/lock`, {});
+  const sold = till.operation('sale', sale('2', { sale_date: '2026-02-28' }));
+  await till.push([sold]);
+  const [{ id, ...late }] = (await owner.get('/sync/conflicts')).conflicts;
+  expect(late).toMatchObject({ closed_day: '2026-02-28', is_today_open: true });
+
+  const settle = () => owner.post(`/sync/conflicts/${id}/resolve`, { resolution: 'today' });
+  expect(await settle()).toMatchObject({ resolution: 'retry' });
+  await settle();
+  expect((await till.push([sold])).results).toMatchObject([{ status: 'duplicate' }]);
+  const { rows } = await owner.get('/sales?page=1&pageSize=10');
+  expect(rows).toMatchObject([{ id: sold.entity_id, sale_date: '2026-03-10' }]);
+  await expectAgreement(owner);
 });
 
 test('what can never be taken over is refused, and salaries in it are told to nobody who may not see them', async ({

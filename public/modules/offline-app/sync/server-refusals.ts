@@ -2,8 +2,14 @@ import { REFUSED } from '../../../../packages/database/held-operations.ts';
 import { refusedByServer } from '../../../services/sync/shell-upload-run.ts';
 import { listen } from '../../../shared/events.ts';
 import type { Shell } from '../context.ts';
+import { showOnDashboard } from '../frame/dashboard-note.ts';
 
-/** Says at once that the server refused what this device had called complete: a sale whose customer has left, for instance. */
+const NOTE = 'refusedByServer';
+
+/**
+ * Says at once that the server refused what this device had called complete: a sale whose customer has left, for instance. The
+ * way to settle it stands on the dashboard.
+ */
 export function installServerRefusals(shell: Shell): Record<string, never> {
   const { page } = shell.platform;
   /** Undefined until the queue was read: what was refused on an earlier visit stands under Sync & Backup. */
@@ -18,6 +24,14 @@ export function installServerRefusals(shell: Shell): Record<string, never> {
     const waiting = held > 0 ? Object.entries(book.syncStatus().waiting) : [];
     const refused = waiting.filter(([, { lastError }]) => lastError?.startsWith(REFUSED));
     const before = known;
+    if (refused.length === 0) shell.$(`#${NOTE}`)?.remove();
+    else if (refused.some(([id]) => !before?.has(id))) {
+      showOnDashboard(shell, {
+        id: NOTE,
+        text: 'The server refused something that was done on this device. It is not in the books until you settle it.',
+        action: { label: 'Sync Conflicts', run: () => void shell.go('conflicts') },
+      });
+    }
     known = new Set(refused.map(([id]) => id));
     const fresh = refused.filter(([id]) => before?.has(id) === false);
     const [id, operation] = fresh[0] ?? [];
