@@ -4,6 +4,8 @@ import { part } from '../core/part.ts';
 import { inMarkup, type Phrase, say } from '../core/phrases.ts';
 import { refusalIn, showWrongField } from '../core/wrong-field.ts';
 import { html, icons, safeHtml } from '../core.ts';
+import { enteredIn } from '../services/reviews/entered-fields.ts';
+import { beginAgain, type KeptForm } from '../services/reviews/kept-form.ts';
 import { definiteRefusal } from '../shared/api-error.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import type { Dialog } from './page.ts';
@@ -28,6 +30,8 @@ export interface RecordForm<Body> {
   save(body: Body): Promise<unknown>;
   /** What is said once the record is saved, unless `save` says it. */
   readonly saved?: Phrase;
+  /** Keeps what is entered for whoever is interrupted. */
+  readonly draft?: KeptForm;
   /** The dialog has closed, and the server's record may differ from what the page shows. */
   changed?(): unknown;
 }
@@ -53,8 +57,13 @@ export function openRecordDialog<Body>(dialog: Dialog, record: RecordForm<Body>)
   let mayDiffer = false;
   const { el, close } = dialog.open(markupOf(record), {
     busy: () => isSending,
-    onClose: () => void (mayDiffer && record.changed?.()),
+    onClose() {
+      // A lock or another screen takes the dialog out of the page first.
+      if (form.isConnected) void draft?.keep(undefined);
+      if (mayDiffer) void record.changed?.();
+    },
   });
+  const { draft } = record;
   const form = part<HTMLFormElement>(el, 'form');
   const button = part<HTMLButtonElement>(form, '[type="submit"]');
   const problem = part(form, '.report-error');
@@ -68,7 +77,9 @@ export function openRecordDialog<Body>(dialog: Dialog, record: RecordForm<Body>)
   };
 
   async function send(body: Body, release: () => void): Promise<void> {
+    const entered = enteredIn(form);
     try {
+      await draft?.keep(undefined);
       await record.save(body);
       mayDiffer = true;
       if (record.saved) dialog.toast(record.saved);
@@ -76,6 +87,7 @@ export function openRecordDialog<Body>(dialog: Dialog, record: RecordForm<Body>)
     } catch (error) {
       // Without a clear no the record may have been saved.
       mayDiffer ||= !definiteRefusal(error);
+      void draft?.keep(entered);
       tell(error);
     } finally {
       isSending = false;
@@ -96,6 +108,8 @@ export function openRecordDialog<Body>(dialog: Dialog, record: RecordForm<Body>)
       tell(error);
     }
   });
+  form.addEventListener('input', () => void draft?.keep(enteredIn(form)));
+  beginAgain(form, draft);
   form.querySelector<HTMLElement>('input:not([readonly]), select, textarea')?.focus();
   return form;
 }

@@ -127,7 +127,7 @@ function ordersPage(path: '/orders' | '/kitchen'): PageFunction {
         };
       },
       actions: {
-        open: ({ id }) => openOrder(page, id, may, orders.reload),
+        open: ({ id }) => openOrder(page, id, may, orders.reload, isHostedAccess() ? undefined : kept.open),
         pay: ({ id }) => openPayment(page, id, may, orders.reload),
         step(order) {
           const step = stepOf(order);

@@ -89,6 +89,8 @@ export interface OfflineOrderSale {
 export interface NewOfflineOrder {
   readonly title: string;
   readonly table: { readonly id: string; readonly name: string } | null;
+  /** The order whose guests order again: the server's id, or that on this device. */
+  readonly joins?: string | undefined;
   readonly lines: readonly MenuLine[];
   readonly currency: string;
 }

@@ -5,14 +5,14 @@ import { pickLines } from '../../components/line-picker.ts';
 import type { Page } from '../../components/page.ts';
 import { setHidden } from '../../core/attributes.ts';
 import { part } from '../../core/part.ts';
-import { say } from '../../core/phrases.ts';
 import { commandReviewTransport } from '../../services/api.ts';
 import { offerChoices } from '../../services/dialogs/narrow-choices.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
 import { orderConfirmation } from '../../services/order-preview.ts';
 import { stepSaleQuantity } from '../../services/pos-cart-values.ts';
 import { purchaseConfirmation } from '../../services/purchase-values.ts';
-import { enteredIn, type HeldForm, heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
+import { type HeldForm, heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
+import { keepForm } from '../../services/reviews/kept-form.ts';
 import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { openNewProduct } from '../inventory/new-product.ts';
@@ -20,7 +20,6 @@ import { formModal } from '../parties/party-form.ts';
 import { readProfile } from '../parties/party-kind.ts';
 import { openServiceEditor } from '../services/service-editor.ts';
 import { instructedLines, isPaymentPosted, paymentTerms } from './instruction.ts';
-import { keepPurchase } from './kept-purchase.ts';
 import { fieldsFor, priceOf } from './purchase-fields.ts';
 import { type PurchaseLine, productLine, purchaseColumns, serviceLine } from './purchase-line.ts';
 import { expensesOf, type PurchaseStart, readLists } from './purchase-lists.ts';
@@ -46,14 +45,15 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
 
   let form: HTMLFormElement;
   let lines: LineEditor<PurchaseLine>;
-  /** Sent or given up: it must not be offered again. */
-  let isGone = isKept;
-  // Who comes from a supplier's page or with an instruction begins anew.
-  const draft =
-    instruction || supplierId
-      ? undefined
-      : await keepPurchase(isDirect, () => (isGone ? undefined : { fields: enteredIn(form), lines: lines.all() }));
-  const before = isKept ? undefined : draft?.before;
+  const draft = await keepForm<PurchaseLine>(isDirect ? 'purchase-form' : 'purchase-order-form', {
+    of: instruction?.command_review_id,
+    isSent: isKept,
+    lines: () => lines.all(),
+    // Who comes from a supplier's page finds what was begun for that supplier.
+    isMeant: ({ fields }) =>
+      !supplierId || fields.some(({ name, value }) => name === 'supplier_id' && value === supplierId),
+  });
+  const { before } = draft;
   dialog.assertActive();
 
   const day = () => part<HTMLInputElement>(form, '[name="day"]').value;
@@ -79,7 +79,7 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
   const heldForm: HeldForm<PurchaseRequest> = {
     title,
     fields: fieldsFor(start, lists),
-    entered: before?.fields,
+    draft,
     ...(instruction && { note: toldOf(instruction, isDirect) }),
     texts: {
       send: isDirect ? 'Post Purchase' : 'Create Purchase Order',
@@ -105,15 +105,9 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
       if (goods) pickLines(goods, pick(products, productLine), offered(products, { textOf }), find);
       if (work) pickLines(work, pick(services, serviceLine), offered(services, { textOf }));
       followSupplierTax(form, taxes, 'day', isKept || before !== undefined);
-      form.addEventListener('input', () => void draft?.keep());
     },
     preview(shown) {
       setHidden(part(shown, '[data-no-lines]'), lines.all().length > 0);
-      // The server has refused it, and the person goes on with it.
-      if (isGone && !part<HTMLFieldSetElement>(shown, '[data-review-fields]').disabled) {
-        isGone = false;
-        void draft?.keep();
-      }
       return true;
     },
     async request(fields) {
@@ -123,9 +117,6 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
         isDirect && instruction?.initial_payment
           ? paymentTerms(typed, sources, { currency, day: typed('day'), reference: instruction.reference })
           : undefined;
-      // From here on the request itself is kept.
-      isGone = true;
-      await draft?.keep();
       return {
         path: isDirect ? '/purchases' : '/purchase-orders',
         body: { ...terms, ...(payment && { initial_payment: payment }) },
@@ -151,19 +142,7 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
       return { notice: ['Purchase order {number} created', { number }], after: saved };
     },
   };
-  const { el } = openHeldForm(dialog, held, heldForm, {
-    onClose() {
-      // A lock or another screen takes the dialog out of the page first.
-      if (!form.isConnected) return;
-      isGone = true;
-      void draft?.keep();
-    },
-  });
-  if (before) {
-    // It is as good as typed: closing the dialog asks first.
-    part(el, 'form').dispatchEvent(new Event('input', { bubbles: true }));
-    dialog.toast(['You have not finished this entry: {form}', { form: say(title) }]);
-  }
+  const { el } = openHeldForm(dialog, held, heldForm);
 
   serveActions(dialog, el, {
     'new-supplier': () => formModal(page, 'suppliers', {}, chooseNew),

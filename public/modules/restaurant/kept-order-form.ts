@@ -8,21 +8,30 @@ import {
   type OfflineRestaurantOrder,
   takeOfflineOrder,
 } from '../../services/restaurant-offline-orders.ts';
+import { keepForm, tellUnfinished } from '../../services/reviews/kept-form.ts';
 import { isHostedAccess } from '../../shared/offline-access.ts';
 import { codeOf } from '../../shared/reason-of.ts';
-import { orderFields, readOrderChoices } from './order-fields.ts';
+import { type Guests, type OrderLine, orderFields, readOrderChoices } from './order-fields.ts';
 
 /** The others have no copy of the menu. */
 export const NOT_HERE = 'Without a connection, only an owner or accountant can take orders, on their own device.';
 
-/** Takes an order without a connection, at the prices of the menu that this device saw last. */
-export async function openNewKeptOrder(page: Page, changed: () => unknown): Promise<void> {
+/** Takes an order without a connection, at the prices of the menu that this device saw last; maybe another one of the same guests. */
+export async function openNewKeptOrder(page: Page, changed: () => unknown, again?: Guests): Promise<void> {
   if (isHostedAccess()) throw new Error(NOT_HERE);
   const dialog = page.dialog();
-  const { menu, tables } = await readKeptChoices(dialog);
+  const { menu, tables, seated } = await readKeptChoices(dialog);
+  const rounds = seated.filter(({ table_id }) => table_id === again?.table_id).map(({ title }) => title);
+  const guests = again && { ...again, also_open: [...again.also_open, ...rounds] };
   const currency = menu.find(({ active }) => active)?.currency;
   if (!currency) throw new Error('This device has no saved menu. Open the restaurant menu once while online.');
-  const order = orderFields({ menu, tables });
+  const draft = await keepForm<OrderLine>('restaurant-kept-order-form', {
+    of: guests?.id,
+    isSent: false,
+    lines: () => order.lines(),
+  });
+  dialog.assertActive();
+  const order = orderFields({ menu, tables, guests }, draft.before?.lines);
 
   const form = openRecordDialog(dialog, {
     isNew: true,
@@ -30,26 +39,30 @@ export async function openNewKeptOrder(page: Page, changed: () => unknown): Prom
     fields: html`${safeHtml(order.fields)}
       <p class="note">${inMarkup('Prices are the menu prices saved on this device. The server checks them when the order is uploaded.')}</p>`,
     submit: 'Save order on this device',
+    draft,
     bodyOf(typed): NewOfflineOrder {
-      const { title, table_id: id, lines } = order.orderOf(typed);
+      const { title, table_id: id, joins, lines } = order.orderOf(typed);
       const priced = lines.flatMap((line) => {
         const item = menu.find((one) => one.id === line.menu_id);
         return item ? [{ ...line, name: item.name, unit_minor: item.unit_minor }] : [];
       });
-      return { title, table: tables.find((table) => table.id === id) ?? null, lines: priced, currency };
+      const table = id && guests?.table ? { id, name: guests.table.name } : tables.find((one) => one.id === id);
+      return { title, table: table ?? null, joins, lines: priced, currency };
     },
     save: takeOfflineOrder,
     saved: 'Order saved on this device.',
     changed,
   });
   order.ready(form);
+  if (draft.before) tellUnfinished(form, 'New order on this device');
 }
 
 async function readKeptChoices(dialog: Dialog) {
   try {
     const { menu, tables } = await readOrderChoices(dialog);
-    const taken = new Set((await listOfflineOrders()).filter(isSeated).map(({ table_id }) => table_id));
-    return { menu, tables: tables.filter(({ id }) => !taken.has(id)) };
+    const seated = (await listOfflineOrders()).filter(isSeated);
+    const taken = new Set(seated.map(({ table_id }) => table_id));
+    return { menu, tables: tables.filter(({ id }) => !taken.has(id)), seated };
   } catch (error) {
     if (codeOf(error) !== 'OFFLINE_COPY_MISSING') throw error;
     throw new Error('Open the restaurant menu and tables once while online so this device keeps a copy.');

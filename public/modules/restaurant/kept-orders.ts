@@ -26,6 +26,7 @@ import { isOrderStatus, KITCHEN_STEPS, nextStatuses, type OrderStatus } from '..
 import { openCashierSession } from '../pos/cashier-session.ts';
 import { NOT_HERE, openNewKeptOrder } from './kept-order-form.ts';
 import { openKeptPayment } from './kept-payment.ts';
+import type { Guests } from './order-fields.ts';
 import { seatOf, stateBadge } from './rows.ts';
 
 interface KeptOrdersOptions {
@@ -36,8 +37,8 @@ interface KeptOrdersOptions {
 }
 
 interface KeptOrders {
-  /** Takes an order that the device keeps. */
-  open(): Promise<void>;
+  /** Takes an order that the device keeps, maybe another one of guests who have ordered already. */
+  open(guests?: Guests): Promise<void>;
 }
 
 /**
@@ -109,9 +110,11 @@ export function mountKeptOrders(
     const steps = nextStatuses(order).filter(
       (step) => KITCHEN_STEPS.has(step) === isKitchen && may(isKitchen ? 'kitchen.update' : 'order.create'),
     );
+    const mayOrder = !isKitchen && order.table_id && steps.length > 0;
     const mayPay = !isKitchen && status === 'served' && !settle && may('pos.use');
     return [
       ...(mayPay ? [rowAction('pay', 'Take payment')] : []),
+      ...(mayOrder ? [rowAction('more', 'Order more')] : []),
       ...steps.map((step) => rowAction(step, STEPS[step] ?? step)),
     ];
   }
@@ -148,6 +151,9 @@ export function mountKeptOrders(
     }),
     'give-up': forOrder(async (order) => (await confirmGivingUp(page, order)) && forgetOfflineOrder(order)),
     pay: forOrder((order) => openKeptPayment(page, order, saved)),
+    more: forOrder(({ id, title, table_id, table_name }) =>
+      openNewKeptOrder(page, saved, { id, title, table_id, table: { name: table_name ?? '' }, also_open: [] }),
+    ),
     ...Object.fromEntries(steps.map((step) => [step, forOrder((order) => moveOfflineOrder(order, step))])),
   });
 
@@ -183,7 +189,8 @@ export function mountKeptOrders(
     void upload({ isQuiet: true }).catch(() => {});
     keepCopies();
   }
-  return { open: () => openNewKeptOrder(page, saved) };
+  const open = (guests?: Guests) => openNewKeptOrder(page, saved, guests);
+  return { open };
 }
 
 type KeptOrder = OfflineRestaurantOrder & { readonly id: string };

@@ -20,11 +20,13 @@ export type NewOrder = {
   readonly lines: readonly OrderLine[];
 };
 
-interface OrderLine {
+export interface OrderLine {
   readonly menu_id: string;
   readonly quantity: string;
   readonly preparation_note: string;
 }
+
+export type Guests = Pick<Order, 'id' | 'title' | 'table_id' | 'table' | 'also_open'>;
 
 interface OrderChoices {
   readonly menu: readonly MenuItem[];
@@ -33,7 +35,7 @@ interface OrderChoices {
   /** Others sit at some that aren't offered. */
   readonly hasTaken?: boolean;
   /** Guests who order again. They sit at their table already. */
-  readonly guests?: Order | undefined;
+  readonly guests?: Guests | undefined;
 }
 
 /** What a form for a new order offers. */
@@ -51,7 +53,7 @@ const readActiveTables = async (place: Pick<Place, 'get'>) =>
 const isFree = ({ order_id: order }: DiningTable) => !order;
 
 /** The fields of a form in which somebody takes an order, at the prices of the menu. */
-export function orderFields({ menu, tables, hasTaken, guests }: OrderChoices, held?: NewOrder) {
+export function orderFields({ menu, tables, hasTaken, guests }: OrderChoices, entered?: readonly OrderLine[]) {
   const currency = summaryCurrency() ?? '';
   const textOf = (item: Choice) => `${item.name} · ${minorMoney(item.unit_minor, String(item.currency))}`;
   const itemOf = ({ menu_id: id }: OrderLine) => menu.find((item) => item.id === id);
@@ -102,7 +104,7 @@ export function orderFields({ menu, tables, hasTaken, guests }: OrderChoices, he
             },
           },
         ],
-        lines: held?.lines ?? [EMPTY],
+        lines: entered ?? [EMPTY],
         remove: 'Remove line',
         keepsOne: 'Add at least one menu line.',
       });
@@ -114,6 +116,8 @@ export function orderFields({ menu, tables, hasTaken, guests }: OrderChoices, he
       form.addEventListener('input', showNet);
       showNet();
     },
+
+    lines: (): readonly OrderLine[] => lines.all(),
 
     orderOf(typed: FormData): NewOrder {
       lines.check();

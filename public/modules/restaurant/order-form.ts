@@ -3,7 +3,8 @@ import type { Page } from '../../components/page.ts';
 import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
 import { html } from '../../core.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
-import { type NewOrder, orderFields, readOrderChoices } from './order-fields.ts';
+import { keepForm } from '../../services/reviews/kept-form.ts';
+import { type NewOrder, type OrderLine, orderFields, readOrderChoices } from './order-fields.ts';
 import { namesTable, type Order } from './rows.ts';
 
 const KEY = 'restaurant-order';
@@ -14,7 +15,15 @@ export async function openNewOrder(page: Page, saved: (answer?: unknown) => unkn
   const key = guests ? `${KEY}:${guests.id}` : KEY;
   const choices = { ...(await readOrderChoices(dialog)), guests };
   const { menu, tables } = choices;
-  const { fields, ready, orderOf } = orderFields(choices, heldBody<NewOrder>(key));
+  const sent = heldBody<NewOrder>(key);
+  const draft = await keepForm<OrderLine>('restaurant-order-form', {
+    of: guests?.id,
+    isSent: sent !== undefined,
+    lines: () => order.lines(),
+  });
+  dialog.assertActive();
+  const order = orderFields(choices, (sent ?? draft.before)?.lines);
+  const { fields, ready, orderOf } = order;
   const placeOf = (table: string | undefined) =>
     table ? (guests?.table?.name ?? namesIn(tables)(table)) : say('Takeaway');
 
@@ -23,6 +32,7 @@ export async function openNewOrder(page: Page, saved: (answer?: unknown) => unkn
     key,
     path: '/orders',
     fields,
+    draft,
     note: html`<p class="note">${inMarkup('Save menu prices and unpriced preparation notes. Kitchen work does not post. Stock and cost are recorded on separately reviewed checkout. To change saved terms, cancel and create a new order.')}</p>`,
     ready,
     // By its id the server knows an order that comes again.

@@ -1,4 +1,4 @@
-import { actionButton } from '../../components/actions.ts';
+import { actionButton, rowAction } from '../../components/actions.ts';
 import { recordChoice } from '../../components/choices.ts';
 import { minorMoney } from '../../components/operations/amounts.ts';
 import { namesIn, reviewedOperationForm } from '../../components/operations/operation-form.ts';
@@ -6,7 +6,7 @@ import type { Page } from '../../components/page.ts';
 import type { Permits } from '../../components/permissions.ts';
 import { recordTable } from '../../components/record-table.ts';
 import { factList, openRecordView } from '../../components/record-view.ts';
-import { inMarkup, say } from '../../core/phrases.ts';
+import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { html, isOffline, safeHtml } from '../../core.ts';
 import { savedSalePapers } from '../../services/papers/saved-sale-papers.ts';
 import { fieldsOf } from '../../services/values/answer-reading.ts';
@@ -14,7 +14,7 @@ import { openCheckout } from './checkout.ts';
 import { readFreeTables } from './order-fields.ts';
 import { openNewOrder } from './order-form.ts';
 import { openStep, STEPS, stepsFor } from './order-step.ts';
-import { type Order, readOrder, seatOf, stateBadge, whereOf } from './rows.ts';
+import { nameOnPaper, type Order, readOrder, seatOf, stateBadge, whereOf } from './rows.ts';
 
 /** A change of an order that is shown. */
 export interface OrderChange {
@@ -36,8 +36,17 @@ export async function openPayment(page: Page, id: string, may: Permits, changed:
   await openCheckout({ page, order, leave() {}, saved });
 }
 
-/** Shows an order, and what the person may do with it now. */
-export async function openOrder(page: Page, id: string, may: Permits, changed: () => unknown): Promise<void> {
+/**
+ * Shows an order, and what the person may do with it now. Without a connection nothing of it changes, but its guests may order
+ * more where `keepMore` keeps that on the device.
+ */
+export async function openOrder(
+  page: Page,
+  id: string,
+  may: Permits,
+  changed: () => unknown,
+  keepMore?: (guests: Order) => unknown,
+): Promise<void> {
   const dialog = page.dialog();
   const order = readOrder(await dialog.get(`/orders/${encodeURIComponent(id)}`));
   const { status } = order;
@@ -68,17 +77,28 @@ export async function openOrder(page: Page, id: string, may: Permits, changed: (
     offers.push([
       'print',
       'Print receipt',
-      () => savedSalePapers(dialog, { id: sale, number, noun: 'receipt' }).print('thermal'),
+      () => {
+        const guests = nameOnPaper(order.title, order.table?.name);
+        return savedSalePapers(dialog, { id: sale, number, noun: 'receipt', guests }).print('thermal');
+      },
     ]);
   }
 
-  const offered = isOffline() ? [] : offers;
+  const isServed = isOpen && order.table_id && mayMove && keepMore;
+  const offered = isOffline() ? offers.filter(([name]) => isServed && name === 'more') : offers;
   const { close } = openRecordView(dialog, {
     title: ['{name}', { name: order.title }],
     state: stateBadge(status),
     draw: (body) => drawOrder(body, order),
     buttons: offered.map(([name, label]) => actionButton(name, label, { isMain: !ASIDE.includes(name) })).join(''),
-    actions: Object.fromEntries(offered.map(([name, , open]) => [name, () => open(change)])),
+    actions: {
+      ...Object.fromEntries(offered.map(([name, , open]) => [name, () => open(change)])),
+      ...(isOffline() && { more: () => keepMore?.(order) }),
+      async round(other) {
+        await openOrder(page, other, may, changed, keepMore);
+        close();
+      },
+    },
   });
 }
 
@@ -97,7 +117,7 @@ function drawOrder(body: HTMLElement, { table, currency, net_minor, settlement, 
   body.innerHTML = factList([
     ['Dining table', seatOf(table?.name)],
     ['Saved net', money(net_minor)],
-    ...(order.also_open.length > 0 ? [['Also to be paid at this table', order.also_open.join(', ')] as const] : []),
+    ...(order.also_open.length > 0 ? [['Also to be paid at this table', roundsOf(order)] as const] : []),
     ...(order.status === 'cancelled' && order.status_reason ? [['Reason', order.status_reason] as const] : []),
   ]);
   const rows = order.terms.map((term, at) => ({ ...term, id: String(at), price: money(term.unit_minor) }));
@@ -122,6 +142,19 @@ function drawOrder(body: HTMLElement, { table, currency, net_minor, settlement, 
     'Changes to this order need a connection. Orders taken on this device are listed above the saved orders.';
   body.insertAdjacentHTML('beforeend', html`<p class="note" role="status">${inMarkup(offline)}</p>`);
 }
+
+/** Copies of an earlier release know only what they are called. */
+const roundsOf = ({ rounds, also_open: names }: Pick<Order, 'rounds' | 'also_open'>) =>
+  rounds.length === 0
+    ? ownText(names.join(', '))
+    : safeHtml(
+        rounds
+          .map(
+            ({ id, title }) =>
+              html`<span data-record="${id}">${safeHtml(rowAction('round', ['{title}', { title }]))}</span>`,
+          )
+          .join(' '),
+      );
 
 /** An order stays as the kitchen has it: what the guests want besides is another one. */
 async function orderMore({ page, order, leave, saved }: OrderChange): Promise<void> {

@@ -79,6 +79,8 @@ const settlement = recordOf(
   NO_TERMS,
 );
 
+const round = recordOf({ id: must(isDocumentId, NO_TERMS), title: must(isText, NO_TERMS) }, NO_TERMS);
+
 export const readOrder = recordOf(
   {
     id: must(isDocumentId, NO_TERMS),
@@ -94,6 +96,8 @@ export const readOrder = recordOf(
     terms: (answer) => must(isList, NO_TERMS)(answer).map(term),
     /** What the same guests have ordered besides, and not paid yet. */
     also_open: (answer) => must(isList, NO_TERMS)(answer ?? []).map(must(isText, NO_TERMS)),
+    /** The same orders, for whoever wants to see them. */
+    rounds: (answer) => must(isList, NO_TERMS)(answer ?? []).map(round),
     settlement: optional(settlement),
   },
   NO_TERMS,
@@ -123,6 +127,10 @@ export const seatOf = (table: string | null | undefined): string | TrustedMarkup
 /** Most orders are called as their table, further ones of the same guests with their round. */
 export const namesTable = (title: string, table: string | null | undefined): boolean =>
   afterTable(title, table) !== undefined;
+
+/** Names an order and where its guests sit, on their paper. */
+export const nameOnPaper = (title: string, table: string | null | undefined): string =>
+  !table || namesTable(title, table) ? title : `${table} · ${title}`;
 
 /** Markup that names an order and where its guests sit. */
 export const whereOf = (title: string, table: string | null | undefined): string =>

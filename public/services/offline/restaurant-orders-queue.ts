@@ -18,6 +18,8 @@ const REASONS: Readonly<Partial<Record<OrderStatus, string>>> = {
   cancelled: 'Cancelled while offline',
 };
 
+const FIRST_WAITS = 'The earlier order of these guests needs review first. Then retry this one.';
+
 const NOT_NOW = 'This order cannot make that change.';
 
 const isQueued = ({ state }: Order) => state === 'queued';
@@ -68,7 +70,7 @@ export function createRestaurantOrders(platform: Platform): RestaurantOrders {
       let progress: Progress;
       let isReached = true;
       try {
-        progress = await sendNext(order, clock);
+        progress = (await nameFirstOrder(order)) ?? (await sendNext(order, clock));
       } catch (error) {
         const failure = sendFailure(error);
         if (failure === 'later' || !mayGoOn()) return false;
@@ -81,6 +83,16 @@ export function createRestaurantOrders(platform: Platform): RestaurantOrders {
       if (!isReached) return false;
     }
     return true;
+  }
+
+  /** The guests' earlier order was kept here, too: the server knows it by the id that it has given it since. */
+  async function nameFirstOrder({ server_id, create }: Order): Promise<Progress | undefined> {
+    const { joins } = create.body;
+    const first = joins && server_id === null ? (await list()).find(({ local_id }) => local_id === joins) : undefined;
+    if (!first) return undefined;
+    if (first.server_id === null) throw new Error(FIRST_WAITS);
+    const body = { ...create.body, joins: first.server_id };
+    return (newest) => ({ ...newest, create: { ...create, body } });
   }
 
   let running: { readonly owner: OwnerSnapshot; readonly pass: Promise<ReplayCounts> } | null = null;
@@ -106,12 +118,13 @@ export function createRestaurantOrders(platform: Platform): RestaurantOrders {
   return {
     list,
     unreadable: async () => (await kept.list()).unreadable,
-    async take({ title, table, lines, currency }) {
+    async take({ title, table, joins, lines, currency }) {
       if (!title || lines.length === 0) throw new Error('Add a title and at least one menu line.');
       const priced = lines.map((line) => ({ ...line, net_minor: lineNetMinor(line.quantity, line.unit_minor) }));
       const body = {
         title,
         ...(table && { table_id: table.id }),
+        ...(joins && { joins }),
         // The menu may cost more by the time it is sent, and these guests have been told this.
         lines: lines.map(({ menu_id, quantity, preparation_note, unit_minor }) => ({
           menu_id,

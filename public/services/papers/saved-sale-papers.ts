@@ -12,11 +12,16 @@ import { fillPrintArea, type PrintOptions } from './sale-print.ts';
 
 export type NamedSale = Record<string, unknown> & { customer_id?: string | null };
 
+interface PaperOf {
+  readonly id: string;
+  readonly number: string;
+  readonly noun: SaleDocumentKind;
+  /** Where they sit: the paper names that where the sale names no customer. */
+  readonly guests?: string;
+}
+
 /** The papers of the sale that a dialog shows. Each is made from the sale as the server has it now, and only while it is the same. */
-export function savedSalePapers(
-  { active, assertActive, get }: OwnedWorkflow,
-  { id, number, noun }: { readonly id: string; readonly number: string; readonly noun: SaleDocumentKind },
-) {
+export function savedSalePapers({ active, assertActive, get }: OwnedWorkflow, { id, number, noun, guests }: PaperOf) {
   const platform = browserPlatform();
 
   async function read(action: '' | '/print' | '/export'): Promise<NamedSale> {
@@ -26,7 +31,8 @@ export function savedSalePapers(
     if (sale.id !== id || sale.invoice_no !== number) throw new Error(`Selected ${noun} identity has changed`);
     // The customer may have a paper already, under the number of the till.
     const known: NamedSale = { ...sale, invoice_no: receiptNumberIn(sale.notes) ?? number };
-    return savedSaleCustomer(known, { get });
+    const named = await savedSaleCustomer(known, { get });
+    return guests && !named.customer_id ? { ...named, customer_name: guests } : named;
   }
 
   /** The settings, with the letterhead that they confirm. */

@@ -16,6 +16,8 @@ const RETAINED = [
   'stock-count',
   'purchase-form',
   'purchase-order-form',
+  'restaurant-order-form',
+  'restaurant-kept-order-form',
 ] as const;
 
 /** After `handoff:` comes the id under which a reviewed draft was handed to its form. */

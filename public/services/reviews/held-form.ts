@@ -15,6 +15,7 @@ import { keepOfflineCommand } from '../offline-commands.ts';
 import { confirmReviewedAction } from '../owned-confirmation.ts';
 import { NEVER_ARRIVED } from '../submission-recovery.ts';
 import type { OwnedWorkflow } from '../view-workflow.ts';
+import { type EnteredField, enterAgain, enteredIn } from './entered-fields.ts';
 import {
   type HeldSubmission,
   type ReviewedRequest,
@@ -22,6 +23,7 @@ import {
   sendThrough,
   submitHeld,
 } from './held-submission.ts';
+import { beginAgain, type KeptForm, tellUnfinished } from './kept-form.ts';
 
 /**
  * A dialog that posts what a person entered, and posts it once. From the press on its button until somebody knows what
@@ -56,8 +58,8 @@ export interface HeldForm<Request extends ReviewedRequest = ReviewedRequest>
    * begins in the one with `autofocus`, else in the first.
    */
   fields?: string;
-  /** What stood in them when the person was interrupted, as `enteredIn` gave it. */
-  entered?: readonly EnteredField[] | undefined;
+  /** Keeps what is entered for whoever is interrupted. */
+  draft?: KeptForm | undefined;
   /** Markup below the fields. */
   note?: string;
   /** The button takes something back that was posted. */
@@ -148,13 +150,6 @@ interface Entered {
   entered: readonly EnteredField[];
 }
 
-export interface EnteredField {
-  name: string;
-  value: string;
-  /** What the list said for it. */
-  label: string | undefined;
-}
-
 const MAX_REASON = 1_000;
 const MAY_BE_SAVED = 'Reconnect before sending this again: it may be saved already.';
 const WAITS =
@@ -184,13 +179,15 @@ export function openHeldForm<Request extends ReviewedRequest>(
   const modal = place.open(formMarkup(form), {
     ...options,
     onClose() {
+      // A lock or another screen takes the dialog out of the page first.
+      if (sheet.isConnected) void draft?.keep(undefined);
       options?.onClose?.();
       showServerWarnings(answered);
       void goOn(after);
     },
   });
   const { active } = place;
-  const { texts } = form;
+  const { texts, draft } = form;
   const sheet = part<HTMLFormElement>(modal.el, 'form');
   const fields = part<HTMLFieldSetElement>(sheet, '[data-review-fields]');
   const status = part(sheet, '[data-review-status]');
@@ -287,6 +284,7 @@ export function openHeldForm<Request extends ReviewedRequest>(
       },
       ...(waits && {
         async keep(intent) {
+          await draft?.keep(undefined);
           const { path, method, body, key } = intent;
           const { label, notice } = waits(intent);
           await keepOfflineCommand({ path, body, label, ...(method && { method }), ...(key && { key }) });
@@ -295,6 +293,8 @@ export function openHeldForm<Request extends ReviewedRequest>(
       }),
       async send(intent) {
         sent = intent;
+        // From here on the request itself is kept.
+        await draft?.keep(undefined);
         try {
           return await sendThrough(place, intent);
         } catch (error) {
@@ -319,6 +319,7 @@ export function openHeldForm<Request extends ReviewedRequest>(
       last = { sentences: [texts.failed, message, texts.refused], isFailure: true };
     }
     if (!active()) return;
+    if (result.end === 'refused' && !isOver) void draft?.keep(entered);
     draw();
     // Nothing of it is a draft any more, so closing the dialog asks nothing.
     if (isOver) globalThis.ZarlenDismissal?.markClean(modal.el);
@@ -334,11 +335,11 @@ export function openHeldForm<Request extends ReviewedRequest>(
   });
   sheet.addEventListener('input', () => {
     if (isInvalid) [last, isInvalid] = [idle, false];
+    void draft?.keep(enteredIn(sheet));
     draw();
   });
-  // What is entered again counts as typed only against the fields as they are now.
-  if (form.entered) globalThis.ZarlenDismissal?.refresh();
-  enterAgain(sheet, record.intent?.entered ?? form.entered);
+  if (record.intent) enterAgain(sheet, record.intent.entered);
+  else beginAgain(sheet, draft);
   form.ready?.(sheet);
   record.refresh = draw;
   draw();
@@ -346,6 +347,7 @@ export function openHeldForm<Request extends ReviewedRequest>(
     fields.querySelector<HTMLElement>('[autofocus]') ??
     fields.querySelector<HTMLElement>(':is(input, select, textarea):enabled:not([readonly])');
   (fields.disabled || !first ? leave : first).focus();
+  if (draft?.before) tellUnfinished(sheet, form.title);
   return modal;
 }
 
@@ -401,33 +403,4 @@ function readReason({ reason, consents = [] }: Pick<HeldForm, 'reason' | 'consen
   if (text.length < min || text.length > max) throw new Error(refusal);
   for (const consent of consents) if (consent.refusal && !fields.has(consent.name)) throw new Error(consent.refusal);
   return text;
-}
-
-// What stood in the fields
-
-type Control = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
-
-const controlsOf = (form: HTMLFormElement) =>
-  [...form.querySelectorAll<Control>('input[name], select[name], textarea[name]')].map((control) => ({
-    control,
-    list: control instanceof HTMLSelectElement ? control : undefined,
-    box: control instanceof HTMLInputElement && /^(checkbox|radio)$/.test(control.type) ? control : undefined,
-  }));
-
-export const enteredIn = (form: HTMLFormElement): EnteredField[] =>
-  controlsOf(form)
-    .filter(({ box }) => !box || box.checked)
-    .map(({ control: { name, value }, list }) => ({ name, value, label: list?.selectedOptions[0]?.text }));
-
-function enterAgain(form: HTMLFormElement, entered: readonly EnteredField[] | undefined): void {
-  if (!entered) return;
-  for (const { control, list, box } of controlsOf(form)) {
-    const before = entered.find(({ name, value }) => name === control.name && (!box || value === box.value));
-    if (box) box.checked = before !== undefined;
-    if (!before || box) continue;
-    const { value, label = value } = before;
-    // What was chosen may have gone from the list.
-    if (list && ![...list.options].some((option) => option.value === value)) list.add(new Option(label, value));
-    control.value = value;
-  }
 }

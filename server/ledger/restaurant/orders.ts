@@ -93,12 +93,14 @@ const taxableOf = (call: LedgerCall, order: SqlRow) => netMinor(termsOf(order).f
 export function readOrder(call: LedgerCall, id: string) {
   const order = findOrder(call, id);
   const sale = saleOf(call, order);
+  const others = othersOf(call, order).map(({ id, title }) => ({ id, title }));
   return {
     ...tell(order, 'id version title status status_reason table_id net_minor created_at'),
     taxable_minor: taxableOf(call, order),
     currency: call.tenant.currency,
     ...(order.table_id && { table: { name: order.table_name } }),
-    also_open: othersOf(call, order).map(({ title }) => title),
+    also_open: others.map(({ title }) => title),
+    rounds: others,
     terms: termsOf(order),
     ...(sale && {
       settlement: {

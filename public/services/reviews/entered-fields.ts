@@ -1,0 +1,33 @@
+/** What stood in a field with a name. */
+export interface EnteredField {
+  name: string;
+  value: string;
+  /** What the list said for it. */
+  label: string | undefined;
+}
+
+type Control = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
+
+const controlsOf = (form: HTMLFormElement) =>
+  [...form.querySelectorAll<Control>('input[name], select[name], textarea[name]')].map((control) => ({
+    control,
+    list: control instanceof HTMLSelectElement ? control : undefined,
+    box: control instanceof HTMLInputElement && /^(checkbox|radio)$/.test(control.type) ? control : undefined,
+  }));
+
+export const enteredIn = (form: HTMLFormElement): EnteredField[] =>
+  controlsOf(form)
+    .filter(({ box }) => !box || box.checked)
+    .map(({ control: { name, value }, list }) => ({ name, value, label: list?.selectedOptions[0]?.text }));
+
+export function enterAgain(form: HTMLFormElement, entered: readonly EnteredField[]): void {
+  for (const { control, list, box } of controlsOf(form)) {
+    const before = entered.find(({ name, value }) => name === control.name && (!box || value === box.value));
+    if (box) box.checked = before !== undefined;
+    if (!before || box) continue;
+    const { value, label = value } = before;
+    // What was chosen may have gone from the list.
+    if (list && ![...list.options].some((option) => option.value === value)) list.add(new Option(label, value));
+    control.value = value;
+  }
+}

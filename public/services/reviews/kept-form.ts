@@ -1,0 +1,78 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+import { type Phrase, say } from '../../core/phrases.ts';
+import { toast } from '../../core/toast.ts';
+import type { CommandStateId } from '../recovery/command-drafts.ts';
+import { createDraftKeeper } from '../recovery/draft-keeper.ts';
+import { type EnteredField, enterAgain } from './entered-fields.ts';
+
+/** A half-entered form, as it lies on this device for the person who enters it. */
+export interface FormDraft<Line> {
+  readonly fields: readonly EnteredField[];
+  readonly lines: readonly Line[];
+  /** The record or the instruction for which it was opened: no other form takes it up. */
+  readonly of?: string | undefined;
+}
+
+/** Keeps a form through a lock or a reload, until it is sent or given up: the `draft` of a dialog. */
+export interface KeptForm<Line = unknown> {
+  /** What was interrupted. */
+  readonly before: FormDraft<Line> | undefined;
+  /** What stands in the fields now; undefined once it must not be offered again. */
+  keep(fields: readonly EnteredField[] | undefined): Promise<void>;
+}
+
+interface Kept<Line> extends Pick<FormDraft<Line>, 'of'> {
+  /** Something was sent by this form that is still open: it shows that. */
+  readonly isSent: boolean;
+  /** Those of the form, as they are now. */
+  lines(): readonly Line[];
+  /** Leaves an earlier one where it is, for whoever means that one. */
+  isMeant?(draft: FormDraft<Line>): boolean;
+}
+
+/** Of those that nobody came back to, no more are kept. */
+const MOST = 8;
+
+/** Takes up the latest that was left, and keeps the others beside it. */
+export async function keepForm<Line>(
+  id: CommandStateId,
+  { of, isSent, lines, isMeant = () => true }: Kept<Line>,
+): Promise<KeptForm<Line>> {
+  let others: readonly FormDraft<Line>[] = [];
+  let fields: readonly EnteredField[] | undefined;
+  const keeper = createDraftKeeper(id, () => {
+    const all = fields ? [...others, { fields, lines: lines(), of }] : others;
+    return all.length > 0 ? all.slice(-MOST) : undefined;
+  });
+  const left = await keeper.load().catch((error) => {
+    console.warn(`[drafts] ${id} could not be read:`, error);
+  });
+  // Earlier releases kept a single one.
+  const drafts = [left].flat().filter(isDraft<Line>);
+  const before = isSent ? undefined : drafts.findLast((draft) => draft.of === of && isMeant(draft));
+  others = drafts.filter((draft) => draft !== before);
+  fields = before?.fields;
+  return {
+    before,
+    keep(entered) {
+      fields = entered;
+      return keeper.keep();
+    },
+  };
+}
+
+/** Fills in what was entered. It counts as typed only against the fields as they are now. */
+export function beginAgain(form: HTMLFormElement, kept: KeptForm | undefined): void {
+  if (!kept?.before) return;
+  globalThis.ZarlenDismissal?.refresh();
+  enterAgain(form, kept.before.fields);
+}
+
+/** Belongs after it, once the form is complete: closing it asks first, as if it had just been typed. */
+export function tellUnfinished(form: HTMLFormElement, title: Phrase): void {
+  form.dispatchEvent(new Event('input', { bubbles: true }));
+  toast(['You have not finished this entry: {form}', { form: say(title) }]);
+}
+
+const isDraft = <Line>(value: unknown): value is FormDraft<Line> =>
+  isRecord(value) && Array.isArray(value.fields) && Array.isArray(value.lines);
