@@ -151,10 +151,10 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
   /** The customer has the till's number on paper. */
   const receiptMarkup = ({ ref, no }: Row) => (ref && ref !== no ? safeHtml(html` · ${ownText(ref)}`) : '');
 
-  /** A till writes the day of the sale in words: nobody waits for that money. */
-  const dueCell = ({ due }: Row) =>
-    isCalendarDay(due)
-      ? html`<td>${inMarkup(['Due {date}', { date: due }])}</td>`
+  /** A till writes the day of the sale in words: nobody waits for that money, nor for what was paid. */
+  const dueCell = (row: Row) =>
+    isCalendarDay(row.due) && !isSettled(row)
+      ? html`<td>${inMarkup(['Due {date}', { date: row.due }])}</td>`
       : html`<td class="none">${NONE}</td>`;
 
   function returnMarkup(row: Row): string {
@@ -217,6 +217,16 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
       for (const name of register ? [register] : (['invoices', 'bills', 'payments'] as const)) draw(name);
     },
   };
+}
+
+/** Whether a sale was paid, at once or since, or was never owed: only what is drawn is asked for. */
+function isSettled({ res, uid = '', cust, st, amtm }: Row): boolean {
+  if (res !== 'sale') return false;
+  if (!cust || st === 'void') return true;
+  const paid = globalThis.__ZARLEN_V6_LOCAL__
+    ?.raw()
+    .get('SELECT CAST(SUM(amount_minor) AS TEXT) AS paid FROM payment_allocations WHERE sale_id = ?', [uid])?.paid;
+  return isSignedDigits(paid) && isSignedDigits(amtm) && BigInt(paid) >= BigInt(amtm);
 }
 
 /** The till writes this where nobody is named; from the server such a sale comes without a name. */

@@ -27,7 +27,7 @@ const documents =
 export const SALES = documents(
   'sales',
   { number: 'invoice_no', day: 'sale_date', amount: 'total_minor', party: 'customer_id' },
-  'd.status, d.notes, CAST(d.tax_minor AS TEXT) AS tax',
+  'd.status, d.notes, d.due_date, CAST(d.tax_minor AS TEXT) AS tax',
 );
 export const PURCHASES = documents(
   'purchases',
@@ -52,6 +52,7 @@ export const mergeSale = (invoices: HeldRows<SalesInvoice>, sale: SqlRow, at: st
     res: 'sale',
     ref: receiptNumberIn(sale.notes),
     cust: textOf(sale.party_id),
+    due: textOf(sale.due_date),
     tax: fromMinor(sale.tax, String(sale.day), sale.currency),
     taxm: exactText(sale.tax),
     st: textOf(sale.status) || 'Open',

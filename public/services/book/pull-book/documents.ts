@@ -43,6 +43,7 @@ export const DOCUMENTS = {
     party: text(sale, 'customer_name') ?? NOBODY,
     cust: text(sale, 'customer_id'),
     dt: text(sale, 'sale_date'),
+    due: text(sale, 'due_date'),
     amt: money(sale, sale.total_minor),
     amtm: exactMinor(sale.total_minor),
     tax: money(sale, sale.tax_minor, true),
