@@ -1,4 +1,5 @@
 import { actionButton, serveActions } from '../components/actions.ts';
+import { keepFresh } from '../components/keep-fresh.ts';
 import { definePage, fromServer, type Page } from '../components/page.ts';
 import { pageHead, pageName } from '../components/page-head.ts';
 import type { Register } from '../components/register.ts';
@@ -53,7 +54,7 @@ export const payrollPage = definePage(async (page) => {
   page.params.delete('command');
   const settings = await readSettings(page);
   if (settings.enabled !== true) return offerToBegin(page);
-  const [staff, runs, schedules] = await Promise.all([
+  const [employed, runs, schedules] = await Promise.all([
     activeStaff(page),
     page.get('/payroll/summary').then(readRuns),
     page.get('/payroll/tax-rules/review').then(readSchedules),
@@ -62,6 +63,7 @@ export const payrollPage = definePage(async (page) => {
     <div class="tiles dashboard-figures" data-figures></div><div data-notice></div>
     ${safeHtml(tabBar('Payroll', TABS, page.params.get('tab')))}<section class="card" data-tab-body></section>`;
 
+  let staff = employed;
   let latestRun: RunRow | undefined;
   const showFigures = (known?: readonly RunRow[]) => {
     // While the list is read again, the figures stay.
@@ -87,14 +89,20 @@ export const payrollPage = definePage(async (page) => {
       : html`<p class="note" role="status"><b>${inMarkup('No default employee withholding schedule is configured.')}</b>
         ${inMarkup('Payroll refuses for employees without an applicable rule. Set one under Withholding schedule; a rate of 0 keeps nothing back.')}</p>`;
   };
-  /** A payment may have settled the latest run. */
-  const refreshFigures = async () =>
-    showFigures(
-      await page
+  /** A payment may have settled the latest run, or somebody else has added an employee. */
+  const refreshFigures = async () => {
+    const before = staff;
+    const [now, known] = await Promise.all([
+      activeStaff(page).catch(() => before),
+      page
         .get('/payroll/summary')
         .then(readRuns)
         .catch(() => undefined),
-    );
+    ]);
+    staff = now;
+    showFigures(known);
+    if (staff !== before) await reload();
+  };
   showFigures(runs);
   showNotice(schedules.rows.length > 0);
 
@@ -107,7 +115,7 @@ export const payrollPage = definePage(async (page) => {
   };
   /** The people's records, for whoever may see them. */
   const ofStaff = (open: (page: Page, host: HTMLElement) => Register) =>
-    staff === undefined
+    employed === undefined
       ? (host: HTMLElement) => {
           host.innerHTML = html`<p>${inMarkup('Not available for your role')}</p>`;
         }
@@ -140,6 +148,7 @@ export const payrollPage = definePage(async (page) => {
     part(root, '[data-tab-body]').replaceChildren(host);
     return TAB[name]?.(host);
   });
+  keepFresh(page, refreshFigures);
   if (instruction) {
     await applyInstruction(page, instruction, runs, () => reload()).catch((error) =>
       page.toast(reasonOf(error), 'error'),

@@ -82,7 +82,7 @@ test('what is said of wages comes as a draft of the very people and runs', async
     ['paid salary tax 9000 from bank', { operation: 'payroll.remit', amount: '9000', source: 'bank' }],
     ['paid salary tax 9001', { requirements: [expect.stringContaining('more than was withheld')] }],
     ["set Sana's salary to 35000", { operation: 'payroll.compensation', employee_id: staff.Sana, amount: '35000' }],
-    ["deduct 500 from Sana's salary", { operation: 'payroll.deductions', employee_id: staff.Sana }],
+    ["deduct 500 from Sana's salary", { operation: 'payroll.deductions', employee_id: staff.Sana, amount: '500' }],
   ] as const) {
     expect(inShort(await review(owner, text)), text).toMatchObject(draft);
   }

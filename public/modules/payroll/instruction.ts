@@ -55,7 +55,8 @@ export async function applyInstruction(
       const staff = readEmployees(await page.get('/employees'));
       const employee = staff.find(({ id, status }) => id === draft.employee_id && status === 'active');
       if (!employee) throw new Error('Reviewed employee is no longer active.');
-      return openCompensation(page, employee, { date: draft.date, amount: draft.amount, dialog: dialog() });
+      const said = operation === 'payroll.deductions' ? { deducted: draft.amount } : { amount: draft.amount };
+      return openCompensation(page, employee, { ...said, date: draft.date, dialog: dialog() });
     }
   }
 }

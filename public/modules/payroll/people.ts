@@ -93,10 +93,11 @@ const compensationPath = (id: string) => `/employees/${encodeURIComponent(id)}/c
 const readHistory = (answer: unknown): Fields[] =>
   must(isList, 'Compensation unavailable')(answer).map((record) => fieldsOf(record));
 
-/** What an instruction says: from which day on, how much, and what its review sends the change through. */
+/** What an instruction says: from which day on, how much is paid or kept back, and what its review sends the change through. */
 interface Instructed {
   readonly date?: unknown;
   readonly amount?: unknown;
+  readonly deducted?: unknown;
   readonly dialog?: Dialog;
 }
 
@@ -143,7 +144,7 @@ function setCompensation(
   page: Page,
   employee: Employee,
   history: readonly Fields[],
-  { date, amount, dialog = page.dialog() }: Instructed,
+  { date, amount, deducted, dialog = page.dialog() }: Instructed,
 ): void {
   const today = isFilledText(date) ? date : fiscalToday();
   const now =
@@ -156,6 +157,8 @@ function setCompensation(
   const first = isFilledText(employee.hire_date) ? employee.hire_date : today;
   const total = (field: string) => majorText(String(fieldsOf(now[field]).total_minor ?? 0));
   const rate = Number(fieldsOf(now.employer_contribution_defaults).rate_bps ?? 0);
+  // Whether it comes on top of what is kept back already, or in its place, nobody has said.
+  const isFirstDeduction = Number(fieldsOf(now.deduction_defaults).total_minor ?? 0) === 0;
   openRecordDialog(dialog, {
     isNew: history.length === 0,
     title: 'Set compensation',
@@ -166,9 +169,10 @@ function setCompensation(
       ${amountField('base', 'Base pay or daily/hourly rate', String(amount ?? (now.base_salary_minor === undefined ? '' : majorText(now.base_salary_minor))))}
       ${amountField('overtime', 'Overtime per hour', majorText(now.overtime_rate_minor ?? '0'))}
       ${amountField('allowances', 'Allowances per payroll period', total('allowance_defaults'))}
-      ${amountField('deductions', 'Deductions per payroll period', total('deduction_defaults'))}
+      ${amountField('deductions', 'Deductions per payroll period', deducted && isFirstDeduction ? String(deducted) : total('deduction_defaults'))}
       ${amountField('employer', 'Employer contribution per period', total('employer_contribution_defaults'))}
       ${amountField('employer_rate', 'Employer contribution (% of gross)', (rate / 100).toFixed(2))}</div>
+      ${safeHtml(deducted && !isFirstDeduction ? html`<p class="note">${inMarkup([ALSO_DEDUCTED, { amount: fmt.money(String(deducted), summaryCurrency()) }])}</p>` : '')}
       <p class="muted">${inMarkup('Calendar proration uses this payroll period’s days. Missing attendance does not count as absence. Partial multi-day leave needs individual dated records.')}
       ${inMarkup('Employer contributions add to employer cost; they do not reduce employee take-home pay. Tax rates are configured separately.')}</p>`,
     submit: 'Save compensation',
@@ -220,6 +224,9 @@ function setCompensation(
     changed: () => openCompensation(page, employee),
   });
 }
+
+const ALSO_DEDUCTED =
+  'You asked to deduct {amount}. Some is deducted already: enter both together, or the new amount alone.';
 
 /** The pay of somebody who had left when this one began: the one before it, until that day. */
 function endedBefore(history: readonly Fields[], lastDay: string) {

@@ -226,8 +226,10 @@ const FIXED = /\b(?:to|salary(?: (?:is|now|ab|ko))*) (?:rs )?(\d[\d,]*(?:\.\d+)?
 
 /** "Deduct 2000 from Ali's salary": to what is agreed already, or in its place, the person settles. */
 function readDeductions({ original, text }: Wages): Answer {
-  return agreed('payroll.deductions', original, text);
+  return agreed('payroll.deductions', original, text, DEDUCTED.exec(text)?.[1]);
 }
+
+const DEDUCTED = /(?<=^|\s)(\d[\d,]*(?:\.\d+)?)(?=$|\s)/;
 
 function agreed(operation: Operation, original: string, text: string, amount?: string): Answer {
   const told = toldMoney(original, text.replace(AGREED, ' '), OUT_OF);

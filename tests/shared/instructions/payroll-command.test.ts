@@ -71,8 +71,8 @@ increase Ali's salary by 5000 => payroll.compensation Ali
 Ali ki tankhwah 5000 barha do => payroll.compensation Ali
 change Ali's salary => payroll.compensation Ali
 علی کی تنخواہ 50000 کر دی => payroll.compensation علی 50000
-deduct 2000 from Ali's salary => payroll.deductions Ali
-Ali ki tankhwah se 2000 kaato => payroll.deductions Ali
+deduct 2000 from Ali's salary => payroll.deductions Ali 2000
+Ali ki tankhwah se 2000 kaato => payroll.deductions Ali 2000
 change deductions of Ali => payroll.deductions Ali
 
 # … from a day that may lie ahead
@@ -80,7 +80,7 @@ raise Ali's salary to 45000 from 1 january => payroll.compensation Ali 45000 202
 raise Ali's salary from 30000 to 45000 from next month => payroll.compensation Ali 45000 2027-01-01
 Ali ki tankhwah 1 november se 45000 kar do => payroll.compensation Ali 45000 2026-11-01
 علی کی تنخواہ فروری سے 45000 کر دو => payroll.compensation علی 45000 2027-02-01
-deduct 500 from Ali's salary from february => payroll.deductions Ali 2027-02-01
+deduct 500 from Ali's salary from february => payroll.deductions Ali 500 2027-02-01
 
 # … and given back
 Ali returned his salary 5000 => ?
