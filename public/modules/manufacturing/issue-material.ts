@@ -3,6 +3,7 @@ import { part } from '../../core/part.ts';
 import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
 import { checked } from '../../core/wrong-field.ts';
 import { html, safeHtml } from '../../core.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import { productionInputQuantity, remainingProductionQuantity } from '../../services/manufacturing-values.ts';
 import { costText, type Material, readOrderDetail } from './order-row.ts';
 import { bindProductionCommand, type ProductionCommandDraft, productionCurrency } from './production-form.ts';
@@ -32,7 +33,7 @@ export async function issueMaterial(
     title: ['Issue material to {order}', { order: order.order_no }],
     send: 'Issue',
     summary: 'Issue materials at their recorded stock cost',
-    fields: html`${safeHtml(instruction && dayField('Issue date', instruction))}
+    fields: html`${safeHtml(dayField('Issue date', instruction))}
       <label class="f">${inMarkup('Component')}<select name="product_id" required>${safeHtml(options.join(''))}</select></label>
       <label class="f">${inMarkup('Quantity')}<input name="quantity" required inputmode="decimal" autocomplete="off" dir="ltr" value="${quantity}" autofocus></label>
       <p class="muted">${inMarkup("Costed from the component's own stock, as a sale would be.")}</p>
@@ -55,7 +56,7 @@ export async function issueMaterial(
         quantity: checked('quantity', () => productionInputQuantity(typed('quantity'), 4)),
         currency: productionCurrency(),
         ...(typed('excess') && excess),
-        ...(instruction && { issue_date: typed('day') }),
+        issue_date: typed('day'),
       };
     },
     saved: ({ total_cost_minor: cost }): Phrase => [
@@ -67,8 +68,9 @@ export async function issueMaterial(
   });
 }
 
-export const dayField = (label: string, { date }: ProductionCommandDraft): string =>
-  html`<label class="f">${inMarkup(label)}<input type="date" name="day" required value="${String(date ?? '')}"></label>`;
+/** Work is often written down on the morning after. */
+export const dayField = (label: string, instruction?: ProductionCommandDraft): string =>
+  html`<label class="f">${inMarkup(label)}<input type="date" name="day" required value="${String(instruction ? (instruction.date ?? '') : fiscalToday())}"></label>`;
 
 const EXCESS = () =>
   html`<label class="check"><input type="checkbox" name="excess">${inMarkup('Explicitly book above-BOM consumption to configured WIP')}</label>

@@ -3,7 +3,6 @@ import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
 import { checked } from '../../core/wrong-field.ts';
 import { html, safeHtml } from '../../core.ts';
 import { isPositiveDecimal } from '../../services/exact-input.ts';
-import { fiscalToday } from '../../services/fiscal-date.ts';
 import { productionInputQuantity } from '../../services/manufacturing-values.ts';
 import type { Fields } from '../../services/values/answer-reading.ts';
 import { dayField } from './issue-material.ts';
@@ -78,29 +77,26 @@ export async function postingDialog(
   const { title, summary, fields, day, bodyOf }: Posting = POSTINGS[kind];
   const isCompletion = kind === 'complete';
   const entries = fields.map(
-    ([name, label]) =>
-      html`<label class="f">${inMarkup(label)}<input name="${name}" required inputmode="decimal" autocomplete="off" dir="ltr" value="${String(instruction?.[name] ?? '')}"></label>`,
+    ([name, label], at) =>
+      html`<label class="f">${inMarkup(label)}<input name="${name}" required inputmode="decimal" autocomplete="off" dir="ltr" value="${String(instruction?.[name] ?? '')}" ${safeHtml(at === 0 ? 'autofocus' : '')}></label>`,
   );
   await bindProductionCommand(page, {
     path: `/production-orders/${encodeURIComponent(id)}/${kind}`,
     ...{ title, summary, send: 'Post' },
-    fields: html`${safeHtml(instruction && dayField('Effective date', instruction))}
+    fields: html`${safeHtml(dayField('Effective date', instruction))}
       ${safeHtml(entries.join(''))}
       ${safeHtml(isCompletion ? html`<p class="muted">${inMarkup(NEW_COST)}</p>` : '')}
       ${safeHtml(isCompletion && !instruction ? zeroCostField() : '')}`,
     bodyOf(typed) {
-      if (instruction) return { ...bodyOf(typed, typed('day')), [day]: typed('day'), currency: productionCurrency() };
+      const body = () => ({ ...bodyOf(typed, typed('day')), [day]: typed('day') });
+      if (instruction) return { ...body(), currency: productionCurrency() };
       for (const [name] of fields) {
         checked(name, () => {
           if (!isPositiveDecimal(typed(name))) throw new Error('Enter amounts above zero, as plain numbers');
         });
       }
       const reason = typed('zero_cost_reason');
-      return {
-        ...bodyOf(typed),
-        ...(isCompletion && { completed_date: fiscalToday() }),
-        ...(reason && { zero_cost_reason: reason }),
-      };
+      return { ...body(), ...(reason && { zero_cost_reason: reason }) };
     },
     saved({ total_cost_minor: total, unit_cost_minor: each }): Phrase {
       const amount = costText(isCompletion ? each : total, productionCurrency());
