@@ -19,11 +19,13 @@ export interface BookClaims {
   keepsUnsentWork(): boolean;
 }
 
-/** A tab that is just closing, or a book whose last save is under way, lets go within this time. */
+/** Another tab that is just closing lets go within this time. */
 const CLOSING_MS = 2_000;
 
 export function createBookClaims({ locks, timers }: Pick<Platform, 'locks' | 'timers'>): BookClaims {
   const kept = new Map<string, { userId: string; image: Uint8Array; saved: Promise<void>; unlock: () => void }>();
+  /** What this page has closed, until the last save has ended: on a slow device that of a large book takes its time. */
+  const closing = new Map<string, Promise<void>>();
 
   async function lock(name: string): Promise<() => void> {
     // Browsers without locks are those without a secure page: they can't seal a book, so they store none.
@@ -43,6 +45,7 @@ export function createBookClaims({ locks, timers }: Pick<Platform, 'locks' | 'ti
       const own = kept.get(name);
       if (own && own.userId !== userId) throw heldForAnother();
       kept.delete(name);
+      await closing.get(name);
       const unlock = own?.unlock ?? (await lock(name));
       // It would otherwise land on what is stored next.
       await own?.saved;
@@ -51,7 +54,7 @@ export function createBookClaims({ locks, timers }: Pick<Platform, 'locks' | 'ti
         release(unsaved, lastSave = Promise.resolve()) {
           const saved = lastSave.then(nothing, nothing);
           if (unsaved) kept.set(name, { userId, image: unsaved, saved, unlock });
-          else void saved.then(unlock);
+          else closing.set(name, saved.then(unlock));
         },
       };
     },
