@@ -106,7 +106,7 @@ export const PAGE_WORDS: Readonly<Partial<Record<PageId, string>>> = {
   audit: 'who changed history kis ne badla کس نے بدلا',
   users:
     'staff employee cashier account mulazim password عملہ ملازم new cashier add worker naya mulazim نیا ملازم change password پاس ورڈ',
-  controls: 'close month period discount limit mahina band مہینہ بند رعایت lock',
+  controls: 'close month end period unlock reopen discount limit mahina band مہینہ بند رعایت lock',
   integrations: 'api webhook connect',
   capabilities:
     'salary payroll depreciation assets equipment recipe nuskha نسخہ ترکیب machine مشین اثاثے گھسائی production tankhwah تنخواہ restaurant pharmacy workshop rental trade features business type karobar کاروبار rent wages کرایہ',

@@ -26,13 +26,18 @@ const TILLS =
 
 /** The years of the books and their months, which are closed once they are done. */
 export async function openFiscalPeriods(page: Page, host: HTMLElement): Promise<void> {
-  const section = openSection(page, host, 'Periods could not be loaded:', async () =>
-    periodsMarkup(validators.requiredArray(await page.get('/fiscal-periods'), 'GET /fiscal-periods').map(readPeriod)),
-  );
+  let periods: readonly FiscalPeriod[] = [];
+  const section = openSection(page, host, 'Periods could not be loaded:', async () => {
+    periods = validators.requiredArray(await page.get('/fiscal-periods'), 'GET /fiscal-periods').map(readPeriod);
+    return periodsMarkup(periods);
+  });
   const act = (id: string, action: string, body: Fields = {}) =>
     section.change(() => page.post(`/fiscal-periods/${encodeURIComponent(id)}/${action}`, body), UPDATED);
+  /** Names the period: the buttons of twelve months look alike. */
   const askFirst = (action: string, question: Question) => async (id: string) => {
-    if (await confirmReviewedAction(page.active, question)) await act(id, action);
+    const name = periods.find((period) => period.id === id)?.name;
+    const message = [name, question.message].filter(Boolean).join('\n');
+    if (await confirmReviewedAction(page.active, { ...question, message })) await act(id, action);
   };
 
   serveActions(page, host, {

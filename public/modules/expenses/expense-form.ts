@@ -20,7 +20,7 @@ import type { ReviewedRequest } from '../../services/reviews/held-submission.ts'
 import { fieldsOf, isList } from '../../services/values/answer-reading.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { CATEGORY_NAMES, SETTLEMENTS } from './expense-kinds.ts';
+import { accountCodeOf, CATEGORY_NAMES, categoryAt, SETTLEMENTS } from './expense-kinds.ts';
 import { followTax, rateOptions } from './expense-tax.ts';
 
 interface Expense extends ReviewedRequest {
@@ -66,7 +66,10 @@ export async function expModal(place: Place, saved: () => unknown, instruction?:
       },
     },
     ready(form) {
-      if (!instruction) followTax(form, rates, currency);
+      if (!instruction) {
+        followTax(form, rates, currency);
+        matchAccount(form, accounts);
+      }
       part(form, '[name="payment_method"]').addEventListener('change', () => showSource(form));
       showSource(form);
     },
@@ -235,6 +238,21 @@ function fieldsFor({ heads, suppliers, sources, rates }: Lists, instruction?: Co
     </div>
     ${safeHtml(instruction ? html`<div data-source>${safeHtml(source)}</div><p class="hint">${inMarkup(NET_NOTE)}</p>` : html`<p class="hint" role="status" data-settlement></p>`)}
     <label class="f">${inMarkup('Notes')}<textarea name="notes" rows="2" maxlength="1400" dir="auto"></textarea></label>`;
+}
+
+/** Category and account say nearly the same: what the person chooses proposes the other, until they choose that too. */
+function matchAccount(form: HTMLFormElement, accounts: readonly Choice[]): void {
+  const category = part<HTMLSelectElement>(form, '[name="category"]');
+  const account = part<HTMLSelectElement>(form, '[name="account_id"]');
+  const chosen = new Set<HTMLSelectElement>();
+  const propose = (from: HTMLSelectElement, other: HTMLSelectElement, proposed: () => string | undefined) =>
+    from.addEventListener('change', () => {
+      chosen.add(from);
+      const value = proposed();
+      if (!chosen.has(other) && [...other.options].some((option) => option.value === value)) other.value = value ?? '';
+    });
+  propose(category, account, () => accounts.find(({ code }) => code === accountCodeOf(category.value))?.id);
+  propose(account, category, () => categoryAt(String(accounts.find(({ id }) => id === account.value)?.code)));
 }
 
 /** The tax comes to the amount by itself, and its field may be out of sight: what is paid altogether stands by the amount. */

@@ -19,6 +19,20 @@ export function categoryOf(key: string): { readonly label: string; readonly colo
   return { label, colour };
 }
 
+/** The accounts of the chart that are called like a category. */
+const OWN_ACCOUNTS: Readonly<Record<string, string>> = {
+  rent: '6000',
+  salaries: '6100',
+  utilities: '6200',
+  transport: '6300',
+};
+const OTHER_EXPENSES = '6900';
+
+export const accountCodeOf = (category: string): string => OWN_ACCOUNTS[category] ?? OTHER_EXPENSES;
+
+export const categoryAt = (accountCode: string): string =>
+  Object.keys(OWN_ACCOUNTS).find((category) => OWN_ACCOUNTS[category] === accountCode) ?? 'other';
+
 /** How an expense is settled, and the account of the chart that is credited unless another is named. */
 export const SETTLEMENTS = [
   ['cash', 'Cash', '1000'],
