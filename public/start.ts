@@ -26,6 +26,7 @@ import { installApiBase } from './services/api-base.ts';
 import { installAuditLogger } from './services/book/audit-logger.ts';
 import { installBookLock } from './services/book/book-lock.ts';
 import { installDeviceRebuild } from './services/book/device-rebuild.ts';
+import { installFirstGoods } from './services/book/first-goods.ts';
 import { installHydration } from './services/book/hydrate.ts';
 import { installPullBook } from './services/book/pull-book.ts';
 import { installPullOnce } from './services/book/shell-pull-once.ts';
@@ -152,6 +153,7 @@ installInOrder(browserPlatform(), [
   installSyncUpload,
   (platform) => installUploader(platform, import.meta.url),
   installPullBook,
+  installFirstGoods,
   installHydration,
   installDeviceRebuild,
   installReconciliationEvidence,

@@ -12,6 +12,7 @@ import { BOOK_DAMAGED, type BookNames, type ImageStore } from './image-store.ts'
 import { browserImageStore, IMAGES } from './image-store-browser.ts';
 import { phoneImageStore } from './image-store-phone.ts';
 import type { LocalDatabaseAdapter } from './local-database-adapter.ts';
+import { preparedBook } from './prepared-book.ts';
 import { keepSchemaTemplate, readSchemaTemplate } from './schema-template.ts';
 import { openStoredBook } from './stored-book.ts';
 import { openTracked, type TrackedDatabase } from './tracked-database.ts';
@@ -79,14 +80,15 @@ export function createBookFactory(platform: Platform, { startSqlEngine, release 
     try {
       const store = storeFor(tenantId, names);
       const image = claim.unsaved ? BookFile.of(claim.unsaved) : await store.load();
-      const schema = !image && templates ? await readSchemaTemplate(templates) : null;
+      const template = !image && templates ? await readSchemaTemplate(templates) : null;
+      const schema = template ?? (image ? null : await preparedBook());
       const opened = openTracked(SQL, image ?? (schema ? BookFile.of(schema) : undefined));
       tracked = opened;
       // Each step takes long enough for a tap to wait.
       if (image) await nextTurn();
 
       function onMigrated() {
-        if (image || schema || !templates) return;
+        if (image || template || !templates) return;
         const empty = opened.database.export();
         timers.after(TEMPLATE_AFTER_MS, () => void keepSchemaTemplate(SQL, empty, identity, templates).catch(() => {}));
       }

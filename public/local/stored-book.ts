@@ -116,7 +116,7 @@ export async function openStoredBook(
 }
 
 /** The engine has hardly started when it makes its first book, and is slow for so long. */
-async function startNewBook(db: SqliteLike, { clock }: Pick<Platform, 'clock'>): Promise<void> {
+export async function startNewBook(db: SqlStatements, { clock }: Pick<Platform, 'clock'>): Promise<void> {
   db.exec('BEGIN');
   let began = clock.elapsed();
   for (const _ of layOutNewBook(db)) {

@@ -1,22 +1,29 @@
 import type { Platform } from '../../platform/platform.ts';
-import { listen } from '../../shared/events.ts';
 import { fullBookAllowed } from '../../shared/offline-access.ts';
-import { businessOwner, type OwnerSnapshot } from '../../shared/owner-snapshot.ts';
+import { publish } from '../../shared/publish.ts';
 import { businessKey, businessKeys, ownedKeys } from '../../shared/storage-keys.ts';
+import type { TenantIdentity } from '../../shared/tenant-identity.ts';
 import { type FirstGoods, readFirstGoods } from './pull-book/first-goods.ts';
 
-/** Undefined where the server has none to give. */
-export type GoodsRequest = () => Promise<FirstGoods | undefined>;
+/** All goods of the business, for a device whose first download has only begun. */
+export interface FirstGoodsRequest {
+  /**
+   * Somebody has signed in. Where this device has nothing of their business, the question goes out at once, and the answer is
+   * on its way while the books open.
+   */
+  askEarly(person: Pick<TenantIdentity, 'tenantId' | 'userId' | 'role'>): void;
+  /** The answer to it, or else to a new one; undefined where the server has none to give. */
+  take(): Promise<FirstGoods | undefined>;
+}
+
+declare global {
+  var ZarlenFirstGoods: FirstGoodsRequest | undefined;
+}
 
 const DEADLINE_MS = 60_000;
 
-/**
- * Gives what asks the server for all goods, once for each call. On a device that has nothing of a business yet, the question
- * goes out with the sign-in: the answer is on its way while the books open.
- */
-export function createGoodsRequest({ page, storage }: Pick<Platform, 'page' | 'storage'>): GoodsRequest {
-  const { local } = storage;
-  let asked: { readonly owner: OwnerSnapshot; readonly answer: Promise<FirstGoods | undefined> } | undefined;
+export function createFirstGoodsRequest({ storage: { local } }: Pick<Platform, 'storage'>): FirstGoodsRequest {
+  let early: { readonly of: string; readonly answer: Promise<FirstGoods | undefined> } | undefined;
 
   async function ask(tenantId: string): Promise<FirstGoods | undefined> {
     const place = local.read(ownedKeys.tillLocation(tenantId));
@@ -24,19 +31,25 @@ export function createGoodsRequest({ page, storage }: Pick<Platform, 'page' | 's
     return readFirstGoods(await globalThis.ZarlenUploader?.get(path, { timeoutMs: DEADLINE_MS }), tenantId);
   }
 
-  listen(page, 'zarlen:tenant-active', ({ tenantId, role }) => {
-    asked = undefined;
-    const isNew = !Number(local.read(businessKey(businessKeys.pullCursor, tenantId)));
-    if (!isNew || !fullBookAllowed(role) || !globalThis.ZarlenUploader?.isAuthenticated()) return;
-    asked = { owner: businessOwner(), answer: ask(tenantId) };
-    // Whoever takes it hears of its failure.
-    asked.answer.catch(() => {});
-  });
-
-  return async () => {
-    const tenantId = globalThis.ZarlenTenantSession?.context()?.tenantId;
-    const early = asked?.owner.holds() ? asked.answer : undefined;
-    asked = undefined;
-    return early ?? (tenantId ? ask(tenantId) : undefined);
+  return {
+    askEarly({ tenantId, userId, role }) {
+      early = undefined;
+      const isNew = !Number(local.read(businessKey(businessKeys.pullCursor, tenantId)));
+      if (!isNew || !fullBookAllowed(role)) return;
+      early = { of: ownerOf({ tenantId, userId }), answer: ask(tenantId) };
+      // Whoever takes it hears of its failure.
+      early.answer.catch(() => {});
+    },
+    async take() {
+      const person = globalThis.ZarlenTenantSession?.context();
+      const asked = early;
+      early = undefined;
+      if (!person) return undefined;
+      return asked?.of === ownerOf(person) ? asked.answer : ask(person.tenantId);
+    },
   };
 }
+
+const ownerOf = ({ tenantId, userId }: Pick<TenantIdentity, 'tenantId' | 'userId'>) => `${tenantId} ${userId}`;
+
+export const installFirstGoods = (platform: Platform) => publish('ZarlenFirstGoods', createFirstGoodsRequest(platform));

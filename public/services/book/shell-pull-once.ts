@@ -12,7 +12,6 @@ import { messageOf } from '../../shared/reason-of.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
 import type { PullState, ShellBook, StoreState } from '../../shared/shell-records.ts';
 import { fieldsOf } from '../values/answer-reading.ts';
-import { createGoodsRequest, type GoodsRequest } from './first-goods.ts';
 import { applyFirstGoods } from './pull-book/first-goods.ts';
 
 interface PullNeeds {
@@ -80,7 +79,7 @@ const STEP_MS = 25;
 /** A run that fails begins again where it began, so on a bad line a page is asked for more than once. */
 const PAGE_RETRIES_MS = [1_000, 2_000, 5_000, 15_000, 30_000];
 
-const pullModule = (timers: Platform['timers'], askForGoods: GoodsRequest) =>
+const pullModule = (timers: Platform['timers']) =>
   shellFunctionModule(
     USES,
     (needs: PullNeeds) =>
@@ -89,7 +88,7 @@ const pullModule = (timers: Platform['timers'], askForGoods: GoodsRequest) =>
         const uploader = globalThis.ZarlenUploader;
         const mayPull = uploader?.isAuthenticated() && !uploader.isRebuilding() && !PULL_STATE.pullInFlight;
         if (!mayPull || !STORE_STATE.STORE_KEY || !globalThis.ZarlenPullBook) return Promise.resolve(0);
-        const run = pull(needs, timers, askForGoods, onStatus).finally(() => {
+        const run = pull(needs, timers, onStatus).finally(() => {
           PULL_STATE.pullInFlight = null;
         });
         PULL_STATE.pullInFlight = run;
@@ -97,15 +96,10 @@ const pullModule = (timers: Platform['timers'], askForGoods: GoodsRequest) =>
       },
   );
 
-export const installPullOnce = (platform: Pick<Platform, 'page' | 'storage' | 'timers'>) =>
-  publish('DodevaVhellPullOnce', pullModule(platform.timers, createGoodsRequest(platform)));
+export const installPullOnce = ({ timers }: Pick<Platform, 'timers'>) =>
+  publish('DodevaVhellPullOnce', pullModule(timers));
 
-async function pull(
-  needs: PullNeeds,
-  timers: Platform['timers'],
-  askForGoods: GoodsRequest,
-  onStatus: (message: string) => void,
-) {
+async function pull(needs: PullNeeds, timers: Platform['timers'], onStatus: (message: string) => void) {
   const { PULL_STATE, STORE_STATE } = needs;
   const owner = businessOwner(() => [STORE_STATE.STORE_KEY]);
   const hadFailed = Boolean(PULL_STATE.pullError);
@@ -116,7 +110,7 @@ async function pull(
       onStatus(say('Rebuilding this device’s copy from the server…'));
     }
     const from = needs.pullCursor();
-    if (from === 0 && (await takeFirstGoods(needs, askForGoods, owner.holds))) needs.firstGoodsCame();
+    if (from === 0 && (await takeFirstGoods(needs, owner.holds))) needs.firstGoodsCame();
     // Whoever clears a list meanwhile sets the position back, to get all of it again.
     const goesOn = () => owner.holds() && needs.pullCursor() >= from;
     const { changed, position, isBehind } = await download(needs, timers, from, goesOn, onStatus);
@@ -144,13 +138,9 @@ function hasLostItsCopy({ PULL_STATE, bookIsEmpty, clearedDeliberately, pullCurs
 }
 
 /** A shop sells before the download has come to its last item. What fails here costs nothing but time. */
-async function takeFirstGoods(
-  { D, keepBillItems }: PullNeeds,
-  ask: GoodsRequest,
-  isCurrent: () => boolean,
-): Promise<boolean> {
+async function takeFirstGoods({ D, keepBillItems }: PullNeeds, isCurrent: () => boolean): Promise<boolean> {
   try {
-    const goods = await ask();
+    const goods = await globalThis.ZarlenFirstGoods?.take();
     if (!goods) return false;
     for (let at = 0; at < goods.products.length && isCurrent(); at += PORTION) {
       if (at > 0) await nextTurn();

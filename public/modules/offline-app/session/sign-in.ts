@@ -1,6 +1,7 @@
 import { busy } from '../../../core/busy-button.ts';
 import { element } from '../../../core/element.ts';
 import { say } from '../../../core/phrases.ts';
+import { prepareBook } from '../../../local/prepared-book.ts';
 import { startSqlEngine } from '../../../local/sql-engine.ts';
 import { gotNoAnswer } from '../../../shared/api-error.ts';
 import { fullBookAllowed } from '../../../shared/offline-access.ts';
@@ -39,9 +40,10 @@ export function installSignIn(shell: Shell): SignInFunctions {
   showLastUser();
   if (!typed('#inEmail')) fill('#inEmail', local.read(localKeys.lastEmail) ?? '');
 
-  // What opens the books is large. On a slow line it comes while the password is typed.
+  // What opens the books is large. On a slow line it comes while the password is typed, and so does a new device's first book.
   const card = $('#authCard');
-  const fetchEngine = () => void startSqlEngine().catch(() => {});
+  const isNewDevice = !local.read(localKeys.lastEmail);
+  const fetchEngine = () => (isNewDevice ? prepareBook(platform) : void startSqlEngine().catch(() => {}));
   if (card?.contains(document.activeElement)) fetchEngine();
   else card?.addEventListener('focusin', fetchEngine, { once: true });
 

@@ -44,6 +44,7 @@ export function createPublishIdentity(
 
     if (confirmed !== undefined) requireComplete(confirmed, session);
     const started = clock.elapsed();
+    globalThis.ZarlenFirstGoods?.askEarly(session);
     const deadline = { timeoutMs: SIGN_IN_DEADLINE_MS };
     const [answer, stock] = await Promise.all([
       confirmed ?? request('/api/auth/me', deadline),
