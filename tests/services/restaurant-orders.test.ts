@@ -103,7 +103,7 @@ function openKitchen({ network }: Page): Kitchen {
     if (known) return { body: { state: 'completed', response_status: 200 } };
     return { body: { state: 'completed', response_status: 409, response_body: { code: 'REFUSED' } } };
   });
-  serve('POST /api/orders', 'create', ({ title, table_id = null, lines }) => {
+  serve('POST /api/orders', 'create', ({ title, table_id = null, joins, lines }) => {
     made += 1;
     const id = uuid(made);
     const terms = [...(lines as unknown as Record<string, string>[])]
@@ -136,7 +136,7 @@ function openKitchen({ network }: Page): Kitchen {
         body: { order_id: id, sale_id: uuid(90), invoice_no: 'INV-7', session_id, payment_method, ...amounts },
       };
     });
-    kitchen.done.push(`${title} ordered`);
+    kitchen.done.push(joins ? `${title} ordered after ${joins}` : `${title} ordered`);
     return { body: { id, title, table_id, version: 1, status: 'open', currency: 'PKR', terms } };
   });
   return kitchen;
@@ -341,6 +341,19 @@ test('a server that always fails at one order doesn’t hold up the others', asy
   const [first] = await restaurant.list();
   if (first) await restaurant.forget(first);
   expect((await restaurant.only()).title).toBe('Second');
+});
+
+test('guests order again without a connection: the server gets both orders, the first one first', async ({
+  restaurant,
+}) => {
+  restaurant.kitchen.mishaps.create = [refused('The table is taken')];
+  const { local_id: joins } = await restaurant.serve([]);
+  await restaurant.serve([], { title: 'T1 · 2', joins });
+  expect(await restaurant.replay()).toEqual({ ...COUNTS, review: 2 });
+  for (const order of await restaurant.list()) await restaurant.retry(order);
+  expect(await restaurant.replay()).toEqual({ ...COUNTS, done: 2 });
+  const [first] = await restaurant.list();
+  expect(restaurant.kitchen.done).toEqual(['Table by the door ordered', `T1 · 2 ordered after ${first?.server_id}`]);
 });
 
 function stored(): Promise<unknown[]> {
