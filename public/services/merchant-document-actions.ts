@@ -11,6 +11,7 @@ import { issueDocument } from './papers/issue-document.ts';
 import { type DocumentIdentity, withPdfIdentity } from './papers/letterhead.ts';
 import { printAccountingDocumentModel } from './papers/print-statement.ts';
 import { reviewedDocumentIdentity } from './papers/reviewed-letterhead.ts';
+import { isDay, writtenCell, writtenDay } from './papers/written-document.ts';
 import { authorizeReportAction } from './report-document-access.ts';
 
 /** A document before the business's letterhead stands on it. */
@@ -113,12 +114,8 @@ export function brandedCommitmentModel(content: DocumentContent, identity: Docum
 
 /** The document on the screen, with its days and amounts as screens write them. */
 export function reviewedDocumentBody(model: DocumentContent): string {
-  const { title, party, date, currency, notes, columns, rows, totals, amountColumns } = model;
-  const written = (cell: unknown, at: number) => {
-    const text = String(cell ?? '');
-    if (isDay(text)) return fmt.date(text);
-    return amountColumns.includes(at) && isDecimal(text) ? fmt.amount(text, currency, date) : text;
-  };
+  const { title, party, date, currency, notes, columns, rows, totals } = model;
+  const written = (cell: unknown, at: number) => writtenCell(cell, at, model);
   const figure = (at: number) => (holdsFigures(model, at) ? 'num' : '');
   const head = columns.map((column, at) => html`<th scope="col" class="${figure(at)}">${inMarkup(column)}</th>`);
   // A phone shows a card for each line, with the names of the columns before what they hold.
@@ -136,7 +133,7 @@ export function reviewedDocumentBody(model: DocumentContent): string {
     html`<div><dt>${inMarkup(label)}</dt><dd class="num" data-no-i18n>${isDecimal(amount) ? fmt.money(amount, currency, date) : `${currency} ${amount}`}</dd></div>`;
   return html`<h2 class="stmt-head" data-no-i18n>${title}</h2>
     <p data-no-i18n>${party}</p>
-    <p data-no-i18n>${date && fmt.date(date)} · ${currency}</p>
+    <p data-no-i18n>${writtenDay(date)} · ${currency}</p>
     <p data-no-i18n>${notes}</p>
     <div class="table-wrap" role="region" aria-label="Document detail" tabindex="0"><table class="table mobile-report-table">
       <thead><tr>${safeHtml(head.join(''))}</tr></thead>
@@ -144,8 +141,6 @@ export function reviewedDocumentBody(model: DocumentContent): string {
     </table></div>
     <dl class="record-fields">${safeHtml(totals.map(total).join(''))}</dl>`;
 }
-
-const isDay = (text: string) => /^\d{4}-\d{2}-\d{2}$/.test(text);
 
 /** A day stays on one line. */
 const lookOf = (cell: unknown) => (isDay(String(cell)) ? 'nowrap' : '');

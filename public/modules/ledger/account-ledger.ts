@@ -139,7 +139,7 @@ function postingMarkup(posting: Fields, figure: CellFigure): string {
   const id = String(entry_id ?? journal_entry_id ?? '');
   const entry = isDocumentId(id)
     ? safeHtml(
-        html`<a href="#/journal?id=${encodeURIComponent(id)}" data-entry="${id}" title="${id}" aria-label="${say('Open journal entry')} …${id.slice(-8)}" data-no-i18n>…${id.slice(-8)}</a>`,
+        html`<a class="nowrap" href="#/journal?id=${encodeURIComponent(id)}" data-entry="${id}" title="${id}" aria-label="${say('Open journal entry')} …${id.slice(-8)}" data-no-i18n>…${id.slice(-8)}</a>`,
       )
     : inMarkup('Journal identity unavailable');
   const below =

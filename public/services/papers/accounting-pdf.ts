@@ -6,6 +6,7 @@ import { embedLogo } from './letterhead.ts';
 import { pageNumber } from './page-number.ts';
 import { type PdfTextFonts, type PdfTextOptions, pdfTextFonts } from './pdf-text.ts';
 import { type TextLine, wrapText } from './pdf-text-wrap.ts';
+import { writtenAmount, writtenCell, writtenDay } from './written-document.ts';
 
 /** How lines of one kind are set, in points. */
 interface Setting {
@@ -87,10 +88,10 @@ export async function renderAccountingPdf(
   const footer = identity?.footer ?? '';
   if (lines.length > 8 || lines.some((line) => line.length > 400) || footer.length > 500) refuseLetterhead();
 
-  const scope = `${date}  ${currency}`;
-  const rows = model.rows.map((row) => row.map((cell) => String(cell ?? '')));
+  const scope = `${writtenDay(date)}  ${currency}`;
+  const rows = model.rows.map((row) => row.map((cell, at) => writtenCell(cell, at, model)));
   const headings = model.columns.map(say);
-  const totals = model.totals.map(([label, amount]) => `${say(label)}  ${currency} ${amount}`);
+  const totals = model.totals.map(([label, amount]) => `${say(label)}  ${currency} ${writtenAmount(amount, model)}`);
   const texts = [
     business,
     title,
@@ -136,14 +137,16 @@ export async function renderAccountingPdf(
   }
 
   const sheets = new Sheets(pdf, fonts, head, columns);
-  for (const row of rows) {
+  rows.forEach((row, down) => {
     sheets.writeRow(
       row.map((cell, at) => {
         const { left, right, isFigure } = columns[at] ?? { ...BODY, isFigure: false };
-        return wrap(cell, CELL, right - left, isFigure);
+        // The largest amounts find room only without what keeps their thousands apart.
+        const isTooWide = isFigure && fonts.width(cell, CELL.size) > right - left;
+        return wrap(isTooWide ? String(model.rows[down]?.[at] ?? '') : cell, CELL, right - left, isFigure);
       }),
     );
-  }
+  });
   for (const total of totals) sheets.writeBelow(wrap(total, TOTAL, BODY_WIDTH, true), TOTAL);
   if (notes) sheets.writeBelow(wrap(notes, NOTES), NOTES);
   if (footer) sheets.writeBelow(wrap(footer, FOOTER), FOOTER);

@@ -5,6 +5,7 @@ import { inMarkup, say } from '../../core/phrases.ts';
 import { type AccountingDocumentModel, holdsFigures } from '../../shared/accounting-document.ts';
 import { type DocumentIdentity, identityFooterHtml, identityHeaderHtml } from './letterhead.ts';
 import { preparePrintArea } from './print-area.ts';
+import { writtenAmount, writtenCell, writtenDay } from './written-document.ts';
 
 export interface StatementPrint {
   /** The figures that are shown; nothing while they are still read. */
@@ -64,13 +65,13 @@ export function printAccountingDocumentModel(
           const figure = holdsFigures(model, at) ? 'num' : '';
           return tag === 'th'
             ? html`<th class="${figure}">${inMarkup(String(value))}</th>`
-            : html`<td class="${figure}" data-no-i18n><bdi>${value}</bdi></td>`;
+            : html`<td class="${figure}" data-no-i18n><bdi>${writtenCell(value, at, model)}</bdi></td>`;
         })
         .join(''),
     );
   section.innerHTML = html`<h2 class="stmt-head">${inMarkup(title)}</h2>
     <p data-no-i18n>${party}</p>
-    <p>${date} · ${currency}</p>
+    <p><bdi>${writtenDay(date)}</bdi> · <bdi>${currency}</bdi></p>
     <p>${notes}</p>
     <table><thead><tr>${cells('th', columns)}</tr></thead>
       <tbody>${safeHtml(rows.map((row) => html`<tr>${cells('td', row)}</tr>`).join(''))}</tbody></table>
@@ -78,7 +79,7 @@ export function printAccountingDocumentModel(
       totals
         .map(
           ([label, amount]) =>
-            html`<p class="statement-total"><span>${inMarkup(label)}:</span> <span class="num" data-no-i18n>${amount}</span></p>`,
+            html`<p class="statement-total"><span>${inMarkup(label)}:</span> <span class="num" data-no-i18n>${writtenAmount(amount, model)}</span></p>`,
         )
         .join(''),
     )}`;

@@ -2,9 +2,7 @@ import type { PDFImage } from 'pdf-lib';
 import type { SaleDocument } from './sale-document.ts';
 import { mustFit } from './sale-pdf-ink.ts';
 import { type Block, centered, drawRule, endsOf, gap, lineBlock, pile, ruled, type Sheet } from './sale-pdf-sheet.ts';
-
-/** As the screen writes it. A roll is too narrow for that. */
-const writtenDay = (day: string) => globalThis.ZarlenI18n?.formatDate(day) ?? day;
+import { writtenDay } from './written-document.ts';
 
 export interface SaleLogo {
   readonly image: PDFImage;
@@ -16,8 +14,11 @@ export interface SaleLogo {
 export function rollHead(sheet: Sheet, title: string, document: SaleDocument): Block[] {
   const { ink, start, end, inner, size, small, lead, words } = sheet;
   const number = ink.line(`${words.number} ${document.number}`, size);
-  const date = ink.line(document.date, size);
-  mustFit(inner, number, ink.line('  ', size), date);
+  const space = ink.line('  ', size);
+  const written = ink.line(writtenDay(document.date), size);
+  // Beside a long number only the figures of the day find room.
+  const date = number.width + space.width + written.width <= inner ? written : ink.line(document.date, size);
+  mustFit(inner, number, space, date);
   const plain = (text: string, textSize: number) =>
     ink.wrap(text, textSize, inner).map((line) => lineBlock(sheet, line, lead / size, start.x, start.align));
   return [

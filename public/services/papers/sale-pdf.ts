@@ -9,6 +9,7 @@ import { saleInk } from './sale-pdf-ink.ts';
 import { type Block, heightOf, type Sheet, sheetOf } from './sale-pdf-sheet.ts';
 import { itemTable } from './sale-pdf-table.ts';
 import { saleWords } from './sale-pdf-words.ts';
+import { writtenAmount } from './written-document.ts';
 
 /** The tallest page, in points, that readers of PDFs take. */
 export const MAX_PAGE = 14_400;
@@ -20,14 +21,15 @@ const TILT = Math.PI / 6;
 
 /** Draws a sale on its paper: an invoice on A4, a receipt on a roll. */
 export async function renderSalePdf(
-  document: SaleDocument,
+  saved: SaleDocument,
   createPdf: () => Promise<PDFDocument> = () => PDFDocument.create(),
   options?: PdfTextOptions,
 ): Promise<Uint8Array<ArrayBuffer>> {
-  const { kind, lines } = document ?? {};
+  const { kind, lines } = saved ?? {};
   if (!(kind === 'invoice' || kind === 'receipt') || !Array.isArray(lines)) {
     throw new Error('Complete sale document is unavailable');
   }
+  const document = withWrittenAmounts(saved);
   const title = say(saleTitle(kind, document.isVoid)).toUpperCase();
   const words = saleWords();
   const pdf = await createPdf();
@@ -45,6 +47,19 @@ export async function renderSalePdf(
   ];
   layOut(pdf, sheet, blocks, { name: `${title} ${number}`, isVoid: document.isVoid });
   return new Uint8Array(await pdf.save());
+}
+
+/** With their thousands apart, but on the narrowest roll, which has no room for that. */
+function withWrittenAmounts(document: SaleDocument): SaleDocument {
+  if (paperOf(document) === '58mm') return document;
+  const { lines, subtotal, discount, tax, total, paid, balance } = document;
+  const write = (amount: string) => writtenAmount(amount, document);
+  return {
+    ...document,
+    lines: lines.map((line) => ({ ...line, rate: write(line.rate), amount: write(line.amount) })),
+    ...{ subtotal: write(subtotal), discount: write(discount), tax: write(tax) },
+    ...{ total: write(total), paid: write(paid), balance: write(balance) },
+  };
 }
 
 function paperOf({ kind, paper }: SaleDocument): SalePaperName {

@@ -17,6 +17,7 @@ import {
 import { preparePrintArea } from './print-area.ts';
 import { receiptBalanceExact } from './receipt-share.ts';
 import { type SavedSale, salePaper, saleTitle } from './sale-document.ts';
+import { writtenAmount } from './written-document.ts';
 
 /** A sale as the server saved it, or a draft that is numbered "DRAFT". An exact field goes before its older name. */
 export interface PrintedSale extends SavedSale {
@@ -54,7 +55,7 @@ export function fillPrintArea(
   };
   const exact = (value: unknown) => {
     minor(value);
-    return figure(value);
+    return figure(writtenAmount(String(value), { currency: String(currency), date }));
   };
   const isDraft = number === 'DRAFT';
   const isInvoice = kind === 'invoice';
@@ -81,7 +82,7 @@ export function fillPrintArea(
     row('Tax:', exact(sale.tax_amount_exact ?? sale.tax_amount)),
     row('TOTAL:', total, 'sale-paper__total'),
     row('Paid:', exact(sale.paid_exact)),
-    row('Balance due:', figure(receiptBalanceExact(sale))),
+    row('Balance due:', exact(receiptBalanceExact(sale))),
   ];
   const columns = [...(isInvoice ? ['#'] : []), 'Item', 'Qty', 'Rate', 'Amount'];
 
@@ -91,7 +92,7 @@ export function fillPrintArea(
       <div>
         <h2>${inMarkup(saleTitle(kind, sale.status === 'void'))}</h2>
         <p>${isDraft ? inMarkup('Draft preview') : safeHtml(html`${inMarkup('No.')} ${ownText(number)}`)}</p>
-        <p><time dir="ltr" data-no-i18n>${date}</time></p>
+        <p><time datetime="${date}" data-no-i18n>${fmt.date(date)}</time></p>
       </div>
     </header>
     <p class="sale-paper__about">

@@ -80,7 +80,7 @@ test('a receipt is as long as what is on it, up to what readers of PDFs take', a
   const short = await print({ items: [item, item, item] }, 'thermal');
   expect(short.pages).toEqual([{ width: 226.77, height: expect.closeTo(240, -2) }]);
   expect(short.texts.some((text) => /^Page|^Discount/.test(text))).toBe(false);
-  expect(short.texts).toEqual(expect.arrayContaining(['Tax', 'Balance due', '2000.00']));
+  expect(short.texts).toEqual(expect.arrayContaining(['Tax', 'Balance due', '2,000.00']));
 
   const long = await print({ items: Array(1100).fill(item) }, 'thermal');
   expect(long.pages.map(({ height }) => height)).toEqual([14_400, 14_400]);
@@ -121,7 +121,7 @@ test('in Urdu an invoice has its words, begins at the right and ends with the am
   const xOf = (text: string) => drawn.find((one) => one.text === text)?.x;
   expect(texts).not.toContain('INVOICE');
   expect(xOf('Sugar')).toBeGreaterThan(500);
-  expect(xOf('2500.00')).toBeCloseTo(40);
+  expect(xOf('2,500.00')).toBeCloseTo(40);
 });
 
 test('nobody takes a voided sale for a valid one, on any page', async () => {

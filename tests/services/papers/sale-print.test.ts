@@ -27,7 +27,7 @@ beforeEach(() => {
 
 test('a receipt names the shop, the goods and what is still due', () => {
   fillPrintArea(sale, settings);
-  expect(printed()).toMatch(/^Corner shopNTN: 1234567 Receipt No. INV-7 2026-03-10 Customer: Walk-in customer/);
+  expect(printed()).toMatch(/^Corner shopNTN: 1234567 Receipt No. INV-7 Mar 10, 2026 Customer: Walk-in customer/);
   expect(printed()).toMatch(
     /<b>Tea<\/b>1\.5100\.00150\.00.*TOTAL: PKR 150\.00Paid: 100\.00Balance due: 50\.00 No returns/,
   );

@@ -1,0 +1,22 @@
+import { fmt } from '../../core/fmt.ts';
+import type { AccountingDocumentModel } from '../../shared/accounting-document.ts';
+
+// Documents hold exact amounts and days such as 2026-03-10. So people read them, the same on the screen and on paper.
+
+type Scope = Pick<AccountingDocumentModel, 'currency' | 'date' | 'amountColumns'>;
+
+export const isDay = (text: string) => /^\d{4}-\d{2}-\d{2}$/.test(text);
+
+/** A document may be of a period, which is said in words already. */
+export const writtenDay = (date = ''): string => (isDay(date) ? fmt.date(date) : date);
+
+/** With its thousands apart. Where nobody can say how many decimals its currency has, an amount stays as it is. */
+export function writtenAmount(amount: string, { currency, date = '' }: Omit<Scope, 'amountColumns'>): string {
+  const written = fmt.amount(amount, currency, isDay(date) ? date : undefined);
+  return /\d/.test(written) ? written : amount;
+}
+
+export function writtenCell(cell: unknown, at: number, document: Scope): string {
+  const text = String(cell ?? '');
+  return document.amountColumns.includes(at) ? writtenAmount(text, document) : writtenDay(text);
+}
