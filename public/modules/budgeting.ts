@@ -9,12 +9,14 @@ import { type Listed, openRegister, type Register, unavailable } from '../compon
 import { addStyle } from '../core/add-style.ts';
 import { type BadgeTone, badge } from '../core/badge.ts';
 import { dateMarkup } from '../core/date-markup.ts';
+import { monthIn } from '../core/messages.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, ownText, say } from '../core/phrases.ts';
 import { fmt, html, safeHtml, ui } from '../core.ts';
 import { summaryCurrency } from '../services/financial-summary.ts';
 import { addCalendarDays, fiscalToday } from '../services/fiscal-date.ts';
 import { confirmReviewedAction } from '../services/owned-confirmation.ts';
+import { inWords } from '../services/record-history.ts';
 import { type BudgetPlanDraft, reviewBudgetPlan } from '../services/reviews/budget-plan-review.ts';
 import { reviewBudget } from '../services/reviews/budget-review.ts';
 import { fieldsOf } from '../services/values/answer-reading.ts';
@@ -157,7 +159,11 @@ export const budgetingPage = definePage(async (page) => {
       if (month !== target) return;
       const source = plans.find(({ status }) => status === 'approved') ?? plans[0];
       if (source) await review('revise', source, { target_month: target });
-      else page.toast(['No budget exists for {month}', { month: prior }], 'warn');
+      else
+        page.toast(
+          ['No budget exists for {month}', { month: monthIn(globalThis.ZarlenI18n?.language() ?? 'en', prior) }],
+          'warn',
+        );
     },
   });
   await budgets.load();
@@ -285,7 +291,7 @@ async function openActivity(page: Page, id: string, currency: string): Promise<v
   const table = recordTable<BudgetActivity>('Posted ledger activity', [
     { title: 'Date', cell: ({ entry_date }) => dateMarkup(entry_date) },
     { title: 'Reference', cell: ({ reference }) => reference || '—', isCode: true },
-    { title: 'Source', cell: ({ source_type }) => inMarkup(source_type || 'journal') },
+    { title: 'Source', cell: ({ source_type }) => inMarkup(inWords(source_type || 'journal')) },
     { title: 'Memo', cell: ({ memo }) => memo ?? '' },
     { title: 'Actual', cell: ({ actual }) => fmt.money(actual, currency), isFigure: true },
   ]);

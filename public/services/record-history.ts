@@ -94,8 +94,11 @@ const DAYS = /\b\d{4}-\d\d-\d\d\b/g;
  */
 export async function historyHtml(entity: string, id: string): Promise<string> {
   let logs: Fields[];
+  const path = `/audit-logs/${encodeURIComponent(entity)}/${encodeURIComponent(id)}`;
+  const access = globalThis.ZarlenBusinessAccess;
+  if (access?.snapshot() && !access.may('GET', path)) return '';
   try {
-    const answer = fieldsOf(await get(`/audit-logs/${encodeURIComponent(entity)}/${encodeURIComponent(id)}`));
+    const answer = fieldsOf(await get(path));
     logs = Array.isArray(answer.logs) ? answer.logs.filter(isRecord) : [];
   } catch (error) {
     if (error instanceof ApiError && error.status === 403) return '';

@@ -7,6 +7,7 @@ import type { Migration } from '../store/migrations.ts';
 import { needParty } from './accounts/control-parties.ts';
 import { postJournalEntry } from './accounts/journal.ts';
 import { isClosed } from './accounts/periods.ts';
+import { dayText } from './day-text.ts';
 import type { LedgerCall } from './feed.ts';
 import { type FrequencyWord, type Recurrence, recurrence } from './recurrence.ts';
 
@@ -128,7 +129,7 @@ function postRun(call: LedgerCall, row: SqlRow, onDay?: string): Posted {
     for (const account of [debit, credit]) needParty(call, account, undefined);
     const entry_id = postJournalEntry(call, {
       date,
-      memo: [text('title'), text('memo'), date === due ? '' : `due ${due}`].filter(Boolean).join(' · '),
+      memo: [text('title'), text('memo'), date === due ? '' : `due ${dayText(due)}`].filter(Boolean).join(' · '),
       source: { type: 'recurring_journal', id },
       lines: [
         { account: debit, debit: Number(row.amount_minor) },

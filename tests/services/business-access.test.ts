@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
 import { createBusinessAccess } from '../../public/services/business-access.ts';
+import { createWorkspace } from '../../public/services/frame/shell-workspace.ts';
 import { ApiError } from '../../public/shared/api-error.ts';
 import { type PageEventName, send } from '../../public/shared/events.ts';
 import { MENU_GROUPS } from '../../public/shared/pages.ts';
@@ -173,6 +174,23 @@ test('the page shows what the role may use, and gives back only what the policy 
     ...['entry', 'shut hidden', 'asleep hidden', 'open', 'tool', 'off disabled'],
     ...['printInv', 'downloadInvPdf', 'late'],
   ]);
+});
+
+test.each([
+  ['accountant', true, ['/settings?section=tax', '/reorder']],
+  ['employee', false, ['/reorder', '/conflicts?x=1']],
+])('on the pages for the role %s no link leads to a page that refuses them', async (role, owns, gone) => {
+  vi.stubGlobal('DodevaVhell', { owns });
+  const paths = ['/inventory', '/customers', ...gone];
+  const names = '<a href="#/reorder"><b>Rice</b></a>';
+  const markup = paths.map((path) => `<a class="btn" href="#${path}"></a>`).join('') + names;
+  const { access, platform } = signedIn({ role, markup });
+  vi.stubGlobal('ZarlenBusinessAccess', access);
+  vi.stubGlobal('ZarlenWorkspace', createWorkspace(platform));
+  await platform.settle();
+  const hidden = [...document.querySelectorAll('a')].filter((link) => link.hidden);
+  expect(hidden.map((link) => link.getAttribute('href')?.slice(1))).toEqual(expect.arrayContaining(gone));
+  expect(hidden.some((link) => link.textContent === 'Rice' || link.href.endsWith('/customers'))).toBe(false);
 });
 
 test('a document leaves only with a right that the server confirms at that moment', async () => {

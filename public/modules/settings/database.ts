@@ -20,7 +20,7 @@ export const databaseCard: SettingsCard = {
     const refused = inMarkup(NOT_FOR_ROLE);
     return {
       markup: html`<dl class="record-fields" data-details>${details ? rowsMarkup(details) : refused}</dl>
-        <div>${safeHtml(actionButton('refresh', 'Refresh', { icon: 'refresh' }))}</div>
+        ${safeHtml(details && html`<div>${safeHtml(actionButton('refresh', 'Refresh', { icon: 'refresh' }))}</div>`)}
         <h4>${inMarkup('About')}</h4>
         <dl class="record-fields">${rowMarkup('App', ownText(`${productName} ${version}`))}
           ${rowMarkup('Storage', details?.[0] ? ownText(details[0][1]) : refused)}</dl>`,

@@ -3,6 +3,7 @@ import { part } from '../../core/part.ts';
 import { inMarkup, say, tell } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
 import { listen } from '../../shared/events.ts';
+import { isHostedAccess } from '../../shared/offline-access.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import type { SettingsCard, SettingsDesk } from './card.ts';
 import { saveAutomaticSetting, switchMarkup } from './switch.ts';
@@ -25,8 +26,8 @@ export const ecoModeCard: SettingsCard = {
           'info',
         );
       });
-      const button = part<HTMLButtonElement>(card, '[data-sync]');
-      button.addEventListener('click', () => void syncNow(desk, button));
+      const button = card.querySelector<HTMLButtonElement>('[data-sync]');
+      button?.addEventListener('click', () => void syncNow(desk, button));
     },
   }),
 };
@@ -60,6 +61,9 @@ const markupOf = (desk: SettingsDesk) => html`${safeHtml(
   ),
 )}
   <p class="note" role="status" data-eco>${inMarkup(desk.value('eco_mode') === '1' ? ON : OFF)}</p>
-  <h4>${inMarkup('Manual Cloud Sync Override')}</h4>
+  ${safeHtml(isHostedAccess() ? '' : BY_HAND())}`;
+
+/** Who works against the server has nothing to sync. */
+const BY_HAND = () => html`<h4>${inMarkup('Manual Cloud Sync Override')}</h4>
   <p class="muted">${inMarkup('Trigger an immediate one-time cloud synchronization to sync offline entries, overriding Eco-Mode.')}</p>
   <div><button type="button" class="btn" data-sync>${inMarkup('Trigger Manual Cloud Sync Now')}</button></div>`;

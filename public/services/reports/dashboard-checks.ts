@@ -48,6 +48,12 @@ const FAILURES: Readonly<Record<string, string>> = {
   BANK_STATEMENT_REQUIRED: 'Import a statement dated on or before the review date.',
 };
 
+/** Nobody is asked for what the role may not read. */
+function refusalOf(path: string): string | undefined {
+  const access = globalThis.ZarlenBusinessAccess;
+  return access?.snapshot() && !access.may('GET', path) ? FAILURES.FORBIDDEN : undefined;
+}
+
 function failureOf(error: unknown): string {
   const status = error instanceof Object && 'status' in error ? error.status : undefined;
   if (status === 401) return 'Sign in to check this source';
@@ -72,7 +78,9 @@ export function mountDashboardChecks(host: HTMLElement, needs: CheckNeeds): Dash
       label: 'Payroll',
       page: 'payrollops',
       open: 'Open payroll',
-      instead: needs.payrollEnabled ? undefined : 'Payroll checks require the enabled payroll capability.',
+      instead: needs.payrollEnabled
+        ? refusalOf('/payroll/summary')
+        : 'Payroll checks require the enabled payroll capability.',
       async read(through) {
         const { due, upcoming, unposted, examined } = readPayrollAttention(await get('/payroll/summary'), through);
         return (

@@ -19,9 +19,6 @@ export interface PaymentSourceFields {
   freeze(isFrozen: boolean): void;
 }
 
-/** Under these heads of the chart stand the accounts that hold money. */
-const ROOTS = ['1000', '1010'];
-
 /**
  * Asks from which account a bill is paid, or into which an invoice, right below the amount (`#payAmount`) of the dialog. The
  * dialog can be used at once; the accounts come when they are read. `initial` is the request that is sent again.
@@ -39,10 +36,11 @@ export function paymentSourceFields(
 
   async function offer(): Promise<void> {
     try {
-      const [accounts, banks] = await Promise.all([flow.get('/accounts'), flow.get('/bank-accounts')]);
+      // Whoever takes payments may read these, and not the whole chart.
+      const sources = await flow.get('/payment-sources');
       if (!flow.active()) return;
-      if (!isList(accounts) || !isList(banks)) return refuse('Payment account list is unconfirmed');
-      const offered = moneyLedgers(accounts.map(fieldsOf), banks.map(fieldsOf));
+      if (!isList(sources)) return refuse('Payment account list is unconfirmed');
+      const offered = sources.map(fieldsOf);
       source.insertAdjacentHTML('beforeend', offered.map(optionFor).join(''));
       const kept = offered.find(({ id }) => id === initial?.cash_account_id);
       if (kept) source.value = String(kept.id);
@@ -64,21 +62,6 @@ export function paymentSourceFields(
       reference.disabled = isFrozen;
     },
   };
-}
-
-/**
- * The accounts that hold money: the two heads, what stands right below them, and those of the bank accounts. The main one
- * comes first.
- */
-function moneyLedgers(accounts: readonly Fields[], banks: readonly Fields[]): Fields[] {
-  const roots = accounts.filter(({ code }) => ROOTS.includes(String(code))).map(({ id }) => id);
-  const named = banks.map(({ account_id }) => account_id);
-  const main = banks.find(({ is_main }) => Boolean(is_main))?.account_id;
-  const offered = accounts.filter(({ id, type, active, is_control, parent_id }) => {
-    const isOpen = type === 'Asset' && active !== false && active !== 0 && is_control !== true;
-    return isOpen && (roots.includes(id) || roots.includes(parent_id) || named.includes(id));
-  });
-  return offered.sort((one, other) => Number(other.id === main) - Number(one.id === main));
 }
 
 const optionFor = ({ id, name, code }: Fields) =>

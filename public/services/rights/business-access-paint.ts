@@ -1,5 +1,7 @@
 import { setAttribute, setHidden } from '../../core/attributes.ts';
 import type { BusinessAccess } from '../../shared/business-access.ts';
+import { PAGES, pageOf } from '../../shared/pages.ts';
+import { isClosedToCounter, roleMayOpen, shellOwnsPage } from '../staff/hosted-menu.ts';
 
 type Rights = Pick<BusinessAccess, 'may' | 'pageAllowed' | 'reportAllowed'>;
 
@@ -32,6 +34,19 @@ const CONTROLS: readonly Control[] = [
   { selector: '#qvMic, #aiMic, .voice-field-button', isAllowed: ({ may }) => may('POST', '/ai-entry/transcribe') },
 ];
 
+/** Ways to a page by its address. One that names a record stays: its name is there to be read. */
+const LINKS = 'a[href^="#/"]';
+const isWay = (link: HTMLElement) => link.matches('.btn, .mini-btn') || link.firstElementChild?.matches('[data-i18n]');
+
+function leadsOn(link: HTMLElement, opens: (page: string) => boolean): boolean {
+  const [path = ''] = (link.getAttribute('href') ?? '').slice(1).split('?');
+  if (!shellOwnsPage()) return roleMayOpen(path) && !isClosedToCounter(path);
+  const pages = pagesAt(path.replace(/^\/workspace\//, ''));
+  return pages.length === 0 || pages.some(opens);
+}
+
+const pagesAt = (name: string) => Object.keys(PAGES).filter((id) => id === name || pageOf(id)?.path === name);
+
 /** Hides the ways to what the role may not use, and gives back only what it has hidden itself. */
 export function paintAccess(rights: Rights, roots: Iterable<ParentNode>): void {
   // A menu, a sheet and the bottom bar lead to the same pages.
@@ -48,6 +63,7 @@ export function paintAccess(rights: Rights, roots: Iterable<ParentNode>): void {
       if (destination.closest('.business-capabilities')) disable(destination, !isOpen);
       else hide(destination, !isOpen);
     }
+    for (const link of among(root, LINKS)) if (isWay(link)) hide(link, !leadsOn(link, opens));
     for (const { selector, isAllowed } of CONTROLS) {
       for (const control of among(root, selector)) hide(control, !isAllowed(rights, control));
     }

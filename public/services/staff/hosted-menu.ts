@@ -30,6 +30,9 @@ export const CASHIER_RESTRICTED_PATHS: ReadonlySet<string> = new Set(
 
 const pageAt = (path: string) => STAFF_PAGES.find((page) => page.path === path);
 
+/** Those too that staff come to from another page only. */
+const rightsAt = (path: string) => pageAt(path) ?? Object.values(PAGES).find((page) => page.path === path);
+
 /** In the bottom bar of a phone. */
 const TILL_BAR: readonly PagePath[] = ['/pos', '/sales/new', '/cashbook', '/inventory'];
 const OFFICE_BAR: readonly PagePath[] = ['/dashboard', '/pos', '/sales/new', '/reorder', '/ledger'];
@@ -72,7 +75,7 @@ export const opensWithModules = (path: string): boolean => routeIsEnabled(path) 
 
 /** Whether the role's rights open the page. A slow policy never empties the menu. */
 export function roleMayOpen(path: string): boolean {
-  const page = pageAt(path);
+  const page = rightsAt(path);
   const access = globalThis.ZarlenBusinessAccess;
   const policy = access?.snapshot();
   return !page || !access || !policy || opensWith({ may: access.may, permissions: policy.permissions }, page);

@@ -5,6 +5,7 @@ import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { liveAccount } from '../accounts/accounts.ts';
 import { moneyWriter } from '../amounts.ts';
+import { monthText } from '../day-text.ts';
 import type { LedgerCall } from '../feed.ts';
 import { needSame } from '../versions.ts';
 import { spentOn } from './budget-control.ts';
@@ -32,7 +33,7 @@ export function saveCap(call: Call, { id, planId, accountId, month, limitMinor, 
   const plan = planId
     ? readPlan(call, planId)
     : (plansOf(call, month).find(({ status }) => status === 'draft') ??
-      addPlan(call, { name: `Budget ${month}`, ...days }));
+      addPlan(call, { name: `Budget ${monthText(month)}`, ...days }));
   needDraft(plan);
   if (String(plan.period_start) > days.end || String(plan.period_end) < days.start) {
     refuse(422, 'BUDGET_DAYS', ['{name} does not cover {month}.', { name: String(plan.name), month }]);

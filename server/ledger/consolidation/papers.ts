@@ -4,6 +4,7 @@ import { recordChange } from '../../business/audit.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { priceOf } from '../amounts.ts';
+import { dayText } from '../day-text.ts';
 import { askedBefore } from '../versions.ts';
 import { type GroupReport, groupReport, type MemberFigures } from './group-report.ts';
 import { type ConsolidationGroup, readGroup } from './groups.ts';
@@ -73,7 +74,7 @@ export async function savePaper(call: Call, groupId: string, paper: NewPaper) {
         ...{ eliminations: JSON.stringify(terms.eliminations), report: JSON.stringify(report) },
         ...{ created_by: call.session.personId, created_at: call.now.toISOString() },
       });
-      const reference = `${group.title} ${terms.from} – ${terms.to}`;
+      const reference = `${group.title} ${dayText(terms.from)} – ${dayText(terms.to)}`;
       recordChange(call, { entity: 'consolidation_paper', id, action: 'create', reference });
     }
     return readPaper(call, groupId, id).paper;

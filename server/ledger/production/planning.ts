@@ -6,6 +6,7 @@ import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { recordChange } from '../../business/audit.ts';
 import type { Call } from '../../http/route.ts';
 import { shift } from '../accounts/periods.ts';
+import { dayText } from '../day-text.ts';
 import type { LedgerCall } from '../feed.ts';
 import { openPurchaseLines } from '../purchases/purchase-orders.ts';
 import { type CustomerOrderKind, findOrder } from '../sales/customer-orders.ts';
@@ -77,7 +78,12 @@ export function planMaterials(call: Call, horizonDays: number) {
     if (!bom) continue;
     for (const [productId, qty] of materialsFor(call, bom, suggested)) needs.push({ productId, qty, date: start });
   }
-  recordChange(call, { entity: 'mrp_run', id: run.id, action: 'create', reference: `${today} – ${end}` });
+  recordChange(call, {
+    entity: 'mrp_run',
+    id: run.id,
+    action: 'create',
+    reference: `${dayText(today)} – ${dayText(end)}`,
+  });
   return { run, requirements, planned_orders: planned };
 }
 

@@ -4,6 +4,7 @@ import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { permissionsOf } from '../../business/roles.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
+import { dayText } from '../day-text.ts';
 import type { LedgerCall } from '../feed.ts';
 import { addPractitioner, findPractitioner } from '../jobs/practitioners.ts';
 import { tell } from '../record.ts';
@@ -109,7 +110,7 @@ export function logTime(call: Call, projectId: string, { expected_version: seen,
     refuse(422, 'BAD_WORK_DATE', 'Enter the day on which the work was done, today or before.');
   const id = uuidv7();
   insert(call.book, 'server_project_time', { id, project_id: projectId, ...time, logged_by: me });
-  const added = changeProject(call, project, `${task.title} · ${time.work_date} · ${time.minutes} min`);
+  const added = changeProject(call, project, `${task.title} · ${dayText(time.work_date)} · ${time.minutes} min`);
   return { ...added, time: tellTime(findTime(call, projectId, id)) };
 }
 
@@ -132,7 +133,11 @@ export function reviewTime(
   if (entry.status !== 'pending') refuse(409, 'TIME_REVIEWED', 'Somebody has decided on this time already.');
   call.book.run('UPDATE server_project_time SET status = ?, review_reason = ? WHERE id = ?', [status, reason, id]);
   return {
-    ...changeProject(call, project, `${entry.work_date} · ${entry.minutes} min → ${status} · ${reason}`),
+    ...changeProject(
+      call,
+      project,
+      `${dayText(String(entry.work_date))} · ${entry.minutes} min → ${status} · ${reason}`,
+    ),
     time: tellTime({ ...entry, status, review_reason: reason }),
   };
 }

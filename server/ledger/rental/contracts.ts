@@ -5,6 +5,7 @@ import { recordChange } from '../../business/audit.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { minorOf } from '../amounts.ts';
+import { dayText } from '../day-text.ts';
 import type { LedgerCall } from '../feed.ts';
 import { readParty } from '../parties.ts';
 import { tell } from '../record.ts';
@@ -148,7 +149,7 @@ export function billCharge(call: Call, id: string, bill: Bill) {
   // Whoever asks again for the same invoice is told of it.
   if (!saleOf(call, charge)) checkEarned(call, contract, charge, bill);
   const [net, service] = [Number(charge.net_minor), findService(call, String(contract.service_id))];
-  const period = `${charge.from_date} – ${charge.to_date}`;
+  const period = `${dayText(String(charge.from_date))} – ${dayText(String(charge.to_date))}`;
   const isTaxable = service?.taxable === true;
   const { terms, lineTax } = billTerms(call, bill, isTaxable ? net : 0);
   const billed = billSource(
