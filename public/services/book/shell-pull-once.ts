@@ -74,12 +74,14 @@ const PAGE_SIZE = 500;
 const PAGES_BETWEEN_SAVES = 50;
 /** Changes or lines of documents. Each portion has its lists indexed anew, so a usual page is one. */
 const PORTION = 1_000;
+/** Whoever waits for the goods has nothing to tap yet. */
+const LONGEST_TURN_MS = 40;
 const LONGEST_RETRY_MS = 60_000;
 const STEP_MS = 25;
 /** A run that fails begins again where it began, so on a bad line a page is asked for more than once. */
 const PAGE_RETRIES_MS = [1_000, 2_000, 5_000, 15_000, 30_000];
 
-const pullModule = (timers: Platform['timers']) =>
+const pullModule = (platform: Pick<Platform, 'clock' | 'timers'>) =>
   shellFunctionModule(
     USES,
     (needs: PullNeeds) =>
@@ -88,7 +90,7 @@ const pullModule = (timers: Platform['timers']) =>
         const uploader = globalThis.ZarlenUploader;
         const mayPull = uploader?.isAuthenticated() && !uploader.isRebuilding() && !PULL_STATE.pullInFlight;
         if (!mayPull || !STORE_STATE.STORE_KEY || !globalThis.ZarlenPullBook) return Promise.resolve(0);
-        const run = pull(needs, timers, onStatus).finally(() => {
+        const run = pull(needs, platform, onStatus).finally(() => {
           PULL_STATE.pullInFlight = null;
         });
         PULL_STATE.pullInFlight = run;
@@ -96,10 +98,14 @@ const pullModule = (timers: Platform['timers']) =>
       },
   );
 
-export const installPullOnce = ({ timers }: Pick<Platform, 'timers'>) =>
-  publish('DodevaVhellPullOnce', pullModule(timers));
+export const installPullOnce = (platform: Pick<Platform, 'clock' | 'timers'>) =>
+  publish('DodevaVhellPullOnce', pullModule(platform));
 
-async function pull(needs: PullNeeds, timers: Platform['timers'], onStatus: (message: string) => void) {
+async function pull(
+  needs: PullNeeds,
+  { clock, timers }: Pick<Platform, 'clock' | 'timers'>,
+  onStatus: (message: string) => void,
+) {
   const { PULL_STATE, STORE_STATE } = needs;
   const owner = businessOwner(() => [STORE_STATE.STORE_KEY]);
   const hadFailed = Boolean(PULL_STATE.pullError);
@@ -110,7 +116,7 @@ async function pull(needs: PullNeeds, timers: Platform['timers'], onStatus: (mes
       onStatus(say('Rebuilding this device’s copy from the server…'));
     }
     const from = needs.pullCursor();
-    if (from === 0 && (await takeFirstGoods(needs, owner.holds))) needs.firstGoodsCame();
+    if (from === 0 && (await takeFirstGoods(needs, clock, owner.holds))) needs.firstGoodsCame();
     // Whoever clears a list meanwhile sets the position back, to get all of it again.
     const goesOn = () => owner.holds() && needs.pullCursor() >= from;
     const { changed, position, isBehind } = await download(needs, timers, from, goesOn, onStatus);
@@ -138,13 +144,20 @@ function hasLostItsCopy({ PULL_STATE, bookIsEmpty, clearedDeliberately, pullCurs
 }
 
 /** A shop sells before the download has come to its last item. What fails here costs nothing but time. */
-async function takeFirstGoods({ D, keepBillItems }: PullNeeds, isCurrent: () => boolean): Promise<boolean> {
+async function takeFirstGoods(
+  { D, keepBillItems }: PullNeeds,
+  clock: Platform['clock'],
+  isCurrent: () => boolean,
+): Promise<boolean> {
   try {
     const goods = await globalThis.ZarlenFirstGoods?.take();
     if (!goods) return false;
+    let began = clock.elapsed();
     for (let at = 0; at < goods.products.length && isCurrent(); at += PORTION) {
-      if (at > 0) await nextTurn();
-      if (isCurrent()) keepBillItems(() => applyFirstGoods(goods, D, at, at + PORTION));
+      keepBillItems(() => applyFirstGoods(goods, D, at, at + PORTION));
+      if (clock.elapsed() - began < LONGEST_TURN_MS) continue;
+      await nextTurn();
+      began = clock.elapsed();
     }
     return isCurrent() && goods.products.length > 0;
   } catch (error) {

@@ -44,12 +44,13 @@ export function createPublishIdentity(
 
     if (confirmed !== undefined) requireComplete(confirmed, session);
     const started = clock.elapsed();
-    globalThis.ZarlenFirstGoods?.askEarly(session);
     const deadline = { timeoutMs: SIGN_IN_DEADLINE_MS };
-    const [answer, stock] = await Promise.all([
+    const answers = Promise.all([
       confirmed ?? request('/api/auth/me', deadline),
       request('/api/regulated-stock-access', deadline),
     ]);
+    globalThis.ZarlenFirstGoods?.askEarly(session);
+    const [answer, stock] = await answers;
     verify();
     requireComplete(answer, session);
     const identity = sameRecord(identityOf(answer, stock, session));
