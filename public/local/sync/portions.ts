@@ -1,4 +1,4 @@
-import type { SyncChange } from '../../../packages/sync/wire.ts';
+import { MAX_PULL_CHANGES, type SyncChange } from '../../../packages/sync/wire.ts';
 
 /** A page of changes is taken over in portions, so that whoever taps meanwhile is answered. Documents count by their lines. */
 
@@ -17,4 +17,10 @@ export function countWithin(changes: readonly SyncChange[], most: number): numbe
     return lines > most;
   });
   return over < 0 ? changes.length : Math.max(1, over);
+}
+
+/** Aims at portions that a tap doesn't notice, on slow phones too. */
+export function portionAfter(size: number, tookMs: number, least = 8): number {
+  if (tookMs > 24) return Math.max(least, Math.floor(size / 2));
+  return tookMs < 8 ? Math.min(MAX_PULL_CHANGES, size * 2) : size;
 }

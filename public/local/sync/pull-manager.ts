@@ -9,7 +9,7 @@ import { type CompletedPullRecord, completedPullKey } from '../book-readiness.ts
 import type { SyncAppliers } from '../sync-appliers/change.ts';
 import { applyHeldChanges } from '../sync-appliers/sync-appliers.ts';
 import { noteLastChange } from './last-change.ts';
-import { countWithin, linesIn } from './portions.ts';
+import { countWithin, linesIn, portionAfter } from './portions.ts';
 import { validatePage } from './pull-page.ts';
 import { readSetting, writeSetting } from './settings.ts';
 import { Transfer } from './transfer.ts';
@@ -195,12 +195,6 @@ const STORE_EVERY_MS = 60_000;
 
 /** A change that lacks something for longer than this many others is a fault, not a matter of order. */
 const MAX_WAITING = 3 * MAX_PULL_CHANGES;
-
-/** Aims at portions that a tap doesn't notice, on slow phones too. */
-function portionAfter(size: number, tookMs: number): number {
-  if (tookMs > 24) return Math.max(8, Math.floor(size / 2));
-  return tookMs < 8 ? Math.min(MAX_PULL_CHANGES, size * 2) : size;
-}
 
 /** Each line of these stands for itself, and is written only once. */
 const DIVISIBLE: ReadonlySet<string> = new Set(['opening_stock:CREATE', 'stock_adjustment:CREATE']);

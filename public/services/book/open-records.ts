@@ -13,8 +13,11 @@ interface Work extends Pick<StoredRecords, 'database' | 'store'> {
   readonly tasks: readonly Task[];
 }
 
-/** What one record holds. Nothing when one could not be read. */
-type Answer = { readonly number: number; readonly value: unknown } | null;
+/**
+ * What one record holds, as JSON: the page makes rows of a text several times faster than it takes them over from a worker.
+ * Nothing when one could not be read.
+ */
+type Answer = { readonly number: number; readonly json: string } | null;
 
 const WORKERS = 3;
 
@@ -44,7 +47,7 @@ function valuesOf(work: Work): Promise<unknown>[] {
     worker.onmessageerror = fail;
     worker.onmessage = ({ data }: MessageEvent<Answer>) => {
       if (!data) return fail();
-      waiting.get(data.number)?.(data.value);
+      waiting.get(data.number)?.(JSON.parse(data.json));
       waiting.delete(data.number);
       if (waiting.size === 0) stop();
     };
@@ -70,7 +73,7 @@ function readAll({ key, database, store, tasks }: Work, tell: (answer: Answer) =
           const { iv, data } = asking.result.sealed;
           const start = Uint8Array.from(atob(iv), (letter) => letter.charCodeAt(0));
           const json = await crypto.subtle.decrypt({ name: 'AES-GCM', iv: start, additionalData }, key, data);
-          tell({ number, value: JSON.parse(new TextDecoder().decode(json)) });
+          tell({ number, json: new TextDecoder().decode(json) });
         } catch {
           fail();
         }

@@ -9,7 +9,7 @@ import { DOCUMENTS } from './pull-book/documents.ts';
 import { FailClosed } from './pull-book/fail-closed.ts';
 import { dropRetiredAccounts, MASTER_DATA } from './pull-book/master-data.ts';
 import { markNameCollisions, partyById, partyByUniqueName, put, putDoc, putParty } from './pull-book/merge.ts';
-import { type PullBookCounts, PulledBook, type PulledKind } from './pull-book/pulled-book.ts';
+import { type KnownRows, type PullBookCounts, PulledBook, type PulledKind } from './pull-book/pulled-book.ts';
 import { STOCK_CHANGES } from './pull-book/stock.ts';
 
 export type { PullBookCounts } from './pull-book/pulled-book.ts';
@@ -17,6 +17,8 @@ export type { PullBookCounts } from './pull-book/pulled-book.ts';
 export interface PullOptions {
   /** Whether this device has anything on an account, perhaps unsent. Without an answer every account stays. */
   readonly accountInUse?: (code: string) => boolean;
+  /** The same for all portions of a download: none of them has to look through whole lists again. */
+  readonly known?: KnownRows;
 }
 
 const namesOf = (isFinancial: boolean) =>
@@ -71,8 +73,12 @@ const LATER_LISTS = [
   'attendance',
 ] as const;
 
-function apply(changes: readonly SyncChange[], D: ShellBook, { accountInUse }: PullOptions = {}): PullBookCounts {
-  const book = new PulledBook(D, accountInUse ?? (() => true));
+function apply(
+  changes: readonly SyncChange[],
+  D: ShellBook,
+  { accountInUse, known }: PullOptions = {},
+): PullBookCounts {
+  const book = new PulledBook(D, accountInUse ?? (() => true), known);
   if (!Array.isArray(changes) || !D) return book.counts;
   const missing = LATER_LISTS.filter((name) => !D[name]);
   Object.assign(D, Object.fromEntries(missing.map((name) => [name, []])));

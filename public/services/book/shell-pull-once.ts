@@ -1,6 +1,6 @@
 import type { SyncPullPage } from '../../../packages/sync/wire.ts';
 import { say } from '../../core/phrases.ts';
-import { countWithin } from '../../local/sync/portions.ts';
+import { countWithin, portionAfter } from '../../local/sync/portions.ts';
 import { isFinal } from '../../local/sync/transfer.ts';
 import { nextTurn } from '../../platform/next-turn.ts';
 import type { Platform } from '../../platform/platform.ts';
@@ -13,6 +13,7 @@ import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shel
 import type { PullState, ShellBook, StoreState } from '../../shared/shell-records.ts';
 import { fieldsOf } from '../values/answer-reading.ts';
 import { applyFirstGoods } from './pull-book/first-goods.ts';
+import type { PullOptions } from './pull-book.ts';
 
 interface PullNeeds {
   readonly D: ShellBook;
@@ -72,8 +73,10 @@ const USES = {
 const PAGE_SIZE = 500;
 /** Then the book is saved, so that a stop in a long download costs little. */
 const PAGES_BETWEEN_SAVES = 50;
-/** Changes or lines of documents. Each portion has its lists indexed anew, so a usual page is one. */
-const PORTION = 1_000;
+/** Changes or lines of documents. Each portion looks whether others have changed the lists, so none is small. */
+const LEAST_PORTION = 100;
+/** So many of the first goods go at once. */
+const GOODS_PORTION = 1_000;
 /** Whoever waits for the goods has nothing to tap yet. */
 const LONGEST_TURN_MS = 40;
 const LONGEST_RETRY_MS = 60_000;
@@ -81,7 +84,9 @@ const STEP_MS = 25;
 /** A run that fails begins again where it began, so on a bad line a page is asked for more than once. */
 const PAGE_RETRIES_MS = [1_000, 2_000, 5_000, 15_000, 30_000];
 
-const pullModule = (platform: Pick<Platform, 'clock' | 'timers'>) =>
+type Time = Pick<Platform, 'clock' | 'timers'>;
+
+const pullModule = (time: Time) =>
   shellFunctionModule(
     USES,
     (needs: PullNeeds) =>
@@ -90,7 +95,7 @@ const pullModule = (platform: Pick<Platform, 'clock' | 'timers'>) =>
         const uploader = globalThis.ZarlenUploader;
         const mayPull = uploader?.isAuthenticated() && !uploader.isRebuilding() && !PULL_STATE.pullInFlight;
         if (!mayPull || !STORE_STATE.STORE_KEY || !globalThis.ZarlenPullBook) return Promise.resolve(0);
-        const run = pull(needs, platform, onStatus).finally(() => {
+        const run = pull(needs, time, onStatus).finally(() => {
           PULL_STATE.pullInFlight = null;
         });
         PULL_STATE.pullInFlight = run;
@@ -98,14 +103,10 @@ const pullModule = (platform: Pick<Platform, 'clock' | 'timers'>) =>
       },
   );
 
-export const installPullOnce = (platform: Pick<Platform, 'clock' | 'timers'>) =>
-  publish('DodevaVhellPullOnce', pullModule(platform));
+export const installPullOnce = (time: Time) => publish('DodevaVhellPullOnce', pullModule(time));
 
-async function pull(
-  needs: PullNeeds,
-  { clock, timers }: Pick<Platform, 'clock' | 'timers'>,
-  onStatus: (message: string) => void,
-) {
+async function pull(needs: PullNeeds, time: Time, onStatus: (message: string) => void) {
+  const { clock, timers } = time;
   const { PULL_STATE, STORE_STATE } = needs;
   const owner = businessOwner(() => [STORE_STATE.STORE_KEY]);
   const hadFailed = Boolean(PULL_STATE.pullError);
@@ -119,7 +120,7 @@ async function pull(
     if (from === 0 && (await takeFirstGoods(needs, clock, owner.holds))) needs.firstGoodsCame();
     // Whoever clears a list meanwhile sets the position back, to get all of it again.
     const goesOn = () => owner.holds() && needs.pullCursor() >= from;
-    const { changed, position, isBehind } = await download(needs, timers, from, goesOn, onStatus);
+    const { changed, position, isBehind } = await download(needs, time, from, goesOn, onStatus);
     const isStored = changed === 0 ? notePosition(needs, position) : await store(needs, position, owner.holds);
     // Another business's book is open by now. The next pull of this one goes on from what was stored.
     if (!owner.holds()) return 0;
@@ -153,8 +154,8 @@ async function takeFirstGoods(
     const goods = await globalThis.ZarlenFirstGoods?.take();
     if (!goods) return false;
     let began = clock.elapsed();
-    for (let at = 0; at < goods.products.length && isCurrent(); at += PORTION) {
-      keepBillItems(() => applyFirstGoods(goods, D, at, at + PORTION));
+    for (let at = 0; at < goods.products.length && isCurrent(); at += GOODS_PORTION) {
+      keepBillItems(() => applyFirstGoods(goods, D, at, at + GOODS_PORTION));
       if (clock.elapsed() - began < LONGEST_TURN_MS) continue;
       await nextTurn();
       began = clock.elapsed();
@@ -168,11 +169,12 @@ async function takeFirstGoods(
 
 async function download(
   needs: PullNeeds,
-  timers: Platform['timers'],
+  { clock, timers }: Time,
   from: number,
   isCurrent: () => boolean,
   onStatus: (message: string) => void,
 ) {
+  const merging = { clock, known: new Map(), portion: LEAST_PORTION };
   let position = from;
   let changed = 0;
   for (let pages = 1; ; pages += 1) {
@@ -183,7 +185,7 @@ async function download(
     if (!page) throw new Error('The sync module did not load.');
     checkPage(page, position);
     if (page.changes.length > 0) {
-      changed += await merge(page.changes, needs, isCurrent);
+      changed += await merge(page.changes, needs, merging, isCurrent);
       onStatus(changed === 1 ? say('Downloaded 1 record…') : say(['Downloaded {count} records…', { count: changed }]));
     }
     position = page.cursor;
@@ -227,18 +229,29 @@ function checkPage({ changes, cursor, has_more }: SyncPullPage, since: number): 
   if (changes.some(({ server_seq }) => server_seq > cursor)) throw new Error('Sync row exceeds the page cursor');
 }
 
+/** What the portions of one download have in common. */
+interface Merging extends Pick<Time, 'clock'> {
+  readonly known: NonNullable<PullOptions['known']>;
+  /** How many lines this device takes in before a tap has waited too long. */
+  portion: number;
+}
+
 /** What it can't finish comes again with its page, and changes nothing then where it has been taken over already. */
 async function merge(
   changes: SyncPullPage['changes'],
   { D, headHasActivity: accountInUse, keepBillItems }: PullNeeds,
+  merging: Merging,
   isCurrent: () => boolean,
 ): Promise<number> {
   const book = globalThis.ZarlenPullBook;
   if (!book) throw new Error('The sync module did not load.');
+  const { clock, known } = merging;
   let changed = 0;
   for (let rest = book.categoriesFirst(changes); rest.length > 0; ) {
-    const portion = rest.slice(0, countWithin(rest, PORTION));
-    const { cursor: _, skipped, ...counts } = keepBillItems(() => book.apply(portion, D, { accountInUse }));
+    const began = clock.elapsed();
+    const portion = rest.slice(0, countWithin(rest, merging.portion));
+    const { cursor: _, skipped, ...counts } = keepBillItems(() => book.apply(portion, D, { accountInUse, known }));
+    merging.portion = portionAfter(merging.portion, clock.elapsed() - began, LEAST_PORTION);
     changed += Object.values(counts).reduce((sum, count) => sum + count, 0);
     rest = rest.slice(portion.length);
     if (rest.length === 0) break;

@@ -46,6 +46,7 @@ const GATES: Readonly<Record<GateForm, Gate>> = {
 };
 
 const SHOWN_AFTER_MS = 50;
+const LONGEST_FRAME_MS = 1_000;
 const SHORT_SAVE_MS = 600;
 
 const SEALED = 'PIN set. The books on this device are sealed.';
@@ -114,8 +115,7 @@ export function installPinGate(shell: Shell): PinGateFunctions {
     const isLarge = !wasKept && isLargeBook(shell.D);
     if (isLarge) {
       close();
-      // The work begins once the page shows it.
-      await platform.timers.wait(SHOWN_AFTER_MS);
+      await shown();
       if (!owner.holds()) return;
     }
     const sealed = sealBooks();
@@ -129,6 +129,13 @@ export function installPinGate(shell: Shell): PinGateFunctions {
       () => owner.holds() && shell.toast(SEALED),
       (error) => owner.holds() && shell.notice(reasonOf(error, NOT_SEALED)),
     );
+  }
+
+  /** Long work begins once the page shows what came before it, which takes a slow phone a while. Nobody sees a hidden page. */
+  async function shown(): Promise<void> {
+    const { timers } = platform;
+    await Promise.race([new Promise<void>((resolve) => timers.nextFrame(resolve)), timers.wait(LONGEST_FRAME_MS)]);
+    await timers.wait(SHOWN_AFTER_MS);
   }
 
   async function sealBooks(): Promise<void> {

@@ -11,28 +11,31 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
   readonly #list: Row[];
   readonly #found = new Map<string, Found<Row>>();
   #withoutId: Row[] | undefined;
-  /** The rows as they stood when this was put aside, and by which values they are found. */
-  #aside: { readonly rows: readonly Row[]; readonly values: ReadonlyMap<string, readonly unknown[]> } | undefined;
+  /** The rows as this knows them, and by which values they are found: others may have changed the list since. */
+  readonly #rows: Row[];
+  readonly #values = new Map<string, unknown[]>();
 
   constructor(list: Row[]) {
     this.#list = list;
+    this.#rows = [...list];
   }
 
   /** More of this list will come soon. Until then others may change it. */
   putAside(): void {
-    const valuesOf = (field: string) => this.#list.map((row) => fieldOf(row, field));
-    const fields = [...this.#found.keys()];
-    this.#aside = { rows: [...this.#list], values: new Map(fields.map((field) => [field, valuesOf(field)])) };
-    this.#withoutId = undefined;
     latest = new WeakRef(this as unknown as HeldRows);
   }
 
-  /** The list is this one, and nobody has changed by what its rows are found. */
+  /** The list is this one, and nobody else has changed by what its rows are found. To find out is far quicker than to index it anew. */
   stillFits(list: readonly Row[]): boolean {
-    const { rows, values } = this.#aside ?? {};
-    if (list !== this.#list || !rows || !values || rows.length !== list.length) return false;
-    if (!rows.every((row, at) => row === list[at])) return false;
-    return [...values].every(([field, held]) => held.every((value, at) => value === fieldOf(list[at] as Row, field)));
+    const rows = this.#rows;
+    if (list !== this.#list || rows.length !== list.length) return false;
+    for (let at = 0; at < rows.length; at += 1) if (rows[at] !== list[at]) return false;
+    for (const [field, values] of this.#values) {
+      for (let at = 0; at < rows.length; at += 1) if (values[at] !== fieldOf(rows[at] as Row, field)) return false;
+    }
+    // Another one may have got its id, or lost it.
+    if (!this.#values.has('uid')) this.#withoutId = undefined;
+    return true;
   }
 
   /** The rows with this value in a field, in the order of the list. No row is found by an empty value. */
@@ -51,9 +54,11 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
 
   add(row: Row): void {
     this.#list.push(row);
+    this.#rows.push(row);
     if (!row.uid) this.#withoutId?.push(row);
     this.changes += 1;
     for (const [field, rows] of this.#found) remember(rows, keyOf(field, fieldOf(row, field)), row);
+    for (const [field, values] of this.#values) values.push(fieldOf(row, field));
   }
 
   /** Fields that are undefined stay as they are. */
@@ -77,12 +82,14 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
       if (!rows) continue;
       forget(rows, keyOf(field, fieldOf(row, field)), row);
       remember(rows, keyOf(field, value), row);
+      this.#values.get(field)?.splice(this.#rows.indexOf(row), 1, value);
     }
     Object.assign(row, Object.fromEntries(altered));
   }
 
   remove(row: Row): void {
-    this.#list.splice(this.#list.indexOf(row), 1);
+    const at = this.#list.indexOf(row);
+    for (const rows of [this.#list, this.#rows, ...this.#values.values()]) rows.splice(at, 1);
     this.#withoutId = undefined;
     this.changes += 1;
     for (const [field, rows] of this.#found) forget(rows, keyOf(field, fieldOf(row, field)), row);
@@ -93,6 +100,10 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
     if (!rows) {
       rows = new Map();
       this.#found.set(field, rows);
+      this.#values.set(
+        field,
+        this.#list.map((row) => fieldOf(row, field)),
+      );
       for (const row of this.#list) remember(rows, keyOf(field, fieldOf(row, field)), row);
     }
     return rows;
@@ -101,7 +112,7 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
 
 let latest: WeakRef<HeldRows> | undefined;
 
-/** Those that were last put aside, where they still fit the list: to look through it is far quicker than to index it anew. */
+/** Those that were last put aside, where they still fit the list. */
 export function heldRows<Row extends SyncMarks>(list: Row[]): HeldRows<Row> {
   const known = latest?.deref() as HeldRows<Row> | undefined;
   latest = undefined;

@@ -19,6 +19,9 @@ type PulledList = Exclude<BookListName, 'acctTombs' | 'unsettled'>;
 type CountedList = Exclude<PulledList, keyof typeof COUNTED_AS>;
 export type RowOf<Name extends BookListName> = NonNullable<ShellBook[Name]>[number];
 
+/** The lists of a book as an earlier portion of the same download left them. */
+export type KnownRows = Map<BookListName, HeldRows>;
+
 /** The shell's book while changes of the server enter it. */
 export class PulledBook {
   readonly counts = noCounts();
@@ -31,18 +34,22 @@ export class PulledBook {
   operation = '';
   seq = 0;
   readonly #rows = new Map<BookListName, HeldRows>();
+  readonly #known: KnownRows;
 
-  constructor(lists: ShellBook, accountInUse: (code: string) => boolean) {
+  constructor(lists: ShellBook, accountInUse: (code: string) => boolean, known: KnownRows = new Map()) {
     this.lists = lists;
     this.accountInUse = accountInUse;
+    this.#known = known;
   }
 
   rows<Name extends PulledList>(name: Name): HeldRows<RowOf<Name>> {
     let rows = this.#rows.get(name);
     if (!rows) {
       const list: SyncMarks[] = this.lists[name] ?? [];
-      rows = new HeldRows(list);
+      const known = this.#known.get(name);
+      rows = known?.stillFits(list) ? known : new HeldRows(list);
       this.#rows.set(name, rows);
+      this.#known.set(name, rows);
     }
     return rows as HeldRows<RowOf<Name>>;
   }

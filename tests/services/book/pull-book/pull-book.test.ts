@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { SyncChange } from '../../../../packages/sync/wire.ts';
 import { pullBook } from '../../../../public/services/book/pull-book.ts';
-import type { ShellBook } from '../../../../public/shared/shell-records.ts';
+import type { SalesInvoice, ShellBook } from '../../../../public/shared/shell-records.ts';
 import { change, contentOf, openShellBook } from './shell-book.ts';
 
 afterEach(() => void vi.unstubAllGlobals());
@@ -126,6 +126,21 @@ test.each([
   expect(invoices).toHaveLength(rows);
   expect(invoices[0]).toMatchObject({ no, cust: 'CUST-1', ln: [{ c: 'RICE' }], ...(rows === 1 && { amt: 10 }) });
   expect(putDoc(invoices, { uid: 'without a number' }, 'no')).toBe(0);
+});
+
+test('a sale that was sent between two portions of a download comes back as itself', () => {
+  const own: SalesInvoice = { no: 'TILL-7', amt: '10' };
+  const book = openShellBook({ invoices: [own] });
+  const known = new Map();
+  apply([change('sale:CREATE', sale())], book, { known });
+  own.uid = 's7';
+  book.invoices.push({ no: 'TILL-8', uid: 's8' });
+  apply(
+    ['s7', 's8', 's1'].map((id) => change('sale:CREATE', sale({ id }))),
+    book,
+    { known },
+  );
+  expect(book.invoices.map(({ uid }) => uid)).toEqual(['s7', 's1', 's8']);
 });
 
 const salt = (more: object = {}) => ({
