@@ -45,10 +45,12 @@ const CARDS: readonly SettingsCard[] = [
 /** What is settled for the whole business, and what each person settles for themselves. */
 export const settingsPage = definePage(async (page) => {
   const desk = await openDesk(page);
-  const shown = await Promise.all(CARDS.map(async (card) => ({ card, ...(await card.open(desk)) })));
+  const opened = await Promise.all(CARDS.map(async (card) => ({ card, shown: await card.open(desk) })));
 
   page.root.innerHTML = headMarkup(desk.mayChange);
-  for (const { card, markup, serve } of shown) {
+  for (const { card, shown } of opened) {
+    if (!shown) continue;
+    const { markup, serve } = shown;
     const section = element('section', { class: 'card', ...(card.id && { id: card.id }) });
     section.innerHTML = markup;
     if (card.title) section.prepend(element('h3', { 'data-i18n': card.title }, say(card.title)));

@@ -14,7 +14,7 @@ import type { Uploader } from '../../shared/uploader.ts';
 import { restoreFromFile } from './backup/restore-dialog.ts';
 import { exportSealed } from './backup/sealed-file.ts';
 import type { SettingsCard } from './card.ts';
-import { NOT_FOR_ROLE, sectionRead } from './desk.ts';
+import { sectionRead } from './desk.ts';
 import { saveAutomaticSetting, switchMarkup } from './switch.ts';
 
 const TABLES = {
@@ -31,11 +31,12 @@ export const backupCard: SettingsCard = {
     const { page } = desk;
     const readHistory = () => sectionRead(page, '/backup/history', keptBackups);
     let history = await readHistory();
+    if (!history) return undefined;
     const about = 'The server keeps one with the first work of each day, and the last seven of them.';
     const daily = switchMarkup(desk, 'auto_backup', 'Automatic daily backup', about);
     return {
       markup: html`${safeHtml(daily)}
-        ${safeHtml(history && filesMarkup())}
+        ${safeHtml(filesMarkup())}
         <input type="file" accept=".json,.enc.json" hidden>
         <h4>${inMarkup('Backup history')}</h4>
         <div data-history></div>`,
@@ -171,5 +172,5 @@ const historyTable = recordTable<KeptBackup>('Backup history', [
 function drawHistory(host: HTMLElement, history: readonly KeptBackup[] | undefined): void {
   host.replaceChildren();
   if (history?.length) historyTable.draw(host, { rows: history });
-  else host.innerHTML = ui.empty({ icon: 'archive', title: history ? 'No backups yet.' : NOT_FOR_ROLE });
+  else host.innerHTML = ui.empty({ icon: 'archive', title: 'No backups yet.' });
 }

@@ -21,8 +21,11 @@ export interface SettingsCard {
   readonly id?: string;
   /** Everybody may use it. The others can be read, and only who manages the settings changes them. */
   readonly isForAll?: true;
-  /** Reads what the card shows. All cards read at the same time; one that fails fails the page. */
-  open(desk: SettingsDesk): ShownCard | Promise<ShownCard>;
+  /**
+   * Reads what the card shows. All cards read at the same time; one that fails fails the page. Undefined where the person's
+   * role may see none of it: the page has no such card then.
+   */
+  open(desk: SettingsDesk): ShownCard | Promise<ShownCard | undefined>;
 }
 
 export interface ShownCard {

@@ -5,7 +5,7 @@ import { inMarkup, ownText } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
 import { validators } from '../../services/response-validators.ts';
 import type { SettingsCard } from './card.ts';
-import { NOT_FOR_ROLE, sectionRead } from './desk.ts';
+import { sectionRead } from './desk.ts';
 
 const FIELDS = { engine: '', database: '', mode: '', schema_version: 0, expected_schema_version: 0 };
 
@@ -17,13 +17,13 @@ export const databaseCard: SettingsCard = {
   async open({ page }) {
     const details = await sectionRead(page, '/db/info', databaseDetails);
     const { productName = 'Zarlen', version = '' } = globalThis.ZarlenProductIdentity ?? {};
-    const refused = inMarkup(NOT_FOR_ROLE);
+    if (!details) return undefined;
     return {
-      markup: html`<dl class="record-fields" data-details>${details ? rowsMarkup(details) : refused}</dl>
-        ${safeHtml(details && html`<div>${safeHtml(actionButton('refresh', 'Refresh', { icon: 'refresh' }))}</div>`)}
+      markup: html`<dl class="record-fields" data-details>${rowsMarkup(details)}</dl>
+        <div>${safeHtml(actionButton('refresh', 'Refresh', { icon: 'refresh' }))}</div>
         <h4>${inMarkup('About')}</h4>
         <dl class="record-fields">${rowMarkup('App', ownText(`${productName} ${version}`))}
-          ${rowMarkup('Storage', details?.[0] ? ownText(details[0][1]) : refused)}</dl>`,
+          ${rowMarkup('Storage', ownText(details[0]?.[1] ?? ''))}</dl>`,
       serve(card) {
         serveActions(page, card, {
           async refresh() {

@@ -22,9 +22,6 @@ export async function openDesk(page: Page): Promise<SettingsDesk> {
   };
 }
 
-/** Stands in a card where the person's role may not see what it shows. */
-export const NOT_FOR_ROLE = 'Not available for your role';
-
 /** What a card shows beside the settings. Nothing where the role may not see it; any other failure fails the page. */
 export async function sectionRead<Value>(
   page: Page,

@@ -3,6 +3,7 @@ import { dateMarkup } from '../../core/date-markup.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, tell } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
+import { isHostedAccess } from '../../shared/offline-access.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import type { SettingsCard } from './card.ts';
 
@@ -14,8 +15,10 @@ export const devicesCard: SettingsCard = {
     markup: markupOf(),
     serve(card) {
       const manager = () => globalThis.syncStatusManager;
+      // On the device of who works against the server nothing waits.
       const showQueue = () => {
-        part(card, '[data-queue]').textContent = manager()?.getSyncStatusDisplay() ?? '';
+        const queue = card.querySelector('[data-queue]');
+        if (queue) queue.textContent = manager()?.getSyncStatusDisplay() ?? '';
       };
       /** Fails when the server doesn't answer. The list alone says so itself. */
       async function updateSyncStatus(): Promise<void> {
@@ -59,7 +62,7 @@ function markupOf(): string {
     <dl class="record-fields">
       <div><dt>${inMarkup('Device ID')}</dt><dd data-no-i18n><code>${deviceId}</code></dd></div>
       <div><dt>${inMarkup('Platform')}</dt><dd data-no-i18n>${platform}</dd></div>
-      <div><dt>${inMarkup('Sync Status')}</dt><dd data-queue></dd></div>
+      ${safeHtml(isHostedAccess() ? '' : html`<div><dt>${inMarkup('Sync Status')}</dt><dd data-queue></dd></div>`)}
     </dl>
     <p class="muted">${inMarkup('A registered device stands in the list of your account from then on. It changes nothing in what is synced.')}</p>
     <p class="toolbar">${safeHtml(actionButton('register', 'Register Device') + actionButton('check', 'Check Sync Status'))}</p>

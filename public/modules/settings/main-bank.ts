@@ -15,7 +15,8 @@ export const mainBankCard: SettingsCard = {
   title: 'Main Bank Account & Banking Defaults',
   async open(desk) {
     const readList = (answer: unknown) => validators.requiredArray(answer, 'GET /bank-accounts').map(fieldsOf);
-    const accounts = (await sectionRead(desk.page, '/bank-accounts', readList)) ?? [];
+    const accounts = await sectionRead(desk.page, '/bank-accounts', readList);
+    if (!accounts) return undefined;
     const isMain = ({ id, is_main }: Fields) => Number(is_main) === 1 || String(id) === desk.value('pay_bank');
     const options = accounts.map((account) => {
       const { id, name, bank_name: bank } = account;

@@ -819,6 +819,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   ERASE: 'مٹایا',
   REFUSE: 'انکار',
   'PRICE CHANGE': 'قیمت بدلی',
+  'Document detail': 'دستاویز کی تفصیل',
   'Advance applied': 'ایڈوانس لگایا',
   Cashbook: 'کیش بک',
   'Credit redemption': 'کریڈٹ کا استعمال',

@@ -61,13 +61,23 @@ export async function mountTaxLocation(
       getFromServer('/tax/location', { signal }),
     ]);
     if (!card.active()) return;
-    draw({ card, platform, host, status, again }, readTaxCountries(countries), readTaxLocations(locations));
+    draw({ card, platform, host, status, again }, named(readTaxCountries(countries)), readTaxLocations(locations));
   } catch (error) {
     if (!card.active()) return;
     const message = reasonOf(error);
     tell(status, 'Tax location unavailable. Reconnect and retry.', message);
     host.append(pressing('Retry', again));
   }
+}
+
+/** By their names in the person's language, and in its order. */
+function named(countries: readonly TaxCountryRow[]): readonly TaxCountryRow[] {
+  const language = globalThis.ZarlenI18n?.language() ?? 'en';
+  if (language === 'en') return countries;
+  const names = new Intl.DisplayNames([language], { type: 'region', fallback: 'none' });
+  return countries
+    .map((country) => ({ ...country, name: names.of(country.code) ?? country.name }))
+    .toSorted((one, other) => one.name.localeCompare(other.name, language));
 }
 
 interface Screen {
