@@ -2,7 +2,7 @@ import type { TrustedMarkup } from '../core/markup.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, type Phrase, tell } from '../core/phrases.ts';
 import { isOffline } from '../core/state.ts';
-import { html, safeHtml } from '../core.ts';
+import { fmt, html, safeHtml } from '../core.ts';
 import { printReviewedReport } from '../services/reviewed-report-print.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import { actionButton, serveActions } from './actions.ts';
@@ -73,4 +73,5 @@ export const unitsOf = (quantity: string): TrustedMarkup =>
   safeHtml(html`<bdi data-no-i18n>${quantity}</bdi> ${inMarkup('units')}`);
 
 /** A day as papers write it. */
-export const dayOnPaper = (day: string): TrustedMarkup => safeHtml(html`<time dir="ltr" data-no-i18n>${day}</time>`);
+export const dayOnPaper = (day: string): TrustedMarkup =>
+  safeHtml(html`<time datetime="${day}" data-no-i18n>${fmt.date(day)}</time>`);

@@ -2,7 +2,7 @@ import { isSignedDigits } from '../../../packages/shared/exact-text.ts';
 import { recordTable } from '../../components/record-table.ts';
 import { factList } from '../../components/record-view.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
-import { html, safeHtml } from '../../core.ts';
+import { fmt, html, safeHtml } from '../../core.ts';
 import type { ConsolidationRow } from '../../services/consolidation-result.ts';
 import { refuse } from '../../services/values/answer-reading.ts';
 import { pageMoney } from '../../shared/money.ts';
@@ -27,7 +27,7 @@ export function drawReport(host: HTMLElement, report: GroupReport): void {
   const { from, to, currency, totals, rows, sources } = report;
   const amount = (minor: unknown) => major(minor, currency, to);
   const add = (markup: string) => host.insertAdjacentHTML('beforeend', markup);
-  add(html`<p><b class="num" data-no-i18n>${from} → ${to} · ${currency}</b></p>
+  add(html`<p><b class="num" data-no-i18n>${fmt.date(from)} – ${fmt.date(to)} · ${currency}</b></p>
     ${safeHtml(factList(TOTALS.map(([name, label]) => [label, amount(totals[name])])))}
     <h3>${inMarkup('Group trial balance')}</h3>
     <p class="muted">${inMarkup('Source and elimination balances below are debit minus credit. The final group debit and credit totals reconcile exactly.')}</p>`);

@@ -11,6 +11,10 @@ export const STATEMENT_WORDS = {
 export const owedAfter = (isSupplier: boolean, balanceMinor: number): number =>
   isSupplier && balanceMinor !== 0 ? -balanceMinor : balanceMinor;
 
+/** What posted a line. An opening balance has words for a number. */
+export const statementReference = (reference: string | null | undefined): string =>
+  reference === 'Opening balance' ? say(reference) : (reference ?? '');
+
 export const closingOf = (isSupplier: boolean, lines: readonly Pick<StatementRow, 'balanceMinor'>[]): number =>
   owedAfter(isSupplier, lines.at(-1)?.balanceMinor ?? 0);
 
@@ -38,7 +42,7 @@ export function partyStatementContent(
     amountColumns: [2, 3, 4],
     rows: lines.map(({ date, reference, debitMinor, creditMinor, balanceMinor }) => [
       date,
-      reference ?? '',
+      statementReference(reference),
       amount(debitMinor),
       amount(creditMinor),
       amount(owedAfter(isSupplier, balanceMinor)),

@@ -8,6 +8,7 @@ import {
   owedAfter,
   partyStatementContent,
   STATEMENT_WORDS,
+  statementReference,
 } from '../../../services/papers/party-statement.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { Shell } from '../context.ts';
@@ -97,7 +98,7 @@ export function installPartyStatement(shell: Shell): Record<string, never> {
     const figures = [debitMinor, creditMinor, owedAfter(isSupplier, balanceMinor)].map(
       (minor) => html`<td class="num" dir="ltr" data-no-i18n>${shell.dailyMinorDisplay(minor)}</td>`,
     );
-    return html`<tr><td>${shell.dailyDate(date)}</td><td>${ownText(reference ?? '')}</td>${safeHtml(figures.join(''))}</tr>`;
+    return html`<tr><td>${shell.dailyDate(date)}</td><td>${ownText(statementReference(reference))}</td>${safeHtml(figures.join(''))}</tr>`;
   }
 
   async function issueStatement(way: string): Promise<void> {

@@ -86,7 +86,7 @@ export function installLocalPayments(shell: Shell): LocalPaymentFunctions {
     shell.callIfThere('stopFormUndo');
     body.innerHTML = html`<section class="note form-end">
       <h5 tabindex="-1">${inMarkup('Payment saved locally')}</h5>
-      <p><bdi>${party}</bdi> · <span class="num">${amountOf(minor, currency, day)}</span> · <bdi>${day}</bdi></p>
+      <p><bdi>${party}</bdi> · <span class="num">${amountOf(minor, currency, day)}</span> · ${shell.dailyDate(day)}</p>
       <p class="hint">${inMarkup('Operation')} <bdi data-no-i18n>${id}</bdi></p>
       <p role="status">${inMarkup('Awaiting server synchronization. Do not enter this payment again.')}</p>
       <div class="answers">
