@@ -4,6 +4,7 @@ import { inMarkup } from '../../core/phrases.ts';
 import { html } from '../../core.ts';
 import type { ReviewRecord } from '../../services/live-sale-review.ts';
 import { hasScreen, isClosedToCounter, roleMayOpen, shellOwnsPage } from '../../services/staff/hosted-menu.ts';
+import { maySetTaxes } from '../../services/taxes/tax-settings-card.ts';
 import type { PagePath } from '../../shared/pages.ts';
 import type { OpenTicket, PosSaleIntent } from './ticket.ts';
 
@@ -40,8 +41,9 @@ export function screenLink(path: PagePath, label: string, tab = ''): string {
   return opensScreen(path) ? html`<a class="btn" href="#${path}${tab && `?tab=${tab}`}">${label}</a>` : '';
 }
 
-/** The way to the tax rules: a page of its own or, inside the shell, among the settings there. */
+/** The way to the tax rules: a page of its own or, inside the shell, among the settings there, which an accountant doesn't have. */
 export function taxSettingsLink(label: string, look = ''): string {
+  if (shellOwnsPage() && !maySetTaxes()) return '';
   const isInShell = shellOwnsPage() && document.querySelector('#p-settings') !== null;
   const href = opensScreen('/settings') ? '#/settings?section=tax' : isInShell && '#/workspace/settings';
   return href ? html`<a class="${look}" href="${href}">${inMarkup(label)}</a>` : '';

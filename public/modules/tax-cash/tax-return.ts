@@ -54,10 +54,13 @@ function markupOf(report: TaxSummary): string {
     withheldMarkup(report) +
     html`<p class="muted">${inMarkup('This report does not supply a statutory filing or payment deadline.')}</p>` +
     (tax_country === 'GB'
-      ? html`<p>${safeHtml(taxSettingsLink('The nine boxes of the return: UK VAT, in the tax settings'))}</p>`
+      ? html`<p>${safeHtml(taxSettingsLink('The nine boxes of the return: UK VAT, in the tax settings') || inMarkup(NINE_BOXES).markup)}</p>`
       : '')
   );
 }
+
+const NINE_BOXES =
+  'The nine boxes of the return: the owner or an administrator opens them in the tax settings, under UK VAT.';
 
 function rowsOf(report: TaxSummary) {
   const { from, to, currency, output, input, reconciled, withheld } = report;

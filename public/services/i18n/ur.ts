@@ -4132,6 +4132,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The tax location changes on {date}. Start the rate there or later.':
     'ٹیکس کا مقام {date} کو بدلتا ہے۔ شرح اسی دن یا بعد سے شروع کریں۔',
   'The nine boxes of the return: UK VAT, in the tax settings': 'ریٹرن کے نو خانے: ٹیکس کی ترتیبات میں UK VAT',
+  'The nine boxes of the return: the owner or an administrator opens them in the tax settings, under UK VAT.':
+    'ریٹرن کے نو خانے: مالک یا ایڈمن انہیں ٹیکس کی ترتیبات میں UK VAT سے کھولتا ہے۔',
   'VAT number': 'VAT نمبر',
   'Return quantity': 'واپسی کی مقدار',
   'Can be returned': 'واپس ہو سکتا ہے',

@@ -17,7 +17,7 @@ import {
 /** Reads what the server says of one customer or supplier. It takes an answer as a whole or refuses it with one sentence. */
 export interface PartyContext {
   profile(source: unknown, partyId: string, isSupplier: boolean): PartyProfile;
-  /** The newest of the first page; null when there is none. Only money is a payment. */
+  /** The newest of the first page; null when there is none. Only money is a payment, and a draft is nothing yet. */
   latest(source: unknown, partyId: string, kind: keyof typeof ACTIVITIES): PartyActivity | null;
   /** The public numbers of what is posted and not yet paid, in the order of the answer. */
   references(source: unknown, partyId: string, kind: keyof typeof REFERENCES): string[];
@@ -50,6 +50,14 @@ const ACTIVITIES = {
   sale: { party: 'customer_id', date: 'sale_date', reference: 'invoice_no', amount: 'total_exact', isPaged: true },
   purchase: { party: 'supplier_id', date: 'purchase_date', reference: 'bill_no', amount: 'total_exact', isPaged: true },
   payment: { party: 'party_id', date: 'payment_date', reference: 'payment_number', amount: 'amount', isPaged: false },
+  invoice: {
+    party: 'party_id',
+    date: 'issue_date',
+    reference: 'invoice_number',
+    amount: 'total_exact',
+    isPaged: false,
+  },
+  bill: { party: 'party_id', date: 'issue_date', reference: 'bill_number', amount: 'total_exact', isPaged: false },
 } as const;
 
 /** Documents set against each other, such as an invoice and a return: it counts as paid, and no money moved. */
@@ -99,7 +107,7 @@ export function readActivities(source: unknown, partyId: string, kind: keyof typ
 
 const latest: PartyContext['latest'] = (source, partyId, kind) =>
   readActivities(source, partyId, kind)
-    .filter((one) => !isSettlement(one))
+    .filter((one) => !isSettlement(one) && one.status !== 'draft')
     .reduce<PartyActivity | null>((last, one) => (last && last.date >= one.date ? last : one), null);
 
 const references: PartyContext['references'] = (source, partyId, kind) => {

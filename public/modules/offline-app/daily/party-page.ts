@@ -224,19 +224,29 @@ export function installPartyPage(shell: Shell): PartyPageFunctions {
 
   /** The last document and the last payment. One of them may fail. */
   function readLatest(server: Uploader, uid: string, isSupplier: boolean): Promise<string[]> {
-    const of = `/${isSupplier ? 'suppliers' : 'customers'}/${encodeURIComponent(uid)}`;
+    const id = encodeURIComponent(uid);
+    const of = `/${isSupplier ? 'suppliers' : 'customers'}/${id}`;
+    const trade = isSupplier
+      ? ({ purchase: `${of}/purchases?page=1`, bill: `/bills?partyId=${id}` } as const)
+      : ({ sale: `${of}/sales?page=1`, invoice: `/invoices?partyId=${id}` } as const);
     const reads = [
-      isSupplier
-        ? (['Last purchase', 'purchase', `${of}/purchases?page=1`] as const)
-        : (['Last sale', 'sale', `${of}/sales?page=1`] as const),
-      ['Last payment', 'payment', `${of}/payments`] as const,
-    ];
+      [isSupplier ? 'Last purchase' : 'Last sale', trade],
+      ['Last payment', { payment: `${of}/payments` }],
+    ] as const;
+    const lastOf = async (paths: object) => {
+      const found = await Promise.all(
+        Object.entries(paths).map(async ([kind, path]) =>
+          partyContext.latest(await server.get(path), uid, kind as Parameters<typeof partyContext.latest>[2]),
+        ),
+      );
+      return found.reduce((last, one) => (last && one && one.date > last.date ? one : (last ?? one)));
+    };
     return Promise.all(
-      reads.map(async ([title, kind, path]) => {
+      reads.map(async ([title, paths]) => {
         const line = (text: TrustedMarkup | string, end: TrustedMarkup | string = '') =>
           html`<div class="daily-row"><span class="daily-grow"><b>${inMarkup(title)}</b><small>${text}</small></span>${end}</div>`;
         try {
-          const last = partyContext.latest(await server.get(path), uid, kind);
+          const last = await lastOf(paths);
           if (!last) return line(inMarkup('No records in the latest activity'));
           const { reference, date, amount, currency, status } = last;
           const what = safeHtml(html`${ownText(reference)} · ${shell.dailyDate(date)} · ${inMarkup(status)}`);
@@ -279,11 +289,14 @@ export function installPartyPage(shell: Shell): PartyPageFunctions {
     return lines
       .slice(-RECENT)
       .reverse()
-      .map(({ reference, date, balanceMinor }) => {
+      .map(({ reference, date, debitMinor, creditMinor, balanceMinor }) => {
         const balance = shell.dailyMinorDisplay(isSupplier ? -balanceMinor : balanceMinor);
+        const [side, minor] = creditMinor === 0 ? (['Debit', debitMinor] as const) : (['Credit', creditMinor] as const);
+        // Else what is owed altogether looks like the amount of this one document.
+        const moved = safeHtml(html`${inMarkup(side)} <bdi>${shell.dailyMinorDisplay(minor)}</bdi>`);
         return html`<div class="daily-row">
-          <span class="daily-grow"><b>${reference ? ownText(reference) : inMarkup('Journal')}</b><small>${shell.dailyDate(date)}</small></span>
-          ${amountMarkup(balance)}
+          <span class="daily-grow"><b>${reference ? ownText(reference) : inMarkup('Journal')}</b><small>${shell.dailyDate(date)} · ${moved}</small></span>
+          <span><small>${inMarkup('Balance')}</small> ${amountMarkup(balance)}</span>
         </div>`;
       });
   }
