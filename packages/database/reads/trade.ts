@@ -56,8 +56,11 @@ const goodsOf = (which: string) => `
     GROUP BY product_id) t
   LEFT JOIN products p ON p.id = t.id`;
 
+/** Its lines may say more, such as the day and the hours of the work. */
+const SERVICE_NAME = "substr(MIN(description), 1, instr(MIN(description) || ' · ', ' · ') - 1)";
+
 const servicesOf = (which: string) => `
-  ${sumOf('sale_service_items', 'service_id', 'MAX(description) AS name, 0 AS cost, 0 AS unpriced, 1 AS service', which)}
+  ${sumOf('sale_service_items', 'service_id', `${SERVICE_NAME} AS name, 0 AS cost, 0 AS unpriced, 1 AS service`, which)}
   GROUP BY service_id`;
 
 /** They come as one text: thousands of goods take twice as long row by row. */
