@@ -106,7 +106,7 @@ const TABLE = recordTable<FixedAssetRow>('Fixed Asset Register', [
     isFigure: true,
     below: {
       title: 'Monthly charge',
-      cell: ({ monthly_depreciation, currency }) => `${fmt.money(monthly_depreciation, currency)}/mo`,
+      cell: ({ monthly_depreciation, currency }) => fmt.money(monthly_depreciation, currency),
       isFigure: true,
     },
   },

@@ -3370,6 +3370,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'کوڈ {code} پہلے سے دوسرے ٹیکس ({type}) کا ہے۔ پہلے اس کوڈ کا نام بدلیں۔',
   'Source: {source}': 'ماخذ: {source}',
   'Sales tax on goods (FBR)': 'مال پر سیلز ٹیکس (FBR)',
+  'VAT standard rate': 'VAT کا عام ریٹ',
+  'VAT on purchases (recoverable)': 'خریداری پر VAT (واپس ملتا ہے)',
+  'VAT on your sales': 'آپ کی فروخت پر VAT',
+  'VAT your suppliers charge you, claimed back': 'سپلائر جو VAT لیتے ہیں، جو واپس مانگا جاتا ہے',
   'Sales tax on goods you sell': 'جو مال آپ بیچتے ہیں اس کا سیلز ٹیکس',
   'Input sales tax on goods (FBR)': 'خریدے مال کا سیلز ٹیکس (FBR)',
   'Sales tax your suppliers charge on goods, adjusted against output tax':

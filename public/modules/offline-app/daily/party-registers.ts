@@ -26,7 +26,7 @@ const REGISTERS = [
     count: '{count} customers · balances feed the Debtors ledger',
     none: 'No customers yet.',
     form: 'customer',
-    states: { owed: 'Outstanding', ahead: 'Customer credit', settled: 'Clear' },
+    states: { owed: 'Outstanding', ahead: 'Customer credit', settled: 'Settled' },
   },
   {
     page: 'suppliers',
@@ -36,7 +36,7 @@ const REGISTERS = [
     count: '{count} suppliers · balances feed the Creditors ledger',
     none: 'No suppliers yet.',
     form: 'supplier',
-    states: { owed: 'Payable', ahead: 'Supplier advance', settled: 'Clear' },
+    states: { owed: 'Payable', ahead: 'Supplier advance', settled: 'Settled' },
   },
 ] as const;
 type Register = (typeof REGISTERS)[number];
