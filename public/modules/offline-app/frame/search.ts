@@ -139,8 +139,8 @@ export function installSearch(shell: Shell): SearchFunctions {
   function home(page: string | null, hash = ''): void {
     shell.closeSheets();
     const [path = '', query = ''] = hash.replace(/^#/, '').split(/\?(.*)/s);
-    // Staff sell on a page of the server. Who keeps the books has a till that goes on without it.
-    const named = page ?? (path === '/pos' ? 'pos' : /^\/workspace\/([a-z]+)$/.exec(path)?.[1]);
+    // Staff sell on a page of the server, and begin there. Who keeps the books has both on the device.
+    const named = page ?? /^\/(pos|dashboard)$/.exec(path)?.[1] ?? /^\/workspace\/([a-z]+)$/.exec(path)?.[1];
     const isRoute = Object.hasOwn(globalThis.ZarlenModules?.routes ?? {}, path);
     if (page || (named && isShellPage(named)) || !isRoute) {
       shell.go(named && isShellPage(named) ? named : 'dashboard', false, hash);
