@@ -3254,6 +3254,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'from {date}': '{date} سے',
   'From {date}': '{date} سے',
   'Straight line': 'ہر سال برابر گھسائی',
+  'Straight line, {months} months': 'ہر سال برابر گھسائی، {months} مہینے',
+  'Earned and not distributed': 'کمایا ہوا منافع جو تقسیم نہیں ہوا',
+  'First in, first out': 'پہلے آیا مال پہلے بکتا ہے',
   'revision {revision}': 'تبدیلی نمبر {revision}',
   'Review the effective date before changing location.': 'بدلنے سے پہلے دیکھ لیں کہ تبدیلی کس تاریخ سے ہے۔',
   'No country has been selected for this business. Existing history keeps its original rules.':

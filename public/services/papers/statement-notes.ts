@@ -1,6 +1,7 @@
 import { html, safeHtml, type TrustedMarkup } from '../../core/markup.ts';
-import { inMarkup } from '../../core/phrases.ts';
+import { inMarkup, sayFilled } from '../../core/phrases.ts';
 import type { ScheduleLine, StatementNote } from './statement-package.ts';
+import { grouped } from './statement-tables.ts';
 
 /** The headings of schedules by the fields of their lines. */
 const COLUMN_WORDS: Readonly<Record<string, string>> = {
@@ -88,12 +89,14 @@ function scheduleTable(lines: readonly ScheduleLine[]): string {
   const head = isTurned
     ? [
         heading(first),
-        ...lines.map((line) => html`<th class="${lookOf(line[last])}" data-no-i18n>${line[first] ?? '—'}</th>`),
+        ...lines.map(
+          (line) => html`<th class="${lookOf(line[last])}" data-no-i18n>${cellText(line[first], first)}</th>`,
+        ),
       ]
     : keys.map((key) => heading(key, lines[0]?.[key]));
   const rows = isTurned
-    ? others.map((key) => [heading(key), ...lines.map((line) => cell(line[key]))])
-    : lines.map((line) => keys.map((key) => cell(line[key])));
+    ? others.map((key) => [heading(key), ...lines.map((line) => cell(line[key], key))])
+    : lines.map((line) => keys.map((key) => cell(line[key], key)));
   return html`<table class="statement-document__table statement-document__schedule">
     <thead><tr>${safeHtml(head.join(''))}</tr></thead>
     <tbody>${safeHtml(rows.map((row) => `<tr>${row.join('')}</tr>`).join(''))}</tbody>
@@ -103,6 +106,14 @@ function scheduleTable(lines: readonly ScheduleLine[]): string {
 /** It stands above its figures. */
 const heading = (key: string, value?: unknown) => html`<th class="${lookOf(value)}">${inMarkup(columnWords(key))}</th>`;
 
-const cell = (value: unknown) => html`<td class="${lookOf(value)}" data-no-i18n>${value ?? '—'}</td>`;
+const cell = (value: unknown, key: string) =>
+  html`<td class="${lookOf(value)}" data-no-i18n>${cellText(value, key)}</td>`;
+
+/** Amounts with their thousands apart, and words of ours in the person's language. People's names stay as they are. */
+function cellText(value: unknown, key: string): string {
+  const text = String(value ?? '—');
+  if (NUMBER.test(text)) return text.includes('.') ? grouped(text) : text;
+  return key === 'party' ? text : sayFilled(text);
+}
 
 const lookOf = (value: unknown) => (NUMBER.test(String(value)) ? 'statement-document__number' : '');

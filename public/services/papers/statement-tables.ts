@@ -1,6 +1,9 @@
 import { html, safeHtml, type TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup, ownText, type Phrase } from '../../core/phrases.ts';
+import { groupThousands } from '../../shared/pay-block.ts';
+import { accountName } from '../ledger/account-name.ts';
 import { type AccountLine, minorToMajor, type PeriodStatements, type StatementsPackage } from './statement-package.ts';
+import { writtenDay } from './written-document.ts';
 
 /** Note numbers by the accounts that they explain, and by the keys of the notes. */
 export interface NoteNumbers {
@@ -65,7 +68,7 @@ export function primaryStatements(statements: StatementsPackage, notes: NoteNumb
     total('Cash at the end of the period', ({ cash_flow }) => major(cash_flow.closing_minor)),
   ];
 
-  const positionColumns = ['', inMarkup('Note'), ownText(to), ownText(comparative?.to ?? '')];
+  const positionColumns = ['', inMarkup('Note'), ownText(writtenDay(to)), ownText(writtenDay(comparative?.to))];
   return [
     statement('Statement of financial position', ['As at {date}', { date: to }], positionColumns, position),
     statement('Statement of profit or loss', ['For the period from {from} to {to}', { from, to }], columns, profit),
@@ -81,6 +84,9 @@ const ACTIVITIES = [
 ] as const;
 
 type Amounts = readonly [current: string, comparative: string];
+
+/** A figure with its thousands apart, also one in brackets. */
+export const grouped = (figure: string): string => figure.replace(/\d+(?:\.\d+)?/, groupThousands);
 
 const ZERO = /^-?0+(?:\.0+)?$/;
 
@@ -105,7 +111,7 @@ function statement(
 }
 
 function tableRow(label: TrustedMarkup, note: string, amounts: Amounts, isTotal = false): string {
-  const cells = [note, ...amounts].map((text) => html`<td data-no-i18n>${text}</td>`);
+  const cells = [note, ...amounts.map(grouped)].map((text) => html`<td data-no-i18n>${text}</td>`);
   const look = isTotal ? 'statement-document__total' : '';
   return html`<tr class="${look}"><td>${label}</td>${safeHtml(cells.join(''))}</tr>`;
 }
@@ -122,10 +128,11 @@ function accountRows(
     .map((id) => ({ line: now.get(id) ?? before.get(id), amounts: [now.get(id)?.amount, before.get(id)?.amount] }))
     .filter(({ amounts }) => amounts.some((amount) => amount && !ZERO.test(amount)))
     .map(({ line, amounts: [amount = zero, earlierAmount = earlier ? zero : ''] }) =>
-      tableRow(ownText(`${line?.code} ${line?.name}`), numberText(notes.ofAccount.get(line?.account_id ?? '')), [
-        amount,
-        earlierAmount,
-      ]),
+      tableRow(
+        ownText(`${line?.code} ${accountName({ c: line?.code ?? '', n: line?.name ?? '' })}`),
+        numberText(notes.ofAccount.get(line?.account_id ?? '')),
+        [amount, earlierAmount],
+      ),
     )
     .join('');
 }
