@@ -1,4 +1,5 @@
 import type { SqliteLike, SqlRow } from '../sqlite-like.ts';
+import { minorColumn } from './ledger-columns.ts';
 
 export interface Account {
   id: string;
@@ -35,6 +36,8 @@ const OF_SOME_DAYS = `
 /** All entries of a book have one tenant, which leads to their indexes. */
 export const TENANT = 'tenant_id IN (SELECT tenant_id FROM accounts)';
 
+const DAYS = `e.${TENANT} AND e.entry_date`;
+
 /** The few entries that the server has replaced. */
 export const SUPERSEDED = `SELECT id FROM journal_entries WHERE ${TENANT} AND state = 'superseded'`;
 
@@ -67,13 +70,37 @@ export function accountTotals(
   db: SqliteLike,
   { to = '9999-12-31', period, since = '' }: TotalsRange = {},
 ): AccountTotals[] {
-  const isWholeBook = since === '' && !period?.from;
+  const from = period?.from ?? '';
+  if (since !== '') return totalsBy(db, OF_SOME_DAYS, [to, since, from]);
+  const totals = totalsBy(db, FROM_THE_BEGINNING, [to]);
+  return from === '' ? totals : ofPeriod(db, totals, { from, to });
+}
+
+/** Entry by entry the whole book takes long: those of the period are added up, or those before it where they are fewer. */
+function ofPeriod(db: SqliteLike, totals: AccountTotals[], { from, to }: { from: string; to: string }) {
+  const [within, before] = ['BETWEEN ?1 AND ?2', 'BETWEEN ?2 AND ?1 AND e.entry_date <> ?1'] as const;
+  const countOf = (days: string, given: readonly string[]) =>
+    Number(db.get(`SELECT COUNT(*) AS entries FROM journal_entries e WHERE ${DAYS} ${days}`, given)?.entries);
+  const isShort = countOf(within, [from, to]) <= countOf(before, [from, '']);
   const rows = db.all(
-    `WITH ${isWholeBook ? FROM_THE_BEGINNING : OF_SOME_DAYS}
+    `SELECT l.account_id AS id, CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS net FROM ${ENTRIES_WITH_LINES}
+     WHERE ${DAYS} ${isShort ? within : before} AND e.source_type IS NOT 'opening_balance' GROUP BY l.account_id`,
+    [from, isShort ? to : ''],
+  );
+  const nets = new Map(rows.map(({ id, net }) => [id, minorColumn(net)]));
+  return totals.map((account) => {
+    const net = nets.get(account.id) ?? 0n;
+    return { ...account, periodNet: String(isShort ? net : minorColumn(account.periodNet) - net) };
+  });
+}
+
+function totalsBy(db: SqliteLike, totals: string, days: readonly string[]): AccountTotals[] {
+  const rows = db.all(
+    `WITH ${totals}
      SELECT a.id, a.code, a.name, a.type, t.lines,
        CAST(t.debit AS TEXT) AS debit, CAST(t.credit AS TEXT) AS credit, CAST(t.net AS TEXT) AS net
      FROM totals t LEFT JOIN accounts a ON a.id = t.account_id ORDER BY a.code`,
-    isWholeBook ? [to] : [to, since, period?.from ?? ''],
+    days,
   );
   return rows.map((row) => {
     if (row.id === null) throw new Error('Canonical journal line has no account');

@@ -30,7 +30,7 @@ export function salesOn(db: SqliteLike, tenantId: string, day: string): bigint {
     `SELECT CAST(SUM(l.credit_minor - l.debit_minor) AS TEXT) AS sales
      FROM journal_entries e CROSS JOIN journal_lines l ON l.journal_entry_id = e.id
      JOIN accounts a ON a.id = l.account_id AND lower(a.type) = 'income' AND a.code NOT IN (${OTHER_INCOME})
-     WHERE +e.tenant_id = ? AND e.entry_date = ? AND e.state <> 'superseded' AND e.source_type IS NOT 'opening_balance'`,
+     WHERE e.tenant_id = ? AND e.entry_date = ? AND e.state <> 'superseded' AND e.source_type IS NOT 'opening_balance'`,
     [tenantId, day],
   );
   return minorColumn(row?.sales);

@@ -56,14 +56,17 @@ export function installLookups(shell: Shell): LookupFunctions {
     return D.items[place];
   }
 
-  /** Made for all labels that one drawing asks for, and forgotten before anybody can change a name. */
-  const holders = new Map<readonly Party[], ReturnType<typeof holdersOfNames>>();
+  /** Looked through once for all labels of a drawing: until it has run, nobody can change a name. */
+  const checked = new Set<readonly Party[]>();
+  const holders = new WeakMap<readonly Party[], Holders>();
 
-  function holdersOf(list: readonly Party[]) {
-    const known = holders.get(list) ?? holdersOfNames(list);
-    if (holders.size === 0) queueMicrotask(() => holders.clear());
+  function holdersOf(list: readonly Party[]): Holders['byName'] {
+    let known = holders.get(list);
+    if (!known || (!checked.has(list) && !isStillSo(known, list))) known = holdersOfNames(list);
     holders.set(list, known);
-    return known;
+    if (checked.size === 0) queueMicrotask(() => checked.clear());
+    checked.add(list);
+    return known.byName;
   }
 
   function hasNamesake(list: readonly Party[], party: Party): boolean {
@@ -124,16 +127,32 @@ export function installLookups(shell: Shell): LookupFunctions {
   };
 }
 
-/** Who has each name; null where several have it. */
-function holdersOfNames(list: readonly Party[]): ReadonlyMap<string, Party | null> {
-  const holders = new Map<string, Party | null>();
+interface Holders {
+  readonly parties: readonly Party[];
+  /** As they were written; none of who is archived. */
+  readonly names: readonly string[];
+  /** Who has each name; null where several have it. */
+  readonly byName: ReadonlyMap<string, Party | null>;
+}
+
+const nameOf = ({ n: name, arch }: Party): string => (arch ? '' : name);
+
+function holdersOfNames(list: readonly Party[]): Holders {
+  const byName = new Map<string, Party | null>();
   for (const party of list) {
     if (party.arch) continue;
     const name = normName(party.n);
-    holders.set(name, holders.has(name) ? null : party);
+    byName.set(name, byName.has(name) ? null : party);
   }
-  return holders;
+  return { parties: [...list], names: list.map(nameOf), byName };
 }
 
+/** Names seldom change, and folding those of thousands takes a phone longer than drawing them. */
+const isStillSo = ({ parties, names }: Holders, list: readonly Party[]): boolean =>
+  parties.length === list.length && list.every((party, at) => party === parties[at] && nameOf(party) === names[at]);
+
 /** For telling whether two people or things have the same name. */
-export const normName = (name: string) => name.trim().toLowerCase().replace(/\s+/g, ' ');
+export function normName(name: string): string {
+  const text = name.trim().toLowerCase();
+  return /\s\s|[^\S ]/.test(text) ? text.replace(/\s+/g, ' ') : text;
+}

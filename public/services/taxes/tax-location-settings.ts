@@ -123,7 +123,9 @@ function likelyCountry(countries: readonly TaxCountryRow[]): string | undefined 
     const place: Intl.Locale & { getTimeZones?(): string[] | undefined } = new Intl.Locale(`und-${code}`);
     return place.getTimeZones?.()?.includes(timezone);
   };
-  return (countries.find(isThere) ?? countries.find(({ code }) => code === currency.slice(0, 2)))?.code;
+  const byCurrency = countries.find(({ code }) => code === currency.slice(0, 2));
+  // Asking the browser for the zones of every country takes a phone half a second.
+  return (byCurrency && isThere(byCurrency) ? byCurrency : (countries.find(isThere) ?? byCurrency))?.code;
 }
 
 function changeForm(

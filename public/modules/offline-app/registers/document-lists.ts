@@ -136,7 +136,7 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
       ${safeHtml(type === 'payment' ? html`<td>${inMarkup(modeOf(row))}</td>` : dueCell(row))}
       <td class="num"><bdi dir="ltr" data-no-i18n>${amount}</bdi></td>
       <td>${safeHtml(state)}</td>
-      <td><div class="row-actions">${safeHtml((standing === 'returned' ? '' : returnMarkup(row)) + reverseMarkup(register, row))}</div></td>
+      <td><div class="row-actions">${safeHtml((drawing.mayReturn && standing !== 'returned' ? returnMarkup(row) : '') + reverseMarkup(register, row))}</div></td>
     </tr>`;
   }
 
@@ -159,7 +159,7 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
 
   function returnMarkup(row: Row): string {
     const lines = row.ln?.length || row.sln?.length;
-    if (row.res !== 'sale' || !lines || row.st === 'void' || isUnsent(row) || !shell.mayReturn()) return '';
+    if (row.res !== 'sale' || !lines || row.st === 'void' || isUnsent(row)) return '';
     return html`<button type="button" class="link" data-return="${row.no}" data-return-uid="${row.uid ?? ''}">${inMarkup('Return')}</button>`;
   }
 
@@ -205,6 +205,7 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
       nameOf: partyNames(),
       paintBadge: badgePainter(say),
       added,
+      mayReturn: shell.mayReturn(),
       returned: returnedAmounts(),
     };
     writeRows(body, rows, (row) => rowMarkup(register, row, drawing), {
@@ -238,6 +239,7 @@ interface Drawing {
   nameOf(row: Row): string;
   paintBadge(badge: HTMLElement): void;
   readonly added: ReadonlySet<Row>;
+  readonly mayReturn: boolean;
   readonly returned: ReadonlyMap<string, number>;
 }
 
