@@ -26,7 +26,7 @@ const SHORT = 200;
 /** So many rows come and go together, or a few more where they stand side by side. */
 const BLOCK = 5;
 /** What fills a screen, before anybody has measured it. */
-const FIRST: ReadonlySet<number> = new Set([0, 1, 2, 3]);
+const FIRST: ReadonlySet<number> = new Set([0, 1, 2]);
 /** Until one has been seen. */
 const ROW_HEIGHT_PX = 48;
 /**
@@ -216,6 +216,14 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
 
   const topOf = () => blocks[0]?.drawn?.rows[0]?.getBoundingClientRect().top ?? 0;
 
+  /** What is drawn is on the screen first: measuring it any sooner, the browser would lay it out twice. */
+  function updateOncePainted(): void {
+    stopNext();
+    stopNext = timers.nextFrame(() => {
+      stopNext = timers.after(0, () => update(0));
+    });
+  }
+
   /** Rows that came may be lower than their place was, which the browser knows once it has drawn them. */
   function lookAgain(ready: number): void {
     stopNext();
@@ -292,7 +300,7 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
   function show(found: readonly Row[]): void {
     shown = found;
     keepingFocus(host, drawShown);
-    updateNext(0);
+    updateOncePainted();
     getReady();
   }
 

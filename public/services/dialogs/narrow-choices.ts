@@ -29,26 +29,20 @@ export function narrowingField(selectId: string, name = 'Search…', choices?: r
 }
 
 /**
- * The lists that markup names: written out, one of thousands would take most of the time that a form takes to open. The name says
- * what is in it, so that the markup of the same choices is the same.
+ * The lists that markup names: written out, one of thousands would take most of the time that a form takes to open. The same
+ * choices have the same name, so that their markup is the same.
  */
 const named = new Map<string, readonly SearchedChoice[]>();
 const MOST_NAMED = 200;
+let lastName = 0;
 
 function nameOf(choices: readonly SearchedChoice[]): string {
-  let [one, other] = [choices.length, 0x811c9dc5];
-  const add = (code: number) => {
-    one = Math.imul(one ^ code, 0x9e3779b1);
-    other = Math.imul(other ^ code, 0x01000193) + (one >>> 15);
-  };
-  for (const choice of choices) {
-    for (const text of choice) {
-      for (let at = 0; at < (text?.length ?? 0); at += 1) add(text?.charCodeAt(at) ?? 0);
-      add(-1);
-    }
-    add(-2);
-  }
-  const name = [choices.length, one >>> 0, other >>> 0].join('-');
+  const isNamed = (known: readonly SearchedChoice[]) =>
+    known.length === choices.length &&
+    known.every((one, at) => isSame(one, choices[at]) && one[3] === choices[at]?.[3]);
+  const known = [...named].findLast(([, list]) => isNamed(list))?.[0];
+  lastName += 1;
+  const name = known ?? String(lastName);
   named.delete(name);
   named.set(name, choices);
   const [oldest = name] = named.keys();

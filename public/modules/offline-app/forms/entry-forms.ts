@@ -81,8 +81,6 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
     saveFn = null;
     saveFn = form.init(edited);
     shell.sheet('#formSheet', true);
-    // It may have been scrolled with the last form.
-    body.closest('.sheet')?.scrollTo(0, 0);
     callIfThere('startFormUndo', kind);
     callIfThere('watchEntryForm', kind, edited);
     // Once the page has noticed the sheet, and noted where the focus goes back to.
@@ -90,6 +88,8 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
   }
 
   function enterFields(): void {
+    // It may have been scrolled with the last form. Any sooner the browser would lay the new one out twice.
+    body?.closest('.sheet')?.scrollTo(0, 0);
     if (!body?.contains(document.activeElement)) $('input, select, textarea', body ?? undefined)?.focus();
   }
 
