@@ -44,55 +44,108 @@ const OF_SOME_DAYS = `sale_id IN (
   SELECT id FROM sales WHERE tenant_id = ?1 AND sale_date BETWEEN ?2 AND ?3 AND NOT ${TAKEN_BACK})`;
 
 /**
- * Lines are added up before anybody asks what they are called. A sum that a number can't hold exactly fails. The plus sign has
- * them read in the order in which they lie.
+ * All lines come as one text and are added up here: sorting those of years by their products takes SQLite twice as long. The plus
+ * sign has them read in the order in which they lie.
  */
-const sumOf = (table: 'sale_items' | 'sale_service_items', id: string, cost: string, which: string) => `
-  SELECT ${id} AS id, SUM(qty_scaled) AS quantity, SUM(line_total_minor - discount_minor) AS revenue, ${cost}
+const linesOf = (table: 'sale_items' | 'sale_service_items', id: string, cost: string, which: string) => `
+  SELECT json_array(json_group_array(${id}), json_group_array(qty_scaled),
+    json_group_array(line_total_minor - discount_minor), json_group_array(${cost})) AS lines
   FROM ${table} WHERE +tenant_id = ?1 AND ${which}`;
-
-const goodsOf = (which: string) => `
-  SELECT t.*, p.name, 0 AS service FROM (${sumOf('sale_items', 'product_id', 'SUM(cogs_minor) AS cost, SUM(cogs_minor IS NULL) AS unpriced', which)}
-    GROUP BY product_id) t
-  LEFT JOIN products p ON p.id = t.id`;
+type Lines = [ids: string[], quantities: number[], revenues: number[], costs: (number | null)[]];
 
 /** Its lines may say more, such as the day and the hours of the work. */
 const SERVICE_NAME = "substr(MIN(description), 1, instr(MIN(description) || ' · ', ' · ') - 1)";
 
-const servicesOf = (which: string) => `
-  ${sumOf('sale_service_items', 'service_id', `${SERVICE_NAME} AS name, 0 AS cost, 0 AS unpriced, 1 AS service`, which)}
-  GROUP BY service_id`;
-
-/** They come as one text: thousands of goods take twice as long row by row. */
-const SOLD = 'id, name, service, quantity, revenue, cost, unpriced';
-type SoldRow = [
-  ...[id: string, name: string | null, service: number],
-  ...[quantity: number, revenue: number, cost: number | null, unpriced: number],
-];
+const serviceNamesOf = (which: string) => `
+  SELECT service_id AS id, ${SERVICE_NAME} AS name FROM sale_service_items
+  WHERE +tenant_id = ?1 AND ${which} GROUP BY service_id`;
 
 /** Of all time, or of some days, both ends included. */
 export function goodsSold(db: SqliteLike, tenantId: string, days?: { from: string; to: string }): GoodsSold {
   const which = days ? OF_SOME_DAYS : OF_ALL_TIME;
   const given = days ? [tenantId, days.from, days.to] : [tenantId];
-  const rows = [goodsOf(which), servicesOf(which)].flatMap((question) => {
-    const found = db.get(`SELECT json_group_array(json_array(${SOLD})) AS rows FROM (${question})`, given);
-    return JSON.parse(String(found?.rows)) as SoldRow[];
-  });
+  const sumsIn = (question: string) => sumsOf(JSON.parse(String(db.get(question, given)?.lines)));
+  const goods = sumsIn(linesOf('sale_items', 'product_id', 'cogs_minor', which));
+  const services = sumsIn(linesOf('sale_service_items', 'service_id', '0', which));
+  const described = services.size > 0 ? db.all(serviceNamesOf(which), given) : [];
+  const serviceNames = new Map(described.map(({ id, name }) => [id, String(name ?? '')]));
   const all = db.get(
     `SELECT CAST(SUM(subtotal_minor - discount_minor) AS TEXT) AS revenue FROM sales
      WHERE tenant_id = ?1 AND NOT ${TAKEN_BACK} ${days ? 'AND sale_date BETWEEN ?2 AND ?3' : ''}`,
     given,
   );
+  const productName = productNames(db);
   return {
     revenue: minorColumn(all?.revenue),
-    items: rows.map(([id, name, service, quantity, revenue, cost, unpriced]) => ({
-      id,
-      name: name ?? '',
-      isService: service === 1,
-      quantity: minorColumn(quantity),
-      revenue: minorColumn(revenue),
-      cost: unpriced ? null : minorColumn(cost),
-    })),
+    items: [
+      ...Array.from(goods, ([id, sums]) => new Sold(id, sums, false, productName)),
+      ...Array.from(services, ([id, sums]) => new Sold(id, sums, true, () => serviceNames.get(id) ?? '')),
+    ],
+  };
+}
+
+interface Sums {
+  quantity: number;
+  revenue: number;
+  cost: number | null;
+}
+
+/** A sum that a number can't hold exactly fails once it is read. */
+function sumsOf([ids, quantities, revenues, costs]: Lines): Map<string, Sums> {
+  const found = new Map<string, Sums>();
+  for (const [at, id] of ids.entries()) {
+    const [quantity = 0, revenue = 0, cost = null] = [quantities[at], revenues[at], costs[at]];
+    const sums = found.get(id);
+    if (!sums) {
+      found.set(id, { quantity, revenue, cost });
+      continue;
+    }
+    sums.quantity += quantity;
+    sums.revenue += revenue;
+    sums.cost = sums.cost === null || cost === null ? null : sums.cost + cost;
+  }
+  return found;
+}
+
+class Sold implements ItemSold {
+  readonly quantity: bigint;
+  readonly revenue: bigint;
+  readonly cost: bigint | null;
+  readonly #nameOf: (id: string) => string;
+
+  constructor(
+    readonly id: string,
+    { quantity, revenue, cost }: Sums,
+    readonly isService: boolean,
+    nameOf: (id: string) => string,
+  ) {
+    this.quantity = minorColumn(quantity);
+    this.revenue = minorColumn(revenue);
+    this.cost = cost === null ? null : minorColumn(cost);
+    this.#nameOf = nameOf;
+  }
+
+  get name(): string {
+    return this.#nameOf(this.id);
+  }
+}
+
+/** As many names as a screen shows. */
+const FEW = 100;
+
+/** Of thousands of products few are looked at: their names are read one by one, and all at once only for who wants more. */
+function productNames(db: SqliteLike): (id: string) => string {
+  const names = new Map<string, string>();
+  let hasAll = false;
+  return (id) => {
+    if (!hasAll && !names.has(id) && names.size >= FEW) {
+      hasAll = true;
+      const all = db.get('SELECT json_group_array(json_array(id, name)) AS names FROM products');
+      for (const [product, name] of JSON.parse(String(all?.names))) names.set(product, name);
+    }
+    if (!hasAll && !names.has(id))
+      names.set(id, String(db.get('SELECT name FROM products WHERE id = ?', [id])?.name ?? ''));
+    return names.get(id) ?? '';
   };
 }
 
