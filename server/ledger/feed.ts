@@ -67,7 +67,7 @@ export function publishChange(call: LedgerCall, kind: FeedKind, operation: Opera
 
 /** What a write to the book needs of the call that makes it. Every `Call` is one; a new book starts without anybody. */
 export type LedgerCall = Pick<Call, 'book' | 'tenant' | 'now' | 'today'> &
-  Partial<Pick<Call, 'session' | 'headers' | 'warnings' | 'isPushed'>>;
+  Partial<Pick<Call, 'session' | 'headers' | 'warnings' | 'isPushed' | 'doneOn'>>;
 
 /** The number of the latest change. */
 export const headOf = ({ book }: Pick<LedgerCall, 'book'>): number =>

@@ -134,7 +134,8 @@ function leaving(call: LedgerCall, move: Move): LotPart[] {
 }
 
 /** Nobody sells an expired medicine by an earlier date. What a device pushes was sold on its day. */
-const dayOfMove = ({ today, isPushed }: LedgerCall, { date }: Move) => (isPushed || date > today ? date : today);
+const dayOfMove = ({ today, isPushed, doneOn }: LedgerCall, { date }: Move) =>
+  doneOn ?? (isPushed || date > today ? date : today);
 
 /** What the place holds in lots, with what expires first at the beginning. */
 const lotsAt = ({ book }: LedgerCall, { medicine, placeId }: Move, which: string, ...bound: string[]): LotPart[] =>

@@ -12,7 +12,7 @@ import { isUntried, taxRates } from '../tax/tax-rates.ts';
  * hold none that nobody has reviewed.
  */
 export function pushedPurchaseRules(call: LedgerCall, purchase: OfflinePurchase): TaxRules {
-  const date = purchase.purchaseDate || call.today;
+  const date = call.doneOn ?? (purchase.purchaseDate || call.today);
   const waiting = taxRates(call).filter(isUntried);
   const rulesOn =
     (day: string): TaxRules =>

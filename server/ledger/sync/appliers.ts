@@ -14,7 +14,15 @@ import { accountTerms, codeOfNew, moveAccount, openAccount, removeAccount } from
 import { accountNamed } from '../accounts/journal.ts';
 import { hasOpeningStock, postOpeningStock, postPartyOpening, stateOpening } from '../accounts/openings.ts';
 import { categoryNamed } from '../categories.ts';
-import { type Posted, postExpense, postJournal, postPayment, postPurchase, postSale } from '../documents.ts';
+import {
+  findDocument,
+  type Posted,
+  postExpense,
+  postJournal,
+  postPayment,
+  postPurchase,
+  postSale,
+} from '../documents.ts';
 import { addEmployee, employeeNumbers } from '../employees.ts';
 import { stamp } from '../feed.ts';
 import { registerAsset } from '../fixed-assets.ts';
@@ -290,7 +298,7 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
   sale: document('/sales', (call, payload, hlc) =>
     postSale(
       call,
-      saleFromPayload(payload, (code, date = call.today) => taxRateOn(call, code, date)),
+      saleFromPayload(payload, (code, date = call.today) => taxRateOn(call, code, call.doneOn ?? date)),
       { hlc },
     ),
   ),
@@ -311,11 +319,14 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
 
   return: document('/returns', (call, payload) => {
     needPermission(call.role, 'correction.approve', 'A manager must post this return.');
-    const { sale_id, return_date: date = call.today, reason, items } = readBody(goodsReturn, payload);
+    const { sale_id, return_date = call.today, reason, items } = readBody(goodsReturn, payload);
+    // The sale may have been posted under a later day than that on which it was made.
+    const soldOn = String(findDocument(call, 'sale', sale_id)?.sale_date ?? '');
+    const isEarlier = return_date < soldOn;
     return postReturn(call, {
       id: String(payload.id),
       source: { kind: 'sale', id: sale_id },
-      date,
+      date: isEarlier ? soldOn : return_date,
       reason,
       items: items.map((item) => ({ productId: item.product_id, qty: item.qty })),
     });

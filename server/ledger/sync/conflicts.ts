@@ -63,6 +63,8 @@ const DAYS: Readonly<Record<string, string>> = {
   purchase: 'purchase_date',
   payment: 'payment_date',
   expense: 'expense_date',
+  return: 'return_date',
+  delivery_challan: 'dispatch_date',
 };
 
 /** The day of a document that came too late for its period: that was closed before the device could send it. */
@@ -72,10 +74,13 @@ function closedDay(call: Call, { entity_type: kind = '', payload }: Operation): 
 }
 
 /** The same document under the day on which somebody settles it, as every correction to a closed period is posted. */
-export const datedToday = (call: Call, operation: Operation): Operation =>
-  closedDay(call, operation)
-    ? { ...operation, payload: { ...operation.payload, [String(DAYS[String(operation.entity_type)])]: call.today } }
+export function datedToday(call: Call, operation: Operation): Operation {
+  const { entity_type: kind, payload } = operation;
+  const doneOn = closedDay(call, operation);
+  return doneOn
+    ? { ...operation, doneOn, payload: { ...payload, [String(DAYS[String(kind)])]: call.today } }
     : operation;
+}
 
 export function conflictStats({ book, now }: Call) {
   const dayAgo = new Date(now.getTime() - 24 * 3_600_000).toISOString();

@@ -18,6 +18,8 @@ export interface Operation {
   readonly operation_type: OperationType | undefined;
   readonly payload: Readonly<Record<string, unknown>> | undefined;
   readonly hlc: string | undefined;
+  /** The day on which it was done, once somebody has it posted under another one. */
+  readonly doneOn?: string;
 }
 
 /** What became of an operation that wasn't refused. */
@@ -52,8 +54,9 @@ export function applyOperation(call: Call, operation: Operation): SyncResult {
   }
   try {
     const outcome = book.transaction(() => {
-      const done = apply(call, operation);
-      assignLots({ ...call, isPushed: true });
+      const pushed: Call = { ...call, isPushed: true, doneOn: operation.doneOn };
+      const done = apply(pushed, operation);
+      assignLots(pushed);
       book.run('INSERT INTO server_operations VALUES (?, ?, ?)', [
         op_id,
         done.entityId ?? String(entity_id),
@@ -92,8 +95,5 @@ function apply(call: Call, operation: Operation): Outcome {
     type === 'CREATE' ? ['POST', applier.path] : ['PUT', `${applier.path}/${encodeURIComponent(id)}`];
   checkAccess(call.tenant, call.role, type === 'DELETE' ? 'DELETE' : method, path, payload);
   const known = withAliases(call, { id, payload });
-  return applier.apply(
-    { ...call, isPushed: true },
-    { id: known.id, type, payload: { ...known.payload, id: known.id }, hlc },
-  );
+  return applier.apply(call, { id: known.id, type, payload: { ...known.payload, id: known.id }, hlc });
 }

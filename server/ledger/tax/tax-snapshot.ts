@@ -13,7 +13,7 @@ export interface TaxSnapshot {
 const UNTAXED: Readonly<Record<string, string>> = { ZERO: 'zero', EXEMPT: 'exempt', OUTSIDE_SCOPE: 'outside_scope' };
 
 export function keepTaxSnapshot(call: LedgerCall, id: string, sale: OfflineSale): void {
-  const location = taxLocationOn(taxLocations(call), sale.saleDate || call.today);
+  const location = taxLocationOn(taxLocations(call), call.doneOn ?? (sale.saleDate || call.today));
   const taxable = location?.registration_status === 'not_registered' ? 'not_registered' : 'taxable';
   const codes = new Set(linesOf(sale).map((line) => taxCodeOf(sale, line)));
   const lines = [...codes].map((code) => ({ code, classification: UNTAXED[code] ?? taxable }));

@@ -332,24 +332,40 @@ test('a refused operation waits for a person, once, and can be tried again', asy
   expect((await till.pull()).at(-1)).toMatchObject({ op_type: 'product:UPDATE', payload: { id: rice, name: 'Rice' } });
 });
 
-test('what was sold before its month was closed is posted today, once', async ({ server }) => {
+test('what was sold before its month was closed is posted today, once, at the tax of its day', async ({ server }) => {
   const owner = await server.signUp();
-  const { till, sale } = await openShop(owner);
+  const { till, sale, rice } = await openShop(owner);
+  for (const [rate_percent, valid_from] of [
+    ['17', '2026-01-01'],
+    ['18', '2026-03-01'],
+  ]) {
+    await owner.post('/tax/rates', { tax_code: 'STD', rate_percent, mode: 'exclusive', valid_from });
+  }
   const [year] = await owner.get('/fiscal-periods');
   await owner.post(`/fiscal-periods/${year.id}/months`, {});
   const months: Answer[] = await owner.get('/fiscal-periods');
   await owner.post(`/fiscal-periods/${months.find(({ startDate }) => startDate === '2026-02-01')?.id}/lock`, {});
-  const sold = till.operation('sale', sale('2', { sale_date: '2026-02-28' }));
-  await till.push([sold]);
-  const [{ id, ...late }] = (await owner.get('/sync/conflicts')).conflicts;
-  expect(late).toMatchObject({ closed_day: '2026-02-28', is_today_open: true });
+  const items = [{ id: randomUUID(), product_id: rice, qty: '2', unit_price_minor: 15_000, tax_code: 'STD' }];
+  const sold = till.operation('sale', sale('2', { sale_date: '2026-02-28', tax_minor: undefined, items }));
+  const returned = till.operation('return', {
+    ...{ id: randomUUID(), sale_id: sold.entity_id, return_date: '2026-03-02' },
+    items: [{ product_id: rice, qty: '1' }],
+  });
+  await till.push([sold, returned]);
+  const { conflicts } = await owner.get('/sync/conflicts');
+  const conflictOf = ({ op_id }: { op_id: string }) => conflicts.find((one: Answer) => one.op_id === op_id);
+  expect(conflictOf(sold)).toMatchObject({ closed_day: '2026-02-28', is_today_open: true });
 
-  const settle = () => owner.post(`/sync/conflicts/${id}/resolve`, { resolution: 'today' });
-  expect(await settle()).toMatchObject({ resolution: 'retry' });
-  await settle();
+  const settle = (resolution: string, { id } = conflictOf(sold)) =>
+    owner.post(`/sync/conflicts/${id}/resolve`, { resolution });
+  expect(await settle('today')).toMatchObject({ resolution: 'retry' });
+  await settle('today');
+  await settle('retry');
   expect((await till.push([sold])).results).toMatchObject([{ status: 'duplicate' }]);
   const { rows } = await owner.get('/sales?page=1&pageSize=10');
-  expect(rows).toMatchObject([{ id: sold.entity_id, sale_date: '2026-03-10' }]);
+  expect(rows).toMatchObject([{ id: sold.entity_id, sale_date: '2026-03-10', total: '351.00' }]);
+  // It came back before the day under which its sale stands now.
+  expect(await settle('retry', conflictOf(returned))).toMatchObject({ resolution: 'retry' });
   await expectAgreement(owner);
 });
 
