@@ -36,6 +36,13 @@ const REFERENCE_KEEP_MS = 2_000;
 /** Answers that wait for one more reader: the last ones, for they may be large. */
 const MOST_WAITING = 10;
 
+/**
+ * The server reads no more at once. A browser has six lines to it, and whoever sells or downloads meanwhile must not wait for a
+ * dashboard.
+ */
+const REPORTS_AT_ONCE = 3;
+const LONGEST_TURN_MS = 15_000;
+
 const REPORT = /^\/api\/((reports|ledger)\/.|dashboard(\?|$))/;
 
 const BOOKS_CHANGED = [
@@ -58,6 +65,7 @@ interface SharedRead {
 
 export function createReads({ page, timers }: Platform, live: LiveSession, { request }: Transport): SharedReads {
   const reads = new Map<string, SharedRead>();
+  const takeTurn = turnsOf(REPORTS_AT_ONCE, timers);
   let revision = 0;
 
   /** Answers never cross from one business, person or session to the next. */
@@ -108,10 +116,16 @@ export function createReads({ page, timers }: Platform, live: LiveSession, { req
   /** Figures from before a change would be shown as today's, so such a report is read once more. */
   async function readReport(path: string, options: ReadOptions | undefined, retries: number): Promise<unknown> {
     const key = keyOf(path);
-    const startedAt = revision;
+    let startedAt = revision;
     const sameBusiness = () => keyOf(path) === key;
+    const read = () =>
+      takeTurn(async () => {
+        if (!sameBusiness()) throw new ApiError('The business session changed', { code: 'SESSION_CHANGED' });
+        startedAt = revision;
+        return request(path, { ...options });
+      });
     try {
-      const answer = await (options ? request(path, { ...options }) : share(path, () => request(path)));
+      const answer = await (options ? read() : share(path, read));
       if (revision === startedAt) {
         // All who have asked for it go through it now, each as long as a tap may wait.
         await nextTurn();
@@ -152,6 +166,27 @@ export function createReads({ page, timers }: Platform, live: LiveSession, { req
     share: (path, read, lasts) => share(path, read, { lasts }),
     forgetKept,
     drop,
+  };
+}
+
+/** Lets so many run at once. The others wait, but not for ever behind answers that a bad line has swallowed. */
+function turnsOf(most: number, timers: Platform['timers']) {
+  const running = new Set<Promise<unknown>>();
+  return async <Answer>(read: () => Promise<Answer>): Promise<Answer> => {
+    let isLate = false;
+    if (running.size >= most) {
+      const late = timers.wait(LONGEST_TURN_MS).then(() => {
+        isLate = true;
+      });
+      while (running.size >= most && !isLate) await Promise.race([late, ...running]);
+    }
+    const answer = read();
+    const ended: Promise<unknown> = answer.then(
+      () => running.delete(ended),
+      () => running.delete(ended),
+    );
+    running.add(ended);
+    return answer;
   };
 }
 

@@ -77,3 +77,21 @@ test('a report doesn’t outlive its business', async () => {
   held.release();
   await report;
 });
+
+test('a dashboard leaves lines to the server free, and answers that never come hold up no other report', async () => {
+  const { uploader, network, platform, sent } = await signedIn();
+  const names = ['a', 'b', 'c', 'd', 'e'];
+  const held = names.map((name) => heldAnswer({ name }));
+  for (const [at, name] of names.entries()) network.answer(`GET /api/reports/${name}`, held[at]?.answer ?? {});
+  const all = names.map((name) => uploader.get(`/reports/${name}`));
+  await platform.settle();
+  expect(sent()).toBe(3);
+  held[1]?.release();
+  expect(await all[1]).toEqual({ name: 'b' });
+  await platform.settle();
+  expect(sent()).toBe(4);
+  await platform.advance(15_000);
+  expect(sent()).toBe(5);
+  for (const { release } of held) release();
+  expect(await Promise.all(all)).toEqual(names.map((name) => ({ name })));
+});
