@@ -67,12 +67,14 @@ function scopeOf({ asOf, from, to }: StatementHeader): string {
 
 const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
 
-/** 25 Nov 2026, on every device alike. What is no day comes back as its text. */
+/** 25 Nov 2026, on every device alike; other languages have words of their own. What is no day comes back as its text. */
 export function longDate(value: unknown): string {
   const text = String(value ?? '');
   const [, year, month, day] = /^(\d{4})-(\d{2})-(\d{2})$/.exec(text) ?? [];
   const name = MONTHS[Number(month) - 1];
-  return name ? `${Number(day)} ${name} ${year}` : text;
+  if (!name) return text;
+  const isEnglish = (globalThis.ZarlenI18n?.language() ?? 'en') === 'en';
+  return isEnglish ? `${Number(day)} ${name} ${year}` : fmt.date(text);
 }
 
 /** The moment as this device's clock shows it: 25 Nov 2026, 16:58. */
