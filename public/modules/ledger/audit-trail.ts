@@ -1,8 +1,9 @@
 import { recordTable } from '../../components/record-table.ts';
 import { addStyle } from '../../core/add-style.ts';
 import { part } from '../../core/part.ts';
-import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
+import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
 import { fmt, html, icons, safeHtml, ui } from '../../core.ts';
+import { changesMarkup, inWords } from '../../services/record-history.ts';
 import { validators } from '../../services/response-validators.ts';
 import { type Fields, fieldsOf, isPresent } from '../../services/values/answer-reading.ts';
 import look from '../../styles/statement.css';
@@ -122,15 +123,20 @@ const TABLE = recordTable<Row>('Financial statement rows', [
   {
     title: 'Action',
     cell: ({ action }) =>
-      safeHtml(html`<span class="chip ${TONES[String(action).toUpperCase()]}">${ownText(String(action))}</span>`),
+      safeHtml(
+        html`<span class="chip ${TONES[String(action).toUpperCase()]}">${inMarkup(String(action).replaceAll('_', ' ').toUpperCase())}</span>`,
+      ),
   },
-  { title: 'Entity / Table', cell: ({ entity_type }) => String(entity_type || 'N/A') },
+  {
+    title: 'Entity / Table',
+    cell: ({ entity_type }) => (entity_type ? inMarkup(inWords(String(entity_type))) : 'N/A'),
+  },
   { title: 'Record ID', cell: ({ reference, entity_id }) => String(reference || entity_id || '—') },
   {
     title: 'Payload & Details',
     cell: (log) =>
       isPresent(log.before) || isPresent(log.after)
-        ? safeHtml(html`<span class="stmt-payload" title="${changeOf(log)}">${ownText(changeOf(log))}</span>`)
+        ? safeHtml(html`<ul class="cell-below">${changesMarkup(log)}</ul>`)
         : text('No details'),
   },
 ]);
