@@ -275,17 +275,21 @@ function paintThemeButton(): void {
 
 // Quick actions
 
-/** The page on which each is done. */
-const ACTIONS: Readonly<Record<string, string>> = {
-  sale: '/sales/new',
-  product: '/inventory',
-  customer: '/customers',
-  supplier: '/suppliers',
+/** The page on which each is done, and what is written there. */
+const ACTIONS: Readonly<Record<string, { readonly path: string; readonly posts: string }>> = {
+  sale: { path: '/sales/new', posts: '/sales' },
+  product: { path: '/inventory', posts: '/products' },
+  customer: { path: '/customers', posts: '/customers' },
+  supplier: { path: '/suppliers', posts: '/suppliers' },
 };
 
-/** Only what has a page; without any, no button promises something. */
+/** Only what the person may do on a page that there is; without any, no button promises something. */
 function offerActions(): void {
-  const offered = Object.entries(ACTIONS).filter(([, path]) => hasScreen(path) && roleMayOpen(path));
+  const access = globalThis.ZarlenBusinessAccess;
+  const mayPost = (path: string) => !access?.snapshot() || access.may('POST', path);
+  const offered = Object.entries(ACTIONS).filter(
+    ([, { path, posts }]) => hasScreen(path) && roleMayOpen(path) && mayPost(posts),
+  );
   const names = ['all', ...offered.map(([name]) => name)];
   for (const button of document.querySelectorAll<HTMLElement>('#actionSheet [data-action]')) {
     button.hidden = !names.includes(button.dataset.action ?? '');
@@ -309,7 +313,7 @@ function setupFab({ clock }: Platform): void {
     toggleActions(false);
     if (name === 'all') return void openAllActions();
     // The time makes every tap a route of its own, so that the page is drawn again where it is open already.
-    goTo(`#${ACTIONS[name]}${name === 'sale' ? '' : `?new=1&t=${clock.now()}`}`);
+    goTo(`#${ACTIONS[name]?.path}${name === 'sale' ? '' : `?new=1&t=${clock.now()}`}`);
   });
 }
 
