@@ -54,6 +54,8 @@ interface LongList<Row> {
   /** Brings the rows that came into sight, and takes away those that are far from it. */
   update(ready: number): void;
   drawAll(): void;
+  /** False when the row isn't among those of the list. */
+  redraw(row: Row): boolean;
   end(): void;
 }
 
@@ -86,6 +88,13 @@ export function writeRows<Row>(
   lists.delete(host);
   writeList(host, rows.map(markupOf));
 }
+
+/**
+ * Writes one row of a long list anew, by the markup of the last `writeRows`: nothing else has changed. False where all rows have to
+ * be written.
+ */
+export const redrawRow = (host: Element | null, row: unknown): boolean =>
+  (host && lists.get(host)?.redraw(row)) === true;
 
 /** Does something with a part of the page while all rows of its long lists stand there. */
 export function withAllRows<Result>(root: ParentNode, work: () => Result): Result {
@@ -321,6 +330,13 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
       for (const at of [...blocks.keys()].reverse()) if (!blocks[at]?.drawn) drawBlock(at);
       keepPlaces();
       columns.release();
+    },
+    redraw(row) {
+      const place = shown.indexOf(row);
+      if (place < 0 || !isOurs()) return false;
+      const at = Math.floor(place / size);
+      if (blocks[at]?.drawn) keepingFocus(host, () => drawBlock(at));
+      return true;
     },
     end() {
       search?.end();

@@ -225,8 +225,10 @@ export function createDismissal(platform: Platform): Dismissal {
   function markDirty(element: Element, form?: HTMLFormElement): void {
     const page = element.closest('.page');
     if (!page || isLeaving) return;
-    touchPage(page, draftOf(page), form);
-    refresh();
+    const draft = draftOf(page);
+    const isKnown = isHeld(draft);
+    touchPage(page, draft, form);
+    if (!isKnown) refresh();
   }
 
   function markClean(element: Element): void {

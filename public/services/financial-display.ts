@@ -22,6 +22,8 @@ function createFinancialDisplay({ page, timers }: Platform) {
   let stopFrame: (() => void) | undefined;
   /** Nobody is signed in, or the book is locked: no copy of a figure may be on the page. */
   let isBlocked = false;
+  /** Something may stand on the page that belongs to phones alone. Where nothing does, a change of the page costs nothing here. */
+  let isFitted = true;
 
   const isShowing = () => phone?.matches === true && !isBlocked;
 
@@ -33,7 +35,9 @@ function createFinancialDisplay({ page, timers }: Platform) {
     stopFrame = undefined;
     if (!root) return;
     placeVoice?.();
-    if (isShowing()) fullValues.show(root);
+    if (!isFitted && !isShowing()) return;
+    isFitted = isShowing();
+    if (isFitted) fullValues.show(root);
     else wipe();
     fitTables(root, { isPhone: phone?.matches === true, isBlocked });
   }

@@ -3,14 +3,11 @@ export function fiscalToday(
   now: Date | number = Date.now(),
   timeZone: string = globalThis.__ZARLEN_ME__?.timezone || 'UTC',
 ): string {
-  const instant = new Date(now);
-  try {
-    const parts = calendarOf(timeZone).formatToParts(instant);
-    const { year, month, day } = Object.fromEntries(parts.map(({ type, value }) => [type, value] as const));
-    return `${year}-${month}-${day}`;
-  } catch {
-    return utcDay(instant);
+  const minute = Math.floor(Number(now) / MINUTE_MS);
+  if (latest.minute !== minute || latest.timeZone !== timeZone) {
+    latest = { minute, timeZone, day: dayIn(timeZone, new Date(now)) };
   }
+  return latest.day;
 }
 
 /** Hours and minutes in the same zone: "21:43". */
@@ -24,7 +21,21 @@ export function addCalendarDays(isoDate: string, days = 0): string {
   return utcDay(new Date(Date.UTC(year, month - 1, day + days)));
 }
 
-/** Making one costs more than all that is drawn with it, and the counter asks for today dozens of times a press. */
+const MINUTE_MS = 60_000;
+/** The counter asks for today dozens of times a press. In every zone a day begins with a minute. */
+let latest = { minute: Number.NaN, timeZone: '', day: '' };
+
+function dayIn(timeZone: string, instant: Date): string {
+  try {
+    const parts = calendarOf(timeZone).formatToParts(instant);
+    const { year, month, day } = Object.fromEntries(parts.map(({ type, value }) => [type, value] as const));
+    return `${year}-${month}-${day}`;
+  } catch {
+    return utcDay(instant);
+  }
+}
+
+/** Making one costs more than all that is drawn with it. */
 const calendars = new Map<string, Intl.DateTimeFormat>();
 
 function calendarOf(timeZone: string): Intl.DateTimeFormat {

@@ -3,7 +3,7 @@ import { publish } from '../shared/publish.ts';
 import { focusBack } from './dialogs/focus-back.ts';
 import { isolate, staysInUse } from './shell-accessibility/background.ts';
 import { equip, holderOf, pressByKey } from './shell-accessibility/control-roles.ts';
-import { createHoverNames } from './shell-accessibility/hover-names.ts';
+import { createHoverNames, ICON_CONTROLS } from './shell-accessibility/hover-names.ts';
 import { controlsOf, isOpenLayer, isVisible, topLayer } from './shell-accessibility/layers.ts';
 
 /** So many elements that arrive together are looked through as one part of the page. */
@@ -93,6 +93,8 @@ export function installAccessibility({ timers }: Platform): void {
 
   function followKey(event: KeyboardEvent): void {
     pressByKey(event);
+    // Other keys lead nowhere, and a scanner types a dozen at once.
+    if (event.key !== 'Escape' && event.key !== 'Tab') return;
     refresh();
     if (!active || event.defaultPrevented) return;
     if (event.key === 'Escape' && !globalThis.ZarlenDismissal) {
@@ -115,14 +117,18 @@ export function installAccessibility({ timers }: Platform): void {
     refresh(changed);
   }
 
-  let isNamingDue = false;
-  function nameSoon(): void {
-    if (isNamingDue) return;
-    isNamingDue = true;
-    timers.nextFrame(() => {
-      isNamingDue = false;
-      hoverNames.apply();
-    });
+  /** Parts whose controls may have another name, or another content, since the last frame. */
+  const renamed = new Set<Element>();
+  function nameSoon(changes: readonly MutationRecord[]): void {
+    if (renamed.size === 0) {
+      timers.nextFrame(() => {
+        for (const part of renamed) if (part.isConnected) hoverNames.apply(part);
+        renamed.clear();
+      });
+    }
+    for (const { target } of changes) {
+      if (target instanceof Element) renamed.add(target.closest(ICON_CONTROLS) ?? target);
+    }
   }
 
   document.addEventListener('focusin', followFocus);

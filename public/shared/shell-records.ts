@@ -1,3 +1,4 @@
+import type { TaxRules } from '../../packages/accounting-core/item-tax.ts';
 import type { OwnerSnapshot } from './owner-snapshot.ts';
 
 /**
@@ -504,6 +505,8 @@ export interface ReadCache {
   /** For whom the reports below were read. */
   reportOwner?: OwnerSnapshot | undefined;
   reports?: Map<string, unknown>;
+  /** How sales are taxed now. */
+  taxRules?: TaxRules;
 }
 
 declare global {

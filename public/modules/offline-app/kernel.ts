@@ -84,7 +84,9 @@ export function installKernel(shell: Shell): KernelFunctions {
   for (const event of READ_AGAIN_AFTER) {
     listen(page, event, () => {
       cache?.balances.clear();
-      if (cache) cache.reportOwner = undefined;
+      if (!cache) return;
+      cache.reportOwner = undefined;
+      delete cache.taxRules;
     });
   }
   listen(page, 'zarlen:server-warnings', (warnings) => {

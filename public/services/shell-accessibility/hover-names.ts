@@ -8,7 +8,9 @@ declare global {
   var ZarlenHoverNames: HoverNames | undefined;
 }
 
-const NAMED = ':is(button, a, [role="button"])[aria-label]';
+/** What may be only an icon. */
+export const ICON_CONTROLS = ':is(button, a, [role="button"])';
+const NAMED = `${ICON_CONTROLS}[aria-label]`;
 /** A lone symbol such as × or › is an icon, too. */
 const HAS_WORDS = /[\p{L}\p{N}]/u;
 

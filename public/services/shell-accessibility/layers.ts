@@ -6,7 +6,7 @@ import { byName } from '../../core/by-name.ts';
  */
 const LAYERS = [
   { names: 'dialog', layer: 'dialog[open]' },
-  { names: '[role="dialog"]', layer: '[data-step-up] [role="dialog"]' },
+  { names: '[data-step-up]', layer: '[data-step-up] [role="dialog"]', within: '[role="dialog"]' },
   { names: '.overlay__panel', layer: '.overlay.in .overlay__panel' },
   { names: '#recoveryGuard', layer: '#recoveryGuard:not([hidden])' },
   { names: '.sheet', layer: '.sheetwrap.on .sheet' },
@@ -18,11 +18,17 @@ const CONTROLS = 'button, input, select, textarea, summary, a[href], [tabindex]'
 
 /** The layer that the person is working in. */
 export function topLayer(): HTMLElement | undefined {
-  for (const { names, layer } of LAYERS) {
-    const shown = byName(names, layer).filter(isVisible);
+  for (const kind of LAYERS) {
+    const shown = elementsOf(kind).filter(isVisible);
     if (shown.length > 0) return shown.at(-1);
   }
   return undefined;
+}
+
+/** Asked with every key: many sheets have the role, and hardly ever is one a security prompt. */
+function elementsOf(kind: (typeof LAYERS)[number]): HTMLElement[] {
+  if (!('within' in kind)) return byName(kind.names, kind.layer);
+  return byName(kind.names, kind.names).flatMap((prompt) => [...prompt.querySelectorAll<HTMLElement>(kind.within)]);
 }
 
 export const isOpenLayer = (element: Element): boolean => element.matches(ANY_LAYER) && isVisible(element);

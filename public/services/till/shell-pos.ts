@@ -1,6 +1,6 @@
 import { publish } from '../../shared/publish.ts';
 import { posCart, posTotals } from './shell-pos/bill.ts';
-import { posCatOf, posCats, posGrid } from './shell-pos/goods.ts';
+import { posCatOf, posCats, posGrid, posTile } from './shell-pos/goods.ts';
 import { posCredit, posPay } from './shell-pos/payment.ts';
 import type { CounterValues } from './shell-pos/values.ts';
 
@@ -13,6 +13,8 @@ export interface PosScreen {
   posCats: Draw;
   /** The goods to tap. */
   posGrid: Draw;
+  /** One of them, by its code. False where all have to be drawn. */
+  posTile: typeof posTile;
   posCart: Draw;
   posTotals: Draw;
   /** The choice of the credit customer, and what he may still owe. */
@@ -30,6 +32,7 @@ export const posScreen: PosScreen = {
   posCatOf,
   posCats,
   posGrid,
+  posTile,
   posCart,
   posTotals,
   posCredit,

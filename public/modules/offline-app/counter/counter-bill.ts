@@ -8,7 +8,7 @@ import { isBookOpening } from '../../../shared/device-book.ts';
 import { pageMoney } from '../../../shared/money.ts';
 import { groupThousands } from '../../../shared/pay-block.ts';
 import { shellForwarder } from '../../../shared/shell-function-module.ts';
-import type { Party, StoredDecimal } from '../../../shared/shell-records.ts';
+import type { Party, ReadCache, StoredDecimal } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 
 /** The bill of the counter: what is on it, what it comes to, and what may be put on it. It draws nothing. */
@@ -38,6 +38,12 @@ declare module '../context.ts' {
   interface ShellFunctions extends CounterBillFunctions {}
 }
 
+interface Priced {
+  readonly cart: readonly CounterLine[];
+  readonly discount: string;
+  readonly quote: Quote;
+}
+
 const UNIT = 10_000n;
 const NO_STOCK = 'Stock quantity is unavailable';
 const BOOK_OPENING = 'Your books are still opening. The total comes in a moment.';
@@ -47,14 +53,22 @@ export function installCounterBill(shell: Shell): CounterBillFunctions {
   const { quantity, signedQuantity, quantityText } = documentMoney;
   const price = shellForwarder(() => globalThis.DodevaVhellCalc, shell, { P: COUNTER_STATE });
   /** The rules of the device book decide what a bill comes to: before it is there, no total is told. */
-  const calc: typeof price = (...bill) => {
+  const calc: typeof price = (cart = COUNTER_STATE.cart, discount = COUNTER_STATE.disc) => {
     if (isBookOpening()) throw new Error(BOOK_OPENING);
-    return price(...bill);
+    const cache = shell.readCache();
+    const known = (cache && priced.get(cache)) ?? [];
+    const before = known.find((one) => one.cart === cart && one.discount === String(discount));
+    if (before) return before.quote;
+    const quote = price(cart, discount);
+    if (cache) priced.set(cache, [...known, { cart, discount: String(discount), quote }]);
+    return quote;
   };
   const cust = (code: string | null) => (code ? D.customers.find(({ c }) => c === code) : undefined);
   const inCart = (code: string) => COUNTER_STATE.cart.find(({ c }) => c === code);
 
   let lastChanged = '';
+  /** What one change, or one drawing, has priced: the total, the lines and each warning ask for it. */
+  const priced = new WeakMap<ReadCache, readonly Priced[]>();
 
   /** The bill with another quantity of the item; without it when none is left. */
   function proposed(code: string, scaled: bigint): CounterLine[] {
@@ -64,7 +78,10 @@ export function installCounterBill(shell: Shell): CounterBillFunctions {
   }
 
   /** Changes the bill, or says why not. `label` names the step that undoes it. */
-  function change(code: string, label: string, quantityWanted: () => bigint | undefined): void {
+  const change = (code: string, label: string, quantityWanted: () => bigint | undefined): void =>
+    shell.withReadCache(() => changeNow(code, label, quantityWanted));
+
+  function changeNow(code: string, label: string, quantityWanted: () => bigint | undefined): void {
     const before = shell.counterUndoState();
     try {
       const wanted = quantityWanted();
@@ -82,7 +99,7 @@ export function installCounterBill(shell: Shell): CounterBillFunctions {
       return;
     }
     callIfThere('hideCounterSaleDone');
-    shell.posBill();
+    shell.posBill(code);
     shell.recordCounterUndo(label, before);
   }
 

@@ -74,6 +74,7 @@ export function installCounterRefusals(shell: Shell): CounterRefusalFunctions {
     if (!field) return null;
     const discount = shell.exactMoneyText(field.value);
     if (discount instanceof Error) return `Correct the bill discount: ${discount.message}`;
+    if (discount === 0n) return null;
     const quote = attempt(() => shell.calc()) ?? attempt(() => shell.calc(bill.cart, 0));
     const isTooMuch = quote !== undefined && discount > quote.subtotalMinor;
     return isTooMuch ? 'Correct the bill discount: it cannot exceed the subtotal.' : null;

@@ -12,8 +12,8 @@ import type { Shell } from '../context.ts';
 export interface CounterScreenFunctions {
   /** The whole counter. */
   posAll(): void;
-  /** What changes with the lines of the bill. */
-  posBill(): void;
+  /** What changes with the lines of the bill. `changed` is the only item that has another line: the other goods stay as they are. */
+  posBill(changed?: string): void;
   /** What the bill comes to, the ways to pay, the warnings, Complete Sale and the credit panel. */
   posPay(): void;
   /** Writes the warnings beside Complete Sale, each as markup, and dims the button while there are any. */
@@ -38,6 +38,7 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
   const page = $('#p-pos');
   const grid = $('#posGrid');
   let isScrolled = false;
+  let shownFor: string | undefined;
   /** There while other goods wait for a pause in the typing. */
   let stopWaiting: (() => void) | undefined;
 
@@ -64,27 +65,39 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
 
   // Drawing
 
-  function drawGoods(): void {
-    if (stopWaiting) drawOtherGoods();
-    else posScreen.posGrid(values);
+  /** What is looked for: it says which goods are on the screen. */
+  const wanted = () => JSON.stringify([bill.cat, bill.q.trim().toLowerCase()]);
+
+  function drawGoods(changed?: string): void {
+    // What a scanner typed is gone again, and the same goods stand there.
+    if (shownFor !== wanted()) {
+      drawOtherGoods();
+      return;
+    }
+    stopWaiting?.();
+    stopWaiting = undefined;
+    if (changed === undefined || !posScreen.posTile(values, changed)) posScreen.posGrid(values);
   }
 
   /** Other goods: from their beginning. */
   function drawOtherGoods(): void {
     stopWaiting?.();
     stopWaiting = undefined;
+    shownFor = wanted();
     posScreen.posGrid(values);
     // Asking where it stands would lay out the page with every letter.
     if (isScrolled) grid?.scrollTo({ top: 0 });
     isScrolled = false;
   }
 
-  function posBill(): void {
-    keepingFocus(() => {
-      drawGoods();
-      posScreen.posCart(values);
-      posPay();
-    });
+  function posBill(changed?: string): void {
+    shell.withReadCache(() =>
+      keepingFocus(() => {
+        drawGoods(changed);
+        posScreen.posCart(values);
+        posPay();
+      }),
+    );
   }
 
   /** What the customer was told, and for which bill. */
@@ -102,6 +115,11 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
   }
 
   function posPay(): void {
+    shell.withReadCache(drawPay);
+    void callIfThere('keepOpenBill');
+  }
+
+  function drawPay(): void {
     sayOtherTotal();
     keepingFocus(() => {
       // Together: what one says the other must say too.
@@ -113,7 +131,6 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
       const complete = $<HTMLButtonElement>('#posComplete');
       if (complete) complete.disabled = Boolean(refusal || bill.saleReview || !attempt(values.calc));
     });
-    void callIfThere('keepOpenBill');
   }
 
   function showCounterWarnings(warnings: readonly string[]): void {

@@ -138,7 +138,7 @@ export function installUnpostedUndo(shell: Shell): UndoFunctions {
         const way = control.dataset.undo === 'redo' ? 'redo' : 'undo';
         const label = state?.[way];
         const name = say(WAYS[way].name);
-        control.textContent = name;
+        if (control.textContent !== name) control.textContent = name;
         control.setAttribute('aria-disabled', String(!label));
         control.title = label ? `${name}: ${label}` : say(WAYS[way].none);
       }

@@ -68,8 +68,16 @@ export function installTaxState(shell: Shell): TaxStateFunctions {
 
   // What holds today
 
-  /** The device book's copy decides a sale; the shell's own stands in where no book is open. */
+  /** A drawing asks for each of its items. */
   function rules(): TaxRules {
+    const cache = callIfThere('readCache');
+    if (!cache) return readRules();
+    cache.taxRules ??= readRules();
+    return cache.taxRules;
+  }
+
+  /** The device book's copy decides a sale; the shell's own stands in where no book is open. */
+  function readRules(): TaxRules {
     try {
       const context = globalThis.__ZarlenOfflineSales?.context();
       if (context) return { locations: context.location.history, rates: context.rates };

@@ -58,16 +58,15 @@ export function posTotals({ $, COUNTER_STATE, calc, posMoney, rateFor }: Counter
   if (!host) return;
   if (!$('#posDisc')) host.innerHTML = rows();
   const quote = attempt(calc);
-  const figure = (id: string, minor: bigint | undefined, sign = '') => {
-    const cell = $(`#${id}`);
-    if (cell) cell.textContent = minor === undefined ? NO_FIGURE : sign + posMoney(minor);
-  };
+  const figure = (id: string, minor: bigint | undefined, sign = '') =>
+    writeText($(`#${id}`), minor === undefined ? NO_FIGURE : sign + posMoney(minor));
   figure('posSub0', quote?.subtotalMinor);
   figure('posTaxable', quote?.taxableMinor);
   figure('posTax', quote?.taxMinor);
   figure('posRound', quote?.roundingMinor, '+');
   figure('posTotal', quote?.totalMinor);
-  tell($('#posTaxName'), ['GST ({rate}% on taxable items)', { rate: String(rateFor({ t: 1 })) }]);
+  const rate = String(rateFor({ t: 1 }));
+  write($('#posTaxName'), inMarkup(['GST ({rate}% on taxable items)', { rate }]).markup);
 
   const discount = $<HTMLInputElement>('#posDisc');
   if (!discount || discount === document.activeElement) return;
@@ -75,6 +74,11 @@ export function posTotals({ $, COUNTER_STATE, calc, posMoney, rateFor }: Counter
   if (discount.getAttribute('aria-invalid') === 'true' && COUNTER_STATE.cart.length > 0) return;
   discount.value = String(COUNTER_STATE.disc || '');
   discount.removeAttribute('aria-invalid');
+}
+
+/** What stands there already needn't be laid out anew. */
+function writeText(cell: Element | null, text: string): void {
+  if (cell && cell.textContent !== text) cell.textContent = text;
 }
 
 const row = (label: unknown, id: string) =>

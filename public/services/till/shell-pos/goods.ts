@@ -1,4 +1,4 @@
-import { writeRows } from '../../../core/long-list.ts';
+import { redrawRow, writeRows } from '../../../core/long-list.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
 import { writeList } from '../../../core/write-list.ts';
@@ -52,6 +52,8 @@ export function posGrid(values: CounterValues): void {
   const tileOf = (item: StockItem) => tile(values, item, item.t === 0 ? 'Zero-rated' : noteOf(item));
   writeRows(grid, goods, tileOf, { isSearched: true });
 }
+
+export const posTile = ({ $, item }: CounterValues, code: string): boolean => redrawRow($('#posGrid'), item(code));
 
 function tile({ inCart, posPrice, mayReceive }: CounterValues, item: StockItem, tax: Phrase | null): string {
   const { c: code, n: name } = item;
