@@ -4,6 +4,14 @@ interface LateReads<Row> {
   readonly first: (count: number) => readonly Row[];
   readonly last: (count: number) => readonly Row[];
   readonly all: () => readonly Row[];
+  /** The rows around a place, where they can be read without all others. */
+  readonly around?: (place: number) => Stretch<Row> | undefined;
+}
+
+interface Stretch<Row> {
+  /** The place of its first row. */
+  readonly from: number;
+  readonly rows: readonly Row[];
 }
 
 /** What is on a page before anybody scrolls. */
@@ -11,11 +19,12 @@ const AT_AN_END = 100;
 /** To read a shorter one whole takes no longer. */
 const SHORT = 1000;
 
-/** Gives a row by its place, and reads no more than is looked at: the ends of a list at once, all of it for its middle. */
+/** Gives a row by its place, and reads no more than is looked at: the ends of a list at once, and for its middle what is around. */
 export function lateRows<Row>(length: number, reads: LateReads<Row>): (at: number) => Row | undefined {
   let first: readonly Row[] | undefined;
   let last: readonly Row[] | undefined;
   let all: readonly Row[] | undefined;
+  let stretch: Stretch<Row> | undefined;
   return (at) => {
     if (!all && length > SHORT) {
       if (at < AT_AN_END) {
@@ -25,6 +34,11 @@ export function lateRows<Row>(length: number, reads: LateReads<Row>): (at: numbe
       if (at >= length - AT_AN_END) {
         last ??= reads.last(AT_AN_END);
         return last[length - 1 - at];
+      }
+      if (reads.around) {
+        const isHere = stretch && at >= stretch.from && at < stretch.from + stretch.rows.length;
+        if (!isHere) stretch = reads.around(at);
+        return stretch?.rows[at - stretch.from];
       }
     }
     all ??= reads.all();

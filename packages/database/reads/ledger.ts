@@ -133,6 +133,7 @@ export function localAccountPostings(db: SqliteLike, code: string): AccountPosti
         });
       },
       all: () => localAccountLedger(db, id),
+      around: readerByDay(db, id),
     }),
   };
 }
@@ -175,6 +176,46 @@ function endOf(db: SqliteLike, accountId: string, order: 'ASC' | 'DESC', count: 
     [accountId, count],
   );
   return JSON.parse(String(found?.lines));
+}
+
+/** Reads the lines of the day on which a place of the ledger lies. How many each day has is counted once. */
+function readerByDay(db: SqliteLike, id: string) {
+  interface Day {
+    readonly day: string;
+    readonly from: number;
+    readonly end: number;
+    /** Before its first line. */
+    readonly balance: number;
+  }
+  let days: readonly Day[] | undefined;
+
+  function countDays(): readonly Day[] {
+    let [from, balance] = [0, 0];
+    const rows = db.all(
+      `SELECT e.entry_date AS day, COUNT(*) AS lines, CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS net
+       FROM ${LINES} WHERE l.account_id = ? GROUP BY e.entry_date ORDER BY e.entry_date`,
+      [id],
+    );
+    return rows.map(({ day, lines, net }) => {
+      const one = { day: String(day), from, end: from + Number(lines), balance };
+      from = one.end;
+      balance = exact('A running balance', balance, exactToNumber(minorColumn(net), 'A running balance'));
+      return one;
+    });
+  }
+
+  return (place: number) => {
+    days ??= countDays();
+    const found = days.find(({ end }) => place < end);
+    if (!found) return undefined;
+    const lines = db.get(
+      `SELECT json_group_array(json(line)) AS lines FROM (
+         SELECT json_array(${LEDGER_LINE}) AS line FROM ${byIndex('idx_je_day')} AND e.entry_date = ?2
+         ORDER BY e.created_at, l.line_no, l.rowid)`,
+      [id, found.day],
+    );
+    return { from: found.from, rows: withBalances(JSON.parse(String(lines?.lines)), found.balance) };
+  };
 }
 
 /** What is owed by or to the party. An expense that names its supplier is no debt: what was not paid stands beside it. */
@@ -223,8 +264,8 @@ function ledgerOf(db: SqliteLike, column: 'account_id' | 'party_id', id: string,
   return withBalances(JSON.parse(String(found?.lines)));
 }
 
-function withBalances(lines: readonly LedgerLine[]): LedgerRow[] {
-  let balance = 0;
+function withBalances(lines: readonly LedgerLine[], opening = 0): LedgerRow[] {
+  let balance = opening;
   return lines.map((line) => {
     const row = rowOf(line, 0);
     balance = exact('A running balance', balance, row.debitMinor, -row.creditMinor);

@@ -5,6 +5,7 @@ import {
   localAccountBalances,
   localAccountLedger,
   localAccountLedgerByCode,
+  localAccountPostings,
   localPartyBalance,
   localPartyStatement,
   localTrialBalance,
@@ -80,6 +81,22 @@ test('a ledger runs by day and then in the order of posting', () => {
   enter(db, 'early', '2026-01-07', { '6100': 400, '1000': -400 }, { createdAt: '2026-01-07T09:00:00.000Z' });
   enter(db, 'first', '2026-01-05', { '1000': 1_000, '4000': -1_000 }, { createdAt: '2026-01-08T09:00:00.000Z' });
   expect(localAccountLedgerByCode(db, '1000')?.map(({ balanceMinor }) => balanceMinor)).toEqual([1_000, 600, 850]);
+});
+
+test('a long ledger has the same lines and balances wherever somebody looks first', () => {
+  const lines = 1_100;
+  for (let at = 0; at < lines; at += 1) {
+    const day = `2026-0${1 + (at % 3)}-${String(1 + (at % 28)).padStart(2, '0')}`;
+    const amount = at % 4 === 0 ? -at - 1 : at + 1;
+    const state = at % 50 === 0 ? 'superseded' : 'final';
+    enter(db, `e${at}`, day, { '1000': amount, '4000': -amount }, { createdAt: `${day}T${1000 - (at % 7)}`, state });
+  }
+  const whole = localAccountLedger(db, idOf('1000'));
+  const postings = localAccountPostings(db, '1000');
+  expect(postings?.length).toBe(whole.length);
+  const places = whole.map((_, at) => (at * 617) % whole.length);
+  expect(places.map((at) => postings?.at(at))).toEqual(places.map((at) => whole[at]));
+  expect(postings?.at(whole.length)).toBeUndefined();
 });
 
 test('opening balances are part of what there is, and no part of what a period brought', () => {
