@@ -356,6 +356,27 @@ test('guests order again without a connection: the server gets both orders, the 
   expect(restaurant.kitchen.done).toEqual(['Table by the door ordered', `T1 · 2 ordered after ${first?.server_id}`]);
 });
 
+test('what guests ordered after an order that is given up or dismissed still goes out', async ({ restaurant }) => {
+  restaurant.kitchen.mishaps.create = [refused('The table is taken')];
+  const { local_id: first } = await restaurant.serve([]);
+  const { local_id: second } = await restaurant.serve([], { title: 'T1 · 2', joins: first });
+  await restaurant.serve([], { title: 'T1 · 3', joins: second });
+  await restaurant.replay();
+  const [refusedOrder, ...others] = await restaurant.list();
+  if (refusedOrder) await restaurant.forget(refusedOrder);
+  for (const order of others) await restaurant.retry(order);
+  expect(await restaurant.replay()).toEqual({ ...COUNTS, done: 2 });
+  const [sent] = await restaurant.list();
+  await restaurant.serve([], { title: 'T1 · 4', joins: second });
+  if (sent) await restaurant.forget(sent);
+  await restaurant.replay();
+  expect(restaurant.kitchen.done).toEqual([
+    'T1 · 2 ordered',
+    `T1 · 3 ordered after ${sent?.server_id}`,
+    `T1 · 4 ordered after ${sent?.server_id}`,
+  ]);
+});
+
 function stored(): Promise<unknown[]> {
   return new Promise((resolve, reject) => {
     const opening = indexedDB.open('zarlen-restaurant-queue');

@@ -95,6 +95,18 @@ export function createRestaurantOrders(platform: Platform): RestaurantOrders {
     return (newest) => ({ ...newest, create: { ...create, body } });
   }
 
+  /** What the same guests ordered after an order that goes from here follows the one before it, or stands for itself. */
+  async function joinOthers({ local_id, server_id, create }: Order): Promise<void> {
+    const joins = server_id ?? create.body.joins;
+    for (const next of await list()) {
+      if (next.create.body.joins !== local_id) continue;
+      await kept.change(next, (newest) => {
+        const { joins: _, ...alone } = newest.create.body;
+        return { ...newest, create: { ...newest.create, body: { ...alone, ...(joins !== undefined && { joins }) } } };
+      });
+    }
+  }
+
   let running: { readonly owner: OwnerSnapshot; readonly pass: Promise<ReplayCounts> } | null = null;
 
   function replay(): Promise<ReplayCounts> {
@@ -183,6 +195,7 @@ export function createRestaurantOrders(platform: Platform): RestaurantOrders {
       // Another tab may have taken its payment since it was shown.
       const newest = await kept.change(order, (present) => present);
       if (newest && (newest.state !== order.state || (newest.settle && !order.settle))) throw new Error(NOT_NOW);
+      if (newest) await joinOthers(newest);
       await kept.remove(order);
     },
     replay,
