@@ -3,10 +3,11 @@ import type { Page } from '../../components/page.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { addCalendarDays, fiscalToday } from '../../services/fiscal-date.ts';
 import { createDraftKeeper } from '../../services/recovery/draft-keeper.ts';
+import { isOnlyTab } from '../../services/recovery/only-tab.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import type { Bill } from './bill.ts';
-import { awhile, hasOpenSale, isOnlyTill, leftSale, letWait } from './left-sale.ts';
+import { awhile, hasOpenSale, leftSale, letWait } from './left-sale.ts';
 import { CREDIT_DAYS, type TillPage } from './page.ts';
 import { productLine, readProducts } from './products.ts';
 import { type OpenTicket, type PosCartLine, soldId } from './ticket.ts';
@@ -47,7 +48,7 @@ export async function keepBill(
   });
 
   async function read(): Promise<Left> {
-    if (!(await isOnlyTill(platform, 'zarlen-open-bill'))) {
+    if (!(await isOnlyTab(platform, 'zarlen-open-bill'))) {
       throw new Error('This person has the till open in another tab');
     }
     const bill = await keeper.load();

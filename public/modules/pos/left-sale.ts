@@ -1,7 +1,5 @@
-import type { Platform, Timers } from '../../platform/platform.ts';
-import { recordOwner } from '../../services/recovery/sealed-store.ts';
+import type { Timers } from '../../platform/platform.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
-import { onRelease } from '../../shared/release-events.ts';
 import type { TillPage, TillReview } from './page.ts';
 
 /** The open sale that the last visit left on this device. */
@@ -56,22 +54,4 @@ export const hasOpenSale = ({ intent, openTicket }: TillReview): boolean =>
 export function letWait({ root, toast }: TillPage, reason: string): void {
   root.dataset.readingFailed = '';
   toast(reason, 'warn');
-}
-
-/** The locks that this tab holds. */
-const held = new Set<string>();
-
-/** Two tabs would sell one bill twice: it belongs to the first, until that one is closed or its person has gone. */
-export async function isOnlyTill({ locks, page }: Pick<Platform, 'locks' | 'page'>, kind: string): Promise<boolean> {
-  const name = `${kind}:${recordOwner()?.scope}`;
-  if (!locks || held.has(name)) return true;
-  const release = await locks.take(name);
-  if (!release) return false;
-  held.add(name);
-  const stop = onRelease(page, 'record', () => {
-    stop();
-    held.delete(name);
-    release();
-  });
-  return true;
 }

@@ -42,11 +42,14 @@ export async function openNewKeptOrder(page: Page, changed: () => unknown, again
     draft,
     bodyOf(typed): NewOfflineOrder {
       const { title, table_id: id, joins, lines } = order.orderOf(typed);
-      const priced = lines.flatMap((line) => {
+      const priced = lines.map((line) => {
         const item = menu.find((one) => one.id === line.menu_id);
-        return item ? [{ ...line, name: item.name, unit_minor: item.unit_minor }] : [];
+        if (!item) throw new Error('Choose a menu item on every line.');
+        return { ...line, name: item.name, unit_minor: item.unit_minor };
       });
       const table = id && guests?.table ? { id, name: guests.table.name } : tables.find((one) => one.id === id);
+      // Others were seated there since this order was begun.
+      if (id && !table) throw new Error('Choose unoccupied table');
       return { title, table: table ?? null, joins, lines: priced, currency };
     },
     save: takeOfflineOrder,

@@ -1,8 +1,10 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { type Phrase, say } from '../../core/phrases.ts';
 import { toast } from '../../core/toast.ts';
+import { browserPlatform } from '../../platform/browser-platform.ts';
 import type { CommandStateId } from '../recovery/command-drafts.ts';
 import { createDraftKeeper } from '../recovery/draft-keeper.ts';
+import { isOnlyTab } from '../recovery/only-tab.ts';
 import { type EnteredField, enterAgain } from './entered-fields.ts';
 
 /** A half-entered form, as it lies on this device for the person who enters it. */
@@ -33,11 +35,12 @@ interface Kept<Line> extends Pick<FormDraft<Line>, 'of'> {
 /** Of those that nobody came back to, no more are kept. */
 const MOST = 8;
 
-/** Takes up the latest that was left, and keeps the others beside it. */
+/** Takes up the latest that was left, and keeps the others beside it. In a second tab nothing is kept. */
 export async function keepForm<Line>(
   id: CommandStateId,
   { of, isSent, lines, isMeant = () => true }: Kept<Line>,
 ): Promise<KeptForm<Line>> {
+  if (!(await isOnlyTab(browserPlatform(), `zarlen-${id}`))) return { before: undefined, keep: async () => undefined };
   let others: readonly FormDraft<Line>[] = [];
   let fields: readonly EnteredField[] | undefined;
   const keeper = createDraftKeeper(id, () => {

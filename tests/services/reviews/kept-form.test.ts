@@ -6,6 +6,8 @@ afterEach(() => void vi.unstubAllGlobals());
 const fields = (supplier: string) => [{ name: 'supplier', value: supplier, label: supplier }];
 
 test('each half-entered form waits for whoever means it, until it is sent or given up', async () => {
+  vi.stubGlobal('window', new EventTarget());
+  vi.stubGlobal('navigator', {});
   let stored: unknown;
   vi.stubGlobal('ZarlenCommandDrafts', {
     loadCommandState: async () => stored,
@@ -32,6 +34,14 @@ test('each half-entered form waits for whoever means it, until it is sent or giv
   await (await open({ isSent: true })).keep(undefined);
   expect(await found({ supplier: 'Ravi' })).toBe('Ravi');
   expect(await found({ of: 'instruction' })).toBe('Chenab');
+  // Another tab has it open: here it would be sent again.
+  vi.stubGlobal('navigator', {
+    locks: { request: (_name: string, _how: object, work: (lock: null) => unknown) => work(null) },
+  });
+  const second = await open();
+  await second.keep(fields('Jhelum'));
+  expect(second.before).toBeUndefined();
+  vi.stubGlobal('navigator', {});
   const latest = await open();
   expect(latest.before).toMatchObject({ fields: fields('Indus'), lines: ['rice'] });
   await latest.keep(undefined);

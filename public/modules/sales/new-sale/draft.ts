@@ -7,13 +7,14 @@ import { summaryCurrency } from '../../../services/financial-summary.ts';
 import { fiscalToday } from '../../../services/fiscal-date.ts';
 import { offlineSaleWasNotPosted } from '../../../services/offline/offline-sales-checks.ts';
 import { createOfflineSaleDrafts, type OfflineSaleDraft } from '../../../services/recovery/offline-sale-draft.ts';
+import { isOnlyTab } from '../../../services/recovery/only-tab.ts';
 import { createSaleFormDraft, type SaleFormSnapshot } from '../../../services/sale-form-draft.ts';
 import { hearScans } from '../../../services/till/till-keys.ts';
 import { ApiError } from '../../../shared/api-error.ts';
 import { fullBookAllowed } from '../../../shared/offline-access.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
-import { awhile, hasOpenSale, isOnlyTill, leftSale, letWait } from '../../pos/left-sale.ts';
+import { awhile, hasOpenSale, leftSale, letWait } from '../../pos/left-sale.ts';
 import type { TillPage } from '../../pos/page.ts';
 import type { CartLine, NamedReceipt, OpenTicket, PosSaleIntent } from '../../pos/ticket.ts';
 
@@ -64,7 +65,7 @@ export async function keepSale(
   const keepsForms = fullBookAllowed(globalThis.ZarlenTenantSession?.context()?.role);
 
   async function read(): Promise<Left | undefined> {
-    if (!(await isOnlyTill(platform, 'zarlen-open-sale'))) return undefined;
+    if (!(await isOnlyTab(platform, 'zarlen-open-sale'))) return undefined;
     const ticket = await tickets.loadOfflineSaleDraft();
     if (ticket && ticket.body.currency !== summaryCurrency()) throw new Error(OTHER_CURRENCY);
     return { ticket, form: await forms.loadSaleFormDraft() };
