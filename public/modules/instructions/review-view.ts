@@ -3,6 +3,7 @@ import { fmt } from '../../core/fmt.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
 import { isDocumentId } from '../../services/document-identity.ts';
+import { accountName } from '../../services/ledger/account-name.ts';
 import type { CommandReview, OpenDocument, ReviewEntity, Selections } from '../../shared/instructions/review.ts';
 import type { Adapter } from '../../shared/instructions/workflows.ts';
 
@@ -54,7 +55,7 @@ function picker({ key, name, default: proposed, candidates }: ReviewEntity, chos
     id,
     // Two of one name are told apart by the end of their ids, if by nothing else.
     name: [
-      isDocumentId(id) ? label || called : say(label || called || ''),
+      isDocumentId(id) ? accountName({ c: secondary || '', n: label || called || '' }) : say(label || called || ''),
       secondary || (isDocumentId(id) && id.slice(-8)),
     ]
       .filter(Boolean)
