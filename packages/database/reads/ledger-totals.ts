@@ -36,6 +36,7 @@ const OF_SOME_DAYS = `
 /** All entries of a book have one tenant, which leads to their indexes. */
 export const TENANT = 'tenant_id IN (SELECT tenant_id FROM accounts)';
 
+const LAST_DAY = '9999-12-31';
 const DAYS = `e.${TENANT} AND e.entry_date`;
 
 /** The few entries that the server has replaced. */
@@ -68,11 +69,13 @@ interface TotalsRange {
 /** The totals of every account that was posted to through a day, by code. */
 export function accountTotals(
   db: SqliteLike,
-  { to = '9999-12-31', period, since = '' }: TotalsRange = {},
+  { to = LAST_DAY, period, since = '' }: TotalsRange = {},
 ): AccountTotals[] {
   const from = period?.from ?? '';
   if (since !== '') return totalsBy(db, OF_SOME_DAYS, [to, since, from]);
-  const totals = totalsBy(db, FROM_THE_BEGINNING, [to]);
+  // Whoever remembers answers has one for all pages that ask for what there is now, whatever day they name.
+  const later = db.get(`SELECT 1 AS found FROM journal_entries e WHERE ${DAYS} > ? LIMIT 1`, [to]);
+  const totals = totalsBy(db, FROM_THE_BEGINNING, [later ? to : LAST_DAY]);
   return from === '' ? totals : ofPeriod(db, totals, { from, to });
 }
 
