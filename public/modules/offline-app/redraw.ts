@@ -189,7 +189,7 @@ export function installRedraw(shell: Shell): RedrawFunctions {
     },
 
     emptyPages() {
-      drawInTurn([['apply'], ...ALWAYS_SHOWN]);
+      drawInTurn([['apply'], ...ALWAYS_SHOWN, ['syncUI']]);
       // The bill and the taxes are also drawn without a visit.
       for (const id of new Set(['pos', 'settings', ...drawnAt.keys()])) draw(id);
       drawnAt.clear();

@@ -84,4 +84,4 @@ export const SHELL_PAGES: Readonly<Record<string, ShellPage>> = {
 };
 
 /** The line below the business's name, the top bar, the marks of what waits to be sent, and the counts in the menu. */
-export const ALWAYS_SHOWN: readonly Render[] = [['bizSub'], ['syncUI'], ['countParties'], ['countReports']];
+export const ALWAYS_SHOWN: readonly Render[] = [['bizSub'], ['syncUISoon'], ['countParties'], ['countReports']];

@@ -42,7 +42,7 @@ export const isHead = (payload: unknown): payload is BookHead =>
 
 /**
  * Takes the book as it is now, with the parts of `before` in which nothing changed. Null for a book without long lists.
- * With `changed` only these rows are compared; the others are taken as they were then.
+ * With `changed` only the parts of these rows are compared; the others are taken as they were then.
  */
 export function takeParts(
   payload: unknown,
@@ -103,6 +103,7 @@ function partsOf(
   changed?: ReadonlySet<unknown>,
 ): (Part | readonly Row[])[] {
   const beginning = new Map(before.map((part) => [part.rows[0], part]));
+  const places = changed && [...changed].map((row) => rows.indexOf(row as Row));
   const found: (Part | readonly Row[])[] = [];
   let loose: Row[] = [];
   // New records come one by one, at either end. They join parts no larger than themselves, so each is seldom written again.
@@ -126,8 +127,10 @@ function partsOf(
       at += 1;
       continue;
     }
+    const from = at;
     at += part.rows.length;
-    const isSame = isAsItWas(part, changed);
+    const isLeftAlone = places?.every((place) => place < from || place >= at);
+    const isSame = isLeftAlone || isAsItWas(part);
     if (isSame && fits(part)) {
       loose.push(...part.rows);
       continue;
@@ -146,19 +149,17 @@ function isThere({ rows: own }: Part, rows: readonly Row[], from: number): boole
 }
 
 /** Each save asks it of the whole book, so it makes nothing and looks nothing up. */
-function isAsItWas({ rows, fields, values }: Part, changed?: ReadonlySet<unknown>): boolean {
+function isAsItWas({ rows, fields, values }: Part): boolean {
   let from = 0;
   for (let at = 0; at < rows.length; at += 1) {
     const row = rows[at] as Row;
     const own = fields[at] as readonly string[];
-    if (!changed || changed.has(row)) {
-      let count = 0;
-      for (const field in row) {
-        if (field !== own[count] || row[field] !== values[from + count]) return false;
-        count += 1;
-      }
-      if (count !== own.length) return false;
+    let count = 0;
+    for (const field in row) {
+      if (field !== own[count] || row[field] !== values[from + count]) return false;
+      count += 1;
     }
+    if (count !== own.length) return false;
     from += own.length;
   }
   return true;

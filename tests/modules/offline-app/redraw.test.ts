@@ -15,7 +15,7 @@ afterEach(closePages);
 
 /** The chart of accounts is on the screen, and drawn. */
 function openChart() {
-  const pages = openPages({ more: [() => ({ renderCOA, renderTxn, syncUI })] });
+  const pages = openPages({ more: [() => ({ renderCOA, renderTxn, syncUISoon: syncUI })] });
   pages.shell.go('coa');
   renderCOA.mockReset();
   const { shell, platform } = pages;

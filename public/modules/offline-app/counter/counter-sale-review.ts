@@ -123,7 +123,8 @@ export function installSaleReview(shell: Shell): SaleReviewFunctions {
       shell.toast(sayStored(review));
       send(platform.page, 'zarlen:counter-sale-saved', review);
       shell.showCounterSaleDone(review);
-      $('#posQ')?.focus({ preventScroll: true });
+      // By then the page has been laid out for its own sake.
+      platform.timers.nextFrame(() => $('#posQ')?.focus({ preventScroll: true }));
     },
 
     counterSaleLost({ no }) {

@@ -9,6 +9,8 @@ import type { Shell } from '../context.ts';
 export interface SyncScreenFunctions {
   /** Shows it everywhere. Belongs after whatever changes it. */
   syncUI(): void;
+  /** The same once the page has been painted: what waits is counted in the whole book, and a change often says so more than once. */
+  syncUISoon(): void;
   pendingBreakdown(facts?: QueueFacts): void;
 }
 
@@ -67,14 +69,26 @@ export function installSyncScreen(shell: Shell): SyncScreenFunctions {
   });
   const syncUI = () => screen?.refresh();
 
-  globalThis.DodevaVyncPresentation?.bindRefresh(syncUI);
+  let isDue = false;
+  function syncUISoon(): void {
+    if (isDue) return;
+    isDue = true;
+    platform.timers.nextFrame(() =>
+      platform.timers.after(0, () => {
+        isDue = false;
+        syncUI();
+      }),
+    );
+  }
+
+  globalThis.DodevaVyncPresentation?.bindRefresh(syncUISoon);
   listen(page, 'zarlen:sync-epoch-changed', () => {
     syncUI();
     shell.toast('Server books changed. Sync paused; keep local pending records for recovery.');
   });
   listen(page, 'zarlen:sync-epoch-restored', syncUI);
 
-  return { syncUI, pendingBreakdown };
+  return { syncUI, syncUISoon, pendingBreakdown };
 }
 
 function partsOf({ pending, held, retrying, byType }: QueueFacts): Phrase[] {

@@ -32,9 +32,12 @@ export function goodsOnShow({ COUNTER_STATE: { cat, q }, liveItems }: CounterVal
     (item) =>
       (cat === 'All' || posCatOf(item) === cat) && (!wanted || holds(item.n) || holds(item.c) || holds(item.bc)),
   );
-  const priceless = found.filter(({ p }) => Number(p) === 0);
-  return priceless.length === 0 ? found : [...found.filter(({ p }) => Number(p) !== 0), ...priceless];
+  const priceless = found.filter(hasNoPrice);
+  return priceless.length === 0 ? found : [...found.filter((item) => !hasNoPrice(item)), ...priceless];
 }
+
+/** Each drawing asks it of all goods, and reading a number takes ten times as long as its first digit. */
+const hasNoPrice = ({ p }: StockItem): boolean => !(typeof p === 'string' && p >= '1') && Number(p) === 0;
 
 export function posGrid(values: CounterValues): void {
   const { $, COUNTER_STATE } = values;
