@@ -83,7 +83,8 @@ export function offerChoices(
   find = offers.get(select)?.find,
 ): void {
   const { choices: before, find: findBefore } = offers.get(select) ?? {};
-  const isKnown = before?.length === choices.length && before.every((one, at) => isSame(one, choices[at]));
+  const isSameList = () => before?.length === choices.length && before.every((one, at) => isSame(one, choices[at]));
+  const isKnown = before === choices || isSameList();
   if (isKnown && find === findBefore) return;
   if (!before) letChooseAny(select);
   offers.set(select, { choices, find });

@@ -2,6 +2,8 @@ import { anyPlace } from '../../../components/page.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, say } from '../../../core/phrases.ts';
 import { write } from '../../../core/write-list.ts';
+import type { SearchedChoice } from '../../../services/dialogs/narrow-choices.ts';
+import { customerChoices } from '../../../services/till/shell-pos/payment.ts';
 import { attempt, type CounterValues } from '../../../services/till/shell-pos/values.ts';
 import { posScreen } from '../../../services/till/shell-pos.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
@@ -39,6 +41,8 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
   const grid = $('#posGrid');
   let isScrolled = false;
   let shownFor: string | undefined;
+  /** The customers of this book, among whom an archived one stands only while he is chosen. */
+  let offered: { version: number; archived: string | null; choices: readonly SearchedChoice[] } | undefined;
   /** There while other goods wait for a pause in the typing. */
   let stopWaiting: (() => void) | undefined;
 
@@ -52,6 +56,13 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
     inCart: shell.inCart,
     liveItems: shell.liveItems,
     partyLabel: shell.partyLabel,
+    customerChoices() {
+      const archived = shell.cust(bill.cust)?.arch ? bill.cust : null;
+      const version = shell.bookVersion();
+      if (offered?.version !== version || offered.archived !== archived)
+        offered = { version, archived, choices: customerChoices(values) };
+      return offered.choices;
+    },
     rateFor: shell.rateFor,
     taxOf: shell.taxOf,
     calc: () => shell.calc(),

@@ -33,6 +33,8 @@ const KINDS: Readonly<Record<string, readonly [one: string, many: string]>> = {
   journal_entry: ['1 journal', '{count} journals'],
 };
 const REASONS_SHOWN = 5;
+/** A sync tells of each of its steps. So many times as long as the last look took, the next one waits. */
+const REST = 20;
 const OTHER = ['1 other operation', '{count} other operations'] as const;
 
 const ROLES: Readonly<Record<string, string>> = { owner: 'Owner', accountant: 'Accountant' };
@@ -69,16 +71,19 @@ export function installSyncScreen(shell: Shell): SyncScreenFunctions {
   });
   const syncUI = () => screen?.refresh();
 
+  const { clock, timers } = platform;
   let isDue = false;
+  let restsUntil = 0;
   function syncUISoon(): void {
     if (isDue) return;
     isDue = true;
-    platform.timers.nextFrame(() =>
-      platform.timers.after(0, () => {
-        isDue = false;
-        syncUI();
-      }),
-    );
+    const show = () => {
+      const began = clock.elapsed();
+      isDue = false;
+      syncUI();
+      restsUntil = clock.elapsed() + REST * (clock.elapsed() - began);
+    };
+    timers.nextFrame(() => timers.after(Math.max(0, restsUntil - clock.elapsed()), show));
   }
 
   globalThis.DodevaVyncPresentation?.bindRefresh(syncUISoon);

@@ -15,7 +15,8 @@ const MOST_IN_TILE = 10;
 export const posCatOf = ({ g }: Pick<StockItem, 'g'>): string => g || 'General';
 
 export function posCats({ $, COUNTER_STATE, D, liveItems }: CounterValues): void {
-  const own = new Set(liveItems().map(posCatOf));
+  const own = new Set<string>();
+  for (const item of liveItems()) own.add(posCatOf(item));
   const chip = (category: string, text: unknown) => {
     const isOn = category === COUNTER_STATE.cat;
     return html`<button type="button" class="tab${isOn ? ' on' : ''}" aria-pressed="${isOn}" data-pcat="${category}">${text}</button>`;

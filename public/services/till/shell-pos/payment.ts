@@ -77,7 +77,7 @@ export function posCredit(values: CounterValues): void {
   $('#posCustPick')?.classList.toggle('hide', !isCredit);
   if (!isCredit) return;
   const picker = $<HTMLSelectElement>('#posCust');
-  const choices = customerChoices(values);
+  const choices = values.customerChoices();
   if (picker) offerChoices(picker, choices);
   $('#posCustSearch')?.classList.toggle('hide', choices.length <= LONG_LIST);
   if (picker) picker.value = cust(COUNTER_STATE.cust)?.c ?? '';
@@ -121,7 +121,12 @@ function creditOf({ posCreditState }: CounterValues, total: bigint): Credit | Er
   }
 }
 
-function customerChoices({ D, COUNTER_STATE, partyLabel }: CounterValues): SearchedChoice[] {
+/** Everybody who can be the bill's customer. */
+export function customerChoices({
+  D,
+  COUNTER_STATE,
+  partyLabel,
+}: Pick<CounterValues, 'D' | 'COUNTER_STATE' | 'partyLabel'>): SearchedChoice[] {
   const offered = D.customers.filter(({ arch, c }) => !arch || c === COUNTER_STATE.cust);
   return offered.map((party) => {
     // A customer from another device may have no code but its id, which says nothing to anybody.

@@ -2,6 +2,7 @@ import type { ItemTax } from '../../../../packages/accounting-core/item-tax.ts';
 import type { Phrase } from '../../../core/phrases.ts';
 import type { CounterLine, CounterState } from '../../../shared/counter-state.ts';
 import type { Party, ShellBook, ShellSettings, StockItem, StoredDecimal } from '../../../shared/shell-records.ts';
+import type { SearchedChoice } from '../../dialogs/narrow-choices.ts';
 import type { Quote } from '../../values/shell-calc.ts';
 import type { Credit } from '../shell-pos-money.ts';
 
@@ -15,6 +16,7 @@ export interface CounterValues {
   cust(code: string | null): Party | undefined;
   inCart(code: string): CounterLine | undefined;
   liveItems(): StockItem[];
+  customerChoices(): readonly SearchedChoice[];
   partyLabel(list: readonly Party[], party: Party): string;
   rateFor(item: Pick<StockItem, 't'>): number;
   taxOf(item: Pick<StockItem, 't'>): ItemTax;
