@@ -3,6 +3,7 @@ import { actionButton } from '../components/actions.ts';
 import { pageHead } from '../components/page-head.ts';
 import { inMarkup, ownText } from '../core/phrases.ts';
 import { fmt, html, safeHtml } from '../core.ts';
+import { roleMayOpen } from '../services/staff/hosted-menu.ts';
 import { type Fields, fieldsOf, isIdentityText } from '../services/values/answer-reading.ts';
 import { pageMoney } from '../shared/money.ts';
 
@@ -21,9 +22,10 @@ const FIGURES = [
 ] as const;
 
 const COUNTS = [
-  ['Products', 'product_count', '/inventory'],
-  ['Sales', 'sales_count', '/reports'],
-  ['Low Stock', 'low_stock_count', '/reorder'],
+  ['Products', 'product_count', ['/inventory']],
+  ['Sales', 'sales_count', ['/reports']],
+  // Who orders nothing sees what runs low.
+  ['Low Stock', 'low_stock_count', ['/reorder', '/low-stock']],
 ] as const;
 
 const MINOR = /^(0|-?[1-9]\d*)$/;
@@ -38,9 +40,11 @@ export function renderCanonicalDashboard(root: HTMLElement, answer: Fields, bank
     if (typeof minor !== 'string' || !MINOR.test(minor)) refuse();
     return figureTile(label, fmt.money(money.format(minor, currency), currency));
   });
-  const counts = COUNTS.map(([label, name, path]) => {
+  const counts = COUNTS.map(([label, name, paths]) => {
     const count = answer[name];
     if (typeof count !== 'number' || !Number.isSafeInteger(count) || count < 0) refuse();
+    const path = paths.find(roleMayOpen);
+    if (!path) return figureTile(label, fmt.num(count));
     return html`<a class="tile" href="#${path}"><small>${inMarkup(label)}</small><b class="num" data-no-i18n>${fmt.num(count)}</b></a>`;
   });
   const accounts = banks.map((bank) => accountMarkup(fieldsOf(bank)));

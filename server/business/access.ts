@@ -65,10 +65,12 @@ export function checkKeys(tenant: Tenant, role: string, keys: readonly string[])
 export function checkPolicy(tenant: Tenant, role: string, keys: readonly string[]): void {
   const policy = policyOf(tenant);
   // To the owner nothing is denied: what the policy refuses even them is switched off.
-  const off = capabilityRefusal(policy, 'owner', keys);
-  if (off) refuseOff(off);
-  const denied = capabilityRefusal(policy, role, keys);
-  if (denied) refuse(403, 'FORBIDDEN', denied);
+  const off = keys.find((key) => capabilityRefusal(policy, 'owner', [key]));
+  if (off) {
+    const feature = BUSINESS_FEATURES.find(({ id }) => id === featureOfKey(off));
+    refuseOff(['{name}: switched off for this business. What was recorded stays.', { name: [feature?.label ?? off] }]);
+  }
+  if (capabilityRefusal(policy, role, keys)) refuse(403, 'FORBIDDEN', notAllowed(role));
 }
 
 /** Whether the role may look at what this path shows, or is kept from it by the business's policy. */

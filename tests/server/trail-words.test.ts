@@ -19,7 +19,7 @@ test('whatever the audit log and the stock history say has its Urdu, and names i
   for (let offset = 0; offset === logs.length; offset += 200) {
     logs.push(...(await owner.get(`/audit-logs?limit=200&offset=${offset}`)).logs);
   }
-  const told = logs.flatMap(({ before, after }) => Object.entries({ ...before, ...after }));
+  const told = logs.flatMap(({ before, after }) => [before, after].flatMap((state) => Object.entries(state ?? {})));
   const { entity_types } = await owner.get('/audit-logs/facets');
   const moves: Answer[] = await owner.get(`/products/${shop['/products']}/history`);
   const words = [

@@ -431,6 +431,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{number} names no service.': '{number} میں کوئی سروس نہیں۔',
   '{number} was cancelled.': '{number} منسوخ ہو چکا ہے۔',
   '{number} was taken back.': '{number} واپس لیا جا چکا ہے۔',
+  '{name}: switched off for this business. What was recorded stays.':
+    '{name}: اس کاروبار میں بند ہے۔ جو درج ہو چکا، وہ محفوظ ہے۔',
   'The {name} module is not enabled for this business.': 'اس کاروبار میں یہ حصہ چالو نہیں: {name}۔',
   'Refusing to post: the fiscal period is closed.': 'درج نہیں ہوا: اس تاریخ کی مالی مدت بند ہے۔',
   'Refusing to post: debits do not equal credits.': 'درج نہیں ہوا: ڈیبٹ اور کریڈٹ برابر نہیں۔',
@@ -819,6 +821,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   ERASE: 'مٹایا',
   REFUSE: 'انکار',
   'PRICE CHANGE': 'قیمت بدلی',
+  Estimate: 'تخمینہ',
+  Open: 'کھلی',
   'Document detail': 'دستاویز کی تفصیل',
   'Advance applied': 'ایڈوانس لگایا',
   Cashbook: 'کیش بک',
