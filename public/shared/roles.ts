@@ -18,6 +18,8 @@ const oneOf =
   (role: string | null | undefined): boolean =>
     roles.some((one) => one === currentRole(role));
 
+export const owns = oneOf('owner');
+
 /** Settles how the business works: its people, its settings, its taxes. */
 export const administers = oneOf('owner', 'admin');
 

@@ -1,5 +1,5 @@
 import type { PageRows } from '../pages.ts';
-import { administers, leads } from '../roles.ts';
+import { administers, leads, owns } from '../roles.ts';
 
 export const SYSTEM = {
   settings: { label: 'Settings', icon: 'settings', for: administers },
@@ -16,7 +16,7 @@ export const SYSTEM = {
     staff: { place: 26, icon: 'shield', notAtCounter: true },
   },
   sync: { label: 'Sync & Backup', icon: 'sync' },
-  setup: { label: 'Business setup', icon: 'briefcase', rare: true },
+  setup: { label: 'Business setup', icon: 'briefcase', rare: true, for: owns },
   systemsettings: {
     path: '/settings',
     label: 'Business settings',

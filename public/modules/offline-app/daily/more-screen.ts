@@ -4,7 +4,7 @@ import { chooseInterface } from '../../../services/frame/shell-workspace/interfa
 import { languageChoices } from '../../../services/i18n/language-choices.ts';
 import { card, choice, section } from '../../../services/shell-assets/parts.ts';
 import type { InterfaceModeName } from '../../../shared/interface-mode.ts';
-import { administers, keepsBooks } from '../../../shared/roles.ts';
+import { administers, keepsBooks, owns } from '../../../shared/roles.ts';
 import type { Shell } from '../context.ts';
 import { simpleMoreHtml } from './simple-more.ts';
 
@@ -30,7 +30,6 @@ interface Way {
   readonly for?: ByRole;
 }
 
-const isOwner: ByRole = (role) => role === 'owner';
 const develops: ByRole = (role) => administers(role) && globalThis.ZarlenDeveloperTools?.enabled() === true;
 
 const GROUPS: readonly { readonly title?: string; readonly for?: ByRole; readonly ways: readonly Way[] }[] = [
@@ -61,8 +60,8 @@ const GROUPS: readonly { readonly title?: string; readonly for?: ByRole; readonl
     ways: [
       { label: 'Settings', value: 'settings' },
       { label: 'Integrations', value: 'integrations', for: develops },
-      { label: 'Business setup', value: 'setup', for: isOwner },
-      { label: 'Capabilities', value: 'capabilities', for: isOwner },
+      { label: 'Business setup', value: 'setup', for: owns },
+      { label: 'Capabilities', value: 'capabilities', for: owns },
       { label: 'Sync & backup', value: 'sync' },
       { label: 'Lock app', action: 'lock-app', value: '' },
     ],
