@@ -65,6 +65,8 @@ export function openReadsApart(routes: readonly Route[], start?: () => Worker): 
     return thread;
   }
 
+  // Whoever signs in first after a start would wait for a thread longer than for its answer.
+  open(start());
   return {
     read(asked) {
       const [freest] = [...threads].sort((one, other) => one.waiting.size - other.waiting.size);
