@@ -10,7 +10,7 @@ import { businessKey, businessKeys } from '../../../shared/storage-keys.ts';
 import type { TenantIdentity } from '../../../shared/tenant-identity.ts';
 import type { VaultSaveResult } from '../../../shared/vault.ts';
 import type { Shell } from '../context.ts';
-import { emptyLists, replaceLists, takeOver, takeSnapshot } from './snapshot.ts';
+import { emptyLists, foldBeforehand, replaceLists, takeOver, takeSnapshot } from './snapshot.ts';
 
 /**
  * The saved form of the shell's book. Nothing is saved before the stored book was read back: a copy that is locked, that
@@ -308,6 +308,8 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     }
     if (copy.plain && globalThis.ZarlenBookLock?.sealing()) sealAgain = true;
     if (savedAt && copy.saved_at <= savedAt) return false;
+    await foldBeforehand(copy.payload);
+    if (!reader.holds()) return false;
     if (!apply(copy.payload, copy.saved_at)) throw new CodedError('BOOK_UNKNOWN', 'The saved book has an unknown form');
     // Sealed copies always come this way.
     if (copy.from !== 'localstorage' && copy.plain) shell.toast('Recovered your books from device storage');

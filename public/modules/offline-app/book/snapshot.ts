@@ -1,4 +1,5 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
+import { nextTurn } from '../../../platform/next-turn.ts';
 import { type BookSnapshot, CHART_VERSION, SAVED_LISTS } from '../../../shared/book-snapshot.ts';
 import type { BookDocument, BusinessSettings, ShellBook } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
@@ -50,9 +51,9 @@ export function takeOver({ D, S, SEQ, PULL_STATE, remapAccountCodes }: Shell, te
     // An edit takes the `sy` away, so nothing waits in a record that has one.
     for (const record of list) if (record.fresh && record.sy) record.fresh = false;
   }
-  D.invoices = foldRepeated(D.invoices);
-  D.bills = foldRepeated(D.bills);
-  D.payments = foldRepeated(D.payments);
+  D.invoices = fold(D.invoices);
+  D.bills = fold(D.bills);
+  D.payments = fold(D.payments);
   remapAccountCodes(D, chart);
   Object.assign(SEQ, seq);
   if (tenant) S.tenant = tenant;
@@ -71,24 +72,53 @@ export function emptyLists(book: ShellBook): void {
   replaceLists(book, Object.fromEntries(Object.keys(book).map((name) => [name, []])));
 }
 
+/** Does for a saved book what takes longest in taking it over; the page answers in between. */
+export async function foldBeforehand(saved: unknown): Promise<void> {
+  if (!isSnapshot(saved)) return;
+  for (const name of ['invoices', 'bills', 'payments'] as const) {
+    const list = saved.data[name];
+    if (!Array.isArray(list)) continue;
+    const folding = foldRepeated<BookDocument>(list);
+    let step = folding.next();
+    for (; !step.done; step = folding.next()) await nextTurn();
+    Object.assign(saved.data, { [name]: step.value });
+    folded.add(step.value);
+  }
+}
+
+/** The lists in which no document is repeated any more. */
+const folded = new WeakSet<object>();
+
+function fold<Document extends BookDocument>(documents: Document[]): Document[] {
+  if (folded.has(documents)) return documents;
+  const folding = foldRepeated(documents);
+  for (;;) {
+    const step = folding.next();
+    if (step.done) return step.value;
+  }
+}
+
+const FOLDED_AT_ONCE = 4_000;
+
 /**
  * A document that came back from the server beside the device's own row becomes one: in the place and with the party of the
  * first row, with everything else as the server has it. A row with an unsent edit stays apart.
  */
-function foldRepeated<Document extends BookDocument>(documents: Document[]): Document[] {
+function* foldRepeated<Document extends BookDocument>(documents: Document[]): Generator<void, Document[]> {
   const first = new Map<string, Document>();
-  return documents.filter((document) => {
-    if (!document.uid) return true;
-    const keeper = first.get(document.uid);
-    if (!keeper) {
-      first.set(document.uid, document);
-      return true;
+  const kept: Document[] = [];
+  for (const [at, document] of documents.entries()) {
+    if (at % FOLDED_AT_ONCE === FOLDED_AT_ONCE - 1) yield;
+    const keeper = document.uid ? first.get(document.uid) : undefined;
+    if (document.uid && !keeper) first.set(document.uid, document);
+    if (!keeper || keeper.fresh || document.fresh || !document.sy) {
+      kept.push(document);
+      continue;
     }
-    if (keeper.fresh || document.fresh || !document.sy) return true;
     const { cust, sup, party } = keeper;
     Object.assign(keeper, document, cust && { cust }, sup && { sup }, party && { party });
-    return false;
-  });
+  }
+  return kept;
 }
 
 const isSnapshot = (value: unknown): value is Partial<BookSnapshot> & Pick<BookSnapshot, 'data'> =>

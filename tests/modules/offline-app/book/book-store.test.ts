@@ -1,4 +1,5 @@
 // @vitest-environment happy-dom
+import { IDBKeyRange } from 'fake-indexeddb';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { SalesInvoice } from '../../../../public/shared/shell-records.ts';
 import { karim, otherShop } from '../../../fakes/karim.ts';
@@ -38,6 +39,23 @@ test('a book comes back after a reload as it was left', async () => {
   expect(later.shell.S).toMatchObject({ gst: 17, theme: 'system', serverStd: 18, tenant: 'Karim General Store' });
   expect(later.shell.SEQ.inv).toBe(1050);
   expect(later.shell.PULL_STATE.bookCursor).toBe(0);
+});
+
+test('a sale that stands twice in the book of a large shop is one after a reload', async () => {
+  vi.stubGlobal('IDBKeyRange', IDBKeyRange);
+  const page = await openShop();
+  const sale = (at: number, more: Partial<SalesInvoice> = {}): SalesInvoice =>
+    ({ no: `INV-${at}`, uid: `s${at}`, sy: 'then', ...more }) as SalesInvoice;
+  const sales = Array.from({ length: 5_000 }, (_, at) => sale(at, { cust: 'C-1' }));
+  page.shell.D.invoices = [...sales, sale(0, { no: 'INV-9000', cust: 'p1' })];
+  await page.shell.persistNow();
+
+  const later = await page.reload();
+  await later.session.activate(karim);
+  await unlock(later);
+  await opened(later);
+  expect(later.shell.D.invoices).toHaveLength(5_000);
+  expect(later.shell.D.invoices[0]).toMatchObject({ no: 'INV-9000', uid: 's0', cust: 'C-1' });
 });
 
 test('who was signed in before the book opened gets today’s tax and changes into it', async () => {
