@@ -3,7 +3,7 @@ import { filterBar, searchField, watchFilters } from '../components/filters.ts';
 import { showOfflineChanges } from '../components/offline-changes.ts';
 import { definePage, type Page } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
-import { recordTable } from '../components/record-table.ts';
+import { type Column, recordTable } from '../components/record-table.ts';
 import { openRegister, type Register, unavailable } from '../components/register.ts';
 import { badge } from '../core/badge.ts';
 import { part } from '../core/part.ts';
@@ -38,7 +38,7 @@ async function cataloguePage(page: Page): Promise<void> {
       const { q } = filters();
       return { rows: readServices(await page.get(q ? `/services?q=${encodeURIComponent(q)}` : '/services')) };
     },
-    draw: table.draw,
+    draw: globalThis.ZarlenBusinessAccess?.may('POST', '/services') === false ? readOnly.draw : table.draw,
     empty: () =>
       filters().q
         ? { icon: 'search', title: 'No service found', hint: 'Try another name or code.' }
@@ -64,7 +64,7 @@ function rateOf({ pricing_model: model, price, hourly_rate: hourly }: ServiceRow
   return fmt.money((model === 'hourly' ? hourly : price) ?? '', summaryCurrency() ?? '');
 }
 
-const table = recordTable<ServiceRow>('Services', [
+const COLUMNS: readonly Column<ServiceRow>[] = [
   {
     title: 'Service',
     cell: ({ name, description }) =>
@@ -80,6 +80,10 @@ const table = recordTable<ServiceRow>('Services', [
   },
   { title: 'Rate', cell: rateOf, isFigure: true },
   { title: 'Tax', cell: ({ taxable }) => (taxable ? badge('Taxable', 'info') : badge('Exempt')) },
+];
+const readOnly = recordTable('Services', COLUMNS);
+const table = recordTable('Services', [
+  ...COLUMNS,
   {
     title: 'Actions',
     cell: ({ name }) => {

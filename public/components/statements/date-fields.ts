@@ -1,5 +1,7 @@
+import { addStyle } from '../../core/add-style.ts';
 import { element } from '../../core/element.ts';
 import { tell } from '../../core/phrases.ts';
+import look from '../../styles/statement.css';
 import { longDate } from './statement-header.ts';
 
 /**
@@ -7,6 +9,7 @@ import { longDate } from './statement-header.ts';
  * over it until somebody types.
  */
 export function enhanceDateFields(root: ParentNode): void {
+  addStyle(look);
   for (const input of root.querySelectorAll<HTMLInputElement>('input[type="date"]:not([data-date-field])'))
     dress(input);
 }
