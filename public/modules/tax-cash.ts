@@ -15,6 +15,7 @@ import { adaptReportTables } from '../services/mobile-report.ts';
 import { issueDocument } from '../services/papers/issue-document.ts';
 import { authorizeReportAction, reportSources } from '../services/report-document-access.ts';
 import { renderReportFailure } from '../services/report-state.ts';
+import { printReviewedReport } from '../services/reviewed-report-print.ts';
 import { type Period, taxCashMonth } from '../services/tax-cash-contract.ts';
 import { fieldsOf, isList, refuse } from '../services/values/answer-reading.ts';
 import { codeOf } from '../shared/reason-of.ts';
@@ -114,12 +115,25 @@ function drawReport(
   { markup, fileName, rows }: ReturnType<PeriodReport['read']>,
   isCurrent: () => boolean,
 ): void {
-  panel.innerHTML = markup + actionButton('csv', 'CSV', { icon: 'download' });
-  const button = part(panel, '[data-act="csv"]');
-  Object.assign(button.dataset, { reportSource: source, reportActions: 'export' });
+  const buttons =
+    actionButton('print', 'Print', { icon: 'printer' }) + actionButton('csv', 'CSV', { icon: 'download' });
+  panel.innerHTML = html`${safeHtml(markup)}<div class="toolbar" data-issue>${safeHtml(buttons)}</div>`;
+  const issue = part(panel, '[data-issue]');
+  const needs = { print: 'print,export', csv: 'export' } as const;
+  for (const [name, reportActions] of Object.entries(needs)) {
+    Object.assign(part(issue, `[data-act="${name}"]`).dataset, { reportSource: source, reportActions });
+  }
   adaptReportTables(panel);
   globalThis.ZarlenBusinessAccess?.apply([panel]);
-  serveActions(place, button, {
+  serveActions(place, issue, {
+    print: () =>
+      printReviewedReport(panel, {
+        ready: rows,
+        reportSource: source,
+        isCurrent,
+        getSettings: () => place.get('/settings'),
+        offline: isOffline(),
+      }),
     csv: () =>
       isCurrent() &&
       issueDocument({

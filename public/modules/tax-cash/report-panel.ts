@@ -30,7 +30,7 @@ export function reportHead(
   { from, to, currency }: Period & { currency: string },
 ): string {
   const now = new Date().toISOString();
-  return html`<h2>${inMarkup(title)}</h2>
+  return html`<h2 class="stmt-head">${inMarkup(title)}</h2>
     <p class="muted"><span data-no-i18n>${currency} · ${fmt.date(from)} – ${fmt.date(to)}</span><br>
       ${inMarkup('Loaded')} <time datetime="${now}" data-no-i18n>${fmt.moment(now)}</time><br>
       ${inMarkup(about)}</p>`;

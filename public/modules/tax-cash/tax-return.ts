@@ -54,7 +54,7 @@ function markupOf(report: TaxSummary): string {
     withheldMarkup(report) +
     html`<p class="muted">${inMarkup('This report does not supply a statutory filing or payment deadline.')}</p>` +
     (tax_country === 'GB'
-      ? html`<p>${safeHtml(taxSettingsLink('The nine boxes of the return: UK VAT, in the tax settings') || inMarkup(NINE_BOXES).markup)}</p>`
+      ? html`<p data-screen-only>${safeHtml(taxSettingsLink('The nine boxes of the return: UK VAT, in the tax settings') || inMarkup(NINE_BOXES).markup)}</p>`
       : '')
   );
 }
