@@ -74,7 +74,7 @@ const PAGE_SIZE = 500;
 /** Then the book is saved, so that a stop in a long download costs little. */
 const PAGES_BETWEEN_SAVES = 50;
 /** Changes or lines of documents. Each portion looks whether others have changed the lists, so none is small. */
-const LEAST_PORTION = 100;
+const LEAST_PORTION = 250;
 /** So many of the first goods go at once. */
 const GOODS_PORTION = 1_000;
 /** Whoever waits for the goods has nothing to tap yet. */
