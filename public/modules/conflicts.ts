@@ -14,6 +14,7 @@ const RESOLVED: Readonly<Record<Resolution, string>> = {
   retry: 'Conflict resolved: operation will be retried',
   today: 'Conflict resolved: posted today',
 };
+const ON_ITS_DAY = 'Conflict resolved: posted on its own day, whose period is open again';
 
 /** What was open when the person left the page, and for whom. */
 let selected: { readonly conflict: SyncConflict; readonly owner: OwnerSnapshot } | undefined;
@@ -56,13 +57,14 @@ export const conflictsPage = definePage(async (page) => {
   async function resolve(resolution: Resolution): Promise<void> {
     const id = selected?.conflict.id;
     if (!id) return;
+    let settled: SyncConflict;
     try {
-      await service().resolveConflict(id, resolution);
+      settled = await service().resolveConflict(id, resolution);
     } catch (error) {
       const reason = error instanceof TypeError ? say('Changes need a connection') : reasonOf(error);
       return page.toast(['Error: {reason}', { reason }], 'error');
     }
-    page.toast(RESOLVED[resolution]);
+    page.toast(resolution === 'today' && !settled.closed_day ? ON_ITS_DAY : RESOLVED[resolution]);
     // The device that sent it learns of the decision with its next upload.
     globalThis.ZarlenOpeningBooks?.autoUpload?.();
     globalThis.ZarlenDB?.sync?.triggerManualSync().catch((error) => console.warn('[conflicts] not synced yet:', error));

@@ -11,6 +11,7 @@ import { headOf } from '../ledger/feed.ts';
 import {
   conflictStats,
   datedToday,
+  isTaken,
   listConflicts,
   readConflict,
   refusedOperation,
@@ -255,8 +256,13 @@ function resolve(call: Call, id: string, chosen: 'accepted' | 'ignored' | 'retry
   const again = isDropped ? undefined : refusedOperation(call, id);
   const result = again && applyOperation(call, chosen === 'today' ? datedToday(call, again) : again);
   if (result?.reason) refuse(409, 'STILL_REFUSED', result.reason);
+  // Somebody else was faster. Whoever isn't told would enter it again, or count on it.
+  if (isDropped === isTaken(call, id)) refuse(409, 'SETTLED_OTHERWISE', isDropped ? POSTED : DROPPED);
   return readConflict(call, id);
 }
+
+const POSTED = 'This is in the books already. Do not enter it again.';
+const DROPPED = 'This was dropped already, and is not in the books. Enter it again if it belongs there.';
 
 const mayReview = ({ tenant, role }: Call, action: 'view' | 'edit') =>
   checkKeys(tenant, role, [`tools.conflicts.${action}`]);

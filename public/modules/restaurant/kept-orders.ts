@@ -27,7 +27,7 @@ import { openCashierSession } from '../pos/cashier-session.ts';
 import { NOT_HERE, openNewKeptOrder } from './kept-order-form.ts';
 import { openKeptPayment } from './kept-payment.ts';
 import type { Guests } from './order-fields.ts';
-import { seatOf, stateBadge } from './rows.ts';
+import { namesTable, seatOf, stateBadge } from './rows.ts';
 
 interface KeptOrdersOptions {
   readonly isKitchen: boolean;
@@ -231,7 +231,7 @@ function aboutOrder(order: KeptOrder): string {
     `${quantity} × ${money(unit_minor)}`,
     note,
   ]);
-  return html`<p><b>${ownText(title)}</b> · ${safeHtml(title === table_name ? '' : html`${ownText(seatOf(table_name))} · `)}${stateBadge(status)} · <span class="num">${ownText(money(net_minor))}</span></p>
+  return html`<p><b>${ownText(title)}</b> · ${safeHtml(namesTable(title, table_name) ? '' : html`${ownText(seatOf(table_name))} · `)}${stateBadge(status)} · <span class="num">${ownText(money(net_minor))}</span></p>
     <p>
       ${badge(...UPLOAD[state])}
       ${paid && state !== 'done' ? inMarkup(paid) : ''}

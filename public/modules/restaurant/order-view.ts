@@ -93,7 +93,12 @@ export async function openOrder(
     buttons: offered.map(([name, label]) => actionButton(name, label, { isMain: !ASIDE.includes(name) })).join(''),
     actions: {
       ...Object.fromEntries(offered.map(([name, , open]) => [name, () => open(change)])),
-      ...(isOffline() && { more: () => keepMore?.(order) }),
+      ...(isOffline() && {
+        async more() {
+          await keepMore?.(order);
+          close();
+        },
+      }),
       async round(other) {
         await openOrder(page, other, may, changed, keepMore);
         close();

@@ -69,7 +69,7 @@ export class ConflictAPI {
     });
   }
 
-  async resolveConflict(conflictId: string, resolution: Resolution): Promise<unknown> {
+  async resolveConflict(conflictId: string, resolution: Resolution): Promise<SyncConflict> {
     checkResolution(resolution, ['accepted', 'ignored', 'retry', 'today']);
     return this.#told(`resolveConflict ${conflictId} ${resolution}`, async () => {
       const answer = await this.#post(`/conflicts/${encodeURIComponent(conflictId)}/resolve`, { resolution });

@@ -4494,6 +4494,11 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Conflict resolved: ignoring local changes': 'ٹکراؤ نمٹ گیا: ڈیوائس کی تبدیلی چھوڑ دی گئی',
   'Conflict resolved: operation will be retried': 'ٹکراؤ نمٹ گیا: دوبارہ بھیجا جائے گا',
   'Conflict resolved: posted today': 'ٹکراؤ نمٹ گیا: آج کی تاریخ میں درج ہو گیا',
+  'Conflict resolved: posted on its own day, whose period is open again':
+    'ٹکراؤ نمٹ گیا: اپنی ہی تاریخ میں درج ہو گیا، کیونکہ وہ مہینہ دوبارہ کھل چکا ہے',
+  'This is in the books already. Do not enter it again.': 'یہ کھاتوں میں پہلے ہی درج ہے۔ اسے دوبارہ درج نہ کریں۔',
+  'This was dropped already, and is not in the books. Enter it again if it belongs there.':
+    'یہ پہلے ہی چھوڑ دیا گیا تھا اور کھاتوں میں نہیں ہے۔ اگر اسے ہونا چاہیے تو دوبارہ درج کریں۔',
   'The server refused something that was done on this device. It is not in the books until you settle it.':
     'اس فون پر کیا گیا ایک اندراج سرور نے قبول نہیں کیا۔ جب تک آپ اسے نمٹائیں نہیں، وہ کھاتوں میں نہیں آئے گا۔',
   'Post it today': 'آج کی تاریخ میں درج کریں',

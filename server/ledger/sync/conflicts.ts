@@ -51,6 +51,9 @@ export function listConflicts(
 
 export const readConflict = (call: Call, id: string) => tellConflict(call, findConflict(call, id));
 
+/** The operation was taken over after all. */
+export const isTaken = (call: Call, id: string): boolean => findConflict(call, id).resolution === 'retry';
+
 /** The operation as the device sent it, to try it again; none when the conflict is settled. */
 export function refusedOperation(call: Call, id: string): Operation | undefined {
   const { operation, resolved_at } = findConflict(call, id);

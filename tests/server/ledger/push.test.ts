@@ -361,6 +361,7 @@ test('what was sold before its month was closed is posted today, once, at the ta
   expect(await settle('today')).toMatchObject({ resolution: 'retry' });
   await settle('today');
   await settle('retry');
+  await expect(settle('ignored')).rejects.toMatchObject({ code: 'SETTLED_OTHERWISE' });
   expect((await till.push([sold])).results).toMatchObject([{ status: 'duplicate' }]);
   const { rows } = await owner.get('/sales?page=1&pageSize=10');
   expect(rows).toMatchObject([{ id: sold.entity_id, sale_date: '2026-03-10', total: '351.00' }]);
