@@ -103,7 +103,7 @@ function meaningOf(status: string, settlement: boolean): string {
 function ledgerSource({ cash_account_id: id, cash_account_name: name }: Fields): string {
   if (!isPresent(id) && !isPresent(name)) return say('unavailable; review the original journal');
   must(isUuid, 'Payment source identity is unavailable')(id);
-  return must(isIdentityText, 'Payment source name is unavailable')(name);
+  return say(must(isIdentityText, 'Payment source name is unavailable')(name));
 }
 
 function externalReference(payment: Fields): string {

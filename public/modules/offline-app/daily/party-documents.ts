@@ -174,7 +174,7 @@ export function installPartyDocuments(shell: Shell): PartyDocumentFunctions {
     const { cash_account_name: account, method, reference: theirs } = source;
     return html`<h3>${ownText(reference)}</h3>
       <div class="card"><div class="daily-row">
-        <span class="daily-grow"><b>${isFilledText(account) ? ownText(account) : inMarkup(String(method ?? ''))}</b>
+        <span class="daily-grow"><b>${isFilledText(account) ? inMarkup(account) : inMarkup(String(method ?? ''))}</b>
           ${safeHtml(isFilledText(theirs) ? html`<small>${ownText(theirs)}</small>` : '')}
           <small>${shell.dailyDate(date)} · ${inMarkup(status)}</small></span>
         ${amountMarkup(`${currency} ${documentMoney.amount(amount)}`)}
