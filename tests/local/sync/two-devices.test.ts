@@ -185,3 +185,31 @@ withServer('a sale that the server refuses counts on its device until a person d
   const live = ({ db }: Device) => ({ ...contentOf(db), rows: db.all('SELECT name FROM products') });
   expect(live(office)).toEqual(live(till));
 });
+
+withServer(
+  'what was sold before its month was closed stands under the day of its settling on all devices',
+  async ({ server }) => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    const { owner, till, office } = await openShop(server, '50');
+    const [productId, customerId] = [idIn(till, 'products'), idIn(till, "parties WHERE party_type = 'customer'")];
+    for (const buyer of [undefined, customerId]) {
+      const items = [{ productId, qty: '2', unitPriceMinor: 9_000 }];
+      offlineSale(till.book, { customerId: buyer, saleDate: '2026-02-28', items });
+    }
+    offlinePayment(till.book, { partyId: customerId, amountMinor: 5_000, paymentDate: '2026-02-28' });
+    const [year] = await owner.get('/fiscal-periods');
+    await owner.post(`/fiscal-periods/${year.id}/months`, {});
+    const months: { id: string; startDate: string }[] = await owner.get('/fiscal-periods');
+    await owner.post(`/fiscal-periods/${months.find(({ startDate }) => startDate === '2026-02-01')?.id}/lock`, {});
+    await till.sync();
+    expect(till.book.queueSummary()).toMatchObject({ pending: 3, held: 3 });
+
+    for (const { id } of (await owner.get('/sync/conflicts')).conflicts.reverse()) {
+      await owner.post(`/sync/conflicts/${id}/resolve`, { resolution: 'today' });
+    }
+    for (const device of [till, office]) await device.sync();
+    expect(till.book.queueSummary()).toMatchObject({ pending: 0, held: 0 });
+    expect(contentOf(till.db)).toEqual(contentOf(office.db));
+    expect(office.db.all('SELECT DISTINCT sale_date FROM sales')).toEqual([{ sale_date: DAY }]);
+  },
+);
