@@ -133,7 +133,7 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
     return html`<tr class="${added.has(row) ? 'new' : ''}">
       <td>${numberMarkup(row)} <small>${shell.dailyDate(row.dt)}${receiptMarkup(row)}</small></td>
       <td><b>${partyMarkup(nameOf(row))}</b></td>
-      ${safeHtml(type === 'payment' ? html`<td>${inMarkup(modeOf(row))}</td>` : dueCell(row))}
+      ${safeHtml(type === 'payment' ? html`<td>${inMarkup(modeOf(row))}</td>` : dueCell(row, standing))}
       <td class="num"><bdi dir="ltr" data-no-i18n>${amount}</bdi></td>
       <td>${safeHtml(state)}</td>
       <td><div class="row-actions">${safeHtml((drawing.mayReturn && standing !== 'returned' ? returnMarkup(row) : '') + reverseMarkup(register, row))}</div></td>
@@ -151,9 +151,9 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
   /** The customer has the till's number on paper. */
   const receiptMarkup = ({ ref, no }: Row) => (ref && ref !== no ? safeHtml(html` · ${ownText(ref)}`) : '');
 
-  /** A till writes the day of the sale in words: nobody waits for that money, nor for what was paid. */
-  const dueCell = (row: Row) =>
-    isCalendarDay(row.due) && !isSettled(row)
+  /** A till writes the day of the sale in words: nobody waits for that money, nor for what was paid or came back. */
+  const dueCell = (row: Row, standing: string) =>
+    isCalendarDay(row.due) && standing !== 'returned' && !isSettled(row)
       ? html`<td>${inMarkup(['Due {date}', { date: row.due }])}</td>`
       : html`<td class="none">${NONE}</td>`;
 

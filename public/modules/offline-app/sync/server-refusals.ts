@@ -17,6 +17,7 @@ export function installServerRefusals(shell: Shell): Record<string, never> {
 
   listen(page, 'zarlen:tenant-reset', () => {
     known = undefined;
+    shell.$(`#${NOTE}`)?.remove();
   });
   listen(page, 'zarlen:sync-presented', ({ held }) => {
     const book = globalThis.__ZARLEN_V6_LOCAL__;
