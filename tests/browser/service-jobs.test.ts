@@ -56,8 +56,7 @@ test('a visit is booked, kept, and becomes a job that is invoiced once though an
 
   await screen.getByRole('button', { name: 'Open booking' }).click();
   await press('Mark arrived');
-  await dialog.getByText('New status').waitFor();
-  await press('Mark arrived');
+  await confirm();
   await dialog.waitFor({ state: 'detached' });
   await screen.getByText('arrived').waitFor();
   await screen.getByRole('button', { name: 'Open booking' }).click();
@@ -68,7 +67,8 @@ test('a visit is booked, kept, and becomes a job that is invoiced once though an
   await saveTwice();
   expect(new Set(invoices).size).toBe(1);
   await screen.getByRole('button', { name: 'Open booking' }).click();
-  await press('Open actual job');
+  await dialog.getByRole('link', { name: 'Open actual job' }).waitFor();
+  await press('Review job invoice');
   await dialog.getByRole('link', { name: 'Open actual sale' }).waitFor();
   expect(await dialog.getByRole('button').allInnerTexts()).toEqual(['Close']);
   expect(await owner.get('/sales')).toMatchObject([{ total: '1500.00' }]);
@@ -120,9 +120,8 @@ test('work is written down without a connection, and a change that may be saved 
   const open = () => screen.getByRole('button', { name: 'Open job' }).click();
   await open();
   await press('Complete job');
-  await dialog.getByText('New status').waitFor();
   const sent = await cutFirstAnswer(page, '**/api/jobs/*/status', 'PATCH');
-  await press('Complete job');
+  await confirm();
   await dialog.getByRole('button', { name: 'Retry same action' }).waitFor();
   await press('Cancel');
   await page.getByRole('button', { name: 'Leave and keep recovery' }).click();

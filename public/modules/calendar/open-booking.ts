@@ -31,31 +31,26 @@ export async function openBooking(
       body.innerHTML = html`<p><b>${ownText(namesOf(booking))}</b><br>${timesMarkup(booking)}</p>
         ${safeHtml(notes ? html`<p>${ownText(String(notes))}</p>` : '')}
         ${safeHtml(reason ? html`<p>${inMarkup('Cancellation reason')}: ${ownText(String(reason))}</p>` : '')}
-        ${safeHtml(job ? actionButton('job', 'Open actual job') : '')}`;
+        ${safeHtml(job ? html`<a class="btn" href="#/services?job=${encodeURIComponent(String(job))}">${inMarkup('Open actual job')}</a>` : '')}`;
     },
     buttons: steps.map(({ name, label }) => actionButton(name, label)).join(''),
-    actions: {
-      job() {
-        close();
-        return openJob(page, String(booking.job_id), may, changed);
-      },
-      ...Object.fromEntries(
-        steps.map((step) => [
-          step.name,
-          () => {
-            close();
-            takeStep(page, booking, step, saved);
-          },
-        ]),
-      ),
-    },
+    actions: Object.fromEntries(
+      steps.map((step) => [
+        step.name,
+        () => {
+          close();
+          return step === INVOICE ? invoice(booking.job_id) : takeStep(page, booking, step, saved);
+        },
+      ]),
+    ),
   });
+
+  const invoice = (job: unknown) => openJob(page, String(job), may, changed);
 
   /** What was done is invoiced next. */
   async function saved(answer?: unknown) {
     const { job_id: job } = fieldsOf(answer);
-    if (job && !booking.job_id) await openJob(page, String(job), may, changed);
-    await changed(answer);
+    await Promise.all([changed(answer), job && !booking.job_id && invoice(job)]);
   }
 }
 
@@ -63,7 +58,7 @@ interface Step {
   readonly name: string;
   readonly label: string;
   /** The last part of its path. */
-  readonly path: 'status' | 'reschedule' | 'convert-reviewed';
+  readonly path: 'status' | 'reschedule' | 'convert-reviewed' | 'invoice';
   readonly status?: string;
 }
 
@@ -77,6 +72,8 @@ const MARKS: readonly Step[] = [
 const RESCHEDULE: Step = { name: 'reschedule', label: 'Reschedule booking', path: 'reschedule' };
 const CANCEL: Step = { name: 'cancelled', label: 'Cancel booking', path: 'status', status: 'cancelled' };
 const CONVERT: Step = { name: 'convert', label: 'Create service job', path: 'convert-reviewed' };
+/** Leads to the job, which has its own form for that. */
+const INVOICE: Step = { name: 'invoice', label: 'Review job invoice', path: 'invoice' };
 
 function stepsOf({ status, service_id, job_id }: ServiceBooking, may: Permits): readonly Step[] {
   const isOver = ['completed', 'cancelled', 'no_show'].includes(status);
@@ -86,6 +83,7 @@ function stepsOf({ status, service_id, job_id }: ServiceBooking, may: Permits): 
   const mayConvert = may('job.create', 'appointment.manage', 'invoice.create');
   return [
     ...(wasKept && service_id && !job_id && mayConvert ? [CONVERT] : []),
+    ...(job_id && may('invoice.create') ? [INVOICE] : []),
     ...(!isOver && may('appointment.manage') ? changes : []),
   ];
 }
@@ -96,7 +94,7 @@ const namesOf = ({ staff_name, customer_name, service_name }: ServiceBooking) =>
 function takeStep(
   page: Page,
   booking: ServiceBooking,
-  { path, status, label }: Step,
+  { path, status }: Step,
   saved: (booking?: unknown) => unknown,
 ): void {
   const { id, revision: expected_revision, reference } = booking;
@@ -107,7 +105,7 @@ function takeStep(
     terms: html`<p><b>${ownText(named)}</b><br>${timesMarkup(booking)}</p>`,
     saved,
   };
-  const described = (...phrases: readonly Phrase[]) => [named, ...phrases, NOTHING_POSTED];
+  const described = (...phrases: readonly Phrase[]) => [named, ...phrases, 'No invoice or payment is posted.'];
 
   if (path === 'convert-reviewed') {
     reviewedOperationForm(page.dialog(), {
@@ -153,14 +151,10 @@ function takeStep(
     danger: isCancelled,
     ...(isCancelled
       ? { reason: { label: 'Cancellation reason', min: 8, max: 500, short: true, refusal: SHORT_REASON } }
-      : {
-          note: html`<p>${inMarkup('New status')}: ${statusBadge(status ?? '')}<br>${inMarkup(NOTHING_POSTED)}</p>`,
-          sends: label,
-        }),
+      : { note: html`<p>${inMarkup('New status')}: ${statusBadge(status ?? '')}</p>` }),
     body: (_typed, reason) => ({ expected_revision, status, ...(isCancelled && { reason }) }),
     describe: ({ reason }) => described(reason ?? say(statusWord(status ?? ''))),
   });
 }
 
-const NOTHING_POSTED = 'No invoice or payment is posted.';
 const SHORT_REASON = 'Give a cancellation reason of at least eight characters.';
