@@ -10,7 +10,7 @@ import { majorText } from '../amounts.ts';
 import { keepDocument, type OwnDocument, ownList, readOwn, repeatedOwn, updateDocument } from '../own-documents.ts';
 import { readParty } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
-import { billingsOf, billSource, dueDateOf } from '../sales/billing.ts';
+import { billingsOf, billSource } from '../sales/billing.ts';
 import { type EnteredLine, priceWork } from '../sales/work-line.ts';
 import { findService } from '../services.ts';
 import { worthOf } from '../stock/stock-moves.ts';
@@ -115,7 +115,6 @@ export function invoiceJob(call: Call, id: string, date: string, seen: string | 
     {
       customerId: job.partyId,
       saleDate: date,
-      dueDate: dueDateOf(call, String(job.partyId), date),
       notes: `${job.number} · ${job.content.title}`,
       taxMinor: lines.reduce((sum, line) => sum + line.tax_minor, 0),
       serviceLines: lines.map(({ service_id, qty, price_minor, discount_minor }) => ({

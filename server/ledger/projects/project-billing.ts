@@ -6,7 +6,7 @@ import type { Call } from '../../http/route.ts';
 import { minorOf } from '../amounts.ts';
 import { dayText } from '../day-text.ts';
 import type { LedgerCall } from '../feed.ts';
-import { type BillBody, billingsOf, billSource, billTerms, dueDateOf } from '../sales/billing.ts';
+import { type BillBody, billingsOf, billSource, billTerms } from '../sales/billing.ts';
 import { findService } from '../services.ts';
 import { findProject, needOpen } from './project-rows.ts';
 import { findTime, tasksOf } from './work.ts';
@@ -54,7 +54,6 @@ export function billProject(call: Call, id: string, bill: Bill) {
       ...terms,
       id: saleId,
       customerId: String(project.customer_id),
-      dueDate: dueDateOf(call, String(project.customer_id), bill.invoice_date),
       notes: String(project.title),
       serviceLines: lines.map(({ price, about }) => ({
         serviceId: String(project.service_id),

@@ -60,11 +60,13 @@ interface BillingSource {
 export function billSource(
   call: Call,
   source: BillingSource,
-  terms: Omit<OfflineSale, 'currency'> & { readonly saleDate: string },
+  terms: Omit<OfflineSale, 'currency' | 'dueDate'> & { readonly saleDate: string },
   expectedNetMinor?: number,
 ) {
   const hasLineDiscounts = linesOf(terms).some(({ discountMinor }) => discountMinor);
-  const sale = { ...terms, hasLineDiscounts, currency: call.tenant.currency };
+  // Without such a day nobody would be reminded to pay.
+  const dueDate = terms.customerId ? dueDateOf(call, terms.customerId, terms.saleDate) : null;
+  const sale = { ...terms, dueDate, hasLineDiscounts, currency: call.tenant.currency };
   const { totalMinor, taxMinor } = priceSale(sale);
   // What people review is the sum of the prices, and the tax on top of them.
   const netMinor = sale.priceMode === 'inclusive' ? totalMinor : totalMinor - taxMinor;
@@ -146,8 +148,7 @@ export function billTerms(
 /** How long customers have who agreed on nothing else. */
 const DAYS_TO_PAY = 30;
 
-/** By when work is paid that goes on credit. Without such a day nobody would be reminded of it. */
-export const dueDateOf = (call: LedgerCall, customerId: string, date: string): string =>
+const dueDateOf = (call: LedgerCall, customerId: string, date: string): string =>
   calendarShift(date, Number(readParty(call, customerId, 'customer').payment_terms_days ?? DAYS_TO_PAY));
 
 /** The sales that a source was billed as, the first one first, with those that were taken back. */
