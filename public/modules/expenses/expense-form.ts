@@ -240,11 +240,14 @@ function fieldsFor({ heads, suppliers, sources, rates }: Lists, instruction?: Co
     <label class="f">${inMarkup('Notes')}<textarea name="notes" rows="2" maxlength="1400" dir="auto"></textarea></label>`;
 }
 
-/** Category and account say nearly the same: what the person chooses proposes the other, until they choose that too. */
+/**
+ * Category and account say nearly the same: what the person chooses proposes the other, until they choose that too. What stands
+ * there from before was chosen.
+ */
 function matchAccount(form: HTMLFormElement, accounts: readonly Choice[]): void {
   const category = part<HTMLSelectElement>(form, '[name="category"]');
   const account = part<HTMLSelectElement>(form, '[name="account_id"]');
-  const chosen = new Set<HTMLSelectElement>();
+  const chosen = new Set(account.value ? [category, account] : []);
   const propose = (from: HTMLSelectElement, other: HTMLSelectElement, proposed: () => string | undefined) =>
     from.addEventListener('change', () => {
       chosen.add(from);

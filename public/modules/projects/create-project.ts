@@ -35,10 +35,19 @@ export async function createProject(page: Page, saved: () => unknown): Promise<v
     note: html`<p class="note">${inMarkup('Saved commercial terms cannot be edited. Time needs approval before billing. No work-in-progress or payroll cost is calculated.')}</p>`,
     ready(form) {
       const rate = part<HTMLInputElement>(form, '[name="rate"]');
-      part<HTMLSelectElement>(form, '[name="service_id"]').addEventListener('change', ({ target }) => {
-        const chosen = services.find(({ id }) => id === (target as HTMLSelectElement).value);
-        rate.value ||= servicePrice(chosen);
-      });
+      const terms = ['service_id', 'billing_mode'].map((name) => part<HTMLSelectElement>(form, `[name="${name}"]`));
+      let proposed = '';
+      const propose = () => {
+        // What somebody typed stays.
+        if (rate.value && rate.value !== proposed) return;
+        const [service, mode] = terms.map(({ value }) => value);
+        const chosen = services.find(({ id }) => id === service);
+        // The price of an hour is no fee for the whole, nor the other way round.
+        const isSuited = (chosen?.pricing_model === 'hourly') === (mode === 'time');
+        proposed = isSuited ? servicePrice(chosen) : '';
+        rate.value = proposed;
+      };
+      for (const choice of terms) choice.addEventListener('change', propose);
     },
     body: (typed) => ({
       title: String(typed.get('title')).trim(),
