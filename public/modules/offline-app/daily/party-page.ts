@@ -4,7 +4,7 @@ import { write, writeList } from '../../../core/write-list.ts';
 import { partyContext } from '../../../services/parties/party-context.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
-import { reasonOf } from '../../../shared/reason-of.ts';
+import { codeOf, reasonOf } from '../../../shared/reason-of.ts';
 import type { Uploader } from '../../../shared/uploader.ts';
 import type { Shell } from '../context.ts';
 import type { DailyActions } from './daily-actions.ts';
@@ -235,9 +235,15 @@ export function installPartyPage(shell: Shell): PartyPageFunctions {
     ] as const;
     const lastOf = async (paths: object) => {
       const found = await Promise.all(
-        Object.entries(paths).map(async ([kind, path]) =>
-          partyContext.latest(await server.get(path), uid, kind as Parameters<typeof partyContext.latest>[2]),
-        ),
+        Object.entries(paths).map(async ([kind, path]) => {
+          try {
+            return partyContext.latest(await server.get(path), uid, kind as Parameters<typeof partyContext.latest>[2]);
+          } catch (error) {
+            // A business without purchasing has no bills.
+            if (codeOf(error) === 'MODULE_NOT_ENABLED') return null;
+            throw error;
+          }
+        }),
       );
       return found.reduce((last, one) => (last && one && one.date > last.date ? one : (last ?? one)));
     };
