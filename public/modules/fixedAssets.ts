@@ -106,7 +106,8 @@ const TABLE = recordTable<FixedAssetRow>('Fixed Asset Register', [
     isFigure: true,
     below: {
       title: 'Monthly charge',
-      cell: ({ monthly_depreciation, currency }) => fmt.money(monthly_depreciation, currency),
+      cell: ({ monthly_depreciation, currency }) =>
+        inMarkup(['{amount}/mo', { amount: fmt.money(monthly_depreciation, currency) }]),
       isFigure: true,
     },
   },

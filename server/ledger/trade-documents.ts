@@ -213,7 +213,8 @@ export function postDraft(call: LedgerCall, kind: TradeKind, id: string, reviewe
   postJournalEntry(call, {
     date,
     reference: number,
-    memo: content.notes,
+    // In the journal it says what the entry is about.
+    memo: content.notes?.trim() || lines.map(({ description }) => description).join(', '),
     source: { type: kind, id },
     dueDate: content.due_date,
     lines:

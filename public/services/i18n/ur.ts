@@ -3255,6 +3255,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '1 last known unit': '1 عدد، آخری معلوم',
   'Finished goods · FIFO / LIFO / WAC': 'تیار مال · لاگت (FIFO / LIFO / WAC)',
   '{quantity} last known units': '{quantity} عدد، آخری معلوم',
+  '{amount}/mo': 'ماہانہ {amount}',
   '{amount} at cost': 'لاگت {amount}',
   '{amount} estimated value': 'اندازاً مالیت {amount}',
   'Quantity unavailable for some items': 'کچھ چیزوں کی تعداد معلوم نہیں',
@@ -3713,7 +3714,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Choose whose change to keep.': 'چنیں کہ کس کی تبدیلی رکھنی ہے۔',
   'Apply mine': 'میری تبدیلی رکھیں',
   "Keep the server's": 'سرور والی رکھیں',
-  Clear: 'ہٹا دیں',
+  Clear: 'حساب صاف',
+  'button: Clear': 'ہٹا دیں',
   'Apply your change?': 'اپنی تبدیلی لاگو کریں؟',
   'Your offline change replaces what was changed on the server since.':
     'آپ کی آف لائن تبدیلی سرور پر بعد میں ہونے والی تبدیلی کی جگہ لے گی۔',
@@ -5069,6 +5071,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'اثاثوں کے رجسٹر اور کھاتے کی رقم ایک جیسی نہیں۔',
   'The trial balance is out of balance.': 'ٹرائل بیلنس برابر نہیں۔',
   'The suspense account still holds an amount.': 'سسپنس کھاتے میں ابھی رقم باقی ہے۔',
+  'This standard is Pakistan’s. The accounts of a company in the United Kingdom, with their notes, are prepared in the tax settings, under UK accounts.':
+    'یہ معیار پاکستان کا ہے۔ برطانیہ کی کمپنی کے گوشوارے اور ان کے نوٹ ٹیکس کی ترتیبات میں UK accounts سے بنتے ہیں۔',
   'The reviewing accountant confirms that this standard applies to the business and that its latest edition was followed.':
     'جانچ کرنے والا اکاؤنٹنٹ تصدیق کرتا ہے کہ یہ معیار اس کاروبار پر لاگو ہے اور اس کی تازہ اشاعت کے مطابق کام ہوا۔',
   Note: 'نوٹ',

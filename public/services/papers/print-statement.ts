@@ -116,10 +116,15 @@ function copyOf(root: HTMLElement): HTMLElement {
   return copy;
 }
 
+/** A day reads as its field shows it, which is as the statement's head does. */
+const dayIn = (field: HTMLInputElement): string =>
+  field.closest('.date-field')?.querySelector('.date-field__text')?.textContent || fmt.date(field.value);
+
 function scopeOf(control: HTMLInputElement | HTMLSelectElement | undefined): string {
   const isList = control instanceof HTMLSelectElement;
   const placeholder = isList ? '' : control?.placeholder;
   const name = control?.ariaLabel || placeholder || say(control?.type === 'date' ? 'Report date' : 'Selected scope');
   const chosen = isList ? control.selectedOptions[0]?.text : control?.value;
-  return `${name}: ${(control?.type === 'date' && chosen ? fmt.date(chosen) : chosen) || say('All')}`;
+  const isDay = !isList && control?.type === 'date' && chosen;
+  return `${name}: ${(isDay ? dayIn(control) : chosen) || say('All')}`;
 }

@@ -1,4 +1,6 @@
+import { taxLocationOn } from '../../../packages/accounting-core/tax-review.ts';
 import type { LedgerCall } from '../feed.ts';
+import { taxLocations } from '../tax/tax-locations.ts';
 import { readStatements, type StatementPeriods } from './financial-statements.ts';
 import { latestEntries, type NoteEntry } from './note-entries.ts';
 import { NOTES, type NoteKind } from './note-kinds.ts';
@@ -10,6 +12,9 @@ const STANDARD = {
   confirmation:
     'The reviewing accountant confirms that this standard applies to the business and that its latest edition was followed.',
 };
+
+const BRITISH =
+  'This standard is Pakistan’s. The accounts of a company in the United Kingdom, with their notes, are prepared in the tax settings, under UK accounts.';
 
 type State = 'generated' | 'entered' | 'not_applicable' | 'missing';
 
@@ -51,11 +56,12 @@ export function readChecklist(call: LedgerCall, asked: StatementPeriods) {
   };
   const issues = books.issues();
   const { from, to } = current;
+  const isBritish = taxLocationOn(taxLocations(call), to)?.country_code === 'GB';
   return {
     review_digest: digest,
     period: { from, to },
     comparative_period: comparative ? { from: comparative.from, to: comparative.to } : null,
-    standard: STANDARD,
+    standard: isBritish ? { ...STANDARD, confirmation: BRITISH } : STANDARD,
     ready_for_review: summary.missing + summary.with_issues + issues.length === 0,
     summary,
     issues,

@@ -26,7 +26,7 @@ const REGISTERS = [
     count: '{count} customers · balances feed the Debtors ledger',
     none: 'No customers yet.',
     form: 'customer',
-    states: { owed: 'Outstanding', ahead: 'Customer credit', settled: 'Settled' },
+    states: { owed: 'Outstanding', ahead: 'Customer credit', settled: 'Clear' },
   },
   {
     page: 'suppliers',
@@ -36,7 +36,7 @@ const REGISTERS = [
     count: '{count} suppliers · balances feed the Creditors ledger',
     none: 'No suppliers yet.',
     form: 'supplier',
-    states: { owed: 'Payable', ahead: 'Supplier advance', settled: 'Settled' },
+    states: { owed: 'Payable', ahead: 'Supplier advance', settled: 'Clear' },
   },
 ] as const;
 type Register = (typeof REGISTERS)[number];

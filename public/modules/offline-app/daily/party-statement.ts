@@ -119,8 +119,6 @@ export function installPartyStatement(shell: Shell): Record<string, never> {
         const content = partyStatementContent(lines, {
           ...{ party, currency: S.cur, date: shell.isoToday(), isSupplier: statement.isSupplier },
           amount: shell.majorOf,
-          // It is the customer who reads the paper: only what isn't on the server yet has to be told.
-          ...(shell.pendingCount() === 0 && { notes: '' }),
         });
         return { content, fileName: `statement-${fileNumber(uid)}.pdf` };
       },
