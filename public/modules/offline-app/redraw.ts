@@ -52,6 +52,8 @@ export function installRedraw(shell: Shell): RedrawFunctions {
   const drawnAt = new Map<string, number>();
   let version = 0;
   let day: string | undefined;
+  /** Whoever asks for the version notices the new day, and what is on the screen is still that of the old one. */
+  let isNewDay = false;
   let isAsked = false;
   let isDrawing = false;
 
@@ -62,7 +64,10 @@ export function installRedraw(shell: Shell): RedrawFunctions {
   function bookVersion(): number {
     const today = shell.isoToday();
     // What is due, and what "today" means, changes at midnight by itself.
-    if (day !== today) version += 1;
+    if (day !== today) {
+      version += 1;
+      isNewDay = day !== undefined;
+    }
     day = today;
     return version;
   }
@@ -162,8 +167,9 @@ export function installRedraw(shell: Shell): RedrawFunctions {
 
   // Somebody may sell past midnight without leaving the page.
   platform.timers.every(LOOK_AT_THE_DAY_MS, () => {
-    const before = version;
-    if (day !== undefined && bookVersion() !== before) bookChanged();
+    if (day !== undefined) bookVersion();
+    if (isNewDay) bookChanged();
+    isNewDay = false;
   });
   // Pages compose names and sentences.
   onLanguageChange(platform.page, () => {

@@ -21,7 +21,8 @@ const PUBLISHED = ['DodevaVhellDismissal', 'ZarlenBusinessPageRoutes', 'DodevaVh
 
 /** The shell's pages on its own markup, with the owner of a shop signed in. Belongs together with `closePages`. */
 export function openPages({ more = [] as readonly Section[], get = async (): Promise<unknown> => [] } = {}) {
-  const platform = fakePlatform();
+  // Nobody opens a page on the minute.
+  const platform = fakePlatform({ now: '2026-03-02T09:00:20.000Z' });
   const business = { tenantId: 't1', userId: 'u1', role: 'owner', currency: 'PKR', timezone: 'Asia/Karachi' };
   const session = { generation: 1 };
   vi.stubGlobal('ZarlenTenantSession', { context: () => business, generation: () => session.generation });

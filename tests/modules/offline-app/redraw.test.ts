@@ -114,6 +114,8 @@ test('who stays on a page past midnight sees the new day', async () => {
   await platform.advance(23 * 3_600_000);
   const version = shell.bookVersion();
   const before = drawn()[0] ?? 0;
+  // A scan does.
+  platform.timers.every(7_000, () => void shell.bookVersion());
   await platform.advance(24 * 3_600_000);
   expect([(drawn()[0] ?? 0) - before, shell.bookVersion() > version]).toEqual([1, true]);
 });

@@ -35,6 +35,8 @@ const KINDS: Readonly<Record<string, readonly [one: string, many: string]>> = {
 const REASONS_SHOWN = 5;
 /** A sync tells of each of its steps. So many times as long as the last look took, the next one waits. */
 const REST = 20;
+/** Also after a look that something else held up: what waits is right a moment later. */
+const LONGEST_REST_MS = 1_000;
 const OTHER = ['1 other operation', '{count} other operations'] as const;
 
 const ROLES: Readonly<Record<string, string>> = { owner: 'Owner', accountant: 'Accountant' };
@@ -81,7 +83,8 @@ export function installSyncScreen(shell: Shell): SyncScreenFunctions {
       const began = clock.elapsed();
       isDue = false;
       syncUI();
-      restsUntil = clock.elapsed() + REST * (clock.elapsed() - began);
+      const ended = clock.elapsed();
+      restsUntil = ended + Math.min(REST * (ended - began), LONGEST_REST_MS);
     };
     timers.nextFrame(() => timers.after(Math.max(0, restsUntil - clock.elapsed()), show));
   }
