@@ -2,7 +2,7 @@ import type { Page, Place } from '../components/page.ts';
 import { recordTable } from '../components/record-table.ts';
 import { longDate } from '../components/statements/statement-header.ts';
 import { element } from '../core/element.ts';
-import { inMarkup, ownText } from '../core/phrases.ts';
+import { inMarkup, ownText, say } from '../core/phrases.ts';
 import { fmt, html, isOffline, safeHtml } from '../core.ts';
 import { reportAverage, reportMargin } from '../services/canonical-report.ts';
 import { summaryCurrency } from '../services/financial-summary.ts';
@@ -175,7 +175,7 @@ function paperOf([summary, trend, products, expenses, settings]: readonly unknow
   if (spent.length > 0) {
     heading('3. Operating Expenses Breakdown');
     recordTable<(typeof spent)[number]>('Operating Expenses Breakdown', [
-      { title: 'Expense Category', cell: ({ category }) => category },
+      { title: 'Expense Category', cell: ({ category }) => say(category) },
       { title: 'Transactions', cell: (row) => ownText(String(row.count)), isFigure: true },
       { title: 'Total Cost', cell: ({ total }) => money(total), isFigure: true },
     ]).draw(paper, { rows: spent });
