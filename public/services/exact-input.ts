@@ -8,6 +8,8 @@ interface MoneyFieldRules {
   positive?: boolean;
 }
 
+/** By thousands, or by lakhs as in Pakistan: 125,000 or 1,25,000. */
+const GROUPED = /^-?(?:\d{1,3}(?:,\d{3})+|\d{1,2}(?:,\d{2})+,\d{3})(?:\.\d*)?$/;
 const POSITIVE_DECIMAL = /^(?=.*[1-9])\d+(?:\.\d+)?$/;
 
 /** The text of a decimal field as the person typed it, for the request that carries it on. */
@@ -62,6 +64,9 @@ export function currencyDecimals(currency: string, exponent: number): string {
 
 /** What a number field holds while somebody types in it: "12." is on its way to "12.50". */
 export const typedNumber = (value: unknown): string => typedText(value).replace(/(?<=\d)\.$/, '');
+
+/** A number without the commas between its thousands. Any other text stays as it is. */
+export const ungrouped = (text: string): string => (GROUPED.test(text) ? text.replaceAll(',', '') : text);
 
 function typedText(value: unknown): string {
   return String(value ?? '').trim();

@@ -1,6 +1,6 @@
 import { decimalUnits } from '../../../packages/shared/exact-text.ts';
 import { type Phrase, say } from '../../core/phrases.ts';
-import { amountExample, currencyDecimals, typedNumber } from '../../services/exact-input.ts';
+import { amountExample, currencyDecimals, typedNumber, ungrouped } from '../../services/exact-input.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { documentMoney } from '../../services/values/shell-document-money.ts';
 import { knownExponent } from '../../services/values/shell-to-minor.ts';
@@ -38,8 +38,6 @@ export interface ExactFieldFunctions {
 }
 
 const MAX_MINOR = BigInt(Number.MAX_SAFE_INTEGER);
-/** By thousands, or by lakhs as in Pakistan: 125,000 or 1,25,000. */
-const GROUPED = /^-?(?:\d{1,3}(?:,\d{3})+|\d{1,2}(?:,\d{2})+,\d{3})(?:\.\d+)?$/;
 const AMOUNT = /^(-?)(\d+)(?:\.(\d*))?$/;
 
 export function installExactFields(shell: Shell): ExactFieldFunctions {
@@ -51,8 +49,7 @@ export function installExactFields(shell: Shell): ExactFieldFunctions {
     if (exponent === null) return refusal('the business currency is unavailable');
     const text = String(typed ?? '').trim();
     if (text === '' && required) return refusal('enter an amount');
-    const [, sign, whole, decimals = ''] =
-      AMOUNT.exec(GROUPED.test(text) ? text.replaceAll(',', '') : text || '0') ?? [];
+    const [, sign, whole, decimals = ''] = AMOUNT.exec(ungrouped(text) || '0') ?? [];
     if (whole === undefined) return refusal(['enter a number such as {example}', { example: amountExample(exponent) }]);
     if (decimals.length > exponent) {
       return new Error(currencyDecimals(S.cur, exponent) + (exponent === 0 ? say('; enter a whole amount') : ''));

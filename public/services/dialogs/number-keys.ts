@@ -1,14 +1,25 @@
 import { plainDigits } from '../../shared/search-text.ts';
+import { ungrouped } from '../exact-input.ts';
 
 const NUMBERS = 'input:is([inputmode="decimal"], [inputmode="numeric"], [type="tel"])';
 
 /**
  * Urdu and Arabic keyboards write numbers with digits and signs of their own. In fields for numbers they become, as they
- * are typed, those that every reader of numbers knows.
+ * are typed, those that every reader of numbers knows. Commas between thousands, as in a copied 1,250.00, go once the field is
+ * left: before that, more digits may follow.
  */
 export function installNumberKeys(): void {
   // Before whoever reads the field.
   for (const event of ['input', 'compositionend']) document.addEventListener(event, writePlainly, { capture: true });
+  document.addEventListener('change', leaveOutCommas, { capture: true });
+}
+
+function leaveOutCommas({ target }: Event): void {
+  if (!(target instanceof HTMLInputElement) || !target.matches('[inputmode="decimal"]')) return;
+  const plain = ungrouped(target.value.trim());
+  if (!target.value.includes(',') || plain === target.value) return;
+  target.value = plain;
+  target.dispatchEvent(new Event('input', { bubbles: true }));
 }
 
 function writePlainly(event: Event): void {

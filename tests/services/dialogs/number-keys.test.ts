@@ -17,3 +17,14 @@ test('Urdu digits are read as a number, also those that a keyboard hands over at
   type('۲۰', new CompositionEvent('compositionend', { bubbles: true }));
   expect(read).toEqual(['1,500.5', '۲۰', '20']);
 });
+
+test('a copied amount loses the commas between its thousands when its field is left', () => {
+  document.body.innerHTML = '<input inputmode="decimal">';
+  const field = document.querySelector('input') as HTMLInputElement;
+  const left = ['1,250.50', '1,25,000', '12,50'].map((text) => {
+    field.value = text;
+    field.dispatchEvent(new Event('change', { bubbles: true }));
+    return field.value;
+  });
+  expect(left).toEqual(['1250.50', '125000', '12,50']);
+});
