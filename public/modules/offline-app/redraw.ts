@@ -195,6 +195,7 @@ export function installRedraw(shell: Shell): RedrawFunctions {
     },
 
     emptyPages() {
+      version += 1;
       drawInTurn([['apply'], ...ALWAYS_SHOWN, ['syncUI']]);
       // The bill and the taxes are also drawn without a visit.
       for (const id of new Set(['pos', 'settings', ...drawnAt.keys()])) draw(id);

@@ -1,8 +1,9 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
 import { posMoney } from '../../../public/services/till/shell-pos-money.ts';
+import { emptyCounter } from '../../../public/shared/counter-state.ts';
 import { send } from '../../../public/shared/events.ts';
-import type { ReviewedTaxRate } from '../../../public/shared/shell-records.ts';
+import type { Party, ReviewedTaxRate } from '../../../public/shared/shell-records.ts';
 import { openCounter, rule } from './counter.ts';
 
 afterEach(() => vi.unstubAllGlobals());
@@ -188,6 +189,20 @@ test('the goods on a bill stay the same when a download gives them other codes',
     till.D.items.push({ c: 'ITM-001', n: 'Rice' });
   });
   expect([till.bill(), till.COUNTER_STATE.held[0]?.cart]).toEqual([['ITM-002 1'], [{ c: 'ITM-002', q: '2' }]]);
+});
+
+test('no customer of a business that goes stays at the till', () => {
+  const shell = openCounter([{}]);
+  const { D, COUNTER_STATE } = shell;
+  D.customers.push({ c: 'C-1', n: 'Ahmed' } as Party);
+  COUNTER_STATE.cmode = 'credit';
+  shell.posPay();
+  const offered = () => shell.$$('#posCust option').map(({ textContent }) => textContent);
+  expect(offered()).toContain('Ahmed (C-1)');
+  D.customers.length = 0;
+  Object.assign(COUNTER_STATE, emptyCounter());
+  shell.emptyPages();
+  expect(offered()).not.toContain('Ahmed (C-1)');
 });
 
 test('bills are held and come back, the last one first', () => {

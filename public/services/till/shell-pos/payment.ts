@@ -72,11 +72,15 @@ export function showChange({ $, posMoney, posTenderMinor }: CounterValues, total
 }
 
 export function posCredit(values: CounterValues): void {
-  const { $, COUNTER_STATE, calc, cust } = values;
+  const { $, COUNTER_STATE, D, calc, cust } = values;
   const isCredit = COUNTER_STATE.cmode === 'credit';
-  $('#posCustPick')?.classList.toggle('hide', !isCredit);
-  if (!isCredit) return;
   const picker = $<HTMLSelectElement>('#posCust');
+  $('#posCustPick')?.classList.toggle('hide', !isCredit);
+  if (!isCredit) {
+    // No customer of a business that goes stays where nobody looks.
+    if (picker && D.customers.length === 0) offerChoices(picker, []);
+    return;
+  }
   const choices = values.customerChoices();
   if (picker) offerChoices(picker, choices);
   $('#posCustSearch')?.classList.toggle('hide', choices.length <= LONG_LIST);
