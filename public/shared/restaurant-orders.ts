@@ -42,6 +42,12 @@ export function afterTable(title: string, table: unknown): string | undefined {
   return title.startsWith(`${table} · `) ? title.slice(String(table).length) : undefined;
 }
 
+/** What an order is called once its guests have changed tables: most are called as theirs. */
+export function calledAt(title: string, from: unknown, to: unknown): string {
+  const round = afterTable(title, from);
+  return round === undefined ? title : `${to}${round}`;
+}
+
 /** What guests' further order is called: as this one, with a round that comes after all those that are open, "Window · 2". */
 export function nextRound(title: string, table: unknown, open: readonly string[]): string {
   const called = title === table ? title : title.replace(/ · \d+$/, '');

@@ -235,7 +235,13 @@ test('guests order again at their table, and change it with all that they have o
   await done(waiter, `/orders/${round}/move`, { expected_version: 1, table_id: second, reason: 'Draught' });
   expect(await waiter.get(`/orders/${round}`)).toMatchObject({ title: 'T2 · 2', also_open: ['T2'] });
 
-  await expect(waiter.post('/orders', again), 'they sit elsewhere').rejects.toMatchObject({ code: 'RECORD_CHANGED' });
+  const late = { id: randomUUID(), ...again };
+  const { id: fourth, ...followed } = await done(waiter, '/orders', late);
+  expect(followed, 'they sit elsewhere by now').toMatchObject({ title: 'T2 · 3', table: { name: 'T2' } });
+  expect(await done(waiter, '/orders', late), 'asked again').toMatchObject({ id: fourth });
+  const { length: open } = (await waiter.get('/orders')).filter((row: Answer) => row.status === 'open');
+  expect(open).toBe(3);
+  await waiter.post(`/orders/${fourth}/status`, { expected_version: 1, status: 'cancelled', reason: 'No more' });
 
   // The table is free once all is paid or cancelled.
   const { id: till } = await cashier.post('/cashier-sessions');

@@ -5,7 +5,7 @@ import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import {
-  afterTable,
+  calledAt,
   lineNetMinor,
   netMinor,
   nextRound,
@@ -25,7 +25,7 @@ import { tell } from '../record.ts';
 import { billingsOf, billSource, billTerms } from '../sales/billing.ts';
 import { needSession } from '../sales/cashier-sessions.ts';
 import { askedBefore, changeVersion, needLatest } from '../versions.ts';
-import { freeTable, liveMenuItem, menuPrice } from './sources.ts';
+import { freeTable, liveMenuItem, menuPrice, TABLES } from './sources.ts';
 
 /** An order posts nothing until it is paid: then it is billed as one sale, which issues its goods. */
 interface Term {
@@ -148,12 +148,14 @@ export function takeOrder(call: Call, { id = uuidv7(), ...order }: NewOrder) {
   return { ...taken, terms: terms.sort((one, other) => one.menu_id.localeCompare(other.menu_id)) };
 }
 
-function addOrder(call: Call, id: string, { title, table_id, joins, lines }: NewOrder): void {
+function addOrder(call: Call, id: string, { title: asked, table_id: seat, joins, lines }: NewOrder): void {
   const guests = joins ? findOrder(call, joins) : undefined;
-  // What they want must not be carried to where they sat before.
-  if (guests) needLatest(guests.title, String(guests.table_id), String(table_id));
+  // They may have changed tables since somebody wrote down what they want.
+  const table_id = guests?.table_id ?? seat;
+  const title =
+    seat && guests && table_id !== seat ? calledAt(asked, TABLES.find(call, seat)?.name, guests.table_name) : asked;
   const isOpen = guests !== undefined && nextOf(guests).length > 0;
-  if (table_id && !isOpen) freeTable(call, table_id);
+  if (table_id && !isOpen) freeTable(call, String(table_id));
   const terms = lines.map((line) => termOf(call, line));
   insert(call.book, 'server_restaurant_orders', {
     id,
@@ -230,8 +232,7 @@ export function changeTable(
   if (nextOf(order).length === 0) refuse(409, 'ORDER_STEP', NOT_POSSIBLE);
   const { name } = freeTable(call, table_id);
   for (const moved of [order, ...othersOf(call, order)]) {
-    const round = afterTable(String(moved.title), moved.table_name);
-    const title = round === undefined ? String(moved.title) : `${name}${round}`;
+    const title = calledAt(String(moved.title), moved.table_name, name);
     changeOrder(call, moved, { table_id, title, status_reason: reason });
   }
   return readOrder(call, id);

@@ -81,9 +81,9 @@ export const OPERATION_RESULTS: ResultRules = {
   '/menu/{id}/archive': archived,
   '/orders': shows({
     ...created,
-    // The server counts the rounds of guests who order again.
+    // The server counts the rounds of guests who order again, and knows where they sit by now.
     title: (value, asked, name) => (asked.body.joins ? text : sent())(value, asked, name),
-    table_id: sentOr(null),
+    table_id: (value, asked, name) => (asked.body.joins ? uuid : sentOr(null))(value, asked, name),
     status: is('open'),
     terms: linesShow(linesByMenu, {
       menu_id: sentId(),
