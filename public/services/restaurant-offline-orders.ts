@@ -38,6 +38,8 @@ export interface OfflineRestaurantOrder {
   readonly state: 'queued' | 'review' | 'done';
   /** Why it needs the person. */
   readonly error: Phrase | null;
+  /** The server's name for that. */
+  readonly error_code?: unknown;
   /** How often the server failed at it since it was queued. */
   readonly failures: number;
   readonly sale: OfflineOrderSale | null;
@@ -95,6 +97,13 @@ export interface NewOfflineOrder {
   readonly currency: string;
 }
 
+export interface OfferedTable {
+  readonly id: string;
+  readonly name: string;
+  /** The open order of its guests, after which this one comes. */
+  readonly order_id?: string | null | undefined;
+}
+
 /**
  * The orders that a person took in a business without a connection. The device posts nothing: once the server answers, each
  * order is made there, goes through its steps and is paid, in the order in which all that happened. Several tabs may work on
@@ -109,8 +118,10 @@ export interface RestaurantOrders {
   take(order: NewOfflineOrder): Promise<OfflineRestaurantOrder>;
   move(order: OfflineRestaurantOrder, status: OrderStatus): Promise<OfflineRestaurantOrder>;
   pay(order: OfflineRestaurantOrder, payment: OrderPayment): Promise<OfflineRestaurantOrder>;
-  /** Queues an order that needed the person. Sends nothing. */
+  /** Queues an order that needed the person, with what the same guests ordered after it. Sends nothing. */
   retry(order: OfflineRestaurantOrder): Promise<OfflineRestaurantOrder>;
+  /** Queues an order that the server refused for its table, for another one or for the guests who sit there. */
+  seat(order: OfflineRestaurantOrder, table: OfferedTable): Promise<OfflineRestaurantOrder>;
   forget(order: OfflineRestaurantOrder): Promise<void>;
   /** Sends what waits. Who asks during a pass shares it. */
   replay(): Promise<ReplayCounts>;
@@ -135,5 +146,6 @@ export const takeOfflineOrder: RestaurantOrders['take'] = async (order) => order
 export const moveOfflineOrder: RestaurantOrders['move'] = async (...step) => orders().move(...step);
 export const payOfflineOrder: RestaurantOrders['pay'] = async (...payment) => orders().pay(...payment);
 export const retryOfflineOrder: RestaurantOrders['retry'] = async (order) => orders().retry(order);
+export const seatOfflineOrder: RestaurantOrders['seat'] = async (...seat) => orders().seat(...seat);
 export const forgetOfflineOrder: RestaurantOrders['forget'] = async (order) => orders().forget(order);
 export const replayOfflineOrders: RestaurantOrders['replay'] = async () => orders().replay();

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
-import { type Shop, test } from './harness.ts';
+import { openByMenu, type Shop, test } from './harness.ts';
 import { cutFirstAnswer } from './lost-answers.ts';
 
 /** In the order of the menu. */
@@ -88,4 +88,59 @@ test('half an hour without a connection: every order is cooked, billed and paid 
   await press(till, 'Late tea', 'Dismiss');
   await dialogOf(till).getByRole('button', { name: 'Dismiss' }).click();
   await orderOf(till, 'Late tea').waitFor({ state: 'detached' });
+});
+
+test('two devices without a connection seat guests at the same table; what they order reaches them once', async ({
+  shop,
+}) => {
+  shop.expectError(/status of 409|ERR_FAILED|sync failed|fetching the script/);
+  const { owner } = shop;
+  await openRestaurant(shop);
+  const garden = await owner.post('/tables', { name: 'Garden', seats: 4 });
+  const [first, second] = [await shop.open(), await shop.open({ width: 360 })];
+  const isKept = (path: string) => ZarlenOfflineCopies?.recallCopy(path).then(Boolean);
+  for (const device of [first, second]) {
+    await openByMenu(device, 'restaurantorders');
+    for (const path of ['/menu', '/tables', '/tax/rates'])
+      await expect.poll(() => device.evaluate(isKept, path)).toBe(true);
+    await device.context().setOffline(true);
+  }
+  await take(first, 'Window', BIRYANI, '2', 'Window');
+  await take(second, 'Window', TEA, '3', 'Window');
+  await press(second, 'Window', 'Send to kitchen');
+  await first.context().setOffline(false);
+  await orderOf(first, 'Window').getByText('Uploaded').waitFor();
+
+  await second.context().setOffline(false);
+  await orderOf(second, 'Window').getByText('Window has an open order.').waitFor();
+  await press(second, 'Window', 'Choose table');
+  const seats = dialogOf(second).getByLabel('Dining table');
+  expect(await seats.locator('option:checked').textContent()).toBe('Window · further order');
+  await dialogOf(second).getByRole('button', { name: 'Send order' }).click();
+  await orderOf(second, 'Window · 2').getByText('Uploaded').waitFor();
+  expect(await owner.get('/kitchen')).toMatchObject([{ title: 'Window · 2', terms: [{ name: 'Tea', quantity: '3' }] }]);
+
+  // They order more, and change tables before the device is back.
+  const list = shown(second).locator('[data-record]', { hasText: 'Window · 2' }).last();
+  const open = () => list.getByRole('button', { name: 'Open restaurant order' }).click();
+  await open();
+  await dialogOf(second).getByRole('button', { name: 'Close' }).click();
+  await second.context().setOffline(true);
+  await open();
+  await dialogOf(second).getByRole('button', { name: 'Order more' }).click();
+  const more = second.getByRole('dialog').filter({ hasText: 'New order on this device' });
+  await more.getByLabel('Menu item').selectOption({ index: TEA });
+  await more.getByRole('button', { name: 'Save order on this device' }).click();
+  await orderOf(second, 'Window · 3').waitFor();
+  const [guests] = await owner.get('/orders?search=Window');
+  const move = { expected_version: guests.version, table_id: garden.id, reason: 'Draught' };
+  await owner.post(`/orders/${guests.id}/move`, move);
+  await second.context().setOffline(false);
+  await orderOf(second, 'Garden · 3').getByText('Uploaded').waitFor();
+  const orders: { title: string; table_name: string }[] = await owner.get('/orders');
+  expect(orders.map(({ title, table_name }) => `${title} at ${table_name}`).sort()).toEqual([
+    'Garden at Garden',
+    'Garden · 2 at Garden',
+    'Garden · 3 at Garden',
+  ]);
 });

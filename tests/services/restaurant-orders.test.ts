@@ -356,6 +356,34 @@ test('guests order again without a connection: the server gets both orders, the 
   expect(restaurant.kitchen.done).toEqual(['Table by the door ordered', `T1 · 2 ordered after ${first?.server_id}`]);
 });
 
+test('an order whose table was taken goes out for another one, once, with all that its guests ordered', async ({
+  restaurant,
+}) => {
+  const { kitchen } = restaurant;
+  kitchen.mishaps.create = [{ status: 409, body: { error: 'T1 has an open order.', code: 'TABLE_OCCUPIED' } }];
+  const order = await restaurant.serve(['sent'], { title: 'T1' });
+  const second = await restaurant.serve([], { title: 'T1 · 2', joins: order.local_id });
+  await restaurant.serve([], { title: 'T1 · 3', joins: second.local_id });
+  expect(await restaurant.replay()).toEqual({ ...COUNTS, review: 3 });
+  expect(await restaurant.list()).toMatchObject([{ error_code: 'TABLE_OCCUPIED' }, {}, {}]);
+
+  const guests = uuid(50);
+  const table = { id: uuid(5), name: 'T2', order_id: guests };
+  expect(await restaurant.seat(order, table)).toMatchObject({ title: 'T2', table_name: 'T2', state: 'queued' });
+  await expect(restaurant.seat(order, { id: TABLE, name: 'T1' }), 'in another tab').rejects.toThrow('cannot make');
+  kitchen.mishaps.create = ['lost'];
+  expect(await restaurant.replay()).toEqual({ ...COUNTS, waiting: 1 });
+  await expect(restaurant.seat(order, table)).rejects.toThrow('cannot make');
+  expect(await restaurant.replay()).toEqual({ ...COUNTS, done: 3 });
+  const [first, next] = await restaurant.list();
+  expect(kitchen.done).toEqual([
+    `T2 ordered after ${guests}`,
+    'T2 status sent',
+    `T1 · 2 ordered after ${first?.server_id}`,
+    `T1 · 3 ordered after ${next?.server_id}`,
+  ]);
+});
+
 test('what guests ordered after an order that is given up or dismissed still goes out', async ({ restaurant }) => {
   restaurant.kitchen.mishaps.create = [refused('The table is taken')];
   const { local_id: first } = await restaurant.serve([]);

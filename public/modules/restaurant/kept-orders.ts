@@ -26,6 +26,7 @@ import { isOrderStatus, KITCHEN_STEPS, nextStatuses, type OrderStatus } from '..
 import { openCashierSession } from '../pos/cashier-session.ts';
 import { NOT_HERE, openNewKeptOrder } from './kept-order-form.ts';
 import { openKeptPayment } from './kept-payment.ts';
+import { needsTable, openKeptSeat } from './kept-seat.ts';
 import type { Guests } from './order-fields.ts';
 import { namesTable, seatOf, stateBadge } from './rows.ts';
 
@@ -105,7 +106,14 @@ export function mountKeptOrders(
     const { state, status, settle } = order;
     if (state === 'done') return [rowAction('dismiss', 'Dismiss')];
     const isAway = isOffline();
-    if (state === 'review' && !isAway) return [rowAction('retry', 'Retry upload'), rowAction('give-up', 'Dismiss')];
+    if (state === 'review' && !isAway) {
+      const maySeat = !isKitchen && needsTable(order);
+      return [
+        ...(maySeat ? [rowAction('seat', 'Choose table')] : []),
+        rowAction('retry', 'Retry upload'),
+        rowAction('give-up', 'Dismiss'),
+      ];
+    }
     if (state === 'review' || !isAway) return [];
     const steps = nextStatuses(order).filter(
       (step) => KITCHEN_STEPS.has(step) === isKitchen && may(isKitchen ? 'kitchen.update' : 'order.create'),
@@ -149,6 +157,7 @@ export function mountKeptOrders(
       const isTillOpen = !order.settle || isIdentityText(fieldsOf(await page.get('/cashier-sessions/current')).id);
       await (isTillOpen ? sendAgain() : openCashierSession(page.dialog(), sendAgain));
     }),
+    seat: forOrder((order) => openKeptSeat(page, order, saved)),
     'give-up': forOrder(async (order) => (await confirmGivingUp(page, order)) && forgetOfflineOrder(order)),
     pay: forOrder((order) => openKeptPayment(page, order, saved)),
     more: forOrder(({ id, title, table_id, table_name }) =>

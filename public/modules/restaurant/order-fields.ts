@@ -47,7 +47,7 @@ export async function readOrderChoices(place: Pick<Place, 'get'>): Promise<Order
 export const readFreeTables = async (place: Pick<Place, 'get'>): Promise<readonly DiningTable[]> =>
   (await readActiveTables(place)).filter(isFree);
 
-const readActiveTables = async (place: Pick<Place, 'get'>) =>
+export const readActiveTables = async (place: Pick<Place, 'get'>) =>
   readTables(await place.get('/tables')).filter(({ active }) => active);
 
 const isFree = ({ order_id: order }: DiningTable) => !order;

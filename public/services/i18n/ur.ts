@@ -10299,6 +10299,12 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'نہ بل، نہ ادائیگی، نہ اسٹاک کی حرکت۔ منسوخ آرڈر دوبارہ نہیں چلتا۔',
   'New dining table': 'نئی میز',
   'Choose unoccupied table': 'خالی میز چنیں',
+  'Choose table': 'میز چنیں',
+  'Where do the guests sit?': 'مہمان کہاں بیٹھے ہیں؟',
+  '{name} · further order': '{name} · اگلا آرڈر',
+  'If they belong to the guests of the open order, this becomes a further order of that table. Otherwise choose a free one.':
+    'اگر یہ کھلے آرڈر والے مہمانوں کے ساتھ ہیں تو یہ اسی میز کا اگلا آرڈر بنے گا۔ ورنہ خالی میز چنیں۔',
+  'Send order': 'آرڈر بھیجیں',
   'Move this order without changing its saved prices.': 'آرڈر اپنی محفوظ قیمتوں کے ساتھ دوسری میز پر جائے گا۔',
   'Restaurant records unavailable.': 'ریستوران کے ریکارڈ نہیں مل سکے۔',
   'Saved restaurant terms unavailable.': 'محفوظ آرڈر نہیں پڑھا جا سکا۔',

@@ -2,7 +2,7 @@ import type { Platform } from '../../platform/platform.ts';
 import { listen, type ReplayCounts, send } from '../../shared/events.ts';
 import { businessOwner, type OwnerSnapshot } from '../../shared/owner-snapshot.ts';
 import { publish } from '../../shared/publish.ts';
-import { lineNetMinor, netMinor, nextStatuses, type OrderStatus } from '../../shared/restaurant-orders.ts';
+import { calledAt, lineNetMinor, netMinor, nextStatuses, type OrderStatus } from '../../shared/restaurant-orders.ts';
 import type { OfflineRestaurantOrder as Order, RestaurantOrders } from '../restaurant-offline-orders.ts';
 import { keeping, recordsOwner } from './offline-records.ts';
 import { createRestaurantOrderStore } from './restaurant-orders-store.ts';
@@ -23,6 +23,14 @@ const FIRST_WAITS = 'The earlier order of these guests needs review first. Then 
 const NOT_NOW = 'This order cannot make that change.';
 
 const isQueued = ({ state }: Order) => state === 'queued';
+
+const queued = (order: Order): Order => ({
+  ...order,
+  state: 'queued',
+  error: null,
+  error_code: undefined,
+  failures: 0,
+});
 
 export function createRestaurantOrders(platform: Platform): RestaurantOrders {
   const { clock, locks, page, random } = platform;
@@ -107,6 +115,15 @@ export function createRestaurantOrders(platform: Platform): RestaurantOrders {
     }
   }
 
+  /** What the same guests ordered after an order has waited for that one only. */
+  async function retryOthers({ local_id }: Order): Promise<void> {
+    for (const next of await list()) {
+      if (next.create.body.joins !== local_id || next.state !== 'review') continue;
+      await kept.change(next, (newest) => (newest.state === 'review' ? queued(newest) : newest));
+      await retryOthers(next);
+    }
+  }
+
   let running: { readonly owner: OwnerSnapshot; readonly pass: Promise<ReplayCounts> } | null = null;
 
   function replay(): Promise<ReplayCounts> {
@@ -187,10 +204,23 @@ export function createRestaurantOrders(platform: Platform): RestaurantOrders {
         return { ...newest, settle, state: newest.state === 'done' ? 'queued' : newest.state };
       });
     },
-    retry: (order) =>
-      change(order, (newest) =>
-        newest.state === 'review' ? { ...newest, state: 'queued', error: null, failures: 0 } : newest,
-      ),
+    async retry(order) {
+      const retried = await change(order, (newest) => (newest.state === 'review' ? queued(newest) : newest));
+      await retryOthers(order);
+      return retried;
+    },
+    async seat(order, { id: table_id, name, order_id: joins }) {
+      const seated = await change(order, (newest) => {
+        if (newest.state !== 'review' || newest.server_id !== null) throw new Error(NOT_NOW);
+        const title = calledAt(newest.title, newest.table_name, name);
+        const { joins: _, ...terms } = newest.create.body;
+        const body = { ...terms, title, table_id, ...(joins && { joins }) };
+        // Under its key: should the server have taken the order after all, it takes no second one.
+        return { ...queued(newest), title, table_id, table_name: name, create: { ...newest.create, body } };
+      });
+      await retryOthers(order);
+      return seated;
+    },
     async forget(order) {
       // Another tab may have taken its payment since it was shown.
       const newest = await kept.change(order, (present) => present);

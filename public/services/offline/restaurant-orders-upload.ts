@@ -1,7 +1,7 @@
 import { CodedError } from '../../../packages/shared/coded-error.ts';
 import type { Clock, Random } from '../../platform/platform.ts';
 import { pageMoney } from '../../shared/money.ts';
-import { reasonOf } from '../../shared/reason-of.ts';
+import { codeOf, reasonOf } from '../../shared/reason-of.ts';
 import { KITCHEN_STEPS } from '../../shared/restaurant-orders.ts';
 import { get, getFromServer, postOnceToServer } from '../api.ts';
 import { fiscalToday } from '../fiscal-date.ts';
@@ -26,8 +26,8 @@ const BACKGROUND = { navigationTracked: true, recoveryWrapped: true };
 export async function sendNext(order: Order, clock: Clock): Promise<Progress> {
   const { server_id: id, price_checked: isChecked, applied, steps, settle } = order;
   if (id === null) {
-    const { id: made, terms } = await post({ path: '/orders', ...order.create });
-    return (newest) => ({ ...newest, server_id: String(made), server_lines: terms });
+    const { id: made, terms, ...seat } = await post({ path: '/orders', ...order.create });
+    return (newest) => ({ ...newest, ...seatedBy(seat), server_id: String(made), server_lines: terms });
   }
   if (!isChecked) return checkPrice(order, id);
   const step = steps[applied];
@@ -44,6 +44,14 @@ export async function sendNext(order: Order, clock: Clock): Promise<Progress> {
     return (newest) => ({ ...newest, sale: { sale_id, invoice_no, total_minor, change_minor } });
   }
   return finish;
+}
+
+/** Guests who order again may have changed tables: the order is shown as the kitchen has it. */
+function seatedBy({ title, table_id, table }: Record<string, unknown>): Partial<Order> {
+  const { name } = fieldsOf(table);
+  return isFilledText(title) && isFilledText(table_id) && isFilledText(name)
+    ? { title, table_id, table_name: name }
+    : {};
 }
 
 /** Unless something was done with it since it was read. */
@@ -110,6 +118,7 @@ export async function refusal(order: Order, error: unknown, random: Random): Pro
     settle: newest.settle && { ...newest.settle, ...(isOver && renewed) },
     state: 'review',
     error: reasonOf(error, 'The server refused this order.'),
+    error_code: codeOf(error),
   });
 }
 
