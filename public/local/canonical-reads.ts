@@ -4,6 +4,7 @@ import { lateRows } from '../../packages/database/reads/late-rows.ts';
 import type {
   AccountBalance,
   AccountPostings,
+  BalanceOptions,
   LedgerRow,
   StatementRow,
   TrialBalance,
@@ -40,9 +41,9 @@ export interface CanonicalReader {
 
   accountBalance(accountId: string): number;
   /** Null for a code that the book doesn't hold; an account that was never posted to has 0. */
-  accountBalanceByCode(code: string, options?: { excludeOpening?: boolean | undefined }): number | null;
+  accountBalanceByCode(code: string, options?: BalanceOptions): number | null;
   /** By code. */
-  accountBalances(): AccountBalance[];
+  accountBalances(options?: Pick<BalanceOptions, 'to'>): AccountBalance[];
   accountLedger(accountId: string): LedgerRow[];
   accountLedgerByCode(code: string): LedgerRow[] | null;
   /** The same for a page, which shows few of them: with the sums of all. */
@@ -56,8 +57,8 @@ export interface CanonicalReader {
   agingOfParties(isCustomer: boolean, asOf: string, parties?: readonly string[]): Map<string, string[]>;
   trialBalance(): TrialBalance;
   financialReport(range: ReportRange): FinancialReport;
-  /** Debit less credit of each party on an account, in any order; what names no party counts as one of them. */
-  partyPositions(code: string): number[];
+  /** Debit less credit of each party on an account through a day, in any order; what names no party counts as one of them. */
+  partyPositions(code: string, to: string): number[];
   /** What was posted to an account on these days, by what posted it. Opening balances are left out. */
   accountMovements(code: string, days: { from: string; to: string }): AccountMovement[];
   /** What was sold on a day, less what came back: its income but for interest, discounts and the like. */
@@ -217,7 +218,7 @@ export function canonicalReads(
 
     accountBalance: (accountId) => askOnce('localAccountBalance', accountId),
     accountBalanceByCode: (code, options = {}) => askOnce('localAccountBalanceByCode', code, options),
-    accountBalances: () => askOnce('localAccountBalances'),
+    accountBalances: (options = {}) => askOnce('localAccountBalances', options),
     accountLedger: (accountId) => ask('localAccountLedger', accountId),
     accountLedgerByCode: (code) => ask('localAccountLedgerByCode', code),
     accountPostings: (code) => ask('localAccountPostings', code),
@@ -231,9 +232,9 @@ export function canonicalReads(
     agingOfParties: (isCustomer, asOf, parties) => ask('localAgingOfParties', isCustomer, asOf, currency(), parties),
     trialBalance: () => askOnce('localTrialBalance'),
     financialReport: (range) => askOnce('localFinancialReport', currency(), range),
-    partyPositions(code) {
+    partyPositions(code, to) {
       const { db, identity } = canonicalBook();
-      return db.all(POSITIONS, [identity.tenantId, code]).map(({ net }) => safeAmount(net));
+      return db.all(POSITIONS, [identity.tenantId, code, to]).map(({ net }) => safeAmount(net));
     },
     accountMovements(code, { from, to }) {
       const { db, identity } = canonicalBook();
@@ -300,7 +301,7 @@ const ON_ACCOUNT = 'l.account_id = (SELECT id FROM accounts WHERE tenant_id = ?1
 const POSITIONS = `
   SELECT CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS net
   FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state <> 'superseded'
-  WHERE ${ON_ACCOUNT} GROUP BY l.party_id`;
+  WHERE ${ON_ACCOUNT} AND e.entry_date <= ?3 GROUP BY l.party_id`;
 
 /** An entry that takes another back goes by that one. */
 const MOVEMENTS = `

@@ -36,11 +36,15 @@ const OF_SOME_DAYS = `
 /** All entries of a book have one tenant, which leads to their indexes. */
 export const TENANT = 'tenant_id IN (SELECT tenant_id FROM accounts)';
 
-const LAST_DAY = '9999-12-31';
+export const LAST_DAY = '9999-12-31';
 const DAYS = `e.${TENANT} AND e.entry_date`;
 
 /** The few entries that the server has replaced. */
-export const SUPERSEDED = `SELECT id FROM journal_entries WHERE ${TENANT} AND state = 'superseded'`;
+const SUPERSEDED = `SELECT id FROM journal_entries WHERE ${TENANT} AND state = 'superseded'`;
+
+/** Those, and what is dated after a day, which is a parameter of the question. */
+export const outsideOf = (day: string) =>
+  `${SUPERSEDED} UNION ALL SELECT id FROM journal_entries WHERE ${TENANT} AND entry_date > ${day}`;
 
 /** The whole book in a fifth of the time: all lines, but for the few entries that don't count, and the few openings. */
 const FROM_THE_BEGINNING = `
@@ -51,8 +55,7 @@ const FROM_THE_BEGINNING = `
   ),
   sums AS (
     SELECT account_id, COUNT(*) AS lines, SUM(debit_minor) AS debit, SUM(credit_minor) AS credit FROM journal_lines
-    WHERE journal_entry_id NOT IN (
-      ${SUPERSEDED} UNION ALL SELECT id FROM journal_entries WHERE ${TENANT} AND entry_date > ?1)
+    WHERE journal_entry_id NOT IN (${outsideOf('?1')})
     GROUP BY account_id
   ),
   totals AS (
@@ -73,11 +76,13 @@ export function accountTotals(
 ): AccountTotals[] {
   const from = period?.from ?? '';
   if (since !== '') return totalsBy(db, OF_SOME_DAYS, [to, since, from]);
-  // Whoever remembers answers has one for all pages that ask for what there is now, whatever day they name.
-  const later = db.get(`SELECT 1 AS found FROM journal_entries e WHERE ${DAYS} > ? LIMIT 1`, [to]);
-  const totals = totalsBy(db, FROM_THE_BEGINNING, [later ? to : LAST_DAY]);
+  const totals = totalsBy(db, FROM_THE_BEGINNING, [dayToAsk(db, to)]);
   return from === '' ? totals : ofPeriod(db, totals, { from, to });
 }
+
+/** Whoever remembers answers has one for all pages that ask for what there is now, whatever day they name. */
+export const dayToAsk = (db: SqliteLike, to: string): string =>
+  db.get(`SELECT 1 AS found FROM journal_entries e WHERE ${DAYS} > ? LIMIT 1`, [to]) ? to : LAST_DAY;
 
 /** Entry by entry the whole book takes long: those of the period are added up, or those before it where they are fewer. */
 function ofPeriod(db: SqliteLike, totals: AccountTotals[], { from, to }: { from: string; to: string }) {

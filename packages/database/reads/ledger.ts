@@ -3,7 +3,15 @@ import { exactToNumber } from '../offline/frame-amounts.ts';
 import type { SqliteLike, SqlRow } from '../sqlite-like.ts';
 import { lateRows } from './late-rows.ts';
 import { minorColumn, textColumn } from './ledger-columns.ts';
-import { type Account, accountTotals, chart, ENTRIES_WITH_LINES, SUPERSEDED } from './ledger-totals.ts';
+import {
+  type Account,
+  accountTotals,
+  chart,
+  dayToAsk,
+  ENTRIES_WITH_LINES,
+  LAST_DAY,
+  outsideOf,
+} from './ledger-totals.ts';
 
 /**
  * What the book answers about its accounts and parties. Entries that the server replaced count nowhere. A balance is
@@ -75,23 +83,29 @@ export function localAccountBalance(db: SqliteLike, accountId: string): number {
   return exactToNumber(debits - credits, 'An account balance');
 }
 
+export interface BalanceOptions {
+  excludeOpening?: boolean | undefined;
+  /** Leaves out what is dated after this day, such as wages that were posted for the end of the month. */
+  to?: string | undefined;
+}
+
 /** Null for a code that the book doesn't hold: an account that was never posted to has 0. */
 export function localAccountBalanceByCode(
   db: SqliteLike,
   code: string,
-  { excludeOpening = false }: { excludeOpening?: boolean | undefined } = {},
+  { excludeOpening = false, to }: BalanceOptions = {},
 ): number | null {
   const id = accountIdOf(db, code);
   if (id === null) return null;
-  if (!excludeOpening) return localAccountBalance(db, id);
-  const [all, opening] = [sumsOf(db, id), openingOf(db, id)];
+  const day = to && dayToAsk(db, to);
+  const [all, opening] = [sumsOf(db, id, day), excludeOpening ? openingOf(db, id, day) : readSums(undefined)];
   return exactToNumber(all.debits - all.credits - opening.debits + opening.credits, 'An account balance');
 }
 
-/** Every account of the chart, by code. */
-export function localAccountBalances(db: SqliteLike): AccountBalance[] {
+/** Every account of the chart, by code, with all that was posted to it or with what was through a day. */
+export function localAccountBalances(db: SqliteLike, { to }: Pick<BalanceOptions, 'to'> = {}): AccountBalance[] {
   const balances = new Map(
-    accountTotals(db).map(({ id, debit, credit }) => [id, minorColumn(debit) - minorColumn(credit)]),
+    accountTotals(db, { to }).map(({ id, debit, credit }) => [id, minorColumn(debit) - minorColumn(credit)]),
   );
   return chart(db).map(({ id, ...account }) => ({
     accountId: id,
@@ -150,11 +164,12 @@ const readSums = (row: SqlRow | undefined) => ({
 });
 
 /** All that was posted to an account. Its lines have their own index with the amounts. */
-const sumsOf = (db: SqliteLike, accountId: string) =>
+const sumsOf = (db: SqliteLike, accountId: string, to = LAST_DAY) =>
   readSums(
-    db.get(`SELECT ${SUMS} FROM journal_lines l WHERE l.account_id = ? AND l.journal_entry_id NOT IN (${SUPERSEDED})`, [
-      accountId,
-    ]),
+    db.get(
+      `SELECT ${SUMS} FROM journal_lines l WHERE l.account_id = ?1 AND l.journal_entry_id NOT IN (${outsideOf('?2')})`,
+      [accountId, to],
+    ),
   );
 
 /** Its lines entry by entry, as an index of the entries has them. */
@@ -162,9 +177,12 @@ const byIndex = (index: string) => `
   journal_entries e INDEXED BY ${index} CROSS JOIN journal_lines l ON l.journal_entry_id = e.id AND l.account_id = ?1
   WHERE e.tenant_id = (SELECT tenant_id FROM accounts WHERE id = ?1) AND e.state <> 'superseded'`;
 
-const openingOf = (db: SqliteLike, accountId: string) =>
+const openingOf = (db: SqliteLike, accountId: string, to = LAST_DAY) =>
   readSums(
-    db.get(`SELECT ${SUMS} FROM ${byIndex('idx_je_source')} AND e.source_type = 'opening_balance'`, [accountId]),
+    db.get(
+      `SELECT ${SUMS} FROM ${byIndex('idx_je_source')} AND e.source_type = 'opening_balance' AND +e.entry_date <= ?2`,
+      [accountId, to],
+    ),
   );
 
 /** The first or the last lines, those first that stand at that end. The index of the days leads to them. */

@@ -19,7 +19,6 @@ export interface BookAccount {
   readonly lines: number;
 }
 
-const ALL_DAYS = '9999-12-31';
 const byCode = new Intl.Collator('en', { numeric: true });
 
 /** A figure of the book. What isn't a whole number of minor units is never shown. */
@@ -32,14 +31,14 @@ export function whole(value: unknown): bigint {
 }
 
 /**
- * The whole chart by code, with all balances in one question: what every statement is made of. The book says what is posted
- * where; the shell's chart gives the names, also of accounts that nothing was posted to.
+ * The whole chart by code, with all balances of the day in one question: what every statement is made of. The book says what
+ * is posted where; the shell's chart gives the names, also of accounts that nothing was posted to.
  */
-export function bookAccounts({ read, heads }: Pick<ReportNeeds, 'read' | 'heads'>): BookAccount[] {
+export function bookAccounts({ read, heads, day: to }: Pick<ReportNeeds, 'read' | 'heads' | 'day'>): BookAccount[] {
   const reader = read();
-  const posted = new Map(reader.financialReport({ to: ALL_DAYS }).rows.map((row) => [row.code, row]));
+  const posted = new Map(reader.financialReport({ to }).rows.map((row) => [row.code, row]));
   const isKnown = ({ c: code, sy, srv }: AccountHead) =>
-    posted.has(code) || reader.accountBalanceByCode(code) !== null || sy !== undefined || srv !== undefined;
+    posted.has(code) || reader.accountBalanceByCode(code, { to }) !== null || sy !== undefined || srv !== undefined;
   const chart = new Map<string, Pick<AccountHead, 'c' | 'n' | 'k' | 's'>>();
   for (const head of heads) {
     if (!head.c || chart.has(head.c) || !Object.hasOwn(CLS, head.k)) {
@@ -63,7 +62,8 @@ export function bookAccounts({ read, heads }: Pick<ReportNeeds, 'read' | 'heads'
         kind: head.k,
         group: head.s,
         balance:
-          sign * (row ? whole(row.debitMinor) - whole(row.creditMinor) : whole(reader.accountBalanceByCode(head.c))),
+          sign *
+          (row ? whole(row.debitMinor) - whole(row.creditMinor) : whole(reader.accountBalanceByCode(head.c, { to }))),
         earned: sign * whole(row?.periodNetDebitMinor ?? 0),
         lines: row?.lines ?? 0,
       };

@@ -21,9 +21,13 @@ const statement =
 export const customerStatement = statement(({ D }) => D.customers[0]);
 export const supplierStatement = statement(({ D }) => D.suppliers[0]);
 
-function statementRows({ read, currency }: Parameters<ReportMaker>[0], partyId: string | undefined) {
+function statementRows({ read, currency, day }: Parameters<ReportMaker>[0], partyId: string | undefined) {
   const { plain, orNone } = amountsIn(currency);
-  const lines = partyId ? read().partyStatement(partyId) : [];
+  const lines = partyId
+    ? read()
+        .partyStatement(partyId)
+        .filter(({ date }) => date <= day)
+    : [];
   const [debits, credits] = lines.reduce(
     ([debit, credit], { debitMinor, creditMinor }) => [debit + BigInt(debitMinor), credit + BigInt(creditMinor)],
     [0n, 0n],

@@ -4,17 +4,20 @@ import { documentAmounts, isLive } from './device-documents.ts';
 import { assetClasses, assetSchedule, grossPay, payDeductions, paySettings } from './registers.ts';
 import { amountsIn, columns, type ReportMaker, row } from './report.ts';
 
-export const fixedAssets: ReportMaker = ({ D, currency, day }) => ({
+/** The register has no days: what was depreciated ahead, for the end of the month, is in it as well. */
+export const fixedAssets: ReportMaker = ({ D, currency }) => ({
   sub: say([
-    D.assets.length === 1 ? '{count} asset · as at {day}' : '{count} assets · as at {day}',
-    { count: D.assets.length, day },
+    D.assets.length === 1
+      ? '{count} asset · all depreciation posted so far'
+      : '{count} assets · all depreciation posted so far',
+    { count: D.assets.length },
   ]),
   cols: columns('Code', 'Asset', 'Class', 'Cost*', 'Acc. Dep*', 'NBV*', 'Rate'),
   rows: assetSchedule(D.assets, currency),
 });
 
-export const depreciationByClass: ReportMaker = ({ D, currency, day }) => ({
-  sub: say(['As at {day}', { day }]),
+export const depreciationByClass: ReportMaker = ({ D, currency }) => ({
+  sub: say('All depreciation posted so far'),
   cols: columns('Asset class', 'Cost*', 'Acc. Dep*', 'NBV*', 'Depreciated*'),
   rows: assetClasses(D.assets, currency),
 });

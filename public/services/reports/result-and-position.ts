@@ -18,7 +18,7 @@ const TRADE_CODES = ['1100', '2000'];
 /** The lines that no account of the chart has. */
 const ADVANCES = ['Customer credits / advances', 'Supplier prepayments / debit balances'];
 
-/** What the business has earned and spent in all, without what it brought into its book. */
+/** What the business has earned and spent up to the day, without what it brought into its book. */
 export const profitAndLoss: ReportMaker = (needs) => {
   const { plain, less } = amountsIn(needs.currency);
   const accounts = bookAccounts(needs);
@@ -53,7 +53,7 @@ export const balanceSheet: ReportMaker = (needs) => {
     of(accounts, kind).map(lineOf),
   ) as [BalanceSheetLine[], BalanceSheetLine[], BalanceSheetLine[]];
   const reader = needs.read();
-  const positions = TRADE_CODES.map((code) => [code, reader.partyPositions(code).map(whole)] as const);
+  const positions = TRADE_CODES.map((code) => [code, reader.partyPositions(code, needs.day).map(whole)] as const);
   const heads = accounts.map(({ code, kind }) => ({ id: code, code, type: CLS_TO_SERVER_TYPE[kind] }));
   reclassifyTradeCredits(heads, assets, liabilities, new Map(positions));
 

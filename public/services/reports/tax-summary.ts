@@ -21,7 +21,7 @@ export const taxSummary: ReportMaker = ({ read, day, month, taxRates, currency }
   const input = debited(receivable, false);
   // Who pays the state clears what suppliers charged with it.
   const settled = debited(payable, true) + debited(receivable, true);
-  const balanceOf = (code: string) => whole(reader.accountBalanceByCode(code));
+  const balanceOf = (code: string) => whole(reader.accountBalanceByCode(code, { to: day }));
   const rate = taxRates.map((percent) => `${percent}%`).join(' / ');
   return {
     sub: say(['{month} return working', { month }]),

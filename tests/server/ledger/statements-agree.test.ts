@@ -25,6 +25,7 @@ test.each(['PKR', 'KWD'])('after any trade in %s, all statements and a device ag
   const random = randomFrom(SEED);
   const { rice, buyer } = await openShop(owner);
   await trade(owner, random, { rice, buyer });
+  await postAhead(owner, buyer);
   const till = device('till');
   await till.pull();
 
@@ -134,7 +135,7 @@ test.each(['PKR', 'KWD'])('after any trade in %s, all statements and a device ag
   // The reports that the shell makes of the same book.
   const today = TODAY;
   const report = shellReports(till, await owner.get('/accounts'), today);
-  const all = await sumsOf(owner, '2026-12-31');
+  const all = await sumsOf(owner, today);
   const trial = report('tb');
   for (const { name, code, net_debit, net_credit } of all.values()) {
     const [side = 0n, other = 0n] = [net_debit, net_credit].map(minor);
@@ -142,7 +143,7 @@ test.each(['PKR', 'KWD'])('after any trade in %s, all statements and a device ag
   }
   expect(trial.warnings).toEqual([]);
 
-  const result = await owner.get('/ledger/pl');
+  const result = await owner.get(`/ledger/pl?from=2026-01-01&to=${today}`);
   const profit = report('pl');
   const [earned, gross] = ['Net Profit', 'Gross Profit'].map((name) => profit.figures(name)?.[0]);
   expect([earned, profit.figures('Cost of Goods Sold')?.[0]]).toEqual([minor(result.net), -minor(result.summary.cogs)]);
@@ -176,7 +177,7 @@ test.each(['PKR', 'KWD'])('after any trade in %s, all statements and a device ag
   }
 
   const sheet = report('bs');
-  const { totals, groups } = await owner.get('/ledger/balance-sheet');
+  const { totals, groups } = await owner.get(`/ledger/balance-sheet?as_of=${today}`);
   expect([sheet.warnings, sheet.figures('Total Assets')?.[0], sheet.figures('Liabilities + Equity')?.[0]]).toEqual([
     [],
     minor(totals.A),
@@ -206,6 +207,19 @@ test.each(['PKR', 'KWD'])('after any trade in %s, all statements and a device ag
 
   await compareDocuments(owner, till, all);
 });
+
+/** What is dated for payday is posted before it: no figure of today has it, nor on an account that had nothing yet. */
+async function postAhead(owner: Client, buyer: string) {
+  const accounts = await owner.get('/accounts');
+  const idOf = (code: string) => accounts.find((one: Answer) => one.code === code).id;
+  const lines = [
+    { account_id: idOf('6000'), debit: '900' },
+    { account_id: idOf('1590'), credit: '300' },
+    { account_id: idOf('2100'), credit: '600' },
+  ];
+  await owner.post('/journal', { entry_date: '2026-03-16', lines });
+  await owner.post('/payments', { party_id: buyer, amount: '5', payment_date: '2026-03-16' });
+}
 
 const totalIn = (documents: readonly Answer[], field: string) =>
   documents.reduce((sum, document) => sum + minor(document[field]), 0n);

@@ -2,7 +2,7 @@ import { sum } from '../../../../packages/shared/decimal.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { Shell } from '../context.ts';
 
-/** How the business stands, from the books on this device. Exact amounts in minor units. */
+/** How the business stands today, from the books on this device. Exact amounts in minor units. */
 export interface HomeFigures {
   /** What was sold today. */
   readonly sales: bigint;
@@ -59,5 +59,6 @@ export const owed = (shell: Shell): Pick<HomeFigures, 'toReceive' | 'toPay'> => 
 
 function balanceOn(shell: Shell, codes: readonly string[]): bigint {
   const reader = shell.canonicalRead();
-  return sum(codes.map((code) => documentMoney.whole(reader.accountBalanceByCode(code) ?? 0)));
+  const today = { to: shell.isoToday() };
+  return sum(codes.map((code) => documentMoney.whole(reader.accountBalanceByCode(code, today) ?? 0)));
 }

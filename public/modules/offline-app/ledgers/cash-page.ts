@@ -40,7 +40,7 @@ export function installCashPage(shell: Shell): CashPageFunctions {
       if (!head) return [];
       // One that was made here a moment ago holds nothing yet, unless it came with a balance.
       const isNew = !head.sy && !head.srv && Number(head.b) === 0;
-      const balance = reader.accountBalanceByCode(code) ?? (isNew ? 0 : null);
+      const balance = reader.accountBalanceByCode(code, { to: shell.isoToday() }) ?? (isNew ? 0 : null);
       if (balance !== null) return { code, name: accountName(head), balance: whole(balance) };
       throw new Error('A cash or bank account has no balance yet. Sync the account and try again.');
     });

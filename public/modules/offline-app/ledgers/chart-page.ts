@@ -1,6 +1,6 @@
 import { writeRows } from '../../../core/long-list.ts';
 import { html } from '../../../core/markup.ts';
-import { inMarkup, ownText, say, tell } from '../../../core/phrases.ts';
+import { inMarkup, ownText, type Phrase, say, tell } from '../../../core/phrases.ts';
 import { writeList } from '../../../core/write-list.ts';
 import { accountName } from '../../../services/ledger/account-name.ts';
 import { isDebitKind, whole } from '../../../services/reports/book-accounts.ts';
@@ -8,7 +8,7 @@ import { CLS } from '../../../shared/account-classes.ts';
 import type { AccountClass, AccountHead } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 
-/** The chart of accounts, with what each of them holds. A row opens the account's form, its balance the ledger. */
+/** The chart of accounts, with what each of them holds today. A row opens the account's form, its balance the ledger. */
 export interface ChartPageFunctions {
   renderCOA(): void;
 }
@@ -25,7 +25,7 @@ export function installChartPage(shell: Shell): ChartPageFunctions {
   /** Debit less credit by code; nothing while there is no book. */
   function readBalances(): ReadonlyMap<string, bigint> {
     try {
-      const balances = shell.canonicalRead().accountBalances();
+      const balances = shell.canonicalRead().accountBalances({ to: shell.isoToday() });
       return new Map(balances.map(({ code, balanceMinor }) => [code, whole(balanceMinor)]));
     } catch (error) {
       if (shell.isMissingCanonicalBook(error)) return new Map();
@@ -72,7 +72,8 @@ export function installChartPage(shell: Shell): ChartPageFunctions {
             : headMarkup(row, balances.get(row.c)),
         { textOf: (row) => (typeof row === 'string' ? say(CLS[row].label) : `${row.c} ${accountName(row)} ${row.s}`) },
       );
-      tell($('#coaSub'), ['{count} accounts across 5 classifications', { count: D.accounts.length }]);
+      const counted: Phrase = ['{count} accounts across 5 classifications', { count: D.accounts.length }];
+      tell($('#coaSub'), counted, '·', ['balances as at {day}', { day: shell.isoToday() }]);
       // It is pointed out once.
       for (const head of heads) delete head.fresh;
     },

@@ -167,11 +167,14 @@ export function installLedgerPage(shell: Shell): LedgerPageFunctions {
     );
 
     const side = isDebitNatured ? 'debit' : 'credit';
+    // Such as wages for the end of the month: other pages count them from that day on.
+    const day = rows.at(-1)?.line.date ?? '';
+    const isAhead = day > shell.isoToday();
     showFigures([
       [opening, `${side} balance b/f`],
       [debits, ['{count} entries', { count: debitEntries }]],
       [credits, ['{count} entries', { count: creditEntries }]],
-      [closing, `${side} balance c/f`],
+      [closing, isAhead ? [`${side} balance on {day}`, { day }] : `${side} balance c/f`],
     ]);
     shown = {
       figures: JSON.stringify([title, rows.length, opening, ...totals]),
