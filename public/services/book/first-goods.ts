@@ -45,7 +45,10 @@ export function createFirstGoodsRequest({ storage: { local } }: Pick<Platform, '
       const asked = early;
       early = undefined;
       if (!person) return undefined;
-      return asked?.of === ownerOf(person) ? asked.answer : ask(person.tenantId);
+      const goods = await (asked?.of === ownerOf(person) ? asked.answer : ask(person.tenantId));
+      // Restored books are taken over only by a device that holds nothing: with goods in its lists it would need a rebuild. Once
+      // it has taken them over, it asks again.
+      return goods?.epoch === globalThis.ZarlenUploader?.deviceEpoch() ? goods : undefined;
     },
   };
 }

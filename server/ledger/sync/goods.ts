@@ -1,5 +1,6 @@
 import { headOf, type LedgerCall } from '../feed.ts';
 import { mainPlace } from '../stock/stock.ts';
+import { dataEpoch } from './epoch.ts';
 
 /** What a till needs of an item, in the words of the feed; `on_hand_scaled` is what can be sold at its place. */
 const FIELDS = {
@@ -45,6 +46,7 @@ export function readGoods(call: LedgerCall, tillPlace?: string) {
   );
   return {
     tenant_id: tenant.id,
+    data_epoch: dataEpoch(call),
     upto: headOf(call),
     categories,
     fields: Object.keys(FIELDS),

@@ -7,6 +7,8 @@ import { onHand, quantityText } from './stock.ts';
 
 /** All goods as the server has them, before a first download comes to them. */
 export interface FirstGoods {
+  /** Which life of the server's books they are from. */
+  readonly epoch: number;
   /** The latest change of the server that is in them. */
   readonly upto: number;
   readonly categories: readonly Payload[];
@@ -18,10 +20,10 @@ export interface FirstGoods {
 /** Undefined where the server gives none, as earlier ones do, or those of another business. */
 export function readFirstGoods(answer: unknown, tenantId: string | undefined): FirstGoods | undefined {
   if (!isRecord(answer) || !tenantId || answer.tenant_id !== tenantId) return undefined;
-  const { upto, categories, fields, products } = answer;
+  const { data_epoch, upto, categories, fields, products } = answer;
   if (!Number.isSafeInteger(upto) || !Array.isArray(fields)) return undefined;
   if (!isListOf(categories, isRecord) || !isListOf(products, Array.isArray)) return undefined;
-  return { upto: Number(upto), categories, fields: fields.map(String), products };
+  return { epoch: Number(data_epoch ?? 0), upto: Number(upto), categories, fields: fields.map(String), products };
 }
 
 const isListOf = <Row>(list: unknown, isRow: (row: unknown) => row is Row): list is Row[] =>
@@ -46,6 +48,11 @@ export function applyFirstGoods(goods: FirstGoods, D: ShellBook, from = 0, to = 
   const items = book.rows('items');
   for (const product of portion) {
     const [held] = items.find('uid', product.id);
+    // The answer may have waited while the feed went on: of this item it tells the past, as the feed will do now.
+    if (held?.upto && held.upto > upto) {
+      items.update(held, { asOf: held.upto });
+      continue;
+    }
     // Where somebody sold or counted here, the counter reads the server's stock again once that has been sent.
     const keepsStock = held && onHand(held.s) !== onHand(held.fed);
     MASTER_DATA.product.merge(product, book);
@@ -63,5 +70,5 @@ function recordOf(fields: readonly string[], values: readonly unknown[]): Payloa
 
 function stockOf({ on_hand_scaled, track_stock }: Payload, upto: number): Partial<StockItem> {
   const s = quantityText(BigInt(String(on_hand_scaled)));
-  return track_stock === false ? { s, asOf: upto } : { s, fed: s, upto, asOf: upto };
+  return { s, upto, asOf: upto, ...(track_stock !== false && { fed: s }) };
 }

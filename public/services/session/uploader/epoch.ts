@@ -132,7 +132,8 @@ export function createDataEpoch(
 
   async function adoptServerEpoch(): Promise<void> {
     const owner = live.owner();
-    const reply = globalThis.__zarlenDeviceHoldsBook?.() === false ? await askServer().catch(() => null) : null;
+    // Also of a device that holds something: it may have taken over the server's epoch since it sent what was refused.
+    const reply = await askServer().catch(() => null);
     // Another business may be open by now, and its book is not the one that was refused.
     if (!owner.holds()) return;
     if (!isRecord(reply) || !adoptIfNothingHeld(reply.data_epoch)) markChanged();

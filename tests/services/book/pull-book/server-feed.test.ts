@@ -4,10 +4,12 @@ import { sum } from '../../../../packages/shared/decimal.ts';
 import type { EntityName } from '../../../../packages/sync/entity-kinds.ts';
 import type { SyncPullPage } from '../../../../packages/sync/wire.ts';
 import { syncAppliers } from '../../../../public/local/sync-appliers/sync-appliers.ts';
+import { createFirstGoodsRequest } from '../../../../public/services/book/first-goods.ts';
 import { hydration } from '../../../../public/services/book/hydrate.ts';
 import { applyFirstGoods, readFirstGoods } from '../../../../public/services/book/pull-book/first-goods.ts';
 import { pullBook } from '../../../../public/services/book/pull-book.ts';
 import type { ShellBook, SyncMarks } from '../../../../public/shared/shell-records.ts';
+import { fakePlatform } from '../../../fakes/platform.ts';
 import { openBusiness } from '../../../local/sync-appliers/devices.ts';
 import type { Answer, Client } from '../../../server/harness.ts';
 import { digestOf } from '../../../server/ledger/digest.ts';
@@ -223,4 +225,32 @@ test('a till has its goods as they are now, whatever the feed still tells of the
   }
   await pull(owner, book);
   expect(forSale(book)).toEqual(forSale(whole));
+
+  // An answer that has waited all the while takes nothing back, also when everything is downloaded once more.
+  const adjustment = { reason: 'Counted', items: [{ product_id: id, qty_delta: '-2' }] };
+  await owner.post('/stock-adjustments', adjustment);
+  await pull(owner, book);
+  const now = forSale(book);
+  applyFirstGoods(goods, book);
+  expect(forSale(book)).toEqual(now);
+  await pull(owner, book, 7);
+  expect(forSale(book)).toEqual(now);
+});
+
+test('a new device has no goods of restored books before it has taken these over: it would need a rebuild', async () => {
+  const { owner } = await openBusiness();
+  await owner.post('/products', { name: 'Rice', sku: 'RICE', selling_price: '150' });
+  const backup = await owner.get('/backup');
+  await owner.post('/backup/restore', { backup, confirm: true, reopen_closed_periods: false, reason: '' });
+  const { data_epoch } = await owner.get('/sync/status');
+
+  let held = 0;
+  const { tenant_id: tenantId, id: userId } = await owner.get('/auth/me');
+  vi.stubGlobal('ZarlenUploader', { get: owner.get, deviceEpoch: () => held });
+  vi.stubGlobal('ZarlenTenantSession', { context: () => ({ tenantId, userId }) });
+  const request = createFirstGoodsRequest(fakePlatform());
+  request.askEarly({ tenantId, userId, role: 'owner' });
+  expect(await request.take()).toBeUndefined();
+  held = data_epoch;
+  expect((await request.take())?.products).toHaveLength(1);
 });

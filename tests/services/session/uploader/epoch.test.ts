@@ -74,17 +74,20 @@ test('a reset during a rebuild makes the book stale again', async () => {
 });
 
 test.each([
-  [true, [null, '1']],
-  [false, ['5', null]],
-])('a request refused for its epoch: holding a book %s', async (holds, epochs) => {
+  ['a book', true, null, [null, '1']],
+  ['nothing', false, null, ['5', null]],
+  ['what came after it had taken over the epoch', true, '5', ['5', null]],
+])('a request refused for its epoch: the device holds %s', async (_, holds, stored, epochs) => {
   const page = openPage();
   vi.stubGlobal('__zarlenDeviceHoldsBook', () => holds);
   page.network.answer('POST /api/sync/handshake', { status: 503 }, { body: { data_epoch: 5 } });
   page.network.answer('GET /api/sync/pull', { status: 409, body: { error: 'Old', code: 'DATA_EPOCH_CHANGED' } });
-  await page.signIn();
-  await expect(page.uploader.pull()).rejects.toMatchObject({ status: 409 });
-  await page.platform.settle();
   const { local } = page.platform.storage;
+  await page.signIn();
+  const refused = page.uploader.pull();
+  if (stored) local.write(EPOCH, stored);
+  await expect(refused).rejects.toMatchObject({ status: 409 });
+  await page.platform.settle();
   expect([local.read(EPOCH), local.read(MARKER)]).toEqual(epochs);
 });
 
