@@ -214,7 +214,7 @@ export function postDraft(call: LedgerCall, kind: TradeKind, id: string, reviewe
     date,
     reference: number,
     // In the journal it says what the entry is about.
-    memo: content.notes?.trim() || lines.map(({ description }) => description).join(', '),
+    memo: content.notes?.trim() || lines[0]?.description,
     source: { type: kind, id },
     dueDate: content.due_date,
     lines:

@@ -20,7 +20,7 @@ import type { ReviewedRequest } from '../../services/reviews/held-submission.ts'
 import { fieldsOf, isList } from '../../services/values/answer-reading.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { accountCodeOf, CATEGORY_NAMES, categoryAt, SETTLEMENTS } from './expense-kinds.ts';
+import { CATEGORY_NAMES, categoryAt, headOf, SETTLEMENTS } from './expense-kinds.ts';
 import { followTax, rateOptions } from './expense-tax.ts';
 
 interface Expense extends ReviewedRequest {
@@ -68,7 +68,7 @@ export async function expModal(place: Place, saved: () => unknown, instruction?:
     ready(form) {
       if (!instruction) {
         followTax(form, rates, currency);
-        matchAccount(form, accounts);
+        matchAccount(form, lists.heads);
       }
       part(form, '[name="payment_method"]').addEventListener('change', () => showSource(form));
       showSource(form);
@@ -244,7 +244,7 @@ function fieldsFor({ heads, suppliers, sources, rates }: Lists, instruction?: Co
  * Category and account say nearly the same: what the person chooses proposes the other, until they choose that too. What stands
  * there from before was chosen.
  */
-function matchAccount(form: HTMLFormElement, accounts: readonly Choice[]): void {
+function matchAccount(form: HTMLFormElement, heads: readonly Choice[]): void {
   const category = part<HTMLSelectElement>(form, '[name="category"]');
   const account = part<HTMLSelectElement>(form, '[name="account_id"]');
   const chosen = new Set(account.value ? [category, account] : []);
@@ -254,8 +254,8 @@ function matchAccount(form: HTMLFormElement, accounts: readonly Choice[]): void 
       const value = proposed();
       if (!chosen.has(other) && [...other.options].some((option) => option.value === value)) other.value = value ?? '';
     });
-  propose(category, account, () => accounts.find(({ code }) => code === accountCodeOf(category.value))?.id);
-  propose(account, category, () => categoryAt(String(accounts.find(({ id }) => id === account.value)?.code)));
+  propose(category, account, () => headOf(category.value, heads)?.id);
+  propose(account, category, () => categoryAt(heads.find(({ id }) => id === account.value)));
 }
 
 /** The tax comes to the amount by itself, and its field may be out of sight: what is paid altogether stands by the amount. */

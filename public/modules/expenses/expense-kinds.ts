@@ -19,7 +19,7 @@ export function categoryOf(key: string): { readonly label: string; readonly colo
   return { label, colour };
 }
 
-/** The accounts of the chart that are called like a category. */
+/** The accounts that every chart begins with. Their names may have changed since. */
 const OWN_ACCOUNTS: Readonly<Record<string, string>> = {
   rent: '6000',
   salaries: '6100',
@@ -28,10 +28,20 @@ const OWN_ACCOUNTS: Readonly<Record<string, string>> = {
 };
 const OTHER_EXPENSES = '6900';
 
-export const accountCodeOf = (category: string): string => OWN_ACCOUNTS[category] ?? OTHER_EXPENSES;
+interface Head {
+  readonly name: string;
+  readonly code?: unknown;
+}
 
-export const categoryAt = (accountCode: string): string =>
-  Object.keys(OWN_ACCOUNTS).find((category) => OWN_ACCOUNTS[category] === accountCode) ?? 'other';
+/** The expense account that is called like the category, such as the business's own "Marketing". */
+export const headOf = <One extends Head>(category: string, heads: readonly One[]): One | undefined =>
+  heads.find(({ name }) => name.startsWith(categoryOf(category).label)) ??
+  heads.find(({ code }) => code === (OWN_ACCOUNTS[category] ?? OTHER_EXPENSES));
+
+export const categoryAt = (head: Head | undefined): string =>
+  CATEGORIES.find(([, label]) => head?.name.startsWith(label))?.[0] ??
+  Object.keys(OWN_ACCOUNTS).find((category) => OWN_ACCOUNTS[category] === head?.code) ??
+  'other';
 
 /** How an expense is settled, and the account of the chart that is credited unless another is named. */
 export const SETTLEMENTS = [
