@@ -53,7 +53,9 @@ function openDesk(registration: string) {
     [installStorage, installUpload, installWriteThrough, installTaxState, installTillLocation],
     platform,
   );
-  const item = (name: string, p: string, t: 0 | 1): StockItem => ({ c: name, n: name, p, t, uid: idOf(name), sy: DAY });
+  // The server has told of them since the device book was filled, and nobody can read how many there are.
+  const told = { s: '0.30000000000000004', upto: 9, sy: DAY };
+  const item = (name: string, p: string, t: 0 | 1): StockItem => ({ c: name, n: name, p, t, uid: idOf(name), ...told });
   shell.D.items = [item('rice', '10.00', 1), item('tea', '4.00', 0)];
   shell.S.taxLocationPolicy = [{ effective_from: '2026-01-01', registration_status: registration, country_code: 'PK' }];
 

@@ -2,6 +2,7 @@ import { taxLocationOn } from '../../../../packages/accounting-core/tax-review.t
 import type { LocalBook } from '../../../../packages/database/open-book.ts';
 import { say } from '../../../core/phrases.ts';
 import { type GoodsAhead, withGoodsAhead } from '../../../local/goods-ahead.ts';
+import { attempt } from '../../../services/till/shell-pos/values.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type {
   DocumentDependencies,
@@ -81,11 +82,13 @@ export function installWriteThrough(shell: Shell): WriteThroughFunctions {
     const items = new Set(ln.flatMap(({ c }) => shell.item(c) ?? []));
     return [...items].flatMap(({ uid, c, n, bc, p, k, t, s, fed, upto = 0, asOf = 0 }) => {
       const latest = Math.max(upto, asOf);
-      if (!uid || !latest) return [];
+      // What can't be read says nothing of the stock, and stops no sale.
+      const onHand = attempt(() => documentMoney.signedQuantity(s));
+      if (!uid || !latest || onHand === undefined) return [];
       const prices = { selling_price_minor: shell.toMinor(p ?? 0) ?? 0, cost_price_minor: shell.toMinor(k ?? 0) ?? 0 };
       const terms = { currency: S.cur, track_stock: fed !== undefined, tax_class: t === 0 ? 'zero' : 'standard' };
       const product = { id: uid, sku: c, name: n, barcode: bc ?? null, ...prices, ...terms };
-      return [{ product, onHand: documentMoney.signedQuantity(s), upto: latest }];
+      return [{ product, onHand, upto: latest }];
     });
   }
 
