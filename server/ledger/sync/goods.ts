@@ -19,6 +19,9 @@ const FIELDS = {
   on_hand_scaled: 'CAST(COALESCE(m.here, 0) AS TEXT)',
 } as const;
 
+/** The feed will take a deleted one out again. That of restored books knows nothing of it. */
+const IS_TOLD = 'EXISTS (SELECT 1 FROM server_feed f WHERE f.seq = p.server_seq AND f.entity_id = p.id)';
+
 /**
  * All goods as they stand, for a till whose first download has only begun. The feed tells the same in the end, but for a shop
  * of some years that takes minutes. `upto` is the latest change that is in them. Of tens of thousands, SQLite writes the JSON
@@ -37,7 +40,7 @@ export function readGoods(call: LedgerCall, tillPlace?: string) {
          SELECT product_id, SUM(iif(warehouse_id = ?2, qty_delta_scaled, 0)) AS here
          FROM stock_movements WHERE +tenant_id = ?1 AND sync_state <> 'deleted' GROUP BY product_id
        ) m ON m.product_id = p.id
-       WHERE +p.tenant_id = ?1 ORDER BY p.rowid)`,
+       WHERE +p.tenant_id = ?1 AND (p.sync_state <> 'deleted' OR ${IS_TOLD}) ORDER BY p.rowid)`,
     [tenant.id, place?.id ?? mainPlace(call)],
   );
   const categories = book.all(

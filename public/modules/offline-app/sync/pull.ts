@@ -184,7 +184,8 @@ export function installPull(shell: Shell, Line = globalThis.EventSource): PullFu
     firstGoodsCame() {
       if (task) task.hasGoods = true;
       hideGoodsIncomplete(shell);
-      shell.bookChanged();
+      // After a reload on a cut line the device book would fill the lists with the prices and the stock of long ago.
+      shell.persist();
     },
   };
 }

@@ -240,6 +240,7 @@ test('a till has its goods as they are now, whatever the feed still tells of the
 test('a new device has no goods of restored books before it has taken these over: it would need a rebuild', async () => {
   const { owner } = await openBusiness();
   await owner.post('/products', { name: 'Rice', sku: 'RICE', selling_price: '150' });
+  await owner.delete(`/products/${(await owner.post('/products', { name: 'Mistake', selling_price: '1' })).id}`);
   const backup = await owner.get('/backup');
   await owner.post('/backup/restore', { backup, confirm: true, reopen_closed_periods: false, reason: '' });
   const { data_epoch } = await owner.get('/sync/status');
