@@ -3,7 +3,9 @@ import { definePage } from '../components/page.ts';
 import { openRegister } from '../components/register.ts';
 import { part } from '../core/part.ts';
 import { say } from '../core/phrases.ts';
+import { isOffline } from '../core.ts';
 import type { ConflictAPI, Resolution, SyncConflict } from '../services/api/conflict-api.ts';
+import { settleFailure } from '../shared/api-error.ts';
 import { businessOwner, type OwnerSnapshot } from '../shared/owner-snapshot.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import { detailMarkup, drawConflicts, drawFailure, listMarkup } from './conflicts/markup.ts';
@@ -15,6 +17,9 @@ const RESOLVED: Readonly<Record<Resolution, string>> = {
   today: 'Conflict resolved: posted today',
 };
 const ON_ITS_DAY = 'Conflict resolved: posted on its own day, whose period is open again';
+
+const MAY_BE_SETTLED =
+  'The server gave no clear answer, and may have settled this all the same. Press the same button again: it is settled only once.';
 
 /** What was open when the person left the page, and for whom. */
 let selected: { readonly conflict: SyncConflict; readonly owner: OwnerSnapshot } | undefined;
@@ -57,11 +62,12 @@ export const conflictsPage = definePage(async (page) => {
   async function resolve(resolution: Resolution): Promise<void> {
     const id = selected?.conflict.id;
     if (!id) return;
+    if (isOffline()) return page.toast('Changes need a connection', 'error');
     let settled: SyncConflict;
     try {
       settled = await service().resolveConflict(id, resolution);
     } catch (error) {
-      const reason = error instanceof TypeError ? say('Changes need a connection') : reasonOf(error);
+      const reason = settleFailure(error, false) === 'held' ? say(MAY_BE_SETTLED) : reasonOf(error);
       return page.toast(['Error: {reason}', { reason }], 'error');
     }
     page.toast(resolution === 'today' && !settled.closed_day ? ON_ITS_DAY : RESOLVED[resolution]);

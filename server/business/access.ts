@@ -44,10 +44,22 @@ export function checkAccess(tenant: Tenant, role: string, method: string, path: 
     ]);
 }
 
+interface Caller {
+  readonly tenant: Tenant;
+  readonly role: string;
+}
+
 /** Whether the caller may read what this path shows. */
-export function mayRead({ tenant, role }: { readonly tenant: Tenant; readonly role: string }, path: string): boolean {
+export const mayRead = ({ tenant, role }: Caller, path: string): boolean =>
+  passes(() => checkAccess(tenant, role, 'GET', path, undefined));
+
+/** Whether the caller may do what these keys stand for. */
+export const mayDo = ({ tenant, role }: Caller, ...keys: readonly string[]): boolean =>
+  passes(() => checkKeys(tenant, role, keys));
+
+function passes(check: () => void): boolean {
   try {
-    checkAccess(tenant, role, 'GET', path, undefined);
+    check();
     return true;
   } catch (error) {
     if (error instanceof Refusal) return false;

@@ -15,6 +15,7 @@ import {
   listConflicts,
   readConflict,
   refusedOperation,
+  SETTLING,
   settleConflicts,
 } from '../ledger/sync/conflicts.ts';
 import { claimUploader, listDevices, registerDevice } from '../ledger/sync/devices.ts';
@@ -218,16 +219,16 @@ export default defineRoutes(
     '/sync/conflicts',
     { who: 'session', query: record({ limit: optional(digits({ min: 1, max: 100 })), offset: optional(sequence) }) },
     (call) => {
-      mayReview(call, 'view');
+      maySee(call);
       return listConflicts(call, call.query);
     },
   ),
   get('/sync/conflict-stats', { who: 'session' }, (call) => {
-    mayReview(call, 'view');
+    maySee(call);
     return conflictStats(call);
   }),
   get('/sync/conflicts/:id', { who: 'session' }, (call) => {
-    mayReview(call, 'view');
+    maySee(call);
     return readConflict(call, call.params.id);
   }),
   post('/sync/conflicts/:id/resolve', { who: 'session', body: record({ resolution }) }, (call) =>
@@ -240,7 +241,7 @@ export default defineRoutes(
       body: record({ ids: list(id, { min: 1, max: 1000 }), resolution: oneOf('accepted', 'ignored') }),
     },
     (call) => {
-      mayReview(call, 'edit');
+      maySettle(call);
       return { resolved_count: settleConflicts(call, call.body.ids, call.body.resolution) };
     },
   ),
@@ -250,7 +251,7 @@ export default defineRoutes(
 );
 
 function resolve(call: Call, id: string, chosen: 'accepted' | 'ignored' | 'retry' | 'today') {
-  mayReview(call, 'edit');
+  maySettle(call);
   const isDropped = chosen === 'accepted' || chosen === 'ignored';
   if (isDropped) settleConflicts(call, [id], chosen);
   const again = isDropped ? undefined : refusedOperation(call, id);
@@ -264,8 +265,8 @@ function resolve(call: Call, id: string, chosen: 'accepted' | 'ignored' | 'retry
 const POSTED = 'This is in the books already. Do not enter it again.';
 const DROPPED = 'This was dropped already, and is not in the books. Enter it again if it belongs there.';
 
-const mayReview = ({ tenant, role }: Call, action: 'view' | 'edit') =>
-  checkKeys(tenant, role, [`tools.conflicts.${action}`]);
+const maySee = ({ tenant, role }: Call) => checkKeys(tenant, role, ['tools.conflicts.view']);
+const maySettle = ({ tenant, role }: Call) => checkKeys(tenant, role, [SETTLING]);
 
 /** The rest of the staff works against the server, which shows each role what it may see. */
 function needFullBook({ role }: Pick<Call, 'role'>): void {

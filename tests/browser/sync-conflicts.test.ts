@@ -1,9 +1,10 @@
 import { expect } from 'vitest';
 import { openShop } from '../server/ledger/device.ts';
 import { test } from './harness.ts';
+import { cutFirstAnswer } from './lost-answers.ts';
 
 test('a refused sale is settled by the person who reads why', async ({ shop }) => {
-  shop.expectError(/status of 409|There is not enough|net::ERR_/);
+  shop.expectError(/status of 409|There is not enough|net::ERR_|Failed to fetch/);
   const { owner } = shop;
   const { till, sale } = await openShop(owner);
   const page = await shop.open({ width: 360 });
@@ -33,6 +34,15 @@ test('a refused sale is settled by the person who reads why', async ({ shop }) =
   await page.getByRole('button', { name: 'Server message:' }).click();
   await page.getByRole('button', { name: 'Retry' }).click();
   await page.getByText('Failed to resolve conflict').waitFor();
+
+  const accountant = await shop.open({ as: await shop.server.hire(owner, 'accountant'), path: '/app.html#/conflicts' });
+  await accountant.getByRole('button', { name: 'Server message:' }).click();
+  await accountant.getByText('Only the owner or an administrator can settle this.').waitFor();
+  expect(await accountant.getByRole('button', { name: 'Ignore' }).count()).toBe(0);
+
+  await cutFirstAnswer(page, '**/resolve');
+  await page.getByRole('button', { name: 'Ignore' }).click();
+  await page.getByText('may have settled this all the same').waitFor();
   await page.getByRole('button', { name: 'Ignore' }).click();
   await page.getByText('All Conflicts Resolved').waitFor();
   await expect.poll(held).toBe(0);

@@ -77,7 +77,7 @@ function rowMarkup(conflict: SyncConflict, now: number): string {
 
 export function detailMarkup(conflict: SyncConflict): string {
   const { entity_type, op_id, reason, created_at, original_payload, server_message } = conflict;
-  const { closed_day: day, is_today_open: canBeToday = false } = conflict;
+  const { closed_day: day, is_today_open: canBeToday = false, may_settle: maySettle = true } = conflict;
   const head = pageHead({ title: 'Resolve Conflict', about: nameOf(conflict), hasBack: true });
   const facts = factList([
     ['Type:', inMarkup(entity_type)],
@@ -87,20 +87,20 @@ export function detailMarkup(conflict: SyncConflict): string {
   ]);
   // It has happened all the same: what drops it must not be the first thing that offers itself.
   const isRefused = reason === 'rejected';
+  const ways =
+    (canBeToday ? actionButton('today', 'Post it today', { icon: 'check', isMain: true }) : '') +
+    (isRefused ? actionButton('retry', 'Retry', { icon: 'refresh', isMain: !canBeToday }) : '') +
+    actionButton('accepted', 'Accept Server', { icon: 'download', isMain: !isRefused }) +
+    actionButton('ignored', 'Ignore', { icon: 'x' }) +
+    actionButton('back', 'Cancel');
   const text = (of: string) => html`<pre class="request-text" data-no-i18n>${of}</pre>`;
   const message = server_message ? html`<p>${ownText(sayFilled(server_message))}</p>` : html`<p>${inMarkup('N/A')}</p>`;
   return html`${safeHtml(head)}
     <section class="card">
       ${safeHtml(facts)}
     </section>
-    <section class="card"><h2>${inMarkup('Server Message')}</h2>${safeHtml(message)}${safeHtml(day ? closedNote(day, canBeToday) : '')}</section>
-    <div class="toolbar">${safeHtml(
-      (canBeToday ? actionButton('today', 'Post it today', { icon: 'check', isMain: true }) : '') +
-        (isRefused ? actionButton('retry', 'Retry', { icon: 'refresh', isMain: !canBeToday }) : '') +
-        actionButton('accepted', 'Accept Server', { icon: 'download', isMain: !isRefused }) +
-        actionButton('ignored', 'Ignore', { icon: 'x' }) +
-        actionButton('back', 'Cancel'),
-    )}</div>
+    <section class="card"><h2>${inMarkup('Server Message')}</h2>${safeHtml(message)}${safeHtml(day && maySettle ? closedNote(day, canBeToday) : '')}</section>
+    ${safeHtml(maySettle ? html`<div class="toolbar">${safeHtml(ways)}</div>` : html`<p class="note">${inMarkup('Only the owner or an administrator can settle this.')}</p>`)}
     <details class="card"><summary>${inMarkup('Original Payload')}</summary>${safeHtml(text(indented(original_payload)))}</details>`;
 }
 

@@ -27,6 +27,8 @@ export interface SyncConflict {
   readonly closed_day?: string | null;
   /** Such a document can be posted today instead. */
   readonly is_today_open?: boolean;
+  /** False for who may only read it. Copies of an earlier release don't say. */
+  readonly may_settle?: boolean;
 }
 
 export interface ConflictList {

@@ -1,5 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import type { Network } from '../../platform/platform.ts';
+import { ApiError } from '../../shared/api-error.ts';
 import { expectedOwner } from '../../shared/expected-owner.ts';
 import { isOfflineAnswer } from './attempts.ts';
 
@@ -29,9 +30,10 @@ export async function callServer(network: Network, path: string, init: RequestIn
 const MAX_DETAIL = 120;
 
 /** What went wrong, the status, which newer connections give without words, and the server's reason where it has one. */
-export async function callFailure(what: string, answer: Response): Promise<Error> {
+export async function callFailure(what: string, answer: Response): Promise<ApiError> {
+  const { status } = answer;
   const detail = detailOf(await answer.text().catch(() => ''));
-  return new Error(`${what}: HTTP ${answer.status}${detail && ` — ${detail}`}`);
+  return new ApiError(`${what}: HTTP ${status}${detail && ` — ${detail}`}`, { status });
 }
 
 function detailOf(text: string): string {

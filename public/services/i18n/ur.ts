@@ -3609,6 +3609,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Could not load {screen}': '{screen} نہیں کھلا',
   'The server did not answer.': 'سرور نے جواب نہیں دیا۔',
   'Changes need a connection': 'تبدیلی کے لیے انٹرنیٹ چاہیے',
+  'The server gave no clear answer, and may have settled this all the same. Press the same button again: it is settled only once.':
+    'سرور سے واضح جواب نہیں ملا، ہو سکتا ہے یہ پھر بھی طے ہو چکا ہو۔ وہی بٹن دوبارہ دبائیں: یہ ایک ہی بار طے ہوگا۔',
+  'Only the owner or an administrator can settle this.': 'یہ صرف مالک یا ایڈمن طے کر سکتا ہے۔',
   'Preparing New Sale': 'نئی فروخت تیار ہو رہی ہے',
   'Checking this business’s offline authorization and synchronized book.':
     'اس کاروبار کی آف لائن اجازت اور کھاتہ دیکھا جا رہا ہے۔',

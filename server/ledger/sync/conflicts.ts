@@ -1,10 +1,13 @@
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
-import { mayView } from '../../business/access.ts';
+import { mayDo, mayView } from '../../business/access.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { isClosed } from '../accounts/periods.ts';
 import { APPLIERS } from './appliers.ts';
 import type { Operation } from './push.ts';
+
+/** What a role needs to decide about a refused operation. */
+export const SETTLING = 'tools.conflicts.edit';
 
 /** What a person decides about a refused operation: the server's state holds, or the change is dropped. */
 export type Decision = 'accepted' | 'ignored';
@@ -128,5 +131,6 @@ function tellConflict(call: Call, { operation, ...conflict }: ReturnType<typeof 
     original_payload: isShown ? payload : null,
     closed_day,
     is_today_open: closed_day !== null && !isClosed(call, today),
+    may_settle: mayDo(call, SETTLING),
   };
 }

@@ -390,4 +390,16 @@ test('what can never be taken over is refused, and salaries in it are told to no
   const viewer = await server.hire(owner, 'viewer');
   expect(await told(viewer)).not.toContain('base_salary_minor');
   expect(await told(viewer)).toContain('unit_price_minor');
+  // The screens offer what the server takes.
+  for (const [client, may_settle] of [
+    [owner, true],
+    [await server.hire(owner, 'manager'), false],
+    [await server.hire(owner, 'accountant'), false],
+  ] as const) {
+    const [conflict] = (await client.get('/sync/conflicts')).conflicts;
+    expect(conflict).toMatchObject({ may_settle });
+    const settled = client.post(`/sync/conflicts/${conflict.id}/resolve`, { resolution: 'ignored' });
+    if (may_settle) await settled;
+    else await expect(settled).rejects.toMatchObject({ status: 403 });
+  }
 });

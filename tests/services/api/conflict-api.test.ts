@@ -37,7 +37,7 @@ test.for([
   [`Failed to list conflicts: HTTP 500 — ${'x'.repeat(120)}`, new Response('x'.repeat(300), { status: 500 })],
 ] as const)('a refusal reads "%s"', async ([message, answer], { conflicts, page }) => {
   page.network.answer(LIST, answer);
-  await expect(conflicts.listConflicts()).rejects.toThrow(new Error(message));
+  await expect(conflicts.listConflicts()).rejects.toMatchObject({ message });
 });
 
 test('what can’t be right is refused before it is sent, and an id stays an id', async ({ conflicts, page }) => {
