@@ -17,6 +17,8 @@ import { openBooking } from './calendar/open-booking.ts';
 import { newStaffMember, openWorkingHours } from './calendar/staff.ts';
 import { statusBadge } from './jobs/job-status.ts';
 
+const MOST_DAYS = 31;
+
 /** Who is expected when and by whom. */
 export const calendarPage = definePage(async (page) => {
   const { root } = page;
@@ -54,12 +56,20 @@ export const calendarPage = definePage(async (page) => {
   });
   const days = part<HTMLFormElement>(root, 'form');
   const filters = watchFilters(days, bookings.load);
-  /** Whoever has saved a booking sees it, also one for a later day than the list went to. */
+  /** Whoever has saved a booking sees it, whatever days and person the list was for. */
   const showSaved = (booking?: unknown) => {
-    const day = String(fieldsOf(booking).starts_at ?? '').slice(0, 10);
-    const { from = '', to = '' } = filters();
-    if (!day || (from <= day && day <= to)) return bookings.reload();
-    part<HTMLInputElement>(days, day < from ? '[name="from"]' : '[name="to"]').value = day;
+    const { starts_at = '', staff_id } = fieldsOf(booking);
+    const day = String(starts_at).slice(0, 10);
+    const { from = '', to = '', staff_id: shown } = filters();
+    const isOther = Boolean(shown) && shown !== staff_id;
+    if (!day || !from || !to || (from <= day && day <= to && !isOther)) return bookings.reload();
+    const [first = day, , last = day] = [from, day, to].sort();
+    // Next year's check-up doesn't bring all visits until then.
+    const isFar = last > addCalendarDays(first, MOST_DAYS);
+    const wanted = isFar ? { from: day, to: addCalendarDays(day, 6) } : { from: first, to: last };
+    for (const [name, value] of Object.entries({ ...wanted, ...(isOther && { staff_id: '' }) })) {
+      part<HTMLInputElement | HTMLSelectElement>(days, `[name="${name}"]`).value = value;
+    }
     days.dispatchEvent(new Event('change'));
     return undefined;
   };
