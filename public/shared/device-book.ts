@@ -29,9 +29,10 @@ export interface BookSync {
   readonly pullManager: BookDownload;
   /**
    * Uploads, then downloads. A call during a sync joins it and asks for one more pass. `byItself`: nobody has asked for it, so
-   * it uploads only where the person lets the device do so.
+   * it uploads only where the person lets the device do so. `upTo`: only so that the book has the server's changes up to there,
+   * which it may have just got.
    */
-  triggerManualSync(options?: { byItself?: boolean }): Promise<void>;
+  triggerManualSync(options?: { byItself?: boolean; upTo?: number }): Promise<void>;
   getStatus(): SyncStatus;
   destroy(): void;
 }

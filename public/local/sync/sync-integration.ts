@@ -15,10 +15,13 @@ interface Task {
   owner: OwnerSnapshot;
   uploads: boolean;
   isAskedAgain: boolean;
+  /** How far the book must come for those who only asked for that. */
+  upTo: number | null;
   ended: Promise<void>;
 }
 
 const EVERY_MS = 300_000;
+const JUST_NOW_MS = 10_000;
 const LAST_SYNC = 'last_sync';
 
 /** Keeps one open book in step with the server: on request, every five minutes and when the connection comes back. */
@@ -30,6 +33,8 @@ export class SyncIntegration implements BookSync {
   /** What the audit of the book said when it was opened. A book that failed it is neither uploaded nor written into. */
   integrity: IntegrityRecord = { ok: true, issueCount: 0, issues: [] };
   #task: Task | null = null;
+  /** When the last sync came to its end, as the clock's `elapsed`; null after one that failed. */
+  #endedAt: number | null = null;
   #isDestroyed = false;
   #stops: (() => void)[] = [];
   readonly #platform: Platform;
@@ -68,17 +73,20 @@ export class SyncIntegration implements BookSync {
     ];
   }
 
-  triggerManualSync({ byItself = false } = {}): Promise<void> {
+  triggerManualSync({ byItself = false, upTo }: Parameters<BookSync['triggerManualSync']>[0] = {}): Promise<void> {
     if (this.#isDestroyed) return Promise.reject(new Error('This sync session has ended'));
     const uploads = !byItself || uploadsByItself(this.#platform);
     if (this.#task) {
       if (!this.#task.owner.holds()) return Promise.reject(previousSession());
       this.#task.uploads ||= uploads;
-      this.#task.isAskedAgain = true;
+      if (upTo === undefined) this.#task.isAskedAgain = true;
+      else this.#task.upTo = Math.max(upTo, this.#task.upTo ?? 0);
       return this.#task.ended;
     }
+    const isJustDone = this.#endedAt !== null && this.#platform.clock.elapsed() - this.#endedAt < JUST_NOW_MS;
+    if (upTo !== undefined && isJustDone && this.#hasAll(upTo)) return Promise.resolve();
     const owner = businessOwner(() => [globalThis.__ZARLEN_V6_LOCAL__]);
-    const task: Task = { owner, uploads, isAskedAgain: false, ended: Promise.resolve() };
+    const task: Task = { owner, uploads, isAskedAgain: false, upTo: null, ended: Promise.resolve() };
     task.ended = task.ended
       .then(() => this.#goRound(task))
       .finally(() => {
@@ -121,16 +129,23 @@ export class SyncIntegration implements BookSync {
       if (this.#isDestroyed || !task.owner.holds()) throw previousSession();
     };
     do {
-      task.isAskedAgain = false;
+      Object.assign(task, { isAskedAgain: false, upTo: null });
       await Promise.all([this.pullManager.settled(), this.pushManager.settled()]);
       verify();
       try {
         await this.#syncOnce(task.uploads, verify);
+        if (task.upTo !== null && !this.#hasAll(task.upTo)) task.isAskedAgain = true;
       } catch (error) {
         // Who asked meanwhile has something to send of which this round knew nothing.
+        if (task.upTo !== null) task.isAskedAgain = true;
         if (!task.isAskedAgain) throw error;
       }
     } while (task.isAskedAgain);
+  }
+
+  /** The book holds the server's changes up to there, and nothing waits in it. */
+  #hasAll(upTo: number): boolean {
+    return this.#db.cursor() >= upTo && this.pushManager.countOutbox() === 0;
   }
 
   async #syncOnce(uploads: boolean, verify: () => void): Promise<void> {
@@ -139,11 +154,13 @@ export class SyncIntegration implements BookSync {
         'Local database integrity check failed; sync is disabled until the database is repaired or restored.',
       );
     }
-    const { page } = this.#platform;
+    const { clock, page } = this.#platform;
     const outboxCount = this.pushManager.countOutbox();
+    this.#endedAt = null;
     send(page, 'zarlen:sync:started', { cursor: this.#db.cursor(), head: 0, outboxCount });
     try {
       await this.#exchange(uploads, verify);
+      this.#endedAt = clock.elapsed();
       const status = this.getStatus();
       // The numbers are those of the last upload.
       send(page, 'zarlen:sync:complete', uploads ? status : { ...status, operationsPushed: 0, operationsFailed: 0 });

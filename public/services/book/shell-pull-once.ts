@@ -128,7 +128,7 @@ async function pull(needs: PullNeeds, time: Time, onStatus: (message: string) =>
     if (changed > 0) redraw(needs);
     else if (hadFailed) needs.syncUI();
     // It keeps a position of its own, so it asks also when there was nothing new here.
-    globalThis.ZarlenDB?.sync?.triggerManualSync({ byItself: true }).catch(() => {});
+    globalThis.ZarlenDB?.sync?.triggerManualSync({ byItself: true, upTo: position }).catch(() => {});
     if (isStored && isBehind && position > from) timers.after(0, needs.pullNow);
     return changed;
   } catch (error) {

@@ -39,6 +39,33 @@ test('who asks during a sync shares it, and it goes round once more', async () =
   expect(sync.getStatus()).toMatchObject({ status: 'idle', lastSync: platform.clock.iso(), error: null });
 });
 
+test('who only wants what the server had a moment ago asks for nothing that the book has just got', async () => {
+  const { sync, server, platform, queue } = startSync();
+  const upTo = (position: number) => sync.triggerManualSync({ byItself: true, upTo: position });
+  server.pull.mockImplementationOnce(async () => {
+    void upTo(1);
+    return pageOf([change(1, 'sale S1')]);
+  });
+  await upTo(1);
+  await upTo(1);
+  expect(server.pull).toHaveBeenCalledTimes(1);
+
+  // There is more, or something to send, or it was long ago.
+  server.pull.mockImplementationOnce(async () => {
+    void upTo(3);
+    return pageOf([change(2, 'sale S2')]);
+  });
+  server.pull.mockImplementationOnce(async () => pageOf([change(3, 'sale S3')]));
+  await upTo(2);
+  expect(server.pull).toHaveBeenCalledTimes(3);
+  queue('Asma');
+  await Promise.all([upTo(3), platform.advance(1_000)]);
+  expect([server.pull.mock.calls.length, server.push.mock.calls.length]).toEqual([4, 1]);
+  await platform.advance(60_000);
+  await upTo(3);
+  expect(server.pull).toHaveBeenCalledTimes(5);
+});
+
 test('what is asked for during a sync that fails is tried all the same', async () => {
   const { sync, server, queue, book, platform } = startSync();
   server.pull.mockImplementationOnce(async () => {
