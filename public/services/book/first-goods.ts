@@ -34,7 +34,7 @@ export function createFirstGoodsRequest({ storage: { local } }: Pick<Platform, '
   return {
     askEarly({ tenantId, userId, role }) {
       early = undefined;
-      const isNew = !Number(local.read(businessKey(businessKeys.pullCursor, tenantId)));
+      const isNew = !hasGoods() && !Number(local.read(businessKey(businessKeys.pullCursor, tenantId)));
       if (!isNew || !fullBookAllowed(role)) return;
       early = { of: ownerOf({ tenantId, userId }), answer: ask(tenantId) };
       // Whoever takes it hears of its failure.
@@ -45,13 +45,17 @@ export function createFirstGoodsRequest({ storage: { local } }: Pick<Platform, '
       const asked = early;
       early = undefined;
       if (!person) return undefined;
-      const goods = await (asked?.of === ownerOf(person) ? asked.answer : ask(person.tenantId));
+      // It may have waited while the lists went on, and would take back what has happened since.
+      const isCurrent = asked?.of === ownerOf(person) && !hasGoods();
+      const goods = await (isCurrent ? asked.answer : ask(person.tenantId));
       // Restored books are taken over only by a device that holds nothing: with goods in its lists it would need a rebuild. Once
       // it has taken them over, it asks again.
       return goods?.epoch === globalThis.ZarlenUploader?.deviceEpoch() ? goods : undefined;
     },
   };
 }
+
+const hasGoods = () => Boolean(globalThis.ZarlenOpeningBooks?.book().D.items.length);
 
 const ownerOf = ({ tenantId, userId }: Pick<TenantIdentity, 'tenantId' | 'userId'>) => `${tenantId} ${userId}`;
 

@@ -48,13 +48,10 @@ export function applyFirstGoods(goods: FirstGoods, D: ShellBook, from = 0, to = 
   const items = book.rows('items');
   for (const product of portion) {
     const [held] = items.find('uid', product.id);
-    // The answer may have waited while the feed went on: of this item it tells the past, as the feed will do now.
-    if (held?.upto && held.upto > upto) {
-      items.update(held, { asOf: held.upto });
-      continue;
-    }
     // Where somebody sold or counted here, the counter reads the server's stock again once that has been sent.
     const keepsStock = held && onHand(held.s) !== onHand(held.fed);
+    // This is the server's latest word, also where its folder was put back and counts from an earlier change.
+    if (held) held.asOf = 0;
     MASTER_DATA.product.merge(product, book);
     const item = held ?? items.find('uid', product.id)[0];
     if (item) items.update(item, { ...stockOf(product, upto), ...(keepsStock && { s: item.s }) });

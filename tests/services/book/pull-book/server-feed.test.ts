@@ -225,19 +225,9 @@ test('a till has its goods as they are now, whatever the feed still tells of the
   }
   await pull(owner, book);
   expect(forSale(book)).toEqual(forSale(whole));
-
-  // An answer that has waited all the while takes nothing back, also when everything is downloaded once more.
-  const adjustment = { reason: 'Counted', items: [{ product_id: id, qty_delta: '-2' }] };
-  await owner.post('/stock-adjustments', adjustment);
-  await pull(owner, book);
-  const now = forSale(book);
-  applyFirstGoods(goods, book);
-  expect(forSale(book)).toEqual(now);
-  await pull(owner, book, 7);
-  expect(forSale(book)).toEqual(now);
 });
 
-test('a new device has no goods of restored books before it has taken these over: it would need a rebuild', async () => {
+test('the first goods are those of the books that the device has taken over, and no older than its lists', async () => {
   const { owner } = await openBusiness();
   await owner.post('/products', { name: 'Rice', sku: 'RICE', selling_price: '150' });
   await owner.delete(`/products/${(await owner.post('/products', { name: 'Mistake', selling_price: '1' })).id}`);
@@ -251,7 +241,15 @@ test('a new device has no goods of restored books before it has taken these over
   vi.stubGlobal('ZarlenTenantSession', { context: () => ({ tenantId, userId }) });
   const request = createFirstGoodsRequest(fakePlatform());
   request.askEarly({ tenantId, userId, role: 'owner' });
+  // With goods in its lists it would not take over restored books any more, but need a rebuild.
   expect(await request.take()).toBeUndefined();
   held = data_epoch;
-  expect((await request.take())?.products).toHaveLength(1);
+  const goods = await request.take();
+  expect(goods?.products).toHaveLength(1);
+
+  request.askEarly({ tenantId, userId, role: 'owner' });
+  await owner.post('/products', { name: 'Tea', sku: 'TEA', selling_price: '90' });
+  const D = openShellBook({ items: [{ c: 'TEA', n: 'Tea' }] });
+  vi.stubGlobal('ZarlenOpeningBooks', { book: () => ({ D }) });
+  expect((await request.take())?.upto).toBeGreaterThan(Number(goods?.upto));
 });
