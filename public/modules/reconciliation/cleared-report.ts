@@ -12,6 +12,7 @@ import { type BankAccount, type RegisterRow, readBanks, readRegister } from '../
 import { bankDifference, registerTotals } from '../../services/bank-reconciliation-values.ts';
 import { plainMinor, summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
+import { statementReference } from '../../services/papers/party-statement.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 
 /** A line of a register that knows its account. */
@@ -201,11 +202,17 @@ interface Sides {
 /** An empty side stays empty, or nobody sees at once which way the money went. */
 const sideOf = (amount: string, money: Sides['money']) => (/[1-9]/.test(amount) ? money(amount) : '');
 
+/** What moved the money: its number, and below it what it was for. */
+const sourceOf = ({ ref, memo }: BankLine, nameless = '') =>
+  safeHtml(
+    html`${ref ? ownText(statementReference(ref)) : inMarkup(nameless)}<div class="cell-below">${ownText(memo)}</div>`,
+  );
+
 const tableOf = (label: string, { money, inTitle, outTitle }: Sides) =>
   recordTable<BankLine>(label, [
     { title: 'Date', cell: ({ entry_date }) => dateMarkup(entry_date) },
     { title: 'Account', cell: ({ bank }) => bank },
-    { title: 'Ref / Memo', cell: ({ ref }) => ref, below: { title: 'Memo', cell: ({ memo }) => memo } },
+    { title: 'Ref / Memo', cell: (row) => sourceOf(row) },
     { title: inTitle, cell: (row) => sideOf(row.in, money), isFigure: true },
     { title: outTitle, cell: (row) => sideOf(row.out, money), isFigure: true },
   ]);
@@ -215,11 +222,7 @@ function waitingTable(side: 'in' | 'out', money: Sides['money']) {
   return recordTable<BankLine>(state, [
     { title: 'Date', cell: ({ entry_date }) => dateMarkup(entry_date) },
     { title: 'Account', cell: ({ bank }) => bank },
-    {
-      title: 'Ref / Memo',
-      cell: ({ ref }) => ref || inMarkup(nameless),
-      below: { title: 'Memo', cell: ({ memo }) => memo },
-    },
+    { title: 'Ref / Memo', cell: (row) => sourceOf(row, nameless) },
     { title: 'Amount', cell: (row) => money(row[side]), isFigure: true },
     { title: 'Status', cell: () => badge(state, 'warn') },
   ]);
