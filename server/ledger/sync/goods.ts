@@ -10,7 +10,8 @@ const FIELDS = {
   barcode: 'p.barcode',
   category_id: 'p.category_id',
   selling_price_minor: 'CAST(p.selling_price_minor AS TEXT)',
-  cost_price_minor: 'CAST(p.cost_price_minor AS TEXT)',
+  // What was paid last, as the feed's purchases tell it.
+  cost_price_minor: 'CAST(COALESCE(NULLIF(c.cached_unit_cost, 0), p.cost_price_minor) AS TEXT)',
   currency: 'p.currency',
   track_stock: "json(iif(p.track_stock, 'true', 'false'))",
   // A deleted one may still stand on earlier documents.
@@ -36,7 +37,8 @@ export function readGoods(call: LedgerCall, tillPlace?: string) {
   const goods = book.get(
     `SELECT json_group_array(json(item)) AS rows FROM (
        SELECT json_array(${Object.values(FIELDS).join(', ')}) AS item
-       FROM products p LEFT JOIN server_products s ON s.id = p.id LEFT JOIN (
+       FROM products p LEFT JOIN server_products s ON s.id = p.id
+       LEFT JOIN product_cost_cache c ON c.product_id = p.id LEFT JOIN (
          SELECT product_id, SUM(iif(warehouse_id = ?2, qty_delta_scaled, 0)) AS here
          FROM stock_movements WHERE +tenant_id = ?1 AND sync_state <> 'deleted' GROUP BY product_id
        ) m ON m.product_id = p.id

@@ -54,7 +54,8 @@ export function applyFirstGoods(goods: FirstGoods, D: ShellBook, from = 0, to = 
     if (held) held.asOf = 0;
     MASTER_DATA.product.merge(product, book);
     const item = held ?? items.find('uid', product.id)[0];
-    if (item) items.update(item, { ...stockOf(product, upto), ...(keepsStock && { s: item.s }) });
+    const { k } = newItem(product, book);
+    if (item) items.update(item, { k, ...stockOf(product, upto), ...(keepsStock && { s: item.s }) });
   }
 }
 

@@ -130,7 +130,8 @@ export function noteCosts(purchase: Payload, book: PulledBook): void {
   if (purchase.status === 'void' || !book.operation.endsWith(':CREATE')) return;
   for (const line of linesOf(purchase)) {
     const [item, cost] = [itemOf(book, line), money(purchase, line.unit_cost_minor, true)];
-    if (item && cost) book.rows('items').update(item, { k: cost });
+    // During a first download the list has the latest cost before the purchases of the past come.
+    if (item && cost && book.seq > (item.asOf ?? 0)) book.rows('items').update(item, { k: cost });
   }
 }
 

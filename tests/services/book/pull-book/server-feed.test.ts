@@ -191,6 +191,8 @@ test('a till has its goods as they are now, whatever the feed still tells of the
   await trade(owner);
   const [{ id, version }]: Answer[] = (await owner.get('/products')).filter(({ sku }: Answer) => sku === 'RICE');
   await owner.put(`/products/${id}`, { name: 'Basmati', selling_price: '175', expected_version: version });
+  const [{ id: supplier_id }]: Answer[] = await owner.get('/suppliers');
+  await owner.post('/purchases', { supplier_id, items: [{ product_id: id, qty: '1', unit_cost: '70' }] });
 
   const { tenant_id: tenantId } = await owner.get('/auth/me');
   const goods = readFirstGoods(await owner.get('/sync/goods'), tenantId);
@@ -200,14 +202,14 @@ test('a till has its goods as they are now, whatever the feed still tells of the
   await owner.post('/sales', { items: [{ product_id: id, qty: '5', unit_price: '175' }] });
 
   const forSale = ({ items }: ShellBook) =>
-    items.filter(({ arch }) => !arch).map(({ uid, n, p, s, g }) => [uid, n, p, s, g]);
+    items.filter(({ arch }) => !arch).map(({ uid, n, p, s, g, k }) => [uid, n, p, s, g, k]);
   const whole = openShellBook();
   await pull(owner, whole);
   const book = openShellBook();
   applyFirstGoods(goods, book);
   const before = forSale(book);
-  expect(before.map(([uid, n, p, , g]) => [uid, n, p, g])).toEqual(
-    forSale(whole).map(([uid, n, p, , g]) => [uid, n, p, g]),
+  expect(before.map(([uid, n, p, , ...more]) => [uid, n, p, ...more])).toEqual(
+    forSale(whole).map(([uid, n, p, , ...more]) => [uid, n, p, ...more]),
   );
   expect(before.map(([, , , s]) => s)).toEqual(
     forSale(whole).map(([uid, , , s]) => (uid === id ? String(Number(s) + 5) : s)),
