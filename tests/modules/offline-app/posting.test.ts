@@ -81,3 +81,23 @@ test.each([
     expect(sell(...codes)).toMatchObject({ ok: true, result: figures });
   }
 });
+
+test('goods that the download has brought to the lists only are bought and sold', () => {
+  const { shell, sell } = openDesk('registered');
+  const goods = (c: string): StockItem => ({
+    c,
+    n: c,
+    p: '4.00',
+    t: 1,
+    s: '3',
+    fed: '3',
+    upto: 9,
+    uid: idOf(c),
+    sy: DAY,
+  });
+  shell.D.items.push(goods('salt'), goods('sugar'));
+  expect(sell('salt')).toMatchObject({ ok: true });
+  const mill = { c: 'MILL', n: 'Ravi Mills', uid: idOf('mill'), sy: DAY };
+  const bill = { no: 'GRN-1', taxRatePpm: 0, ln: [{ c: 'sugar', q: '2', r: '2.00' }] };
+  expect(shell.writeThroughPurchase(bill, mill)).toMatchObject({ ok: true });
+});

@@ -78,7 +78,7 @@ export function installWriteThrough(shell: Shell): WriteThroughFunctions {
   });
 
   /** As the lists have them: the first download brings all goods there before anything else. */
-  function goodsOf({ ln = [] }: SaleDraft): GoodsAhead[] {
+  function goodsOf({ ln = [] }: SaleDraft | PurchaseDraft): GoodsAhead[] {
     const items = new Set(ln.flatMap(({ c }) => shell.item(c) ?? []));
     return [...items].flatMap(({ uid, c, n, bc, p, k, t, s, fed, upto = 0, asOf = 0 }) => {
       const latest = Math.max(upto, asOf);
@@ -90,6 +90,12 @@ export function installWriteThrough(shell: Shell): WriteThroughFunctions {
       const product = { id: uid, sku: c, name: n, barcode: bc ?? null, ...prices, ...terms };
       return [{ product, onHand, upto: latest }];
     });
+  }
+
+  function postGoods<Answer>(document: SaleDraft | PurchaseDraft, posting: (seam: DocumentPosting) => Answer) {
+    const { __ZARLEN_V6_LOCAL__: book } = globalThis;
+    const act = () => post(posting);
+    return book ? withGoodsAhead(book, goodsOf(document), shell.tillLocation(), act) : act();
   }
 
   /** What the server has now may be replaced by its own copy, which has the document's final number. */
@@ -106,12 +112,9 @@ export function installWriteThrough(shell: Shell): WriteThroughFunctions {
   return {
     writeThroughCreate: create,
     writeThroughJournal: (spec) => post((seam) => seam.journal({ authority: authority() }, spec)),
-    writeThroughSale(sale, customer) {
-      const sell = () => post((seam) => seam.sale(postingDependencies(), sale, customer));
-      const { __ZARLEN_V6_LOCAL__: book } = globalThis;
-      return book ? withGoodsAhead(book, goodsOf(sale), shell.tillLocation(), sell) : sell();
-    },
-    writeThroughPurchase: (bill, supplier) => post((seam) => seam.purchase(postingDependencies(), bill, supplier)),
+    writeThroughSale: (sale, customer) => postGoods(sale, (seam) => seam.sale(postingDependencies(), sale, customer)),
+    writeThroughPurchase: (bill, supplier) =>
+      postGoods(bill, (seam) => seam.purchase(postingDependencies(), bill, supplier)),
     writeThroughPayment: (payment, party) => post((seam) => seam.payment(postingDependencies(), payment, party)),
     writeThroughPaymentDurable: async (payment, party, owns) =>
       post((seam) => seam.paymentDurable(postingDependencies(), payment, party, owns)),
