@@ -44,9 +44,12 @@ const SOURCES = [
 
 export function installAttention(shell: Shell): AttentionFunctions {
   const { $, $$, S, platform } = shell;
+  /** Looking through the whole book takes a while, and a visit draws these lines several times. */
+  let heldBack: { readonly version: number; readonly count: number } | undefined;
   let known: { owner: OwnerSnapshot; sources: Sources } | undefined;
   onRelease(platform.page, 'identity', () => {
     known = undefined;
+    heldBack = undefined;
     $('#dashLow tbody')?.replaceChildren();
   });
 
@@ -89,11 +92,19 @@ export function installAttention(shell: Shell): AttentionFunctions {
     for (const host of $$('.attention-list')) writeList(host, list);
   }
 
+  function heldNow(): number {
+    const version = shell.bookVersion();
+    if (heldBack?.version !== version) {
+      const { blocked, unsupported } = shell.syncBuckets();
+      heldBack = { version, count: blocked.length + unsupported };
+    }
+    return heldBack.count;
+  }
+
   /** What only this device knows, as it is now. */
   function ownLines(): Alert[] {
     const pending = shell.pendingCount();
-    const { blocked, unsupported } = shell.syncBuckets();
-    const held = blocked.length + unsupported;
+    const held = heldNow();
     const lines: Alert[] = [
       {
         count: pending ?? 0,
