@@ -41,18 +41,24 @@ const gstModule = shellFunctionModule(
   },
   (needs: GstNeeds) =>
     function gstUI(): void {
-      const { $, S } = needs;
-      needs.bizSub();
-      void loadCatalogue(() => $('#gstChips') && gstUI());
-      const screen = $('#p-settings.on');
-      if (screen) mountSettingsPanels(screen, S);
-      drawRates(needs);
-      drawPriceMode(needs);
-      drawNote(needs);
+      const { $ } = needs;
+      // The till names no country's tax, so it isn't drawn again with the catalogue.
+      void loadCatalogue(() => $('#gstChips') && drawSection(needs));
+      drawSection(needs);
       if ($('#posGrid')) needs.posAll();
-      needs.tillUI();
     },
 );
+
+function drawSection(needs: GstNeeds): void {
+  const { $, S } = needs;
+  needs.bizSub();
+  const screen = $('#p-settings.on');
+  if (screen) mountSettingsPanels(screen, S);
+  drawRates(needs);
+  drawPriceMode(needs);
+  drawNote(needs);
+  needs.tillUI();
+}
 
 export const installGstUI = () => publish('DodevaVhellGstUI', gstModule);
 

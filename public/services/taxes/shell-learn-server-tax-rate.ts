@@ -49,8 +49,9 @@ interface LearnNeeds {
   isoToday(): string;
   persistNow(): Promise<boolean>;
   retryTaxLearn(): void;
-  setServerStd(percent: number | null): void;
-  setZeroCode(isKnown: boolean): void;
+  /** `isSaved`: the caller saves it. */
+  setServerStd(percent: number | null, isSaved?: boolean): void;
+  setZeroCode(isKnown: boolean, isSaved?: boolean): void;
   stdRateInForce(rates: readonly TaxRateRow[], today: string): number | null;
 }
 
@@ -99,6 +100,7 @@ async function learn(needs: LearnNeeds, uploader: Uploader): Promise<unknown> {
   const { rateSeq } = RATE_SEQ_STATE;
   const { biz, taxExcl } = needs.S;
   let purchaseRules: Promise<void>;
+  let isNews: boolean;
   const isLatest = () => owner.holds() && RATE_SEQ_STATE.rateSeq === rateSeq;
   try {
     const answers = await readConfiguration(uploader);
@@ -110,6 +112,7 @@ async function learn(needs: LearnNeeds, uploader: Uploader): Promise<unknown> {
     TAX_LEARN_STATE.taxLearnDelay = FIRST_TAX_LEARN_DELAY;
     if (!isLatest()) return undefined;
     const settings = isRecord(answers.settings) ? answers.settings : {};
+    const before = JSON.stringify(needs.S);
     // What was chosen here meanwhile is newer.
     const isChosenHere = needs.S.bizUnsent || needs.S.biz !== biz;
     if (!isChosenHere && isBusinessType(settings.business_type)) needs.S.biz = settings.business_type;
@@ -117,14 +120,15 @@ async function learn(needs: LearnNeeds, uploader: Uploader): Promise<unknown> {
     needs.adoptSettings(settings);
     takeOver(needs, rates, locations, settings.gst_rate);
     if (needs.S.biz !== biz || needs.S.taxExcl !== taxExcl) needs.apply();
+    isNews = JSON.stringify(needs.S) !== before;
     purchaseRules = keepPurchaseRules(uploader, answers.rates, isLatest);
   } catch (error) {
     console.warn('[shell] tax rules could not be read:', messageOf(error));
     if (isLatest()) needs.retryTaxLearn();
     return undefined;
   }
-  // Whoever waits for the new rules may be about to buy.
-  await Promise.all([needs.persistNow(), purchaseRules]);
+  // Whoever waits for the new rules may be about to buy. Mostly there are none, and saving looks through the whole book.
+  await Promise.all([isNews && needs.persistNow(), purchaseRules]);
   return globalThis.__zarlenZeroTaxCode || needs.ensureZeroTaxCode();
 }
 
@@ -160,10 +164,10 @@ function takeOver(needs: LearnNeeds, rates: ReviewedTaxRate[], locations: TaxLoc
   const knownMode = stdRuleInForce(S.taxReviewedRates ?? [], today)?.mode;
   Object.assign(S, { taxLocationPolicy: locations, taxReviewedRates: rates });
   S.taxReviewBlocked = isStdReviewMissing(rates, today);
-  needs.setZeroCode(hasZeroTaxCode(rates, today));
+  needs.setZeroCode(hasZeroTaxCode(rates, today), true);
 
   const percent = stdRateInForce(rates, today);
-  needs.setServerStd(percent);
+  needs.setServerStd(percent, true);
   // One that waits for its review is what the owner has set, and doesn't replace what is in use.
   const rule = stdRuleInForce(rates, today) ?? (isFirst ? stdRuleToReview(rates, today) : undefined);
   // What the owner has chosen since for the next rate stays.

@@ -26,9 +26,9 @@ export interface TaxStateFunctions {
   rateFor(item: Pick<StockItem, 't'>): number;
   /** The standard percentage that the server applies today; null while nobody knows. */
   serverStdRate(): number | null;
-  setServerStd(percent: number | null): void;
+  setServerStd(percent: number | null, isSaved?: boolean): void;
   /** The business has its tax code for zero-rated items, or not. */
-  setZeroCode(isKnown: boolean): void;
+  setZeroCode(isKnown: boolean, isSaved?: boolean): void;
   ensureZeroTaxCode(): Promise<boolean>;
   stdRateInForce(rates: readonly TaxRateRow[], day: string): number | null;
   /** The country of the tax location in force today. */
@@ -92,15 +92,15 @@ export function installTaxState(shell: Shell): TaxStateFunctions {
   const taxCountryToday = () => taxLocationOn(S.taxLocationPolicy, shell.isoToday())?.country_code || null;
   const country = () => globalThis.__ZarlenTaxCatalogue?.TAX_COUNTRY_CATALOGUE[taxCountryToday() ?? ''];
 
-  function setServerStd(percent: number | null): void {
+  function setServerStd(percent: number | null, isSaved = false): void {
     S.serverStd = percent;
-    shell.persist();
+    shell.persist(isSaved);
   }
 
-  function setZeroCode(isKnown: boolean): void {
+  function setZeroCode(isKnown: boolean, isSaved = false): void {
     globalThis.__zarlenZeroTaxCode = isKnown;
     S.zeroTaxCode = isKnown;
-    shell.persist();
+    shell.persist(isSaved);
   }
 
   // Learning from the server
