@@ -64,13 +64,23 @@ export function createBusinessAccess({ clock, network, storage, page }: Platform
   const may = (method: string, path: string, body?: unknown) =>
     identity() ? holdsAll(requestCapabilityKeys(method, path, body)) : true;
 
+  /** Each drawing asks for the same few dozen requests, and looks for their feature among all paths. */
+  const keysOfPages = new Map<string, readonly string[]>();
+  function mayOpen(method: string, path: string): boolean {
+    if (!identity()) return true;
+    const name = `${method} ${path}`;
+    const keys = keysOfPages.get(name) ?? requestCapabilityKeys(method, path);
+    keysOfPages.set(name, keys);
+    return holdsAll(keys);
+  }
+
   const mayAction = (feature: string, action: string) => holdsAll([`${feature}.${action}`]);
 
   function pageAllowed(id: string, path?: string): boolean {
     const page = pageOf(id);
     if (!page) return !path || may('GET', path);
     // Everybody comes home to it, whatever it may show.
-    return id === 'dashboard' || opensWith({ may, permissions: snapshot()?.permissions }, page);
+    return id === 'dashboard' || opensWith({ may: mayOpen, permissions: snapshot()?.permissions }, page);
   }
 
   function reportAllowed(report: string, actions: readonly string[] = ['view']): boolean {

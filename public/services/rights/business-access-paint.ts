@@ -41,11 +41,15 @@ const isWay = (link: HTMLElement) => link.matches('.btn, .mini-btn') || link.fir
 function leadsOn(link: HTMLElement, opens: (page: string) => boolean): boolean {
   const [path = ''] = (link.getAttribute('href') ?? '').slice(1).split('?');
   if (!shellOwnsPage()) return roleMayOpen(path) && !isClosedToCounter(path);
-  const pages = pagesAt(path.replace(/^\/workspace\//, ''));
-  return pages.length === 0 || pages.some(opens);
+  const pages = pagesAt.get(path.replace(/^\/workspace\//, ''));
+  return !pages || [...pages].some(opens);
 }
 
-const pagesAt = (name: string) => Object.keys(PAGES).filter((id) => id === name || pageOf(id)?.path === name);
+/** The pages that an address may mean: by its id, or by the path that it stands for. */
+const pagesAt = new Map<string, Set<string>>();
+for (const id of Object.keys(PAGES)) {
+  for (const name of [id, pageOf(id)?.path]) if (name) pagesAt.set(name, (pagesAt.get(name) ?? new Set()).add(id));
+}
 
 /** Hides the ways to what the role may not use, and gives back only what it has hidden itself. */
 export function paintAccess(rights: Rights, roots: Iterable<ParentNode>): void {
