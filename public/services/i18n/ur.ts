@@ -9130,7 +9130,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   Loaded: 'وقت',
   'Posted documents and tax-account movements for the selected period.': 'ان دنوں کے پکے بل اور ٹیکس کھاتوں کے اندراج۔',
   Side: 'قسم',
-  Documents: 'بلوں کی تعداد',
+  Documents: 'کاغذات',
   'Output (sales)': 'فروخت پر',
   'Input (purchases, expenses)': 'خریداری اور خرچوں پر',
   'None in this period': 'ان دنوں میں کچھ نہیں',

@@ -1,4 +1,4 @@
-import { toCSV } from '../../../public/shared/csv-cell.ts';
+import { BYTE_ORDER_MARK, toCSV } from '../../../public/shared/csv-cell.ts';
 import { ALL } from '../../http/list.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { PARTIES_OF } from '../parties.ts';
@@ -36,9 +36,6 @@ const TABLES = {
 } satisfies Record<string, CsvTable>;
 
 export const CSV_TABLES = Object.keys(TABLES) as (keyof typeof TABLES)[];
-
-/** Without it, spreadsheets take Urdu text for gibberish. */
-const BYTE_ORDER_MARK = '\uFEFF';
 
 export function csvOf(call: ReadCall, name: keyof typeof TABLES): string {
   const { columns, rows }: CsvTable = TABLES[name];
