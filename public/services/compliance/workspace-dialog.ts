@@ -71,6 +71,12 @@ export function openDialog(
       const button = element('button', { type: 'button', class: `btn ${look}` }, label);
       button.addEventListener('click', async () => {
         if (!current()) return;
+        const empty = [...fields.querySelectorAll<HTMLInputElement>('input:required')].find(({ value }) => !value);
+        if (empty) {
+          tell(status, ['Fill in "{field}" first.', { field: empty.labels?.[0]?.textContent ?? '' }]);
+          empty.focus();
+          return;
+        }
         const release = busy(button);
         try {
           await work();
@@ -103,8 +109,9 @@ export function labelled<Kind extends Control>(
   return control;
 }
 
+/** A day that has to be given. */
 export const dateField = (workspace: Workspace, area: HTMLElement, label: string): HTMLInputElement =>
-  labelled(workspace, area, label, element('input', { type: 'date' }));
+  labelled(workspace, area, label, element('input', { type: 'date', required: '' }));
 
 /** "privacy_request" as people read it. */
 export function readable(key: string): string {
