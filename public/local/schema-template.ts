@@ -2,6 +2,7 @@ import type { SqlJsStatic } from 'sql.js';
 import type { DeviceIdentity } from '../../packages/database/open-book.ts';
 import { isRecord } from '../../packages/shared/record.ts';
 import { answerOf, type IndexedStore } from '../platform/indexed-store.ts';
+import { nextTurn } from '../platform/next-turn.ts';
 import { IMAGES } from './image-store-browser.ts';
 import { createSqliteAdapter } from './sqlite-adapter.ts';
 
@@ -26,6 +27,9 @@ export async function readSchemaTemplate({ images, release }: TemplateStore): Pr
   return isRecord(record) && record.release === release && record.bytes instanceof Uint8Array ? record.bytes : null;
 }
 
+/** Few enough that a tap doesn't wait for them. */
+const TABLES_AT_ONCE = 50;
+
 /** Stores a new book's image as the template, unless anything of its business is left in it; then it gives false. */
 export async function keepSchemaTemplate(
   SQL: SqlJsStatic,
@@ -41,11 +45,16 @@ export async function keepSchemaTemplate(
     const schema = db.all('SELECT type, name, sql FROM sqlite_schema');
     const tables = schema.flatMap(({ type, name }) => (type === 'table' ? String(name) : []));
     const hasRows = (table: string) => db.get(`SELECT 1 FROM "${table.replaceAll('"', '""')}" LIMIT 1`) !== undefined;
-    if (tables.some((name) => !/^(sqlite_|local_schema_version$)/.test(name) && hasRows(name))) return false;
+    for (const [at, name] of tables.entries()) {
+      if (at % TABLES_AT_ONCE === 0) await nextTurn();
+      if (!/^(sqlite_|local_schema_version$)/.test(name) && hasRows(name)) return false;
+    }
     if (tables.includes('sqlite_sequence')) db.exec('DELETE FROM sqlite_sequence');
     if (namesOwner(schema.map(({ sql }) => sql).join('\n'))) return false;
 
+    await nextTurn();
     db.exec('VACUUM');
+    await nextTurn();
     const bytes = copy.export();
     if (namesOwner(new TextDecoder('latin1').decode(bytes))) return false;
     const record: SchemaTemplateRecord = { release, bytes };

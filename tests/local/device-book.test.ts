@@ -104,7 +104,7 @@ test('without a PIN nothing of a book is stored, and an ended session still lose
   expect(await book.flush()).toBe(true);
   await session().release();
   await platform.advance(60_000);
-  expect(Object.keys(await stored())).toEqual(['schema-template']);
+  await vi.waitFor(async () => expect(Object.keys(await stored())).toEqual(['schema-template']));
   expect(device().keepsUnsentWork()).toBe(true);
 
   await expect(open(person('bilal', SHOP))).rejects.toMatchObject({ code: 'BOOK_HELD_FOR_ANOTHER' });
@@ -451,12 +451,12 @@ test('a new book starts from the schema of its release, which holds nothing of a
     startPage(platform, release);
     const book = await open(identity);
     await platform.advance(60_000);
+    await vi.waitFor(async () => expect(await stored()).toMatchObject({ 'schema-template': { release } }));
     schemas.push(book.get('SELECT applied_at FROM local_schema_version')?.applied_at);
     await session().release();
   }
   expect(schemas.map((made) => schemas.indexOf(made))).toEqual([0, 0, 2]);
   const { 'schema-template': template } = await stored();
-  expect(template).toMatchObject({ release: '6.7.7' });
   const bytes = Buffer.from((template as { bytes: Uint8Array }).bytes).toString('latin1');
   expect(bytes).toContain('sync_outbox');
   expect([SHOP, NEXT_DOOR, 'karim'].filter((id) => bytes.includes(id))).toEqual([]);
