@@ -42,6 +42,9 @@ interface SealedBook {
 
 export const IMAGES = 'database';
 
+/** To copy all of a large book takes a phone longer than a tap may wait. */
+const PIECES_AT_ONCE = 64;
+
 /**
  * In a browser the image is sealed with the business's key. Without a PIN there is no key, and nothing is stored. In the place
  * of the book lies the id of its image; the parts and the changes have keys of their own that begin with place and id. Earlier
@@ -78,7 +81,11 @@ export function browserImageStore(
     const pieces = await lock.openRuns(runs).catch(() => openInPage(runs));
     const changes = pieces.splice(pieces.length - sealed.changes.length);
     const image = new BookFile();
-    for (const piece of pieces) image.append(piece);
+    for (const [at, piece] of pieces.entries()) {
+      if (at % PIECES_AT_ONCE === PIECES_AT_ONCE - 1) await nextTurn();
+      image.append(piece);
+    }
+    await nextTurn();
     const { size } = image;
     writeChanges(image, changes);
     const { id, isOld, firstChange } = sealed;

@@ -1,4 +1,5 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
+import { nextTurn } from '../../../platform/next-turn.ts';
 import type { Platform } from '../../../platform/platform.ts';
 import { isLargeBook } from '../../../shared/device-book.ts';
 import { fullBookAllowed } from '../../../shared/offline-access.ts';
@@ -84,6 +85,8 @@ async function listsAreUsable(timers: Platform['timers']): Promise<void> {
   await (shell?.bookListed?.() ?? new Promise(() => {}));
   // A smaller one opens in this time, and nobody sees a bill without its total.
   if (!shell || !isLargeBook(shell.book().D)) await timers.wait(SHORT_OPENING_MS);
+  // Taking over a large one and drawing the first page each take long enough for a tap to wait.
+  else await nextTurn();
 }
 
 /** Open bills are held by the very record: who only proves again who is signed in keeps it. */
