@@ -36,7 +36,9 @@ export function refusalIn(form: HTMLFormElement, error: unknown): unknown {
 }
 
 function labelIn(form: HTMLFormElement, name: string): string | undefined {
-  const control = form.elements.namedItem(name);
+  // Of a line, such as "lines.1.quantity", the fields have no names of their own.
+  const own = name.includes('.') && CSS.escape(name.slice(name.lastIndexOf('.') + 1));
+  const control = form.elements.namedItem(name) ?? (own ? form.querySelector(`[data-field="${own}"]`) : null);
   const labels = control instanceof Element && 'labels' in control ? (control as HTMLInputElement).labels : null;
   const texts = [...(labels?.[0]?.childNodes ?? [])].map((node) => (node === control ? '' : (node.textContent ?? '')));
   return texts

@@ -202,7 +202,8 @@ function sentLine({ component_product_id, quantity, scrap_percent, issue_method,
     quantity,
     scrap_percent,
     issue_method,
-    ...(operation_no && { operation_no: Number(operation_no) }),
+    // What is no number goes as it was typed, and is refused: as a number it would be none at all.
+    ...(operation_no && { operation_no: Number.isNaN(Number(operation_no)) ? operation_no : Number(operation_no) }),
   };
 }
 

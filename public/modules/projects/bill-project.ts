@@ -39,11 +39,13 @@ export async function billProject({ page, project, leave, saved }: ProjectChange
     note: html`<p class="note">${inMarkup('Posts customer receivables, service revenue and reviewed tax. No payment is collected. Tax must match the dated rule.')}</p>`,
     ready: (form) => followWork(dialog, form, (day) => taxOn(netOf(tickedIn(form)), day)),
     preview: bill.preview,
-    body: (typed) => ({
-      expected_version: version,
-      time_ids: typed.getAll('time_ids').map(String),
-      ...bill.termsOf(typed),
-    }),
+    body(typed) {
+      const time_ids = typed.getAll('time_ids').map(String);
+      if (mode === 'time' && netOf(time_ids) === 0n) {
+        throw new Error('Choose approved time that comes to an amount above zero.');
+      }
+      return { expected_version: version, time_ids, ...bill.termsOf(typed) };
+    },
     describe: (body) => [
       `${title} · ${customer_name}`,
       bill.phraseOf(body),

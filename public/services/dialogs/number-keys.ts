@@ -15,7 +15,7 @@ export function installNumberKeys(): void {
 }
 
 function leaveOutCommas({ target }: Event): void {
-  if (!(target instanceof HTMLInputElement) || !target.matches('[inputmode="decimal"]')) return;
+  if (!(target instanceof HTMLInputElement) || !target.matches('[inputmode="decimal"], .num')) return;
   const plain = ungrouped(target.value.trim());
   if (!target.value.includes(',') || plain === target.value) return;
   target.value = plain;
