@@ -44,7 +44,7 @@ test.for([
   note('Setting a PIN, s', (await setPin(page)) / 1000, 1);
   await page.getByText('The books on this device are sealed.').waitFor();
   await page.reload();
-  await page.locator('#pinSheet.on #pinIn').fill(PIN);
+  await type(page, '#pinSheet.on #pinIn', PIN);
   await longestWait(page);
   note('Unlock: the till takes a tap, s', (await unlock(page)) / 1000, 1);
   note('… longest wait of a tap, ms', await longestWait(page), 50);
@@ -94,10 +94,15 @@ async function countBytes(browser: CDPSession): Promise<() => number> {
   return () => bytes;
 }
 
+/** As fast as people do. Meanwhile the page finishes its start. */
+const type = (page: Page, field: string, text: string) =>
+  page.locator(field).pressSequentially(text, { delay: 80 });
+
 async function signIn({ owner }: Shop, page: Page) {
   const { server_seq: head } = await owner.get('/sync/status');
   await page.locator('#authCard:not(.restoring) #inEmail').fill(owner.email);
-  await page.locator('#inPass').fill(owner.password);
+  await type(page, '#inPass', owner.password);
+  await longestWait(page);
   const began = performance.now();
   await page.locator('#inPass').press('Enter');
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
