@@ -95,8 +95,7 @@ async function countBytes(browser: CDPSession): Promise<() => number> {
 }
 
 /** As fast as people do. Meanwhile the page finishes its start. */
-const type = (page: Page, field: string, text: string) =>
-  page.locator(field).pressSequentially(text, { delay: 80 });
+const type = (page: Page, field: string, text: string) => page.locator(field).pressSequentially(text, { delay: 80 });
 
 async function signIn({ owner }: Shop, page: Page) {
   const { server_seq: head } = await owner.get('/sync/status');
