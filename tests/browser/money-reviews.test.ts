@@ -39,7 +39,7 @@ test('a customer pays two bills with one payment, exactly, and a lost answer mak
   const message = form.locator('[data-review-status]');
   const amount = form.getByRole('textbox', { name: /^Amount/ });
   await form.getByLabel('Treatment').selectOption('party_control');
-  await amount.fill('1,200');
+  await amount.fill('12,00');
   await form.getByLabel('Named cash / bank account').selectOption({ index: 1 });
   await form.getByLabel('Payment allocation').selectOption('@multiple');
   const part = (number: number) => form.getByRole('group', { name: `Allocation ${number}` });

@@ -108,6 +108,8 @@ test('a pharmacist registers a medicine, takes lots in, has a batch recalled and
   await page.fill('#posTender', '10');
   await page.locator('#posComplete').click();
   await page.locator('.new-sale').getByText('Change').first().waitFor();
+  // A second tap at the place of the first one doesn't count within half a second.
+  await page.waitForTimeout(600);
   await page.locator('#saveSale').click();
   await page.getByRole('dialog', { name: 'Successfully posted' }).waitFor();
   const { lots } = await owner.get('/batches');

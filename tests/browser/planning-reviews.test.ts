@@ -1,5 +1,6 @@
 import type { Locator, Page } from 'playwright-core';
 import { expect } from 'vitest';
+import { monthText } from '../../server/ledger/day-text.ts';
 import type { Answer } from '../server/harness.ts';
 import { type Shop, test } from './harness.ts';
 import { openScreen } from './screen-kit.ts';
@@ -99,7 +100,7 @@ const WORK: Record<string, Work> = {
       (await owner.get('/budget-plans?period=2032-02')).plans.map(
         ({ name, period_end }: Answer) => `${name} ${period_end}`,
       ),
-    expected: ({ month }) => [`Budget ${month} revision 2032-02-29`],
+    expected: ({ month }) => [`Budget ${monthText(month)} revision 2032-02-29`],
   },
   'the interest of a loan is scheduled': {
     open: (page, { currency, today, interest, owed }) =>
