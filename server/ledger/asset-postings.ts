@@ -4,7 +4,7 @@ import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { recordChange } from '../business/audit.ts';
 import { refuse } from '../http/refusal.ts';
 import type { Call } from '../http/route.ts';
-import { postJournalEntry } from './accounts/journal.ts';
+import { postJournalEntry, reverseJournalEntry } from './accounts/journal.ts';
 import { monthText } from './day-text.ts';
 import { publishChange } from './feed.ts';
 import { needActiveAsset, nextCharge } from './fixed-assets.ts';
@@ -71,7 +71,8 @@ export function disposeAsset(call: Call, id: string, { date, proceedsMinor, paid
       { name, month },
     ]);
   }
-  const [cost, accumulated] = [Number(asset.cost_minor), Number(asset.accumulated)];
+  const cost = Number(asset.cost_minor);
+  const accumulated = Number(asset.accumulated) - takeBackCharge(call, id, date);
   const gain = proceedsMinor + accumulated - cost;
   const received =
     proceedsMinor > 0 ? [{ account: moneySource(call, { cash_account_id: paidInto }).id, debit: proceedsMinor }] : [];
@@ -92,4 +93,17 @@ export function disposeAsset(call: Call, id: string, { date, proceedsMinor, paid
         });
   editMaster(call, 'fixed_asset', id, { status: 'disposed', disposed_date: date, disposal_entry_id: entry });
   return entry;
+}
+
+/** A month's charge is dated on its last day: what was sold before has none for that month. Gives what was taken back. */
+function takeBackCharge(call: Call, id: string, soldOn: string): number {
+  const run = call.book.get(
+    `SELECT r.id, r.depreciation_minor, r.posted_entry_id, e.entry_date FROM depreciation_runs r
+     JOIN journal_entries e ON e.id = r.posted_entry_id WHERE r.asset_id = ? AND e.entry_date > ?`,
+    [id, soldOn],
+  );
+  if (!run) return 0;
+  reverseJournalEntry(call, String(run.posted_entry_id), { date: String(run.entry_date) });
+  call.book.run('DELETE FROM depreciation_runs WHERE id = ?', [String(run.id)]);
+  return Number(run.depreciation_minor);
 }

@@ -52,6 +52,9 @@ export default defineRoutes(
       if (!(await provePassword(call, body.current_password))) {
         refuse(403, 'PASSWORD_REFUSED', 'Your current password was not accepted.');
       }
+      if (body.new_password === body.current_password) {
+        refuse(422, 'PASSWORD_UNCHANGED', 'This is your password already. Choose another one.');
+      }
       checkPassphrase(body.new_password, session.email, tenant.name);
       people.changePassword(session.personId, hash);
       noteChange(call, { password: HIDDEN });

@@ -42,6 +42,9 @@ test('a bill is written once, posted, paid in parts and taken back, though answe
   await form.getByText('Choose the account of this line').first().waitFor();
   await line.getByLabel('Expense / asset account').selectOption(idOf('6000'));
   await form.getByRole('button', { name: 'Create', exact: true }).click();
+  const question = page.getByRole('dialog', { name: 'Supplier tax differs' });
+  await question.getByText('The tax rate gives PKR 30.60, and the bill is saved with that: PKR 210.60').waitFor();
+  await question.getByRole('button', { name: 'Save with calculated tax' }).click();
   await form.getByRole('button', { name: 'Retry same bill' }).waitFor();
   await page.keyboard.press('Escape');
   await page.getByRole('button', { name: 'Leave and keep recovery' }).click();

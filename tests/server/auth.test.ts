@@ -213,6 +213,7 @@ test('a password changes for somebody who knows it', async ({ server }) => {
     owner.post('/auth/change-password', { current_password, new_password });
   await expect(change('wrong')).rejects.toMatchObject({ status: 403 });
   await expect(change(owner.password, 'short')).rejects.toMatchObject({ code: 'WEAK_PASSWORD' });
+  await expect(change(owner.password, owner.password)).rejects.toMatchObject({ code: 'PASSWORD_UNCHANGED' });
   await change(owner.password);
   await server.visitor().post('/auth/login', { email: owner.email, password: NEW_PASSWORD });
 });

@@ -99,6 +99,18 @@ test.for([
   },
 );
 
+test('a month that was charged to its end before the asset was sold is taken back', async ({ server }) => {
+  const oven = await buyOven(server);
+  const { owner, path, cash } = oven;
+  await depreciate(oven, '2026-01', '2026-02');
+  await owner.post(`${path}/dispose`, { disposal_date: '2026-02-10', proceeds: '900', proceeds_account_id: cash });
+  // One month of use leaves 871.43 in the books.
+  expect(await balances(owner, '1500', '1590', '6400', '4950')).toEqual(['0', '0', '128.57', '-28.57']);
+  expect((await owner.get('/fixed-assets?status=disposed')).rows).toMatchObject([
+    { accumulated_depreciation: '128.57' },
+  ]);
+});
+
 test('what was bought on an account of its own leaves that account', async ({ server }) => {
   const owner = await server.signUp({ currency: 'KWD' });
   await owner.post('/modules/enable', { modules: ['advanced-accounting'] });

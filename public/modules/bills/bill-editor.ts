@@ -6,6 +6,7 @@ import type { Dialog, Place } from '../../components/page.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, type Phrase, say, tell } from '../../core/phrases.ts';
+import type { Question } from '../../core/questions.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
 import { fmt, html, safeHtml, ui } from '../../core.ts';
 import { commandReviewTransport } from '../../services/api.ts';
@@ -19,7 +20,7 @@ import {
 } from '../../services/bill-values.ts';
 import type { CommandDraft } from '../../services/command-draft-handoff.ts';
 import { newDocumentId } from '../../services/document-identity.ts';
-import { summaryCurrency, writtenDay } from '../../services/financial-summary.ts';
+import { amountMinor, summaryCurrency, writtenDay } from '../../services/financial-summary.ts';
 import { addCalendarDays, fiscalToday } from '../../services/fiscal-date.ts';
 import { accountTitle } from '../../services/ledger/account-name.ts';
 import { validators } from '../../services/response-validators.ts';
@@ -32,7 +33,7 @@ import { reasonOf } from '../../shared/reason-of.ts';
 import { uses } from '../purchases/purchase-lists.ts';
 import { openPostedDocument } from '../trade/posted-view.ts';
 import { followSavedDraft } from '../trade/saved-draft.ts';
-import { MOST_LINES, type Pricing, priceLines, taxPercentOn } from '../trade/trade-line.ts';
+import { MOST_LINES, type Pricing, priceLine, priceLines, taxPercentOn } from '../trade/trade-line.ts';
 import { BILL, stateBadge } from './bill-kind.ts';
 import { type BillLine, billColumns, billItem, blankLine, instructedLine, savedLines } from './bill-line.ts';
 
@@ -169,16 +170,11 @@ export async function billModal(
       const path = `/bills/${encodeURIComponent(base.id)}`;
       return { ...known, method: 'PUT', path, body: { ...terms, revision: base.revision } };
     },
-    ...(instruction && {
-      question: ({ total, body }) => ({
-        title: 'Save supplier bill draft',
-        message: [
-          'Save this supplier bill for {amount}? This creates a non-posting draft and does not receive stock or pay cash.',
-          { amount: `${currency} ${pageMoney().format(total, currency, body.issue_date)}` },
-        ],
-        confirmText: 'Save draft',
-      }),
-    }),
+    question(request) {
+      const { total, body } = request;
+      const amount = `${currency} ${pageMoney().format(total, currency, body.issue_date)}`;
+      return otherTaxQuestion(request, pricing(), amount) ?? (instruction && draftQuestion(amount));
+    },
     ...(!bill && {
       waits: ({ supplier, total, body }) => ({
         label: [
@@ -225,6 +221,36 @@ const TAX_NOTE = 'Configured nonrecoverable purchase tax is included in the sele
 const goodsNote = () =>
   html`<p class="muted">${inMarkup('Goods for the stock are entered as a purchase, which receives them too.')}
     <a href="#/purchases?action=new">${inMarkup('New purchase')}</a></p>`;
+
+const draftQuestion = (amount: string): Question => ({
+  title: 'Save supplier bill draft',
+  message: [
+    'Save this supplier bill for {amount}? This creates a non-posting draft and does not receive stock or pay cash.',
+    { amount },
+  ],
+  confirmText: 'Save draft',
+});
+
+/** The bill is saved with the tax that its rates give, whatever the supplier has written. */
+function otherTaxQuestion({ lines }: BillRequest, pricing: Pricing, amount: string): Question | undefined {
+  const { currency, day } = pricing;
+  const { taxMinor } = priceLines(lines, pricing);
+  const written = lines.reduce(
+    (sum, line) =>
+      sum + (line.tax_amount ? amountMinor(line.tax_amount, currency, day) : priceLine(line, pricing).taxMinor),
+    0n,
+  );
+  if (written === taxMinor) return undefined;
+  const plain = (minor: bigint) => `${currency} ${pageMoney().format(minor, currency, day)}`;
+  return {
+    title: 'Supplier tax differs',
+    message: [
+      'The tax that you copied from the supplier comes to {written}. The tax rate gives {tax}, and the bill is saved with that: {amount} in all. If the supplier is right, go back and correct the rate.',
+      { written: plain(written), tax: plain(taxMinor), amount },
+    ],
+    confirmText: 'Save with calculated tax',
+  };
+}
 
 const dayOf = (text: string) => writtenDay(text, 'Accounting date is unavailable', 'Accounting date is invalid');
 

@@ -269,6 +269,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'اپنی authenticator ایپ کا کوڈ یا ریکوری کوڈ لکھیں۔',
   'The code was not accepted.': 'کوڈ درست نہیں۔',
   'Your current password was not accepted.': 'آپ کا موجودہ پاس ورڈ درست نہیں۔',
+  'This is your password already. Choose another one.': 'یہی آپ کا موجودہ پاس ورڈ ہے۔ کوئی اور رکھیں۔',
   'Two-step sign-in is on.': 'دو مرحلوں والا سائن اِن چالو ہے۔',
   'That email and password were not accepted.': 'ای میل یا پاس ورڈ درست نہیں۔',
   'This sign-in took too long. Enter your password again.': 'سائن اِن میں بہت دیر ہو گئی۔ پاس ورڈ دوبارہ لکھیں۔',
@@ -5366,6 +5367,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Save supplier bill draft': 'بل کا مسودہ محفوظ کریں',
   'Save this supplier bill for {amount}? This creates a non-posting draft and does not receive stock or pay cash.':
     '{amount} کا یہ بل محفوظ کریں؟ یہ صرف مسودہ ہے؛ نہ مال وصول ہوتا ہے نہ رقم نکلتی ہے۔',
+  'Supplier tax differs': 'سپلائر کا ٹیکس مختلف ہے',
+  'The tax that you copied from the supplier comes to {written}. The tax rate gives {tax}, and the bill is saved with that: {amount} in all. If the supplier is right, go back and correct the rate.':
+    'سپلائر کے بل پر ٹیکس {written} ہے۔ شرح کے حساب سے {tax} بنتا ہے، اور بل اسی کے ساتھ محفوظ ہو گا: کل {amount}۔ اگر سپلائر درست ہے تو واپس جا کر شرح ٹھیک کریں۔',
+  'Save with calculated tax': 'حساب کیے گئے ٹیکس کے ساتھ محفوظ کریں',
   'Bill saved on this device as a draft. It is created on the server when the connection returns.':
     'بل کا مسودہ اس ڈیوائس پر محفوظ ہے۔ انٹرنیٹ آتے ہی سرور پر بن جائے گا۔',
   'Bill updated': 'بل بدل گیا',
@@ -6232,6 +6237,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Proceeds account': 'رقم کس کھاتے میں آئی',
   'Original cost {cost}; actual accumulated depreciation {depreciation}. Disposal removes cost and posts the resulting gain/loss. It does not send a provider payment.':
     'اصل قیمت {cost}؛ اب تک کی گھسائی {depreciation}۔ اثاثہ کھاتوں سے نکل جائے گا اور نفع یا نقصان درج ہو گا۔ کوئی رقم بھیجی نہیں جاتی۔',
+  'Depreciation that is posted for a later day than the disposal is taken back.':
+    'نکالنے کی تاریخ کے بعد کی درج شدہ گھسائی واپس ہو جائے گی۔',
   'Dispose {asset} on {date} with {amount} proceeds to the selected account? Original cost and actual depreciation determine gain/loss.':
     '{asset} کو {date} کو {amount} کے عوض نکالیں؟ رقم چنے ہوئے کھاتے میں آئے گی۔ نفع نقصان اصل قیمت اور گھسائی سے نکلتا ہے۔',
   'Asset register is unavailable.': 'اثاثوں کا رجسٹر نہیں مل سکا۔',

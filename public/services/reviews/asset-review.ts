@@ -233,7 +233,7 @@ async function disposal(
     note: html`<p>${inMarkup([
       'Original cost {cost}; actual accumulated depreciation {depreciation}. Disposal removes cost and posts the resulting gain/loss. It does not send a provider payment.',
       { cost: moneyOf(asset, 'cost'), depreciation: moneyOf(asset, 'accumulated_depreciation') },
-    ])}</p>`,
+    ])} ${inMarkup('Depreciation that is posted for a later day than the disposal is taken back.')}</p>`,
     danger: true,
     request: (fields) => ({
       path: `${path}/dispose`,

@@ -71,8 +71,8 @@ export interface HeldForm<Request extends ReviewedRequest = ReviewedRequest>
   preview?(form: HTMLFormElement): boolean;
   /** Reads the fields. What it throws is shown, best a `WrongField`, and nothing is kept. Every call makes a request with an id of its own. */
   request(fields: FormData, reason: string): Request | Promise<Request>;
-  /** Asked before anything is sent. */
-  question?(request: Request): Question;
+  /** Asked before anything is sent, where there is one. */
+  question?(request: Request): Question | undefined;
   /** Lets a request that can wait for the connection do so on this device (see `offline-commands-routes.ts`). */
   waits?(request: Request): Waiting;
   /** What the dialog shows has changed when the server refuses. Otherwise the fields can be corrected and sent anew. */
@@ -279,8 +279,8 @@ export function openHeldForm<Request extends ReviewedRequest>(
         }
       },
       async confirm(request) {
-        if (!form.question) return true;
-        return confirmReviewedAction(active, { danger: form.danger ?? false, ...form.question(request) });
+        const question = form.question?.(request);
+        return !question || confirmReviewedAction(active, { danger: form.danger ?? false, ...question });
       },
       ...(waits && {
         async keep(intent) {
