@@ -1,4 +1,9 @@
 // All that the engine may use beyond the language: it has no page, no network and no timer.
+declare const console: {
+  warn(...words: unknown[]): void;
+  error(...words: unknown[]): void;
+};
+
 declare const crypto: {
   getRandomValues<T extends Uint8Array>(bytes: T): T;
   randomUUID(): string;

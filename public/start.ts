@@ -10,7 +10,6 @@ import { installLocalDatabase } from './local/local-database.ts';
 import { installOfflineEngine } from './local/offline-engine.ts';
 import { installBridgeSync } from './local/sync/bridge-sync.ts';
 import { installSync } from './local/sync/install-sync.ts';
-import { installSyncAppliers } from './local/sync-appliers/sync-appliers.ts';
 import { installUnconfirmedSaves } from './local/unconfirmed-saves.ts';
 import { installShell } from './modules/offline-app.ts';
 import { browserPlatform } from './platform/browser-platform.ts';
@@ -140,7 +139,6 @@ installInOrder(browserPlatform(), [
   installOfflineSales,
   installLocalRouter,
   installDatabaseIntegrity,
-  installSyncAppliers,
   installSync,
   installBridgeSync,
   installTenantSession,

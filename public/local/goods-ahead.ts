@@ -2,7 +2,7 @@ import { defaultWarehouse } from '../../packages/database/offline/frame.ts';
 import { withKnownStock } from '../../packages/database/offline/frame-stock.ts';
 import type { LocalBook } from '../../packages/database/open-book.ts';
 import { encodeHlc } from '../../packages/shared/hlc.ts';
-import { syncAppliers } from './sync-appliers/sync-appliers.ts';
+import { syncAppliers } from '../../packages/sync/appliers/sync-appliers.ts';
 
 /** An item that the page knows better than the device book, to which the download hasn't come yet. */
 export interface GoodsAhead {

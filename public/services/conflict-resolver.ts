@@ -1,8 +1,8 @@
 import type { BookAdapter } from '../../packages/database/open-book.ts';
 import type { SqlRow, SqlValue } from '../../packages/database/sqlite-like.ts';
 import { isRecord } from '../../packages/shared/record.ts';
+import type { SyncAppliers } from '../../packages/sync/appliers/change.ts';
 import { entityKind } from '../../packages/sync/entity-kinds.ts';
-import type { SyncAppliers } from '../local/sync-appliers/change.ts';
 
 /** A figure on which this device and the server differ. */
 export interface BookConflict {

@@ -1,3 +1,7 @@
+import { wordsOf } from '../../packages/shared/message-of.ts';
+
+export { messageOf } from '../../packages/shared/message-of.ts';
+
 /** What browsers say of a lost line is for programmers. */
 const LOST_LINE = /^(failed to fetch|networkerror|network error|load failed)/i;
 
@@ -7,13 +11,6 @@ const NO_ANSWER = 'The server did not answer.';
 export const reasonOf = (error: unknown, otherwise = NO_ANSWER): string =>
   error instanceof TypeError && LOST_LINE.test(error.message) ? NO_ANSWER : wordsOf(error) || otherwise;
 
-/** The failure's own words, for logs and records. */
-export const messageOf = (error: unknown): string => wordsOf(error) || String(error);
-
 /** The name of the failure, for the program. */
 export const codeOf = (error: unknown): unknown =>
   error instanceof Object && 'code' in error ? error.code : undefined;
-
-/** Failures of a phone's services need not be errors. */
-const wordsOf = (error: unknown): string =>
-  error instanceof Object && 'message' in error && error.message ? String(error.message) : '';

@@ -3,8 +3,8 @@ import { expect, test } from 'vitest';
 import { offlineSale } from '../../packages/database/offline/sale.ts';
 import type { SyncChange } from '../../packages/sync/wire.ts';
 import { withGoodsAhead } from '../../public/local/goods-ahead.ts';
-import { openBusiness } from './sync-appliers/devices.ts';
-import { applyPage } from './sync-appliers/feed.ts';
+import { openBusiness } from '../sync/appliers/devices.ts';
+import { applyPage } from '../sync/appliers/feed.ts';
 
 test('a device sells goods to which its first download has not come, and ends with what the server has', async () => {
   const { owner, device } = await openBusiness();

@@ -1,6 +1,6 @@
 import { expect } from 'vitest';
 import { localPartyAging } from '../../packages/database/reads/ageing-party.ts';
-import { openBusiness } from '../local/sync-appliers/devices.ts';
+import { openBusiness } from '../sync/appliers/devices.ts';
 import { type Client, test } from './harness.ts';
 import { openShop } from './ledger/device.ts';
 import { balances, expectAgreement } from './proved.ts';

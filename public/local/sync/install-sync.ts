@@ -1,15 +1,17 @@
 import type { BookAdapter } from '../../../packages/database/open-book.ts';
 import type { SqlStatements } from '../../../packages/database/sqlite-like.ts';
+import type { SyncAppliers } from '../../../packages/sync/appliers/change.ts';
+import { syncAppliers as appliers } from '../../../packages/sync/appliers/sync-appliers.ts';
 import type { Platform } from '../../platform/platform.ts';
 import type { SyncStatus } from '../../shared/events.ts';
 import { publish } from '../../shared/publish.ts';
-import type { SyncAppliers } from '../sync-appliers/change.ts';
 import { SyncIntegrityChecker as IntegrityChecker } from './integrity-checker.ts';
 import { SyncPullManager as PullManager } from './pull-manager.ts';
 import { SyncPushManager } from './push-manager.ts';
 import { SyncIntegration } from './sync-integration.ts';
 
 declare global {
+  var syncAppliers: SyncAppliers | undefined;
   var SyncPullManager: (new (db: BookAdapter, appliers: SyncAppliers) => PullManager) | undefined;
   /** Sets up the sync of a book that was just opened, and hangs it on `ZarlenDB`. */
   var initializeSyncPull:
@@ -30,6 +32,7 @@ export function installSync(platform: Platform): void {
     }
   }
 
+  publish('syncAppliers', appliers);
   publish('SyncPullManager', PagePullManager);
   publish('initializeSyncPull', async (db, appliers, pull = new PagePullManager(db, appliers)) =>
     startSync(platform, db, pull),

@@ -1,4 +1,6 @@
 import type { BookAdapter } from '../../../packages/database/open-book.ts';
+import type { SyncAppliers } from '../../../packages/sync/appliers/change.ts';
+import { applyHeldChanges, applyPage } from '../../../packages/sync/appliers/sync-appliers.ts';
 import { MAX_PULL_CHANGES, type SyncChange, type SyncPullPage } from '../../../packages/sync/wire.ts';
 import { nextTurn } from '../../platform/next-turn.ts';
 import type { Platform } from '../../platform/platform.ts';
@@ -6,8 +8,6 @@ import { ApiError } from '../../shared/api-error.ts';
 import type { BookDownload } from '../../shared/device-book.ts';
 import { send } from '../../shared/events.ts';
 import { type CompletedPullRecord, completedPullKey } from '../book-readiness.ts';
-import type { SyncAppliers } from '../sync-appliers/change.ts';
-import { applyHeldChanges } from '../sync-appliers/sync-appliers.ts';
 import { noteLastChange } from './last-change.ts';
 import { countWithin, linesIn, portionAfter } from './portions.ts';
 import { validatePage } from './pull-page.ts';
@@ -142,15 +142,8 @@ export class SyncPullManager extends Transfer<'pulling', PullStatus> implements 
     return rest;
   }
 
-  /** Payments come last, so that what they pay is there. */
   applyPage(changes: readonly SyncChange[], cursor: number): void {
-    const isPayment = ({ op_type }: SyncChange) => op_type.startsWith('payment:');
-    const ordered = [...changes.filter((change) => !isPayment(change)), ...changes.filter(isPayment)];
-    this.#db.applyServerPage(ordered, cursor, (db, change) => {
-      const [kind = ''] = change.op_type.split(':');
-      const apply = this.#appliers[change.op_type] ?? this.#appliers[kind] ?? this.#appliers.default;
-      apply(db, change);
-    });
+    applyPage(this.#db, changes, cursor, this.#appliers);
     noteLastChange(this.#db, changes);
   }
 

@@ -1,10 +1,10 @@
 import { onTestFinished, vi } from 'vitest';
 import { LocalDatabase } from '../../../packages/database/local-database.ts';
+import { syncAppliers } from '../../../packages/sync/appliers/sync-appliers.ts';
 import { LocalDatabaseAdapter } from '../../../public/local/local-database-adapter.ts';
 import { SyncPullManager } from '../../../public/local/sync/pull-manager.ts';
 import { SyncPushManager } from '../../../public/local/sync/push-manager.ts';
 import { SyncIntegration } from '../../../public/local/sync/sync-integration.ts';
-import { syncAppliers } from '../../../public/local/sync-appliers/sync-appliers.ts';
 import type { Platform } from '../../../public/platform/platform.ts';
 import { timersFrom } from '../../../public/platform/timers.ts';
 import { createUploader } from '../../../public/services/session/uploader.ts';

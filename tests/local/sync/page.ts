@@ -1,12 +1,12 @@
 import { vi } from 'vitest';
 import type { OperationType } from '../../../packages/database/open-book.ts';
+import type { SyncApplier } from '../../../packages/sync/appliers/change.ts';
 import type { SyncChange, SyncOperation, SyncPullPage, SyncResult } from '../../../packages/sync/wire.ts';
 import { createDatabaseIntegrity } from '../../../public/local/database-integrity.ts';
 import { createSyncCursor } from '../../../public/local/local-database.ts';
 import { LocalDatabaseAdapter } from '../../../public/local/local-database-adapter.ts';
 import { SyncPullManager } from '../../../public/local/sync/pull-manager.ts';
 import { SyncPushManager } from '../../../public/local/sync/push-manager.ts';
-import type { SyncApplier } from '../../../public/local/sync-appliers/change.ts';
 import { listen, type PageEventName } from '../../../public/shared/events.ts';
 import { idOf, openBook, SHOP } from '../../database/book.ts';
 import { fakePlatform } from '../../fakes/platform.ts';

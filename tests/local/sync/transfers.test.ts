@@ -1,8 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { syncAppliers } from '../../../packages/sync/appliers/sync-appliers.ts';
 import type { SyncOperation, SyncPullPage } from '../../../packages/sync/wire.ts';
 import { SyncPullManager } from '../../../public/local/sync/pull-manager.ts';
 import { validatePage } from '../../../public/local/sync/pull-page.ts';
-import { syncAppliers } from '../../../public/local/sync-appliers/sync-appliers.ts';
 import { ApiError } from '../../../public/shared/api-error.ts';
 import { idOf, openShop, SHOP } from '../../database/book.ts';
 import { connectionLost } from '../../fakes/network.ts';

@@ -4,7 +4,7 @@ import { localPartyAging } from '../../../packages/database/reads/ageing-party.t
 import { localPartyStatement, localTrialBalance } from '../../../packages/database/reads/ledger.ts';
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
 import { readCashFlow } from '../../../public/shared/journal-cash-flow.ts';
-import { openBusiness } from '../../local/sync-appliers/devices.ts';
+import { openBusiness } from '../../sync/appliers/devices.ts';
 import type { Answer } from '../harness.ts';
 import { openShop } from './device.ts';
 

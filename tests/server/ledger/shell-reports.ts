@@ -8,7 +8,7 @@ import { makeReport } from '../../../public/services/reports/report-makers.ts';
 import { CLS_TO_SERVER_TYPE } from '../../../public/shared/account-classes.ts';
 import { createMoney } from '../../../public/shared/money.ts';
 import type { AccountClass, AccountHead, ShellBook } from '../../../public/shared/shell-records.ts';
-import type { Device } from '../../local/sync-appliers/devices.ts';
+import type { Device } from '../../sync/appliers/devices.ts';
 import type { Answer } from '../harness.ts';
 
 /** The reports of the shell on this device, which has the server's chart. Figures come as whole minor units. */

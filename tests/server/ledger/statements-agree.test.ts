@@ -8,7 +8,7 @@ import { dashboardExpenses } from '../../../public/services/reports/dashboard-ex
 import type { ReportRow } from '../../../public/shared/drawn-report.ts';
 import { readCashFlow } from '../../../public/shared/journal-cash-flow.ts';
 import { productIn } from '../../../public/shared/stock-lines.ts';
-import { type Device, openBusiness } from '../../local/sync-appliers/devices.ts';
+import { type Device, openBusiness } from '../../sync/appliers/devices.ts';
 import { type Answer, type Client, RefusedCall } from '../harness.ts';
 import { openShop } from './device.ts';
 import { minorOf, shellReports } from './shell-reports.ts';

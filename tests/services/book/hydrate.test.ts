@@ -6,7 +6,7 @@ import type { BookRows } from '../../../packages/database/open-book.ts';
 import { hydration } from '../../../public/services/book/hydrate.ts';
 import type { ShellBook } from '../../../public/shared/shell-records.ts';
 import { idOf } from '../../database/book.ts';
-import { change, entry, openDevice, sale } from '../../local/sync-appliers/feed.ts';
+import { change, entry, openDevice, sale } from '../../sync/appliers/feed.ts';
 import { openShellBook } from './pull-book/shell-book.ts';
 
 afterEach(() => void vi.unstubAllGlobals());

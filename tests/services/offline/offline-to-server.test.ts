@@ -8,8 +8,8 @@ import { createLocalRouter } from '../../../public/services/offline/local-router
 import { attachV6OfflineAuthority } from '../../../public/services/offline/offline-authority-registration.ts';
 import { cacheOfflineStockPolicy } from '../../../public/services/offline/offline-stock-policy.ts';
 import { idOf } from '../../database/book.ts';
-import { openBusiness } from '../../local/sync-appliers/devices.ts';
 import { moneyIn } from '../../shared/money/fixture.ts';
+import { openBusiness } from '../../sync/appliers/devices.ts';
 import { stockPolicy } from './offline-counter.ts';
 
 afterEach(() => void vi.unstubAllGlobals());

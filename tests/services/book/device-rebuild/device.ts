@@ -1,9 +1,9 @@
 import { vi } from 'vitest';
+import { syncAppliers } from '../../../../packages/sync/appliers/sync-appliers.ts';
 import type { SyncManifest } from '../../../../packages/sync/manifest.ts';
 import type { SyncChange } from '../../../../packages/sync/wire.ts';
 import { LocalDatabaseAdapter } from '../../../../public/local/local-database-adapter.ts';
 import { SyncPullManager } from '../../../../public/local/sync/pull-manager.ts';
-import { syncAppliers } from '../../../../public/local/sync-appliers/sync-appliers.ts';
 import { idDigest } from '../../../../public/services/book/device-rebuild/verify.ts';
 import { createDeviceRebuild } from '../../../../public/services/book/device-rebuild.ts';
 import { pullBook } from '../../../../public/services/book/pull-book.ts';

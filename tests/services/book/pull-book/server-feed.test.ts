@@ -1,18 +1,18 @@
 import { randomUUID } from 'node:crypto';
 import { afterEach, expect, test, vi } from 'vitest';
 import { sum } from '../../../../packages/shared/decimal.ts';
+import { syncAppliers } from '../../../../packages/sync/appliers/sync-appliers.ts';
 import type { EntityName } from '../../../../packages/sync/entity-kinds.ts';
 import type { SyncPullPage } from '../../../../packages/sync/wire.ts';
-import { syncAppliers } from '../../../../public/local/sync-appliers/sync-appliers.ts';
 import { createFirstGoodsRequest } from '../../../../public/services/book/first-goods.ts';
 import { hydration } from '../../../../public/services/book/hydrate.ts';
 import { applyFirstGoods, readFirstGoods } from '../../../../public/services/book/pull-book/first-goods.ts';
 import { pullBook } from '../../../../public/services/book/pull-book.ts';
 import type { ShellBook, SyncMarks } from '../../../../public/shared/shell-records.ts';
 import { fakePlatform } from '../../../fakes/platform.ts';
-import { openBusiness } from '../../../local/sync-appliers/devices.ts';
 import type { Answer, Client } from '../../../server/harness.ts';
 import { digestOf } from '../../../server/ledger/digest.ts';
+import { openBusiness } from '../../../sync/appliers/devices.ts';
 import { contentOf, openShellBook } from './shell-book.ts';
 
 afterEach(() => void vi.unstubAllGlobals());

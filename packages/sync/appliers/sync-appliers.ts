@@ -1,8 +1,8 @@
-import type { OperationType } from '../../../packages/database/open-book.ts';
-import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
-import { type EntityName, entityKind, entityNameOf } from '../../../packages/sync/entity-kinds.ts';
-import { publish } from '../../shared/publish.ts';
-import { messageOf } from '../../shared/reason-of.ts';
+import type { LocalBook, OperationType } from '../../database/open-book.ts';
+import type { SqliteLike } from '../../database/sqlite-like.ts';
+import { messageOf } from '../../shared/message-of.ts';
+import { type EntityName, entityKind, entityNameOf } from '../entity-kinds.ts';
+import type { SyncChange } from '../wire.ts';
 import { type Apply, authoritativeTenant, type SyncApplier, type SyncAppliers, WAITS } from './change.ts';
 import { reversalOf } from './document-stock.ts';
 import { applyExpense, applyPayment, applyPurchase } from './documents.ts';
@@ -17,6 +17,22 @@ import {
   applyStockAdjustment,
   applyStockMovement,
 } from './stock.ts';
+
+/** Applies a page of the feed and moves the cursor behind it. Payments come last, so that what they pay is there. */
+export function applyPage(
+  book: Pick<LocalBook, 'applyServerPage'>,
+  changes: readonly SyncChange[],
+  cursor: number,
+  appliers = syncAppliers,
+): void {
+  const isPayment = ({ op_type }: SyncChange) => op_type.startsWith('payment:');
+  const ordered = [...changes.filter((change) => !isPayment(change)), ...changes.filter(isPayment)];
+  book.applyServerPage(ordered, cursor, (db, change) => {
+    const [kind = ''] = change.op_type.split(':');
+    const apply = appliers[change.op_type] ?? appliers[kind] ?? appliers.default;
+    apply(db, change);
+  });
+}
 
 /**
  * Applies what could not be applied when it came, as far as it can be now. Call it when a pull has caught up: by then
@@ -117,5 +133,3 @@ export const syncAppliers: SyncAppliers = {
   ...Object.fromEntries(Object.entries(APPLIERS).map(([operation, apply]) => [operation, settling(apply)])),
   default: applyDefault,
 };
-
-export const installSyncAppliers = (): SyncAppliers => publish('syncAppliers', syncAppliers);

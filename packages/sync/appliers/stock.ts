@@ -1,5 +1,5 @@
-import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
-import type { SyncChange } from '../../../packages/sync/wire.ts';
+import type { SqliteLike } from '../../database/sqlite-like.ts';
+import type { SyncChange } from '../wire.ts';
 import {
   type Apply,
   authoritativeTenant,

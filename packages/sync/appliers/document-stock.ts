@@ -1,8 +1,8 @@
-import { divRoundHalfAwayFromZero, QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
-import { insertAll } from '../../../packages/database/insert.ts';
-import { businessToday } from '../../../packages/database/offline/frame.ts';
-import type { SqliteLike, SqlValue } from '../../../packages/database/sqlite-like.ts';
-import type { SyncChange } from '../../../packages/sync/wire.ts';
+import { divRoundHalfAwayFromZero, QTY_SCALE } from '../../accounting-core/calculators/exact-units.ts';
+import { insertAll } from '../../database/insert.ts';
+import { businessToday } from '../../database/offline/frame.ts';
+import type { SqliteLike, SqlValue } from '../../database/sqlite-like.ts';
+import type { SyncChange } from '../wire.ts';
 import { type Apply, authoritativeTenant, parsePayload, signedBy, WAITS } from './change.ts';
 import { keepForLater } from './held-changes.ts';
 import { toSafeSqlInteger } from './values.ts';

@@ -1,6 +1,6 @@
-import { keptText } from '../../../packages/database/insert.ts';
-import type { SqliteLike, SqlRow, SqlValue } from '../../../packages/database/sqlite-like.ts';
-import type { SyncChange } from '../../../packages/sync/wire.ts';
+import { keptText } from '../../database/insert.ts';
+import type { SqliteLike, SqlRow, SqlValue } from '../../database/sqlite-like.ts';
+import type { SyncChange } from '../wire.ts';
 
 /** Takes over one change of the server. Given the same change again, it leaves the book as it is. */
 export type SyncApplier = (db: SqliteLike, change: SyncChange) => void;
@@ -10,10 +10,6 @@ export type SyncApplier = (db: SqliteLike, change: SyncChange) => void;
  * run inside the transaction of a page: what one throws undoes the page, and the next pull meets the same changes again.
  */
 export type SyncAppliers = Readonly<Record<string, SyncApplier>> & { readonly default: SyncApplier };
-
-declare global {
-  var syncAppliers: SyncAppliers | undefined;
-}
 
 /** What an applier answers when the change, or an earlier one of the same record, has still to be applied. */
 export const WAITS = 'waits';

@@ -1,9 +1,9 @@
-import { IS_HELD } from '../../../packages/database/held-operations.ts';
-import { insert } from '../../../packages/database/insert.ts';
-import type { SqliteLike, SqlRow } from '../../../packages/database/sqlite-like.ts';
-import { uuidv7 } from '../../../packages/shared/uuid.ts';
-import { entityNameOf } from '../../../packages/sync/entity-kinds.ts';
-import type { SyncChange } from '../../../packages/sync/wire.ts';
+import { IS_HELD } from '../../database/held-operations.ts';
+import { insert } from '../../database/insert.ts';
+import type { SqliteLike, SqlRow } from '../../database/sqlite-like.ts';
+import { uuidv7 } from '../../shared/uuid.ts';
+import { entityNameOf } from '../entity-kinds.ts';
+import type { SyncChange } from '../wire.ts';
 import { authoritativeTenant, isCreateOp, parsePayload, WAITS } from './change.ts';
 
 /**

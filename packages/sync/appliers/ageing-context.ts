@@ -1,7 +1,7 @@
-import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
-import { isCalendarDay } from '../../../packages/shared/calendar-day.ts';
-import { isDigits } from '../../../packages/shared/exact-text.ts';
-import { isRecord } from '../../../packages/shared/record.ts';
+import type { SqliteLike } from '../../database/sqlite-like.ts';
+import { isCalendarDay } from '../../shared/calendar-day.ts';
+import { isDigits } from '../../shared/exact-text.ts';
+import { isRecord } from '../../shared/record.ts';
 import { requiredCurrency } from './values.ts';
 
 const KINDS: readonly unknown[] = ['sale', 'purchase', 'invoice', 'bill'];

@@ -1,6 +1,6 @@
-import { insertAll } from '../../../packages/database/insert.ts';
-import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
-import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { insertAll } from '../../database/insert.ts';
+import type { SqliteLike } from '../../database/sqlite-like.ts';
+import { uuidv7 } from '../../shared/uuid.ts';
 import { keepAgeingContext } from './ageing-context.ts';
 import {
   type Apply,

@@ -1,10 +1,6 @@
-import {
-  isAccountCurrency,
-  isProductTaxClass,
-  offlineSalesKeys,
-} from '../../../packages/accounting-core/offline-sales-context.ts';
-import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
-import type { SyncChange } from '../../../packages/sync/wire.ts';
+import { isAccountCurrency, isProductTaxClass, offlineSalesKeys } from '../../accounting-core/offline-sales-context.ts';
+import type { SqliteLike } from '../../database/sqlite-like.ts';
+import type { SyncChange } from '../wire.ts';
 import {
   type Apply,
   authoritativeTenant,

@@ -1,4 +1,4 @@
-import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import { QTY_DECIMALS } from '../../accounting-core/calculators/exact-units.ts';
 
 /**
  * How the values of a payload become those of the book: exactly, or not at all. A value that can't be read fails the

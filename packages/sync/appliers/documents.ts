@@ -1,7 +1,7 @@
-import { insert, insertAll } from '../../../packages/database/insert.ts';
-import type { SqliteLike, SqlValue } from '../../../packages/database/sqlite-like.ts';
-import { uuidv7 } from '../../../packages/shared/uuid.ts';
-import type { SyncChange } from '../../../packages/sync/wire.ts';
+import { insert, insertAll } from '../../database/insert.ts';
+import type { SqliteLike, SqlValue } from '../../database/sqlite-like.ts';
+import { uuidv7 } from '../../shared/uuid.ts';
+import type { SyncChange } from '../wire.ts';
 import {
   type Apply,
   authoritativeTenant,

@@ -1,16 +1,10 @@
 import type { LocalDatabase } from '../../../packages/database/local-database.ts';
+import { applyPage as applyNext } from '../../../packages/sync/appliers/sync-appliers.ts';
 import type { SyncChange } from '../../../packages/sync/wire.ts';
-import { syncAppliers } from '../../../public/local/sync-appliers/sync-appliers.ts';
 import { idOf, openBook, openShop, SHOP } from '../../database/book.ts';
 
-/** Applies a page as a pull does: payments after what they pay. */
-export function applyPage(book: LocalDatabase, changes: readonly SyncChange[], cursor = book.cursor()): void {
-  const isPayment = ({ op_type }: SyncChange) => op_type.startsWith('payment:');
-  const ordered = [...changes.filter((change) => !isPayment(change)), ...changes.filter(isPayment)];
-  book.applyServerPage(ordered, cursor, (db, change) =>
-    (syncAppliers[change.op_type] ?? syncAppliers.default)(db, change),
-  );
-}
+export const applyPage = (book: LocalDatabase, changes: readonly SyncChange[], cursor = book.cursor()) =>
+  applyNext(book, changes, cursor);
 
 let seq = 1000;
 

@@ -1,7 +1,7 @@
-import { insertAll } from '../../../packages/database/insert.ts';
-import type { SqliteLike, SqlRow, SqlValue } from '../../../packages/database/sqlite-like.ts';
-import type { SyncChange } from '../../../packages/sync/wire.ts';
-import { messageOf } from '../../shared/reason-of.ts';
+import { insertAll } from '../../database/insert.ts';
+import type { SqliteLike, SqlRow, SqlValue } from '../../database/sqlite-like.ts';
+import { messageOf } from '../../shared/message-of.ts';
+import type { SyncChange } from '../wire.ts';
 import {
   type Apply,
   authoritativeTenant,
