@@ -42,6 +42,10 @@ export function afterTable(title: string, table: unknown): string | undefined {
   return title.startsWith(`${table} · `) ? title.slice(String(table).length) : undefined;
 }
 
+/** Names an order and where its guests sit, on their paper. */
+export const nameOnPaper = (title: string, table: string | null | undefined): string =>
+  !table || afterTable(title, table) !== undefined ? title : `${table} · ${title}`;
+
 /** What an order is called once its guests have changed tables: most are called as theirs. */
 export function calledAt(title: string, from: unknown, to: unknown): string {
   const round = afterTable(title, from);

@@ -117,6 +117,9 @@ test('an order is paid as it was reviewed, into an open till, by whom the till i
   const { id: next } = await cashier.post('/cashier-sessions');
   const bank = { session_id: next, payment_method: 'bank', tendered: '1201.25' };
   const { sale_id } = await done(cashier, `/orders/${id}/settle`, payment(till, bank));
+  expect(await cashier.get(`/sales/${sale_id}/print`), 'names whose receipt it is').toMatchObject({
+    customer_name: 'Lunch',
+  });
   const taken = { cash_minor: '0', bank_minor: '120125', currency: 'PKR' };
   expect(await cashier.get('/cashier-sessions/current')).toMatchObject(taken);
   await owner.post(`/sales/${sale_id}/reverse`, {});

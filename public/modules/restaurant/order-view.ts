@@ -14,7 +14,7 @@ import { openCheckout } from './checkout.ts';
 import { readFreeTables } from './order-fields.ts';
 import { openNewOrder } from './order-form.ts';
 import { openStep, STEPS, stepsFor } from './order-step.ts';
-import { nameOnPaper, type Order, readOrder, seatOf, stateBadge, whereOf } from './rows.ts';
+import { type Order, readOrder, seatOf, stateBadge, whereOf } from './rows.ts';
 
 /** A change of an order that is shown. */
 export interface OrderChange {
@@ -77,10 +77,7 @@ export async function openOrder(
     offers.push([
       'print',
       'Print receipt',
-      () => {
-        const guests = nameOnPaper(order.title, order.table?.name);
-        return savedSalePapers(dialog, { id: sale, number, noun: 'receipt', guests }).print('thermal');
-      },
+      () => savedSalePapers(dialog, { id: sale, number, noun: 'receipt' }).print('thermal'),
     ]);
   }
 

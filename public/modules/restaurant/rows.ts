@@ -128,10 +128,6 @@ export const seatOf = (table: string | null | undefined): string | TrustedMarkup
 export const namesTable = (title: string, table: string | null | undefined): boolean =>
   afterTable(title, table) !== undefined;
 
-/** Names an order and where its guests sit, on their paper. */
-export const nameOnPaper = (title: string, table: string | null | undefined): string =>
-  !table || namesTable(title, table) ? title : `${table} · ${title}`;
-
 /** Markup that names an order and where its guests sit. */
 export const whereOf = (title: string, table: string | null | undefined): string =>
   namesTable(title, table) ? html`${ownText(title)}` : html`${ownText(title)} · ${ownText(seatOf(table))}`;

@@ -16,12 +16,10 @@ interface PaperOf {
   readonly id: string;
   readonly number: string;
   readonly noun: SaleDocumentKind;
-  /** Where they sit: the paper names that where the sale names no customer. */
-  readonly guests?: string;
 }
 
 /** The papers of the sale that a dialog shows. Each is made from the sale as the server has it now, and only while it is the same. */
-export function savedSalePapers({ active, assertActive, get }: OwnedWorkflow, { id, number, noun, guests }: PaperOf) {
+export function savedSalePapers({ active, assertActive, get }: OwnedWorkflow, { id, number, noun }: PaperOf) {
   const platform = browserPlatform();
 
   async function read(action: '' | '/print' | '/export'): Promise<NamedSale> {
@@ -31,8 +29,7 @@ export function savedSalePapers({ active, assertActive, get }: OwnedWorkflow, { 
     if (sale.id !== id || sale.invoice_no !== number) throw new Error(`Selected ${noun} identity has changed`);
     // The customer may have a paper already, under the number of the till.
     const known: NamedSale = { ...sale, invoice_no: receiptNumberIn(sale.notes) ?? number };
-    const named = await savedSaleCustomer(known, { get });
-    return guests && !named.customer_id ? { ...named, customer_name: guests } : named;
+    return savedSaleCustomer(known, { get });
   }
 
   /** The settings, with the letterhead that they confirm. */

@@ -2,6 +2,7 @@ import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exac
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { decodeHlc } from '../../../packages/shared/hlc.ts';
+import { nameOnPaper } from '../../../public/shared/restaurant-orders.ts';
 import { listOf } from '../../http/list.ts';
 import { id, oneOf } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -77,6 +78,7 @@ export function readSale(call: LedgerCall, saleId: string) {
   );
   return {
     ...tellSale(row, money),
+    customer_name: row.customer_name ?? guestsOf(call, saleId),
     customer_phone: row.customer_phone,
     tax_snapshot: taxSnapshotOf(call, saleId),
     items: [
@@ -92,6 +94,17 @@ export function readSale(call: LedgerCall, saleId: string) {
       }),
     ],
   };
+}
+
+/** Guests of a restaurant leave no name: their papers say where they sat. */
+function guestsOf({ book }: LedgerCall, saleId: string): string | null {
+  const order = book.get(
+    `SELECT o.title, t.name AS table_name FROM server_billings b
+     JOIN server_restaurant_orders o ON o.id = b.source_id
+     LEFT JOIN server_dining_tables t ON t.id = o.table_id WHERE b.sale_id = ?`,
+    [saleId],
+  );
+  return order ? nameOnPaper(String(order.title), order.table_name as string | null) : null;
 }
 
 function tellSale(row: SqlRow, money: (minor: unknown) => string) {
