@@ -3,7 +3,7 @@ import { definePage, fromServer } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
 import { recordTable } from '../components/record-table.ts';
 import { enhanceDateFields } from '../components/statements/date-fields.ts';
-import { statementHeader } from '../components/statements/statement-header.ts';
+import { longDate, statementHeader } from '../components/statements/statement-header.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, ownText } from '../core/phrases.ts';
 import { fmt, html, isOffline, safeHtml, ui } from '../core.ts';
@@ -145,7 +145,7 @@ function drawReport(host: HTMLElement, report: StockHistory, rows: readonly Stoc
     ['Dated movement cost evidence', report.movement_cost_value],
     ['Ledger less movement evidence', report.difference],
   ] as const;
-  const title = inMarkup(['Inventory through {day}', { day: as_of }]);
+  const title = inMarkup(['Inventory through {day}', { day: longDate(as_of) }]);
   host.innerHTML = html`<section class="card" data-stock-history-report>
     ${safeHtml(statementHeader({ title, currency, asOf: as_of }))}
     <p class="muted">${inMarkup('Current recorded book by economic date, including backdated corrections. Names and active flags are current labels. This does not reconstruct historical selling prices or remaining cost layers.')}</p>

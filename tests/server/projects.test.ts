@@ -3,11 +3,15 @@ import { readProject } from '../../public/modules/projects/rows.ts';
 import { type Answer, type Client, type TestServer, test } from './harness.ts';
 import { balances, expectAgreement, proved, shown } from './proved.ts';
 
+/** What reports call the work. */
+const sold = async (owner: Client) =>
+  (await owner.get('/reports/products?from=2026-03-01&to=2026-03-31')).map((row: Answer) => row.product_name);
+
 async function openOffice(server: TestServer, terms: object) {
   const owner = await server.signUp({ currency: 'PKR' });
   await owner.post('/modules/enable', { modules: ['projects', 'services'] });
   const { id: customer_id } = await owner.post('/customers', { name: 'Bilal' });
-  const { id: service_id } = await owner.post('/services', { name: 'Design', price: '1', taxable: true });
+  const { id: service_id } = await owner.post('/services', { name: 'Design · signs', price: '1', taxable: true });
   const { id } = await shown(owner, '/projects', { title: 'Shop front', customer_id, service_id, ...terms });
   const path = `/projects/${id}`;
   await owner.post('/tax/rates', {
@@ -69,6 +73,7 @@ test('approved time is billed once, and its margin comes from the books', async 
   });
   await proved(owner, `${path}/bill`, await bill([later], '1000', '180'));
   expect(await balances(owner, '1100', '4000')).toEqual(['3343.33', '-2833.33']);
+  expect(await sold(owner)).toEqual(['Design · signs']);
 
   // An invoice that was wrong is taken back, and its time billed again.
   await owner.post(`/sales/${first.sale_id}/reverse`, {});
@@ -102,6 +107,7 @@ test('one fee is billed once, after completed work, and a project that ended tak
     owner.post(`${path}/bill`, await bill([], '25000', '4500', { invoice_date: '2026-03-09' })),
   ).rejects.toMatchObject({ code: 'ALREADY_BILLED' });
   expect(await balances(owner, '1100', '4000')).toEqual(['29500.00', '-25000.00']);
+  expect(await sold(owner)).toEqual(['Design · signs']);
 
   await step('/status', { status: 'closed', reason: 'Handed over' });
   await expect(step('/tasks', { title: 'More' })).rejects.toMatchObject({ code: 'PROJECT_ENDED' });

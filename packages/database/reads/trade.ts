@@ -53,12 +53,16 @@ const linesOf = (table: 'sale_items' | 'sale_service_items', id: string, cost: s
   FROM ${table} WHERE +tenant_id = ?1 AND ${which}`;
 type Lines = [ids: string[], quantities: number[], revenues: number[], costs: (number | null)[]];
 
-/** Its lines may say more, such as the day and the hours of the work. */
-const SERVICE_NAME = "substr(MIN(description), 1, instr(MIN(description) || ' · ', ' · ') - 1)";
-
 const serviceNamesOf = (which: string) => `
-  SELECT service_id AS id, ${SERVICE_NAME} AS name FROM sale_service_items
-  WHERE +tenant_id = ?1 AND ${which} GROUP BY service_id`;
+  SELECT service_id AS id, MIN(description) AS description, (SELECT notes FROM sales WHERE id = sale_id) AS notes
+  FROM sale_service_items WHERE +tenant_id = ?1 AND ${which} GROUP BY service_id`;
+
+/** Billed work follows the name of its service: with its day, or with its project, which the sale notes too. */
+function serviceName(description: string, notes: string): string {
+  const about = ` · ${notes}`;
+  const said = notes && description.endsWith(about) ? description.slice(0, -about.length) : description;
+  return said.replace(/ · \d{1,2} [A-Z][a-z]+ \d{4}\b.*$/s, '');
+}
 
 /** Of all time, or of some days, both ends included. */
 export function goodsSold(db: SqliteLike, tenantId: string, days?: { from: string; to: string }): GoodsSold {
@@ -68,7 +72,9 @@ export function goodsSold(db: SqliteLike, tenantId: string, days?: { from: strin
   const goods = sumsIn(linesOf('sale_items', 'product_id', 'cogs_minor', which));
   const services = sumsIn(linesOf('sale_service_items', 'service_id', '0', which));
   const described = services.size > 0 ? db.all(serviceNamesOf(which), given) : [];
-  const serviceNames = new Map(described.map(({ id, name }) => [id, String(name ?? '')]));
+  const serviceNames = new Map(
+    described.map(({ id, description, notes }) => [id, serviceName(String(description ?? ''), String(notes ?? ''))]),
+  );
   const all = db.get(
     `SELECT CAST(SUM(subtotal_minor - discount_minor) AS TEXT) AS revenue FROM sales
      WHERE tenant_id = ?1 AND NOT ${TAKEN_BACK} ${days ? 'AND sale_date BETWEEN ?2 AND ?3' : ''}`,
