@@ -109,7 +109,7 @@ export const PAGE_WORDS: Readonly<Partial<Record<PageId, string>>> = {
   controls: 'close month end period unlock reopen discount limit mahina band مہینہ بند رعایت lock',
   integrations: 'api webhook connect',
   capabilities:
-    'salary payroll depreciation assets equipment recipe nuskha نسخہ ترکیب machine مشین اثاثے گھسائی production tankhwah تنخواہ restaurant pharmacy workshop rental trade features business type karobar کاروبار rent wages کرایہ',
+    'salary payroll depreciation assets equipment recipe nuskha نسخہ ترکیب machine مشین اثاثے گھسائی production tankhwah تنخواہ restaurant kitchen khana pharmacy medicine dawai دوائی workshop rental trade features business type karobar کاروبار rent wages کرایہ',
 };
 
 /** What people type around the thing that they look for. */

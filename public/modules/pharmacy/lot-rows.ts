@@ -1,6 +1,6 @@
 import { isUuid } from '../../../packages/shared/uuid.ts';
 import { badge } from '../../core/badge.ts';
-import type { TrustedMarkup } from '../../core/markup.ts';
+import { safeHtml, type TrustedMarkup } from '../../core/markup.ts';
 import { fieldsOf, isIdentityText, isList, must, recordOf } from '../../services/values/answer-reading.ts';
 
 /** One receipt of a medicine, or what lies of it in another place. */
@@ -67,11 +67,13 @@ export const readHistory = (answer: unknown) =>
     };
   });
 
-/** Whether a lot can be sold. It can't on the day on which it expires. */
+/** Whether a lot can be sold. It can't on the day on which it expires; one that was recalled goes back all the same. */
 export function stateOf({ expires_on, status }: Pick<Lot, 'expires_on' | 'status'>, today: string): TrustedMarkup {
-  if (expires_on <= today) return badge('Expired', 'danger');
   const [word, tone] = STATES[status] ?? [status, 'plain'];
-  return badge(word, tone);
+  const state = badge(word, tone);
+  if (expires_on > today) return state;
+  const expired = badge('Expired', 'danger');
+  return status === 'available' ? expired : safeHtml(`${expired} ${state}`);
 }
 
 const STATES: Readonly<Record<string, readonly [string, 'ok' | 'warn' | 'danger']>> = {

@@ -165,6 +165,7 @@ export async function receiptEditor(page: Page, saved: () => unknown): Promise<v
     operationalPartyPicker(dialog, 'suppliers'),
   ]);
   const { today, medicines } = readPharmacy(answer);
+  if (medicines.length === 0) throw new Error('Register a medicine first: only its lots are received here.');
   const locations = validators.array(places, 'Receiving locations').map((place) => {
     const { id, name } = fieldsOf(place);
     return { id: String(id), name: String(name) };

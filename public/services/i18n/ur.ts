@@ -594,6 +594,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Reviewed OTC stock only. Prescription, controlled and patient-specific dispensing need a separate supported workflow.':
     'صرف وہ دوائیں جو ڈاکٹر کی پرچی کے بغیر بکتی ہیں۔ پرچی والی، کنٹرول شدہ یا کسی خاص مریض کی دوائیں یہاں نہیں بکتیں۔',
   'Choose an effective tax country in business settings first.': 'پہلے کاروبار کی ترتیبات میں ٹیکس کا ملک چنیں۔',
+  'Register a medicine first: only its lots are received here.':
+    'پہلے دوا درج کریں: یہاں صرف درج دواؤں کے بیچ وصول ہوتے ہیں۔',
   'Use actual reviewed source evidence. This record is not independent regulatory approval.':
     'اصل جانچا ہوا ثبوت دیں۔ یہ ریکارڈ سرکاری منظوری نہیں۔',
   'Record country pharmacy review': 'ملک کے دواؤں کے قانون کی جانچ درج کریں',
@@ -654,8 +656,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'There is no such pharmacy record.': 'دواؤں کا ایسا کوئی ریکارڈ نہیں۔',
   'There is no current review of the country’s pharmacy rules. Record it under Pharmacy lots first.':
     'ملک کے دواؤں کے قانون کی جانچ درج نہیں یا پرانی ہو گئی ہے۔ پہلے ”دواؤں کے بیچ“ میں درج کریں۔',
-  'Your professional review is missing, revoked or no longer valid, so you can’t dispense medicines.':
-    'آپ کی فارماسسٹ کی جانچ درج نہیں، منسوخ ہے یا پرانی ہو گئی ہے، اس لیے آپ دوا نہیں بیچ سکتے۔',
+  'You can’t sell medicines: your professional review is missing, revoked or no longer valid. The owner records it under Pharmacy lots.':
+    'آپ دوا نہیں بیچ سکتے: آپ کی فارماسسٹ کی جانچ درج نہیں، منسوخ ہے یا پرانی ہو گئی ہے۔ مالک اسے ”دواؤں کے بیچ“ میں درج کرتا ہے۔',
   'Nobody with this account works here.': 'اس اکاؤنٹ کا کوئی فرد یہاں کام نہیں کرتا۔',
   'pharmacy review': 'دواؤں کے قانون کی جانچ',
   'dispenser review': 'فارماسسٹ کی جانچ',

@@ -56,6 +56,6 @@ export function needDispenser(call: LedgerCall, day: string): void {
   refuse(
     409,
     'DISPENSER_REVIEW_REQUIRED',
-    'Your professional review is missing, revoked or no longer valid, so you can’t dispense medicines.',
+    'You can’t sell medicines: your professional review is missing, revoked or no longer valid. The owner records it under Pharmacy lots.',
   );
 }
