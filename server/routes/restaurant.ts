@@ -6,6 +6,7 @@ import {
   menuPricesMigration,
   orderListMigration,
   ordersOfTillMigration,
+  partiesMigration,
   restaurantMigration,
   roundsMigration,
 } from '../ledger/restaurant/migration.ts';
@@ -61,6 +62,7 @@ export const migrations = [
   ordersOfTillMigration,
   menuPricesMigration,
   roundsMigration,
+  partiesMigration,
 ];
 
 export default defineRoutes(

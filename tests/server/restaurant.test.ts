@@ -257,6 +257,13 @@ test('guests order again at their table, and change it with all that they have o
   expect(await seated()).toEqual([null, id]);
   await done(cashier, `/orders/${id}/settle`, payment(till, { expected_version: 6 }));
   expect(await seated(), 'one is paid').toEqual([null, round]);
-  await done(waiter, `/orders/${round}/status`, cancel);
+
+  // A device without a connection knows only the order that is paid, and its table.
+  await done(waiter, `/orders/${round}/move`, { expected_version: 2, table_id: first, reason: 'Sun' });
+  const afterMove = { ...lunch(menu, second), title: 'T2 · 3', joins: id };
+  const { id: last, ...found } = await done(waiter, '/orders', afterMove);
+  expect(found, 'with those who paid and moved').toMatchObject({ title: 'T1 · 3', table: { name: 'T1' } });
+  await done(waiter, `/orders/${last}/status`, { ...cancel, expected_version: 1 });
+  await done(waiter, `/orders/${round}/status`, { ...cancel, expected_version: 3 });
   expect(await seated()).toEqual([null, null]);
 });

@@ -70,3 +70,10 @@ export const roundsMigration: Migration = {
   sql: `DROP INDEX one_order_a_table;
     CREATE INDEX open_orders_of_table ON server_restaurant_orders (table_id) WHERE status NOT IN ('settled', 'cancelled');`,
 };
+
+/** Guests who have paid and changed tables may have an order that a device sends only now. */
+export const partiesMigration: Migration = {
+  id: '2026-12-28 restaurant parties',
+  sql: `ALTER TABLE server_restaurant_orders ADD COLUMN party_id TEXT REFERENCES server_restaurant_orders (id);
+    CREATE INDEX restaurant_orders_of_party ON server_restaurant_orders (party_id) WHERE party_id IS NOT NULL;`,
+};

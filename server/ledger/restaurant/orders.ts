@@ -149,7 +149,7 @@ export function takeOrder(call: Call, { id = uuidv7(), ...order }: NewOrder) {
 }
 
 function addOrder(call: Call, id: string, { title: asked, table_id: seat, joins, lines }: NewOrder): void {
-  const guests = joins ? findOrder(call, joins) : undefined;
+  const guests = joins ? latestOfParty(call, findOrder(call, joins)) : undefined;
   // They may have changed tables since somebody wrote down what they want.
   const table_id = guests?.table_id ?? seat;
   const title =
@@ -161,11 +161,27 @@ function addOrder(call: Call, id: string, { title: asked, table_id: seat, joins,
     id,
     title: isOpen ? roundOf(call, guests, title) : title,
     table_id: table_id ?? null,
+    party_id: guests ? partyOf(guests) : null,
     terms: JSON.stringify(terms),
     net_minor: exactToNumber(BigInt(netMinor(terms)), 'The order'),
     created_at: call.now.toISOString(),
   });
   recordChange(call, { entity: 'restaurant_order', id, action: 'create' });
+}
+
+/** The first order of the guests who ordered this. */
+const partyOf = ({ id, party_id }: SqlRow) => party_id ?? id ?? null;
+
+/** The order that says where these guests sit: one that they have still to pay, else the one that they paid last. */
+function latestOfParty(call: LedgerCall, order: SqlRow): SqlRow {
+  const party = partyOf(order);
+  const latest = call.book.get(
+    `SELECT ${columns} FROM server_restaurant_orders r ${join}
+      LEFT JOIN server_billings b ON b.kind = ? AND b.source_id = r.id
+      WHERE r.id = ? OR r.party_id = ? ORDER BY r.status IN ('settled', 'cancelled'), b.rowid DESC LIMIT 1`,
+    [KIND, party, party],
+  );
+  return latest ?? order;
 }
 
 function termOf(call: Call, line: NewOrder['lines'][number]): Term {
