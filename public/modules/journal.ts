@@ -23,6 +23,7 @@ import { TYPES } from './accounts/account-row.ts';
 import { correctModal, type EntryDraft, entryKind, jeFormModal, jeModal } from './journal/entry-form.ts';
 import { blankLine } from './journal/entry-lines.ts';
 import {
+  correctionButtons,
   entryMarkup,
   entryName,
   isManual,
@@ -41,10 +42,16 @@ export const journalPage = definePage((page) => {
 
 async function journalDetailPage(page: Page, id: string): Promise<void> {
   const entry = await readEntry(page, id);
-  const buttons = actionButton('all', 'General Journal', { icon: 'book' });
-  page.root.innerHTML = html`${safeHtml(pageHead({ title: 'Posted journal', about: ownText(entryName(entry)), buttons }))}
+  const buttons = actionButton('all', 'General Journal', { icon: 'book' }) + correctionButtons(entry);
+  const about = safeHtml(html`${ownText(entryName(entry))} ${entry.is_reversed === true ? badge('Reversed') : ''}`);
+  page.root.innerHTML = html`${safeHtml(pageHead({ title: 'Posted journal', about, buttons }))}
     <section class="card">${safeHtml(entryMarkup(entry))}</section>`;
-  serveActions(page, page.root, { all: () => location.assign('#/journal') });
+  const changed = page.redraw;
+  serveActions(page, page.root, {
+    all: () => location.assign('#/journal'),
+    reverse: () => reverseEntry(page, entry, { changed }),
+    correct: () => correctModal(page, entry, { changed }),
+  });
 }
 
 interface Anomaly {

@@ -62,11 +62,7 @@ export async function viewJE(place: Place, id: string, { changed, instruction }:
     draw(body) {
       body.innerHTML = entryMarkup(entry) + (isOpen ? APPEND_ONLY : '');
     },
-    buttons:
-      (changed !== undefined && mayReverse(entry)
-        ? actionButton('reverse', 'Reverse only', { posts: '/journal/:id/reverse' })
-        : '') +
-      (isOpen ? actionButton('correct', 'Correct entry', { isMain: true, posts: '/journal/:id/correct' }) : ''),
+    buttons: changed === undefined ? '' : correctionButtons(entry),
     actions: {
       reverse: () =>
         reverseEntry(place, entry, {
@@ -83,6 +79,11 @@ export async function viewJE(place: Place, id: string, { changed, instruction }:
     },
   });
 }
+
+/** The buttons of the actions `reverse` and `correct`, as far as this entry has them. */
+export const correctionButtons = (entry: Posted): string =>
+  (mayReverse(entry) ? actionButton('reverse', 'Reverse only', { posts: '/journal/:id/reverse' }) : '') +
+  (mayCorrect(entry) ? actionButton('correct', 'Correct entry', { isMain: true, posts: '/journal/:id/correct' }) : '');
 
 const APPEND_ONLY = html`<p class="muted">${inMarkup('Posted journals are append-only.')}
   “${inMarkup('Correct entry')}” ${inMarkup('posts the reversal and the replacement together, atomically;')}

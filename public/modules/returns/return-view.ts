@@ -21,6 +21,7 @@ export async function openReturn(place: Place, id: string): Promise<void> {
 export function viewReturn(place: Place, goods: StoredReturn): void {
   const { type, status, date, currency, return_no: number, credit_note_no: creditNote, items, tax, total } = goods;
   const money = (amount: string) => fmt.money(amount, currency, date);
+  const refund = REFUNDS[goods.refund ?? ''];
   const lines = recordTable<StoredReturn['items'][number] & { readonly id: string }>('Returned goods', [
     { title: 'Product', cell: ({ product_name: name }) => name },
     { title: 'Qty', cell: ({ qty }) => qty, isFigure: true },
@@ -38,6 +39,7 @@ export function viewReturn(place: Place, goods: StoredReturn): void {
         ['Date', dateMarkup(date)],
         ['Currency', currency],
         ['Reason', reasonMarkup(goods.reason || '—')],
+        ...(refund ? [['Refund', inMarkup(refund)] as const] : []),
         ...(creditNote ? [['Credit note', creditNote] as const] : []),
       ]);
       body.innerHTML = html`<div class="facts">${safeHtml(facts)}</div>`;
@@ -65,5 +67,8 @@ export function viewReturn(place: Place, goods: StoredReturn): void {
 
 const sum = (label: string, amount: string) =>
   html`<p class="totals__row"><b>${inMarkup(label)}</b> <span class="num">${amount}</span></p>`;
+
+/** Where the money goes. Older returns don't say it. */
+const REFUNDS: Readonly<Record<string, string>> = { cash: 'Cash', bank: 'Bank', account: 'On account' };
 
 const NO_PAYOUT = 'This is a goods return record. It does not confirm a cash payout or credit-note redemption.';

@@ -100,7 +100,8 @@ export function readReturnDocument(record: unknown, id: string) {
     reason: optional(must(isText, 'Return reason is unavailable')),
     credit_note_no: optional(identity),
   });
-  return { ...saved, ...head, ...others, id, type, status, date, currency, items };
+  const refund = isText(saved.given_back) ? saved.given_back : undefined;
+  return { ...saved, ...head, ...others, id, type, status, date, currency, items, refund };
 }
 
 /** `partyId` is the party chosen in the form; empty for a sale to nobody known. */

@@ -26,6 +26,7 @@ const DOCUMENTS: Readonly<Record<string, SearchKind>> = {
   purchase: 'purchases',
   invoice: 'invoices',
   bill: 'bills',
+  manual: 'journals',
 };
 
 export function installEntryDialog(shell: Shell): EntryDialogFunctions {
@@ -52,6 +53,7 @@ export function installEntryDialog(shell: Shell): EntryDialogFunctions {
     );
     // The screens of documents are the server's.
     const kind = shell.S.online ? DOCUMENTS[String(sourceType)] : undefined;
+    const isManual = kind === 'journals';
     // What was brought in has words for a number.
     const name = (sourceType === 'opening_balance' ? inMarkup : ownText)(reference);
 
@@ -68,7 +70,7 @@ export function installEntryDialog(shell: Shell): EntryDialogFunctions {
           <tr class="total"><td>${inMarkup('Total')}</td>${figures(debitMinor, creditMinor)}</tr></tbody>
       </table>
       <div class="dialog__actions">
-        ${safeHtml(kind ? html`<button type="button" class="btn" data-source>${inMarkup('View document')}</button>` : '')}
+        ${safeHtml(kind ? html`<button type="button" class="btn" data-source>${inMarkup(isManual ? 'Correct entry' : 'View document')}</button>` : '')}
         <button type="button" class="btn btn--primary" data-done>${inMarkup('Close')}</button>
       </div>
     </div>`;
@@ -81,7 +83,8 @@ export function installEntryDialog(shell: Shell): EntryDialogFunctions {
     shell.$('[data-done]', dialog)?.addEventListener('click', view.close);
     shell.$('[data-source]', dialog)?.addEventListener('click', () => {
       view.close();
-      if (kind) void shell.openRecord({ kind, id: String(sourceId), label: reference, source: 'online' });
+      const id = String(isManual ? entryId : sourceId);
+      if (kind) void shell.openRecord({ kind, id, label: reference, source: 'online' });
     });
   }
 

@@ -21,6 +21,7 @@ import {
   type VoucherLine,
 } from '../../../services/ledger/shell-journal-voucher.ts';
 import type { JournalPoster } from '../../../services/ledger/shell-reviewed-journal.ts';
+import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
 import type { SpokenEntry } from '../../../shared/voice-entry.ts';
 import type { Shell } from '../context.ts';
@@ -65,11 +66,13 @@ export function installJournalVoucher(shell: Shell): JournalVoucherFunctions {
 
   const partiesOf = (kind: PartyKind) => (kind === 'customer' ? D.customers : D.suppliers);
 
+  const figureOf = (minor: bigint) => documentMoney.amount(shell.majorOf(minor));
+
   const ground: VoucherGround = {
     acctOf: shell.acctOf,
     readAmount: jvMinor,
     partyByCode: (kind, code) => shell.partyByCode(partiesOf(kind), code) ?? undefined,
-    majorOf: shell.majorOf,
+    majorOf: figureOf,
   };
 
   // The rows
@@ -144,7 +147,7 @@ export function installJournalVoucher(shell: Shell): JournalVoucherFunctions {
     const { debit, credit, isUnreadable } = jvTotals(JV_DRAFT, ground);
     if (isUnreadable) return html`<b>${inMarkup('Check the amounts')}</b><span>${inMarkup('not a figure')}</span>`;
     const figure = (label: string, minor: bigint) =>
-      html`<span>${inMarkup(label)} <b class="num">${shell.majorOf(minor)}</b></span>`;
+      html`<span>${inMarkup(label)} <b class="num">${figureOf(minor)}</b></span>`;
     const verdict =
       debit === credit && debit > 0n
         ? html`<span class="badge badge--ok">${inMarkup('Balanced')}</span>`

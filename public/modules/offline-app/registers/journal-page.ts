@@ -86,7 +86,8 @@ export function installJournalPage(shell: Shell): JournalPageFunctions {
       const total = (label: string, minor: bigint) =>
         html`<div><span>${inMarkup(label)}</span> <bdi class="num">${S.cur} ${shell.dailyMinorDisplay(minor)}</bdi></div>`;
       const end = debit === credit ? 'Balanced' : 'Unbalanced — review this entry';
-      return `${rows.join('')}${total('Total debit', debit)}${total('Total credit', credit)}<div>${inMarkup(end).markup}</div>`;
+      const open = html`<button type="button" class="link" data-entry="${entryId}">${inMarkup('Open')}</button>`;
+      return `${rows.join('')}${total('Total debit', debit)}${total('Total credit', credit)}<div>${inMarkup(end).markup}${open}</div>`;
     } catch {
       return html`<p role="alert">${inMarkup(UNREADABLE)}</p>`;
     }
