@@ -81,6 +81,8 @@ async function refresh(needs: CounterStockNeeds): Promise<number> {
   const uploader = globalThis.ZarlenUploader;
   const read = needs.stockReadContext();
   if (!S.online || !uploader?.isAuthenticated() || !read) return 0;
+  const access = globalThis.ZarlenBusinessAccess;
+  if (access?.snapshot() && !access.may('GET', '/products')) return 0;
   state.counterStockOwed = pendingCount() !== 0;
   if (state.counterStockOwed) return 0;
 
