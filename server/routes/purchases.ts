@@ -2,9 +2,10 @@ import { correction } from '../business/approvals.ts';
 import { recordChange } from '../business/audit.ts';
 import { day, flag, id, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
-import { type Call, defineRoutes, get, post } from '../http/route.ts';
+import { type Call, defineRoutes, get, post, put } from '../http/route.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { minorOf } from '../ledger/amounts.ts';
+import { keepDetails } from '../ledger/document-details.ts';
 import { entriesOf, findDocument } from '../ledger/documents.ts';
 import { documentPayment, partId, payDocument } from '../ledger/money/split-payments.ts';
 import { type PurchaseBody, purchaseBody, purchaseFromBody } from '../ledger/purchases/purchase-body.ts';
@@ -42,6 +43,21 @@ export default defineRoutes(
     const { initial_payment } = call.body;
     const paid = initial_payment && payAtOnce(call, purchaseId, purchase.purchaseDate, initial_payment);
     return { ...readPurchase(call, purchaseId), ...(paid && { initial_payment: paid }), replayed };
+  }),
+
+  /** Goods often come before their bill. */
+  put('/purchases/:id/supplier-bill', { body: record({ supplier_bill_no: text(200) }) }, (call) => {
+    const { params, body } = call;
+    const { supplier_bill_no: before } = readPurchase(call, params.id);
+    const supplier_bill_no = body.supplier_bill_no.trim() || null;
+    if (supplier_bill_no !== before) {
+      keepDetails(call, params.id, { supplier_bill_no });
+      recordChange(call, {
+        ...{ entity: 'purchase', id: params.id, action: 'update' },
+        ...{ before: { supplier_bill_no: before }, after: { supplier_bill_no } },
+      });
+    }
+    return readPurchase(call, params.id);
   }),
 
   post('/purchases/:id/pay', { body: documentPayment }, (call) =>

@@ -56,6 +56,10 @@ test('a purchase brings goods and services with one discount, one tax and what w
     ],
   });
   expect(await owner.post('/purchases', purchase)).toMatchObject({ id: purchase.id, replayed: true });
+  expect(
+    await owner.put(`/purchases/${purchase.id}/supplier-bill`, { supplier_bill_no: ' RM-8 ' }),
+    'the number of the paper may come later',
+  ).toMatchObject({ supplier_bill_no: 'RM-8', due_date: '2026-04-09', total: '396.00' });
   expect(await balances(owner, '1200', '6300', '1300', '2000')).toEqual(['2270.00', '90.00', '36.00', '-300.00']);
 
   await proved(owner, `/purchases/${purchase.id}/reverse`, { id: randomUUID(), with_payments: true });

@@ -1,6 +1,7 @@
 import { actionButton, serveActions } from '../../components/actions.ts';
 import type { Page } from '../../components/page.ts';
-import { inMarkup } from '../../core/phrases.ts';
+import { openRecordDialog } from '../../components/record-dialog.ts';
+import { inMarkup, ownText } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
 import { isDocumentId } from '../../services/document-identity.ts';
 import {
@@ -18,10 +19,17 @@ export async function purchaseDetailPage(page: Page, id: string): Promise<void> 
   if (!isDocumentId(id)) throw new Error('Selected purchase identifier is invalid.');
   const read = () => page.get(`/purchases/${encodeURIComponent(id)}`);
   const purchase = await read();
-  const { supplier_id: supplier } = fieldsOf(purchase);
+  const { supplier_id: supplier, supplier_bill_no, status } = fieldsOf(purchase);
+  const billNo = String(supplier_bill_no ?? '');
+  const enterBillNo = actionButton('bill-no', billNo ? 'Change number' : "Enter the supplier's number", {
+    icon: 'edit',
+    posts: '/purchases/:id/supplier-bill',
+  });
   const ledger = html`<a class="btn" href="#/suppliers?id=${String(supplier)}">${inMarkup('Open supplier ledger')}</a>`;
   root.innerHTML = html`<section class="card dialog">
     ${safeHtml(reviewedDocumentBody(purchaseDocumentContent(purchase, id)) + reviewedDocumentActions('Print purchase'))}
+    <div class="toolbar"><span>${inMarkup('Supplier invoice number')}: ${billNo ? ownText(billNo) : '—'}</span>
+      ${safeHtml(status === 'void' ? '' : enterBillNo)}</div>
     <div class="toolbar">${safeHtml(actionButton('back', 'Back') + (supplier ? ledger : ''))}</div>
   </section>`;
   bindReviewedDocumentActions(root, {
@@ -32,6 +40,19 @@ export async function purchaseDetailPage(page: Page, id: string): Promise<void> 
     reportPaths: reportSources('pur-sum'),
   });
   serveActions(page, root, {
+    'bill-no'() {
+      const dialog = page.dialog();
+      openRecordDialog(dialog, {
+        isNew: false,
+        title: 'Supplier invoice number',
+        fields: html`<label class="f">${inMarkup('Supplier invoice number')}
+          <input name="supplier_bill_no" maxlength="200" dir="auto" value="${billNo}"></label>`,
+        submit: 'Save',
+        bodyOf: (typed) => ({ supplier_bill_no: String(typed.get('supplier_bill_no')) }),
+        save: (body) => dialog.put(`/purchases/${encodeURIComponent(id)}/supplier-bill`, body),
+        changed: page.redraw,
+      });
+    },
     back() {
       const navigation = globalThis.DodevaVearchNavigation;
       if (navigation) navigation.back();
