@@ -1,14 +1,16 @@
 import { resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { Worker } from 'node:worker_threads';
+import { Worker, workerData } from 'node:worker_threads';
 import { answerApart } from './http/apart.ts';
 import { keepRunning } from './keeper.ts';
+import { makeCopy } from './ledger/sync/make-copy.ts';
 import { readFamilies, startServer } from './start.ts';
 import { StartError } from './store/data-folder.ts';
 
 /** The built server as a program: settings in, one address out. */
 const SERVE = 'serve';
 const READ = 'read';
+const COPY = 'copy';
 const program = fileURLToPath(import.meta.url);
 
 // What is said may go to a file on a full disk; the books can still be read then.
@@ -16,6 +18,7 @@ for (const output of [process.stdout, process.stderr]) output.on('error', () => 
 
 if (process.argv[2] === SERVE) await serve();
 else if (process.argv[2] === READ) answerApart((await readFamilies()).flatMap((family) => family.default));
+else if (process.argv[2] === COPY) await makeCopy(workerData);
 else keepRunning(program, SERVE);
 
 async function serve() {
@@ -26,6 +29,7 @@ async function serve() {
       webRoot: fileURLToPath(new URL('../public/', import.meta.url)),
       port: Number(ZARLEN_PORT || 4180),
       readingThread: () => new Worker(program, { argv: [READ] }),
+      copies: { start: (workerData) => new Worker(program, { argv: [COPY], workerData }) },
       phoneOrigins: ZARLEN_PHONE_ORIGINS.split(',').filter(Boolean),
     });
     const stop = () => void server.close().then(() => process.exit(0));

@@ -9,6 +9,7 @@ import { phoneAccess } from './http/origin.ts';
 import type { Family } from './http/route.ts';
 import { registerStatic } from './http/static.ts';
 import { type Post, startWebhookPost, type WebhookPost } from './integrations/deliver-webhooks.ts';
+import { type CopyTerms, keepCopies } from './ledger/sync/keep-copies.ts';
 import { createBusinesses } from './store/businesses.ts';
 import { openDataFolder, StartError } from './store/data-folder.ts';
 import type { PASSWORD_COST } from './store/passwords.ts';
@@ -29,6 +30,8 @@ export interface ServerOptions {
   families?: readonly Family[];
   /** Starts a thread for long reads. */
   readingThread?: () => Worker;
+  /** When a business gets a new copy for its devices, and the thread that makes it. */
+  copies?: CopyTerms;
   /** Sends messages to other software, in place of the network. */
   postWebhook?: Post;
   /** Cheaper hashes, for tests. */
@@ -60,11 +63,13 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
   const routes = families.flatMap((family) => family.default);
   const beginDay = oncePerDay(families.flatMap(({ daily = [] }) => daily));
   const readsApart = openReadsApart(routes, options.readingThread);
+  const copies = keepCopies(businesses, now, options.copies ?? {});
   let webhookPost: WebhookPost | undefined;
   const end = async () => {
     webhookPost?.close();
     await app.close();
     await readsApart.close();
+    await copies.close();
     businesses.close();
     folder.close();
   };
@@ -79,7 +84,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
       answer.headers(phoneAccess(request.headers, phoneOrigins));
     });
     webhookPost = startWebhookPost({ people, businesses, now }, options.postWebhook);
-    registerRoutes(app, routes, { people, businesses, now, phoneOrigins, readsApart, beginDay });
+    registerRoutes(app, routes, { people, businesses, now, phoneOrigins, readsApart, beginDay, copies });
     app.get('/healthz', async () => ({ status: 'ok' }));
     if (webRoot) registerStatic(app, webRoot);
     return { url: await app.listen({ port, host }), close };

@@ -4,6 +4,7 @@ import { isRecord } from '../../packages/shared/record.ts';
 import { definiteRefusal } from '../../public/shared/api-error.ts';
 import { checkAccess } from '../business/access.ts';
 import { assignLots } from '../ledger/pharmacy/lot-moves.ts';
+import type { Copies } from '../ledger/sync/keep-copies.ts';
 import type { Businesses } from '../store/businesses.ts';
 import type { People } from '../store/people.ts';
 import type { Session } from '../store/sessions.ts';
@@ -31,6 +32,7 @@ export interface Services {
   readonly phoneOrigins: readonly string[];
   readonly readsApart: ReadsApart;
   readonly beginDay: DailyWork;
+  readonly copies: Copies;
 }
 
 const JSON_TYPE = 'application/json; charset=utf-8';
@@ -59,6 +61,7 @@ export async function perform(route: Route, request: FastifyRequest, services: S
     ...{ book: tenant.book, tenant, now: open.now, today },
     readApart: (path) => apart(path, {}, { tenant, role: session.role, query: undefined }),
   });
+  services.copies.renew(tenant.id);
   const submission = submissionOf(route, request, session, open.headers.idempotencyKey);
   // A repeat gets its answer before anything is asked again: what was accepted stays accepted.
   const known = submission && acceptedAnswer(tenant.book, submission);

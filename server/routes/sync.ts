@@ -1,4 +1,5 @@
 import { decodeHlc, encodeHlc } from '../../packages/shared/hlc.ts';
+import { COPY_PATH } from '../../packages/sync/copy.ts';
 import { MAX_PULL_CHANGES, MAX_PUSH_OPERATIONS } from '../../packages/sync/wire.ts';
 import { fullBookAllowed } from '../../public/shared/offline-access.ts';
 import { checkKeys } from '../business/access.ts';
@@ -22,8 +23,10 @@ import { claimUploader, listDevices, registerDevice } from '../ledger/sync/devic
 import { checkEpoch, checkPast, dataEpoch, latestChange } from '../ledger/sync/epoch.ts';
 import { issueTicket, openEvents } from '../ledger/sync/events.ts';
 import { readGoods } from '../ledger/sync/goods.ts';
+import { openCopy } from '../ledger/sync/keep-copies.ts';
 import { readChanges, readManifest } from '../ledger/sync/pull.ts';
 import { applyOperation, applyOperations, type Operation } from '../ledger/sync/push.ts';
+import type { Migration } from '../store/migrations.ts';
 
 /**
  * What devices that keep the whole book exchange with the server. Earlier releases ask the same paths with other bodies;
@@ -89,6 +92,14 @@ const resolution = oneOf('accepted', 'ignored', 'retry', 'today');
 /** The record stores that the earliest release keeps for itself; it holds no money. */
 const STORES: Readonly<Record<string, string>> = { account: 'accounts', party: 'contacts' };
 
+export const migrations: readonly Migration[] = [
+  {
+    id: '2026-12-28 copies for devices',
+    // A copy that ends before this change still has what somebody asked to be forgotten.
+    sql: 'ALTER TABLE server_ledger ADD COLUMN erased_seq INTEGER NOT NULL DEFAULT 0',
+  },
+];
+
 export default defineRoutes(
   post('/sync/handshake', { who: 'session', body: record({ deviceId: optional(deviceId) }) }, (call) => ({
     data_epoch: dataEpoch(call),
@@ -134,6 +145,21 @@ export default defineRoutes(
       checkEpoch(call, data_epoch);
       checkPast(call, last_change, since);
       return readChanges(call, since, Math.min(limit, MAX_PULL_CHANGES));
+    },
+  ),
+
+  // Packed when it was made. A device that gets none takes the feed from its beginning.
+  get(
+    COPY_PATH,
+    { who: 'session', ownWrites: true, query: record({ data_epoch: optional(sequence) }) },
+    async (call) => {
+      needFullBook(call);
+      checkEpoch(call, call.query.data_epoch ?? 0);
+      const copy = await openCopy(call, call.businesses.copyOf(call.tenant.id));
+      const type = { 'content-type': 'application/vnd.sqlite3' };
+      if (!copy) return new Reply('', { status: 204, headers: type });
+      const { file, start } = copy;
+      return new Reply(file.createReadStream({ start }), { headers: { ...type, 'content-encoding': 'gzip' } });
     },
   ),
 

@@ -42,6 +42,8 @@ export interface Businesses {
   createBusiness(tenantId: string, profile: BusinessProfile): Tenant;
   /** The file of an open book, which another thread is going to read. */
   fileToRead(tenantId: string): string;
+  /** Where the copy for new devices lies, or will lie. */
+  copyOf(tenantId: string): string;
   /**
    * A book in memory that `fill` writes in the form of an earlier release, brought up to date since. Whoever asks for it
    * closes it.
@@ -158,6 +160,7 @@ export function createBusinesses(
       lastBook.enterApart(tenantId);
       return fileOf(tenantId);
     },
+    copyOf: (tenantId) => fileOf(tenantId).replace(/sqlite$/, 'devices'),
     async draftBook(tenantId, form, fill) {
       const book = openSqlite(':memory:');
       try {

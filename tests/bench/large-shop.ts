@@ -1,7 +1,9 @@
-import { cp, mkdir, mkdtemp, readFile, rename, stat, writeFile } from 'node:fs/promises';
+import { cp, mkdir, mkdtemp, readdir, readFile, rename, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { LOCAL_SCHEMA_VERSION } from '../../packages/database/migrations.ts';
 import { MAX_PUSH_OPERATIONS } from '../../packages/sync/wire.ts';
+import { makeCopy } from '../../server/ledger/sync/make-copy.ts';
 import type { StoredShop } from '../browser/harness.ts';
 import { startTestServer } from '../server/harness.ts';
 import { device } from '../server/ledger/device.ts';
@@ -25,7 +27,19 @@ export async function largeShop(): Promise<StoredShop> {
   if (!(await stat(stored).catch(() => undefined))) await make(stored);
   const dataDir = await mkdtemp(join(tmpdir(), 'zarlen-'));
   await cp(stored, dataDir, { recursive: true });
+  await addCopy(stored, `${dataDir}/businesses`);
   return { dataDir, account: JSON.parse(await readFile(join(dataDir, 'owner.json'), 'utf8')) };
+}
+
+/** After some years the shop has its copy for new devices, too. */
+async function addCopy(stored: string, businesses: string): Promise<void> {
+  const made = `${stored}.devices-${LOCAL_SCHEMA_VERSION}`;
+  const [id = ''] = (await readdir(businesses)).flatMap((name) => /^(.+)\.sqlite$/.exec(name)?.[1] ?? []);
+  const copy = `${businesses}/${id}.devices`;
+  if (await stat(made).catch(() => undefined)) return cp(made, copy);
+  const tenant = { id, currency: 'PKR', timezone: 'Asia/Karachi' };
+  await makeCopy({ file: `${businesses}/${id}.sqlite`, copy, tenant });
+  await cp(copy, made);
 }
 
 async function make(stored: string): Promise<void> {

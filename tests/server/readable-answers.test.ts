@@ -360,7 +360,7 @@ test('every address answers in a business that has used everything, and the page
     // There may be no such record here; there is never a failure.
     // This business is taxed in Pakistan; the UK workspaces have tests of their own.
     const isThere = !path.startsWith('/compliance/uk-') && (id !== '' || !path.includes('/:'));
-    expect(isThere ? [200] : [200, 404, 409, 422], `${path}: ${answer.status}`).toContain(answer.status);
+    expect(isThere ? [200, 204] : [200, 404, 409, 422], `${path}: ${answer.status}`).toContain(answer.status);
     const read = await READERS[path]?.(await answer.json(), id, shop, owner);
     if (READERS[path]) expect([read].flat().filter(Boolean), path).not.toEqual([]);
   }

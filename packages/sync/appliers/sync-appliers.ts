@@ -2,7 +2,7 @@ import type { LocalBook, OperationType } from '../../database/open-book.ts';
 import type { SqliteLike } from '../../database/sqlite-like.ts';
 import { messageOf } from '../../shared/message-of.ts';
 import { type EntityName, entityKind, entityNameOf } from '../entity-kinds.ts';
-import type { SyncChange } from '../wire.ts';
+import { MAX_PULL_CHANGES, type SyncChange } from '../wire.ts';
 import { type Apply, authoritativeTenant, type SyncApplier, type SyncAppliers, WAITS } from './change.ts';
 import { reversalOf } from './document-stock.ts';
 import { applyExpense, applyPayment, applyPurchase } from './documents.ts';
@@ -33,6 +33,9 @@ export function applyPage(
     apply(db, change);
   });
 }
+
+/** A change that lacks something for longer than this many others is a fault, not a matter of order. */
+export const MAX_WAITING = 3 * MAX_PULL_CHANGES;
 
 /**
  * Applies what could not be applied when it came, as far as it can be now. Call it when a pull has caught up: by then

@@ -1,6 +1,6 @@
 import type { BookAdapter } from '../../../packages/database/open-book.ts';
 import type { SyncAppliers } from '../../../packages/sync/appliers/change.ts';
-import { applyHeldChanges, applyPage } from '../../../packages/sync/appliers/sync-appliers.ts';
+import { applyHeldChanges, applyPage, MAX_WAITING } from '../../../packages/sync/appliers/sync-appliers.ts';
 import { MAX_PULL_CHANGES, type SyncChange, type SyncPullPage } from '../../../packages/sync/wire.ts';
 import { nextTurn } from '../../platform/next-turn.ts';
 import type { Platform } from '../../platform/platform.ts';
@@ -185,9 +185,6 @@ export class SyncPullManager extends Transfer<'pulling', PullStatus> implements 
 
 /** What a page that is closed during a long download may have to fetch again. */
 const STORE_EVERY_MS = 60_000;
-
-/** A change that lacks something for longer than this many others is a fault, not a matter of order. */
-const MAX_WAITING = 3 * MAX_PULL_CHANGES;
 
 /** Each line of these stands for itself, and is written only once. */
 const DIVISIBLE: ReadonlySet<string> = new Set(['opening_stock:CREATE', 'stock_adjustment:CREATE']);

@@ -48,6 +48,7 @@ function forgetCopies({ book }: LedgerCall, id: string): void {
   const without = (column: string) =>
     `${column} = json_replace(${column}, ${Object.keys(ERASED).map((field) => `'$.${field}', NULL`)})`;
   book.run(`UPDATE server_feed SET ${without('payload')} WHERE kind = 'party' AND entity_id = ?`, [id]);
+  book.run('UPDATE server_ledger SET erased_seq = (SELECT MAX(seq) FROM server_feed)');
   book.run(
     `UPDATE server_submissions SET ${without('answer')}
      WHERE (path LIKE '/api/customers%' OR path LIKE '/api/suppliers%') AND json_valid(answer) AND answer ->> '$.id' = ?`,

@@ -48,6 +48,6 @@ export function raiseEpoch(call: LedgerCall, least = 0): number {
     const live = ids ?? `SELECT id FROM ${table} WHERE tenant_id = ? AND sync_state <> 'deleted' ORDER BY rowid`;
     for (const { id } of book.all(live, [tenant.id])) publishChange(call, kind as FeedKind, 'CREATE', String(id));
   }
-  book.run('UPDATE server_ledger SET data_epoch = MAX(data_epoch + 1, ?)', [least]);
+  book.run('UPDATE server_ledger SET data_epoch = MAX(data_epoch + 1, ?), erased_seq = 0', [least]);
   return dataEpoch(call);
 }

@@ -1,11 +1,16 @@
 import { createHash } from 'node:crypto';
 import { manifestText, type SyncManifest, stockLine } from '../../../packages/sync/manifest.ts';
 import type { SyncChange, SyncPullPage } from '../../../packages/sync/wire.ts';
+import type { Tenant } from '../../store/businesses.ts';
 import { headOf, type LedgerCall } from '../feed.ts';
 import { dataEpoch } from './epoch.ts';
 
 /** The changes after a cursor, a page at a time. */
-export function readChanges({ book, tenant }: LedgerCall, since: number, limit: number): SyncPullPage {
+export function readChanges(
+  { book, tenant }: Pick<LedgerCall, 'book'> & { tenant: Pick<Tenant, 'id'> },
+  since: number,
+  limit: number,
+): SyncPullPage {
   const head = headOf({ book });
   const rows = book.all('SELECT * FROM server_feed WHERE seq > ? ORDER BY seq LIMIT ?', [since, limit]);
   const changes = rows.map((row) => ({

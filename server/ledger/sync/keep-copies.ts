@@ -1,0 +1,116 @@
+import { rmSync } from 'node:fs';
+import { type FileHandle, open } from 'node:fs/promises';
+import type { Worker } from 'node:worker_threads';
+import { LOCAL_SCHEMA_VERSION } from '../../../packages/database/migrations.ts';
+import { COPY_AFTER, type CopyState } from '../../../packages/sync/copy.ts';
+import type { Businesses } from '../../store/businesses.ts';
+import type { LedgerCall } from '../feed.ts';
+import { headOf } from '../feed.ts';
+import { dataEpoch } from './epoch.ts';
+import { type CopyOrder, makeCopy } from './make-copy.ts';
+
+/** Sees to it that businesses with a long feed have a copy for new devices. */
+export interface Copies {
+  /** Told at each request, and looks now and then. Nobody waits for it. */
+  renew(tenantId: string): void;
+  close(): Promise<void>;
+}
+
+export interface CopyTerms {
+  /** So many changes ahead, the feed gets a new copy. */
+  readonly after?: number;
+  /** Starts a thread that makes one. Without it they are made in this one. */
+  readonly start?: (order: CopyOrder) => Worker;
+}
+
+const LOOK_EVERY_MS = 60_000;
+/** Whatever was in the way, such as a full disk, is still there a minute later. */
+const REST_MS = 86_400_000;
+
+export function keepCopies(
+  businesses: Businesses,
+  now: () => number,
+  { after = COPY_AFTER, start }: CopyTerms,
+): Copies {
+  const nextLook = new Map<string, number>();
+  let worker: Worker | undefined;
+  let isClosed = false;
+  /** One at a time: it takes a processor for as long as it lasts. */
+  let work = Promise.resolve();
+
+  async function look(tenantId: string): Promise<void> {
+    try {
+      const tenant = businesses.openBusiness(tenantId);
+      const path = businesses.copyOf(tenantId);
+      const copy = await openCopy(tenant, path);
+      await copy?.file.close();
+      // One that doesn't fit any more may hold what was erased or reset.
+      if (!copy) rmSync(path, { force: true });
+      const { first } = tenant.book.get('SELECT MIN(seq) AS first FROM server_feed') ?? {};
+      const upto = copy?.state.upto ?? Number(first) - 1;
+      if (isClosed || headOf(tenant) - upto < after) return;
+      const { id, currency, timezone } = tenant;
+      const order = { file: businesses.fileToRead(id), copy: path, tenant: { id, currency, timezone } };
+      await (start ? endOf(start(order)) : makeCopy(order));
+    } catch (error) {
+      nextLook.set(tenantId, now() + REST_MS);
+      console.error(`The business ${tenantId} has no new copy for its devices:`, error);
+    }
+  }
+
+  const endOf = (thread: Worker) => {
+    worker = thread;
+    return new Promise<void>((resolve, reject) => {
+      thread.once('error', reject).once('exit', () => resolve());
+    });
+  };
+
+  return {
+    renew(tenantId) {
+      if (now() < (nextLook.get(tenantId) ?? 0)) return;
+      nextLook.set(tenantId, now() + LOOK_EVERY_MS);
+      work = work.then(() => look(tenantId));
+    },
+    async close() {
+      isClosed = true;
+      await worker?.terminate();
+      await work;
+    },
+  };
+}
+
+/** An open copy, to be read from `start`. Whoever asks for it closes the file. */
+interface OpenCopy {
+  readonly file: FileHandle;
+  readonly state: CopyState;
+  readonly start: number;
+}
+
+/** The copy that lies there, if the book has gone on from it: no reset, no restore, no release with other tables since. */
+export async function openCopy({ book }: Pick<LedgerCall, 'book'>, path: string): Promise<OpenCopy | undefined> {
+  const file = await open(path).catch(() => undefined);
+  if (!file) return undefined;
+  const { buffer } = await file.read(Buffer.alloc(1000), 0, 1000, 0);
+  const start = buffer.indexOf('\n') + 1;
+  const state = readState(buffer.toString('utf8', 0, start));
+  if (state && isOfBook(book, state)) return { file, state, start };
+  await file.close();
+  return undefined;
+}
+
+function readState(line: string): CopyState | undefined {
+  try {
+    return JSON.parse(line);
+  } catch {
+    return undefined;
+  }
+}
+
+function isOfBook(book: LedgerCall['book'], { data_epoch, schema_version, upto, last_change }: CopyState): boolean {
+  if (schema_version !== LOCAL_SCHEMA_VERSION || data_epoch !== dataEpoch({ book })) return false;
+  const change = book.get(
+    'SELECT op_id FROM server_feed WHERE seq = ? AND seq >= (SELECT erased_seq FROM server_ledger)',
+    [upto],
+  );
+  return last_change === `${upto}:${change?.op_id}`;
+}

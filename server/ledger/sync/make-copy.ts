@@ -1,0 +1,115 @@
+import { createReadStream, createWriteStream, mkdirSync, renameSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { createGzip } from 'node:zlib';
+import { offlineSalesKeys } from '../../../packages/accounting-core/offline-sales-context.ts';
+import { insert } from '../../../packages/database/insert.ts';
+import { LocalDatabase } from '../../../packages/database/local-database.ts';
+import { LOCAL_SCHEMA_VERSION } from '../../../packages/database/migrations.ts';
+import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
+import { applyPage, MAX_WAITING } from '../../../packages/sync/appliers/sync-appliers.ts';
+import { COPY_TABLES, type CopyState } from '../../../packages/sync/copy.ts';
+import { MAX_PULL_CHANGES, type SyncChange } from '../../../packages/sync/wire.ts';
+import { openSnapshot, openSqlite } from '../../sqlite.ts';
+import type { Tenant } from '../../store/businesses.ts';
+import { dataEpoch, latestChange } from './epoch.ts';
+import { readChanges } from './pull.ts';
+
+export interface CopyOrder {
+  /** The business's book. */
+  readonly file: string;
+  /** Where its copy belongs. */
+  readonly copy: string;
+  readonly tenant: Pick<Tenant, 'id' | 'currency' | 'timezone'>;
+}
+
+/**
+ * Makes the copy that new devices get in place of a long feed (`packages/sync/copy.ts`). It begins at the first change each
+ * time: that takes seconds, and nothing lives on in it that was erased since. The file is a line that says what it holds, and
+ * then the packed rows, ready to be sent. It takes the place of the last one once it is whole.
+ */
+export async function makeCopy({ file, copy, tenant }: CopyOrder): Promise<void> {
+  const folder = `${copy}.making`;
+  // Also what is left of one that was interrupted.
+  const clear = () => rmSync(folder, { recursive: true, force: true });
+  clear();
+  mkdirSync(folder, { mode: 0o700 });
+  try {
+    const rows = join(folder, 'rows');
+    const packed = join(folder, 'packed');
+    const state = writeRows(file, { book: join(folder, 'book'), rows }, tenant);
+    await pack(state, rows, packed);
+    renameSync(packed, copy);
+  } finally {
+    clear();
+  }
+}
+
+function writeRows(file: string, to: { book: string; rows: string }, tenant: CopyOrder['tenant']): CopyState {
+  const source = openSnapshot(file);
+  const db = openSqlite(to.book);
+  try {
+    // Nobody opens this book again, so nothing has to reach the disk: tills wait for theirs.
+    db.exec('PRAGMA journal_mode = MEMORY; PRAGMA synchronous = OFF');
+    const last_change = latestChange({ book: source }) ?? '';
+    const state = {
+      tenant_id: tenant.id,
+      data_epoch: dataEpoch({ book: source }),
+      upto: Number.parseInt(last_change, 10),
+      last_change,
+      schema_version: LOCAL_SCHEMA_VERSION,
+    };
+    takeFeed(source, db, tenant);
+    exportRows(db, to.rows, state);
+    return state;
+  } finally {
+    db.close();
+    source.close();
+  }
+}
+
+/** What a device does that begins with an empty book. */
+function takeFeed(source: SqliteLike, db: SqliteLike, { id, currency, timezone }: CopyOrder['tenant']): void {
+  const identity = { tenantId: id, userId: 'server', deviceId: 'server', functionalCurrency: currency };
+  const book = new LocalDatabase(db, identity);
+  book.migrate();
+  // Some rows are dated by the day on which the server took a change in.
+  const context = { key: offlineSalesKeys.context(id), value: JSON.stringify({ settings: { timezone } }) };
+  insert(db, 'settings', context);
+  let waiting: SyncChange[] = [];
+  for (let isMore = true, since = 0; isMore; ) {
+    const page = readChanges({ book: source, tenant: { id } }, since, MAX_PULL_CHANGES);
+    const changes = [...waiting, ...page.changes];
+    try {
+      applyPage(book, changes, page.cursor);
+      waiting = [];
+    } catch (error) {
+      // What a change needs may come with the next page.
+      if (!page.has_more || changes.length > MAX_WAITING) throw error;
+      waiting = changes;
+    }
+    since = page.cursor;
+    isMore = page.has_more;
+  }
+  db.run('DELETE FROM settings WHERE key = ?', [context.key]);
+}
+
+function exportRows(db: SqliteLike, path: string, state: CopyState): void {
+  db.run('ATTACH ? AS copy', [path]);
+  db.exec('PRAGMA copy.journal_mode = OFF; PRAGMA copy.synchronous = OFF');
+  for (const table of COPY_TABLES) {
+    const columns = db.all('SELECT name FROM pragma_table_info(?)', [table]).map(({ name }) => name);
+    db.exec(`CREATE TABLE copy.${table} (${columns});
+      INSERT INTO copy.${table} SELECT ${columns} FROM main.${table} ORDER BY rowid`);
+  }
+  db.exec(`CREATE TABLE copy.copy_state (${Object.keys(state)})`);
+  insert(db, 'copy.copy_state', { ...state });
+  db.exec('DETACH copy');
+}
+
+async function pack(state: CopyState, rows: string, packed: string): Promise<void> {
+  // On the disk before it takes the place of the last one: a power cut leaves one of them.
+  const file = createWriteStream(packed, { mode: 0o600, flush: true });
+  file.write(`${JSON.stringify(state)}\n`);
+  await pipeline(createReadStream(rows), createGzip(), file);
+}

@@ -1,0 +1,127 @@
+import { copyFile, readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { LocalDatabase } from '../../packages/database/local-database.ts';
+import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
+import { COPY_TABLES } from '../../packages/sync/copy.ts';
+import { RESET_CONFIRMATION } from '../../public/shared/reset-confirmation.ts';
+import { id, record } from '../../server/http/read.ts';
+import { defineRoutes, post } from '../../server/http/route.ts';
+import { eraseContact } from '../../server/ledger/compliance/erase-contact.ts';
+import { openSql } from '../database/book.ts';
+import { applyPage } from '../sync/appliers/feed.ts';
+import { openFullShop } from './full-shop.ts';
+import { type Client, startTestServer, type TestServer } from './harness.ts';
+
+const erasing = {
+  default: defineRoutes(
+    post('/test/erase', { who: 'session', body: record({ id }) }, (call) =>
+      eraseContact(call, call.book.get('SELECT * FROM parties WHERE id = ?', [call.body.id]) ?? {}),
+    ),
+  ),
+};
+
+let server: TestServer;
+let owner: Client;
+let book: string;
+let copy: string;
+
+beforeEach(async () => {
+  server = await startTestServer({ copies: { after: 20 }, families: [erasing] });
+  onTestFinished(() => server.close());
+  owner = await server.signUp();
+  const { tenant_id } = await owner.get('/auth/me');
+  book = join(server.dataDir, 'businesses', `${tenant_id}.sqlite`);
+  copy = join(server.dataDir, 'businesses', `${tenant_id}.devices`);
+});
+
+const ask = (epoch = 0) => owner.send('GET', `/sync/copy?data_epoch=${epoch}`);
+
+/** The copy that the server makes when it looks again. */
+async function nextCopy(epoch = 0) {
+  server.pass({ minutes: 2 });
+  const { server_seq } = await owner.get('/sync/status');
+  return vi.waitFor(
+    async () => {
+      const answer = await ask(epoch);
+      expect(answer.status).toBe(200);
+      const rows = openSql(new Uint8Array(await answer.arrayBuffer()));
+      expect(rows.get('SELECT upto FROM copy_state')).toEqual({ upto: server_seq });
+      return rows;
+    },
+    { timeout: 30_000, interval: 100 },
+  );
+}
+
+test('a copy has every row that a new device would make of the feed', async () => {
+  await openFullShop(owner);
+  const copy = await nextCopy();
+
+  const { tenant_id } = await owner.get('/auth/me');
+  const device = new LocalDatabase(openSql(), {
+    tenantId: tenant_id,
+    userId: 'owner',
+    deviceId: 'phone',
+    functionalCurrency: 'PKR',
+  });
+  device.migrate();
+  for (let isMore = true; isMore; ) {
+    const { changes, cursor, has_more } = await owner.get(`/sync/pull?since=${device.cursor()}`);
+    applyPage(device, changes, cursor);
+    isMore = has_more;
+  }
+
+  expect(filledTables(copy)).toEqual([...filledTables(device.db), 'copy_state'].sort());
+  for (const table of filledTables(device.db)) {
+    expect([table, rowsOf(copy, table)]).toEqual([table, rowsOf(device.db, table)]);
+  }
+  expect(copy.get('SELECT * FROM copy_state')).toMatchObject({ tenant_id, data_epoch: 0, upto: device.cursor() });
+  expect(COPY_TABLES).toEqual(expect.arrayContaining(filledTables(device.db)));
+});
+
+/** Without those that every book has of its own. */
+const filledTables = (db: SqliteLike) =>
+  db
+    .all("SELECT name FROM sqlite_schema WHERE type = 'table' ORDER BY name")
+    .map(({ name }) => String(name))
+    .filter((name) => !/^(local_schema_version|sync_state)$/.test(name) && db.get(`SELECT 1 FROM ${name}`));
+
+/** In their order, without what each book stamps for itself. */
+const rowsOf = (db: SqliteLike, table: string) =>
+  db.all(`SELECT * FROM ${table} ORDER BY rowid`).map(({ created_at: _, ...row }) => {
+    const hasOwnId = ['journal_lines', 'payment_allocations', 'sync_conflicts'].includes(table);
+    return hasOwnId ? { ...row, id: null } : row;
+  });
+
+test.each<[what: string, happens: () => Promise<unknown>, epoch?: number]>([
+  ['the books were cleared', () => owner.post('/tenant/reset', { confirm: RESET_CONFIRMATION }), 1],
+  [
+    "somebody's contact details were erased",
+    async () => {
+      const { id } = await owner.post('/customers', { name: 'Ayesha', phone: '0300 1234567' });
+      await owner.post('/test/erase', { id });
+    },
+  ],
+  [
+    'the data folder was put back to an earlier day',
+    async () => {
+      await server.restart(() => copyFile(book, `${book}.earlier`));
+      for (const name of 'ABCDEFGHIJKLMNOPQRSTU') await owner.post('/customers', { name });
+      await nextCopy();
+      await server.restart(() => copyFile(`${book}.earlier`, book));
+    },
+  ],
+  [
+    'a release with other tables was installed',
+    async () => {
+      const content = await readFile(copy, 'latin1');
+      await writeFile(copy, content.replace(/"schema_version":\d+/, '"schema_version":1'), 'latin1');
+    },
+  ],
+  ['its file was damaged', () => writeFile(copy, 'nothing that the server wrote')],
+])('a copy is not given any more, and made anew, once %s', async (_what, happens, epoch = 0) => {
+  await nextCopy();
+  await happens();
+  expect((await ask(epoch)).status).toBe(204);
+  await nextCopy(epoch);
+});
