@@ -15,8 +15,9 @@ export interface GoodsAhead {
 }
 
 /**
- * Posts a document with goods that are on their way into the book. Each gets its row, older than all that the server tells,
- * so that the feed replaces it; its stock counts as the page has it until the book has come to the same change.
+ * Posts a document with goods that are on their way into the book, and from a location that is. Each gets its row, older than
+ * all that the server tells, so that the feed replaces it; the stock counts as the page has it until the book has come to the
+ * same change.
  */
 export function withGoodsAhead<Result>(
   book: LocalBook,
@@ -27,16 +28,19 @@ export function withGoodsAhead<Result>(
   const reached = book.cursor();
   const ahead = goods.filter(({ upto }) => reached < upto);
   const warehouseId = warehouse ?? defaultWarehouse(book);
-  if (ahead.length === 0 || !warehouseId) return post();
-
   const db = book.raw();
   const { tenantId } = book.identity;
-  for (const { product } of ahead) {
-    if (db.get('SELECT 1 FROM products WHERE id = ?', [product.id])) continue;
-    const change = { server_seq: 0, op_type: 'product:CREATE', tenant_id: tenantId } as const;
-    const applied = { ...change, hlc: encodeHlc(book.hlc.now()), entity_id: product.id, payload: product };
-    db.transaction(() => syncAppliers['product:CREATE']?.(db, applied));
+
+  function bring(kind: 'product' | 'warehouse', record: GoodsAhead['product']): void {
+    if (db.get(`SELECT 1 FROM ${kind}s WHERE id = ?`, [record.id])) return;
+    const type = `${kind}:CREATE` as const;
+    const change = { server_seq: 0, op_type: type, tenant_id: tenantId, entity_id: record.id, payload: record };
+    db.transaction(() => syncAppliers[type]?.(db, { ...change, hlc: encodeHlc(book.hlc.now()) }));
   }
+
+  if (warehouse) bring('warehouse', { id: warehouse, code: warehouse, name: warehouse });
+  if (ahead.length === 0 || !warehouseId) return post();
+  for (const { product } of ahead) bring('product', product);
   const known = ahead.map(({ product, onHand }) => ({ productId: product.id, tenantId, warehouseId, onHand }));
   return withKnownStock(db, known, post);
 }

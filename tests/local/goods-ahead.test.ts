@@ -50,3 +50,20 @@ test('a device sells goods to which its first download has not come, and ends wi
   // From now on the book counts for itself.
   expect(() => sell('5', 9)).toThrow('Not enough stock');
 });
+
+test('a new device sells at a location to which its first download has not come', async () => {
+  const { owner, device } = await openBusiness();
+  const { id: rice } = await owner.post('/products', { name: 'Rice', sku: 'RICE', selling_price: '150' });
+  const till = device('till-1');
+  await till.pull();
+  const { id: branch } = await owner.post('/locations', { name: 'Branch', code: 'BR' });
+  const sale = {
+    id: randomUUID(),
+    warehouseId: branch,
+    items: [{ productId: rice, qty: '1', unitPriceMinor: 15_000 }],
+  };
+  withGoodsAhead(till, [], branch, () => offlineSale(till, sale));
+  expect(await till.push()).toMatchObject([{ status: 'applied' }]);
+  await till.pull();
+  expect(till.db.all('SELECT id, name FROM warehouses WHERE is_default = 0')).toEqual([{ id: branch, name: 'Branch' }]);
+});
