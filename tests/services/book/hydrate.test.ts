@@ -6,7 +6,7 @@ import type { BookRows } from '../../../packages/database/open-book.ts';
 import { hydration } from '../../../public/services/book/hydrate.ts';
 import type { ShellBook } from '../../../public/shared/shell-records.ts';
 import { idOf } from '../../database/book.ts';
-import { change, entry, openDevice, sale } from '../../sync/appliers/feed.ts';
+import { change, entry, openDevice, product, sale } from '../../sync/appliers/feed.ts';
 import { openShellBook } from './pull-book/shell-book.ts';
 
 afterEach(() => void vi.unstubAllGlobals());
@@ -48,6 +48,20 @@ test('what was posted without the server shows at once, and only what the server
   const again = hydration.hydrate(device.db, book);
   expect(again).toEqual(counts);
   expect(again.changed).toBe(0);
+});
+
+test('an item that the device book knows first has its group and its tax at once', () => {
+  const device = openDevice();
+  device.receive(
+    change('category:CREATE', { id: idOf('grain'), name: 'Grain' }),
+    change('product:CREATE', product('flour', { category_id: idOf('grain'), tax_class: 'zero', unit: 'kg' })),
+  );
+  const book = openShellBook({});
+  hydration.hydrate(device.db, book);
+  expect(book.items).toMatchObject([
+    { c: 'RICE-5', g: 'General', t: 1 },
+    { c: 'FLOUR', g: 'Grain', t: 0 },
+  ]);
 });
 
 test('a sale waits under its own number until the device book has heard of it from the server', () => {

@@ -1,3 +1,4 @@
+import { offlineSalesKeys } from '../../../../packages/accounting-core/offline-sales-context.ts';
 import type { SqlRow } from '../../../../packages/database/sqlite-like.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
 import { isOtherItem } from '../../../shared/own-codes.ts';
@@ -19,7 +20,7 @@ const lastCosts: Reading = (isPart) => `
   GROUP BY m.product_id`;
 
 export const PRODUCTS: Reading = (isPart) => `
-  SELECT id, sku, name, barcode, currency, track_stock, ${GONE} AS gone,
+  SELECT id, tenant_id, category_id, sku, name, barcode, currency, track_stock, ${GONE} AS gone,
     CAST(selling_price_minor AS TEXT) AS price, CAST(COALESCE(last_cost, cost_price_minor) AS TEXT) AS cost
   FROM products LEFT JOIN (${lastCosts(isPart)}) ON bought = id AND paid_in = currency
   WHERE (COALESCE(active, 1) = 1 OR ${GONE}) ${isPart ? `AND ${among('products.rowid')}` : ''}`;
@@ -67,7 +68,7 @@ export function itemMerger(db: Book, D: ShellBook, products?: string) {
     makeRoom(items, row.c, { id, name }, (held, other) => !isOnServer(held) && isOtherItem(held.c, held.n, other));
     const count = putRecord(items, row, 'c', {
       isTwin: ({ uid, arch }) => !arch && !isInBook(uid),
-      seed: () => ({ ...stock(row.uid, track_stock !== 0), so: 'server' }),
+      seed: () => ({ ...stock(row.uid, track_stock !== 0), ...groupAndTax(db, product), so: 'server' }),
     });
     if (track_stock !== 0) follow(items, row.uid);
     return count;
@@ -80,6 +81,17 @@ export function itemMerger(db: Book, D: ShellBook, products?: string) {
     const { fed, upto } = stock(id, true);
     if (fed !== undefined && onHand(item.s) === onHand(fed)) items.update(item, { fed, upto });
   }
+}
+
+/** A new item has them from the start, as it has when the server tells of it. */
+function groupAndTax(db: Book, { id, tenant_id, category_id = null }: SqlRow): Pick<StockItem, 'g' | 't'> {
+  const [known] = read(
+    db,
+    `SELECT (SELECT name FROM categories WHERE id = ?) AS category,
+       (SELECT value ->> 'tax_class' FROM settings WHERE key = ?) AS tax`,
+    [category_id, offlineSalesKeys.product(String(tenant_id), String(id))],
+  );
+  return { g: textOf(known?.category) || 'General', t: known?.tax === 'zero' ? 0 : 1 };
 }
 
 const cursorOf = (db: Book) => Number(read(db, 'SELECT MAX(last_pulled_seq) AS seq FROM sync_state')[0]?.seq ?? 0);
