@@ -53,10 +53,9 @@ test('what was posted without the server shows at once, and only what the server
 test('an item that the device book knows first has its group and its tax at once', () => {
   const device = openDevice();
   device.receive(
-    change('category:CREATE', { id: idOf('grain'), name: 'Grain' }),
     change('product:CREATE', product('flour', { category_id: idOf('grain'), tax_class: 'zero', unit: 'kg' })),
   );
-  const book = openShellBook({});
+  const book = openShellBook({ categories: [{ c: idOf('grain'), n: 'Grain' }] });
   hydration.hydrate(device.db, book);
   expect(book.items).toMatchObject([
     { c: 'RICE-5', g: 'General', t: 1 },

@@ -68,7 +68,7 @@ export function itemMerger(db: Book, D: ShellBook, products?: string) {
     makeRoom(items, row.c, { id, name }, (held, other) => !isOnServer(held) && isOtherItem(held.c, held.n, other));
     const count = putRecord(items, row, 'c', {
       isTwin: ({ uid, arch }) => !arch && !isInBook(uid),
-      seed: () => ({ ...stock(row.uid, track_stock !== 0), ...groupAndTax(db, product), so: 'server' }),
+      seed: () => ({ ...stock(row.uid, track_stock !== 0), ...groupAndTax(db, D, product), so: 'server' }),
     });
     if (track_stock !== 0) follow(items, row.uid);
     return count;
@@ -84,14 +84,11 @@ export function itemMerger(db: Book, D: ShellBook, products?: string) {
 }
 
 /** A new item has them from the start, as it has when the server tells of it. */
-function groupAndTax(db: Book, { id, tenant_id, category_id = null }: SqlRow): Pick<StockItem, 'g' | 't'> {
-  const [known] = read(
-    db,
-    `SELECT (SELECT name FROM categories WHERE id = ?) AS category,
-       (SELECT value ->> 'tax_class' FROM settings WHERE key = ?) AS tax`,
-    [category_id, offlineSalesKeys.product(String(tenant_id), String(id))],
-  );
-  return { g: textOf(known?.category) || 'General', t: known?.tax === 'zero' ? 0 : 1 };
+function groupAndTax(db: Book, D: ShellBook, { id, tenant_id, category_id }: SqlRow): Pick<StockItem, 'g' | 't'> {
+  const key = offlineSalesKeys.product(String(tenant_id), String(id));
+  const [known] = read(db, "SELECT value ->> 'tax_class' AS tax FROM settings WHERE key = ?", [key]);
+  const category = D.categories?.find(({ c }) => c === category_id);
+  return { g: category?.n || 'General', t: known?.tax === 'zero' ? 0 : 1 };
 }
 
 const cursorOf = (db: Book) => Number(read(db, 'SELECT MAX(last_pulled_seq) AS seq FROM sync_state')[0]?.seq ?? 0);
