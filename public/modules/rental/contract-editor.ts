@@ -17,6 +17,7 @@ import { summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { sameJson } from '../../services/values/answer-reading.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import { openServiceEditor } from '../services/service-editor.ts';
 import { type Availability, assetChoices, daysText, readAvailability } from './rows.ts';
 
 type AgreementBody = {
@@ -54,7 +55,10 @@ export async function contractEditor(page: Page, saved: () => unknown, begin: Be
     dialog.get('/rentals').then(assetChoices),
     operationalPartyPicker(dialog),
   ]);
-  if (services.length === 0) throw new Error('Create an actual rental service first.');
+  if (services.length === 0) {
+    dialog.toast('Create an actual rental service first.', 'warn');
+    return openServiceEditor(page, null, () => contractEditor(page, saved, begin));
+  }
   const currency = summaryCurrency();
   const { asset_id: chosen, from = fiscalToday(), to = from } = begin;
   let charges: LineEditor<ChargePeriod>;
@@ -67,7 +71,7 @@ export async function contractEditor(page: Page, saved: () => unknown, begin: Be
         ${safeHtml(operationField('Agreement title', html`<input name="title" required maxlength="200" dir="auto" autocomplete="off">`))}
         ${safeHtml(recordChoice('asset_id', 'Rental asset', assets, { none: 'Choose rental asset', isRequired: true, saved: { id: chosen } }))}
         ${safeHtml(customer.field)}
-        ${safeHtml(recordChoice('service_id', 'Rental service', services, { none: 'Choose service', isRequired: true }))}
+        ${safeHtml(recordChoice('service_id', 'Rental service', services, { none: 'Choose service', isRequired: true, saved: { id: services.length === 1 ? services[0]?.id : undefined } }))}
         ${safeHtml(operationField('Agreement starts', html`<input type="date" name="start_date" required value="${from}">`))}
         ${safeHtml(operationField('Agreement ends', html`<input type="date" name="end_date" required value="${to}">`))}
       </div>

@@ -2,8 +2,9 @@ import { readFiscalPeriod } from '../../../packages/accounting-core/offline-sale
 import { type Choice, choicesOf, recordChoice } from '../../components/choices.ts';
 import { majorText, minorMoney } from '../../components/operations/amounts.ts';
 import { namesIn, operationField, reviewedOperationForm } from '../../components/operations/operation-form.ts';
-import type { Place } from '../../components/page.ts';
+import type { Page, Place } from '../../components/page.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
+import { part } from '../../core/part.ts';
 import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { checked } from '../../core/wrong-field.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
@@ -11,7 +12,7 @@ import { moneyString } from '../../services/exact-input.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { accountTitle } from '../../services/ledger/account-name.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
-import { fieldsOf, isList, must, refuse } from '../../services/values/answer-reading.ts';
+import { fieldsOf, isIdentityText, isList, must, refuse } from '../../services/values/answer-reading.ts';
 import type { AgreementChange } from './agreement-changes.ts';
 import { type Agreement, type Movement, movementWord } from './rows.ts';
 
@@ -30,16 +31,16 @@ const FORMS = {
   },
 } as const;
 
-export async function moveDeposit(
-  { page, agreement, leave, saved }: AgreementChange,
-  kind: 'receipt' | 'refund',
-): Promise<void> {
+export async function moveDeposit(change: AgreementChange, kind: 'receipt' | 'refund'): Promise<void> {
+  const { page, agreement, leave, saved } = change;
   const { id, version, title, customer_name, asset, currency, deposit } = agreement;
   const dialog = page.dialog();
   const [sources, accounts] = await Promise.all([choicesOf(dialog, 'sources'), choicesOf(dialog, 'accounts')]);
   const ledgers = accounts.filter((account) => isDepositLedger(account, agreement));
   if (ledgers.length === 0) {
-    throw new Error('Create an active separate refundable-deposit liability account first.');
+    leave();
+    openDepositLedger(page, accounts, () => moveDeposit(change, kind));
+    return;
   }
   const held = BigInt(deposit.held_minor);
   const due = kind === 'receipt' ? BigInt(agreement.deposit_minor) - held : held;
@@ -69,6 +70,9 @@ export async function moveDeposit(
         }),
       )}</div>`,
     reason: { label: 'Reason', refusal: 'Give a reason' },
+    ready(sheet) {
+      part<HTMLTextAreaElement>(sheet, '[name="reason"]').value ||= say(form.title);
+    },
     note: html`<p class="note">${inMarkup(note)}</p>`,
     body: (typed, reason) => ({
       id: newRequestId(),
@@ -90,11 +94,39 @@ export async function moveDeposit(
   });
 }
 
+const FIRST_CODE = 2300;
+
+/** Where no account can hold a deposit yet, it is opened on the way. */
+function openDepositLedger(page: Page, accounts: readonly Choice[], saved: () => unknown): void {
+  const taken = new Set(accounts.map((account) => String(account.code)));
+  let code = FIRST_CODE;
+  while (taken.has(String(code))) code += 1;
+  reviewedOperationForm(page.dialog(), {
+    title: 'New Account',
+    key: 'rental-deposit-ledger',
+    path: '/accounts',
+    terms: html`<p class="note">${inMarkup('Create an active separate refundable-deposit liability account first.')}</p>`,
+    fields: operationField(
+      'Account name',
+      html`<input name="name" required maxlength="200" value="${say('Rental deposits')}" dir="auto" autocomplete="off">`,
+    ),
+    sends: 'Save',
+    body: (typed) => ({ code: String(code), name: String(typed.get('name')).trim(), type: 'Liability' }),
+    describe: ({ name }) => [`${code} · ${name}`],
+    accepts: (answer) => isIdentityText(fieldsOf(answer).id),
+    saved,
+  });
+}
+
+/** Taxes, accruals and production have these to themselves. */
+const USED_OTHERWISE = new Set<unknown>(['2100', '2200', '2210']);
+
 /** A liability of its own, to which nothing else posts by itself. A deposit stays in the one where it began. */
 function isDepositLedger(account: Choice, { currency, deposit }: Agreement): boolean {
   const { id, type, code, active, isControl, system, currency: own } = account;
-  const isFree = active === true && !isControl && !system && code !== '2100' && (!own || own === currency);
-  return type === 'Liability' && isFree && id === (deposit.liability_account_id ?? id);
+  if (deposit.liability_account_id) return id === deposit.liability_account_id;
+  const isFree = active === true && !isControl && !system && !USED_OTHERWISE.has(code) && (!own || own === currency);
+  return type === 'Liability' && isFree;
 }
 
 /** Takes back a movement that was recorded wrongly. */

@@ -4803,6 +4803,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'نقد یا بینک ڈیبٹ، ضمانت کی امانت کریڈٹ۔ نہ بل، نہ ٹیکس، نہ آمدنی۔',
   'Debit deposit liability and credit cash/bank. No invoice, tax or revenue.':
     'ضمانت کی امانت ڈیبٹ، نقد یا بینک کریڈٹ۔ نہ بل، نہ ٹیکس، نہ آمدنی۔',
+  'Rental deposits': 'کرائے کی ضمانتیں',
   'Create an active separate refundable-deposit liability account first.':
     'پہلے واپس ہونے والی ضمانت کے لیے واجبات کا الگ کھاتہ بنائیں۔',
   'Deposit movement date': 'لین دین کی تاریخ',
