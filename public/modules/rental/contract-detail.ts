@@ -45,7 +45,8 @@ export async function contractDetail(page: Page, id: string, may: Permits, chang
       drawDeposit(body, agreement, mayChange && may('account.manage'));
       const note =
         'Deposits are separate liabilities. Invoice receipts settle customer debt separately. Posted corrections retain the original agreement and journal links.';
-      body.insertAdjacentHTML('beforeend', html`<p class="note">${inMarkup(note)}</p>`);
+      const extra = agreement.status === 'returned' ? html`<p class="note">${inMarkup(EXTRA)}</p>` : '';
+      body.insertAdjacentHTML('beforeend', html`${safeHtml(extra)}<p class="note">${inMarkup(note)}</p>`);
     },
     buttons: [
       ...steps.map(({ status, label }) => actionButton(status, label, { isMain: status !== 'cancelled' })),
@@ -60,6 +61,9 @@ export async function contractDetail(page: Page, id: string, may: Permits, chang
     },
   });
 }
+
+const EXTRA =
+  'Charge days beyond the agreement, and damage, as a service under New Sale. Refund the deposit once they are paid.';
 
 const withRecord = <Row extends { readonly id: string }>(
   rows: readonly Row[],

@@ -4804,6 +4804,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Debit deposit liability and credit cash/bank. No invoice, tax or revenue.':
     'ضمانت کی امانت ڈیبٹ، نقد یا بینک کریڈٹ۔ نہ بل، نہ ٹیکس، نہ آمدنی۔',
   'Rental deposits': 'کرائے کی ضمانتیں',
+  'Charge days beyond the agreement, and damage, as a service under New Sale. Refund the deposit once they are paid.':
+    'معاہدے سے زیادہ دنوں اور نقصان کے پیسے ”نئی فروخت“ میں سروس کے طور پر لگائیں۔ وہ مل جائیں تو ضمانت واپس کریں۔',
   'Create an active separate refundable-deposit liability account first.':
     'پہلے واپس ہونے والی ضمانت کے لیے واجبات کا الگ کھاتہ بنائیں۔',
   'Deposit movement date': 'لین دین کی تاریخ',
