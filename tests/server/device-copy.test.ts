@@ -1,5 +1,5 @@
-import { copyFile, readFile, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { copyFile, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { LocalDatabase } from '../../packages/database/local-database.ts';
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
@@ -124,4 +124,19 @@ test.each<[what: string, happens: () => Promise<unknown>, epoch?: number]>([
   await happens();
   expect((await ask(epoch)).status).toBe(204);
   await nextCopy(epoch);
+});
+
+test('a copy in the middle of which the server ended is not tried again before the next day', async () => {
+  const said = vi.spyOn(console, 'error').mockReturnValue();
+  await server.restart(async () => {
+    await rm(copy, { force: true });
+    await mkdir(`${copy}.making`);
+  });
+  await owner.get('/sync/status');
+  await vi.waitFor(() => expect(said).toHaveBeenCalledOnce());
+  server.pass({ hours: 23 });
+  expect((await ask()).status).toBe(204);
+  server.pass({ hours: 1 });
+  await nextCopy();
+  expect(await readdir(dirname(copy))).not.toContain(expect.stringContaining('making'));
 });

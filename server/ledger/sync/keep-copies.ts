@@ -1,5 +1,6 @@
-import { rmSync } from 'node:fs';
+import { existsSync, rmSync, statfsSync, statSync } from 'node:fs';
 import { type FileHandle, open } from 'node:fs/promises';
+import { dirname } from 'node:path';
 import type { Worker } from 'node:worker_threads';
 import { LOCAL_SCHEMA_VERSION } from '../../../packages/database/migrations.ts';
 import { COPY_AFTER, type CopyState } from '../../../packages/sync/copy.ts';
@@ -24,7 +25,7 @@ export interface CopyTerms {
 }
 
 const LOOK_EVERY_MS = 60_000;
-/** Whatever was in the way, such as a full disk, is still there a minute later. */
+/** Whatever was in the way, such as a full disk, is mostly still there a minute later. */
 const REST_MS = 86_400_000;
 
 export function keepCopies(
@@ -51,19 +52,26 @@ export function keepCopies(
       if (isClosed || headOf(tenant) - upto < after) return;
       const { id, currency, timezone } = tenant;
       const order = { file: businesses.fileToRead(id), copy: path, tenant: { id, currency, timezone } };
-      await (start ? endOf(start(order)) : makeCopy(order));
+      checkInterrupted(path);
+      checkRoom(order.file);
+      await (start ? endOf(start(order), path) : makeCopy(order));
     } catch (error) {
       nextLook.set(tenantId, now() + REST_MS);
       console.error(`The business ${tenantId} has no new copy for its devices:`, error);
     }
   }
 
-  const endOf = (thread: Worker) => {
+  async function endOf(thread: Worker, path: string): Promise<void> {
     worker = thread;
-    return new Promise<void>((resolve, reject) => {
-      thread.once('error', reject).once('exit', () => resolve());
-    });
-  };
+    try {
+      await new Promise<void>((resolve, reject) => {
+        thread.once('error', reject).once('exit', () => resolve());
+      });
+    } finally {
+      // Stopped with the server, it leaves what it had begun.
+      clearWorkplace(path);
+    }
+  }
 
   return {
     renew(tenantId) {
@@ -78,6 +86,23 @@ export function keepCopies(
     },
   };
 }
+
+/** If the copy itself brought the server down, for want of memory for example, it must not do so after every start. */
+function checkInterrupted(path: string): void {
+  if (!existsSync(workplaceOf(path))) return;
+  clearWorkplace(path);
+  throw new Error('The server ended while it was made.');
+}
+
+/** For a moment a copy takes as much as the book itself, and tills need the disk more than new devices do. */
+function checkRoom(file: string): void {
+  const { bavail, bsize } = statfsSync(dirname(file));
+  if (bavail * bsize < 2 * statSync(file).size) throw new Error('The disk has too little room for it.');
+}
+
+/** It is there only while a copy is made, or after a sudden end of the server. */
+const workplaceOf = (path: string) => `${path}.making`;
+const clearWorkplace = (path: string) => rmSync(workplaceOf(path), { recursive: true, force: true });
 
 /** An open copy, to be read from `start`. Whoever asks for it closes the file. */
 interface OpenCopy {
