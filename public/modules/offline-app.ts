@@ -46,6 +46,7 @@ import { installMessageWording } from './offline-app/daily/message-wording.ts';
 import { installMoneySheet } from './offline-app/daily/money-sheet.ts';
 import { installMoreScreen } from './offline-app/daily/more-screen.ts';
 import { installPartyAdvances } from './offline-app/daily/party-advances.ts';
+import { installPartyArchive } from './offline-app/daily/party-archive.ts';
 import { installPartyBalances } from './offline-app/daily/party-balances.ts';
 import { installPartyDocuments } from './offline-app/daily/party-documents.ts';
 import { installPartyNotes } from './offline-app/daily/party-notes.ts';
@@ -210,6 +211,7 @@ const SECTIONS: readonly Section[] = [
   installMessageWording,
   installPartyBalances,
   installPartyRegisters,
+  installPartyArchive,
   installKhata,
   installPartyPage,
   installPartyWork,

@@ -11,7 +11,8 @@ import type { CommandDraft } from '../services/command-draft-handoff.ts';
 import { summaryCurrency } from '../services/financial-summary.ts';
 import { type Party, type PartyKind, readParties } from '../services/party-contract.ts';
 import { fieldsOf, isIdentityText, isText, refuse } from '../services/values/answer-reading.ts';
-import { archiveModal, formModal } from './parties/party-form.ts';
+import { archivedModal, archiveModal } from './parties/party-archive.ts';
+import { formModal } from './parties/party-form.ts';
 import { balanceMeaning, CFG, isPartyKind, readProfile } from './parties/party-kind.ts';
 import { partyLedgerPage } from './parties/party-ledger.ts';
 import { PAGE_SIZE } from './purchases/list.ts';
@@ -38,7 +39,9 @@ async function partyListPage(page: Page, kind: PartyKind): Promise<void> {
     pageHead({
       title,
       about: 'Loading…',
-      buttons: actionButton('new', add, { icon: 'plus', isMain: true, posts: `/${kind}` }),
+      buttons:
+        actionButton('archived', 'Archived', { icon: 'archive', posts: `/${kind}` }) +
+        actionButton('new', add, { icon: 'plus', isMain: true, posts: `/${kind}` }),
     }),
   )}
     ${safeHtml(filterBar(searchField(search, 'Search name…', params.get('q') ?? '')))}
@@ -65,7 +68,10 @@ async function partyListPage(page: Page, kind: PartyKind): Promise<void> {
       archive: (party) => archiveModal(page, kind, party, parties.reload),
     },
   });
-  serveActions(page, root, { new: () => formModal(page, kind, {}, parties.reload) });
+  serveActions(page, root, {
+    new: () => formModal(page, kind, {}, parties.reload),
+    archived: () => archivedModal(page, kind, parties.reload),
+  });
   for (const event of ['online', 'offline'] as const) window.addEventListener(event, parties.reload, { signal });
   await parties.load();
   if (isNew && page.active() && !isOffline()) await formModal(page, kind, {}, parties.reload);

@@ -140,6 +140,11 @@ export function archiveParty(call: LedgerCall, party: SqlRow): void {
   if (party.archived_at === null) editMaster(call, 'party', id, { archived_at: call.now.toISOString() });
 }
 
+/** Brings an archived party back into lists and choices. */
+export function restoreParty(call: LedgerCall, party: SqlRow): void {
+  if (party.archived_at !== null) editMaster(call, 'party', String(party.id), { archived_at: null });
+}
+
 /** What a customer has left as a deposit for something rented is in no balance of theirs, and still has to go back. */
 export function needNoDeposit(call: LedgerCall, { id = null, display_name }: SqlRow): void {
   const row = call.book.get(
@@ -214,6 +219,11 @@ export const allParties = ({ book, tenant }: LedgerCall, type: PartyType) =>
 
 export const liveParties = (call: LedgerCall, type: PartyType) =>
   allParties(call, type).filter(({ archived_at }) => archived_at === null);
+
+export const archivedParties = (call: LedgerCall, type: PartyType) =>
+  allParties(call, type)
+    .filter(({ archived_at }) => archived_at !== null)
+    .map((party) => ({ ...tellContact(party), name: party.display_name }));
 
 /** What one customer owes, in minor units. */
 export const owedByCustomer = (call: LedgerCall, id: string): bigint =>

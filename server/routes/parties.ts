@@ -8,6 +8,7 @@ import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, minorOf, priceOf } from '../ledger/amounts.ts';
 import { createMaster, editMaster, stated } from '../ledger/masters.ts';
 import {
+  archivedParties,
   archiveParty,
   type Contact,
   findDuplicates,
@@ -16,6 +17,7 @@ import {
   type PartyType,
   partyHistory,
   readParty,
+  restoreParty,
   tellParty,
   tellProfile,
 } from '../ledger/parties.ts';
@@ -66,6 +68,8 @@ const familyOf = (kind: 'customers' | 'suppliers', type: PartyType) => [
     findDuplicates(call, type, call.query, call.query.exclude_id),
   ),
 
+  get(`/${kind}/archived`, (call) => archivedParties(call, type)),
+
   get(`/${kind}/:id/profile`, (call) => ({ ...tellProfile(call, readParty(call, call.params.id, type)), kind })),
 
   get(`/${kind}/:id/history`, (call) => partyHistory(call, readParty(call, call.params.id, type))),
@@ -105,6 +109,11 @@ const familyOf = (kind: 'customers' | 'suppliers', type: PartyType) => [
   del(`/${kind}/:id`, (call) => {
     archiveParty(call, readParty(call, call.params.id, type));
     return { id: call.params.id, archived: true };
+  }),
+
+  post(`/${kind}/:id/restore`, (call) => {
+    restoreParty(call, readParty(call, call.params.id, type));
+    return { id: call.params.id, archived: false };
   }),
 ];
 

@@ -65,6 +65,9 @@ test('a supplier is owed what the opening says, and is archived once it is nothi
   expect(await owner.delete(`/suppliers/${id}`)).toEqual({ id, archived: true });
   expect(await owner.get('/parties?partyType=supplier')).toMatchObject([{ id: mill.id, displayName: 'Mill' }]);
   expect(await owner.get(`/parties/${id}`)).toMatchObject({ partyType: 'supplier', archived: true });
+  expect(await owner.get('/suppliers/archived')).toMatchObject([{ id }]);
+  expect(await owner.post(`/suppliers/${id}/restore`, {})).toEqual({ id, archived: false });
+  expect(await owner.get('/suppliers')).toMatchObject([{ id }, { id: mill.id }]);
 });
 
 test('a customer who was archived and owes again is listed again', async ({ server }) => {

@@ -17,7 +17,7 @@ import { accountTitle, moneySourceName } from '../../services/ledger/account-nam
 import { validators } from '../../services/response-validators.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
-import { fieldsOf, isList } from '../../services/values/answer-reading.ts';
+import { type Fields, fieldsOf, isList } from '../../services/values/answer-reading.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { CATEGORY_NAMES, categoryAt, headOf, SETTLEMENTS } from './expense-kinds.ts';
@@ -36,9 +36,13 @@ const MOST_MINOR = 2n ** 63n - 1n;
 
 /**
  * Writes an expense and posts it. What an instruction came to is settled through a named account, and the person confirms the
- * journal first. A posted expense is never edited: it is taken back and written anew.
+ * journal first. A posted expense is never edited: it is taken back and written anew, from what it said.
  */
-export async function expModal(place: Place, saved: () => unknown, instruction?: CommandDraft): Promise<void> {
+export async function expModal(
+  place: Place,
+  saved: () => unknown,
+  { instruction, reversed }: { readonly instruction?: CommandDraft; readonly reversed?: Fields } = {},
+): Promise<void> {
   const review = instruction?.command_review_id;
   const held = heldRecord<Expense>(['expense', review].filter(Boolean).join(':'));
   const calls = held.intent?.calls ?? (instruction && commandReviewTransport(review, { operation: 'expense.create' }));
@@ -54,7 +58,7 @@ export async function expModal(place: Place, saved: () => unknown, instruction?:
 
   openHeldForm<Expense>(dialog, held, {
     title: 'Add Expense',
-    fields: fieldsFor(lists, instruction),
+    fields: fieldsFor(lists, instruction, reversed),
     texts: {
       send: 'Add Expense',
       retry: 'Retry same expense',
@@ -203,9 +207,9 @@ async function readSources({ get }: Pick<Place, 'get'>): Promise<readonly Choice
 
 type Lists = Awaited<ReturnType<typeof readLists>>;
 
-function fieldsFor({ heads, suppliers, sources, rates }: Lists, instruction?: CommandDraft): string {
-  const given = (name: string, usual = '') => String(instruction?.[name] ?? usual);
-  const day = given('date', fiscalToday());
+function fieldsFor({ heads, suppliers, sources, rates }: Lists, instruction?: CommandDraft, reversed?: Fields): string {
+  const given = (name: string, usual = '') => String((instruction ?? reversed)?.[name] ?? usual);
+  const day = given(instruction ? 'date' : 'expense_date', fiscalToday());
   const account = recordChoice('account_id', 'Expense account', heads, {
     none: 'Choose the actual expense account…',
     isRequired: true,
@@ -227,13 +231,13 @@ function fieldsFor({ heads, suppliers, sources, rates }: Lists, instruction?: Co
   const taxRate = html`<label class="f">${inMarkup('Tax rate')}<select name="tax_code">${safeHtml(rateOptions(rates, day))}</select></label>`;
   return html`<div class="grid2">
       <label class="f">${inMarkup('Date')}<input type="date" name="expense_date" required value="${day}"></label>
-      <label class="f">${inMarkup('Category')}<select name="category">${wordOptions(CATEGORY_NAMES, instruction ? 'other' : 'rent')}</select></label>
+      <label class="f">${inMarkup('Category')}<select name="category">${wordOptions(CATEGORY_NAMES, instruction ? 'other' : given('category', 'rent'))}</select></label>
     </div>
     ${safeHtml(account)}
     <label class="f">${inMarkup('Description *')}
-      <input name="description" required maxlength="500" autocomplete="off" dir="auto" value="${instruction ? given('memo') || say('Reviewed expense') : ''}"></label>
+      <input name="description" required maxlength="500" autocomplete="off" dir="auto" value="${instruction ? given('memo') || say('Reviewed expense') : given('description')}"></label>
     <div class="grid2">${safeHtml(supplier)}<div>${amount('amount', 'Amount *', given('amount'))}<p class="hint" role="status" data-total></p></div>
-      ${safeHtml(instruction ? '' : taxRate)}${amount('tax_amount', 'Tax amount', '0')}
+      ${safeHtml(instruction ? '' : taxRate)}${amount('tax_amount', 'Tax amount', instruction ? '0' : given('tax_amount', '0'))}
       <label class="f">${inMarkup('Settlement')}<select name="payment_method">${wordOptions(methods, given('payment_method', 'cash'))}</select></label>
     </div>
     ${safeHtml(instruction ? html`<div data-source>${safeHtml(source)}</div><p class="hint">${inMarkup(NET_NOTE)}</p>` : html`<p class="hint" role="status" data-settlement></p>`)}

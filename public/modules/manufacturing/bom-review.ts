@@ -113,7 +113,10 @@ export const reviewBom = (given: BomDraft, parentActive: () => boolean, onDone: 
               { label: 'Quantity', field: 'quantity' },
               { label: 'Scrap percent', field: 'scrap_percent' },
               { label: 'Issue method', field: 'issue_method', choices: issueMethods },
-              { label: 'Routing operation (optional)', field: 'operation_no' },
+              // Without one there is nothing to name.
+              ...(operations.length > 0
+                ? [{ label: 'Routing operation (optional)', field: 'operation_no' } as const]
+                : []),
             ],
             lines: sent?.lines ? (sent.lines as Fields[]).map(lineAgain) : lines,
             remove: 'Remove component',

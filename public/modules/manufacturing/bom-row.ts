@@ -9,16 +9,18 @@ export interface BomRow extends Choice {
   readonly product_id: string;
   readonly batch: string;
   readonly status: string;
+  readonly version: string;
 }
 
 const text = must(isIdentityText, 'A bill of materials lacks its code or its product.');
 
 export const readBomRows = (answer: unknown): BomRow[] =>
   readRows(validators.array(answer, 'GET /boms'), (row) => {
-    const { product_name, batch_size, ...bom } = fieldsOf(row);
+    const { product_name, batch_size, version, ...bom } = fieldsOf(row);
     return {
       ...readFields(bom, { id: text, code: text, product_id: text, status: text }),
       name: text(product_name),
+      version: String(version ?? ''),
       batch: productionQuantityText(batch_size),
     };
   });

@@ -44,7 +44,7 @@ const stateBadge = ({ status }: BomRow) => {
 };
 
 const table = recordTable<BomRow>('Bills of materials', [
-  { title: 'Code', cell: ({ code }) => code, isCode: true },
+  { title: 'Code', cell: ({ code, version }) => `${code} v${version}`, isCode: true },
   { title: 'Makes', cell: ({ name }) => name },
   { title: 'Batch', cell: ({ batch }) => batch, isFigure: true },
   { title: 'Status', cell: stateBadge },

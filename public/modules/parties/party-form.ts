@@ -1,10 +1,8 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { isUuid } from '../../../packages/shared/uuid.ts';
 import type { Place } from '../../components/page.ts';
-import { openRecordDialog } from '../../components/record-dialog.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, ownText, say } from '../../core/phrases.ts';
-import { isOffline } from '../../core/state.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { commandReviewTransport } from '../../services/api.ts';
@@ -16,6 +14,7 @@ import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { type Fields, fieldsOf, isIdentityText, isList, isText, refuse } from '../../services/values/answer-reading.ts';
 import type { Transport } from '../../shared/http-client.ts';
+import { restoreParty } from './party-archive.ts';
 import { CFG, operationOf, type PartyProfile, partyPath, readProfile } from './party-kind.ts';
 
 export interface PartyFormStart {
@@ -68,9 +67,11 @@ export async function formModal(
     },
     ready(form) {
       matches = part(form, '[data-matches]');
-      matches.addEventListener('click', ({ target }) => {
-        const found = target instanceof Element && target.closest<HTMLElement>('[data-existing]')?.dataset.existing;
+      matches.addEventListener('click', async ({ target }) => {
+        const button = target instanceof Element ? target.closest<HTMLElement>('[data-existing]') : null;
+        const found = button?.dataset.existing;
         if (!found) return;
+        if ('archived' in button.dataset && !(await restoreParty(dialog, kind, found))) return;
         modal.close();
         location.assign(`#/${kind}?id=${encodeURIComponent(found)}`);
       });
@@ -116,36 +117,6 @@ export async function formModal(
 
 const CHANGED = 'The selected party changed after instruction review. Interpret the instruction again before editing.';
 const MORE = html`<p>${inMarkup('More matches exist; refine the actual name/contact.')}</p>`;
-
-/** Takes a party out of lists and choices. Its documents keep it. */
-export function archiveModal(
-  place: Place,
-  kind: PartyKind,
-  { id, name }: Readonly<Record<'id' | 'name', string>>,
-  changed: () => unknown,
-): void {
-  const { one, type } = CFG[kind];
-  const dialog = place.dialog();
-  openRecordDialog(dialog, {
-    isNew: false,
-    title: `Archive ${type}?`,
-    fields: html`<p>${inMarkup([ARCHIVED, { name }])}</p>`,
-    submit: 'Archive',
-    ends: { leave: 'Cancel' },
-    bodyOf() {
-      if (isOffline()) refuse(CONNECT);
-    },
-    async save() {
-      const answer = fieldsOf(await dialog.del(partyPath(kind, id)));
-      if (answer.id !== id || answer.archived !== true) refuse('Archive was not confirmed');
-    },
-    saved: `${one} archived`,
-    changed,
-  });
-}
-
-const ARCHIVED =
-  '{name} will be hidden from lists and pickers. Past documents and the statement keep it. Settle any balance first.';
 
 type Values = Readonly<Partial<Record<string, string>>>;
 
@@ -245,9 +216,9 @@ const matchesMarkup = (matches: readonly Match[], type: string): string =>
     matches
       .map(({ id, name, matched_on, archived }) => {
         const fields = matched_on.map((field) => say(field)).join(', ');
-        const open = html`<button type="button" class="mini-btn" data-existing="${id}">${inMarkup(`Open existing ${type}`)}</button>`;
-        return html`<li>${ownText(name)} · ${inMarkup(['matches {fields}', { fields }])}
-          ${archived ? inMarkup('· archived') : safeHtml(open)}</li>`;
+        const [word, mark] = archived ? ['Restore', 'data-archived'] : [`Open existing ${type}`, ''];
+        return html`<li>${ownText(name)} · ${inMarkup(['matches {fields}', { fields }])} ${archived ? inMarkup('· archived') : ''}
+          <button type="button" class="mini-btn" data-existing="${id}" ${mark}>${inMarkup(word)}</button></li>`;
       })
       .join(''),
   )}</ul>`;

@@ -2792,6 +2792,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'ہدایت دیکھنے کے بعد یہ تفصیل بدل گئی۔ ہدایت دوبارہ لکھیں۔',
   'More matches exist; refine the actual name/contact.': 'اور بھی ملتے جلتے نام ہیں؛ نام یا فون مزید صاف لکھیں۔',
   'Archive was not confirmed': 'فہرست سے ہٹنے کی تصدیق نہیں ہوئی',
+  'Archived customers': 'فہرست سے ہٹائے گئے گاہک',
+  'Archived suppliers': 'فہرست سے ہٹائے گئے سپلائر',
+  'Customer restored': 'گاہک بحال ہو گیا',
+  'Supplier restored': 'سپلائر بحال ہو گیا',
   '{name} will be hidden from lists and pickers. Past documents and the statement keep it. Settle any balance first.':
     '{name} فہرستوں میں نظر نہیں آئے گا۔ پرانے کاغذ اور کھاتے کی تفصیل میں نام رہے گا۔ پہلے بقایا صاف کریں۔',
   'Opening balance: {amount}. Opening balances cannot be changed here.':

@@ -97,6 +97,8 @@ export async function openReversalReview<Draft extends ReversalDraft>(
         danger: true,
         texts: {
           ...REVERSAL_TEXTS,
+          // Who came by a button has no instruction to enter again.
+          ...(!draft.command_review_id && { refused: '' }),
           unverified: `The saved ${noun} status is unconfirmed. Keep the original request and reconcile Pending submissions.`,
         },
         key: `${noun}-reversal-`,

@@ -36,7 +36,9 @@ export const registers = () =>
         title: 'Customers',
         subtitle: '— customers · balances feed the Debtors ledger',
         subtitleId: 'custSub',
-        actions: mainButton('Add', 'data-sheet="customer"'),
+        actions:
+          button('Archived', 'data-daily="archived-parties" data-value="customers"') +
+          mainButton('Add', 'data-sheet="customer"'),
       },
       register('custTable', 'Code', 'Customer', 'Phone', num('Balance'), 'Status', ''),
       note(
@@ -51,7 +53,9 @@ export const registers = () =>
         title: 'Suppliers',
         subtitle: '— suppliers · balances feed the Creditors ledger',
         subtitleId: 'suppSub',
-        actions: mainButton('Add', 'data-sheet="supplier"'),
+        actions:
+          button('Archived', 'data-daily="archived-parties" data-value="suppliers"') +
+          mainButton('Add', 'data-sheet="supplier"'),
       },
       register('suppTable', 'Code', 'Supplier', 'Phone', num('Balance'), 'Status', ''),
       note(

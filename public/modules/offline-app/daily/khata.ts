@@ -75,7 +75,8 @@ export function installKhata(shell: Shell): KhataFunctions {
 
   function drawPeople(kind: Kind): void {
     const work = workWith(kind);
-    writePeople($('[data-khata-list]'), shell.dailyParties(kind === 'suppliers'), {
+    const people = shell.dailyParties(kind === 'suppliers').filter(({ party }) => !party.arch);
+    writePeople($('[data-khata-list]'), people, {
       markupOf: (one) => rowMarkup(one, work),
       textOf: ({ party }) => `${party.n} ${party.p ?? ''} ${party.c}`,
       none: KINDS[kind].none,

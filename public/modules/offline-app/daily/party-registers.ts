@@ -69,7 +69,7 @@ export function installPartyRegisters(shell: Shell): PartyRegisterFunctions {
     renderParties() {
       for (const register of REGISTERS) {
         const { page, table, none, subtitle, count } = register;
-        const people = shell.dailyParties(page === 'suppliers');
+        const people = shell.dailyParties(page === 'suppliers').filter(({ party }) => !party.arch);
         if (people.length > 0 && shell.shownPage() !== page) continue;
         const body = $(table);
         const row = (one: DailyParty) => rowMarkup(register, one);
@@ -84,7 +84,7 @@ export function installPartyRegisters(shell: Shell): PartyRegisterFunctions {
     countParties() {
       for (const { menu, page } of REGISTERS) {
         const count = $(menu);
-        if (count) count.textContent = String(D[page].length);
+        if (count) count.textContent = String(D[page].filter(({ arch }) => !arch).length);
       }
     },
   };

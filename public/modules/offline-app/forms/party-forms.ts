@@ -1,11 +1,15 @@
+import { html } from '../../../core/markup.ts';
+import { inMarkup } from '../../../core/phrases.ts';
 import {
   type ExactAmount,
   fieldForm,
+  markupField,
   moneyField,
   noteField,
   textField,
 } from '../../../services/forms/shell-form-runtime.ts';
 import { applyPartyEdit, openingField, type PartyEdit } from '../../../services/parties/shell-party-edit.ts';
+import { isOnServer } from '../../../shared/on-server.ts';
 import type { Party } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 import { normName } from '../lookups.ts';
@@ -93,6 +97,7 @@ export function installPartyForms(shell: Shell): object {
       limit: moneyField('Credit limit', { value: customer && limitOf(shell, customer) }),
       noLimit: noteField('Without a credit limit, nothing is sold to this customer on account.'),
       note: noteField(PARTIES.customers.note),
+      ...archiveField('customers', customer),
     }),
     save: ({ limit, ...edit }, customer) => saveParty('customers', edit, customer, limitTerms(limit, customer)),
   });
@@ -103,12 +108,25 @@ export function installPartyForms(shell: Shell): object {
     te: 'Edit Supplier',
     se: 'Changes the name and phone. The balance is not touched.',
     edits: true,
-    fields: (supplier?: Party) => ({ ...fieldsOf('suppliers', supplier), note: noteField(PARTIES.suppliers.note) }),
+    fields: (supplier?: Party) => ({
+      ...fieldsOf('suppliers', supplier),
+      note: noteField(PARTIES.suppliers.note),
+      ...archiveField('suppliers', supplier),
+    }),
     save: (edit, supplier) => saveParty('suppliers', edit, supplier),
   });
 
   return {};
 }
+
+/** The server takes out of use whom it knows. */
+const archiveField = (list: PartyList, party: Party | undefined) =>
+  party?.uid && isOnServer(party)
+    ? {
+        archive: markupField(html`<button type="button" class="btn" data-daily="archive-party"
+          data-value="${list}/${party.uid}">${inMarkup('Archive')}</button>`),
+      }
+    : {};
 
 /** No limit and a limit of zero both mean that nothing is sold on credit; an edit tells the server so. */
 function limitTerms({ minor, major }: ExactAmount, customer: Party | undefined): Partial<Party> {
