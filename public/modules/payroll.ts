@@ -27,7 +27,7 @@ import {
 } from './payroll/people.ts';
 import { openPostedRegister } from './payroll/posted-register.ts';
 import { money, type RunRow, readRuns } from './payroll/run-rows.ts';
-import { openCalculation, openRuns } from './payroll/runs.ts';
+import { duePeriod, openCalculation, openRuns } from './payroll/runs.ts';
 import { editSchedule, openSchedule, readSchedules } from './payroll/schedule.ts';
 
 export { validatePayrollReview } from '../services/papers/payroll-document.ts';
@@ -86,8 +86,9 @@ export const payrollPage = definePage(async (page) => {
   const showNotice = (hasSchedule: boolean) => {
     part(root, '[data-notice]').innerHTML = hasSchedule
       ? ''
-      : html`<p class="note" role="status"><b>${inMarkup('No default employee withholding schedule is configured.')}</b>
-        ${inMarkup('Payroll refuses for employees without an applicable rule. Set one under Withholding schedule; a rate of 0 keeps nothing back.')}</p>`;
+      : html`<div class="note" role="status"><p><b>${inMarkup('No default employee withholding schedule is configured.')}</b>
+        ${inMarkup('Payroll refuses for employees without an applicable rule. Set one under Withholding schedule; a rate of 0 keeps nothing back.')}</p>
+        ${safeHtml(actionButton('schedule', 'Set withholding schedule', { posts: '/payroll/tax-rules' }))}</div>`;
   };
   /** A payment may have settled the latest run, or somebody else has added an employee. */
   const refreshFigures = async () => {
@@ -132,9 +133,13 @@ export const payrollPage = definePage(async (page) => {
     schedule: list((_, host) => openSchedule(page, host, (known) => known && showNotice(known.rows.length > 0))),
   };
   serveActions(page, root, {
-    calculate: () => openCalculation(page, () => reload()),
+    calculate: () => openCalculation(page, () => reload(), duePeriod(latestRun)),
     prepare: () => prepareBatch(page, () => reload()),
-    schedule: () => editSchedule(page, () => reload()),
+    schedule: () =>
+      editSchedule(page, () => {
+        showNotice(true);
+        return reload();
+      }),
     employee: () => addEmployee(page, page.redraw),
     attendance: () => recordAttendance(page, () => reload()),
     leave: () => requestLeave(page, () => reload()),

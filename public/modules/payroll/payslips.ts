@@ -50,6 +50,7 @@ export async function openPayslips(page: Page, row: RunRow, changed: () => unkno
     draw(body) {
       body.innerHTML = html`<p>${inMarkup(MEANING[status] ?? 'Review the run status before taking any action.')}</p>
         <p>${inMarkup(['Gross {gross} · Tax {tax} · Advance recovery {recovered} · Net {net}', totals])}</p>
+        <p>${inMarkup('Other deductions')} ${ownText(money(run.employee_deductions_minor))}</p>
         ${safeHtml(slips.map(slipMarkup).join(''))}
         <p role="status" data-document-status></p>
         <h3>${inMarkup('Salary payments')}</h3>

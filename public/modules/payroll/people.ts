@@ -112,8 +112,8 @@ export async function openCompensation(page: Page, employee: Employee, instructe
           record.effective_to
             ? inMarkup(['through {date}', { date: fmt.date(record.effective_to) }])
             : inMarkup('onwards')
-        } · ${ownText(amountOf(record, 'base_salary_minor'))} · ${inMarkup(BASES[String(record.pay_basis ?? 'period')] ?? 'Basis unavailable')}
-          <br>${inMarkup('Overtime per hour')} ${ownText(amountOf(record, 'overtime_rate_minor'))}</p>`,
+        } · ${ownText(amountOf(record, 'base_salary_minor') || money('0'))} · ${inMarkup(BASES[String(record.pay_basis ?? 'period')] ?? 'Basis unavailable')}
+          ${safeHtml(partsOf(record))}</p>`,
       );
       body.innerHTML = html`<p class="muted">${inMarkup('Configured pay by effective date. These settings do not record wages or cash payments.')}</p>
         ${safeHtml(records.join('') || html`<p>${inMarkup('No compensation configured.')}</p>`)}`;
@@ -128,10 +128,25 @@ export async function openCompensation(page: Page, employee: Employee, instructe
   });
 }
 
-const amountOf = (record: Fields, field: string) => {
-  const currency = String(record.currency);
-  return fmt.money(pageMoney().format(BigInt(String(record[field] ?? 0)), currency), currency);
-};
+/** What is agreed besides the base pay, a line each. */
+function partsOf(record: Fields): string {
+  const total = (field: string) => amountOf(fieldsOf(record[field]), 'total_minor', record.currency);
+  const rate = Number(fieldsOf(record.employer_contribution_defaults).rate_bps ?? 0);
+  const parts = [
+    ['Overtime per hour', amountOf(record, 'overtime_rate_minor')],
+    ['Allowances per payroll period', total('allowance_defaults')],
+    ['Deductions per payroll period', total('deduction_defaults')],
+    ['Employer contribution per period', total('employer_contribution_defaults')],
+    ['Employer contribution (% of gross)', rate === 0 ? '' : `${(rate / 100).toFixed(2)}%`],
+  ] as const;
+  return parts.map(([label, value]) => (value ? html`<br>${inMarkup(label)} ${ownText(value)}` : '')).join('');
+}
+
+/** Nothing where nothing was agreed. */
+function amountOf(record: Fields, field: string, currency: unknown = record.currency): string {
+  const minor = BigInt(String(record[field] ?? 0));
+  return minor === 0n ? '' : fmt.money(pageMoney().format(minor, String(currency)), String(currency));
+}
 
 const CHOICES = [
   ['period', 'Fixed period pay'],

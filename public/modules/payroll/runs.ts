@@ -1,3 +1,4 @@
+import { calendarShift, monthDays } from '../../../packages/shared/calendar-day.ts';
 import { actionButton, rowAction, rowActions } from '../../components/actions.ts';
 import type { Page } from '../../components/page.ts';
 import { recordTable } from '../../components/record-table.ts';
@@ -6,6 +7,7 @@ import { badge } from '../../core/badge.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import { validatePayrollReview } from '../../services/papers/payroll-run.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import { dayOr, fieldsOf, isFilledText } from '../../services/values/answer-reading.ts';
@@ -69,6 +71,20 @@ const TABLE = recordTable<RunRow>('Runs', [
     },
   },
 ]);
+
+/** The days whose wages are due: those of a latest run that isn't posted, else the ones after it, at first this month. */
+export function duePeriod(latest: RunRow | undefined) {
+  if (latest && !['posted', 'paid'].includes(latest.status)) return latest;
+  const period_start = latest ? calendarShift(latest.period_end, 1) : fiscalToday();
+  const month = monthDays(period_start.slice(0, 'YYYY-MM'.length));
+  const isMonthly = !latest || latest.period_start.endsWith('-01');
+  if (month && isMonthly) return { period_start: month.start, period_end: month.end, payment_date: month.end };
+  const days = latest ? (Date.parse(latest.period_end) - Date.parse(latest.period_start)) / DAY_MS : 0;
+  const period_end = calendarShift(period_start, days);
+  return { period_start, period_end, payment_date: period_end };
+}
+
+const DAY_MS = 86_400_000;
 
 /** Asks the server to work out what everybody earned. Nothing is posted by it. */
 export function openCalculation(

@@ -99,6 +99,7 @@ export async function editSchedule(page: Page, changed: () => unknown): Promise<
         <label class="f">${inMarkup('Effective until (optional)')}<input type="date" name="effective_to"></label>
         <label class="f">${inMarkup('Tax year')}<input type="number" name="tax_year" required min="1" max="9999" step="1" value="${today.slice(0, 4)}"></label>
       </div>
+      <p class="note">${inMarkup('Enter the pay of one payroll period. For monthly wages, that is a twelfth of each yearly limit.')}</p>
       <p class="muted">${inMarkup('Fixed tax comes on top of the tax of the lower brackets. Leave it at 0 where a tax table has that tax in it already.')}</p>
       <div data-brackets>${safeHtml(seeds.map(bracketMarkup).join(''))}</div>
       <button type="button" class="btn" data-add>${inMarkup('Add bracket')}</button>`,

@@ -3046,6 +3046,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'They apply to the gross pay of each payroll period. Saving a schedule with a later effective date closes the previous brackets; a run already posted keeps the rate that computed it.':
     'یہ ہر مدت کی کل تنخواہ پر لگتے ہیں۔ بعد کی تاریخ کا شیڈول پچھلے کو بند کر دیتا ہے؛ جو تنخواہ درج ہو چکی اس کی شرح وہی رہتی ہے۔',
   'Set schedule': 'شیڈول بنائیں',
+  'Set withholding schedule': 'ٹیکس کٹوتی کا شیڈول بنائیں',
+  'Enter the pay of one payroll period. For monthly wages, that is a twelfth of each yearly limit.':
+    'ایک تنخواہ کی مدت کی آمدنی لکھیں۔ ماہانہ تنخواہ کے لیے ہر سالانہ حد کا بارہواں حصہ۔',
   'No schedule set — payroll will refuse to run.': 'کوئی شیڈول نہیں — تنخواہ کا حساب نہیں بنے گا۔',
   'Withholding schedule unavailable': 'ٹیکس کٹوتی کا شیڈول دستیاب نہیں',
   'Retained default withholding history': 'ٹیکس کٹوتی کے سارے شیڈول',
