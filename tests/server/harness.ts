@@ -96,6 +96,8 @@ export async function startTestServer({ families = [], ...options }: Partial<Ser
       port,
       now: () => moment,
       passwordCost: { log2: 8, parallel: 1 },
+      // Without a thread of their own they would hold up the server: only for tests that are about them.
+      copies: { after: Infinity },
       families: [staff, ...families],
       ...options,
       dataDir,
