@@ -9,6 +9,7 @@ import { type Listed, openRegister, type Register, unavailable } from '../compon
 import { addStyle } from '../core/add-style.ts';
 import { type BadgeTone, badge } from '../core/badge.ts';
 import { dateMarkup } from '../core/date-markup.ts';
+import { sayNote } from '../core/entry-note.ts';
 import { monthIn } from '../core/messages.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, ownText, say } from '../core/phrases.ts';
@@ -292,7 +293,7 @@ async function openActivity(page: Page, id: string, currency: string): Promise<v
     { title: 'Date', cell: ({ entry_date }) => dateMarkup(entry_date) },
     { title: 'Reference', cell: ({ reference }) => reference || '—', isCode: true },
     { title: 'Source', cell: ({ source_type }) => inMarkup(inWords(source_type || 'journal')) },
-    { title: 'Memo', cell: ({ memo }) => memo ?? '' },
+    { title: 'Memo', cell: ({ memo }) => sayNote(memo) },
     { title: 'Actual', cell: ({ actual }) => fmt.money(actual, currency), isFigure: true },
   ]);
   openRecordView(dialog, {

@@ -8,6 +8,7 @@ import { type Listed, openRegister, type Register } from '../components/register
 import { addStyle } from '../core/add-style.ts';
 import { badge } from '../core/badge.ts';
 import { dateMarkup } from '../core/date-markup.ts';
+import { sayNote } from '../core/entry-note.ts';
 import type { TrustedMarkup } from '../core/markup.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, ownText, type Phrase, say, tell } from '../core/phrases.ts';
@@ -283,8 +284,8 @@ const registerTable = (currency: string) => {
 function textMarkup(line: Line): TrustedMarkup {
   if ('label' in line) return safeHtml(html`<b>${inMarkup(line.label)}</b>`);
   const { ref, memo } = line;
-  const below = memo && memo !== ref ? safeHtml(html`<div class="cell-below">${ownText(memo)}</div>`) : '';
-  return safeHtml(html`<b>${ref ? ownText(ref) : inMarkup('Journal entry')}</b>${below}`);
+  const below = memo && memo !== ref ? safeHtml(html`<div class="cell-below">${ownText(sayNote(memo))}</div>`) : '';
+  return safeHtml(html`<b>${ref ? ownText(sayNote(ref)) : inMarkup('Journal entry')}</b>${below}`);
 }
 
 function pageMarkup(): string {

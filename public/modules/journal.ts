@@ -7,6 +7,7 @@ import { type Listed, openRegister, type Register } from '../components/register
 import { setHidden } from '../core/attributes.ts';
 import { badge } from '../core/badge.ts';
 import { dateMarkup } from '../core/date-markup.ts';
+import { sayNote } from '../core/entry-note.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, ownText, say, tell } from '../core/phrases.ts';
 import { PHONE } from '../core/widths.ts';
@@ -120,9 +121,9 @@ const table = recordTable<Entry>('General Journal', [
       const warning =
         suspicion &&
         html`<span title="${say(['Suspicious pattern: {reason}', { reason: say(suspicion) }])}">${badge('Suspicious Pattern', 'danger', 'alert')}</span>`;
-      return safeHtml(html`<b>${ownText(reference || '—')}</b> ${safeHtml(warning)}`);
+      return safeHtml(html`<b>${ownText(sayNote(reference) || '—')}</b> ${safeHtml(warning)}`);
     },
-    below: { title: 'Memo', cell: ({ memo }) => memo ?? '' },
+    below: { title: 'Memo', cell: ({ memo }) => sayNote(memo) },
   },
   { title: 'Date', cell: ({ date }) => dateMarkup(date) },
   { title: 'Amount', cell: ({ total, currency, date }) => fmt.money(total, currency, date), isFigure: true },

@@ -7,6 +7,7 @@ import { openTabs, tabBar } from '../components/tabs.ts';
 import { addStyle } from '../core/add-style.ts';
 import { badge } from '../core/badge.ts';
 import { dateMarkup } from '../core/date-markup.ts';
+import { sayNote } from '../core/entry-note.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, ownText, type Phrase, say, tell } from '../core/phrases.ts';
 import { fmt, html, icons, isOffline, safeHtml, ui } from '../core.ts';
@@ -232,7 +233,7 @@ const registerTable = (currency: string) => {
     {
       title: 'Reference / Memo',
       cell: ({ ref }) => ref || inMarkup('JE Entry'),
-      below: { title: 'Memo', cell: ({ memo }) => memo },
+      below: { title: 'Memo', cell: ({ memo }) => sayNote(memo) },
     },
     { title: 'Deposit (In)', cell: (row) => side(row.in), isFigure: true },
     { title: 'Payment (Out)', cell: (row) => side(row.out), isFigure: true },

@@ -1,6 +1,7 @@
 import { insert } from '../../packages/database/insert.ts';
 import { monthDays } from '../../packages/shared/calendar-day.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { entryNote } from '../../public/shared/entry-notes.ts';
 import { recordChange } from '../business/audit.ts';
 import { refuse } from '../http/refusal.ts';
 import type { Call } from '../http/route.ts';
@@ -30,7 +31,7 @@ export function depreciateAsset(call: Call, id: string, month: string): string {
   const entry = postJournalEntry(call, {
     date: end,
     reference: String(asset.asset_code),
-    memo: `Depreciation of ${name} for ${monthText(month)}`,
+    memo: entryNote('Depreciation of {name} for {month}', { name, month: monthText(month) }),
     source: { type: 'depreciation', id: run },
     lines: [
       { account: String(asset.depreciation_expense_account_id), debit: charge },
@@ -82,7 +83,7 @@ export function disposeAsset(call: Call, id: string, { date, proceedsMinor, paid
       : postJournalEntry(call, {
           date,
           reference: String(asset.asset_code),
-          memo: `Disposal of ${name}`,
+          memo: entryNote('Disposal of {name}', { name }),
           source: { type: 'asset_disposal', id },
           lines: [
             ...received,

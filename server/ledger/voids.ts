@@ -3,6 +3,7 @@ import { exactToNumber } from '../../packages/database/offline/frame-amounts.ts'
 import { localStockOnHandScaled } from '../../packages/database/offline/frame-stock.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { magnitude } from '../../packages/shared/decimal.ts';
+import { entryNote } from '../../public/shared/entry-notes.ts';
 import { refuse } from '../http/refusal.ts';
 import { postJournalEntry, reversalOf, reverseJournalEntry } from './accounts/journal.ts';
 import { type DocumentKind, entriesOf, findDocument } from './documents.ts';
@@ -98,7 +99,7 @@ function postCostDifference(call: LedgerCall, kind: string, id: string, differen
   postJournalEntry(call, {
     date: call.today,
     ...(posted && { reference: String(posted.reference) }),
-    memo: 'Cost of goods that were sold before their document was taken back',
+    memo: entryNote('Cost of goods that were sold before their document was taken back'),
     source: { type: 'stock_cost', id },
     lines: [
       { account: debit, debit: size },

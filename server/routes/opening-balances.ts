@@ -1,5 +1,6 @@
 import { qtyToScaled } from '../../packages/database/offline/frame-amounts.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { entryNote } from '../../public/shared/entry-notes.ts';
 import { recordChange } from '../business/audit.ts';
 import { day, id, list, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
@@ -98,7 +99,7 @@ export default defineRoutes(
     postJournalEntry(call, {
       id: entryId,
       date: call.today,
-      memo: 'Opening Balance Equity moved to Owner Capital',
+      memo: entryNote('Opening Balance Equity moved to Owner Capital'),
       lines: [
         { account: debited, debit: size },
         { account: credited, credit: size },

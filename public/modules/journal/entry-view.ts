@@ -4,6 +4,7 @@ import { actionButton } from '../../components/actions.ts';
 import type { Place } from '../../components/page.ts';
 import { factList, openRecordView } from '../../components/record-view.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
+import { sayNote } from '../../core/entry-note.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { commandReviewTransport } from '../../services/api.ts';
@@ -107,8 +108,8 @@ export function entryMarkup(entry: JournalEntry): string {
   });
   const facts = factList([
     ['Date', dateMarkup(date)],
-    ['Reference', String(entry.reference || entry.ref || '—')],
-    ...(memo ? [['Memo', String(memo)] as const] : []),
+    ['Reference', sayNote(entry.reference || entry.ref) || '—'],
+    ...(memo ? [['Memo', sayNote(memo)] as const] : []),
     ['Amount', fmt.money(debit, currency, date)],
   ]);
   return html`${safeHtml(facts)}

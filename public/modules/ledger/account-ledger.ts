@@ -1,6 +1,7 @@
 import { type Choice, choicesOf, recordChoice } from '../../components/choices.ts';
 import { drawRows } from '../../components/draw-rows.ts';
 import { longDate, statementHeader } from '../../components/statements/statement-header.ts';
+import { sayNote } from '../../core/entry-note.ts';
 import type { TrustedMarkup } from '../../core/markup.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, ownText, say } from '../../core/phrases.ts';
@@ -143,8 +144,8 @@ function postingMarkup(posting: Fields, figure: CellFigure): string {
       )
     : inMarkup('Journal identity unavailable');
   const below =
-    memo && memo !== reference ? safeHtml(html`<div class="cell-below">${ownText(String(memo))}</div>`) : '';
-  const text = safeHtml(html`<b>${ownText(String(reference || '—'))}</b>${below}`);
+    memo && memo !== reference ? safeHtml(html`<div class="cell-below">${ownText(sayNote(memo))}</div>`) : '';
+  const text = safeHtml(html`<b>${ownText(sayNote(reference) || '—')}</b>${below}`);
   return row([ownText(longDate(financialDate(date))), entry, text, figure(debit), figure(credit), figure(balance)]);
 }
 

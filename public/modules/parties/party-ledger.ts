@@ -6,6 +6,7 @@ import { recordTable } from '../../components/record-table.ts';
 import { openRegister, unavailable } from '../../components/register.ts';
 import { badge } from '../../core/badge.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
+import { sayNote } from '../../core/entry-note.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, ownText, type Phrase, tell } from '../../core/phrases.ts';
 import { fmt, html, icons, isOffline, safeHtml, ui } from '../../core.ts';
@@ -318,13 +319,13 @@ const statementTable = recordTable<StatementLine>('Statement table', [
   { title: 'Date', cell: ({ date }) => dateMarkup(date) },
   {
     title: 'Reference',
-    cell: ({ reference, receipt_no: receipt }) => numbersOf(reference || '—', receipt),
+    cell: ({ reference, receipt_no: receipt }) => numbersOf(sayNote(reference) || '—', receipt),
     isCode: true,
   },
   {
     title: 'Details',
     cell({ memo, adjustment }) {
-      if (!adjustment) return String(memo ?? '');
+      if (!adjustment) return sayNote(memo);
       const path = adjustment.source_type === 'refund' ? '/refunds/:id/reverse' : '/write-offs/:id/reverse';
       return safeHtml(
         html`${ownText(String(memo ?? ''))} ${safeHtml(rowAction('reverse', 'Reverse', { posts: path }))}`,

@@ -4,6 +4,7 @@ import { recordTable } from '../../components/record-table.ts';
 import { badge } from '../../core/badge.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
 import { element } from '../../core/element.ts';
+import { sayNote } from '../../core/entry-note.ts';
 import { focusAgain } from '../../core/keep-focus.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, ownText, say, tell } from '../../core/phrases.ts';
@@ -205,7 +206,7 @@ const sideOf = (amount: string, money: Sides['money']) => (/[1-9]/.test(amount) 
 /** What moved the money: its number, and below it what it was for. */
 const sourceOf = ({ ref, memo }: BankLine, nameless = '') =>
   safeHtml(
-    html`${ref ? ownText(statementReference(ref)) : inMarkup(nameless)}<div class="cell-below">${ownText(memo)}</div>`,
+    html`${ref ? ownText(statementReference(ref)) : inMarkup(nameless)}<div class="cell-below">${ownText(sayNote(memo))}</div>`,
   );
 
 const tableOf = (label: string, { money, inTitle, outTitle }: Sides) =>

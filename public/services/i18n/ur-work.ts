@@ -5533,4 +5533,22 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'A rental deposit of {name} is still held: {amount}. Refund it first.':
     '{name} کی کرائے کی ضمانت ابھی آپ کے پاس ہے: {amount}۔ پہلے اسے واپس کریں۔',
   'Fill in "{field}" first.': 'پہلے "{field}" بھریں۔',
+
+  // What entries say that nobody wrote by hand (`shared/entry-notes.ts`)
+  'Cost of goods sold': 'بکے ہوئے مال کی لاگت',
+  'Provisional cost of goods sold — recomputed on sync': 'بکے ہوئے مال کی اندازاً لاگت — سرور سے ملنے پر دوبارہ نکلے گی',
+  'Cost of goods that were sold before their document was taken back':
+    'اس مال کی لاگت جو اپنا کاغذ واپس ہونے سے پہلے بک چکا تھا',
+  'Reversal of {reference}': '{reference} کی واپسی',
+  'Opening balance of {name}': '{name} کا ابتدائی بقایا',
+  'Advance to {name}': '{name} کو ایڈوانس',
+  'Depreciation of {name} for {month}': '{name} کی گھسائی، {month}',
+  'Disposal of {name}': '{name} اثاثوں سے نکالا گیا',
+  'Wages from {from} to {to}': '{from} سے {to} تک کی تنخواہیں',
+  'Salaries paid from {account}': '{account} سے دی گئی تنخواہیں',
+  'Tax withheld from wages, passed on': 'تنخواہوں سے کاٹا گیا ٹیکس جمع کرایا',
+  'Material for {order}': 'خام مال برائے {order}',
+  'Labour on {order}': 'مزدوری برائے {order}',
+  'Overhead of {order}': 'دیگر خرچے برائے {order}',
+  'Finished goods of {order}': 'تیار مال برائے {order}',
 });

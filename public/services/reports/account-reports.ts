@@ -1,4 +1,5 @@
 import { magnitude } from '../../../packages/shared/decimal.ts';
+import { sayNote } from '../../core/entry-note.ts';
 import { say } from '../../core/phrases.ts';
 import { CLS } from '../../shared/account-classes.ts';
 import type { ReportRow } from '../../shared/drawn-report.ts';
@@ -88,7 +89,7 @@ function postingsOf({ code, kind, lines }: BookAccount, { read, currency }: Para
     if (!line) return Array(6).fill(NONE);
     const { date, memo, debitMinor, creditMinor, balanceMinor } = line;
     const amounts = [orNone(BigInt(debitMinor)), orNone(BigInt(creditMinor)), plain(sign * BigInt(balanceMinor))];
-    return [date, referenceOf(line), memo || NONE, ...amounts];
+    return [date, referenceOf(line), sayNote(memo) || NONE, ...amounts];
   });
 }
 

@@ -1,4 +1,5 @@
 import { isRecord } from '../../../packages/shared/record.ts';
+import { sayNote } from '../../core/entry-note.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import { inMarkup, ownText, type Phrase } from '../../core/phrases.ts';
 import { write } from '../../core/write-list.ts';
@@ -105,7 +106,7 @@ const DETAILS: readonly Detail[] = [
       }
       const rows = entries.map(
         ({ id, date, reference, memo, total }) =>
-          html`<button type="button" class="daily-row" data-entry="${id}"><span class="daily-grow">${ownText(`${date} · ${reference || memo || id}`)}</span>
+          html`<button type="button" class="daily-row" data-entry="${id}"><span class="daily-grow">${ownText(`${date} · ${reference || sayNote(memo) || id}`)}</span>
             <b class="num" dir="ltr" data-no-i18n>${currency} ${total}</b></button>`,
       );
       const head = rows.length > 0 ? 'Latest posted entries by accounting date.' : 'No posted transactions.';

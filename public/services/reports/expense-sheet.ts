@@ -1,5 +1,6 @@
 import { asButton } from '../../core/as-button.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
+import { sayNote } from '../../core/entry-note.ts';
 import { icons } from '../../core/icons.ts';
 import { writeRows } from '../../core/long-list.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../core/markup.ts';
@@ -236,7 +237,7 @@ function openExpenses(needs: ExpenseCard, { read, local }: Figures): void {
 
   const sideMarkup = (minor: bigint) => (minor === 0n ? '' : amount(minor));
   const lineMarkup = ({ date, reference, memo, source, debit, credit }: Posting) =>
-    html`<tr><td>${wordsOf(reference, 'No reference')}<br><small>${dateMarkup(date)} · ${wordsOf(memo ?? source, 'Journal')}</small></td>
+    html`<tr><td>${wordsOf(reference, 'No reference')}<br><small>${dateMarkup(date)} · ${wordsOf(memo == null ? source : sayNote(memo), 'Journal')}</small></td>
       <td class="num">${sideMarkup(debit)}</td><td class="num">${sideMarkup(credit)}</td></tr>`;
 
   function showPostings(): void {

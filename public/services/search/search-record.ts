@@ -1,5 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { element } from '../../core/element.ts';
+import { sayNote } from '../../core/entry-note.ts';
 import { fmt } from '../../core/fmt.ts';
 import { say, tell } from '../../core/phrases.ts';
 import type { PageTargets } from '../../shared/events.ts';
@@ -180,7 +181,7 @@ function journalFields({ entry_date, reference, memo, currency, lines }: Record<
   return [
     ['Date', fmt.date(day)],
     ...optionalField('Reference', reference),
-    ...optionalField('Notes', memo),
+    ...optionalField('Notes', memo && sayNote(memo)),
     ['Currency', unit],
     ...lines.map((line: unknown): Field => {
       const { code, name, debit, credit } = isRecord(line) ? line : {};

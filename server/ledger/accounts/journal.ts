@@ -1,6 +1,7 @@
 import { idOfNamed } from '../../../packages/database/offline/frame-accounts.ts';
 import { postEntry } from '../../../packages/database/offline/frame-entries.ts';
 import { isUuid, uuidv7 } from '../../../packages/shared/uuid.ts';
+import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { refuse } from '../../http/refusal.ts';
 import { checkBudgets } from '../budgets/budget-control.ts';
 import { type LedgerCall, publishChange, stamp } from '../feed.ts';
@@ -96,7 +97,7 @@ export function reverseJournalEntry(
     ...(id && { id }),
     date,
     reference: String(entry.reference),
-    memo: memo ?? `Reversal of ${entry.reference ?? 'an entry'}`,
+    memo: memo ?? entryNote('Reversal of {reference}', { reference: String(entry.reference ?? 'an entry') }),
     source: { type: 'reversal', id: entryId },
     lines: lines.map((line) => ({
       account: String(line.account_id),

@@ -1,5 +1,6 @@
 import { insert } from '../../../packages/database/insert.ts';
 import { exactMoneyTimesQty, exactToNumber, qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
+import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { refuse } from '../../http/refusal.ts';
 import { type LedgerCall, publishChange, stamp } from '../feed.ts';
 import { needParty } from './control-parties.ts';
@@ -84,8 +85,8 @@ function postOpening(
   const size = Math.abs(debitMinor);
   postJournalEntry(call, {
     date,
-    reference: 'Opening balance',
-    memo: `Opening balance of ${name}`,
+    reference: entryNote('Opening balance'),
+    memo: entryNote('Opening balance of {name}', { name }),
     source: { type: 'opening_balance', id },
     lines: [
       { ...debited, debit: size },
@@ -138,7 +139,7 @@ export function postOpeningStock(call: LedgerCall, id: string, { date, items }: 
   if (value === 0n) return;
   postJournalEntry(call, {
     date,
-    reference: 'Opening stock',
+    reference: entryNote('Opening stock'),
     source: { type: 'opening_balance', id },
     lines: [
       { account: STOCK, debit: value },

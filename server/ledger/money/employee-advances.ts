@@ -1,6 +1,7 @@
 import { insert } from '../../../packages/database/insert.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { refuse } from '../../http/refusal.ts';
 import { postJournalEntry, reversalOf, reverseJournalEntry } from '../accounts/journal.ts';
 import { entriesOf } from '../documents.ts';
@@ -46,7 +47,7 @@ export function postAdvance(call: LedgerCall, advance: NewAdvance): void {
   postJournalEntry(call, {
     date,
     reference: nextNumber(call, 'ADV'),
-    memo: `Advance to ${employee.name}`,
+    memo: entryNote('Advance to {name}', { name: String(employee.name) }),
     source: { type: 'employee_advance', id },
     lines: [
       { account: RECEIVABLE, debit: amountMinor },

@@ -1,5 +1,6 @@
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { listOf } from '../../http/list.ts';
 import { id, oneOf } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -208,7 +209,7 @@ export function applyPart(
   postJournalEntry(call, {
     date: call.today,
     reference: findPayable(call, kind, documentId).reference,
-    memo: 'Advance applied',
+    memo: entryNote('Advance applied'),
     source: { type: 'advance_applied', id },
     settles: { kind, id: documentId },
     lines: [

@@ -2,6 +2,7 @@ import { insert } from '../../../packages/database/insert.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { recordChange } from '../../business/audit.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
@@ -282,7 +283,10 @@ export function postRun(call: Call, id: string): void {
   const entry = postJournalEntry(call, {
     date,
     reference: String(run.run_no),
-    memo: `Wages from ${dayText(String(run.period_start))} to ${dayText(String(run.period_end))}`,
+    memo: entryNote('Wages from {from} to {to}', {
+      from: dayText(String(run.period_start)),
+      to: dayText(String(run.period_end)),
+    }),
     source: { type: 'payroll_run', id },
     lines: [
       { account: SALARIES, debit: amount('gross_minor') },

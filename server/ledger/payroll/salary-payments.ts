@@ -1,6 +1,7 @@
 import { insert } from '../../../packages/database/insert.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { accountByCode, postJournalEntry, reverseJournalEntry } from '../accounts/journal.ts';
@@ -34,7 +35,7 @@ export function payRun(call: Call, runId: string, { id, date, amountMinor, sourc
   const entry = postJournalEntry(call, {
     date,
     reference: String(run.run_no),
-    memo: `Salaries paid from ${account.name}`,
+    memo: entryNote('Salaries paid from {account}', { account: String(account.name) }),
     source: { type: 'payroll_payment', id },
     lines: [
       { account: NET_PAY, debit: amountMinor },
@@ -144,7 +145,7 @@ export function remitTax(call: LedgerCall, { id, date, amountMinor, source }: Re
     id,
     date,
     reference: nextNumber(call, 'TAX'),
-    memo: 'Tax withheld from wages, passed on',
+    memo: entryNote('Tax withheld from wages, passed on'),
     source: { type: 'payroll_tax', id },
     lines: [
       { account: EMPLOYEE_TAX, debit: amountMinor },

@@ -4,6 +4,7 @@ import { localStockOnHandScaled } from '../../../packages/database/offline/frame
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { divRound, sum } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { type EntryNote, entryNote } from '../../../public/shared/entry-notes.ts';
 import { recordChange } from '../../business/audit.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
@@ -169,11 +170,11 @@ function charge(call: Call, order: SqlRow, { id, type, part, cost, date, credit,
 }
 
 /** What the entries say of themselves, in the journal and when somebody searches for the order. */
-const WORDS: Readonly<Record<string, string>> = {
-  production_issue: 'Material for',
-  production_labor: 'Labour on',
-  production_overhead: 'Overhead of',
-  production_completion: 'Finished goods of',
+const NOTES: Readonly<Record<string, EntryNote>> = {
+  production_issue: 'Material for {order}',
+  production_labor: 'Labour on {order}',
+  production_overhead: 'Overhead of {order}',
+  production_completion: 'Finished goods of {order}',
 };
 
 function postCost(
@@ -183,11 +184,11 @@ function postCost(
   [debit, credit]: readonly [string, string],
 ): string | null {
   if (cost === 0) return null;
-  const about = `${WORDS[type]} ${order.order_no}`;
+  const note = NOTES[type];
   return postJournalEntry(call, {
     date,
     reference: String(order.order_no),
-    memo: memo ? `${about}: ${memo}` : about,
+    memo: note && entryNote(note, { order: memo ? `${order.order_no}: ${memo}` : String(order.order_no) }),
     source: { type, id },
     lines: [
       { account: debit, debit: cost },

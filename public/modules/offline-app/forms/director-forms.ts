@@ -1,3 +1,4 @@
+import { sayNote } from '../../../core/entry-note.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
 import {
@@ -134,9 +135,9 @@ export function installDirectorForms(shell: Shell): object {
   }
 
   const entryMarkup = ({ reference, memo, posted_by, total, entry_date }: LargeEntry) => html`<li>
-    <b class="other-road"><bdi>${reference || memo || say('Entry')} · ${posted_by}</bdi>
+    <b class="other-road"><bdi>${reference || sayNote(memo) || say('Entry')} · ${posted_by}</bdi>
       <span class="num">${S.cur} ${total}</span></b>
-    <span class="hint"><time>${entry_date}</time> · <bdi>${memo}</bdi></span>
+    <span class="hint"><time>${entry_date}</time> · <bdi>${sayNote(memo)}</bdi></span>
   </li>`;
 
   FORMS.dlarge = {

@@ -1,4 +1,5 @@
 import { element } from '../../../core/element.ts';
+import { sayNote } from '../../../core/entry-note.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText, say } from '../../../core/phrases.ts';
 import { type OwnedDialog, openOwnedDialog } from '../../../services/dialogs/owned-dialog.ts';
@@ -63,7 +64,7 @@ export function installEntryDialog(shell: Shell): EntryDialogFunctions {
     });
     dialog.innerHTML = html`<div class="dialog">
       <h2 id="entryTitle">${reference ? name : inMarkup('Journal entry')}</h2>
-      <p>${shell.dailyDate(date)} ${memo ? ownText(String(memo)) : ''}</p>
+      <p>${shell.dailyDate(date)} ${memo ? ownText(sayNote(memo)) : ''}</p>
       <table class="table">
         <thead><tr><th>${inMarkup('Account')}</th><th class="num">${inMarkup('Debit')}</th><th class="num">${inMarkup('Credit')}</th></tr></thead>
         <tbody>${safeHtml(rows.join(''))}

@@ -1,3 +1,4 @@
+import { sayNote } from '../../../core/entry-note.ts';
 import { writeRows } from '../../../core/long-list.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase, say, tell } from '../../../core/phrases.ts';
@@ -190,7 +191,7 @@ export function installLedgerPage(shell: Shell): LedgerPageFunctions {
 
   function cellsOf(row: LedgerLine): string[] {
     const { date, reference, memo } = row.line;
-    return [date, reference || NONE, memo || NONE, NONE, ...figuresOf(row)];
+    return [date, reference || NONE, sayNote(memo) || NONE, NONE, ...figuresOf(row)];
   }
 
   function lineMarkup(row: LedgerLine): string {
@@ -200,7 +201,7 @@ export function installLedgerPage(shell: Shell): LedgerPageFunctions {
     return html`<tr class="${row.isOpening ? 'ob' : ''}">
       <td>${shell.dailyDate(date)}</td>
       <td><button type="button" class="link" data-entry="${entryId}"><b>${name}</b></button></td>
-      <td class="${memo ? '' : 'nil'}">${ownText(memo || NONE)}</td><td>${NONE}</td>${figureCells(figuresOf(row))}</tr>`;
+      <td class="${memo ? '' : 'nil'}">${ownText(sayNote(memo) || NONE)}</td><td>${NONE}</td>${figureCells(figuresOf(row))}</tr>`;
   }
 
   function showUnavailable(reason: Phrase): void {

@@ -1,5 +1,6 @@
 import { sum } from '../../../../packages/shared/decimal.ts';
 import { element } from '../../../core/element.ts';
+import { sayNote } from '../../../core/entry-note.ts';
 import { writeRows } from '../../../core/long-list.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText, say, tell } from '../../../core/phrases.ts';
@@ -38,13 +39,14 @@ export function installJournalPage(shell: Shell): JournalPageFunctions {
     }
   }
 
-  const textOf = ({ date, reference, memo }: JournalEntry) => `${reference ?? ''} ${memo ?? ''} ${date}`;
+  const textOf = ({ date, reference, memo }: JournalEntry) =>
+    `${reference ?? ''} ${memo ?? ''} ${sayNote(memo)} ${date}`;
 
   function rowMarkup({ entryId, date, reference, memo, debitMinor, creditMinor }: JournalEntry): string {
     return html`<tr>
-      <td><button type="button" class="link" data-entry="${entryId}"><b>${ownText(String(reference || NONE))}</b></button>
+      <td><button type="button" class="link" data-entry="${entryId}"><b>${ownText(sayNote(reference) || NONE)}</b></button>
         <br><small>${shell.dailyDate(date)}</small></td>
-      <td>${ownText(String(memo || NONE))}</td>
+      <td>${ownText(sayNote(memo) || NONE)}</td>
       <td class="num" dir="ltr" data-no-i18n>${amount(debitMinor)}</td>
       <td class="num" dir="ltr" data-no-i18n>${amount(creditMinor)}</td>
     </tr>`;
@@ -61,9 +63,9 @@ export function installJournalPage(shell: Shell): JournalPageFunctions {
     const figures = { currency: S.cur, debit: amount(debitMinor), credit: amount(creditMinor) };
     return html`<div class="mobile-journal">
       <button type="button" data-journal="${keyOf(entry)}" aria-expanded="${isOpen}">
-        <span><b>${reference ? ownText(String(reference)) : inMarkup('Journal entry')}</b>
+        <span><b>${reference ? ownText(sayNote(reference)) : inMarkup('Journal entry')}</b>
           <small>${shell.dailyDate(date)} · ${inMarkup(['{currency} · Debit {debit} · Credit {credit}', figures])}</small>
-          <small>${memo ? ownText(String(memo)) : inMarkup('View affected accounts')}</small></span>
+          <small>${memo ? ownText(sayNote(memo)) : inMarkup('View affected accounts')}</small></span>
       </button>
       ${safeHtml(isOpen ? html`<div class="mobile-journal-lines">${safeHtml(linesMarkup(String(entry.entryId)))}</div>` : '')}
     </div>`;

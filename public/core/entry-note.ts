@@ -1,0 +1,40 @@
+import { ENTRY_NOTES } from '../shared/entry-notes.ts';
+import { monthIn } from './messages.ts';
+import { isReadFromRight, say } from './phrases.ts';
+
+const SLOT = /\{([a-z]+)\}/;
+
+/** Each note with what finds it among stored texts. */
+const NOTES = ENTRY_NOTES.map((note) => {
+  const parts = note.split(SLOT);
+  const names = parts.filter((_, at) => at % 2 === 1);
+  const words = parts.filter((_, at) => at % 2 === 0);
+  return { note, names, pattern: new RegExp(`^${words.join('(.+?)')}$`, 's') };
+});
+
+/** What a journal entry says of itself: in the person's language where nobody wrote it by hand. */
+export function sayNote(stored: unknown): string {
+  const text = String(stored ?? '');
+  const language = globalThis.ZarlenI18n?.language() ?? 'en';
+  if (language === 'en') return text;
+  for (const { note, names, pattern } of NOTES) {
+    const found = pattern.exec(text);
+    if (!found) continue;
+    const values = names.map((name, at) => [name, dated(found[at + 1] ?? '', language)]);
+    const said = say(values.length > 0 ? [note, Object.fromEntries(values)] : note);
+    // A name in Latin letters at its beginning must not turn the sentence round.
+    return isReadFromRight() ? `\u200f${said}` : said;
+  }
+  return text;
+}
+
+const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
+
+/** "5 Dec 2026" as a day that the message writes in its language, "December 2026" in that language. */
+function dated(value: string, language: string): string {
+  const [, day, name = '', year] = /^(?:(\d{1,2}) )?([A-Z][a-z]{2,8}) (\d{4})$/.exec(value) ?? [];
+  const at = MONTHS.indexOf(name.slice(0, 3));
+  if (at < 0) return value;
+  const month = `${year}-${String(at + 1).padStart(2, '0')}`;
+  return day ? `${month}-${day.padStart(2, '0')}` : monthIn(language, month);
+}

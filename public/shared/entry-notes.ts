@@ -1,0 +1,32 @@
+import { fillMessage, type MessageValues } from './fill-message.ts';
+
+/**
+ * What entries that nobody wrote by hand say of themselves. They are stored in English, which every device and every copy can
+ * be read in; pages say them in the person's language (`core/entry-note.ts`).
+ */
+export const ENTRY_NOTES = [
+  'Cost of goods sold',
+  'Provisional cost of goods sold — recomputed on sync',
+  'Cost of goods that were sold before their document was taken back',
+  'Reversal of {reference}',
+  'Opening balance',
+  'Opening balance of {name}',
+  'Opening stock',
+  'Opening Balance Equity moved to Owner Capital',
+  'Advance applied',
+  'Advance to {name}',
+  'Depreciation of {name} for {month}',
+  'Disposal of {name}',
+  'Wages from {from} to {to}',
+  'Salaries paid from {account}',
+  'Tax withheld from wages, passed on',
+  'Material for {order}',
+  'Labour on {order}',
+  'Overhead of {order}',
+  'Finished goods of {order}',
+] as const;
+
+export type EntryNote = (typeof ENTRY_NOTES)[number];
+
+/** The note as it is stored. */
+export const entryNote = (note: EntryNote, values: MessageValues = {}): string => fillMessage(note, note, values);
