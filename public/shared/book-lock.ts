@@ -79,8 +79,8 @@ export interface BookLock {
    * `openBytes` does.
    */
   openRuns(runs: readonly SealedRun[]): Promise<Bytes[]>;
-  /** As `open` for many records that need not be read before. A failure says nothing of them: `open` does. */
-  openRecords(stored: StoredRecords): Promise<unknown>[];
+  /** The JSON of many records, which need not be read before. A failure says nothing of them: `open` does. */
+  openRecords(stored: StoredRecords): Promise<string>[];
   /**
    * The key of the open book, for its last save after its business was let go. Null when there is none to seal with;
    * fails with `BOOK_LOCKED` while the book is locked.

@@ -1,5 +1,6 @@
 import type { BookAdapter, DeviceIdentity, LocalBook } from '../../packages/database/open-book.ts';
 import type { SyncStatus } from './events.ts';
+import { makerOf } from './put-off.ts';
 import type { ShellBook } from './shell-records.ts';
 
 /**
@@ -80,9 +81,9 @@ declare global {
 export const isBookOpening = (): boolean =>
   globalThis.__ZARLEN_CANONICAL_BOOT__?.state === 'initializing' && !globalThis.__ZARLEN_V6_LOCAL__;
 
-/** With so many goods and sales the device book takes seconds to open and to save. */
-export const isLargeBook = ({ items, invoices }: Pick<ShellBook, 'items' | 'invoices'>): boolean =>
-  items.length + invoices.length >= 10_000;
+/** With so many goods and sales the device book takes seconds to open and to save. Only of a large book a list is put off. */
+export const isLargeBook = (book: Pick<ShellBook, 'items' | 'invoices'>): boolean =>
+  makerOf(book, 'invoices') !== undefined || book.items.length + book.invoices.length >= 10_000;
 
 /** What people read in place of something that only the device book knows: that it comes, or `otherwise`. */
 export const openingOr = (otherwise: string): string => (isBookOpening() ? 'Opening your books…' : otherwise);

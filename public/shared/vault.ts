@@ -25,19 +25,24 @@ export type VaultLoadResult =
     }
   /** There is a newest copy, but it takes the PIN to read it. */
   | { found: false; locked: true; payload: null; from: VaultSource; saved_at: string }
-  | {
-      found: true;
-      payload: unknown;
-      from: VaultSource;
-      saved_at: string;
-      /** Places that hold an older copy. */
-      stale: readonly VaultSource[];
-      /** Places that gave no copy. */
-      missing: readonly VaultBackend[];
-      /** The copy isn't sealed: save it again once the book lock seals. */
-      plain?: true;
-      sessionOnly?: boolean;
-    };
+  | FoundCopy;
+
+export interface FoundCopy {
+  found: true;
+  /** Long lists that nobody needs to begin with are put off (`put-off.ts`): who reads one has it whole. */
+  payload: unknown;
+  /** Makes a piece of what is put off, so that nobody has to wait for all of it. False once there is none. */
+  readOn?(): boolean;
+  from: VaultSource;
+  saved_at: string;
+  /** Places that hold an older copy. */
+  stale: readonly VaultSource[];
+  /** Places that gave no copy. */
+  missing: readonly VaultBackend[];
+  /** The copy isn't sealed: save it again once the book lock seals. */
+  plain?: true;
+  sessionOnly?: boolean;
+}
 
 export interface StorageEstimate {
   supported: boolean;

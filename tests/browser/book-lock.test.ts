@@ -68,7 +68,9 @@ test('a large book that lies in parts comes back whole, also where no worker rea
     await ZarlenBookLock?.configure('lock-test');
     await ZarlenBookLock?.setPin('482916');
     const rows = Array.from({ length: 1_700 }, (_, at) => ({ c: `G${at}`, n: `چائے — ${at}`, lines: [{ q: at }] }));
-    const book = { v: 1, data: { items: rows, banks: [] } };
+    // So many documents are put together only when somebody reads them.
+    const sales = Array.from({ length: 10_100 }, (_, at) => ({ no: `INV-${at}`, party: 'چائے خانہ' }));
+    const book = { v: 1, data: { items: rows, banks: [], invoices: sales } };
     await ZarlenVault?.save('book', book);
     const isSame = async () => JSON.stringify((await ZarlenVault?.load('book'))?.payload) === JSON.stringify(book);
     const workers: Worker[] = [];

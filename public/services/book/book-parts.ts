@@ -1,4 +1,5 @@
 import { isRecord } from '../../../packages/shared/record.ts';
+import { putOff } from '../../shared/put-off.ts';
 
 /**
  * A large book is stored in parts, some hundred records of one list each, so that a sale costs the few parts that it changed.
@@ -33,6 +34,9 @@ const LONG = 1_000;
 const PART_ROWS = 500;
 /** What is sold goes on being sold: where a row has changed, the next save has less to write. */
 const BUSY_ROWS = 100;
+/** For the first screens and the till. */
+const NEEDED_FIRST: ReadonlySet<string> = new Set(['accounts', 'customers', 'suppliers', 'items']);
+const MANY_PARTS = 20;
 
 const isBook = (payload: unknown): payload is WholeBook =>
   isRecord(payload) && payload.v === 1 && isRecord(payload.data) && Object.values(payload.data).every(Array.isArray);
@@ -79,6 +83,34 @@ export function makePart(list: string, rows: readonly Row[], name: string): Part
   return { name, list, rows, fields, values };
 }
 
+/** As `makePart`, of rows that are still JSON: they are made when somebody first asks for them. */
+export function makeLaterPart(list: string, json: string, name: string): Part {
+  let text = json;
+  let made: Part | undefined;
+  function part(): Part {
+    made ??= makePart(list, JSON.parse(text), name);
+    text = '';
+    return made;
+  }
+  return {
+    name,
+    list,
+    get rows() {
+      return part().rows;
+    },
+    get fields() {
+      return part().fields;
+    },
+    get values() {
+      return part().values;
+    },
+  };
+}
+
+/** Nobody needs them to begin with, and there are enough of them to be felt. */
+export const mayWait = ({ parts }: BookHead, list: string): boolean =>
+  !NEEDED_FIRST.has(list) && (parts[list]?.length ?? 0) >= MANY_PARTS;
+
 /** The rows as they were when the part was made. */
 export function copiesOf({ fields, values }: Part): Row[] {
   let at = 0;
@@ -89,11 +121,17 @@ export function copiesOf({ fields, values }: Part): Row[] {
   });
 }
 
-/** The book that a head and its parts stand for. */
-export function joinParts({ parts: names, ...head }: BookHead, parts: readonly Part[]): WholeBook {
-  const lists = Object.keys(names).map((list) => [list, parts.filter((part) => part.list === list)] as const);
-  const data = Object.fromEntries(lists.map(([list, own]) => [list, own.flatMap(({ rows }) => rows)]));
-  return { ...head, v: 1, data: { ...head.data, ...data } };
+/** The book that a head and its parts stand for. A list that may wait is put together when somebody first reads it. */
+export function joinParts(head: BookHead, parts: readonly Part[]): WholeBook {
+  const { parts: names, ...rest } = head;
+  const data: Record<string, readonly Row[]> = { ...head.data };
+  for (const list of Object.keys(names)) {
+    const own = parts.filter((part) => part.list === list);
+    const join = () => own.flatMap(({ rows }) => rows);
+    if (mayWait(head, list)) putOff(data, list, join);
+    else data[list] = join();
+  }
+  return { ...rest, v: 1, data };
 }
 
 /** The rows in their order: parts that are as they were, and between them what belongs to none. */

@@ -21,21 +21,21 @@ type Answer = { readonly number: number; readonly json: string } | null;
 
 const WORKERS = 3;
 
-/** Reads sealed records, and gives the value of each as soon as it is there. Workers do it, while the page goes on. */
-export function openRecords(key: CryptoKey, { database, store, records }: StoredRecords): Promise<unknown>[] {
+/** Reads sealed records, and gives the JSON of each as soon as it is there. Workers do it, while the page goes on. */
+export function openRecords(key: CryptoKey, { database, store, records }: StoredRecords): Promise<string>[] {
   const tasks = records.map(({ at, place }, number) => ({ number, at, additionalData: labelOf('value', place) }));
-  const answers: Promise<unknown>[] = [];
+  const answers: Promise<string>[] = [];
   for (let first = 0; first < Math.min(WORKERS, tasks.length); first += 1) {
     const own = tasks.filter(({ number }) => number % WORKERS === first);
-    const values = valuesOf({ key, database, store, tasks: own });
-    for (const [at, { number }] of own.entries()) answers[number] = values[at] as Promise<unknown>;
+    const texts = textsOf({ key, database, store, tasks: own });
+    for (const [at, { number }] of own.entries()) answers[number] = texts[at] as Promise<string>;
   }
   return answers;
 }
 
-function valuesOf(work: Work): Promise<unknown>[] {
-  const waiting = new Map<number, (value: unknown) => void>();
-  const values = work.tasks.map(({ number }) => new Promise((resolve) => waiting.set(number, resolve)));
+function textsOf(work: Work): Promise<string>[] {
+  const waiting = new Map<number, (json: string) => void>();
+  const texts = work.tasks.map(({ number }) => new Promise<string>((resolve) => waiting.set(number, resolve)));
   const failed = new Promise<never>((_, reject) => {
     const script = `const read = ${readAll}; onmessage = ({ data }) => read(data, postMessage);`;
     const { worker, stop } = startWorker(script);
@@ -47,13 +47,13 @@ function valuesOf(work: Work): Promise<unknown>[] {
     worker.onmessageerror = fail;
     worker.onmessage = ({ data }: MessageEvent<Answer>) => {
       if (!data) return fail();
-      waiting.get(data.number)?.(JSON.parse(data.json));
+      waiting.get(data.number)?.(data.json);
       waiting.delete(data.number);
       if (waiting.size === 0) stop();
     };
     worker.postMessage(work);
   });
-  return values.map((value) => Promise.race([value, failed]));
+  return texts.map((text) => Promise.race([text, failed]));
 }
 
 /** Runs in the worker, as text: it may use nothing but what every page has. */

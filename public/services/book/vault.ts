@@ -5,8 +5,15 @@ import type { Bytes } from '../../shared/book-lock.ts';
 import { listen } from '../../shared/events.ts';
 import { publish } from '../../shared/publish.ts';
 import { messageOf } from '../../shared/reason-of.ts';
-import type { Vault, VaultBackend, VaultLoadResult, VaultSaveResult, VaultSource } from '../../shared/vault.ts';
-import { copiesOf, isHead, joinParts, makePart, type Part, takeParts } from './book-parts.ts';
+import type {
+  FoundCopy,
+  Vault,
+  VaultBackend,
+  VaultLoadResult,
+  VaultSaveResult,
+  VaultSource,
+} from '../../shared/vault.ts';
+import { copiesOf, isHead, joinParts, makeLaterPart, makePart, mayWait, type Part, takeParts } from './book-parts.ts';
 import {
   type Backend,
   durableBackends,
@@ -187,26 +194,33 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
     return { names: parts.map(({ name }) => name), added } satisfies RecordParts;
   }
 
-  /** Puts a book together that lies in parts. The page answers in between: each is opened in a turn of its own. */
+  /**
+   * Puts a book together that lies in parts, whose rows come as they are or as JSON. The page answers in between: each is
+   * opened in a turn of its own.
+   */
   async function wholeOf(
     key: string,
     head: unknown,
     rowsOf: (names: readonly string[]) => Promise<unknown>[],
-  ): Promise<unknown> {
+  ): Promise<Pick<FoundCopy, 'payload' | 'readOn'>> {
     books.delete(key);
     landedParts.delete(key);
-    if (!isHead(head)) return head;
+    if (!isHead(head)) return { payload: head };
     const named = Object.entries(head.parts).flatMap(([list, names]) => names.map((name) => ({ list, name })));
     const reading = rowsOf(named.map(({ name }) => name));
     const parts = await Promise.all(
       named.map(async ({ list, name }, at) => {
-        const rows = await reading[at];
+        const given = await reading[at];
+        if (typeof given === 'string' && mayWait(head, list)) return makeLaterPart(list, given, name);
+        const rows = typeof given === 'string' ? JSON.parse(given) : given;
         if (!Array.isArray(rows)) throw new CodedError('BOOK_NOT_READ', 'A part of the saved books is missing');
         return makePart(list, rows, name);
       }),
     );
     books.set(key, parts);
-    return joinParts(head, parts);
+    const later = parts.filter(({ list }) => mayWait(head, list));
+    const readOn = () => later.shift()?.rows !== undefined;
+    return { payload: joinParts(head, parts), ...(later.length > 0 && { readOn }) };
   }
 
   async function load(key: string): Promise<VaultLoadResult> {
@@ -246,9 +260,9 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
         getParts(key, some).map(async (part, at) => open(partKey(key, some[at] ?? ''), await part));
       if (!stored || !('sealed' in record) || !lock || !globalThis.Worker) return inPage(names);
       const records = names.map((name) => ({ at: [key, name], place: partKey(key, name) }));
-      return lock.openRecords({ ...stored, records }).map((rows, at) => rows.catch(() => inPage([names[at] ?? ''])[0]));
+      return lock.openRecords({ ...stored, records }).map((json, at) => json.catch(() => inPage([names[at] ?? ''])[0]));
     }
-    const payload = await wholeOf(key, await open(key, record), (names) =>
+    const book = await wholeOf(key, await open(key, record), (names) =>
       place
         ? partsIn(place, names)
         : names.map(async (name) => kept?.parts.filter((part) => part.name === name).map(copiesOf)[0]),
@@ -256,8 +270,8 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
     const isEverywhere = place && durable.every(({ name }) => !missing.includes(name) && !stale.includes(name));
     if (isEverywhere && books.has(key)) landedParts.set(key, new Set(books.get(key)?.map(({ name }) => name)));
     return 'sealed' in record
-      ? { ...result, payload }
-      : { ...result, payload, plain: true, sessionOnly: from === 'session' };
+      ? { ...result, ...book }
+      : { ...result, ...book, plain: true, sessionOnly: from === 'session' };
   }
 
   /** The head names all parts at each save, so their names are short. */

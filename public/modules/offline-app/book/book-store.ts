@@ -2,6 +2,7 @@ import { CodedError } from '../../../../packages/shared/coded-error.ts';
 import { isRecord } from '../../../../packages/shared/record.ts';
 import { type Phrase, say } from '../../../core/phrases.ts';
 import { type BookClaim, createBookClaims } from '../../../local/book-claims.ts';
+import { idleTurn } from '../../../platform/idle-turn.ts';
 import type { BookSnapshot } from '../../../shared/book-snapshot.ts';
 import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
 import { codeOf, reasonOf } from '../../../shared/reason-of.ts';
@@ -10,7 +11,7 @@ import { businessKey, businessKeys } from '../../../shared/storage-keys.ts';
 import type { TenantIdentity } from '../../../shared/tenant-identity.ts';
 import type { VaultSaveResult } from '../../../shared/vault.ts';
 import type { Shell } from '../context.ts';
-import { emptyLists, foldBeforehand, replaceLists, takeOver, takeSnapshot } from './snapshot.ts';
+import { emptyLists, foldBeforehand, readPutOff, replaceLists, takeOver, takeSnapshot } from './snapshot.ts';
 
 /**
  * The saved form of the shell's book. Nothing is saved before the stored book was read back: a copy that is locked, that
@@ -106,6 +107,8 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
   let isSaving = false;
   let isOpen = false;
   let opening: Promise<boolean> | null = null;
+  /** The documents of a large book, behind its goods and people. */
+  let readingOn: Promise<void> | undefined;
   let stopWaiting = () => {};
   /** The stored copy stays until something has arrived to take its place. */
   let isDownloading = false;
@@ -140,6 +143,7 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     isDownloading = false;
     whenListed = [];
     opening = null;
+    readingOn = undefined;
     sealAgain = false;
     hasNews = false;
     savedAt = '';
@@ -311,6 +315,10 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     await foldBeforehand(copy.payload);
     if (!reader.holds()) return false;
     if (!apply(copy.payload, copy.saved_at)) throw new CodedError('BOOK_UNKNOWN', 'The saved book has an unknown form');
+    readingOn = readPutOff(D, copy, async () => {
+      await idleTurn();
+      return reader.holds();
+    }).catch((error) => console.warn('[store] the documents are read when a page needs them:', reasonOf(error)));
     // Sealed copies always come this way.
     if (copy.from !== 'localstorage' && copy.plain) shell.toast('Recovered your books from device storage');
     return true;
@@ -472,7 +480,10 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     },
 
     bookIsOpen: () => isOpen,
-    bookRead: async () => opening?.catch(() => {}),
+    async bookRead() {
+      await opening?.catch(() => {});
+      await readingOn;
+    },
     bookListed() {
       const listed = new Promise<void>((resolve) => whenListed.push(resolve));
       tellListed();

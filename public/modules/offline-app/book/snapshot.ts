@@ -1,7 +1,9 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
 import { nextTurn } from '../../../platform/next-turn.ts';
 import { type BookSnapshot, CHART_VERSION, SAVED_LISTS } from '../../../shared/book-snapshot.ts';
-import type { BookDocument, BusinessSettings, ShellBook } from '../../../shared/shell-records.ts';
+import { makerOf, putOff } from '../../../shared/put-off.ts';
+import type { BookDocument, BookListName, BusinessSettings, ShellBook } from '../../../shared/shell-records.ts';
+import type { FoundCopy } from '../../../shared/vault.ts';
 import type { Shell } from '../context.ts';
 
 const SAVED_SETTINGS = [
@@ -51,9 +53,7 @@ export function takeOver({ D, S, SEQ, PULL_STATE, remapAccountCodes }: Shell, te
     // An edit takes the `sy` away, so nothing waits in a record that has one.
     for (const record of list) if (record.fresh && record.sy) record.fresh = false;
   }
-  D.invoices = fold(D.invoices);
-  D.bills = fold(D.bills);
-  D.payments = fold(D.payments);
+  for (const name of FOLDED) foldIn(D, name);
   remapAccountCodes(D, chart);
   Object.assign(SEQ, seq);
   if (tenant) S.tenant = tenant;
@@ -62,9 +62,12 @@ export function takeOver({ D, S, SEQ, PULL_STATE, remapAccountCodes }: Shell, te
   return true;
 }
 
-/** The lists that are given replace those of the book; it keeps the others. */
+/** The lists that are given replace those of the book; it keeps the others. What is put off stays so. */
 export function replaceLists(book: ShellBook, lists: Partial<ShellBook>): void {
-  Object.assign(book, Object.fromEntries(Object.entries(lists).filter(([, list]) => Array.isArray(list))));
+  for (const name of Object.keys(lists) as BookListName[]) {
+    if (makerOf(lists, name)) putOff(book, name, () => lists[name] as never);
+    else if (Array.isArray(lists[name])) Object.assign(book, { [name]: lists[name] });
+  }
 }
 
 /** New lists in place of the old ones, which a save under way may still hold. */
@@ -72,11 +75,14 @@ export function emptyLists(book: ShellBook): void {
   replaceLists(book, Object.fromEntries(Object.keys(book).map((name) => [name, []])));
 }
 
+/** In these a document may stand twice. */
+const FOLDED = ['invoices', 'bills', 'payments'] as const;
+
 /** Does for a saved book what takes longest in taking it over; the page answers in between. */
 export async function foldBeforehand(saved: unknown): Promise<void> {
   if (!isSnapshot(saved)) return;
-  for (const name of ['invoices', 'bills', 'payments'] as const) {
-    const list = saved.data[name];
+  for (const name of FOLDED) {
+    const list = makerOf(saved.data, name) ? undefined : saved.data[name];
     if (!Array.isArray(list)) continue;
     const folding = foldRepeated<BookDocument>(list);
     let step = folding.next();
@@ -86,10 +92,38 @@ export async function foldBeforehand(saved: unknown): Promise<void> {
   }
 }
 
+/**
+ * Makes the lists that were put off when the saved book was taken over, a little at a time. Whoever reads one before has it
+ * whole, and may have changed it since: then it is left alone.
+ */
+export async function readPutOff(
+  book: ShellBook,
+  { payload, readOn }: Pick<FoundCopy, 'payload' | 'readOn'>,
+  rest: () => Promise<boolean>,
+): Promise<void> {
+  while (readOn?.()) if (!(await rest())) return;
+  if (!isSnapshot(payload)) return;
+  for (const name of FOLDED) {
+    const folding = makerOf(book, name) && foldRepeated<BookDocument>(payload.data[name] ?? []);
+    while (folding && makerOf(book, name)) {
+      const step = folding.next();
+      if (step.done) Object.assign(book, { [name]: step.value });
+      else if (!(await rest())) return;
+    }
+  }
+}
+
 /** The lists in which no document is repeated any more. */
 const folded = new WeakSet<object>();
 
-function fold<Document extends BookDocument>(documents: Document[]): Document[] {
+function foldIn<Name extends (typeof FOLDED)[number]>(book: ShellBook, name: Name): void {
+  const make = makerOf(book, name);
+  const fold = (documents: ShellBook[Name]) => foldAtOnce<BookDocument>(documents) as ShellBook[Name];
+  if (make) putOff(book, name, () => fold(make()));
+  else book[name] = fold(book[name]);
+}
+
+function foldAtOnce<Document extends BookDocument>(documents: Document[]): Document[] {
   if (folded.has(documents)) return documents;
   const folding = foldRepeated(documents);
   for (;;) {
@@ -102,19 +136,20 @@ const FOLDED_AT_ONCE = 4_000;
 
 /**
  * A document that came back from the server beside the device's own row becomes one: in the place and with the party of the
- * first row, with everything else as the server has it. A row with an unsent edit stays apart.
+ * first row, with everything else as the server has it. A row with an unsent edit stays apart. Changes nothing before its end.
  */
 function* foldRepeated<Document extends BookDocument>(documents: Document[]): Generator<void, Document[]> {
   const first = new Map<string, Document>();
   const kept: Document[] = [];
+  const repeated: (readonly [keeper: Document, document: Document])[] = [];
   for (const [at, document] of documents.entries()) {
     if (at % FOLDED_AT_ONCE === FOLDED_AT_ONCE - 1) yield;
     const keeper = document.uid ? first.get(document.uid) : undefined;
     if (document.uid && !keeper) first.set(document.uid, document);
-    if (!keeper || keeper.fresh || document.fresh || !document.sy) {
-      kept.push(document);
-      continue;
-    }
+    if (!keeper || keeper.fresh || document.fresh || !document.sy) kept.push(document);
+    else repeated.push([keeper, document]);
+  }
+  for (const [keeper, document] of repeated) {
     const { cust, sup, party } = keeper;
     Object.assign(keeper, document, cust && { cust }, sup && { sup }, party && { party });
   }

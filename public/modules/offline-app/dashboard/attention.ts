@@ -5,7 +5,7 @@ import { writeList } from '../../../core/write-list.ts';
 import { type CollectionReport, readCollectionReport } from '../../../services/parties/collection-report.ts';
 import { panelRead, type Settled, settled } from '../../../services/reports/panel-read.ts';
 import { type LowItem, readLowStock } from '../../../services/stock/low-stock.ts';
-import { openingOr } from '../../../shared/device-book.ts';
+import { isBookOpening, openingOr } from '../../../shared/device-book.ts';
 import { send } from '../../../shared/events.ts';
 import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
 import { onRelease } from '../../../shared/release-events.ts';
@@ -104,7 +104,8 @@ export function installAttention(shell: Shell): AttentionFunctions {
   /** What only this device knows, as it is now. */
   function ownLines(): Alert[] {
     const pending = shell.pendingCount();
-    const held = heldNow();
+    // While the books are opening, that is what it says.
+    const held = isBookOpening() ? 0 : heldNow();
     const lines: Alert[] = [
       {
         count: pending ?? 0,

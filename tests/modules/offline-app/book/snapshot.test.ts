@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest';
+import { emptyBook } from '../../../../public/modules/offline-app/book/records.ts';
+import { readPutOff, replaceLists } from '../../../../public/modules/offline-app/book/snapshot.ts';
+import { makerOf, putOff } from '../../../../public/shared/put-off.ts';
+import type { SalesInvoice } from '../../../../public/shared/shell-records.ts';
+
+/** A shop's sales, of which the first came back from the server, behind its goods. */
+function putOffBook() {
+  const sales = Array.from({ length: 9_000 }, (_, at) => ({ no: `INV-${at}`, uid: `s${at}`, sy: 'then' }));
+  const data = { items: [{ c: 'TEA', n: 'Tea' }], invoices: [] as SalesInvoice[] };
+  putOff(data, 'invoices', () => [...sales, { no: 'INV-9000', uid: 's0', sy: 'now' }]);
+  const book = emptyBook();
+  replaceLists(book, data);
+  return { book, copy: { payload: { v: 1, data } } };
+}
+
+test('the sales of a large shop follow behind its goods, and come whole', async () => {
+  const { book, copy } = putOffBook();
+  expect([book.items.length, makerOf(book, 'invoices') !== undefined]).toEqual([1, true]);
+  await readPutOff(book, copy, async () => true);
+  expect([makerOf(book, 'invoices'), book.invoices.length, book.invoices[0]?.no]).toEqual([
+    undefined,
+    9_000,
+    'INV-9000',
+  ]);
+});
+
+test('who reads sales before they are there has all of them, and keeps what is changed there', async () => {
+  const { book, copy } = putOffBook();
+  let seen: SalesInvoice[] = [];
+  await readPutOff(book, copy, async () => {
+    seen = book.invoices;
+    Object.assign(seen[0] ?? {}, { no: 'INV-CHANGED' });
+    return true;
+  });
+  expect(seen).toHaveLength(9_001);
+  expect(book.invoices).toBe(seen);
+  expect(book.invoices[0]?.no).toBe('INV-CHANGED');
+});
