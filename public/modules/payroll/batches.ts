@@ -6,7 +6,7 @@ import { openRegister, type Register, unavailable } from '../../components/regis
 import { badge } from '../../core/badge.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
 import { part } from '../../core/part.ts';
-import { inMarkup } from '../../core/phrases.ts';
+import { inMarkup, say } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { payrollMinor } from '../../services/papers/payroll-run.ts';
@@ -121,7 +121,7 @@ function move(
   { step, label }: { step: string; label: string },
   changed: () => unknown,
 ): void {
-  const terms = { run: batch.run_no, amount: money(batch.total_minor), status: batch.status };
+  const terms = { run: batch.run_no, amount: money(batch.total_minor), status: say(batch.status) };
   openHeldForm(page.dialog(), heldRecord(`payroll-batch-${step}-${batch.id}`), {
     title: label,
     danger: step === 'cancel',

@@ -319,7 +319,8 @@ export function reverseRun(
       ]);
     }
     const first = String(run.period_end);
-    const day = date ?? laterOf(call.today, first);
+    // The corrected run belongs to the same month, which then shows these wages once.
+    const day = date ?? (isClosed(call, first) ? laterOf(call.today, first) : first);
     if (day < first) {
       refuse(422, 'REVERSAL_DATE', ['Wages of {date} cannot be reversed before that day.', { date: first }]);
     }
