@@ -28,12 +28,18 @@ export interface RegisterParts<List extends Listed<Identified>> {
   read(page: number): Promise<List>;
   draw(place: HTMLElement, list: List): void;
   /** What stands in the place of an empty list. */
-  empty(): { readonly icon: IconName; readonly title: Phrase; readonly hint?: Phrase };
+  empty(): { readonly icon: IconName; readonly title: Phrase; readonly hint?: Phrase; readonly elsewhere?: Elsewhere };
   failure: ShowFailure;
   /** Writes what the page says about the list elsewhere, such as its count. Without a list while there is none. */
   about?(list?: List): void;
   /** What the buttons of a record do. */
   actions?: Actions<List['rows'][number]>;
+}
+
+/** The page on which people find what they may miss in an empty list. */
+interface Elsewhere {
+  readonly href: `#/${string}`;
+  readonly text: string;
 }
 
 const PAGE_SIZE = 20;
@@ -145,8 +151,13 @@ export function openRegister<List extends Listed<Identified>>(
   }
 
   function drawEmpty(next: HTMLElement): void {
-    const { icon, title, hint = '' } = empty();
-    next.innerHTML = ui.empty({ icon, title: say(title), hint: say(hint) });
+    const { icon, title, hint = '', elsewhere } = empty();
+    next.innerHTML = ui.empty({
+      icon,
+      title: say(title),
+      hint: say(hint),
+      elsewhere: elsewhere && { href: elsewhere.href, text: say(elsewhere.text) },
+    });
   }
 
   /** The new comes before the old goes: a page that shrinks meanwhile would jump. */

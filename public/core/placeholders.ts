@@ -12,14 +12,17 @@ export interface EmptyState {
   icon?: string;
   title?: string;
   hint?: string;
+  /** Where what somebody misses here may stand. */
+  elsewhere?: { readonly href: string; readonly text: string } | undefined;
 }
 
 /** What stands in the place of an empty list. */
-export function empty({ icon = 'box', title = 'Nothing here yet', hint = '' }: EmptyState = {}): string {
+export function empty({ icon = 'box', title = 'Nothing here yet', hint = '', elsewhere }: EmptyState = {}): string {
   return html`<div class="empty" role="status" data-view-state="empty">
     ${safeHtml(icons[icon] ?? icons.box)}
     <h2>${title}</h2>
     ${safeHtml(hint && html`<p>${hint}</p>`)}
+    ${safeHtml(elsewhere ? html`<a href="${elsewhere.href}">${elsewhere.text}</a>` : '')}
   </div>`;
 }
 

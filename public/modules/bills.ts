@@ -18,7 +18,7 @@ import { signedIn } from '../shared/owner-snapshot.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import { billModal, readBill } from './bills/bill-editor.ts';
 import { BILL, BILL_STATES, stateBadge } from './bills/bill-kind.ts';
-import { failureOf, PAGE_SIZE } from './purchases/list.ts';
+import { BOUGHT_AT_ONCE, failureOf, PAGE_SIZE } from './purchases/list.ts';
 import { uses } from './purchases/purchase-lists.ts';
 import { openTradePayment } from './trade/trade-payment.ts';
 import { openTradePosting } from './trade/trade-posting.ts';
@@ -37,7 +37,12 @@ export const billsPage = definePage(async (page) => {
       return pagedList(await page.get(`/bills?${asked}`), 'GET /bills', (row) => readBillSummary(row));
     },
     draw: table.draw,
-    empty: () => ({ icon: 'file', title: 'No bills in this view', hint: 'Change the filters or create a bill' }),
+    empty: () => ({
+      icon: 'file',
+      title: 'No bills in this view',
+      hint: 'Change the filters or create a bill',
+      ...(uses('inventory') && { elsewhere: BOUGHT_AT_ONCE }),
+    }),
     failure: failureOf('file', 'Bills unavailable'),
     about: (list) => tell(part(root, '[data-source]'), ...(list ? [LOADED] : [])),
     actions: {

@@ -39,6 +39,10 @@ export const invoicingPage = definePage(async (page) => {
       icon: 'file',
       title: 'No invoices in this view',
       hint: 'Change the filters or create an invoice',
+      elsewhere: {
+        href: '#/sales?tab=invoices',
+        text: 'Invoices of the counter and of New Sale are under Sales Invoices',
+      },
     }),
     failure: failureOf('file', 'Invoices unavailable'),
     actions: {

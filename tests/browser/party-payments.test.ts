@@ -121,7 +121,7 @@ test('a supplier is paid, and a payment whose storing failed stands in the way u
   await page.click('#formSave');
   await toast(page, /Bank has only .*0\.00.*Press Save again/);
   await page.click('#formSave');
-  await page.getByRole('heading', { name: 'Payment saved locally' }).waitFor();
+  await page.getByRole('heading', { name: /^Payment (saved locally|PAY)/ }).waitFor();
   expect(await balance(page, supplier_id)).toBe(-250_000);
   await expect.poll(() => paymentsOnServer(shop), UPLOAD).toEqual(['Ravi Mills: 500.00']);
   await page.getByRole('button', { name: 'Check server confirmation' }).click();

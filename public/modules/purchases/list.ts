@@ -6,6 +6,12 @@ import { ApiError } from '../../shared/api-error.ts';
 
 export const PAGE_SIZE = '30';
 
+/** A purchase that is posted at once is neither an order nor a bill of its own. */
+export const BOUGHT_AT_ONCE = {
+  href: '#/suppliers',
+  text: 'Goods that were bought at once are in the supplier’s account',
+} as const;
+
 /** Who may not see a list needs no retry. */
 export const failureOf =
   (icon: IconName, title: string): ShowFailure =>

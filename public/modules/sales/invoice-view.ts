@@ -17,7 +17,7 @@ import { readReturnSource } from '../../services/papers/return-document.ts';
 import { supportsPdfShare } from '../../services/papers/sale-document.ts';
 import type { PrintOptions } from '../../services/papers/sale-print.ts';
 import { type NamedSale, savedSalePapers } from '../../services/papers/saved-sale-papers.ts';
-import { quantityTotal } from '../../services/pos-cart-values.ts';
+import { quantityRemaining, quantityTotal } from '../../services/pos-cart-values.ts';
 import { validators } from '../../services/response-validators.ts';
 import { openSaleReversalReview } from '../../services/reviews/sale-reversal-review.ts';
 import { savedSaleCustomer } from '../../services/sale-customer.ts';
@@ -96,7 +96,16 @@ function showInvoice(
   const totals = ([label, amount, kind = '']: readonly [Phrase, string, string?]) =>
     html`<p class="totals__row ${kind}"><span>${inMarkup(label)}</span> <b class="num">${amount}</b></p>`;
   const lines = recordTable<(typeof shown.items)[number] & { readonly id: string }>('Invoice lines', [
-    { title: 'Item', cell: (line) => line.product_name },
+    {
+      title: 'Item',
+      cell({ id, product_name: name }) {
+        const returned = returnedOf(sale, Number(id));
+        if (!returned) return name;
+        return safeHtml(
+          html`<bdi>${name}</bdi><div class="cell-below">${inMarkup(['{count} returned', { count: returned }])}</div>`,
+        );
+      },
+    },
     { title: 'Qty', cell: (line) => quantityTotal([line.qty]), isFigure: true },
     { title: 'Price', cell: (line) => money(line.rate), isFigure: true },
     { title: 'Total', cell: (line) => money(line.amount), isFigure: true },
@@ -208,6 +217,14 @@ function showInvoice(
     },
   });
   if (print && !isOff) el.querySelector<HTMLElement>('[data-act="print"]')?.click();
+}
+
+/** How much of a line has come back. Empty when nothing has. */
+function returnedOf({ status, items }: Sale, at: number): string {
+  const { product_id, qty_exact: sold, returnable_qty: left } = fieldsOf(Array.isArray(items) ? items[at] : undefined);
+  if (status === 'void' || !product_id || left === undefined) return '';
+  const returned = quantityRemaining(sold, left);
+  return returned === '0' ? '' : returned;
 }
 
 /** Where the customer can't be found by number, the person chooses the chat and reads why. */

@@ -1474,6 +1474,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'اس دستاویز کے {name} میں سے کچھ جا چکا ہے۔ پہلے اسے واپس لیں۔',
   'Some of the {name} that came with this is gone already.': 'اس کے ساتھ آئے {name} میں سے کچھ جا چکا ہے۔',
   'No stock is kept of {name}.': '{name} کے مال کی گنتی نہیں رکھی جاتی۔',
+  '{count} returned': '{count} واپس آیا',
   'All of {name} was returned already.': '{name} پورا واپس ہو چکا ہے۔',
   'Of {name} no more than {count} can still be returned.': '{name} میں سے اب زیادہ سے زیادہ {count} واپس ہو سکتے ہیں۔',
   'Of {name} no more than {count} is left to deliver.': '{name} میں سے زیادہ سے زیادہ {count} بھیجنے باقی ہیں۔',
@@ -4624,6 +4625,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Has {values} values but the header has {columns} columns. Check for an unquoted comma.':
     'اس میں {values} خانے ہیں مگر سرخیاں {columns} ہیں۔ دیکھیں کہیں کوئی کوما زیادہ تو نہیں۔',
   'A product name is required.': 'چیز کا نام ضروری ہے۔',
+  'This column is not imported. If it is needed, give it the heading that the template has.':
+    'یہ خانہ نہیں لیا جائے گا۔ ضرورت ہو تو اسے نمونے والی سرخی دیں۔',
   '"{value}" begins like a spreadsheet formula. It is stored as plain text and never run; exports neutralise it.':
     '"{value}" سپریڈ شیٹ کے فارمولے کی طرح شروع ہوتا ہے۔ یہ سادہ متن کے طور پر محفوظ ہو گا اور کبھی نہیں چلے گا۔',
   '"{value}" is a formula, not an amount. Enter the amount itself.': '"{value}" فارمولا ہے، رقم نہیں۔ خود رقم لکھیں۔',
@@ -5190,6 +5193,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Purchase order {number} created': 'خریداری کا آرڈر {number} بن گیا',
   'No purchase orders found': 'خریداری کا کوئی آرڈر نہیں',
   'Create your first purchase order to get started': 'خریداری کا پہلا آرڈر بنا کر شروع کریں',
+  'Goods that were bought at once are in the supplier’s account': 'سیدھا خریدا ہوا مال سپلائر کے کھاتے میں ہے',
   'Purchase orders unavailable': 'خریداری کے آرڈر نہیں کھلے',
   'The selected purchase order is unavailable': 'خریداری کا یہ آرڈر نہیں ملا',
   'Received Progress': 'کتنا مال آیا',
@@ -5396,6 +5400,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Discount (%)': 'رعایت (%)',
   'Tax preview': 'ٹیکس کا حساب',
   'Tax preview unavailable: {reason}': 'ٹیکس کا حساب ابھی نہیں ہو سکتا: {reason}',
+  'Before tax': 'ٹیکس سے پہلے',
   'Before tax {subtotal} · Tax {tax} · Payable {total}': 'ٹیکس سے پہلے {subtotal} · ٹیکس {tax} · کل {total}',
   'Before tax {subtotal} · Tax {tax} · Payable {total} · Supplier tax differs; check the amount and rate.':
     'ٹیکس سے پہلے {subtotal} · ٹیکس {tax} · کل {total} · سپلائر کا ٹیکس مختلف ہے؛ رقم اور شرح دیکھیں۔',
@@ -5447,6 +5452,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Invoice status': 'انوائس کی حالت',
   'No invoices in this view': 'یہاں کوئی انوائس نہیں',
   'Change the filters or create an invoice': 'تلاش بدلیں یا نئی انوائس بنائیں',
+  'Invoices of the counter and of New Sale are under Sales Invoices':
+    'کاؤنٹر اور نئی فروخت کی انوائسیں «فروخت کی انوائسیں» میں ہیں',
   'Invoices unavailable': 'انوائس دستیاب نہیں',
   'Open invoice': 'انوائس کھولیں',
   'Edit Invoice': 'انوائس میں تبدیلی',

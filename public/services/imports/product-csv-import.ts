@@ -36,28 +36,18 @@ export interface ProductCsv {
 const MOST_ERRORS = 500;
 const NEVER_CLOSED = 'A quoted value is never closed, so the rest of the file cannot be read.';
 
-/** The headings by which a column is known, without regard to case, blanks and points: those of the form among them. */
+/** The headings by which a column is known, by their letters and digits alone: those of forms and other templates among them. */
 const HEADINGS = {
   name: ['name', 'product', 'productname', 'item'],
   sku: ['sku', 'code', 'itemcode'],
   barcode: ['barcode', 'upc', 'ean'],
-  category_name: ['category', 'categoryname', 'category_name'],
+  category_name: ['category', 'categoryname'],
   brand: ['brand', 'manufacturer'],
-  purchase_price: ['purchaseprice', 'purchase_price', 'cost', 'buyprice'],
-  selling_price: ['sellingprice', 'selling_price', 'price', 'sellprice'],
-  opening_qty: [
-    'openingqty',
-    'opening_qty',
-    'openingstock',
-    'openingquantity',
-    'stockqty',
-    'stock_qty',
-    'stock',
-    'quantity',
-    'qty',
-  ],
-  opening_date: ['openingdate', 'opening_date', 'openingstockdate'],
-  min_stock: ['minstock', 'min_stock', 'min', 'minimumstock'],
+  purchase_price: ['purchaseprice', 'cost', 'buyprice', 'unitcost', 'costprice'],
+  selling_price: ['sellingprice', 'price', 'sellprice', 'saleprice'],
+  opening_qty: ['openingqty', 'openingstock', 'openingquantity', 'stockqty', 'stock', 'quantity', 'qty'],
+  opening_date: ['openingdate', 'openingstockdate'],
+  min_stock: ['minstock', 'min', 'minimumstock'],
   unit: ['unit'],
 } satisfies Record<string, readonly string[]>;
 
@@ -93,7 +83,7 @@ export function parseProductCsv(text: string, checks: ProductCsvChecks): Product
     return file;
   }
 
-  const headings = header.values.map((heading) => heading.toLowerCase().replace(/[^a-z0-9_]/g, ''));
+  const headings = header.values.map((heading) => heading.toLowerCase().replace(/[^a-z0-9]/g, ''));
   const columns = Object.fromEntries(
     FIELDS.map((field) => [field, headings.findIndex((heading) => HEADINGS[field].includes(heading))]),
   ) as Record<Field, number>;
@@ -101,6 +91,7 @@ export function parseProductCsv(text: string, checks: ProductCsvChecks): Product
     fail(header.line, 'The header row has no name column (name, product or item). Nothing was imported.');
   }
   if (records.length === 0) fail(header.line, 'The file has a header but no product rows.');
+  file.warnings.push(...leftOut(header, records, Object.values(columns)));
 
   const checkDuplicates = duplicateFinder();
   for (const record of records) {
@@ -143,6 +134,18 @@ function rowOf({ line, values }: CsvRecord, columns: Record<Field, number>, toda
   const cells = FIELDS.map((field) => [field, cellText(values[columns[field]]) || (defaults[field] ?? '')]);
   return { line, ...(Object.fromEntries(cells) as Record<Field, string>) };
 }
+
+/** Stock or prices under a heading that nobody knows would come in as zero, and look saved. */
+function leftOut(header: CsvRecord, records: readonly CsvRecord[], known: readonly number[]): CsvProblem[] {
+  const isLeftOut = (at: number) => !known.includes(at) && records.some(({ values }) => values[at]?.trim());
+  return header.values.flatMap((heading, at) =>
+    isLeftOut(at)
+      ? [{ line: header.line, column: heading.trim() || String(at + 1), message: say(COLUMN_LEFT_OUT) }]
+      : [],
+  );
+}
+
+const COLUMN_LEFT_OUT = 'This column is not imported. If it is needed, give it the heading that the template has.';
 
 const FORMULA_KEPT =
   '"{value}" begins like a spreadsheet formula. It is stored as plain text and never run; exports neutralise it.';

@@ -11,13 +11,13 @@ export interface Ageing {
   readonly total: bigint;
   /** How many owe something. */
   readonly positiveCount: number;
-  /** How many the server doesn't know yet, though they came with a balance. While there are any, a total is only a part. */
+  /** How many came with a balance that isn't in the book yet. While there are any, a total is only a part. */
   readonly unavailable: number;
 }
 
 export interface AgeingRow {
   readonly party: Party;
-  /** Missing for somebody whom the server doesn't know yet, and whose balance isn't in the book therefore. */
+  /** Missing for somebody whose opening balance isn't in the book yet. */
   readonly buckets?: readonly bigint[];
   readonly total?: bigint;
   /** The server doesn't know them yet, and they owe nothing: nothing is sold on account before that. */
@@ -27,9 +27,10 @@ export interface AgeingRow {
 const BANDS = [0, 1, 2, 3] as const;
 const NOTHING = ['0', '0', '0', '0'];
 
+const cameWithBalance = ({ obm, uid }: Party) => obm !== '0' && (!uid || Boolean(obm));
+
 /** The server doesn't know them yet, and posts only then what they came with: no total of the book is whole before that. */
-export const hasUnpostedBalance = (party: Party): boolean =>
-  !isOnServer(party) && party.obm !== '0' && (!party.uid || Boolean(party.obm));
+export const hasUnpostedBalance = (party: Party): boolean => !isOnServer(party) && cameWithBalance(party);
 
 /** `bands` are what the device book says of all parties, by their ids. */
 export function readAgeing(parties: readonly Party[], bands: ReadonlyMap<string, readonly string[]>): Ageing {
@@ -38,7 +39,8 @@ export function readAgeing(parties: readonly Party[], bands: ReadonlyMap<string,
     const { uid = '' } = party;
     if (uid && seen.has(uid)) throw new Error('Duplicate canonical party identity');
     seen.add(uid);
-    if (!bands.has(uid) && hasUnpostedBalance(party)) return { party };
+    // Also when the server has just taken them: what it posted is still on its way to this device.
+    if (!bands.has(uid) && cameWithBalance(party)) return { party };
     if (!uid) return { party, buckets: NOTHING.map(whole), total: 0n, isNew: true };
     const buckets = (bands.get(uid) ?? NOTHING).map(whole);
     if (buckets.length !== BANDS.length) throw new Error('Canonical aging evidence is incomplete');

@@ -48,7 +48,7 @@ const MOST_KEPT = 128;
 
 const FORM = 'action=new';
 
-/** The screen over which an address opens a form. After a reload, or the lock, nobody asks for the form again. */
+/** The screen over which an address opens a form. After a reload, the lock or a step back, nobody asks for the form again. */
 function withoutForm(hash: string): string {
   const page = hash.startsWith(WORKSPACE) ? pageOf(hash.slice(WORKSPACE.length)) : undefined;
   return page?.path && page.params === FORM ? `#${page.path}` : hash.replace(new RegExp(`\\?${FORM}$`), '');
@@ -108,8 +108,13 @@ export function createSearchNavigation(
     const { dodevaVearchReturn, dodevaVhellPage } = marks();
     const destination = read(() => destinationFromHash(location.hash));
     const search = searches.find(dodevaVearchReturn?.key);
+    const address = visitHere() ? withoutForm(location.hash) : location.hash;
     if (destination) {
       show(destination);
+    } else if (address !== location.hash) {
+      replace(marks(), address);
+      drawn = place();
+      home(null, address);
     } else {
       home(search?.page ?? visitHere()?.page ?? null, location.hash);
       if (search) searchAgain(search, dodevaVearchReturn?.key);

@@ -34,10 +34,11 @@ test('records know the line on which they begin, whatever their quotes hold', ()
 
 test('a spreadsheet of products is read by its headings, with what it leaves open filled in', () => {
   const { rows, errors, warnings } = read(
-    'Min. Stock,Product,Cost,Price,Opening stock,Note\n5,Mouse,12,19.5,40.50,x\n,Ghee گھی,,,,',
+    'Min. Stock,Product,Cost,sale_price,Opening_Stock,Shelf,Empty\n5,Mouse,12,19.5,40.50,x,\n,Ghee گھی,,,,,',
   );
   const open = { sku: '', barcode: '', category_name: '', brand: '', opening_date: '2026-03-02', unit: 'pcs' };
-  expect([errors, warnings]).toEqual([[], []]);
+  expect(errors).toEqual([]);
+  expect(warnings).toMatchObject([{ line: 1, column: 'Shelf' }]);
   expect(rows).toEqual([
     {
       ...open,

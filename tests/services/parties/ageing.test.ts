@@ -17,13 +17,14 @@ test('who has paid ahead lowers the total, and owes nothing', () => {
   expect(sums).toEqual({ totals: [70n, 0n, 0n, 50n], total: 120n, positiveCount: 1, unavailable: 0 });
 });
 
-test('a customer whom the server doesn’t know yet withholds the totals only where they came with a balance', () => {
+test('a customer whose opening balance isn’t in the book yet withholds the totals', () => {
   const withNew = (party: object) => readAgeing([...parties, { c: 'CUST-004', n: 'New', ...party }], bands);
   expect(withNew({ obm: '0' })).toMatchObject({ total: 120n, unavailable: 0 });
-  for (const owing of [{}, { obm: '5000' }, { obm: '5000', uid: 'sent, not taken yet' }]) {
+  expect(withNew({ uid: 'n', sy: 'today' }).unavailable).toBe(0);
+  const justTaken = { obm: '5000', uid: 'n', sy: 'today' };
+  for (const owing of [{}, { obm: '5000' }, { obm: '5000', uid: 'sent, not taken yet' }, justTaken]) {
     expect(withNew(owing).unavailable).toBe(1);
   }
-  expect(withNew({ obm: '5000', uid: 'n', sy: 'today' }).unavailable).toBe(0);
 });
 
 test('what the book can’t tell for certain refuses the whole list', () => {

@@ -33,6 +33,11 @@ export function installBottomBar(shell: Shell): BottomBarFunctions {
     stock.setAttribute('aria-disabled', String(stock.disabled));
   }
 
+  // In the simple layout it promises the customers, whoever was looked at last.
+  $('#bnB')?.addEventListener('click', () => {
+    if (shell.callIfThere('phoneSimple')) shell.DAILY_STATE.dailyPartyKind = 'customers';
+  });
+
   listen(platform.page, 'zarlen:interface-mode-change', () => {
     dressBottomBar();
     if (S.authed || S.offlineSession) shell.callIfThere('renderDailyHome');

@@ -102,8 +102,10 @@ export function simpleHome(shell: Shell): SimpleHome {
 
   function moneyMarkup(figures: HomeFigures | undefined): string {
     const cash = html`<div class="kpi-d">${inMarkup('Cash & bank')} <b>${amountMarkup(figures?.money)}</b></div>`;
+    // The customers paid more than that.
+    const taxNote = S.gst > 0 ? safeHtml(html` · ${inMarkup('Before tax')}`) : '';
     const sales = html`<div class="kpi home-sales">
-      <div class="kpi-l">${inMarkup("Today's sales")}</div>
+      <div class="kpi-l">${inMarkup("Today's sales")}${taxNote}</div>
       <div class="kpi-v">${amountMarkup(figures?.sales)}</div>
       ${safeHtml(keepsBooks(shell.dailyRole()) ? cash : '')}
     </div>`;

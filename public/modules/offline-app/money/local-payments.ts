@@ -102,15 +102,24 @@ export function installLocalPayments(shell: Shell): LocalPaymentFunctions {
 
     const isOwned = shell.captureWriteView();
     const isShown = () => isOwned() && check?.isConnected === true;
+    async function confirm(): Promise<void> {
+      const known = await askServer(payment, currency);
+      if (!isShown()) return;
+      stopWaiting();
+      tell(heading, ['Payment {number}', { number: known.number }]);
+      tell(status, known.status);
+    }
+    // Whoever leaves it open sees that it has arrived.
+    const stopWaiting = listen(platform.page, 'zarlen:sync-presented', ({ pending }) => {
+      if (!isShown()) stopWaiting();
+      else if (pending === 0) confirm().catch(() => undefined);
+    });
     check?.addEventListener('click', async () => {
       if (check.disabled || !isShown()) return;
       shell.tap();
       check.disabled = true;
       try {
-        const known = await askServer(payment, currency);
-        if (!isShown()) return;
-        tell(heading, ['Payment {number}', { number: known.number }]);
-        tell(status, known.status);
+        await confirm();
       } catch (error) {
         if (!isShown()) return;
         const reason = reasonOf(error, String(error));
