@@ -60,18 +60,18 @@ export function installLookups(shell: Shell): LookupFunctions {
   const checked = new Set<readonly Party[]>();
   const holders = new WeakMap<readonly Party[], Holders>();
 
-  function holdersOf(list: readonly Party[]): Holders['byName'] {
+  function holdersOf(list: readonly Party[]): Holders {
     let known = holders.get(list);
     if (!known || (!checked.has(list) && !isStillSo(known, list))) known = holdersOfNames(list);
     holders.set(list, known);
     if (checked.size === 0) queueMicrotask(() => checked.clear());
     checked.add(list);
-    return known.byName;
+    return known;
   }
 
   function hasNamesake(list: readonly Party[], party: Party): boolean {
-    const holder = holdersOf(list).get(normName(party.n));
-    return holder !== undefined && holder !== party;
+    const { alone, byName } = holdersOf(list);
+    return !alone.has(party) && byName.has(normName(party.n));
   }
 
   return {
@@ -133,6 +133,8 @@ interface Holders {
   readonly names: readonly string[];
   /** Who has each name; null where several have it. */
   readonly byName: ReadonlyMap<string, Party | null>;
+  /** Who shares his name with nobody: nearly everybody. */
+  readonly alone: ReadonlySet<Party>;
 }
 
 const nameOf = ({ n: name, arch }: Party): string => (arch ? '' : name);
@@ -144,7 +146,8 @@ function holdersOfNames(list: readonly Party[]): Holders {
     const name = normName(party.n);
     byName.set(name, byName.has(name) ? null : party);
   }
-  return { parties: [...list], names: list.map(nameOf), byName };
+  const alone = new Set([...byName.values()].filter((party) => party !== null));
+  return { parties: [...list], names: list.map(nameOf), byName, alone };
 }
 
 /** Names seldom change, and folding those of thousands takes a phone longer than drawing them. */

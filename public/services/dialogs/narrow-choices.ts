@@ -18,6 +18,8 @@ export type SearchedChoice = readonly [value: string, text: string, codes?: stri
 export const LONG_LIST = 40;
 /** More would only cost time: nobody looks through them. */
 const MOST = 200;
+/** Of a longer list until somebody goes to it: a phone styles each of them before the form can be seen. */
+const AT_FIRST = 20;
 const MOST_IN_SIGHT = 8;
 const NAME = 'long-choice';
 
@@ -50,9 +52,11 @@ function nameOf(choices: readonly SearchedChoice[]): string {
   return name;
 }
 
+const countAtFirst = ({ length }: readonly SearchedChoice[]): number => (length > MOST ? AT_FIRST : MOST);
+
 /** Those that the `<select>` is drawn with. */
 export const firstChoices = <Choice extends SearchedChoice>(choices: readonly Choice[], value?: string): Choice[] =>
-  choices.filter((choice, at) => at < MOST || choice[0] === value);
+  choices.filter((choice, at) => at < countAtFirst(choices) || choice[0] === value);
 
 /** What is found elsewhere by these words or this code: there may be more than anybody wants to read at once. */
 export type FindChoices = (typed: string) => Promise<readonly SearchedChoice[]>;
@@ -69,6 +73,8 @@ interface ChoiceIndex {
 }
 
 const offers = new WeakMap<HTMLSelectElement, Offer>();
+/** What more of can be looked through once somebody goes there. */
+const begun = new WeakMap<HTMLSelectElement, readonly SearchedChoice[]>();
 /** Each line of a form offers the same list. */
 const indexes = new WeakMap<readonly SearchedChoice[], ChoiceIndex>();
 const nativeValue = () => Object.getOwnPropertyDescriptor(HTMLSelectElement.prototype, 'value');
@@ -113,6 +119,11 @@ export function installNarrowChoices(): void {
     if (!(select instanceof HTMLSelectElement)) return;
     narrow(select, target.value);
     findMore(select, target);
+  });
+  // The browser tells it before it opens the list.
+  document.addEventListener('focusin', ({ target }) => {
+    const found = target instanceof HTMLSelectElement && begun.get(target);
+    if (found) show(target, found, target.value, MOST);
   });
   document.addEventListener('keydown', (event) => {
     const { target, key } = event;
@@ -208,17 +219,25 @@ function narrow(select: HTMLSelectElement, typed: string): void {
 }
 
 /** Writes the first of these. What stands for none and what the list was drawn with stay in it, out of sight if need be. */
-function show(select: HTMLSelectElement, found: readonly SearchedChoice[], value = select.value): void {
+function show(
+  select: HTMLSelectElement,
+  found: readonly SearchedChoice[],
+  value = select.value,
+  count = select === document.activeElement ? MOST : countAtFirst(found),
+): void {
   const isNarrowed = found !== offers.get(select)?.choices;
-  const fitting = new Set(found.slice(0, MOST).map(([one]) => one));
+  const first = found.slice(0, count);
+  if (first.length < Math.min(found.length, MOST)) begun.set(select, found);
+  else begun.delete(select);
+  const fitting = new Set(first.map(([one]) => one));
   const kept = [...select.options].filter((option) => option.value === '' || option.defaultSelected);
   for (const option of kept) option.hidden = isNarrowed && !fitting.has(option.value);
   const there = new Set(kept.map((option) => option.value));
   const chosen = choiceOf(select, value);
-  const others = found.slice(0, MOST).filter(([one]) => !there.has(one));
+  const others = first.filter(([one]) => !there.has(one));
   if (chosen && !there.has(value) && !fitting.has(value)) others.push(chosen);
   select.replaceChildren(...kept, ...inGroups(others));
-  if (found.length > MOST) select.append(restOf(select, found.length - MOST));
+  if (found.length > count) select.append(restOf(select, found.length - count));
   select.value = value;
 }
 

@@ -72,7 +72,7 @@ function tile({ inCart, posPrice, mayReceive }: CounterValues, item: StockItem, 
     badge = stock <= 0n ? inMarkup('Out') : documentMoney.quantityText(stock);
   const isLow = stock !== undefined && stock <= LOW;
   const state = isOut ? ' aria-disabled="true" tabindex="-1"' : '';
-  const product = html`<button type="button" class="prod${isOut ? ' out' : ''}" data-add="${code}"${safeHtml(state)}>
+  const product = html`<button type="button" class="prod${isOut ? ' out' : ''}${line ? ' chosen' : ''}" data-add="${code}"${safeHtml(state)}>
     <span class="sr-only">${say(['Add {item} to bill', { item: name }])}</span>
     <span class="bdg${isLow ? ' low' : ''}">${badge}</span>
     <b aria-hidden="true"><bdi data-no-i18n>${name}</bdi></b>
