@@ -1,17 +1,14 @@
 /**
- * What a new device's book looks like, ready-made by the server: an SQLite file with the rows that the appliers make of
- * the feed, so that a device takes over tables in place of a hundred thousand changes. `GET /api/sync/copy` gives it, or
- * 204 where there is none.
+ * The book of a new device, ready-made by the server: the SQLite file that the appliers make of the feed, with its indexes and
+ * guards. So a device takes it as its own in place of a hundred thousand changes. `GET /api/sync/copy` gives it, or 204 where
+ * there is none.
  */
 export const COPY_PATH = '/sync/copy';
 
 /** The server makes a copy, or a new one, once the feed is so many changes ahead. */
 export const COPY_AFTER = 5000;
 
-/**
- * The tables of a copy, each after those that it names. They have the columns of the book's own tables by name, but no keys,
- * indexes or guards; their rows are numbered from 1 without a gap, in the order of the book.
- */
+/** The tables into which the feed comes, each after those that it names. */
 export const COPY_TABLES = [
   'accounts',
   'warehouses',

@@ -92,7 +92,8 @@ export function createBookFactory(platform: Platform, { startSqlEngine, release 
         const empty = opened.database.export();
         timers.after(TEMPLATE_AFTER_MS, () => void keepSchemaTemplate(SQL, empty, identity, templates).catch(() => {}));
       }
-      return await openStoredBook(platform, { tracked, identity, store, claim, onMigrated, claimAgain });
+      const openFile = (file: BookFile) => openTracked(SQL, file, { isStored: false });
+      return await openStoredBook(platform, { tracked, openFile, identity, store, claim, onMigrated, claimAgain });
     } catch (error) {
       tracked?.database.close();
       claim.release(claim.unsaved);

@@ -4,7 +4,8 @@ import type { TrackedDatabase } from './tracked-database.ts';
 
 interface Renewed {
   store: ImageStore;
-  tracked: TrackedDatabase;
+  /** The database of the book as it is open now. */
+  tracked(): TrackedDatabase;
   /** False when something can't be saved now. */
   save(): Promise<boolean>;
 }
@@ -36,7 +37,7 @@ export function renewWhileQuiet(
 
   async function round(): Promise<void> {
     for (let isSaved = false; isTime(); ) {
-      const renewal = await store.renew(tracked);
+      const renewal = await store.renew(tracked());
       if (renewal === 'done' || over.signal.aborted) return;
       if (renewal === 'unsaved' && (isSaved || !(await save()))) return;
       isSaved = renewal === 'unsaved';

@@ -14,6 +14,8 @@ import { CodedError } from '../../packages/shared/coded-error.ts';
 import type { Platform } from '../platform/platform.ts';
 import { send } from '../shared/events.ts';
 import { messageOf } from '../shared/reason-of.ts';
+import type { BookBeside } from './book-beside.ts';
+import type { BookFile } from './book-file.ts';
 
 declare global {
   /** How the last save of the open book went. */
@@ -70,6 +72,8 @@ export class LocalDatabaseAdapter<OpenBook extends Book = LocalBook> {
   quarantineImage?(label: string): Promise<string | null>;
   discardStoredImage?(): Promise<void>;
   writtenRows?(): BookRows;
+  /** Opens the file of a book that the server has made ready. Fails when it is none of this business. */
+  openBeside?(file: BookFile): Promise<BookBeside>;
 
   getLocalDatabase(): OpenBook {
     return this.localDb;

@@ -7,13 +7,16 @@ export interface SqliteHandle extends SqlStatements {
   transaction<Args extends unknown[], T>(body: (...args: Args) => T): (...args: Args) => T;
   /** The database beneath, for its whole image. */
   getDb(): Database;
+  /** Goes on with another one. The old one is closed, and had no open transaction. */
+  moveTo(next: Database): void;
 }
 
 /** Compiling a statement of a guarded table takes longer than running it. */
 const KEPT_STATEMENTS = 200;
 
-export function createSqliteAdapter(database: Database): SqliteHandle {
-  const prepared = keptStatements(database);
+export function createSqliteAdapter(first: Database): SqliteHandle {
+  let database = first;
+  let prepared = keptStatements(database);
   const inTransaction = transactionLevels((sql) => void query(prepared(sql)));
 
   return {
@@ -31,11 +34,15 @@ export function createSqliteAdapter(database: Database): SqliteHandle {
         inTransaction(() => body(...args)),
     close: () => database.close(),
     getDb: () => database,
+    moveTo(next) {
+      database = next;
+      prepared = keptStatements(next);
+    },
   };
 }
 
 /** The same handle with transactions that run inside the call, as the engine's book needs them. */
-export function wrapSqliteLikeImmediate(handle: SqliteHandle): SqliteLike & Pick<SqliteHandle, 'getDb'> {
+export function wrapSqliteLikeImmediate(handle: SqliteHandle): SqliteLike & Pick<SqliteHandle, 'getDb' | 'moveTo'> {
   return { ...handle, transaction: (body) => handle.transaction(body)() };
 }
 

@@ -1,22 +1,28 @@
+import type { Database } from 'sql.js';
 import type { LocalDatabase } from '../../packages/database/local-database.ts';
 import { layOutNewBook } from '../../packages/database/migrations.ts';
 import type { DeviceIdentity } from '../../packages/database/open-book.ts';
 import type { SqliteLike, SqlStatements } from '../../packages/database/sqlite-like.ts';
 import { nextTurn } from '../platform/next-turn.ts';
 import type { Platform } from '../platform/platform.ts';
+import { carryOwn, openBeside } from './book-beside.ts';
 import type { BookClaim } from './book-claims.ts';
+import type { BookFile } from './book-file.ts';
 import { claimForTenant } from './book-owner.ts';
 import { renewWhileQuiet } from './image-renewal.ts';
 import type { ImageStore } from './image-store.ts';
 import { BrowserLocalDatabase, createSyncCursor } from './local-database.ts';
 import { LocalDatabaseAdapter } from './local-database-adapter.ts';
 import { createSqliteAdapter, wrapSqliteLikeImmediate } from './sqlite-adapter.ts';
+import { lastNumberIn } from './sync/last-change.ts';
 import type { TrackedDatabase } from './tracked-database.ts';
 
 const AT_ONCE_MS = 10;
 
 export interface BookOpening {
   tracked: TrackedDatabase;
+  /** Opens the file of another book, of which nothing is stored. */
+  openFile(file: BookFile): TrackedDatabase;
   identity: DeviceIdentity;
   store: ImageStore;
   claim: BookClaim;
@@ -29,10 +35,10 @@ export interface BookOpening {
 /** Brings a loaded book up to date, and from then on stores whatever is written into it. */
 export async function openStoredBook(
   platform: Platform,
-  { tracked, identity, store, claim, onMigrated, claimAgain }: BookOpening,
+  { tracked: first, openFile, identity, store, claim, onMigrated, claimAgain }: BookOpening,
 ): Promise<LocalDatabaseAdapter> {
-  const { database } = tracked;
-  const plain = wrapSqliteLikeImmediate(createSqliteAdapter(database));
+  let tracked = first;
+  const plain = handleOf(tracked.database);
   let adapter: LocalDatabaseAdapter | null = null;
   /** False when the last save didn't reach the device, or may not. */
   let stored = claim.unsaved === null;
@@ -61,10 +67,10 @@ export async function openStoredBook(
     let unsaved: Uint8Array | null = null;
     try {
       if (adapter._hasOpenTransaction()) plain.exec('ROLLBACK');
-      if ((adapter._dirty || !stored) && holdsUnsentWork(plain)) unsaved = database.export();
+      if ((adapter._dirty || !stored) && holdsUnsentWork(plain)) unsaved = tracked.database.export();
     } finally {
       adapter = null;
-      database.close();
+      tracked.database.close();
       claim.release(unsaved, Promise.allSettled([saving, stopRenewing()]));
     }
   }
@@ -81,8 +87,8 @@ export async function openStoredBook(
   createSyncCursor(plain);
 
   adapter = new LocalDatabaseAdapter(book, platform);
-  adapter._rawDb = database;
-  adapter.writtenRows = tracked.writtenRows;
+  adapter._rawDb = tracked.database;
+  adapter.writtenRows = () => tracked.writtenRows();
   adapter._persist = async () => {
     if (!adapter) return;
     stored = false;
@@ -92,7 +98,7 @@ export async function openStoredBook(
   };
   adapter.quarantineImage = async (label) => {
     await adapter?.flush();
-    return store.keepCopy(label, database.export());
+    return store.keepCopy(label, tracked.database.export());
   };
   adapter.discardStoredImage = async () => {
     const again = await claimAgain();
@@ -105,7 +111,22 @@ export async function openStoredBook(
     }
   };
   const save = () => adapter?.flush() ?? Promise.resolve(false);
-  stopRenewing = renewWhileQuiet(platform, { store, tracked, save });
+  stopRenewing = renewWhileQuiet(platform, { store, tracked: () => tracked, save });
+  adapter.openBeside = (file) => {
+    const next = openFile(file);
+    return openBeside(next.database, new (bookClass())(handleOf(next.database), identity), (ready) => {
+      if (!adapter || adapter._hasOpenTransaction() || holdsUnsentWork(plain)) return false;
+      if (lastNumberIn(plain) > ready.cursor()) return false;
+      carryOwn(plain, ready.raw());
+      tracked.database.close();
+      tracked = next;
+      plain.moveTo(next.database);
+      adapter._rawDb = next.database;
+      adapter._dirty = true;
+      void adapter._schedulePersist();
+      return true;
+    });
+  };
   // What comes from the page's memory may be kept on the device by now. And no sale should have to wait for all that a new
   // release has changed in a large book.
   if (!stored || isBroughtUpToDate) {
@@ -114,6 +135,8 @@ export async function openStoredBook(
   }
   return adapter;
 }
+
+const handleOf = (database: Database) => wrapSqliteLikeImmediate(createSqliteAdapter(database));
 
 /** The engine has hardly started when it makes its first book, and is slow for so long. */
 export async function startNewBook(db: SqlStatements, { clock }: Pick<Platform, 'clock'>): Promise<void> {

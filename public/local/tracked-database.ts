@@ -46,9 +46,11 @@ const RUN = 2 ** 31;
 /** Of so many blocks it is known how they were. After a download, and where nothing is stored, there may be all. */
 const MOST_REMEMBERED = 2_048;
 
-export function openTracked(SQL: SqlJsStatic, file = emptyFile(SQL)): TrackedDatabase {
+/** `isStored`: false when the stored book, if there is one, has nothing in common with this file. */
+export function openTracked(SQL: SqlJsStatic, file = emptyFile(SQL), { isStored = true } = {}): TrackedDatabase {
   /** Each block as it was when the book was last stored. Null where nobody remembers. */
   const changed = new Map<number, Bytes | null>();
+  if (!isStored) for (let block = 0; block * BLOCK < file.size; block += 1) changed.set(block, null);
   const leaving = new Map<number, Bytes | null>();
   /** What has been written over since the last pieces were asked for. */
   let replaced: Map<number, Bytes> | null = null;

@@ -45,6 +45,8 @@ export interface BookTransfer {
 
 export interface BookDownload extends BookTransfer {
   readonly status: 'idle' | 'pulling' | 'error';
+  /** Most of the book comes at once: it doesn't read the feed that others read. */
+  readonly takesCopy: boolean;
   /** Downloads all that the server has and this book lacks, or joins the download under way. */
   startPull(): Promise<void>;
 }

@@ -143,6 +143,8 @@ export interface Uploader {
   pushRaw(operations: readonly QueuedOperation[]): Promise<PushReply>;
   /** One page of server changes after the cursor. */
   pull(since?: number | string, limit?: number | string): Promise<SyncPullPage>;
+  /** The book that the server has ready for a first download; null where it has none. */
+  copy(): Promise<Blob | null>;
 
   /** Whether the server answers at all. */
   ping(): Promise<boolean>;

@@ -196,6 +196,7 @@ function headersOf({ headers, ip }: FastifyRequest): CallHeaders {
     platform: text('x-client-platform'),
     // A proxy may stand between, so the page's own address tells.
     isEncrypted: headers.origin?.startsWith('https:') ?? false,
+    takesBrotli: /\bbr\b/.test(String(headers['accept-encoding'])),
     address: ip,
   };
 }

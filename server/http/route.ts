@@ -122,6 +122,8 @@ export interface CallHeaders {
   readonly platform: string | undefined;
   /** The page came over an encrypted line. */
   readonly isEncrypted: boolean;
+  /** Whoever asks reads what is packed with Brotli: browsers do so on encrypted lines. */
+  readonly takesBrotli: boolean;
   /** Where the call came from, for limits on tries. */
   readonly address: string;
 }

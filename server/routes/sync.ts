@@ -1,3 +1,5 @@
+import { pipeline } from 'node:stream';
+import { createBrotliDecompress, createGzip } from 'node:zlib';
 import { decodeHlc, encodeHlc } from '../../packages/shared/hlc.ts';
 import { COPY_PATH } from '../../packages/sync/copy.ts';
 import { MAX_PULL_CHANGES, MAX_PUSH_OPERATIONS } from '../../packages/sync/wire.ts';
@@ -158,8 +160,10 @@ export default defineRoutes(
       const copy = await openCopy(call, call.businesses.copyOf(call.tenant.id));
       const type = { 'content-type': 'application/vnd.sqlite3' };
       if (!copy) return new Reply('', { status: 204, headers: type });
-      const { file, start } = copy;
-      return new Reply(file.createReadStream({ start }), { headers: { ...type, 'content-encoding': 'gzip' } });
+      const packed = copy.file.createReadStream({ start: copy.start });
+      if (call.headers.takesBrotli) return new Reply(packed, { headers: { ...type, 'content-encoding': 'br' } });
+      const unpacked = pipeline(packed, createBrotliDecompress(), createGzip({ level: 1 }), () => {});
+      return new Reply(unpacked, { headers: { ...type, 'content-encoding': 'gzip' } });
     },
   ),
 

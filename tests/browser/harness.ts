@@ -1,5 +1,6 @@
 import { type Browser, type BrowserContext, type BrowserContextOptions, chromium, type Page } from 'playwright-core';
 import { test as base, inject } from 'vitest';
+import type { CopyTerms } from '../../server/ledger/sync/keep-copies.ts';
 import { phoneScript } from '../fakes/phone-script.ts';
 import { type Client, startTestServer, type TestServer } from '../server/harness.ts';
 
@@ -70,9 +71,12 @@ export interface StoredShop {
 }
 
 /** For what can't be the `shop` of its test. Whoever opens it closes it. */
-export async function openShop(stored?: StoredShop): Promise<{ shop: Shop; close(): Promise<void> }> {
+export async function openShop(
+  stored?: StoredShop,
+  terms: { copies?: CopyTerms } = {},
+): Promise<{ shop: Shop; close(): Promise<void> }> {
   const dataDir = stored && { dataDir: stored.dataDir };
-  const server = await startTestServer({ webRoot: inject('webRoot'), now: () => Date.now(), ...dataDir });
+  const server = await startTestServer({ webRoot: inject('webRoot'), now: () => Date.now(), ...terms, ...dataDir });
   const owner = stored ? await server.signIn(stored.account) : await server.signUp();
   const devices: BrowserContext[] = [];
   const errors: string[] = [];

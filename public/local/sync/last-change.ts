@@ -12,8 +12,7 @@ const KEY = 'sync.last_change';
 
 type Book = Pick<SqliteLike, 'get' | 'run'>;
 
-export function noteLastChange(db: Book, changes: readonly SyncChange[]): void {
-  const last = changes.at(-1);
+export function noteLastChange(db: Book, last: Pick<SyncChange, 'server_seq' | 'op_id'> | undefined): void {
   if (last?.op_id) note(db, `${last.server_seq}:${last.op_id}`);
 }
 
@@ -38,9 +37,12 @@ export function openBook(tenantId: string | undefined): LocalBook | undefined {
   return book && book.identity.tenantId === tenantId ? book : undefined;
 }
 
+/** The number of the latest change that the book, or the server about it, has told of. */
+export const lastNumberIn = (db: Pick<SqliteLike, 'get'>): number => numberOf(readSetting(db, KEY) ?? '');
+
 /** A download may still bring what came before the last upload. */
 function note(db: Book, change: string): void {
-  if (numberOf(change) > numberOf(readSetting(db, KEY) ?? '')) writeSetting(db, KEY, change);
+  if (numberOf(change) > lastNumberIn(db)) writeSetting(db, KEY, change);
 }
 
 const numberOf = (change: string) => Number.parseInt(change, 10) || 0;

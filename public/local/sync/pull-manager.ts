@@ -8,6 +8,7 @@ import { ApiError } from '../../shared/api-error.ts';
 import type { BookDownload } from '../../shared/device-book.ts';
 import { send } from '../../shared/events.ts';
 import { type CompletedPullRecord, completedPullKey } from '../book-readiness.ts';
+import { BookCopy } from './book-copy.ts';
 import { noteLastChange } from './last-change.ts';
 import { countWithin, linesIn, portionAfter } from './portions.ts';
 import { validatePage } from './pull-page.ts';
@@ -40,15 +41,21 @@ export class SyncPullManager extends Transfer<'pulling', PullStatus> implements 
   #portion = 50;
   readonly #db: BookAdapter;
   readonly #appliers: SyncAppliers;
+  readonly #copy: BookCopy;
 
   constructor(platform: Platform, db: BookAdapter, appliers: SyncAppliers) {
     super(platform, 'pulling');
     this.#db = db;
+    this.#copy = new BookCopy(platform, db);
     this.#appliers = appliers;
   }
 
+  get takesCopy(): boolean {
+    return this.#copy.isUnderWay;
+  }
+
   startPull(): Promise<void> {
-    return this.run(() => this.#pullAll());
+    return this.run(() => this.#pullAll().finally(() => this.#copy.drop()));
   }
 
   getStatus(): PullStatus {
@@ -98,6 +105,13 @@ export class SyncPullManager extends Transfer<'pulling', PullStatus> implements 
       }
       // Told to stop, it may have left something of this page.
       isMore = has_more || this.offline;
+      // The first page has what a sale needs, so people can work while the rest comes at once.
+      const isCopied = this.pagesFetched === 1 && (await this.#copy.take(head - cursor));
+      const goesOn = !isCopied && (isMore || (await this.#copy.settle()));
+      this.verifyOwner();
+      if (goesOn) continue;
+      this.currentCursor = this.#copy.into.cursor();
+      [asked, waiting, isMore] = [undefined, [], true];
     }
     this.#applyHeld();
     await this.#confirm();
@@ -125,7 +139,7 @@ export class SyncPullManager extends Transfer<'pulling', PullStatus> implements 
       const part = piece ? [piece] : rest.slice(0, countWithin(rest, size));
       const isLast = part.length === rest.length && others.length === 0;
       // Broken off within a document, the download goes on at its beginning.
-      const reached = others.length > 0 ? this.#db.cursor() : Number(part.at(-1)?.server_seq);
+      const reached = others.length > 0 ? this.#copy.into.cursor() : Number(part.at(-1)?.server_seq);
       try {
         this.applyPage(part, isLast ? cursor : reached);
         if (isLast) return [];
@@ -143,8 +157,9 @@ export class SyncPullManager extends Transfer<'pulling', PullStatus> implements 
   }
 
   applyPage(changes: readonly SyncChange[], cursor: number): void {
-    applyPage(this.#db, changes, cursor, this.#appliers);
-    noteLastChange(this.#db, changes);
+    const { into } = this.#copy;
+    applyPage(into, changes, cursor, this.#appliers);
+    noteLastChange(into, changes.at(-1));
   }
 
   #applyHeld(): void {

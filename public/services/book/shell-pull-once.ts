@@ -200,7 +200,7 @@ async function download(
 async function keepStep(position: number, timers: Platform['timers'], isCurrent: () => boolean): Promise<void> {
   const isAhead = () => {
     const { db, pull } = globalThis.ZarlenDB ?? {};
-    return isBookOpening() || (db && pull?.status === 'pulling' && db.cursor() < position);
+    return isBookOpening() || (db && pull?.status === 'pulling' && !pull.takesCopy && db.cursor() < position);
   };
   while (isAhead() && isCurrent()) await timers.wait(STEP_MS);
 }

@@ -81,6 +81,7 @@ export function createUploader(platform: Platform, loadFrontEnd: () => Promise<u
     push: sync.push,
     pushRaw: sync.pushRaw,
     pull: sync.pull,
+    copy: sync.copy,
     ping: account.ping,
     switchShop: signIn.switchShop,
     get: reads.get,

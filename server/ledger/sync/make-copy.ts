@@ -1,14 +1,14 @@
 import { createReadStream, createWriteStream, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { createGzip } from 'node:zlib';
+import { constants, createBrotliCompress } from 'node:zlib';
 import { offlineSalesKeys } from '../../../packages/accounting-core/offline-sales-context.ts';
 import { insert } from '../../../packages/database/insert.ts';
 import { LocalDatabase } from '../../../packages/database/local-database.ts';
 import { LOCAL_SCHEMA_VERSION } from '../../../packages/database/migrations.ts';
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
 import { applyPage, MAX_WAITING } from '../../../packages/sync/appliers/sync-appliers.ts';
-import { COPY_TABLES, type CopyState } from '../../../packages/sync/copy.ts';
+import type { CopyState } from '../../../packages/sync/copy.ts';
 import { MAX_PULL_CHANGES, type SyncChange } from '../../../packages/sync/wire.ts';
 import { openSnapshot, openSqlite } from '../../sqlite.ts';
 import type { Tenant } from '../../store/businesses.ts';
@@ -26,7 +26,7 @@ export interface CopyOrder {
 /**
  * Makes the copy that new devices get in place of a long feed (`packages/sync/copy.ts`). It begins at the first change each
  * time: that takes seconds, and nothing lives on in it that was erased since. The file is a line that says what it holds, and
- * then the packed rows, ready to be sent. It takes the place of the last one once it is whole.
+ * then the packed book, ready to be sent. It takes the place of the last one once it is whole.
  */
 export async function makeCopy({ file, copy, tenant }: CopyOrder): Promise<void> {
   const folder = `${copy}.making`;
@@ -35,19 +35,19 @@ export async function makeCopy({ file, copy, tenant }: CopyOrder): Promise<void>
   clear();
   mkdirSync(folder, { mode: 0o700 });
   try {
-    const rows = join(folder, 'rows');
+    const book = join(folder, 'book');
     const packed = join(folder, 'packed');
-    const state = writeRows(file, { book: join(folder, 'book'), rows }, tenant);
-    await pack(state, rows, packed);
+    const state = writeBook(file, { work: join(folder, 'work'), book }, tenant);
+    await pack(state, book, packed);
     renameSync(packed, copy);
   } finally {
     clear();
   }
 }
 
-function writeRows(file: string, to: { book: string; rows: string }, tenant: CopyOrder['tenant']): CopyState {
+function writeBook(file: string, to: { work: string; book: string }, tenant: CopyOrder['tenant']): CopyState {
   const source = openSnapshot(file);
-  const db = openSqlite(to.book);
+  const db = openSqlite(to.work);
   try {
     // Nobody opens this book again, so nothing has to reach the disk: tills wait for theirs.
     db.exec('PRAGMA journal_mode = MEMORY; PRAGMA synchronous = OFF');
@@ -60,7 +60,10 @@ function writeRows(file: string, to: { book: string; rows: string }, tenant: Cop
       schema_version: LOCAL_SCHEMA_VERSION,
     };
     takeFeed(source, db, tenant);
-    exportRows(db, to.rows, state);
+    db.exec(`CREATE TABLE copy_state (${Object.keys(state)})`);
+    insert(db, 'copy_state', { ...state });
+    // Nothing is left in it of what was written over, and it lies in the order in which it is read.
+    db.run('VACUUM INTO ?', [to.book]);
     return state;
   } finally {
     db.close();
@@ -94,22 +97,15 @@ function takeFeed(source: SqliteLike, db: SqliteLike, { id, currency, timezone }
   db.run('DELETE FROM settings WHERE key = ?', [context.key]);
 }
 
-function exportRows(db: SqliteLike, path: string, state: CopyState): void {
-  db.run('ATTACH ? AS copy', [path]);
-  db.exec('PRAGMA copy.journal_mode = OFF; PRAGMA copy.synchronous = OFF');
-  for (const table of COPY_TABLES) {
-    const columns = db.all('SELECT name FROM pragma_table_info(?)', [table]).map(({ name }) => name);
-    db.exec(`CREATE TABLE copy.${table} (${columns});
-      INSERT INTO copy.${table} SELECT ${columns} FROM main.${table} ORDER BY rowid`);
-  }
-  db.exec(`CREATE TABLE copy.copy_state (${Object.keys(state)})`);
-  insert(db, 'copy.copy_state', { ...state });
-  db.exec('DETACH copy');
-}
+/**
+ * The same ids stand all over a book, far from each other: what sees them all packs it into two thirds of the size. It takes
+ * half a minute, once in weeks, and saves each phone some seconds.
+ */
+const PACKING = { [constants.BROTLI_PARAM_QUALITY]: 9, [constants.BROTLI_PARAM_LGWIN]: 24 };
 
-async function pack(state: CopyState, rows: string, packed: string): Promise<void> {
+async function pack(state: CopyState, book: string, packed: string): Promise<void> {
   // On the disk before it takes the place of the last one: a power cut leaves one of them.
   const file = createWriteStream(packed, { mode: 0o600, flush: true });
   file.write(`${JSON.stringify(state)}\n`);
-  await pipeline(createReadStream(rows), createGzip(), file);
+  await pipeline(createReadStream(book), createBrotliCompress({ params: PACKING }), file);
 }

@@ -1,4 +1,5 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
+import { COPY_PATH } from '../../../../packages/sync/copy.ts';
 import { MAX_PUSH_OPERATIONS, type SyncPullPage } from '../../../../packages/sync/wire.ts';
 import { lastChange, noteUpload, openBook } from '../../../local/sync/last-change.ts';
 import type { Platform } from '../../../platform/platform.ts';
@@ -12,7 +13,7 @@ import type { LiveSession } from './session.ts';
 import type { Transport } from './transport.ts';
 
 /** The one road of queued changes up to the server, and of its changes down. */
-export type Sync = Pick<Uploader, 'handshake' | 'push' | 'pushRaw' | 'pull'>;
+export type Sync = Pick<Uploader, 'handshake' | 'push' | 'pushRaw' | 'pull' | 'copy'>;
 
 declare global {
   /** Deadline of a page of changes, in milliseconds; 60 seconds without it. */
@@ -20,6 +21,8 @@ declare global {
 }
 
 const PULL_DEADLINE_MS = 60_000;
+/** On a line that takes longer the changes themselves, of which a sale needs only the first, are the better way. */
+const COPY_DEADLINE_MS = 120_000;
 
 export function createSync(
   { timers }: Pick<Platform, 'timers'>,
@@ -121,6 +124,13 @@ export function createSync(
       noteSeen(String(page.changes.at(-1)?.hlc));
       return page;
     },
+
+    async copy() {
+      requireSignIn();
+      const path = `/api${COPY_PATH}?data_epoch=${epoch.stored(true)}`;
+      const file = await request(path, { asFile: true, timeoutMs: COPY_DEADLINE_MS });
+      return file instanceof Blob && file.size > 0 ? file : null;
+    },
   };
 }
 
@@ -128,7 +138,8 @@ export function createSync(
 const copyOf = (operations: readonly QueuedOperation[]): QueuedOperation[] => JSON.parse(JSON.stringify(operations));
 
 /** Changes only follow after a full page, so the other book gets the same. */
-const isForBoth = (page: unknown) => isRecord(page) && page.has_more === true && Boolean(globalThis.ZarlenDB?.db);
+const isForBoth = (page: unknown) =>
+  isRecord(page) && page.has_more === true && Boolean(globalThis.ZarlenDB?.db) && !globalThis.ZarlenDB?.pull?.takesCopy;
 
 /** An incomplete page is no empty one: a missing cursor would hide every record of the server from this device. */
 function isPullPage(page: unknown, since: number): page is SyncPullPage {

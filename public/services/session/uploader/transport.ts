@@ -21,6 +21,8 @@ export interface RequestOptions {
   /** Deadline of the whole attempt. */
   timeoutMs?: number;
   signal?: AbortSignal;
+  /** Gives what the server answers as a file. */
+  asFile?: boolean;
 }
 
 /** The uploader's way to the server. An answer meant for an earlier session reaches nobody. */
@@ -113,6 +115,7 @@ export function createTransport(platform: Platform, live: LiveSession, hooks: Tr
       answer = await network.fetch(addressOf(path), body === undefined ? settings : { ...settings, body });
       noteServerAnswer(answer);
       refuseLate(answer.status, 'response');
+      if (answer.ok && options.asFile) return await answer.blob();
       const text = await answer.text();
       refuseLate(answer.status, 'body');
       if (answer.ok) return readAnswer(text, answer.status);
