@@ -11,6 +11,7 @@ import { html, safeHtml } from '../../core.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
 import { payrollMinor } from '../../services/papers/payroll-run.ts';
+import { keepForm, tellUnfinished } from '../../services/reviews/kept-form.ts';
 import {
   dayOr,
   type Fields,
@@ -86,14 +87,22 @@ export async function editSchedule(page: Page, changed: () => unknown): Promise<
   const { rows, revision } = await read();
   /** Of the history that the person has seen. */
   let seen = revision;
+  const draft = await keepForm<Fields>('withholding-form', {
+    isSent: false,
+    lines: (): Fields[] => Array.from(list.children, () => ({})),
+  });
+  dialog.assertActive();
   const latest = rows.find(({ active }) => active);
-  const seeds: readonly Fields[] = latest
+  const current: readonly Fields[] = latest
     ? rows.filter(({ active, effective_from }) => active && effective_from === latest.effective_from)
     : [{ threshold_minor: '0', rate_bps: 0, fixed_minor: '0' }];
+  // Their fields are filled in again with the others.
+  const seeds = draft.before?.lines.map(fieldsOf) ?? current;
   const today = fiscalToday();
   const form = openRecordDialog(dialog, {
     isNew: true,
     title: 'Default employee withholding',
+    draft,
     fields: html`<div class="grid2">
         <label class="f">${inMarkup('Effective from')}<input type="date" name="effective_from" required value="${today}"></label>
         <label class="f">${inMarkup('Effective until (optional)')}<input type="date" name="effective_to"></label>
@@ -155,7 +164,8 @@ export async function editSchedule(page: Page, changed: () => unknown): Promise<
     saved: 'Schedule saved',
     changed,
   });
-  const list = part(form, '[data-brackets]');
+  const list: HTMLElement = part(form, '[data-brackets]');
+  if (draft.before) tellUnfinished(form, 'Default employee withholding');
   part(form, '[data-add]').addEventListener('click', () => {
     if (list.children.length >= MOST_BRACKETS) return dialog.toast('A schedule supports at most 100 brackets', 'error');
     list.insertAdjacentHTML('beforeend', bracketMarkup({}));

@@ -1,10 +1,12 @@
 import { wordOptions } from '../../components/filters.ts';
-import { operationField, reviewedOperationForm } from '../../components/operations/operation-form.ts';
+import { heldBody, operationField, reviewedOperationForm } from '../../components/operations/operation-form.ts';
 import type { Dialog } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
+import type { CommandStateId } from '../../services/recovery/command-drafts.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
+import { type KeptForm, keepForm } from '../../services/reviews/kept-form.ts';
 
 /** A field of a record, as it is asked for and as the question repeats it. */
 export interface PharmacyField {
@@ -30,18 +32,21 @@ interface PharmacyForm {
   /** Said first in the question. */
   readonly facts?: readonly Phrase[];
   readonly danger?: boolean;
+  /** Keeps what was typed through a lock or a reload. */
+  readonly draft?: KeptForm;
   ready?(form: HTMLFormElement): void;
   readonly saved: () => unknown;
 }
 
 /** Every change of the pharmacy's records: typed, repeated as a question, and saved once under an id of its own. */
 export function openPharmacyForm(dialog: Dialog, form: PharmacyForm): void {
-  const { title, kind, terms = '', note, fields, given = {}, facts = [], danger = false, ready, saved } = form;
+  const { title, kind, terms = '', note, fields, given = {}, facts = [], danger = false, draft, ready, saved } = form;
   const path = `/pharmacy/${kind}`;
   reviewedOperationForm<Readonly<Record<string, unknown>>>(dialog, {
     ...{ title, terms, danger, saved },
     path,
-    key: `pharmacy:${form.about ?? path}`,
+    key: keyOf(form),
+    ...(draft && { draft }),
     fields: fields.map(({ markup }) => markup).join(''),
     note: html`<p class="note">${inMarkup(note)}</p>`,
     ready(sheet) {
@@ -68,6 +73,12 @@ export function openPharmacyForm(dialog: Dialog, form: PharmacyForm): void {
     unconfirmed: 'Medicine save is unconfirmed. Keep the original request and reconcile it.',
   });
 }
+
+const keyOf = ({ about, kind }: Pick<PharmacyForm, 'about' | 'kind'>) => `pharmacy:${about ?? `/pharmacy/${kind}`}`;
+
+/** What was typed into such a form before a lock or a reload, unless it was sent since. */
+export const keepPharmacyForm = (id: CommandStateId, kind: PharmacyForm['kind']): Promise<KeptForm> =>
+  keepForm(id, { isSent: heldBody(keyOf({ kind })) !== undefined, lines: () => [] });
 
 interface TextRules {
   readonly max?: number;

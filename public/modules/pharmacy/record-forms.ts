@@ -12,6 +12,7 @@ import {
   areaField,
   dayField,
   evidenceField,
+  keepPharmacyForm,
   openPharmacyForm,
   type PharmacyField,
   reasonField,
@@ -170,9 +171,12 @@ export async function receiptEditor(page: Page, saved: () => unknown): Promise<v
     const { id, name } = fieldsOf(place);
     return { id: String(id), name: String(name) };
   });
+  const draft = await keepPharmacyForm('medicine-lot-form', 'receipts');
+  dialog.assertActive();
   openPharmacyForm(dialog, {
     title: 'Receive medicine lot',
     kind: 'receipts',
+    draft,
     fields: [
       choiceField('medicine_id', 'Reviewed medicine', medicines, 'Choose medicine'),
       { name: 'supplier_id', label: 'Supplier', markup: supplier.field, textOf: supplier.nameOf },

@@ -15,6 +15,7 @@ import { html, safeHtml } from '../../core.ts';
 import { moneyString } from '../../services/exact-input.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
+import { keepForm } from '../../services/reviews/kept-form.ts';
 import { sameJson } from '../../services/values/answer-reading.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { openServiceEditor } from '../services/service-editor.ts';
@@ -62,11 +63,19 @@ export async function contractEditor(page: Page, saved: () => unknown, begin: Be
   const currency = summaryCurrency();
   const { asset_id: chosen, from = fiscalToday(), to = from } = begin;
   let charges: LineEditor<ChargePeriod>;
+  const sent = heldBody<AgreementBody>(KEY);
+  const draft = await keepForm<ChargePeriod>('rental-agreement-form', {
+    of: chosen,
+    isSent: sent !== undefined,
+    lines: () => charges.all().map((charge) => ({ ...charge })),
+  });
+  dialog.assertActive();
 
   reviewedOperationForm<AgreementBody>(dialog, {
     title: 'New rental agreement',
     key: KEY,
     path: '/contracts',
+    draft,
     fields: html`<div class="grid2">
         ${safeHtml(operationField('Agreement title', html`<input name="title" required maxlength="200" dir="auto" autocomplete="off">`))}
         ${safeHtml(recordChoice('asset_id', 'Rental asset', assets, { none: 'Choose rental asset', isRequired: true, saved: { id: chosen } }))}
@@ -84,7 +93,7 @@ export async function contractEditor(page: Page, saved: () => unknown, begin: Be
       <button type="button" class="btn" data-add>${inMarkup('Add charge period')}</button>`,
     note: html`<p class="note">${inMarkup('Save explicit charge periods and a deposit term only. Receive the deposit separately. Charges invoice only after their service period ends. No automatic proration, late fee or finance lease.')}</p>`,
     ready(form) {
-      charges = editCharges(form, heldBody<AgreementBody>(KEY)?.charges);
+      charges = editCharges(form, sent?.charges ?? draft.before?.lines);
       serveAvailability(dialog, form);
     },
     body(typed) {

@@ -18,6 +18,9 @@ const RETAINED = [
   'purchase-order-form',
   'restaurant-order-form',
   'restaurant-kept-order-form',
+  'medicine-lot-form',
+  'rental-agreement-form',
+  'withholding-form',
 ] as const;
 
 /** After `handoff:` comes the id under which a reviewed draft was handed to its form. */

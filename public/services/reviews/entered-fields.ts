@@ -21,8 +21,11 @@ export const enteredIn = (form: HTMLFormElement): EnteredField[] =>
     .map(({ control: { name, value }, list }) => ({ name, value, label: list?.selectedOptions[0]?.text }));
 
 export function enterAgain(form: HTMLFormElement, entered: readonly EnteredField[]): void {
+  // Lines of a table repeat their names.
+  const left = [...entered];
   for (const { control, list, box } of controlsOf(form)) {
-    const before = entered.find(({ name, value }) => name === control.name && (!box || value === box.value));
+    const at = left.findIndex(({ name, value }) => name === control.name && (!box || value === box.value));
+    const [before] = at < 0 ? [] : left.splice(at, 1);
     if (box) box.checked = before !== undefined;
     if (!before || box) continue;
     const { value, label = value } = before;
