@@ -9,6 +9,7 @@ import {
   requestCapabilityKeys,
 } from '../shared/business-capabilities.ts';
 import { listen, send } from '../shared/events.ts';
+import { isSessionTaken } from '../shared/expected-owner.ts';
 import { fullBookAllowed } from '../shared/offline-access.ts';
 import { businessOwner, type OwnerSnapshot } from '../shared/owner-snapshot.ts';
 import { opensWith, pageOf } from '../shared/pages.ts';
@@ -153,7 +154,7 @@ export function createBusinessAccess({ clock, network, storage, page }: Platform
     } catch (error) {
       if (!owner.holds() || signal.aborted) return null;
       // A server that doesn't answer has taken no right away.
-      if (definiteRefusal(error)) held = null;
+      if (definiteRefusal(error) && !isSessionTaken(error)) held = null;
       apply();
       console.warn('Business access unavailable:', messageOf(error));
       return null;

@@ -1,4 +1,4 @@
-import type { ApiError } from './api-error.ts';
+import { ApiError } from './api-error.ts';
 import { type PageTargets, send } from './events.ts';
 import type { TenantIdentity } from './tenant-identity.ts';
 
@@ -16,9 +16,14 @@ export const expectedOwner = (
   ...(owner?.userId && { 'X-Expected-User': owner.userId }),
 });
 
+const isTaken = (code: unknown): code is SessionTaken => code === 'TENANT_CHANGED' || code === 'PERSON_CHANGED';
+
+/** Such a refusal says nothing about what the person may do, or what there is. */
+export const isSessionTaken = (error: unknown): boolean => error instanceof ApiError && isTaken(error.code);
+
 /** Lets the page say why nothing is sent any more; belongs to every refusal of such a request. Gives it back. */
 export function noteSessionTaken(page: PageTargets, refusal: ApiError): ApiError {
   const { code } = refusal;
-  if (code === 'TENANT_CHANGED' || code === 'PERSON_CHANGED') send(page, 'zarlen:session-taken', code);
+  if (isTaken(code)) send(page, 'zarlen:session-taken', code);
   return refusal;
 }

@@ -137,6 +137,9 @@ test('a page whose business another tab has left says so, and one tap sends what
   await shellOf(page, 'Corner shop');
   await inOtherTab(page, '/auth/switch-shop', second);
   await addCustomer(page, 'Zainab Bibi');
+  // The refusal has taken no right away, so no page leaves the menu.
+  await page.evaluate(() => ZarlenBusinessAccess?.refresh());
+  expect(await page.evaluate(() => ZarlenBusinessAccess?.may('POST', '/sales'))).toBe(true);
   await page.getByRole('button', { name: 'Switch back to Corner shop' }).click();
   await expect.poll(() => customersOf(shop)).toEqual(['Zainab Bibi']);
   await expect.poll(() => page.locator('.session-taken').count()).toBe(0);

@@ -88,8 +88,8 @@ export const TRAIL = recordTable<TrailPage['rows'][number]>('Audit log entries',
             html`<bdi data-no-i18n title="${String(user_id)}">${String(user_email || `…${String(user_id).slice(-8)}`)}</bdi>`,
           )
         : '—',
+    below: { title: 'IP Address', cell: ({ ip_address }) => String(ip_address || '—') },
   },
-  { title: 'IP Address', cell: ({ ip_address }) => String(ip_address || '—'), isExtra: true },
 ]);
 
 export const failureMarkup = (error: unknown): string =>

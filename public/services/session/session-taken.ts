@@ -4,7 +4,7 @@ import { tell } from '../../core/phrases.ts';
 import { toast } from '../../core/toast.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { ApiError } from '../../shared/api-error.ts';
-import { listen } from '../../shared/events.ts';
+import { listen, send } from '../../shared/events.ts';
 import type { SessionTaken } from '../../shared/expected-owner.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import type { StepUpPost } from '../api/step-up.ts';
@@ -44,13 +44,22 @@ export function installSessionTaken({ page }: Platform): void {
     note.remove();
   }
 
+  /** What was refused meanwhile is asked for again: the person's rights, the lists, a download. */
+  function regain(): void {
+    forget();
+    send(page, 'zarlen:online-session-ready');
+    void globalThis.ZarlenBusinessAccess?.refresh();
+    if (!shellOwnsPage()) return;
+    globalThis.ZarlenOpeningBooks?.autoUpload?.();
+    void globalThis.ZarlenOpeningBooks?.pullNow?.();
+  }
+
   async function switchBack(): Promise<void> {
-    const { ZarlenOpeningBooks: shell, ZarlenTenantSession: session, ZarlenUploader: uploader } = globalThis;
+    const { ZarlenTenantSession: session, ZarlenUploader: uploader } = globalThis;
     const done = busy(button);
     try {
       await uploader?.post('/auth/switch-shop', { tenant_id: session?.context()?.tenantId });
-      forget();
-      if (shellOwnsPage()) shell?.autoUpload?.();
+      regain();
     } catch (error) {
       toast(reasonOf(error), 'warn');
     } finally {
@@ -61,7 +70,7 @@ export function installSessionTaken({ page }: Platform): void {
   button.addEventListener('click', () => {
     if (taken === 'TENANT_CHANGED') void switchBack();
     else if (shellOwnsPage()) globalThis.ZarlenOpeningBooks?.reconnect();
-    else void signInAgain().then((isBack) => isBack && forget());
+    else void signInAgain().then((isBack) => isBack && regain());
   });
 
   listen(page, 'zarlen:session-taken', (by) => {
@@ -75,7 +84,7 @@ export function installSessionTaken({ page }: Platform): void {
   });
   // The other tab may have given it back.
   listen(page, 'focus', () => {
-    if (taken) globalThis.ZarlenUploader?.get('/auth/me').then(forget, () => {});
+    if (taken) globalThis.ZarlenUploader?.get('/auth/me').then(regain, () => {});
   });
   for (const event of ['zarlen:tenant-reset', 'zarlen:online-session-ready'] as const) listen(page, event, forget);
 }
