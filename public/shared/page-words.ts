@@ -97,7 +97,8 @@ export const PAGE_WORDS: Readonly<Partial<Record<PageId, string>>> = {
   consolidation: 'group companies گروپ',
   pharmacylots: 'medicine batch dawai دوائی بیچ',
   pharmacyexpiry: 'medicine expired dawai miad میعاد دوائی expiry date میعاد ختم',
-  settings: 'language logo business type setting ترتیبات زبان',
+  settings:
+    'language logo business type setting compliance privacy gdpr companies house annual accounts corporation tax ترتیبات زبان',
   setup: 'start opening balance shuru شروع',
   systemsettings: 'profile logo address tax dukan ka naam دکان کا نام tax rate ٹیکس کی شرح',
   sync: 'upload backup save copy بیک اپ',

@@ -166,6 +166,8 @@ test('an owner takes a VAT quarter from its profile to a review, which a changed
     '9 · Goods acquired into NI from EUGBP 0.00',
   ]);
   await shot('complete');
+  await press('Download PDF');
+  await vat.getByText('PDF prepared.').waitFor();
   await fill('VAT reviewer', 'Mo');
   await fill('Reviewer qualification/role', 'ACA');
   await fillEvidence(vat, 'VAT review');

@@ -43,6 +43,10 @@ test('a list comes as its screens ask for it', async ({ server }) => {
   expect(await pageOf('page=1&pageSize=3&q=کریانه')).toEqual([[3, 2], { ...page, total: 2 }]);
   expect(await pageOf('page=1&pageSize=3&q=000004')).toEqual([[4], { ...page, total: 1 }]);
   expect(await pageOf('page=1&pageSize=3&q=%25')).toEqual([[], { ...page, total: 0 }]);
+  // Who has lost the bill still has the goods.
+  expect(await pageOf('page=1&pageSize=3&goods=ric')).toEqual([[7, 6, 5], { ...page, total: 7 }]);
+  expect(await pageOf('page=1&pageSize=3&goods=a-1&unnamed=1')).toEqual([[7, 6, 5], { ...page, total: 5 }]);
+  expect(await pageOf('page=1&pageSize=3&goods=A')).toEqual([[], { ...page, total: 0 }]);
   await expect(owner.get('/sales?status=open')).rejects.toMatchObject({ status: 422 });
 });
 

@@ -204,7 +204,7 @@ function fieldsMarkup(parties: readonly Choice[], given?: ReturnDraft): string {
     <div class="grid2">
       <div data-party>${safeHtml(partyMarkup(parties, given?.party_id))}</div>
       <label class="f">${inMarkup('Find document')}
-        <input type="search" data-find autofocus autocomplete="off" dir="auto" placeholder="${say('Invoice or bill number')}"></label>
+        <input type="search" data-find autofocus autocomplete="off" dir="auto" placeholder="${say('Bill number, goods or barcode')}"></label>
     </div>
     <label class="f">${inMarkup('From document')}<select name="source_id" required>
       <option value="" data-i18n="${CHOOSE}">${say(CHOOSE)}</option>
@@ -277,11 +277,18 @@ function serveChoices(
     // Whoever has the receipt in hand needn't know for whom it was written.
     const isAnybody = q !== '' && party() === '';
     const from = party() ? { [partyField]: party() } : isAnybody ? {} : { unnamed: '1' };
-    const asked = new URLSearchParams({ status: 'posted', ...from, q, limit: OFFERED });
+    const read = async (search: Readonly<Record<string, string>>) => {
+      const asked = new URLSearchParams({ status: 'posted', ...from, ...search, limit: OFFERED });
+      return pagedList(await dialog.get(`${path}?${asked}`), `GET ${path}`, fieldsOf).rows;
+    };
     documents.length = 1;
     show([]);
     return follow(
-      async () => pagedList(await dialog.get(`${path}?${asked}`), `GET ${path}`, fieldsOf).rows,
+      async () => {
+        const found = await read({ q });
+        // Who has lost the bill still has the goods.
+        return q !== '' && found.length === 0 ? read({ goods: q }) : found;
+      },
       (rows) => {
         // The device answers with more than it was asked for.
         const isMeant = (row: Fields) => isAnybody || String(row[partyField] ?? '') === party();

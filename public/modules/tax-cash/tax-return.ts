@@ -45,7 +45,7 @@ function markupOf(report: TaxSummary): string {
   const difference = (name: string, amount: string) => safeHtml(html`${inMarkup(name)}: ${ownText(money(amount))}`);
   const state = reconciled
     ? html`<p>${inMarkup('Agrees with the tax accounts (2100 output, 1300 input).')}</p>`
-    : html`<p class="report-error" role="alert"><b>${inMarkup('Tax report differences need review')}</b>.
+    : html`<p class="report-error" role="alert" data-finding><b>${inMarkup('Tax report differences need review')}</b>.
         ${difference('Output difference', report.output_difference)} · ${difference('Input difference', report.input_difference)}</p>`;
   return (
     reportHead(title, 'Posted documents and tax-account movements for the selected period.', report) +

@@ -4281,7 +4281,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Credit issued': 'کریڈٹ دیا گیا',
   'Correct posted (reversal)': 'درج کاغذ منسوخ کریں',
   'Find document': 'بل تلاش کریں',
-  'Invoice or bill number': 'انوائس یا بل نمبر',
+  'Bill number, goods or barcode': 'بل نمبر، چیز یا بارکوڈ',
   'There is no such posted document.': 'ایسا کوئی درج بل نہیں ملا۔',
   'Everything on this document was returned already.': 'اس بل کا سارا مال پہلے ہی واپس ہو چکا ہے۔',
   'From document': 'کس بل میں سے',

@@ -20,9 +20,10 @@ export interface StatementPrint {
 /** More columns than these print on the long side of the sheet. */
 const UPRIGHT_COLUMNS = 6;
 
-/** True for a statement that stands there whole. */
+/** True for a statement that stands there whole. A warning that belongs to its figures has `data-finding`, and prints with them. */
 export const isComplete = (root: ParentNode): boolean =>
-  root.querySelector('.stmt-head') !== null && root.querySelector('[role="alert"], .skeleton') === null;
+  root.querySelector('.stmt-head') !== null &&
+  root.querySelector('[role="alert"]:not([data-finding]), .skeleton') === null;
 
 /** Prints a statement as it is shown, with what was chosen for it in words. */
 export function printDisplayedStatement(

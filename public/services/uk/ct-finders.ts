@@ -87,7 +87,7 @@ function drawLineFinder(
   const label = 'Posted cost or income';
   const textOf = ({ id, text }: PostedLine) => [id, text] as const;
   const kept = lines.get(line.value);
-  let whole = '';
+  let whole = kept?.amount ?? '';
   const chooser = finder(tools, parent, label, {
     choices: kept ? [textOf(kept)] : [],
     filled: [journal, line],

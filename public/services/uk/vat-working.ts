@@ -6,6 +6,7 @@ import { type Fields, fieldsOf, isPresent } from '../values/answer-reading.ts';
 import { inWords } from './fields.ts';
 import { linesOfBox, nameOf, readWorking, reviewRevision, type UKVATWorking, workingRows } from './vat-answers.ts';
 import { ADJUSTMENTS } from './vat-journal-policies.ts';
+import { CHANGED, workingPapers } from './vat-print.ts';
 import type { VatView } from './vat-view.ts';
 
 type Period = { readonly from: string; readonly to: string };
@@ -80,7 +81,10 @@ export function workingForm(view: VatView, period: { from: string; to: string })
       if (!isLatest()) return;
       const isComplete = working.exceptions.length === 0;
       // All of it or nothing: a figure that can't be read stops the drawing.
-      results.replaceChildren(...drawWorking(view, working), ...(isComplete ? [reviewForm(view, asked, working)] : []));
+      results.replaceChildren(
+        ...drawWorking(view, asked, working),
+        ...(isComplete ? [reviewForm(view, asked, working)] : []),
+      );
       view.say(
         isComplete
           ? 'VAT working prepared from the main book. Filing is unavailable.'
@@ -100,11 +104,14 @@ export function workingForm(view: VatView, period: { from: string; to: string })
 const readPeriod = async (view: VatView, { from, to }: Period): Promise<UKVATWorking> =>
   readWorking(await view.get(`/compliance/uk-vat/working?${new URLSearchParams({ from, to })}`));
 
-function drawWorking(view: VatView, working: UKVATWorking): Node[] {
+function drawWorking(view: VatView, period: Period, working: UKVATWorking): Node[] {
   for (const { net_minor: net, tax_minor: tax } of working.sources) [net, tax].forEach(view.amount);
   const isComplete = working.exceptions.length === 0;
+  const state = isComplete
+    ? 'Working only — filing unavailable'
+    : 'Incomplete working — unreviewed sources are excluded';
   return [
-    heading(isComplete ? 'Working only — filing unavailable' : 'Incomplete working — unreviewed sources are excluded'),
+    heading(state),
     line(
       isComplete
         ? 'No exceptions were found by this working. Review source evidence separately; no filing service is connected.'
@@ -112,6 +119,10 @@ function drawWorking(view: VatView, working: UKVATWorking): Node[] {
     ),
     ...(isComplete ? [] : [exceptionList(view, working)]),
     boxTable(view, working),
+    workingPapers(view, {
+      ...{ period, digest: working.working_digest, latest: () => readPeriod(view, period), boxes: BOXES },
+      notes: [`${state}.`, reviewState(working.recorded_review)],
+    }),
     reconciliation(view, working),
     element('div', {}, ...BOXES.map(({ name, number }) => drilldown(view, working, name, number))),
     ...coverage(working),
@@ -328,7 +339,7 @@ function reviewForm(view: VatView, period: Period, working: UKVATWorking): HTMLE
     async latest() {
       const latest = await readPeriod(view, period);
       if (latest.working_digest !== working_digest) {
-        throw new Error('The working has changed since it was prepared. Prepare it again and review the new figures.');
+        throw new Error(CHANGED);
       }
       return { revision: reviewRevision(latest), shown: latest.recorded_review };
     },

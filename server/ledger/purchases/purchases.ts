@@ -23,7 +23,7 @@ import { findDocument, type Posted, postPurchase, repeated } from '../documents.
 import { type LedgerCall, publishChange } from '../feed.ts';
 import { paidOf } from '../money/settlements.ts';
 import { postingOf, taxRuleOn } from '../posting.ts';
-import { keepLineTaxes, leftToReturn } from '../sales/returnable.ts';
+import { keepLineTaxes, leftToReturn, withGoods } from '../sales/returnable.ts';
 import { findService } from '../services.ts';
 import { mainPlace } from '../stock/stock.ts';
 
@@ -190,6 +190,7 @@ export const PURCHASES = listOf(
       /** Only what was bought of nobody known. */
       unnamed: [oneOf('1'), '? AND r.supplier_id IS NULL'],
       status: [oneOf('posted', 'void'), 'r.status = ?'],
+      goods: withGoods('purchase_items', 'purchase_id'),
     },
   },
   (call) => {

@@ -4,6 +4,7 @@ import { qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts
 import type { PricedSale } from '../../../packages/database/offline/sale-pricing.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { text } from '../../http/read.ts';
 import { keepDetails, readDetails } from '../document-details.ts';
 import type { LedgerCall } from '../feed.ts';
 import { followersOf } from '../own-documents.ts';
@@ -188,3 +189,16 @@ function joined(lines: readonly ReturnableLine[]): ReturnableLine[] {
 /** Nothing to share needs no weights. */
 const share = (amount: bigint, weights: readonly bigint[]): bigint[] =>
   amount === 0n || sum(weights) === 0n ? weights.map(() => 0n) : allocateProportionalMinor(amount, weights);
+
+/** Finds the documents by what stands on them: a name, or the code or barcode of the goods in one's hand. */
+export const withGoods = (lines: 'sale_items' | 'purchase_items', document: 'sale_id' | 'purchase_id') =>
+  [
+    text(200),
+    (wanted: string): [string, ...string[]] => [
+      `r.id IN (SELECT i.${document} FROM ${lines} i JOIN products g ON g.id = i.product_id
+        WHERE g.name LIKE ? ESCAPE '\\' OR g.sku = ? COLLATE NOCASE OR g.barcode = ?)`,
+      `%${wanted.replace(/[\\%_]/g, '\\$&')}%`,
+      wanted,
+      wanted,
+    ],
+  ] as const;

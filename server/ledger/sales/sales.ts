@@ -11,7 +11,7 @@ import { moneyWriter } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
 import { paidOf, SETTLEMENT } from '../money/settlements.ts';
 import { taxSnapshotOf } from '../tax/tax-snapshot.ts';
-import { leftToReturn } from './returnable.ts';
+import { leftToReturn, withGoods } from './returnable.ts';
 
 /** Who isn't named has paid at once. */
 const paidWith = (fits?: string) =>
@@ -39,6 +39,7 @@ export const SALES = listOf(
       /** Only what was sold to nobody known. */
       unnamed: [oneOf('1'), '? AND r.customer_id IS NULL'],
       status: [oneOf('posted', 'void'), 'r.status = ?'],
+      goods: withGoods('sale_items', 'sale_id'),
       /** Only those on which something is due. */
       unpaid: [oneOf('1'), `? AND r.status = 'posted' AND ${PAID} < r.total_minor`],
     },

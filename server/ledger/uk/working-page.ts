@@ -85,7 +85,7 @@ function cell(name: string, value: unknown): string {
 /** Facts that are kept as codes, such as "not_applicable". */
 const CODES = new Set(['stage', 'topic', 'state', 'component', 'caption', 'measurement_kind', 'method']);
 
-const pounds = (pence: unknown) => `GBP ${writeDecimal(BigInt(String(pence)), 2)}`;
+const pounds = (pence: unknown) => `GBP ${writeDecimal(BigInt(String(pence)), 2).replace(/\B(?=(\d{3})+\.)/g, ',')}`;
 
 const fraction = (value: unknown) => {
   const { numerator, denominator } = value as { numerator: string; denominator: string };
