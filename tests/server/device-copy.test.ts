@@ -39,10 +39,10 @@ const ask = (epoch = 0) => owner.send('GET', `/sync/copy?data_epoch=${epoch}`);
 
 /** The copy that the server makes when it looks again. */
 async function nextCopy(epoch = 0) {
-  server.pass({ minutes: 2 });
   const { server_seq } = await owner.get('/sync/status');
   return vi.waitFor(
     async () => {
+      server.pass({ minutes: 2 });
       const answer = await ask(epoch);
       expect(answer.status).toBe(200);
       const rows = openSql(new Uint8Array(await answer.arrayBuffer()));
@@ -94,7 +94,14 @@ const rowsOf = (db: SqliteLike, table: string) =>
   });
 
 test.each<[what: string, happens: () => Promise<unknown>, epoch?: number]>([
-  ['the books were cleared', () => owner.post('/tenant/reset', { confirm: RESET_CONFIRMATION }), 1],
+  [
+    'the books were cleared',
+    async () => {
+      await owner.post('/auth/step-up', { password: owner.password });
+      await owner.post('/tenant/reset', { confirm: RESET_CONFIRMATION });
+    },
+    1,
+  ],
   [
     "somebody's contact details were erased",
     async () => {

@@ -34,6 +34,8 @@ export function keepCopies(
   { after = COPY_AFTER, start }: CopyTerms,
 ): Copies {
   const nextLook = new Map<string, number>();
+  /** How far each feed was at the last look. */
+  const heads = new Map<string, number>();
   let worker: Worker | undefined;
   let isClosed = false;
   /** One at a time: it takes a processor for as long as it lasts. */
@@ -49,7 +51,11 @@ export function keepCopies(
       if (!copy) rmSync(path, { force: true });
       const { first } = tenant.book.get('SELECT MIN(seq) AS first FROM server_feed') ?? {};
       const upto = copy?.state.upto ?? Number(first) - 1;
-      if (isClosed || headOf(tenant) - upto < after) return;
+      const head = headOf(tenant);
+      // No till sells so fast: an import is going on, and a copy of half of it would have to be made again at once.
+      const isImporting = head - (heads.get(tenantId) ?? head) > after / 2;
+      heads.set(tenantId, head);
+      if (isClosed || isImporting || head - upto < after) return;
       const { id, currency, timezone } = tenant;
       const order = { file: businesses.fileToRead(id), copy: path, tenant: { id, currency, timezone } };
       checkInterrupted(path);
