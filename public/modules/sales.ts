@@ -1,6 +1,6 @@
 import { actionButton, serveActions } from '../components/actions.ts';
 import { dateRange, filterBar, filterChoice, searchField, watchFilters } from '../components/filters.ts';
-import { definePage, fromServer } from '../components/page.ts';
+import { definePage, fromServer, type Page } from '../components/page.ts';
 import { pageHead, pageName } from '../components/page-head.ts';
 import type { Register } from '../components/register.ts';
 import { openTabs, tabBar } from '../components/tabs.ts';
@@ -13,13 +13,16 @@ import { hasScreen } from '../services/staff/hosted-menu.ts';
 import { ORDER_WORDS } from '../shared/order-states.ts';
 import { screenLink } from './pos/page.ts';
 import { challanList } from './sales/challan-list.ts';
+import { openDeliveryChallanDetail } from './sales/challan-view.ts';
 import type { Desk } from './sales/desk.ts';
 import { invoiceList } from './sales/invoice-list.ts';
 import { openInvoice } from './sales/invoice-view.ts';
 import { openNewDeliveryChallanModal } from './sales/new-challan.ts';
 import { openNewCustomerPOModal } from './sales/new-customer-order.ts';
 import { openNewSalesOrderModal } from './sales/new-sales-order.ts';
+import { openCustomerPODetail } from './sales/order-detail.ts';
 import { customerOrderList, salesOrderList } from './sales/order-list.ts';
+import { openSalesOrderDetail } from './sales/sales-order-detail.ts';
 
 const TABS = [
   ['cpo', 'Customer Purchase Orders (PO)'],
@@ -39,6 +42,14 @@ const LISTS: Readonly<Record<string, (desk: Desk, host: HTMLElement) => Register
   so: salesOrderList,
   invoices: invoiceList,
   dc: challanList,
+};
+
+/** What an address may name, by its parameter. */
+const RECORDS: Readonly<Record<string, (page: Page, id: string, changed: () => unknown) => Promise<void>>> = {
+  id: (page, id, changed) => openInvoice(page, id, { changed }),
+  customerOrder: openCustomerPODetail,
+  salesOrder: openSalesOrderDetail,
+  challan: openDeliveryChallanDetail,
 };
 
 /** The paperwork of sales that are not made at the till. */
@@ -72,10 +83,12 @@ export const salesPage = definePage(async (page) => {
     'new-challan': () => openNewDeliveryChallanModal(page, {}, () => list.reload()),
   });
   await openTabs(part(root, '.tabs'), show);
-  const id = params.get('id');
-  // A page that is drawn anew doesn't open it again.
-  params.delete('id');
-  if (id && page.active()) await openInvoice(page, id, { changed: () => list.reload() });
+  for (const [name, open] of Object.entries(RECORDS)) {
+    const id = params.get(name);
+    // A page that is drawn anew doesn't open it again.
+    params.delete(name);
+    if (id && page.active()) await open(page, id, () => list.reload());
+  }
 }, fromServer);
 
 function deskMarkup(tab: string | null, q: string, state: string): string {

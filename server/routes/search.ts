@@ -1,6 +1,6 @@
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { decodeHlc } from '../../packages/shared/hlc.ts';
-import { normalizeSearch, searchDigits } from '../../public/shared/search-text.ts';
+import { MOST_RESULTS, normalizeSearch, searchDigits } from '../../public/shared/search-text.ts';
 import { mayRead } from '../business/access.ts';
 import { record, text } from '../http/read.ts';
 import { type Call, defineRoutes, get } from '../http/route.ts';
@@ -66,10 +66,15 @@ const SOURCES: Readonly<Record<string, Source>> = {
     from: 'purchases r',
     label: 'bill_no',
     secondary: nameOf('supplier_id'),
+    // The number on the supplier's own paper.
+    more: "(SELECT details ->> 'supplier_bill_no' FROM server_document_details d WHERE d.id = r.id)",
   },
   invoices: { path: '/invoices/-', ...ownDocument('invoice') },
   bills: { path: '/bills/-', ...ownDocument('bill') },
   purchase_orders: { path: '/purchase-orders/-', ...ownDocument('purchase_order') },
+  customer_orders: { path: '/customer-pos/-', ...ownDocument('customer_po') },
+  sales_orders: { path: '/sales-orders/-', ...ownDocument('sales_order') },
+  delivery_challans: { path: '/delivery-challans/-', ...ownDocument('delivery_challan') },
   accounts: {
     path: '/accounts/-',
     from: 'accounts r',
@@ -111,7 +116,7 @@ export default defineRoutes(
             .flatMap(([kind, source]) =>
               tellApart(call, source, find(call, source, query)).map((row) => tellResult(kind, row)),
             );
-    return { source: 'online', results };
+    return { source: 'online', results: results.slice(0, MOST_RESULTS) };
   }),
 );
 

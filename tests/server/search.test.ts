@@ -85,3 +85,24 @@ test('invoices are found by their number and by who owes them', async ({ server 
   expect(await find(owner, invoice_number)).toEqual([invoice]);
   expect(await find(owner, 'ayesha')).toEqual(['customers: Ayesha (null)', invoice]);
 });
+
+test('papers are found by the number on them', async ({ server }) => {
+  const owner = await server.signUp();
+  const { id: supplier_id } = await owner.post('/suppliers', { name: 'Mills' });
+  const { id: customer_id } = await owner.post('/customers', { name: 'Ayesha' });
+  const { id: product_id } = await owner.post('/products', { name: 'Rice', opening_qty: '9', purchase_price: '100' });
+  const items = [{ product_id, qty: '1', unit_price: '150' }];
+  await owner.post('/customer-pos', { customer_id, items: [{ product_id, ordered_qty: '1', unit_price: '150' }] });
+  await owner.post('/sales-orders', { customer_id, items });
+  await owner.post('/delivery-challans', { reason: 'A sample', items: [{ product_id, qty: '1' }] });
+  const goods = [{ product_id, qty: '1', unit_cost: '90' }];
+  await owner.post('/purchases', { supplier_id, supplier_bill_no: 'RM-77', items: goods });
+  for (const [query, found] of [
+    ['cpo-000001', 'customer_orders: CPO-000001 (Ayesha)'],
+    ['SO-000001', 'sales_orders: SO-000001 (Ayesha)'],
+    ['dc-000001', 'delivery_challans: DC-000001 (null)'],
+    ['rm-77', 'purchases: BILL-000001 (Mills)'],
+  ] as const) {
+    expect(await find(owner, query), query).toContain(found);
+  }
+});

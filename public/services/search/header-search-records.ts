@@ -1,6 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { fullBookAllowed } from '../../shared/offline-access.ts';
-import { normalizeSearch, searchDigits } from '../../shared/search-text.ts';
+import { MOST_RESULTS, normalizeSearch, searchDigits } from '../../shared/search-text.ts';
 import { isDocumentId } from '../document-identity.ts';
 
 /** The kinds of records that are searched, with the title under which each is shown. */
@@ -10,6 +10,9 @@ export const SEARCH_KINDS = {
   fixed_assets: 'Fixed asset',
   production_orders: 'Production order',
   purchase_orders: 'Purchase order',
+  customer_orders: 'Customer order',
+  sales_orders: 'Sales order',
+  delivery_challans: 'Delivery challan',
   journals: 'Journal',
   products: 'Product',
   accounts: 'Account',
@@ -51,8 +54,7 @@ export function localSearchKinds(role: string | null | undefined): SearchKind[] 
 
 /** Reads the rows of an answer. One that isn't right refuses them all. */
 export function readSearchResults(data: unknown, source: SearchResultRow['source'] = 'online'): SearchResultRow[] {
-  const most = Object.keys(SEARCH_KINDS).length * MOST_OF_A_KIND;
-  if (!Array.isArray(data) || data.length > most) {
+  if (!Array.isArray(data) || data.length > MOST_RESULTS) {
     throw new Error('Search returned an incomplete or oversized response');
   }
   const seen = new Set<string>();
