@@ -16,7 +16,6 @@ import { moneyString } from '../../services/exact-input.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { keepForm } from '../../services/reviews/kept-form.ts';
-import { sameJson } from '../../services/values/answer-reading.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { openServiceEditor } from '../services/service-editor.ts';
 import { type Availability, assetChoices, daysText, readAvailability } from './rows.ts';
@@ -124,7 +123,7 @@ export async function contractEditor(page: Page, saved: () => unknown, begin: Be
 
 function editCharges(form: HTMLFormElement, held: readonly ChargePeriod[] | undefined): LineEditor<ChargePeriod> {
   const [start, end] = ['start_date', 'end_date'].map((name) => part<HTMLInputElement>(form, `[name="${name}"]`));
-  const wholeTime = () => ({ from_date: start?.value ?? '', to_date: end?.value ?? '', amount: '' });
+  const wholeTime = () => ({ from_date: start?.value ?? '', to_date: end?.value ?? '' });
   const charges = lineEditor<ChargePeriod>(part(form, '[data-charges]'), {
     name: 'Agreed charge period {number}',
     columns: [
@@ -136,21 +135,20 @@ function editCharges(form: HTMLFormElement, held: readonly ChargePeriod[] | unde
         check: ({ amount }) => moneyString(amount, { positive: true }),
       },
     ],
-    lines: held ?? [wholeTime()],
+    lines: held ?? [{ ...wholeTime(), amount: '' }],
     remove: 'Remove charge period',
     least: 1,
   });
   part(form, '[data-add]').addEventListener('click', () => {
-    if (charges.all().length < MOST_CHARGES) charges.add(wholeTime());
+    if (charges.all().length < MOST_CHARGES) charges.add({ ...wholeTime(), amount: '' });
   });
 
-  // A charge that nobody has entered yet still stands for the whole time.
+  // What is charged for the whole time follows it.
   let before = wholeTime();
   form.addEventListener('change', () => {
     const now = wholeTime();
     for (const charge of charges.all()) {
-      const isUntouched = sameJson(charge, before);
-      if (isUntouched) Object.assign(charge, now);
+      if (charge.from_date === before.from_date && charge.to_date === before.to_date) Object.assign(charge, now);
     }
     before = now;
     charges.refresh();
