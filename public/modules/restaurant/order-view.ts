@@ -104,15 +104,18 @@ export async function openOrder(
   });
 }
 
-const terms = recordTable<Order['terms'][number] & { readonly id: string; readonly price: string }>('Ordered', [
-  {
-    title: 'Menu item',
-    cell: ({ name }) => name,
-    below: { title: 'Preparation note', cell: ({ preparation_note: note }) => note ?? '' },
-  },
-  { title: 'Quantity', cell: ({ quantity }) => quantity, isFigure: true },
-  { title: 'Unit Price', cell: ({ price }) => price, isFigure: true },
-]);
+type Term = Order['terms'][number] & { readonly id: string; readonly price: string };
+
+const termsTable = (hasNotes: boolean) =>
+  recordTable<Term>('Ordered', [
+    {
+      title: 'Menu item',
+      cell: ({ name }) => name,
+      ...(hasNotes && { below: { title: 'Preparation note', cell: ({ preparation_note: note }) => note ?? '' } }),
+    },
+    { title: 'Quantity', cell: ({ quantity }) => quantity, isFigure: true },
+    { title: 'Unit Price', cell: ({ price }) => price, isFigure: true },
+  ]);
 
 function drawOrder(body: HTMLElement, { table, currency, net_minor, settlement, ...order }: Order): void {
   const money = (minor: string) => minorMoney(minor, currency);
@@ -123,7 +126,7 @@ function drawOrder(body: HTMLElement, { table, currency, net_minor, settlement, 
     ...(order.status === 'cancelled' && order.status_reason ? [['Reason', order.status_reason] as const] : []),
   ]);
   const rows = order.terms.map((term, at) => ({ ...term, id: String(at), price: money(term.unit_minor) }));
-  terms.draw(body, { rows });
+  termsTable(rows.some(({ preparation_note: note }) => note)).draw(body, { rows });
   if (settlement) {
     const { invoice_no, status, total_minor, payment_method: method, change_minor } = settlement;
     const facts = factList([
