@@ -9,6 +9,7 @@ import { inMarkup } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { validatePayrollReview } from '../../services/papers/payroll-run.ts';
+import { WITHOUT_PAY, withoutPay } from '../../services/payroll/without-pay.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import { dayOr, fieldsOf, isFilledText } from '../../services/values/answer-reading.ts';
 import { openPayslips } from './payslips.ts';
@@ -152,6 +153,7 @@ async function decide(page: Page, { id }: RunRow, step: keyof typeof STEPS, chan
   const run = fieldsOf(await dialog.get(runPath(id)));
   validatePayrollReview(run);
   const { title, send, meaning, notice, status } = STEPS[step];
+  const unpaid = withoutPay(run);
   const figures = {
     ...{ run: String(run.run_no), gross: money(run.gross_minor), tax: money(run.tax_withheld_minor) },
     ...{ deductions: money(run.employee_deductions_minor), net: money(run.net_pay_minor) },
@@ -159,7 +161,8 @@ async function decide(page: Page, { id }: RunRow, step: keyof typeof STEPS, chan
   openHeldForm(dialog, heldRecord(`payroll-${step}-${id}`), {
     title,
     terms: html`<p>${inMarkup(['{run}: gross {gross}, deductions {deductions}, tax {tax}, net {net}.', figures])}</p>
-      <p>${inMarkup(meaning)}</p>`,
+      <p>${inMarkup(meaning)}</p>
+      ${safeHtml(unpaid.length > 0 ? html`<p class="note">${inMarkup([WITHOUT_PAY, { names: unpaid.join(', ') }])}</p>` : '')}`,
     texts: { send, retry: 'Retry same request', unconfirmed: 'Payroll action was not confirmed' },
     endsWithRefusal: true,
     request: () => ({ path: runPath(id, `/${step}`), body: {}, key: newRequestId() }),

@@ -3188,6 +3188,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Post this salary run?': 'یہ تنخواہیں درج کریں؟',
   'Month {month}, employees: {count}, gross {currency} {gross}, net {net}. Wages are accrued; nobody is paid by this.':
     'مہینہ {month}، ملازم: {count}، کل {currency} {gross}، خالص {net}۔ تنخواہیں واجب درج ہوں گی؛ اس سے کسی کو ادائیگی نہیں ہوتی۔',
+  'Without pay in this run: {names}. Is their attendance recorded?':
+    'اس حساب میں ان کی کوئی تنخواہ نہیں: {names}۔ کیا ان کی حاضری درج ہے؟',
   'Post salary run': 'تنخواہیں درج کریں',
   'Enabling…': 'کھولا جا رہا ہے…',
   'Payroll enabled': 'تنخواہیں کھل گئیں',

@@ -2,6 +2,7 @@ import { isCalendarDay, monthDays } from '../../../packages/shared/calendar-day.
 import { isRecord } from '../../../packages/shared/record.ts';
 import { validatePayrollReview } from '../papers/payroll-run.ts';
 import { isFilledText, isOneOf, refuse } from '../values/answer-reading.ts';
+import { withoutPay } from './without-pay.ts';
 
 /** Posts this month's wages on the server in one go, from wherever an earlier try or somebody else left the month's run. */
 export interface SalaryRunNeeds {
@@ -21,6 +22,8 @@ export interface Wages {
   readonly employees: number;
   readonly gross: bigint;
   readonly net: bigint;
+  /** Their names. */
+  readonly unpaid: readonly string[];
 }
 
 export type SalaryRunOutcome = 'posted' | 'already posted' | 'no ledger accounts' | 'declined';
@@ -61,7 +64,8 @@ export async function postSalaryRun(needs: SalaryRunNeeds): Promise<SalaryRunOut
   const shown = await read(path);
   const { gross_minor: gross, net_pay_minor: net } = validatePayrollReview(shown);
   const employees = isRecord(shown) && Array.isArray(shown.payslips) ? shown.payslips.length : 0;
-  if (!(await owned(() => needs.confirm({ month: start, employees, gross, net })))) return 'declined';
+  if (!(await owned(() => needs.confirm({ month: start, employees, gross, net, unpaid: withoutPay(shown) }))))
+    return 'declined';
 
   if (run.status === 'calculated') await write(`${path}/approve`);
   await write(`${path}/post`);

@@ -1,9 +1,11 @@
 import { writeRows } from '../../../core/long-list.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
+import { monthIn } from '../../../core/messages.ts';
 import { inMarkup, ownText, type Phrase, say, tell } from '../../../core/phrases.ts';
 import { confirm } from '../../../core/questions.ts';
 import { writeList } from '../../../core/write-list.ts';
 import { postSalaryRun, type SalaryRunOutcome, type Wages } from '../../../services/payroll/salary-run.ts';
+import { WITHOUT_PAY } from '../../../services/payroll/without-pay.ts';
 import { isPaidMonthly, type PayTotal, paySettings, payTotals } from '../../../services/reports/registers.ts';
 import { amountsIn } from '../../../services/reports/report.ts';
 import type { ReportRow } from '../../../shared/drawn-report.ts';
@@ -82,14 +84,17 @@ export function installPayrollPage(shell: Shell): PayrollPageFunctions {
     }
   }
 
-  function askToPost({ month, employees, gross, net }: Wages): Promise<boolean> {
+  function askToPost({ month, employees, gross, net, unpaid }: Wages): Promise<boolean> {
     const { plain } = amountsIn(S.cur);
+    const named = monthIn(globalThis.ZarlenI18n?.language() ?? 'en', month.slice(0, 7));
+    const sums: Phrase = [
+      'Month {month}, employees: {count}, gross {currency} {gross}, net {net}. Wages are accrued; nobody is paid by this.',
+      { month: named, count: employees, currency: S.cur, gross: plain(gross), net: plain(net) },
+    ];
+    const lacking: Phrase = [WITHOUT_PAY, { names: unpaid.join(', ') }];
     return confirm({
       title: 'Post this salary run?',
-      message: [
-        'Month {month}, employees: {count}, gross {currency} {gross}, net {net}. Wages are accrued; nobody is paid by this.',
-        { month: month.slice(0, 7), count: employees, currency: S.cur, gross: plain(gross), net: plain(net) },
-      ],
+      message: unpaid.length > 0 ? `${say(sums)} ${say(lacking)}` : sums,
       confirmText: 'Post salary run',
       danger: false,
     });
