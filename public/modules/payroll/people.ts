@@ -284,19 +284,29 @@ const ATTENDANCE = recordTable<Entry>('Recent attendance', [
   { title: 'Status', cell: ({ status }) => badge(String(status)) },
 ]);
 
-export async function recordAttendance(page: Page, changed: () => unknown): Promise<void> {
+/** What is marked for one after the other stays as it was. */
+interface Marked {
+  readonly employee_id?: string;
+  readonly work_date?: string;
+  readonly regular_minutes?: number;
+}
+
+/** Whoever marks a day's presence goes on with the next employee, until they close the form. */
+export async function recordAttendance(page: Page, changed: () => unknown, begin: Marked = {}): Promise<void> {
   const dialog = page.dialog();
   const employees = readEmployees(await dialog.get('/employees'));
+  const { employee_id: chosen, work_date = fiscalToday(), regular_minutes = 480 } = begin;
   const minutes = (typed: FormData, name: string) => {
     const text = String(typed.get(name)).trim();
     if (/^\d{1,4}$/.test(text) && Number(text) <= 1440) return Number(text);
     throw new WrongField(name, 'Choose an employee, date and whole minutes between 0 and 1440');
   };
+  let next: Employee | undefined;
   openRecordDialog(dialog, {
     isNew: true,
     title: 'Record attendance',
-    fields: html`<div class="grid2">${employeeField(employees)}${dayField('work_date', 'Work date', fiscalToday(), true)}
-      ${amountField('regular_minutes', 'Regular minutes', '480')}${amountField('overtime_minutes', 'Overtime minutes', '0')}
+    fields: html`<div class="grid2">${employeeField(employees, chosen)}${dayField('work_date', 'Work date', work_date, true)}
+      ${amountField('regular_minutes', 'Regular minutes', String(regular_minutes))}${amountField('overtime_minutes', 'Overtime minutes', '0')}
       ${choiceField('status', 'Status', DAYS)}</div>`,
     submit: 'Save attendance',
     bodyOf: (typed) => ({
@@ -308,9 +318,19 @@ export async function recordAttendance(page: Page, changed: () => unknown): Prom
       ...{ regular_minutes: minutes(typed, 'regular_minutes'), overtime_minutes: minutes(typed, 'overtime_minutes') },
       status: String(typed.get('status')),
     }),
-    save: (body) => dialog.post('/attendance', body),
+    async save(body) {
+      await dialog.post('/attendance', body);
+      const at = employees.findIndex(({ id }) => id === body.employee_id);
+      const after = employees.slice(at + 1).find(({ status }) => status === 'active');
+      // A single absence is recorded by itself.
+      next = chosen || body.status === 'present' ? after : undefined;
+      begin = body;
+    },
     saved: 'Attendance saved',
-    changed,
+    changed() {
+      void changed();
+      return next && recordAttendance(page, changed, { ...begin, employee_id: next.id });
+    },
   });
 }
 
