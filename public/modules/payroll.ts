@@ -15,6 +15,7 @@ import { codeOf, reasonOf } from '../shared/reason-of.ts';
 import look from '../styles/staff-dashboard.css';
 import { disburse, openAdvances, openTax, remit } from './payroll/advances.ts';
 import { openBatches, prepareBatch } from './payroll/batches.ts';
+import { duePeriod } from './payroll/due-period.ts';
 import { applyInstruction, PAYROLL_COMMANDS } from './payroll/instruction.ts';
 import {
   addEmployee,
@@ -27,7 +28,7 @@ import {
 } from './payroll/people.ts';
 import { openPostedRegister } from './payroll/posted-register.ts';
 import { money, type RunRow, readRuns } from './payroll/run-rows.ts';
-import { duePeriod, openCalculation, openRuns } from './payroll/runs.ts';
+import { openCalculation, openRuns } from './payroll/runs.ts';
 import { editSchedule, openSchedule, readSchedules } from './payroll/schedule.ts';
 
 export { validatePayrollReview } from '../services/papers/payroll-document.ts';

@@ -1,4 +1,3 @@
-import { calendarShift, monthDays } from '../../../packages/shared/calendar-day.ts';
 import { actionButton, rowAction, rowActions } from '../../components/actions.ts';
 import type { Page } from '../../components/page.ts';
 import { recordTable } from '../../components/record-table.ts';
@@ -7,7 +6,6 @@ import { badge } from '../../core/badge.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
-import { fiscalToday } from '../../services/fiscal-date.ts';
 import { validatePayrollReview } from '../../services/papers/payroll-run.ts';
 import { WITHOUT_PAY, withoutPay } from '../../services/payroll/without-pay.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
@@ -72,20 +70,6 @@ const TABLE = recordTable<RunRow>('Runs', [
     },
   },
 ]);
-
-/** The days whose wages are due: those of a latest run that isn't posted, else the ones after it, at first this month. */
-export function duePeriod(latest: RunRow | undefined) {
-  if (latest && !['posted', 'paid'].includes(latest.status)) return latest;
-  const period_start = latest ? calendarShift(latest.period_end, 1) : fiscalToday();
-  const month = monthDays(period_start.slice(0, 'YYYY-MM'.length));
-  const isMonthly = !latest || latest.period_start.endsWith('-01');
-  if (month && isMonthly) return { period_start: month.start, period_end: month.end, payment_date: month.end };
-  const days = latest ? (Date.parse(latest.period_end) - Date.parse(latest.period_start)) / DAY_MS : 0;
-  const period_end = calendarShift(period_start, days);
-  return { period_start, period_end, payment_date: period_end };
-}
-
-const DAY_MS = 86_400_000;
 
 /** Asks the server to work out what everybody earned. Nothing is posted by it. */
 export function openCalculation(
