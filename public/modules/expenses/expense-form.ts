@@ -228,7 +228,7 @@ function fieldsFor({ heads, suppliers, sources, rates }: Lists, instruction?: Co
   const amount = (name: string, label: string, typed: string) =>
     safeHtml(html`<label class="f">${inMarkup(label)}
       <input name="${name}" required inputmode="decimal" autocomplete="off" dir="ltr" data-no-voice value="${typed}"></label>`);
-  const taxRate = html`<label class="f">${inMarkup('Tax rate')}<select name="tax_code">${safeHtml(rateOptions(rates, day))}</select></label>`;
+  const taxRate = html`<label class="f">${inMarkup('Tax rate')}<select name="tax_code">${safeHtml(rateOptions(rates, day, given('tax_code') || undefined))}</select></label>`;
   return html`<div class="grid2">
       <label class="f">${inMarkup('Date')}<input type="date" name="expense_date" required value="${day}"></label>
       <label class="f">${inMarkup('Category')}<select name="category">${wordOptions(CATEGORY_NAMES, instruction ? 'other' : given('category', 'rent'))}</select></label>
