@@ -1,7 +1,6 @@
 /**
  * The elements with these classes, ids, tags or attributes that `selector` describes closer, for whoever asks at each change
- * of the page. The browser keeps elements by such names; `querySelectorAll` with several conditions would try each of them on
- * the whole page.
+ * of the page. Asked for in one go, the browser would try each part of `selector` on the whole page.
  */
 export function byName(names: string, selector: string): HTMLElement[] {
   const found: HTMLElement[] = [];
@@ -14,9 +13,8 @@ export function byName(names: string, selector: string): HTMLElement[] {
 }
 
 function listOf(name: string): Iterable<Element> {
-  if (name.startsWith('[')) return document.querySelectorAll(name);
-  if (name.startsWith('.')) return document.getElementsByClassName(name.slice(1));
-  if (!name.startsWith('#')) return document.getElementsByTagName(name);
+  // With one condition this is the fastest: a live list would be counted anew after each change.
+  if (!name.startsWith('#')) return document.querySelectorAll(name);
   const element = document.getElementById(name.slice(1));
   return element ? [element] : [];
 }

@@ -55,7 +55,9 @@ export function bindTillKeys(till: TillByKeys, options: { signal?: AbortSignal }
     'keydown',
     (event) => {
       const { key, ctrlKey, metaKey, altKey, target } = event;
-      if (event.isComposing || event.defaultPrevented || !till.isAtWork()) return;
+      // Each of a scanner's digits comes by here: what is just typed has to wait for nothing.
+      const isJustTyped = key.length === 1 && !ctrlKey && !metaKey && isTextEntry(target);
+      if (isJustTyped || event.isComposing || event.defaultPrevented || !till.isAtWork()) return;
       if (key === 'Enter' && (ctrlKey || metaKey)) {
         event.preventDefault();
         till.goOn();

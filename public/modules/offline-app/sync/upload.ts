@@ -8,7 +8,14 @@ import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapsho
 import { reasonOf } from '../../../shared/reason-of.ts';
 import { shellForwarder } from '../../../shared/shell-function-module.ts';
 import type { QueueFacts, ReadyEntry, SyncBuckets, UploadRunResult } from '../../../shared/shell-queue.ts';
-import type { BookPayment, DispatchNote, DocumentLine, Party, SyncMarks } from '../../../shared/shell-records.ts';
+import type {
+  BookPayment,
+  DispatchNote,
+  DocumentLine,
+  Party,
+  ReadCache,
+  SyncMarks,
+} from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 
 /** What waits to be sent, and sending it. */
@@ -97,7 +104,15 @@ export function installUpload(shell: Shell): UploadFunctions {
   let waitingSince: number | null = null;
 
   const lineQuantity = ({ q, qText }: Pick<DispatchNote, 'q' | 'qText'>) => documentMoney.positiveQuantity(qText ?? q);
-  const syncBuckets = shellForwarder(() => globalThis.DodevaVhellSyncBuckets, shell);
+  const sortBook = shellForwarder(() => globalThis.DodevaVhellSyncBuckets, shell);
+  /** Several parts of a page say what waits. To find that out takes a look at each record of the book. */
+  const sorted = new WeakMap<ReadCache, SyncBuckets>();
+  function syncBuckets(): SyncBuckets {
+    const drawing = shell.readCache();
+    const found = (drawing && sorted.get(drawing)) ?? sortBook();
+    if (drawing) sorted.set(drawing, found);
+    return found;
+  }
   const buildOps = shellForwarder(() => globalThis.DodevaVhellBuildOps, shell, {
     OP_ORDER,
     lineQuantity,

@@ -11,6 +11,8 @@ import { attempt, type CounterValues, taxNotes } from './values.ts';
 const LOW = 50_000n;
 /** Of the letters of a price, on a small phone. */
 const MOST_IN_TILE = 10;
+/** A longer name may need more than three lines. */
+const MOST_IN_NAME = 28;
 
 export const posCatOf = ({ g }: Pick<StockItem, 'g'>): string => g || 'General';
 
@@ -75,7 +77,7 @@ function tile({ inCart, posPrice, mayReceive }: CounterValues, item: StockItem, 
   const product = html`<button type="button" class="prod${isOut ? ' out' : ''}${line ? ' chosen' : ''}" data-add="${code}"${safeHtml(state)}>
     <span class="sr-only">${say(['Add {item} to bill', { item: name }])}</span>
     <span class="bdg${isLow ? ' low' : ''}">${badge}</span>
-    <b aria-hidden="true"><bdi data-no-i18n>${name}</bdi></b>
+    <b aria-hidden="true"${safeHtml(name.length > MOST_IN_NAME ? ' class="long"' : '')}><bdi data-no-i18n>${name}</bdi></b>
     <span class="num${price && price.length > MOST_IN_TILE ? ' long' : ''}">${price ?? inMarkup('Unavailable')}</span>
     <small><bdi>${code}</bdi>${safeHtml(tax ? html` · ${inMarkup(tax)}` : '')}</small>
     ${safeHtml(line ? onBill(line.q, free) : '')}
