@@ -45,6 +45,8 @@ export function createBusinessAccess({ clock, network, storage, page }: Platform
   let revision = 0;
   let reading: Reading | null = null;
   let confirmed: { at: number; owner: OwnerSnapshot } | null = null;
+  /** By which the page was last painted after an answer. The start asks often, and hears the same each time. */
+  let told: AccessPolicy | null = null;
 
   const identity = () => globalThis.ZarlenTenantSession?.context() ?? null;
 
@@ -146,6 +148,8 @@ export function createBusinessAccess({ clock, network, storage, page }: Platform
       }
       const value = take(key, answer);
       confirmed = { at: clock.elapsed(), owner };
+      if (told === value) return value;
+      told = value;
       // Where the storage refuses, the next start asks again.
       storage.local.write(key, JSON.stringify({ identity: key, value, confirmed_at: clock.iso() }));
       apply();
@@ -180,6 +184,7 @@ export function createBusinessAccess({ clock, network, storage, page }: Platform
   }
 
   function renew(): Promise<AccessPolicy | null> {
+    told = null;
     interrupt();
     return read(false);
   }

@@ -80,7 +80,7 @@ export interface BookLock {
    */
   openRuns(runs: readonly SealedRun[]): Promise<Bytes[]>;
   /** The JSON of many records, which need not be read before. A failure says nothing of them: `open` does. */
-  openRecords(stored: StoredRecords): Promise<string>[];
+  openRecords(stored: StoredRecords): Promise<Bytes>[];
   /**
    * The key of the open book, for its last save after its business was let go. Null when there is none to seal with;
    * fails with `BOOK_LOCKED` while the book is locked.

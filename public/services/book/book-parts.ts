@@ -84,12 +84,12 @@ export function makePart(list: string, rows: readonly Row[], name: string): Part
 }
 
 /** As `makePart`, of rows that are still JSON: they are made when somebody first asks for them. */
-export function makeLaterPart(list: string, json: string, name: string): Part {
-  let text = json;
+export function makeLaterPart(list: string, json: Uint8Array, name: string): Part {
+  let left: Uint8Array | undefined = json;
   let made: Part | undefined;
   function part(): Part {
-    made ??= makePart(list, JSON.parse(text), name);
-    text = '';
+    made ??= makePart(list, readJson(left), name);
+    left = undefined;
     return made;
   }
   return {
@@ -106,6 +106,8 @@ export function makeLaterPart(list: string, json: string, name: string): Part {
     },
   };
 }
+
+export const readJson = (bytes: Uint8Array | undefined) => JSON.parse(new TextDecoder().decode(bytes));
 
 /** Nobody needs them to begin with, and there are enough of them to be felt. */
 export const mayWait = ({ parts }: BookHead, list: string): boolean =>

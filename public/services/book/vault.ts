@@ -13,7 +13,17 @@ import type {
   VaultSaveResult,
   VaultSource,
 } from '../../shared/vault.ts';
-import { copiesOf, isHead, joinParts, makeLaterPart, makePart, mayWait, type Part, takeParts } from './book-parts.ts';
+import {
+  copiesOf,
+  isHead,
+  joinParts,
+  makeLaterPart,
+  makePart,
+  mayWait,
+  type Part,
+  readJson,
+  takeParts,
+} from './book-parts.ts';
 import {
   type Backend,
   durableBackends,
@@ -211,8 +221,9 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
     const parts = await Promise.all(
       named.map(async ({ list, name }, at) => {
         const given = await reading[at];
-        if (typeof given === 'string' && mayWait(head, list)) return makeLaterPart(list, given, name);
-        const rows = typeof given === 'string' ? JSON.parse(given) : given;
+        const isJson = given instanceof Uint8Array;
+        if (isJson && mayWait(head, list)) return makeLaterPart(list, given, name);
+        const rows = isJson ? readJson(given) : given;
         if (!Array.isArray(rows)) throw new CodedError('BOOK_NOT_READ', 'A part of the saved books is missing');
         return makePart(list, rows, name);
       }),

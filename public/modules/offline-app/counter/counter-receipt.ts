@@ -34,13 +34,14 @@ declare module '../context.ts' {
 }
 
 const JUST_DONE_MS = 30_000;
+const PAUSE_MS = 2_000;
 const SAVED_OFFLINE = 'Saved on this device. It uploads by itself when the connection returns.';
 const HELD_BY_PAGE =
   'This browser keeps the sale only while the page is open. Leave it open until the connection returns, or set a PIN under Sync & Backup, Book lock.';
 const UNCONFIRMED = 'Saved, but its total could not be confirmed here. Check Sales before giving a receipt.';
 
 export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
-  const { $, S, majorOf, platform } = shell;
+  const { $, S, callIfThere, majorOf, platform } = shell;
   const page = $('#p-pos');
   /** Only a sale whose posted total is the one that the customer was told. */
   let counterSaleDone: CounterReceipt | null = null;
@@ -141,13 +142,18 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
     hideCounterSaleDone,
     saleJustDone: () => (latest && platform.clock.elapsed() - latest.at < JUST_DONE_MS ? latest.no : undefined),
     counterReceipt,
-    preloadCounterReceipt() {
-      const loading = isLoaded ? undefined : writer()?.load();
-      isLoaded = loading !== undefined || isLoaded;
-      // Tried again when the counter is drawn next.
-      loading?.catch(() => {
+    async preloadCounterReceipt() {
+      if (isLoaded) return;
+      isLoaded = true;
+      // It holds up a phone for a moment, so it comes in the first pause.
+      do await platform.timers.wait(PAUSE_MS);
+      while (callIfThere('isAtWork'));
+      try {
+        await writer()?.load();
+      } catch {
+        // Tried again when the counter is drawn next.
         isLoaded = false;
-      });
+      }
     },
   };
 }

@@ -57,6 +57,8 @@ export function installPull(shell: Shell, Line = globalThis.EventSource): PullFu
   /** The position where the browser may keep no books: it ends with the sign-in, as they do. */
   let unwritten: { owner: OwnerSnapshot; position: number } | null = null;
   let pullsByItself = false;
+  /** Somebody has just signed in: what their first page shows of the server is as new as the line. */
+  let isEntering = false;
 
   // The position
 
@@ -137,15 +139,20 @@ export function installPull(shell: Shell, Line = globalThis.EventSource): PullFu
       opened() {
         if (globalThis.networkManager?.isOnline === false) checkConnection();
         if (!S.online) return;
-        tellOfChange();
-        if (S.autoPull) void pullNow();
+        const isNew = isEntering && S.autoPull;
+        isEntering = false;
+        if (!isNew) tellOfChange();
+        if (S.autoPull) void pullNow().then((total) => isNew && total > 0 && tellOfChange());
       },
       changed() {
         if (!S.online) return;
         tellOfChange();
         void pullNow();
       },
-      lost: checkConnection,
+      lost() {
+        isEntering = false;
+        checkConnection();
+      },
     },
     Line,
   );
@@ -177,6 +184,7 @@ export function installPull(shell: Shell, Line = globalThis.EventSource): PullFu
     startAutoPull() {
       if (!pullsByItself) pullOnOccasion();
       pullsByItself = true;
+      isEntering = true;
       stream.open();
     },
     openSyncStream: stream.open,
