@@ -13,7 +13,7 @@ import { enabledModules } from '../services/session/enabled-modules.ts';
 import { type Fields, fieldsOf, isList } from '../services/values/answer-reading.ts';
 import { codeOf, reasonOf } from '../shared/reason-of.ts';
 import look from '../styles/staff-dashboard.css';
-import { disburse, openAdvances, openTax, remit } from './payroll/advances.ts';
+import { disburse, openAdvances, openTax, remitHeld } from './payroll/advances.ts';
 import { openBatches, prepareBatch } from './payroll/batches.ts';
 import { duePeriod } from './payroll/due-period.ts';
 import { applyInstruction, PAYROLL_COMMANDS } from './payroll/instruction.ts';
@@ -125,7 +125,10 @@ export const payrollPage = definePage(async (page) => {
   const TAB: Readonly<Record<string, (host: HTMLElement) => unknown>> = {
     runs: list((_, host) => openRuns(page, host, showFigures)),
     advances: list(openAdvances),
-    tax: (host) => openTax(host, latestRun?.tax_withheld_minor),
+    tax(host) {
+      reload = () => openTax(page, host, latestRun?.tax_withheld_minor);
+      return reload();
+    },
     employees: ofStaff(openEmployees),
     attendance: ofStaff(openAttendance),
     leave: ofStaff(openLeave),
@@ -146,7 +149,7 @@ export const payrollPage = definePage(async (page) => {
     leave: () => requestLeave(page, () => reload()),
     'leave-type': () => addLeaveType(page, () => reload()),
     advance: () => disburse(page, () => reload()),
-    remit: () => remit(page, () => undefined),
+    remit: () => remitHeld(page, () => reload()),
   });
   await openTabs(part(root, '.tabs'), (name) => {
     // What still comes for the tab before finds its place gone.

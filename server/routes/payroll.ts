@@ -21,6 +21,7 @@ import {
   addBatch,
   BATCH_STEPS,
   findPayment,
+  heldTax,
   listBatches,
   moveBatch,
   payRun,
@@ -64,6 +65,7 @@ export default defineRoutes(
     enabled: true,
     pay_frequency: 'monthly',
     payroll_expense_account_id: accountByCode(call, SALARIES),
+    tax_held_minor: String(heldTax(call)),
   })),
   post('/payroll/enable', () => ({ enabled: true })),
 

@@ -15,7 +15,7 @@ import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/h
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { fieldsOf, isFilledText, isList, must, recordOf } from '../../services/values/answer-reading.ts';
 import { amountField, choiceField, dayField, employeeField, readEmployees } from './people.ts';
-import { money } from './run-rows.ts';
+import { majorText, money } from './run-rows.ts';
 
 const LACKING = 'Advances unavailable';
 const minor = (value: unknown) => payrollMinor(value, LACKING);
@@ -159,12 +159,22 @@ function writeOff(page: Page, advance: Advance, changed: () => unknown): void {
 }
 
 /** Tax that was withheld belongs to the tax office. */
-export function openTax(host: HTMLElement, withheld: unknown): void {
+export async function openTax(page: Page, host: HTMLElement, withheld: unknown): Promise<void> {
+  const held = await heldTax(page);
   const latest = withheld === undefined ? '' : inMarkup(['Latest run withheld {amount}.', { amount: money(withheld) }]);
   host.innerHTML = html`<p>${inMarkup('Tax withheld from wages is money held on the authority’s behalf. Remitting more than was withheld is refused.')}</p>
-    <p>${latest}</p><div class="card__actions">${safeHtml(
+    <p>${latest} <b>${inMarkup(['Not passed on yet: {amount}.', { amount: money(held) }])}</b></p><div class="card__actions">${safeHtml(
       actionButton('remit', 'Remit withheld tax', { icon: 'plus', isMain: true, posts: '/payroll/tax-remittances' }),
     )}</div>`;
+}
+
+/** What was withheld and not passed on yet, in minor units. */
+const heldTax = async (page: Page) => payrollMinor(fieldsOf(await page.get('/payroll/settings')).tax_held_minor);
+
+/** Begins with all that is held. */
+export async function remitHeld(page: Page, changed: () => unknown): Promise<void> {
+  const held = await heldTax(page);
+  remit(page, changed, held === 0n ? {} : { amount: majorText(held) });
 }
 
 export function remit(page: Page, changed: () => unknown, draft: Draft = {}, dialog = page.dialog()): void {

@@ -3137,6 +3137,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{name} · Outstanding {amount}': '{name} · باقی {amount}',
   'Give a reason': 'وجہ لکھیں',
   'Advance written off': 'پیشگی رقم معاف ہو گئی',
+  'Not passed on yet: {amount}.': 'ابھی جمع کرنا باقی: {amount}۔',
   'Latest run withheld {amount}.': 'آخری حساب میں {amount} ٹیکس کٹا۔',
   'Tax withheld from wages is money held on the authority’s behalf. Remitting more than was withheld is refused.':
     'تنخواہوں سے کٹا ٹیکس محکمے کی امانت ہے۔ کٹے ہوئے سے زیادہ جمع نہیں ہو سکتا۔',

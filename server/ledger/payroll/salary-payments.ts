@@ -130,14 +130,19 @@ export interface Remittance {
   readonly source: SourceChoice;
 }
 
-/** Passes withheld tax on to the tax office, never more than is held. */
-export function remitTax(call: LedgerCall, { id, date, amountMinor, source }: Remittance): void {
+/** What was withheld from wages and not passed on yet. */
+export function heldTax(call: LedgerCall): number {
   const held = call.book.get(
     `SELECT COALESCE(SUM(l.credit_minor - l.debit_minor), 0) AS held FROM journal_lines l
      JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state = 'final' WHERE l.account_id = ?`,
     [accountByCode(call, EMPLOYEE_TAX)],
   );
-  if (amountMinor > Number(held?.held)) {
+  return Math.max(Number(held?.held), 0);
+}
+
+/** Passes withheld tax on to the tax office, never more than is held. */
+export function remitTax(call: LedgerCall, { id, date, amountMinor, source }: Remittance): void {
+  if (amountMinor > heldTax(call)) {
     refuse(409, 'TAX_NOT_HELD', 'This is more than was withheld from wages and not passed on yet.');
   }
   const account = moneySource(call, source);
