@@ -18,13 +18,14 @@ export function archiveModal(
   kind: PartyKind,
   { id, name }: Readonly<Record<'id' | 'name', string>>,
   changed: () => unknown,
+  meaning = ARCHIVED,
 ): void {
   const { one, type } = CFG[kind];
   const dialog = place.dialog();
   openRecordDialog(dialog, {
     isNew: false,
     title: `Archive ${type}?`,
-    fields: html`<p>${inMarkup([ARCHIVED, { name }])}</p>`,
+    fields: html`<p>${inMarkup([meaning, { name }])}</p>`,
     submit: 'Archive',
     ends: { leave: 'Cancel' },
     bodyOf() {

@@ -2792,6 +2792,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'ہدایت دیکھنے کے بعد یہ تفصیل بدل گئی۔ ہدایت دوبارہ لکھیں۔',
   'More matches exist; refine the actual name/contact.': 'اور بھی ملتے جلتے نام ہیں؛ نام یا فون مزید صاف لکھیں۔',
   'Archive was not confirmed': 'فہرست سے ہٹنے کی تصدیق نہیں ہوئی',
+  '{name} is no longer offered in choices, and marked as archived in the list. Past documents and the statement keep it. Settle any balance first.':
+    '{name} چننے کو نہیں ملے گا، اور فہرست میں اس پر ”بند“ لکھا ہو گا۔ پرانے کاغذ اور کھاتے کی تفصیل میں نام رہے گا۔ پہلے بقایا صاف کریں۔',
   'Archived customers': 'فہرست سے ہٹائے گئے گاہک',
   'Archived suppliers': 'فہرست سے ہٹائے گئے سپلائر',
   'Customer restored': 'گاہک بحال ہو گیا',

@@ -4,7 +4,7 @@ import { write, writeList } from '../../../core/write-list.ts';
 import { openingOr } from '../../../shared/device-book.ts';
 import type { Shell } from '../context.ts';
 import type { DailyParty } from './party-balances.ts';
-import { amountMarkup, duesMarkup, namesakeMarkup, noteMarkup } from './party-markup.ts';
+import { amountMarkup, archivedMarkup, duesMarkup, namesakeMarkup, noteMarkup } from './party-markup.ts';
 import { writePeople } from './people-list.ts';
 
 /** The Khata: every customer or supplier with what is owed, and what is done with them every day. */
@@ -75,8 +75,7 @@ export function installKhata(shell: Shell): KhataFunctions {
 
   function drawPeople(kind: Kind): void {
     const work = workWith(kind);
-    const people = shell.dailyParties(kind === 'suppliers').filter(({ party }) => !party.arch);
-    writePeople($('[data-khata-list]'), people, {
+    writePeople($('[data-khata-list]'), shell.dailyParties(kind === 'suppliers'), {
       markupOf: (one) => rowMarkup(one, work),
       textOf: ({ party }) => `${party.n} ${party.p ?? ''} ${party.c}`,
       none: KINDS[kind].none,
@@ -90,7 +89,7 @@ export function installKhata(shell: Shell): KhataFunctions {
     const pill = shell.hasNamesake(isSupplier ? D.suppliers : D.customers, party) && namesakeMarkup(isSupplier);
     const buttons = work.map(([label, action]) => dailyButton(label, action, key).markup);
     return html`<div class="daily-row">
-      <span class="daily-grow"><b>${ownText(party.n)} ${pill || ''}</b><small>${ownText(party.p || party.c)}</small></span>
+      <span class="daily-grow"><b>${ownText(party.n)} ${pill || ''} ${archivedMarkup(party)}</b><small>${ownText(party.p || party.c)}</small></span>
       <span data-party-balance="${party.uid}">${amount === undefined ? inMarkup(word) : amountMarkup(amount)}</span>
       <div class="daily-row-actions">${safeHtml(buttons.join(''))}</div>
     </div>`;

@@ -4,6 +4,9 @@ import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
 import type { DailyActions } from './daily-actions.ts';
 
+const ARCHIVED =
+  '{name} is no longer offered in choices, and marked as archived in the list. Past documents and the statement keep it. Settle any balance first.';
+
 /** Takes customers and suppliers out of use, and back. The server knows whether one still owes, so it decides. */
 export function installPartyArchive(shell: Shell): object {
   const changed = () => {
@@ -18,7 +21,7 @@ export function installPartyArchive(shell: Shell): object {
       const party = isKind(kind) ? shell.D[kind].find(({ uid }) => uid === id) : undefined;
       if (!isKind(kind) || !party?.uid) return;
       const { archiveModal } = await import('../../parties/party-archive.ts');
-      archiveModal(anyPlace(fromServer()), kind, { id: party.uid, name: party.n }, changed);
+      archiveModal(anyPlace(fromServer()), kind, { id: party.uid, name: party.n }, changed, ARCHIVED);
     },
     async 'archived-parties'(kind) {
       if (!isKind(kind)) return;

@@ -2,6 +2,7 @@ import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
 import type { CollectionReport } from '../../../services/parties/collection-report.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
+import type { Party } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 
 /** An amount at the end of a row: it is read from the left in every language. */
@@ -32,6 +33,10 @@ const RECORD_ID = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i;
 /** The server's ids are too long to be read. Their end is enough to tell two apart. */
 export const codeMarkup = (code: string) =>
   safeHtml(RECORD_ID.test(code) ? html`<span title="${code}">${code.slice(-6).toUpperCase()}</span>` : html`${code}`);
+
+/** Stands beside the name of somebody whom no choice offers any more. */
+export const archivedMarkup = ({ arch }: Party): TrustedMarkup | '' =>
+  arch ? safeHtml(html`<span class="pill">${inMarkup('Archived')}</span>`) : '';
 
 /** Stands beside a name that another customer or supplier has, too. */
 export function namesakeMarkup(isSupplier: boolean): TrustedMarkup {

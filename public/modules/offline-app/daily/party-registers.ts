@@ -4,7 +4,7 @@ import { inMarkup, ownText, say, tell } from '../../../core/phrases.ts';
 import { writeList } from '../../../core/write-list.ts';
 import type { Shell } from '../context.ts';
 import type { DailyParty, PartyBalance } from './party-balances.ts';
-import { amountMarkup, codeMarkup, namesakeMarkup } from './party-markup.ts';
+import { amountMarkup, archivedMarkup, codeMarkup, namesakeMarkup } from './party-markup.ts';
 
 /** The registers of customers and suppliers, with their forms one tap away. */
 export interface PartyRegisterFunctions {
@@ -54,7 +54,7 @@ export function installPartyRegisters(shell: Shell): PartyRegisterFunctions {
     const opensLedger = safeHtml(shell.offers('openLedger') ? html`data-led="${key}"` : '');
     return html`<tr class="${party.fresh ? 'new' : ''}" ${opensLedger}>
       <td>${codeMarkup(party.c)}</td>
-      <td><b>${ownText(party.n)}</b> ${pill}</td>
+      <td><b>${ownText(party.n)}</b> ${pill} ${archivedMarkup(party)}</td>
       <td>${ownText(party.p ?? '')}</td>
       <td class="num">${balance.amount === undefined ? '—' : amountMarkup(balance.amount)}</td>
       <td><span class="${PILLS[balance.state]}">${inMarkup(stateOf(balance, states))}</span></td>
@@ -69,7 +69,7 @@ export function installPartyRegisters(shell: Shell): PartyRegisterFunctions {
     renderParties() {
       for (const register of REGISTERS) {
         const { page, table, none, subtitle, count } = register;
-        const people = shell.dailyParties(page === 'suppliers').filter(({ party }) => !party.arch);
+        const people = shell.dailyParties(page === 'suppliers');
         if (people.length > 0 && shell.shownPage() !== page) continue;
         const body = $(table);
         const row = (one: DailyParty) => rowMarkup(register, one);
@@ -84,7 +84,7 @@ export function installPartyRegisters(shell: Shell): PartyRegisterFunctions {
     countParties() {
       for (const { menu, page } of REGISTERS) {
         const count = $(menu);
-        if (count) count.textContent = String(D[page].filter(({ arch }) => !arch).length);
+        if (count) count.textContent = String(D[page].length);
       }
     },
   };

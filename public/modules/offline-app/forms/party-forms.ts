@@ -119,9 +119,9 @@ export function installPartyForms(shell: Shell): object {
   return {};
 }
 
-/** The server takes out of use whom it knows. */
+/** The server takes out of use whom it knows. The way back is in the list of those who are archived. */
 const archiveField = (list: PartyList, party: Party | undefined) =>
-  party?.uid && isOnServer(party)
+  party?.uid && !party.arch && isOnServer(party)
     ? {
         archive: markupField(html`<button type="button" class="btn" data-daily="archive-party"
           data-value="${list}/${party.uid}">${inMarkup('Archive')}</button>`),
