@@ -18,6 +18,7 @@ import type { JournalEntry } from '../../services/journal-values.ts';
 import type { PartyKind } from '../../services/ledger/shell-journal-voucher.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
+import { keepForm } from '../../services/reviews/kept-form.ts';
 import { type Fields, sameId } from '../../services/values/answer-reading.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { headText } from '../accounts/account-row.ts';
@@ -167,6 +168,12 @@ export async function jeFormModal(
   const currency = summaryCurrency() ?? '';
   const begun = draft.lines?.map((line) => (isOffered.has(line.ac) ? line : { ...line, ac: '' }));
   let lines: LineEditor<EntryLine>;
+  // An instruction keeps its own entry.
+  const kept = instruction
+    ? undefined
+    : await keepForm<EntryLine>('journal-form', {
+        ...{ of: kind.path, isSent: held.intent !== null, lines: () => lines.all() },
+      });
 
   const partiesFor = ({ ac, pt }: EntryLine): SearchedChoice[] | undefined => {
     const needed = partyKindOf(roles.get(ac));
@@ -176,6 +183,7 @@ export async function jeFormModal(
 
   openHeldForm<EntryRequest>(dialog, held, {
     title: kind.title,
+    draft: kept,
     terms: originalId ? html`<p class="muted">${inMarkup(CORRECTION)}</p>` : '',
     fields: fieldsMarkup(draft, originalId !== undefined),
     texts: {
@@ -193,7 +201,7 @@ export async function jeFormModal(
           { label: 'Credit', field: 'cr', check: ({ cr }) => amount(cr) },
           { label: 'Line note (optional)', field: 'memo', isText: true },
         ],
-        lines: held.intent?.lines ?? begun ?? [blankLine(), blankLine()],
+        lines: held.intent?.lines ?? kept?.before?.lines ?? begun ?? [blankLine(), blankLine()],
         remove: 'Remove line',
         least: 2,
         entered(line, field) {
@@ -301,7 +309,7 @@ function showBalance(form: HTMLFormElement, { isReady, label, difference, share 
   const state = part(form, '[data-balance]');
   // A screen reader says it again whenever it is written.
   if (state.textContent !== say(label)) tell(state, label);
-  const size = difference === undefined ? '—' : `${isReady ? '✓' : 'Δ'} ${difference}`;
+  const size = difference === undefined ? '—' : `${isReady ? '✓' : 'Δ'} ${fmt.amount(difference)}`;
   part(form, '[data-difference]').textContent = size;
   part<HTMLProgressElement>(form, 'progress').value = share;
 }

@@ -4266,6 +4266,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   Void: 'منسوخ',
   'button: Void': 'منسوخ کریں',
   'button: Open': 'کھولیں',
+  'button: Archive': 'فہرست سے ہٹائیں',
+  'button: Archived': 'ہٹائے گئے',
   balance: 'باقی',
   'Returned goods': 'واپس آیا مال',
   'Goods return {number}': 'مال کی واپسی {number}',

@@ -20,6 +20,7 @@ const RETAINED = [
   'restaurant-kept-order-form',
   'medicine-lot-form',
   'rental-agreement-form',
+  'journal-form',
   'withholding-form',
 ] as const;
 

@@ -5,6 +5,7 @@ import { writeRows } from '../../../core/long-list.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase, say, tell } from '../../../core/phrases.ts';
 import { writeList } from '../../../core/write-list.ts';
+import { directionOf } from '../../../services/book/pull-book/documents.ts';
 import { isSettlement } from '../../../services/parties/party-context.ts';
 import { badgePainter } from '../../../services/sync/shell-refresh-sync-badges.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
@@ -192,7 +193,8 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
   function draw(name: keyof typeof REGISTERS): void {
     const register = REGISTERS[name];
     // No money moved where something was set against a document.
-    const rows = latestFirst((D[name] as Row[]).filter(({ mode: method }) => !isSettlement({ method })));
+    const held = name === 'payments' ? [...D.payments, ...reversedPayments(D.payments)] : D[name];
+    const rows = latestFirst((held as Row[]).filter(({ mode: method }) => !isSettlement({ method })));
     const body = $(register.table);
     tell($(register.subtitle), ...subtitleOf(register, rows.length));
     if (rows.length === 0) {
@@ -219,6 +221,31 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
     },
   };
 }
+
+/** The lists let go of what was taken back. Whoever looks for such a payment finds it here, as they find a sale. */
+function reversedPayments(held: readonly BookPayment[]): BookPayment[] {
+  const rows = globalThis.__ZARLEN_V6_LOCAL__?.raw().all(REVERSED_PAYMENTS) ?? [];
+  if (rows.length === 0) return [];
+  const known = new Set(held.map(({ uid }) => uid));
+  return rows
+    .filter(({ id }) => !known.has(String(id)))
+    .map(({ id, payment_no, party, payment_date, amount, method, direction, created_at }) => ({
+      uid: String(id),
+      no: String(payment_no),
+      party: String(party ?? NONE),
+      dt: String(payment_date),
+      amtm: String(amount),
+      mode: String(method),
+      dir: directionOf(direction),
+      st: 'void',
+      sy: String(created_at),
+    }));
+}
+
+const REVERSED_PAYMENTS = `
+  SELECT d.id, d.payment_no, d.payment_date, CAST(d.amount_minor AS TEXT) AS amount, d.method, d.direction, d.created_at,
+    p.display_name AS party
+  FROM payments d LEFT JOIN parties p ON p.id = d.party_id WHERE d.sync_state = 'deleted' AND d.server_seq > 0`;
 
 /** Whether a sale was paid, at once or since, or was never owed: only what is drawn is asked for. */
 function isSettled({ res, uid = '', cust, st, amtm }: Row): boolean {
