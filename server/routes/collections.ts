@@ -1,6 +1,6 @@
-import { digits, optional, record } from '../http/read.ts';
+import { digits, oneOf, optional, record } from '../http/read.ts';
 import { defineRoutes, get } from '../http/route.ts';
-import { readCollections } from '../ledger/money/collections.ts';
+import { readCollections, readDueSums } from '../ledger/money/collections.ts';
 import { readDoubleRecordings } from '../ledger/money/double-recordings.ts';
 import { readParty } from '../ledger/parties.ts';
 import { PURCHASES } from '../ledger/purchases/purchases.ts';
@@ -11,14 +11,19 @@ import { SALES } from '../ledger/sales/sales.ts';
 const query = record({ page: optional(digits({ min: 1, max: 1_000_000 })) });
 const pageSize = 25;
 
+/** A large shop's list is long, and the first page of the day only counts who is in it. */
+const mayBeSums = { apart: true, query: record({ only: optional(oneOf('sums')) }) } as const;
+
 const withMore = <Page extends { readonly page: number; readonly total: number }>(page: Page) => ({
   ...page,
   has_more: page.page * pageSize < page.total,
 });
 
 export default defineRoutes(
-  get('/reports/collections', { apart: true }, (call) => readCollections(call, 'customer')),
-  get('/reports/supplier-collections', { apart: true }, (call) => readCollections(call, 'supplier')),
+  get('/reports/collections', mayBeSums, (call) => (call.query.only ? readDueSums : readCollections)(call, 'customer')),
+  get('/reports/supplier-collections', mayBeSums, (call) =>
+    (call.query.only ? readDueSums : readCollections)(call, 'supplier'),
+  ),
   get('/reports/ar-ap-families', { apart: true }, readDoubleRecordings),
 
   get('/customers/:id/sales', { query }, (call) => {

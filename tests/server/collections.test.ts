@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
 import { type ReminderDraft, reminderContract } from '../../public/services/messages/reminder-contract.ts';
 import { readCollectionReport } from '../../public/services/parties/collection-report.ts';
+import { readDueSums } from '../../public/services/parties/due-sums.ts';
 import { partyContext } from '../../public/services/parties/party-context.ts';
 import { type Answer, test } from './harness.ts';
 import { balances } from './proved.ts';
@@ -38,6 +39,10 @@ test('who owes what agrees with the books, by the day on which it is due', async
   await owner.post('/payments', { party_id: dawood, amount: '3', accounting_treatment: 'advance' });
 
   const report = await owner.get('/reports/collections');
+  const own = (path: string) => owner.get(path);
+  const sums = { overdue: { parties: 2, amount: '50.00' }, due_today: { parties: 1, amount: '20.25' } };
+  expect(await readDueSums(own, 'PKR', false)).toEqual(sums);
+  expect(await readDueSums(async () => report, 'PKR', false)).toEqual(sums);
   expect(report).toMatchObject({
     as_of: day,
     total_receivable: '156.75',

@@ -2,7 +2,7 @@ import { type FiscalPeriod, readFiscalPeriod } from '../../../packages/accountin
 import { sum } from '../../../packages/shared/decimal.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { ledgerSummary } from '../ledger-summary-contract.ts';
-import { readCollectionReport } from '../parties/collection-report.ts';
+import { readDueSums } from '../parties/due-sums.ts';
 import { type Fields, isText, refuse } from '../values/answer-reading.ts';
 import { directorMetrics } from './director-metrics.ts';
 import { type Settled, settled } from './panel-read.ts';
@@ -77,8 +77,8 @@ export async function askDirectorSources({
     const threshold = encodeURIComponent(directorMetrics.targets(settings).largeEntry);
     return ask(`/reports/director-controls?days=7&threshold=${threshold}`, readLargeEntries);
   });
-  const overdue = ask('/reports/collections', (answer) =>
-    ledgerSummary.minor(readCollectionReport(answer, currency, false).overdue, currency),
+  const overdue = settled(async () =>
+    ledgerSummary.minor((await readDueSums(get, currency, false)).overdue.amount, currency),
   );
   const reconciled = canReconcile ? ask('/reconciliations', readReconciled) : settled(async () => []);
   const periods = ask('/fiscal-periods', (answer) =>

@@ -47,6 +47,17 @@ export function readCollections(call: LedgerCall, type: PartyType) {
   };
 }
 
+/** How many parties are late or pay today, and how much it comes to: for screens that name none of them. */
+export function readDueSums(call: LedgerCall, type: PartyType) {
+  const money = moneyWriter(call);
+  const { due } = readDues(call, type);
+  const sumOf = (bucket: 'overdue' | 'due_today') => {
+    const amounts = due.map((party) => party[bucket]).filter((amount) => amount > 0n);
+    return { parties: amounts.length, amount: money(sum(amounts)) };
+  };
+  return { currency: call.tenant.currency, overdue: sumOf('overdue'), due_today: sumOf('due_today') };
+}
+
 /** What each party owes in all, and what it is late with, by its open documents. */
 export function readDues(call: LedgerCall, type: PartyType) {
   const balances = partyBalances(call, type);

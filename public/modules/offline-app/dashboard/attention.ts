@@ -2,7 +2,7 @@ import { writeRows } from '../../../core/long-list.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText } from '../../../core/phrases.ts';
 import { writeList } from '../../../core/write-list.ts';
-import { type CollectionReport, readCollectionReport } from '../../../services/parties/collection-report.ts';
+import { type DueSums, readDueSums } from '../../../services/parties/due-sums.ts';
 import { panelRead, type Settled, settled } from '../../../services/reports/panel-read.ts';
 import { type LowItem, readLowStock } from '../../../services/stock/low-stock.ts';
 import { isBookOpening, openingOr } from '../../../shared/device-book.ts';
@@ -25,8 +25,8 @@ declare module '../context.ts' {
 }
 
 interface Sources {
-  readonly customers: Settled<CollectionReport>;
-  readonly suppliers: Settled<CollectionReport>;
+  readonly customers: Settled<DueSums>;
+  readonly suppliers: Settled<DueSums>;
   readonly stock: Settled<readonly LowItem[]>;
 }
 
@@ -59,8 +59,8 @@ export function installAttention(shell: Shell): AttentionFunctions {
     async ask() {
       const get = async (path: string) => globalThis.ZarlenUploader?.get(path);
       const [customers, suppliers, stock] = await Promise.all([
-        settled(async () => readCollectionReport(await get('/reports/collections'), S.cur, false)),
-        settled(async () => readCollectionReport(await get('/reports/supplier-collections'), S.cur, true)),
+        settled(() => readDueSums(get, S.cur, false)),
+        settled(() => readDueSums(get, S.cur, true)),
         settled(async () => readLowStock(await get('/reports/lowstock'))),
       ]);
       return { customers, suppliers, stock };
@@ -184,8 +184,7 @@ export function installAttention(shell: Shell): AttentionFunctions {
 
 /** Those that have something to say. */
 function alertsOf({ customers, suppliers, stock }: Sources): Alert[] {
-  const count = (report: Settled<CollectionReport>, bucket: 'overdue' | 'due_today') =>
-    report.ok ? report.value.rows.filter((row) => /[1-9]/.test(row[bucket])).length : 0;
+  const count = (sums: Settled<DueSums>, bucket: keyof DueSums) => (sums.ok ? sums.value[bucket].parties : 0);
   return [
     { count: count(customers, 'overdue'), label: 'overdue customers', page: 'collections' },
     { count: count(suppliers, 'due_today'), label: 'suppliers due today', page: 'payables' },

@@ -1,0 +1,39 @@
+import { fieldsOf } from '../values/answer-reading.ts';
+import { readCollectionReport } from './collection-report.ts';
+
+/** Who is late or pays today, for screens that name nobody. */
+export interface DueSums {
+  readonly overdue: DueSum;
+  readonly due_today: DueSum;
+}
+
+interface DueSum {
+  readonly parties: number;
+  /** Exact, as the server wrote it. */
+  readonly amount: string;
+}
+
+/** Asks for the sums alone: a large shop's whole report holds up a phone. A server that doesn't know them gives that one. */
+export async function readDueSums(
+  get: (path: string) => Promise<unknown> | undefined,
+  currency: string,
+  isSupplier: boolean,
+): Promise<DueSums> {
+  const answer = await get(`/reports/${isSupplier ? 'supplier-' : ''}collections?only=sums`);
+  if ('rows' in fieldsOf(answer)) {
+    const report = readCollectionReport(answer, currency, isSupplier);
+    const sumOf = (bucket: keyof DueSums) => ({
+      parties: report.rows.filter((row) => /[1-9]/.test(row[bucket])).length,
+      amount: report[bucket],
+    });
+    return { overdue: sumOf('overdue'), due_today: sumOf('due_today') };
+  }
+  const { overdue, due_today } = fieldsOf(answer);
+  return { overdue: sumIn(overdue), due_today: sumIn(due_today) };
+}
+
+function sumIn(source: unknown): DueSum {
+  const { parties, amount } = fieldsOf(source);
+  if (!Number.isSafeInteger(parties) || typeof amount !== 'string') throw new Error('Report unavailable');
+  return { parties: Number(parties), amount };
+}
