@@ -4,6 +4,8 @@
  * there is none.
  */
 export const COPY_PATH = '/sync/copy';
+/** The lists of the shell as they stand at the same change. */
+export const LISTS_PATH = '/sync/copy/lists';
 
 /** The server makes a copy, or a new one, once the feed is so many changes ahead. */
 export const COPY_AFTER = 5000;

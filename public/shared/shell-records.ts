@@ -13,7 +13,7 @@ import type { OwnerSnapshot } from './owner-snapshot.ts';
  *  2. `services/sync/shell-build-ops.ts`: it is sent, with the time of its edit
  *  3. `server/ledger/sync/appliers.ts` reads it, `server/ledger/masters.ts` knows its column
  *  4. `server/ledger/sync/kinds.ts`: the devices are told
- *  5. `services/book/pull-book/master-data.ts`: it comes into their lists
+ *  5. `shared/pull-book/master-data.ts`: it comes into their lists
  */
 
 /** A stored amount or quantity: decimal text, or a number in older books. Never calculate with it: read it exactly. */

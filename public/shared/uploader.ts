@@ -145,6 +145,8 @@ export interface Uploader {
   pull(since?: number | string, limit?: number | string): Promise<SyncPullPage>;
   /** The book that the server has ready for a first download; null where it has none. */
   copy(): Promise<Blob | null>;
+  /** The same of the shell's lists, for `takeLists`. */
+  readyLists(): Promise<Blob | null>;
 
   /** Whether the server answers at all. */
   ping(): Promise<boolean>;

@@ -1,7 +1,7 @@
 import { pipeline } from 'node:stream';
 import { createBrotliDecompress, createGzip } from 'node:zlib';
 import { decodeHlc, encodeHlc } from '../../packages/shared/hlc.ts';
-import { COPY_PATH } from '../../packages/sync/copy.ts';
+import { COPY_PATH, LISTS_PATH } from '../../packages/sync/copy.ts';
 import { MAX_PULL_CHANGES, MAX_PUSH_OPERATIONS } from '../../packages/sync/wire.ts';
 import { fullBookAllowed } from '../../public/shared/offline-access.ts';
 import { checkKeys } from '../business/access.ts';
@@ -102,6 +102,24 @@ export const migrations: readonly Migration[] = [
   },
 ];
 
+const COPIED = { who: 'session', ownWrites: true, query: record({ data_epoch: optional(sequence) }) } as const;
+
+async function sendCopy(
+  call: Call & { readonly query: { readonly data_epoch: number | undefined } },
+  type: string,
+  partOf: (copy: { start: number; book: number }) => { start: number; end?: number },
+): Promise<Reply> {
+  needFullBook(call);
+  checkEpoch(call, call.query.data_epoch ?? 0);
+  const copy = await openCopy(call, call.businesses.copyOf(call.tenant.id));
+  if (!copy) return new Reply('', { status: 204, headers: { 'content-type': type } });
+  const packed = copy.file.createReadStream(partOf(copy));
+  if (call.headers.takesBrotli)
+    return new Reply(packed, { headers: { 'content-type': type, 'content-encoding': 'br' } });
+  const unpacked = pipeline(packed, createBrotliDecompress(), createGzip({ level: 1 }), () => {});
+  return new Reply(unpacked, { headers: { 'content-type': type, 'content-encoding': 'gzip' } });
+}
+
 export default defineRoutes(
   post('/sync/handshake', { who: 'session', body: record({ deviceId: optional(deviceId) }) }, (call) => ({
     data_epoch: dataEpoch(call),
@@ -150,21 +168,10 @@ export default defineRoutes(
     },
   ),
 
-  // Packed when it was made. A device that gets none takes the feed from its beginning.
-  get(
-    COPY_PATH,
-    { who: 'session', ownWrites: true, query: record({ data_epoch: optional(sequence) }) },
-    async (call) => {
-      needFullBook(call);
-      checkEpoch(call, call.query.data_epoch ?? 0);
-      const copy = await openCopy(call, call.businesses.copyOf(call.tenant.id));
-      const type = { 'content-type': 'application/vnd.sqlite3' };
-      if (!copy) return new Reply('', { status: 204, headers: type });
-      const packed = copy.file.createReadStream({ start: copy.start });
-      if (call.headers.takesBrotli) return new Reply(packed, { headers: { ...type, 'content-encoding': 'br' } });
-      const unpacked = pipeline(packed, createBrotliDecompress(), createGzip({ level: 1 }), () => {});
-      return new Reply(unpacked, { headers: { ...type, 'content-encoding': 'gzip' } });
-    },
+  // Packed when they were made. A device that gets none takes the feed from its beginning.
+  get(COPY_PATH, COPIED, (call) => sendCopy(call, 'application/vnd.sqlite3', ({ book }) => ({ start: book }))),
+  get(LISTS_PATH, COPIED, (call) =>
+    sendCopy(call, 'application/x-ndjson', ({ start, book }) => ({ start, end: book - 1 })),
   ),
 
   get('/sync/goods', { who: 'session', apart: true, query: record({ location: optional(id) }) }, (call) => {

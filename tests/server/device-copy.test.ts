@@ -4,6 +4,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { LocalDatabase } from '../../packages/database/local-database.ts';
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
 import { COPY_TABLES } from '../../packages/sync/copy.ts';
+import { readListsState } from '../../public/shared/pull-book/ready-lists.ts';
 import { RESET_CONFIRMATION } from '../../public/shared/reset-confirmation.ts';
 import { id, record } from '../../server/http/read.ts';
 import { defineRoutes, post } from '../../server/http/route.ts';
@@ -76,6 +77,10 @@ test('a copy has every row that a new device would make of the feed', async () =
     expect([table, rowsOf(copy, table)]).toEqual([table, rowsOf(device.db, table)]);
   }
   expect(copy.get('SELECT * FROM copy_state')).toMatchObject({ tenant_id, data_epoch: 0, upto: device.cursor() });
+  const lists = await owner.send('GET', '/sync/copy/lists?data_epoch=0');
+  const [first = '', ...lines] = (await lists.text()).trim().split('\n');
+  expect(readListsState(first)).toMatchObject({ tenant_id, upto: device.cursor() });
+  expect(lines.join()).toContain('"list":"invoices"');
   expect(COPY_TABLES).toEqual(expect.arrayContaining(filledTables(device.db)));
 });
 

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { afterEach, expect, vi } from 'vitest';
 import { pullBook } from '../../public/services/book/pull-book.ts';
-import { openShellBook } from '../services/book/pull-book/shell-book.ts';
+import { openShellBook } from '../shared/pull-book/shell-book.ts';
 import { type Answer, test } from './harness.ts';
 import { device } from './ledger/device.ts';
 

@@ -1,9 +1,9 @@
 import type { Platform } from '../../platform/platform.ts';
 import { fullBookAllowed } from '../../shared/offline-access.ts';
 import { publish } from '../../shared/publish.ts';
+import { type FirstGoods, readFirstGoods } from '../../shared/pull-book/first-goods.ts';
 import { businessKey, businessKeys, ownedKeys } from '../../shared/storage-keys.ts';
 import type { TenantIdentity } from '../../shared/tenant-identity.ts';
-import { type FirstGoods, readFirstGoods } from './pull-book/first-goods.ts';
 
 /** All goods of the business, for a device whose first download has only begun. */
 export interface FirstGoodsRequest {

@@ -2,6 +2,8 @@ import type { BookRows } from '../../../packages/database/open-book.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import type { Hydration } from '../../shared/hydration.ts';
 import { publish } from '../../shared/publish.ts';
+import { HeldRows, heldRows } from '../../shared/pull-book/held-rows.ts';
+import { put, removeRecord } from '../../shared/pull-book/merge.ts';
 import type { ShellBook, SyncMarks } from '../../shared/shell-records.ts';
 import { fromMinor } from './hydrate/amounts.ts';
 import {
@@ -17,8 +19,6 @@ import {
 import { itemMerger, PRODUCTS, PRODUCTS_MOVED } from './hydrate/items.ts';
 import { mergeParty, partiesOf } from './hydrate/parties.ts';
 import { among, type Book, type Reading, read } from './hydrate/read.ts';
-import { HeldRows, heldRows } from './pull-book/held-rows.ts';
-import { put, removeRecord } from './pull-book/merge.ts';
 
 /**
  * Completes the shell's lists from the device book, into which the book's own sync and the offline engine write. It merges

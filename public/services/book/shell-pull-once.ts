@@ -8,12 +8,13 @@ import { ApiError } from '../../shared/api-error.ts';
 import { isBookOpening } from '../../shared/device-book.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { publish } from '../../shared/publish.ts';
+import type { PullOptions } from '../../shared/pull-book/apply.ts';
+import { applyFirstGoods } from '../../shared/pull-book/first-goods.ts';
+import { type ListsState, readListsState, takeLists } from '../../shared/pull-book/ready-lists.ts';
 import { messageOf } from '../../shared/reason-of.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
 import type { PullState, ShellBook, StoreState } from '../../shared/shell-records.ts';
 import { fieldsOf } from '../values/answer-reading.ts';
-import { applyFirstGoods } from './pull-book/first-goods.ts';
-import type { PullOptions } from './pull-book.ts';
 
 interface PullNeeds {
   readonly D: ShellBook;
@@ -79,6 +80,8 @@ const LEAST_PORTION = 250;
 const GOODS_PORTION = 1_000;
 /** Whoever waits for the goods has nothing to tap yet. */
 const LONGEST_TURN_MS = 40;
+const LONGEST_TAKE_MS = 10;
+const READ_AT_ONCE = 256 * 1024;
 const LONGEST_RETRY_MS = 60_000;
 const STEP_MS = 25;
 /** A run that fails begins again where it began, so on a bad line a page is asked for more than once. */
@@ -117,10 +120,13 @@ async function pull(needs: PullNeeds, time: Time, onStatus: (message: string) =>
       onStatus(say('Rebuilding this device’s copy from the server…'));
     }
     const from = needs.pullCursor();
-    if (from === 0 && (await takeFirstGoods(needs, clock, owner.holds))) needs.firstGoodsCame();
+    const hasGoods = from === 0 && (await takeFirstGoods(needs, clock, owner.holds));
+    if (hasGoods) needs.firstGoodsCame();
     // Whoever clears a list meanwhile sets the position back, to get all of it again.
     const goesOn = () => owner.holds() && needs.pullCursor() >= from;
-    const { changed, position, isBehind } = await download(needs, time, from, goesOn, onStatus);
+    const ready = hasGoods ? await takeReadyLists(needs, clock, goesOn) : { upto: from, count: 0 };
+    const { changed: later, position, isBehind } = await download(needs, time, ready.upto, goesOn, onStatus);
+    const changed = ready.count + later;
     const isStored = changed === 0 ? notePosition(needs, position) : await store(needs, position, owner.holds);
     // Another business's book is open by now. The next pull of this one goes on from what was stored.
     if (!owner.holds()) return 0;
@@ -165,6 +171,51 @@ async function takeFirstGoods(
     console.info('[pull] the goods come with the other records:', messageOf(error));
     return false;
   }
+}
+
+/**
+ * Most of a long first download at once. What was taken before a fault does no harm: the feed, which begins at its first change
+ * then, tells of the same records.
+ */
+async function takeReadyLists(
+  { D, headHasActivity, keepBillItems }: PullNeeds,
+  clock: Platform['clock'],
+  isCurrent: () => boolean,
+): Promise<{ upto: number; count: number }> {
+  const nothing = { upto: 0, count: 0 };
+  try {
+    const file = await globalThis.ZarlenUploader?.readyLists();
+    if (!file || !isCurrent()) return nothing;
+    const take = takeLists(D, headHasActivity);
+    let state: ListsState | undefined;
+    let count = 0;
+    let began = clock.elapsed();
+    for await (const line of linesOf(file)) {
+      if (!isCurrent()) return nothing;
+      if (state) count += keepBillItems(() => take(line));
+      else state = readListsState(line);
+      if (state?.tenant_id !== globalThis.ZarlenTenantSession?.context()?.tenantId) return nothing;
+      if (clock.elapsed() - began < LONGEST_TAKE_MS) continue;
+      await nextTurn();
+      began = clock.elapsed();
+    }
+    return state ? { upto: state.upto, count } : nothing;
+  } catch (error) {
+    console.info('[pull] the lists come change by change:', messageOf(error));
+    return nothing;
+  }
+}
+
+async function* linesOf(file: Blob): AsyncIterable<string> {
+  const decoder = new TextDecoder();
+  let rest = '';
+  for (let at = 0; at < file.size; at += READ_AT_ONCE) {
+    const bytes = await file.slice(at, at + READ_AT_ONCE).arrayBuffer();
+    const lines = (rest + decoder.decode(bytes, { stream: true })).split('\n');
+    rest = lines.pop() ?? '';
+    yield* lines;
+  }
+  if (rest) throw new Error('The lists ended too early');
 }
 
 async function download(

@@ -82,6 +82,7 @@ export function createUploader(platform: Platform, loadFrontEnd: () => Promise<u
     pushRaw: sync.pushRaw,
     pull: sync.pull,
     copy: sync.copy,
+    readyLists: sync.readyLists,
     ping: account.ping,
     switchShop: signIn.switchShop,
     get: reads.get,

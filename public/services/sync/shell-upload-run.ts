@@ -3,11 +3,11 @@ import { type Phrase, say, sayFilled } from '../../core/phrases.ts';
 import type { Clock, Platform } from '../../platform/platform.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { publish } from '../../shared/publish.ts';
+import { onHand, quantityText } from '../../shared/pull-book/stock.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
 import type { ReadyEntry, SyncBuckets, UploadRunResult } from '../../shared/shell-queue.ts';
 import type { AccountDeletion, AccountHead, ShellBook, SyncMarks } from '../../shared/shell-records.ts';
 import type { OutboxDrainResult } from '../../shared/write-through.ts';
-import { onHand, quantityText } from '../book/pull-book/stock.ts';
 import type { BuiltOperation } from './shell-build-ops.ts';
 
 interface RunNeeds {

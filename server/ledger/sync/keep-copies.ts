@@ -110,11 +110,12 @@ function checkRoom(file: string): void {
 const workplaceOf = (path: string) => `${path}.making`;
 const clearWorkplace = (path: string) => rmSync(workplaceOf(path), { recursive: true, force: true });
 
-/** An open copy, to be read from `start`. Whoever asks for it closes the file. */
+/** An open copy. The lists lie from `start` on, and the book from `book` on. Whoever asks for it closes the file. */
 interface OpenCopy {
   readonly file: FileHandle;
   readonly state: CopyState;
   readonly start: number;
+  readonly book: number;
 }
 
 /** The copy that lies there, if the book has gone on from it: no reset, no restore, no release with other tables since. */
@@ -124,14 +125,16 @@ export async function openCopy({ book }: Pick<LedgerCall, 'book'>, path: string)
   const { buffer } = await file.read(Buffer.alloc(1000), 0, 1000, 0);
   const start = buffer.indexOf('\n') + 1;
   const state = readState(buffer.toString('utf8', 0, start));
-  if (state && isOfBook(book, state)) return { file, state, start };
+  if (state && isOfBook(book, state)) return { file, state, start, book: start + state.lists };
   await file.close();
   return undefined;
 }
 
-function readState(line: string): CopyState | undefined {
+/** None of a file that an earlier release made: it had no lists. */
+function readState(line: string): (CopyState & { lists: number }) | undefined {
   try {
-    return JSON.parse(line);
+    const state = JSON.parse(line);
+    return Number.isInteger(state.lists) ? state : undefined;
   } catch {
     return undefined;
   }

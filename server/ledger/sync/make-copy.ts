@@ -1,4 +1,14 @@
-import { createReadStream, createWriteStream, mkdirSync, renameSync, rmSync } from 'node:fs';
+import {
+  closeSync,
+  createReadStream,
+  createWriteStream,
+  mkdirSync,
+  openSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { constants, createBrotliCompress } from 'node:zlib';
@@ -7,9 +17,13 @@ import { insert } from '../../../packages/database/insert.ts';
 import { LocalDatabase } from '../../../packages/database/local-database.ts';
 import { LOCAL_SCHEMA_VERSION } from '../../../packages/database/migrations.ts';
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
+import { getCurrency } from '../../../packages/shared/currency.ts';
+import { MoneyValue } from '../../../packages/shared/money.ts';
 import { applyPage, MAX_WAITING } from '../../../packages/sync/appliers/sync-appliers.ts';
 import type { CopyState } from '../../../packages/sync/copy.ts';
 import { MAX_PULL_CHANGES, type SyncChange } from '../../../packages/sync/wire.ts';
+import { createMoney } from '../../../public/shared/money.ts';
+import { createLists } from '../../../public/shared/pull-book/ready-lists.ts';
 import { openSnapshot, openSqlite } from '../../sqlite.ts';
 import type { Tenant } from '../../store/businesses.ts';
 import { dataEpoch, latestChange } from './epoch.ts';
@@ -26,7 +40,7 @@ export interface CopyOrder {
 /**
  * Makes the copy that new devices get in place of a long feed (`packages/sync/copy.ts`). It begins at the first change each
  * time: that takes seconds, and nothing lives on in it that was erased since. The file is a line that says what it holds, and
- * then the packed book, ready to be sent. It takes the place of the last one once it is whole.
+ * then the packed lists and the packed book, ready to be sent. It takes the place of the last one once it is whole.
  */
 export async function makeCopy({ file, copy, tenant }: CopyOrder): Promise<void> {
   const folder = `${copy}.making`;
@@ -35,17 +49,34 @@ export async function makeCopy({ file, copy, tenant }: CopyOrder): Promise<void>
   clear();
   mkdirSync(folder, { mode: 0o700 });
   try {
-    const book = join(folder, 'book');
+    const parts = { book: join(folder, 'book'), lists: join(folder, 'lists') };
     const packed = join(folder, 'packed');
-    const state = writeBook(file, { work: join(folder, 'work'), book }, tenant);
-    await pack(state, book, packed);
+    const state = inCurrency(tenant.currency, () => writeParts(file, { work: join(folder, 'work'), ...parts }, tenant));
+    await pack(state, parts, packed);
     renameSync(packed, copy);
   } finally {
     clear();
   }
 }
 
-function writeBook(file: string, to: { work: string; book: string }, tenant: CopyOrder['tenant']): CopyState {
+/** The lists price with the page's money, which has to know whose book it is. */
+function inCurrency<Result>(currency: string, work: () => Result): Result {
+  const before = globalThis.Money;
+  const engine = () => ({ getCurrency, Money: MoneyValue });
+  globalThis.Money = createMoney({ engine, identities: () => [{ currency }] });
+  try {
+    return work();
+  } finally {
+    globalThis.Money = before;
+  }
+}
+
+interface Parts {
+  readonly book: string;
+  readonly lists: string;
+}
+
+function writeParts(file: string, to: Parts & { work: string }, tenant: CopyOrder['tenant']): CopyState {
   const source = openSnapshot(file);
   const db = openSqlite(to.work);
   try {
@@ -59,7 +90,11 @@ function writeBook(file: string, to: { work: string; book: string }, tenant: Cop
       last_change,
       schema_version: LOCAL_SCHEMA_VERSION,
     };
-    takeFeed(source, db, tenant);
+    const lists = createLists();
+    takeFeed(source, db, tenant, lists.add);
+    const out = openSync(to.lists, 'w', 0o600);
+    for (const line of lists.lines(state)) writeSync(out, line);
+    closeSync(out);
     db.exec(`CREATE TABLE copy_state (${Object.keys(state)})`);
     insert(db, 'copy_state', { ...state });
     // Nothing is left in it of what was written over, and it lies in the order in which it is read.
@@ -72,7 +107,12 @@ function writeBook(file: string, to: { work: string; book: string }, tenant: Cop
 }
 
 /** What a device does that begins with an empty book. */
-function takeFeed(source: SqliteLike, db: SqliteLike, { id, currency, timezone }: CopyOrder['tenant']): void {
+function takeFeed(
+  source: SqliteLike,
+  db: SqliteLike,
+  { id, currency, timezone }: CopyOrder['tenant'],
+  hear: (page: readonly SyncChange[]) => void,
+): void {
   const identity = { tenantId: id, userId: 'server', deviceId: 'server', functionalCurrency: currency };
   const book = new LocalDatabase(db, identity);
   book.migrate();
@@ -82,6 +122,7 @@ function takeFeed(source: SqliteLike, db: SqliteLike, { id, currency, timezone }
   let waiting: SyncChange[] = [];
   for (let isMore = true, since = 0; isMore; ) {
     const page = readChanges({ book: source, tenant: { id } }, since, MAX_PULL_CHANGES);
+    hear(page.changes);
     const changes = [...waiting, ...page.changes];
     try {
       applyPage(book, changes, page.cursor);
@@ -103,9 +144,13 @@ function takeFeed(source: SqliteLike, db: SqliteLike, { id, currency, timezone }
  */
 const PACKING = { [constants.BROTLI_PARAM_QUALITY]: 9, [constants.BROTLI_PARAM_LGWIN]: 24 };
 
-async function pack(state: CopyState, book: string, packed: string): Promise<void> {
+async function pack(state: CopyState, { book, lists }: Parts, packed: string): Promise<void> {
+  const packing = () => createBrotliCompress({ params: PACKING });
+  await pipeline(createReadStream(lists), packing(), createWriteStream(`${lists}.br`, { mode: 0o600 }));
+  const { size } = statSync(`${lists}.br`);
   // On the disk before it takes the place of the last one: a power cut leaves one of them.
   const file = createWriteStream(packed, { mode: 0o600, flush: true });
-  file.write(`${JSON.stringify(state)}\n`);
-  await pipeline(createReadStream(book), createBrotliCompress({ params: PACKING }), file);
+  file.write(`${JSON.stringify({ ...state, lists: size })}\n`);
+  await pipeline(createReadStream(`${lists}.br`), file, { end: false });
+  await pipeline(createReadStream(book), packing(), file);
 }

@@ -6,8 +6,8 @@ import type { BookRows } from '../../../packages/database/open-book.ts';
 import { hydration } from '../../../public/services/book/hydrate.ts';
 import type { ShellBook } from '../../../public/shared/shell-records.ts';
 import { idOf } from '../../database/book.ts';
+import { openShellBook } from '../../shared/pull-book/shell-book.ts';
 import { change, entry, openDevice, product, sale } from '../../sync/appliers/feed.ts';
-import { openShellBook } from './pull-book/shell-book.ts';
 
 afterEach(() => void vi.unstubAllGlobals());
 

@@ -1,7 +1,7 @@
-import { onHand } from '../../../services/book/pull-book/stock.ts';
 import { listen, send } from '../../../shared/events.ts';
 import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
 import { publish } from '../../../shared/publish.ts';
+import { onHand } from '../../../shared/pull-book/stock.ts';
 import { shellForwarder } from '../../../shared/shell-function-module.ts';
 import type { PullState, ShellBook, StockItem } from '../../../shared/shell-records.ts';
 import { businessKey, businessKeys } from '../../../shared/storage-keys.ts';

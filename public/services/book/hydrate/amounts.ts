@@ -1,5 +1,5 @@
 import { isSignedDigits } from '../../../../packages/shared/exact-text.ts';
-import { majorFigure, minorText, moneyAuthority } from '../pull-book/amounts.ts';
+import { majorFigure, minorText, moneyAuthority } from '../../../shared/pull-book/amounts.ts';
 
 /** An amount of the device book as a number for the screen, in the business's currency unless one is named. */
 export function fromMinor(value: unknown, asOf?: string, currency?: unknown): number {

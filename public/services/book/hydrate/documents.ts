@@ -1,4 +1,7 @@
 import type { SqlRow } from '../../../../packages/database/sqlite-like.ts';
+import { directionOf, NOBODY } from '../../../shared/pull-book/documents.ts';
+import type { HeldRows } from '../../../shared/pull-book/held-rows.ts';
+import { type Incoming, putDoc, putRecord } from '../../../shared/pull-book/merge.ts';
 import { receiptNumberIn } from '../../../shared/receipt-number.ts';
 import type {
   BookDocument,
@@ -7,9 +10,6 @@ import type {
   PurchaseBill,
   SalesInvoice,
 } from '../../../shared/shell-records.ts';
-import { directionOf, NOBODY } from '../pull-book/documents.ts';
-import type { HeldRows } from '../pull-book/held-rows.ts';
-import { type Incoming, putDoc, putRecord } from '../pull-book/merge.ts';
 import { exactText, fromMinor } from './amounts.ts';
 import { among, type Reading, textOf } from './read.ts';
 

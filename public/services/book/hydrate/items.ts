@@ -2,11 +2,11 @@ import { offlineSalesKeys } from '../../../../packages/accounting-core/offline-s
 import type { SqlRow } from '../../../../packages/database/sqlite-like.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
 import { isOtherItem } from '../../../shared/own-codes.ts';
+import type { HeldRows } from '../../../shared/pull-book/held-rows.ts';
+import { makeRoom } from '../../../shared/pull-book/master-data.ts';
+import { putRecord } from '../../../shared/pull-book/merge.ts';
+import { atTill, onHand, quantityText } from '../../../shared/pull-book/stock.ts';
 import type { ShellBook, StockItem } from '../../../shared/shell-records.ts';
-import type { HeldRows } from '../pull-book/held-rows.ts';
-import { makeRoom } from '../pull-book/master-data.ts';
-import { putRecord } from '../pull-book/merge.ts';
-import { atTill, onHand, quantityText } from '../pull-book/stock.ts';
 import { fromMinor } from './amounts.ts';
 import { among, type Book, GONE, type Reading, read, textOf } from './read.ts';
 

@@ -1,9 +1,9 @@
 import type { SqlRow } from '../../../../packages/database/sqlite-like.ts';
+import { moneyAuthority } from '../../../shared/pull-book/amounts.ts';
+import { NOBODY } from '../../../shared/pull-book/documents.ts';
+import type { HeldRows } from '../../../shared/pull-book/held-rows.ts';
+import { putParty } from '../../../shared/pull-book/merge.ts';
 import type { Party } from '../../../shared/shell-records.ts';
-import { moneyAuthority } from '../pull-book/amounts.ts';
-import { NOBODY } from '../pull-book/documents.ts';
-import type { HeldRows } from '../pull-book/held-rows.ts';
-import { putParty } from '../pull-book/merge.ts';
 import { exactText, fromMinor } from './amounts.ts';
 import { among, GONE, type Reading } from './read.ts';
 

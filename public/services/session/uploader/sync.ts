@@ -1,5 +1,5 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
-import { COPY_PATH } from '../../../../packages/sync/copy.ts';
+import { COPY_PATH, LISTS_PATH } from '../../../../packages/sync/copy.ts';
 import { MAX_PUSH_OPERATIONS, type SyncPullPage } from '../../../../packages/sync/wire.ts';
 import { lastChange, noteUpload, openBook } from '../../../local/sync/last-change.ts';
 import type { Platform } from '../../../platform/platform.ts';
@@ -13,7 +13,7 @@ import type { LiveSession } from './session.ts';
 import type { Transport } from './transport.ts';
 
 /** The one road of queued changes up to the server, and of its changes down. */
-export type Sync = Pick<Uploader, 'handshake' | 'push' | 'pushRaw' | 'pull' | 'copy'>;
+export type Sync = Pick<Uploader, 'handshake' | 'push' | 'pushRaw' | 'pull' | 'copy' | 'readyLists'>;
 
 declare global {
   /** Deadline of a page of changes, in milliseconds; 60 seconds without it. */
@@ -72,6 +72,13 @@ export function createSync(
     }
   }
 
+  async function readFile(path: string): Promise<Blob | null> {
+    requireSignIn();
+    const address = `/api${path}?data_epoch=${epoch.stored(true)}`;
+    const file = await request(address, { asFile: true, timeoutMs: COPY_DEADLINE_MS });
+    return file instanceof Blob && file.size > 0 ? file : null;
+  }
+
   return {
     async handshake() {
       requireSignIn();
@@ -125,12 +132,8 @@ export function createSync(
       return page;
     },
 
-    async copy() {
-      requireSignIn();
-      const path = `/api${COPY_PATH}?data_epoch=${epoch.stored(true)}`;
-      const file = await request(path, { asFile: true, timeoutMs: COPY_DEADLINE_MS });
-      return file instanceof Blob && file.size > 0 ? file : null;
-    },
+    copy: () => readFile(COPY_PATH),
+    readyLists: () => readFile(LISTS_PATH),
   };
 }
 

@@ -1,7 +1,7 @@
-import { isRecord } from '../../../../packages/shared/record.ts';
-import { CLS_TO_SERVER_TYPE } from '../../../shared/account-classes.ts';
-import { isOtherHead, isOtherItem, nextOwnCode } from '../../../shared/own-codes.ts';
-import type { AccountClass, StockItem, SyncMarks } from '../../../shared/shell-records.ts';
+import { isRecord } from '../../../packages/shared/record.ts';
+import { CLS_TO_SERVER_TYPE } from '../account-classes.ts';
+import { isOtherHead, isOtherItem, nextOwnCode } from '../own-codes.ts';
+import type { AccountClass, StockItem, SyncMarks } from '../shell-records.ts';
 import { currencyOf, exactMinor, money, moneyAuthority, type Payload, wholeMinor } from './amounts.ts';
 import type { HeldRows } from './held-rows.ts';
 import { type Incoming, putParty } from './merge.ts';

@@ -1,5 +1,5 @@
-import { isRecord } from '../../../../packages/shared/record.ts';
-import type { ShellBook, StockItem } from '../../../shared/shell-records.ts';
+import { isRecord } from '../../../packages/shared/record.ts';
+import type { ShellBook, StockItem } from '../shell-records.ts';
 import type { Payload } from './amounts.ts';
 import { MASTER_DATA, newItem } from './master-data.ts';
 import { PulledBook } from './pulled-book.ts';

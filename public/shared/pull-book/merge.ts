@@ -1,5 +1,5 @@
-import { nameKey } from '../../../shared/own-codes.ts';
-import type { BookDocument, Party, SyncMarks } from '../../../shared/shell-records.ts';
+import { nameKey } from '../own-codes.ts';
+import type { BookDocument, Party, SyncMarks } from '../shell-records.ts';
 import { isAbsent } from './amounts.ts';
 import { HeldRows } from './held-rows.ts';
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { HeldRows, heldRows } from '../../../../public/services/book/pull-book/held-rows.ts';
+import { HeldRows, heldRows } from '../../../public/shared/pull-book/held-rows.ts';
 
 const tea = { uid: 'tea', c: 'T', n: 'Tea' };
 const rice = { uid: 'rice', c: 'R', n: 'Rice' };

@@ -1,5 +1,5 @@
-import { nameKey } from '../../../shared/own-codes.ts';
-import type { SyncMarks } from '../../../shared/shell-records.ts';
+import { nameKey } from '../own-codes.ts';
+import type { SyncMarks } from '../shell-records.ts';
 
 /**
  * A list of the shell's book whose rows are found by what stands in them, at once also among tens of thousands. Screens

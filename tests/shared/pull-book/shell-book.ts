@@ -1,10 +1,10 @@
 import { vi } from 'vitest';
-import { getCurrency } from '../../../../packages/shared/currency.ts';
-import { MoneyValue } from '../../../../packages/shared/money.ts';
-import type { SyncChange } from '../../../../packages/sync/wire.ts';
-import { emptyBook } from '../../../../public/modules/offline-app/book/records.ts';
-import { createMoney } from '../../../../public/shared/money.ts';
-import type { ShellBook } from '../../../../public/shared/shell-records.ts';
+import { getCurrency } from '../../../packages/shared/currency.ts';
+import { MoneyValue } from '../../../packages/shared/money.ts';
+import type { SyncChange } from '../../../packages/sync/wire.ts';
+import { emptyBook } from '../../../public/modules/offline-app/book/records.ts';
+import { createMoney } from '../../../public/shared/money.ts';
+import type { ShellBook } from '../../../public/shared/shell-records.ts';
 
 /** A book of the shell on a page whose business keeps its books in this currency. */
 export function openShellBook(lists: Partial<ShellBook> = {}, currency = 'PKR'): ShellBook {

@@ -1,6 +1,6 @@
-import { QTY_DECIMALS, QTY_SCALE, toQtyScaled } from '../../../../packages/accounting-core/calculators/exact-units.ts';
-import { scaleDecimal, writeShortDecimal } from '../../../../packages/shared/decimal.ts';
-import type { AppliedStockChange, BookDocument, ShellBook, StockItem } from '../../../shared/shell-records.ts';
+import { QTY_DECIMALS, QTY_SCALE, toQtyScaled } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import { scaleDecimal, writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import type { AppliedStockChange, BookDocument, ShellBook, StockItem } from '../shell-records.ts';
 import { isAbsent, money, type Payload } from './amounts.ts';
 import { FailClosed } from './fail-closed.ts';
 import type { HeldRows } from './held-rows.ts';

@@ -1,4 +1,4 @@
-import type { BookDocument, BookListName, ShellBook, SyncMarks } from '../../../shared/shell-records.ts';
+import type { BookDocument, BookListName, ShellBook, SyncMarks } from '../shell-records.ts';
 import { isAbsent, type Payload } from './amounts.ts';
 import { HeldRows } from './held-rows.ts';
 import { type Incoming, putDoc, putRecord, removeRecord } from './merge.ts';

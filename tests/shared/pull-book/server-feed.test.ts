@@ -1,18 +1,19 @@
 import { randomUUID } from 'node:crypto';
 import { afterEach, expect, test, vi } from 'vitest';
-import { sum } from '../../../../packages/shared/decimal.ts';
-import { syncAppliers } from '../../../../packages/sync/appliers/sync-appliers.ts';
-import type { EntityName } from '../../../../packages/sync/entity-kinds.ts';
-import type { SyncPullPage } from '../../../../packages/sync/wire.ts';
-import { createFirstGoodsRequest } from '../../../../public/services/book/first-goods.ts';
-import { hydration } from '../../../../public/services/book/hydrate.ts';
-import { applyFirstGoods, readFirstGoods } from '../../../../public/services/book/pull-book/first-goods.ts';
-import { pullBook } from '../../../../public/services/book/pull-book.ts';
-import type { ShellBook, SyncMarks } from '../../../../public/shared/shell-records.ts';
-import { fakePlatform } from '../../../fakes/platform.ts';
-import type { Answer, Client } from '../../../server/harness.ts';
-import { digestOf } from '../../../server/ledger/digest.ts';
-import { openBusiness } from '../../../sync/appliers/devices.ts';
+import { sum } from '../../../packages/shared/decimal.ts';
+import { syncAppliers } from '../../../packages/sync/appliers/sync-appliers.ts';
+import type { EntityName } from '../../../packages/sync/entity-kinds.ts';
+import type { SyncPullPage } from '../../../packages/sync/wire.ts';
+import { createFirstGoodsRequest } from '../../../public/services/book/first-goods.ts';
+import { hydration } from '../../../public/services/book/hydrate.ts';
+import { pullBook } from '../../../public/services/book/pull-book.ts';
+import { applyFirstGoods, readFirstGoods } from '../../../public/shared/pull-book/first-goods.ts';
+import { createLists, readListsState, takeLists } from '../../../public/shared/pull-book/ready-lists.ts';
+import type { ShellBook, SyncMarks } from '../../../public/shared/shell-records.ts';
+import { fakePlatform } from '../../fakes/platform.ts';
+import type { Answer, Client } from '../../server/harness.ts';
+import { digestOf } from '../../server/ledger/digest.ts';
+import { openBusiness } from '../../sync/appliers/devices.ts';
 import { contentOf, openShellBook } from './shell-book.ts';
 
 afterEach(() => void vi.unstubAllGlobals());
@@ -254,4 +255,48 @@ test('the first goods are those of the books that the device has taken over, and
   const D = openShellBook({ items: [{ c: 'TEA', n: 'Tea' }] });
   vi.stubGlobal('ZarlenOpeningBooks', { book: () => ({ D }) });
   expect((await request.take())?.upto).toBeGreaterThan(Number(goods?.upto));
+});
+
+test('ready-made lists are those that the feed makes, also beside what was entered a moment ago', async () => {
+  const { owner } = await openBusiness();
+  await trade(owner);
+  const { tenant_id } = await owner.get('/auth/me');
+  const goods = readFirstGoods(await owner.get('/sync/goods'), tenant_id);
+  if (!goods) throw new Error('The server gave no goods');
+  const newDevice = (more: Partial<ShellBook> = {}) => {
+    const book = openShellBook(structuredClone(more));
+    applyFirstGoods(goods, book);
+    return book;
+  };
+
+  openShellBook();
+  const lists = createLists();
+  const feed: SyncPullPage = await owner.get('/sync/pull?since=0');
+  for (const change of feed.changes) lists.add([change]);
+  const [state = '', ...lines] = lists.lines({ tenant_id, upto: feed.cursor });
+  expect(readListsState(state)).toEqual({ tenant_id, upto: feed.cursor });
+  expect(lines.length).toBeGreaterThan(10);
+
+  const [sold] = feed.changes.filter(({ op_type }) => op_type === 'sale:CREATE');
+  const own = { party: 'Ayesha', dt: '2026-03-10', amt: 10, st: 'Open' };
+  const entered = {
+    customers: [{ c: 'CUST-1', n: 'Ayesha', p: '—', a: [0, 0, 0, 0], fresh: true }],
+    // The server has the second one already.
+    invoices: [
+      { ...own, no: 'T-1', uid: 'own', fresh: true, v6: true },
+      { ...own, no: 'T-2', uid: sold?.entity_id, v6: true },
+    ],
+  } as unknown as Partial<ShellBook>;
+  for (const more of [{}, entered]) {
+    const [told, ready] = [newDevice(more), newDevice(more)];
+    await pull(owner, told);
+    // Interrupted once, it begins again.
+    const half = takeLists(ready, () => false);
+    for (const line of lines.slice(0, lines.length / 2)) half(line);
+    const whole = takeLists(ready, () => false);
+    for (const line of lines) whole(line);
+    expect(contentOf(ready)).toEqual(contentOf(told));
+    await pull(owner, ready);
+    expect(contentOf(ready)).toEqual(contentOf(told));
+  }
 });

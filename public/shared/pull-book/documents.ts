@@ -1,5 +1,5 @@
-import { receiptNumberIn } from '../../../shared/receipt-number.ts';
-import type { PostedLine } from '../../../shared/shell-records.ts';
+import { receiptNumberIn } from '../receipt-number.ts';
+import type { PostedLine } from '../shell-records.ts';
 import { exactMinor, journalTotals, money, type Payload, wholeMinor } from './amounts.ts';
 import {
   documentsIn,

@@ -1,7 +1,7 @@
-import { CodedError } from '../../../../packages/shared/coded-error.ts';
-import { powerOfTen, scaleDecimal, sum, writeDecimal } from '../../../../packages/shared/decimal.ts';
-import { isSignedDigits } from '../../../../packages/shared/exact-text.ts';
-import type { ExactMoney } from '../../../shared/money.ts';
+import { CodedError } from '../../../packages/shared/coded-error.ts';
+import { powerOfTen, scaleDecimal, sum, writeDecimal } from '../../../packages/shared/decimal.ts';
+import { isSignedDigits } from '../../../packages/shared/exact-text.ts';
+import type { ExactMoney } from '../money.ts';
 
 /** A record as the server tells it. */
 export type Payload = Readonly<Record<string, unknown>>;

@@ -1,0 +1,128 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+import type { SyncChange } from '../../../packages/sync/wire.ts';
+import type { ShellBook, SyncMarks } from '../shell-records.ts';
+import { applyChanges } from './apply.ts';
+import type { HeldRows } from './held-rows.ts';
+import { type KnownRows, PulledBook } from './pulled-book.ts';
+
+/**
+ * The shell's lists as a first download leaves them, made by the server with the same rules: reading them takes a device a
+ * tenth of the time that the whole feed takes. They come as lines, each short enough that a tap doesn't wait for it.
+ */
+
+/** Lists in which a new device has nothing but what was entered on it a moment ago. The goods come before them. */
+const READY = [
+  'customers',
+  'suppliers',
+  'invoices',
+  'bills',
+  'payments',
+  'returns',
+  'gdns',
+  'creditNotes',
+  'adjustments',
+  'openingStock',
+  'stockMoves',
+  'periods',
+  'salesOrders',
+  'purchaseOrders',
+  'assets',
+  'employees',
+  'attendance',
+  'journal',
+] as const satisfies readonly (keyof ShellBook)[];
+type ReadyName = (typeof READY)[number];
+
+/** These meet what a new device has already, such as its chart and its goods: the few changes come themselves. */
+const AS_CHANGES = /^((account|bank_account|category|warehouse):|product:DELETE$)/;
+
+/** By these this device knows a party, also on documents. */
+const OWN_WORDS = new Set(['c', 'a', 'cust', 'sup', 'party']);
+const ownWords = (row: SyncMarks) =>
+  Object.fromEntries(Object.entries(row).filter(([field, value]) => value && OWN_WORDS.has(field)));
+
+const ROWS_IN_LINE = 200;
+
+/** The first line says of which business they are, and up to which change of its feed. */
+export interface ListsState {
+  readonly tenant_id: string;
+  readonly upto: number;
+}
+
+type Line = { readonly changes: readonly SyncChange[] } | { readonly list: ReadyName; readonly rows: SyncMarks[] };
+
+/** Makes the lines of a whole feed. */
+export function createLists() {
+  const book: ShellBook = {
+    accounts: [],
+    customers: [],
+    suppliers: [],
+    items: [],
+    banks: [],
+    assets: [],
+    employees: [],
+    invoices: [],
+    bills: [],
+    payments: [],
+    returns: [],
+  };
+  const known: KnownRows = new Map();
+  const changes: SyncChange[] = [];
+  return {
+    add(page: readonly SyncChange[]): void {
+      applyChanges(page, book, { known });
+      changes.push(...page.filter(({ op_type }) => AS_CHANGES.test(op_type)));
+    },
+    *lines(state: ListsState): Iterable<string> {
+      const line = (content: Line | ListsState) => `${JSON.stringify(content)}\n`;
+      yield line(state);
+      for (let at = 0; at < changes.length; at += ROWS_IN_LINE) {
+        yield line({ changes: changes.slice(at, at + ROWS_IN_LINE) });
+      }
+      for (const list of READY) {
+        const rows: SyncMarks[] = book[list] ?? [];
+        for (let at = 0; at < rows.length; at += ROWS_IN_LINE) {
+          yield line({ list, rows: rows.slice(at, at + ROWS_IN_LINE) });
+        }
+      }
+    },
+  };
+}
+
+export function readListsState(line: string): ListsState | undefined {
+  const state: unknown = JSON.parse(line);
+  const isState = isRecord(state) && typeof state.tenant_id === 'string' && Number.isSafeInteger(state.upto);
+  return isState ? (state as unknown as ListsState) : undefined;
+}
+
+/** Gives a function that brings the other lines into the lists of a device, and tells how many records each had. */
+export function takeLists(D: ShellBook, accountInUse: (code: string) => boolean): (line: string) => number {
+  const known: KnownRows = new Map();
+  /** How many rows of each list came from here. */
+  const taken = new Map<ReadyName, number>();
+
+  function takeRows(list: ReadyName, rows: readonly SyncMarks[]): void {
+    const held: SyncMarks[] = D[list] ?? [];
+    Object.assign(D, { [list]: held });
+    const before = taken.get(list) ?? 0;
+    taken.set(list, before + rows.length);
+    // Mostly nobody has entered anything yet: then there is nothing to look for.
+    if (held.length === before) {
+      held.push(...rows);
+      return;
+    }
+    const merged = new PulledBook(D, accountInUse, known).rows(list) as HeldRows;
+    for (const row of rows) {
+      const [own] = merged.find('uid', row.uid);
+      if (!own) merged.add(row);
+      else if (!own.fresh) merged.update(own, { ...row, ...ownWords(own) });
+    }
+  }
+
+  return (text) => {
+    const line: Line = JSON.parse(text);
+    if ('changes' in line) applyChanges(line.changes, D, { accountInUse, known });
+    else takeRows(line.list, line.rows);
+    return 'changes' in line ? line.changes.length : line.rows.length;
+  };
+}
