@@ -7,7 +7,7 @@ import { openRegister, type Register, unavailable } from '../../components/regis
 import { badge } from '../../core/badge.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
 import { part } from '../../core/part.ts';
-import { inMarkup, ownText } from '../../core/phrases.ts';
+import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
 import { fmt, html, safeHtml, ui } from '../../core.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
@@ -281,7 +281,7 @@ const ATTENDANCE = recordTable<Entry>('Recent attendance', [
   { title: 'Date', cell: ({ work_date }) => dateMarkup(work_date) },
   { title: 'Regular minutes', cell: ({ regular_minutes }) => String(regular_minutes), isFigure: true },
   { title: 'Overtime minutes', cell: ({ overtime_minutes }) => String(overtime_minutes), isFigure: true },
-  { title: 'Status', cell: ({ status }) => badge(String(status)) },
+  { title: 'Status', cell: ({ status }) => badge(DAYS.find(([name]) => name === status)?.[1] ?? String(status)) },
 ]);
 
 /** What is marked for one after the other stays as it was. */
@@ -385,7 +385,9 @@ export async function requestLeave(page: Page, changed: () => unknown): Promise<
     dialog.get('/leave/types').then((answer) => must(isList, LACKING)(answer).map(fieldsOf)),
   ]);
   if (types.length === 0) return ui.toast('Add a leave type first', 'warn');
-  const options = types.map(({ id, name, paid }) => [String(id), `${name} · ${paid ? 'Paid' : 'Unpaid'}`] as const);
+  const options = types.map(
+    ({ id, name, paid }) => [String(id), `${name} · ${say(paid ? 'Paid leave' : 'Unpaid leave')}`] as const,
+  );
   openRecordDialog(dialog, {
     isNew: true,
     title: 'Request leave',
@@ -415,8 +417,8 @@ export function addLeaveType(page: Page, changed: () => unknown): void {
     fields: html`<div class="grid2">${textField('code', 'Code', { required: true })}${textField('name', 'Name', { required: true })}
       ${amountField('annual_days', 'Annual entitlement (days)', '')}
       ${choiceField('paid', 'Pay treatment', [
-        ['true', 'Paid'],
-        ['false', 'Unpaid'],
+        ['true', 'Paid leave'],
+        ['false', 'Unpaid leave'],
       ])}</div>`,
     submit: 'Add leave type',
     bodyOf(typed) {

@@ -2993,6 +2993,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   Dates: 'تاریخیں',
   Days: 'دن',
   'Add a leave type first': 'پہلے چھٹی کی قسم شامل کریں',
+  'Paid leave': 'تنخواہ کے ساتھ',
+  'Unpaid leave': 'بغیر تنخواہ',
   Unpaid: 'بغیر تنخواہ',
   'Leave type': 'چھٹی کی قسم',
   'Start date': 'شروع کی تاریخ',
