@@ -75,7 +75,7 @@ function open(dues = report({ A: ['150.50', '100'], B: ['20.00', '0'], C: ['-5.0
   shell.D.customers = [
     party('A', 'Ayesha'),
     party('B', 'Bilal'),
-    party('C', 'Chand'),
+    party('C', 'Chand', { arch: 1 }),
     party('D', ' ayesha', { sy: '' }),
   ];
   const text = (selector: string) => shell.$(selector)?.textContent?.replace(/\s+/g, ' ').trim();
@@ -94,6 +94,7 @@ test('a customer owes the same in the list and on their page, and what isn’t s
   shell.go('parties');
   await platform.settle();
   expect(balances()).toEqual(['150.50', '20.00', '-5.00', 'Pending sync']);
+  expect(text('[data-khata-list]'), 'who is archived stays in the list').toContain('Chand Archived');
   device.set('A', 25050);
   server.pending = 1;
   shell.bookChanged();
