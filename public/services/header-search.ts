@@ -231,7 +231,8 @@ export function mountHeaderSearch(field: HTMLInputElement, options: HeaderSearch
     try {
       const answer = await get(`/search?q=${encodeURIComponent(query)}`, { signal });
       if (!isRecord(answer) || answer.source !== 'online') throw new Error('Online search source is unconfirmed');
-      const found = readSearchResults(answer.results).filter(canOpen);
+      const { results, more = [] } = answer;
+      const found = [...readSearchResults(results), ...readSearchResults(more)].filter(canOpen);
       return { rows: found, message: found.length > 0 ? 'Online results' : 'No matching online records.' };
     } catch (error) {
       const { status: code, name, code: reason } = (error instanceof Object ? error : {}) as Record<string, unknown>;

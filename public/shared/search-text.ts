@@ -1,6 +1,3 @@
-/** A page takes no longer answer. */
-export const MOST_RESULTS = 70;
-
 /**
  * Folds text so that what is typed finds what is stored: Arabic and Urdu keyboards write the same letters and digits with
  * different characters, and vowel marks are rarely typed.

@@ -1,6 +1,6 @@
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { decodeHlc } from '../../packages/shared/hlc.ts';
-import { MOST_RESULTS, normalizeSearch, searchDigits } from '../../public/shared/search-text.ts';
+import { normalizeSearch, searchDigits } from '../../public/shared/search-text.ts';
 import { mayRead } from '../business/access.ts';
 import { record, text } from '../http/read.ts';
 import { type Call, defineRoutes, get } from '../http/route.ts';
@@ -39,7 +39,7 @@ const ownDocument = (kind: string): Omit<Source, 'path'> => ({
   secondary: nameOf('party_id'),
 });
 
-/** The kinds of records in the order in which they are shown. A family that brings a new one adds its line. */
+/** The kinds of records in the order in which they are shown. */
 const SOURCES: Readonly<Record<string, Source>> = {
   customers: { path: '/customers/-', ...party('customer') },
   suppliers: { path: '/suppliers/-', ...party('supplier') },
@@ -72,9 +72,6 @@ const SOURCES: Readonly<Record<string, Source>> = {
   invoices: { path: '/invoices/-', ...ownDocument('invoice') },
   bills: { path: '/bills/-', ...ownDocument('bill') },
   purchase_orders: { path: '/purchase-orders/-', ...ownDocument('purchase_order') },
-  customer_orders: { path: '/customer-pos/-', ...ownDocument('customer_po') },
-  sales_orders: { path: '/sales-orders/-', ...ownDocument('sales_order') },
-  delivery_challans: { path: '/delivery-challans/-', ...ownDocument('delivery_challan') },
   accounts: {
     path: '/accounts/-',
     from: 'accounts r',
@@ -101,6 +98,13 @@ const SOURCES: Readonly<Record<string, Source>> = {
   fixed_assets: { path: '/fixed-assets/-', from: 'fixed_assets r', label: 'name', secondary: 'asset_code' },
 };
 
+/** Pages of earlier releases refuse an answer with kinds that they don't know. These stand apart in it. */
+const LATER_SOURCES: typeof SOURCES = {
+  customer_orders: { path: '/customer-pos/-', ...ownDocument('customer_po') },
+  sales_orders: { path: '/sales-orders/-', ...ownDocument('sales_order') },
+  delivery_challans: { path: '/delivery-challans/-', ...ownDocument('delivery_challan') },
+};
+
 const MOST_OF_A_KIND = 5;
 const LEAST_QUERY = 2;
 const LONGEST_LABEL = 600;
@@ -108,15 +112,15 @@ const LONGEST_LABEL = 600;
 export default defineRoutes(
   get('/search', { query: record({ q: text(120) }) }, (call) => {
     const query = normalizeSearch(call.query.q);
-    const results =
+    const search = (sources: typeof SOURCES) =>
       query.length < LEAST_QUERY
         ? []
-        : Object.entries(SOURCES)
+        : Object.entries(sources)
             .filter(([, { path }]) => mayRead(call, path))
             .flatMap(([kind, source]) =>
               tellApart(call, source, find(call, source, query)).map((row) => tellResult(kind, row)),
             );
-    return { source: 'online', results: results.slice(0, MOST_RESULTS) };
+    return { source: 'online', results: search(SOURCES), more: search(LATER_SOURCES) };
   }),
 );
 

@@ -5,9 +5,11 @@ import { type Client, test } from './harness.ts';
 import { openShop } from './ledger/device.ts';
 
 const find = async (client: Client, query: string) => {
-  const { source, results } = await client.get(`/search?q=${encodeURIComponent(query)}`);
+  const { source, results, more } = await client.get(`/search?q=${encodeURIComponent(query)}`);
   expect(source).toBe('online');
-  return readSearchResults(results).map(({ kind, label, secondary }) => `${kind}: ${label} (${secondary})`);
+  return [...readSearchResults(results), ...readSearchResults(more)].map(
+    ({ kind, label, secondary }) => `${kind}: ${label} (${secondary})`,
+  );
 };
 
 test('records are found as people type them', async ({ server }) => {

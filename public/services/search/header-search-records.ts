@@ -1,6 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { fullBookAllowed } from '../../shared/offline-access.ts';
-import { MOST_RESULTS, normalizeSearch, searchDigits } from '../../shared/search-text.ts';
+import { normalizeSearch, searchDigits } from '../../shared/search-text.ts';
 import { isDocumentId } from '../document-identity.ts';
 
 /** The kinds of records that are searched, with the title under which each is shown. */
@@ -43,6 +43,7 @@ export type SearchGroup = readonly [kind: SearchKind, records: unknown];
 export const MIN_QUERY = 2;
 export const MAX_QUERY = 120;
 const MOST_OF_A_KIND = 5;
+const MOST_RESULTS = 70;
 const LONGEST_LABEL = 600;
 
 /** What of this device's records a role may search: only who keeps the whole book has any. */
