@@ -76,6 +76,9 @@ export const installRefreshCounterStock = () =>
     ),
   );
 
+/** So many quantities are taken over in one go. */
+const TOGETHER = 4_000;
+
 async function refresh(needs: CounterStockNeeds): Promise<number> {
   const { D, S, COUNTER_STOCK_STATE: state, tillLocation, pendingCount } = needs;
   const uploader = globalThis.ZarlenUploader;
@@ -106,7 +109,12 @@ async function refresh(needs: CounterStockNeeds): Promise<number> {
   // Seldom asked.
   let byCode: ReadonlyMap<string, number | null> | undefined;
   let changed = 0;
-  for (const told of rows) {
+  for (const [place, told] of rows.entries()) {
+    if (place > 0 && place % TOGETHER === 0) {
+      await timers.wait(0);
+      state.counterStockOwed = !needs.stockReadIsCurrent(read) || tillLocation() !== location;
+      if (state.counterStockOwed) break;
+    }
     const row: unknown = typeof told === 'string' ? readSellableItem(told) : told;
     if (!isRecord(row) || typeof row.id !== 'string' || !row.id) continue;
     let at = byId.get(row.id);

@@ -29,7 +29,7 @@ export function installStockValuation(shell: Shell): StockValuationFunctions {
   };
   const mayAsk = () => S.online && globalThis.ZarlenUploader?.isAuthenticated() === true;
 
-  const panel = panelRead<unknown>(platform, {
+  const panel = panelRead<StockValuation | null>(platform, {
     isShown: () => shownOn() !== undefined && mayAsk(),
     owner: shell.stockOwner,
     ask: async () => {
@@ -37,7 +37,8 @@ export function installStockValuation(shell: Shell): StockValuationFunctions {
         valuation: null,
         read: { state: 'loading', message: 'Loading current server cost layers…' },
       });
-      return globalThis.ZarlenUploader?.get('/reports/inventory?items=lines');
+      const answer = await globalThis.ZarlenUploader?.get('/reports/inventory?items=lines');
+      return valuationOf(answer, S.cur, platform);
     },
     tell(outcome) {
       Object.assign(state, read(outcome));
@@ -45,8 +46,8 @@ export function installStockValuation(shell: Shell): StockValuationFunctions {
     },
   });
 
-  function read(outcome: Settled<unknown>): Pick<Shell['STOCK_VALUATION_STATE'], 'valuation' | 'read'> {
-    const valuation = outcome.ok ? valuationOf(outcome.value, S.cur, timeOf(platform.clock.now())) : null;
+  function read(outcome: Settled<StockValuation | null>): Pick<Shell['STOCK_VALUATION_STATE'], 'valuation' | 'read'> {
+    const valuation = outcome.ok && outcome.value;
     if (valuation) return { valuation, read: { state: 'ready' } };
     const message = outcome.ok ? 'Current inventory currency or valuation evidence is unavailable' : outcome.reason;
     return { valuation: null, read: { state: 'error', message } };
@@ -75,13 +76,25 @@ export function installStockValuation(shell: Shell): StockValuationFunctions {
   };
 }
 
-function valuationOf(answer: unknown, currency: string, at: string): StockValuation | null {
+/** So many goods are read in one go: all of a large shop's would hold up whoever scrolls meanwhile. */
+const TOGETHER = 2_000;
+
+async function valuationOf(
+  answer: unknown,
+  currency: string,
+  { clock, timers }: Pick<Shell['platform'], 'clock' | 'timers'>,
+): Promise<StockValuation | null> {
   if (!isRecord(answer) || answer.currency !== currency || !isRecord(answer.totals)) return null;
   const { items, totals, reconciliation } = answer;
   if (!Array.isArray(items) || !items.every((line) => typeof line === 'string')) return null;
+  const lines = new Map<string, string>();
+  for (let from = 0; from < items.length; from += TOGETHER) {
+    for (const line of items.slice(from, from + TOGETHER)) lines.set(productIn(line), line);
+    if (items.length > TOGETHER) await timers.wait(0);
+  }
   return {
-    at,
-    items: new Map(items.map((line) => [productIn(line), line])),
+    at: timeOf(clock.now()),
+    items: lines,
     total: totals.cost_value,
     units: totals.units_exact ?? totals.units,
     ...(isRecord(reconciliation) && { reconciliation }),
