@@ -160,10 +160,16 @@ test('a month comes to what was worked out by hand, and its wages are accrued, p
   expect(await owner.get('/payroll/summary')).toMatchObject([{ status: 'posted', net_remaining_minor: '30000000' }]);
   await expect(owner.post(`${path}/reverse`, {})).rejects.toMatchObject({ status: 422 });
   server.pass({ days: 9 });
+  const endOfMarch = async (account: string) => {
+    const { rows } = await owner.get('/ledger/trial-balance?as_of=2026-03-31');
+    return rows.find(({ code }: Answer) => code === account);
+  };
+  const cash = await endOfMarch('1000');
   await proved(owner, `${path}/reverse`, { reason: 'Wrong overtime' });
-  const { rows } = await owner.get('/ledger/trial-balance?as_of=2026-03-31');
-  const wages = rows.find(({ code }: Answer) => code === '6100');
-  expect(wages, 'the corrected run is the only one of its month').toMatchObject({ net_debit: '0.00' });
+  expect(await endOfMarch('6100'), 'the corrected run is the only one of its month').toMatchObject({
+    net_debit: '0.00',
+  });
+  expect(await endOfMarch('1000'), 'the cash of that day was counted').toEqual(cash);
   expect(await balances(owner, ...ACCOUNTS)).toEqual(untouched);
   expect(await owner.get('/payroll/advances')).toMatchObject([{ outstanding_minor: '600000', status: 'open' }]);
   expect(await calculate(owner)).toMatchObject({ status: 'calculated', gross_minor: '32480000' });

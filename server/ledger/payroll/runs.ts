@@ -324,7 +324,8 @@ export function reverseRun(
     if (day < first) {
       refuse(422, 'REVERSAL_DATE', ['Wages of {date} cannot be reversed before that day.', { date: first }]);
     }
-    reversePayments(call, id, { reason, date: day });
+    // The money left when it did: no day on which it was counted, or agreed with the bank, changes.
+    reversePayments(call, id, { reason, date: date ?? call.today });
     const recovered = book.all(
       `SELECT r.advance_id, r.amount_minor FROM server_advance_recoveries r
        JOIN server_payslips s ON s.id = r.payslip_id WHERE s.run_id = ?`,
