@@ -35,6 +35,17 @@ test('an expense is entered with the tax of its day, and taken back for the righ
   expect(await field('tax_amount').inputValue()).toBe('212.59');
   await field('payment_method').selectOption('ap');
   await form.getByText('2000 · ').waitFor();
+
+  // A session that ends takes the dialog away.
+  const stored = () => page.evaluate(() => globalThis.ZarlenCommandDrafts?.loadCommandState('expense-form'));
+  await expect.poll(async () => JSON.stringify(await stored())).toContain('"ap"');
+  await page.evaluate(() => ZarlenTenantSession?.release());
+  await form.waitFor({ state: 'detached' });
+  await page.reload();
+  await page.getByRole('button', { name: 'Add Expense' }).click();
+  expect(await field('description').inputValue()).toBe('March');
+  expect(await field('tax_amount').inputValue()).toBe('212.59');
+
   await form.getByRole('button', { name: 'Add Expense' }).click();
   await form.getByText('Choose the actual supplier for an accrued expense.').waitFor();
   await field('party_id').selectOption({ label: 'Lahore Estates' });

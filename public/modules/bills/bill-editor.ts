@@ -26,6 +26,7 @@ import { accountTitle } from '../../services/ledger/account-name.ts';
 import { validators } from '../../services/response-validators.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
+import { keepForm } from '../../services/reviews/kept-form.ts';
 import { fieldsOf, isList } from '../../services/values/answer-reading.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { pageMoney } from '../../shared/money.ts';
@@ -82,6 +83,10 @@ export async function billModal(
   const own = place.dialog(calls);
   const currency = bill?.currency ?? summaryCurrency() ?? '';
   const lists = await readLists(own, bill);
+  const kept =
+    bill || instruction
+      ? undefined
+      : await keepForm<BillLine>('bill-form', { isSent: held.intent !== null, lines: () => lines.all() });
   own.assertActive();
 
   const draft = followSavedDraft<BillDetail, BillRequest>(own, held, {
@@ -110,6 +115,7 @@ export async function billModal(
   const modal = openHeldForm<BillRequest>(dialog, held, {
     title: bill ? ['Edit Bill {number}', { number: bill.bill_number }] : 'Create Bill',
     fields: fieldsFor({ bill, instruction }, lists.suppliers),
+    draft: kept,
     note: html`<p class="muted">${inMarkup(TAX_NOTE)}</p>
       ${safeHtml(uses('inventory') && !bill ? goodsNote() : '')}
       <div>${safeHtml(actionButton('review-saved', 'Review saved bill'))}</div>`,
@@ -122,7 +128,7 @@ export async function billModal(
     },
     ready(opened) {
       form = opened;
-      const first = bill ? savedLines(bill) : linesOf(instruction);
+      const first = bill ? savedLines(bill) : (kept?.before?.lines ?? linesOf(instruction));
       lines = lineEditor<BillLine>(part(form, '[data-lines]'), {
         columns: billColumns(pricing, lists),
         lines: held.intent?.lines ?? (first.length > 0 ? first : [newLine()]),

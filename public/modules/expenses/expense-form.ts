@@ -17,6 +17,7 @@ import { accountTitle, moneySourceName } from '../../services/ledger/account-nam
 import { validators } from '../../services/response-validators.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
+import { keepForm } from '../../services/reviews/kept-form.ts';
 import { type Fields, fieldsOf, isList } from '../../services/values/answer-reading.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
@@ -51,6 +52,8 @@ export async function expModal(
   const lists = await readLists(dialog, instruction).catch((error) => {
     throw new Error(`${say(reasonOf(error))} ${say(REOPEN)}`, { cause: error });
   });
+  const isBlank = !instruction && !reversed;
+  const draft = isBlank ? await keepForm('expense-form', { isSent: held.intent !== null, lines: () => [] }) : undefined;
   dialog.assertActive();
   const { accounts, sources, rates } = lists;
   const settled = (method: string) =>
@@ -59,6 +62,7 @@ export async function expModal(
   openHeldForm<Expense>(dialog, held, {
     title: 'Add Expense',
     fields: fieldsFor(lists, instruction, reversed),
+    draft,
     texts: {
       send: 'Add Expense',
       retry: 'Retry same expense',
@@ -253,7 +257,7 @@ function matchAccount(form: HTMLFormElement, heads: readonly Choice[]): void {
   const account = part<HTMLSelectElement>(form, '[name="account_id"]');
   const chosen = new Set(account.value ? [category, account] : []);
   const propose = (from: HTMLSelectElement, other: HTMLSelectElement, proposed: () => string | undefined) =>
-    from.addEventListener('change', () => {
+    from.addEventListener('input', () => {
       chosen.add(from);
       const value = proposed();
       if (!chosen.has(other) && [...other.options].some((option) => option.value === value)) other.value = value ?? '';

@@ -54,13 +54,14 @@ export function followTax(form: HTMLFormElement, rates: Rows<TaxRateRow>, curren
     }
   }
 
-  day.addEventListener('change', () => {
+  // Before the form looks at its fields: the total that it shows and the draft that it keeps have the new tax.
+  day.addEventListener('input', () => {
     const before = rate();
     code.innerHTML = rateOptions(rates, day.value, code.value);
     // The tax of a rate that no longer applies has to be entered anew.
     if (before && !rate()) tax.value = '';
     fill();
   });
-  code.addEventListener('change', fill);
+  code.addEventListener('input', fill);
   amount.addEventListener('input', fill);
 }

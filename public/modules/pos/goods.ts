@@ -3,7 +3,7 @@ import { debounce } from '../../core.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { openCameraBarcodeScanner } from '../cameraScanner.ts';
 import type { Bill } from './bill.ts';
-import { noProducts, productTile } from './markup.ts';
+import { moreGoods, noProducts, productTile } from './markup.ts';
 import { field, part, type TillPage } from './page.ts';
 import { productLine, productNamed, productWithCode, readProducts, type TillProduct } from './products.ts';
 
@@ -74,7 +74,8 @@ export function createGoods(
     shown = found.slice(0, MOST_TILES);
     shownFor = text;
     tiles.removeAttribute('aria-busy');
-    const markup = shown.length === 0 ? noProducts(text, toAdd) : shown.map(productTile).join('');
+    const end = shown.length === MOST_TILES ? moreGoods(text) : '';
+    const markup = shown.length === 0 ? noProducts(text, toAdd) : shown.map(productTile).join('') + end;
     // A tile that is replaced under the finger isn't pressed. A page may have written something else in their place.
     if (markup === drawn && first && tiles.firstElementChild === first) return;
     drawn = markup;

@@ -109,6 +109,10 @@ export function noProducts(search: string, toAdd?: string): string {
   return ui.empty({ title: 'No products', hint: search ? 'Try another search' : addThem });
 }
 
+/** Whoever reaches the end of the tiles would think that the shop has nothing else. */
+export const moreGoods = (search: string) =>
+  html`<p class="tiles__end">${inMarkup(search ? 'More goods may have these words. Search more exactly.' : 'Search for the other goods.')}</p>`;
+
 export const emptyCart = () => html`<p class="till__empty">Tap a product to add it</p>`;
 
 export function cartRow(line: CartLine, day: string, total: string, hasRate: boolean): string {

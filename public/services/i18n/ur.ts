@@ -5987,6 +5987,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Retry same sale': 'یہی فروخت دوبارہ بھیجیں',
   'No products': 'کوئی آئٹم نہیں',
   'Try another search': 'کچھ اور تلاش کریں',
+  'Search for the other goods.': 'باقی مال تلاش کریں۔',
+  'More goods may have these words. Search more exactly.':
+    'ان لفظوں کا اور مال بھی ہو سکتا ہے۔ پورا نام لکھ کر تلاش کریں۔',
   'The owner adds goods under Stock & Items.': 'مالک مال اور آئٹم والے صفحے پر آئٹم شامل کرتا ہے۔',
   'Add products in Inventory': 'آئٹم مال کے حساب میں شامل کریں',
   'Item unavailable; search again': 'یہ آئٹم موجود نہیں؛ دوبارہ تلاش کریں',

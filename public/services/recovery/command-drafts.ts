@@ -22,6 +22,8 @@ const RETAINED = [
   'rental-agreement-form',
   'journal-form',
   'withholding-form',
+  'expense-form',
+  'bill-form',
 ] as const;
 
 /** After `handoff:` comes the id under which a reviewed draft was handed to its form. */

@@ -42,12 +42,14 @@ export function buildNav(): void {
     ({ path, label, icon }) =>
       html`<a class="nav-item" href="#${path}" data-nav="${path}">${safeHtml(icons[icon])}<span>${label}</span></a>`,
   );
-  const bottomLinks = bottomEntries().map(({ path, label, icon }) =>
-    label
-      ? html`<a class="bn-item" href="#${path}" data-nav="${path}">${safeHtml(icons[icon])}<span>${label}</span></a>`
-      : CREATE_SLOT,
-  );
-  if (bottomLinks.length > 0 && !bottomLinks.includes(CREATE_SLOT)) bottomLinks.push(CREATE_SLOT);
+  const bottomLinks = bottomEntries()
+    .filter(({ label }) => label)
+    .map(
+      ({ path, label, icon }) =>
+        html`<a class="bn-item" href="#${path}" data-nav="${path}">${safeHtml(icons[icon])}<span>${label}</span></a>`,
+    );
+  // In the middle of however many a role has.
+  if (bottomLinks.length > 0) bottomLinks.splice(Math.max(1, bottomLinks.length >> 1), 0, CREATE_SLOT);
   fill(side, sideLinks.join(''));
   const create = hosted('fab');
   fill(bottom, bottomLinks.join(''));
