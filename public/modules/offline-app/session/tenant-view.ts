@@ -34,6 +34,8 @@ declare module '../context.ts' {
 export function installTenantView(shell: Shell): TenantViewFunctions {
   const { $, $$, D, S, SEQ, COUNTER_STATE, callIfThere, platform } = shell;
   Object.assign(COUNTER_STATE, emptyCounter());
+  /** Pages may show something of a business: not yet when somebody signs in on a new page. */
+  let hasShown = false;
 
   function releaseCounterDrafts(): void {
     Object.assign(COUNTER_STATE, emptyCounter());
@@ -80,7 +82,8 @@ export function installTenantView(shell: Shell): TenantViewFunctions {
       releaseCounterDrafts();
       forgetScreens();
       forgetSettings();
-      callIfThere('emptyPages');
+      if (hasShown) callIfThere('emptyPages');
+      hasShown = false;
       if (globalThis.ZarlenUploader?.isAuthenticated() === false) {
         callIfThere('showSource', 'error', 'Your session has ended — sign in again to see ledger figures');
         // After 15 quiet minutes the person is told so on coming back.
@@ -91,6 +94,7 @@ export function installTenantView(shell: Shell): TenantViewFunctions {
 
     openTenantView(identity) {
       if (!fullBookAllowed(identity.role)) return;
+      hasShown = true;
       S.tenant = identity.businessName;
       S.cur = identity.currency;
       readSwitches(shell);
