@@ -15,6 +15,8 @@ export function captionMappings(
   /** The type of accounts that each caption is for. */
   captions: Fields,
   saved: Fields,
+  /** The accounts that it names are unfolded: a chart has many more. */
+  outstanding: readonly string[] = [],
 ): () => CaptionMapping[] {
   const group = tools.section(parent, 'Original accounts → reviewed captions');
   const mappings = new Map(savedRows(saved, 'mappings').map((mapping) => [mapping.account_id, mapping]));
@@ -23,6 +25,7 @@ export function captionMappings(
     const kept = mappings.get(account_id) ?? {};
     const offered = Object.keys(captions).filter((caption) => captions[caption] === type);
     const entry = tools.entry(group, label);
+    entry.open = outstanding.some((text) => text.startsWith(`account_${code}_`));
     const caption = tools.select(
       entry,
       label,

@@ -21,7 +21,7 @@ import type { DeclaredPeriod, Fields, PreparationEditor } from './preparation-to
  * and changes no money.
  */
 export async function editAccounts(editor: PreparationEditor): Promise<void> {
-  const { context, period, saved, tools, get, openForm } = editor;
+  const { context, period, saved, outstanding, tools, get, openForm } = editor;
   const form = openForm('Save accounts preparation draft');
   const { fields } = form;
   // A field that lacks something is shown before the browser speaks of it.
@@ -59,7 +59,7 @@ export async function editAccounts(editor: PreparationEditor): Promise<void> {
   const notes = element('div', { class: 'uk-fields' });
   fields.append(notes);
   const accounts = savedRows(context, 'accounts').map(accountOf);
-  const mappings = captionMappings(tools, fields, accounts, fieldsOf(context.captions), saved);
+  const mappings = captionMappings(tools, fields, accounts, fieldsOf(context.captions), saved, outstanding);
   const proof = tools.proof(fields, 'Accounts preparation', saved);
 
   let latest = 0;

@@ -26,6 +26,8 @@ export interface PreparationEditor {
   readonly period: DeclaredPeriod;
   /** The draft that was saved last; empty where there is none. */
   readonly saved: Fields;
+  /** What its working still lacks, as the server names it: `account_1010_Bank_Account_has_no_reviewed_caption`. */
+  readonly outstanding?: readonly string[];
   /** Reads from the server; fails once the workspace has ended. */
   get(path: string): Promise<unknown>;
   openForm(label: string): PreparationForm;

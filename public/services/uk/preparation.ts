@@ -3,6 +3,7 @@ import type { Question } from '../../core/questions.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { ukPreparationWritePath } from '../recovery/uk-preparation-result.ts';
 import { type Fields, fieldsOf, isBoolean, isCount, isText } from '../values/answer-reading.ts';
+import { savedTexts } from './accounts-fields.ts';
 import { inWords } from './fields.ts';
 import { exportButton } from './preparation-export.ts';
 import { openPreparationForm } from './preparation-form.ts';
@@ -168,7 +169,8 @@ export async function mountUKPreparation(
       if (!period || !context) return;
       const saved = fieldsOf(unsavedAt('').data ?? record.payload.config);
       const openForm = (label: string) => openStep(record, label, '');
-      return edit({ tools, context, period, saved, get: frame.get, openForm });
+      const outstanding = savedTexts(record.payload, 'blockers');
+      return edit({ tools, context, period, saved, outstanding, get: frame.get, openForm });
     },
     working(record) {
       const parts = { tools, area: frame.work, context: fieldsOf(context), openStep, unsaved: unsavedAt };
