@@ -281,7 +281,7 @@ export function canonicalReads(
       const idsOf = (question: string, ...more: number[]): string[] =>
         JSON.parse(String(db.get(question, [identity.tenantId, ...more])?.ids));
       const length = Number(db.get(ENTRY_COUNT, [identity.tenantId])?.entries);
-      const at = lateRows(length, {
+      const at = lateRows(() => length, {
         first: (count) => idsOf(LATEST_IDS, count),
         last: (count) => idsOf(FIRST_IDS, count),
         all: () => idsOf(LATEST_IDS, length),

@@ -19,18 +19,22 @@ const AT_AN_END = 100;
 /** To read a shorter one whole takes no longer. */
 const SHORT = 1000;
 
-/** Gives a row by its place, and reads no more than is looked at: the ends of a list at once, and for its middle what is around. */
-export function lateRows<Row>(length: number, reads: LateReads<Row>): (at: number) => Row | undefined {
+/**
+ * Gives a row by its place, and reads no more than is looked at: the ends of a list at once, and for its middle what is around.
+ * How long the list is need only be known to who looks further than its beginning.
+ */
+export function lateRows<Row>(lengthOf: () => number, reads: LateReads<Row>): (at: number) => Row | undefined {
   let first: readonly Row[] | undefined;
   let last: readonly Row[] | undefined;
   let all: readonly Row[] | undefined;
   let stretch: Stretch<Row> | undefined;
   return (at) => {
+    if (!all && at < AT_AN_END) {
+      first ??= reads.first(AT_AN_END);
+      return first[at];
+    }
+    const length = lengthOf();
     if (!all && length > SHORT) {
-      if (at < AT_AN_END) {
-        first ??= reads.first(AT_AN_END);
-        return first[at];
-      }
       if (at >= length - AT_AN_END) {
         last ??= reads.last(AT_AN_END);
         return last[length - 1 - at];

@@ -127,19 +127,35 @@ export function localAccountLedgerByCode(db: SqliteLike, code: string): LedgerRo
 export function localAccountPostings(db: SqliteLike, code: string): AccountPostings | null {
   const id = accountIdOf(db, code);
   if (id === null) return null;
-  const [all, opening] = [sumsOf(db, id), openingOf(db, id)];
-  const closing = exactToNumber(all.debits - all.credits, 'An account balance');
+  // Who reads the first lines alone, as a general ledger does, doesn't wait for the sums of years.
+  let known: AccountSums | undefined;
+  const sums = () => {
+    known ??= sumUp(db, id);
+    return known;
+  };
   return {
-    length: all.lines,
-    opening: opening.debits - opening.credits,
-    debits: all.debits - opening.debits,
-    credits: all.credits - opening.credits,
-    debitEntries: all.debitEntries - opening.debitEntries,
-    creditEntries: all.creditEntries - opening.creditEntries,
-    at: lateRows<LedgerRow>(all.lines, {
+    get length() {
+      return sums().length;
+    },
+    get opening() {
+      return sums().opening;
+    },
+    get debits() {
+      return sums().debits;
+    },
+    get credits() {
+      return sums().credits;
+    },
+    get debitEntries() {
+      return sums().debitEntries;
+    },
+    get creditEntries() {
+      return sums().creditEntries;
+    },
+    at: lateRows<LedgerRow>(() => sums().length, {
       first: (count) => withBalances(endOf(db, id, 'ASC', count)),
       last(count) {
-        let balance = closing;
+        let balance = sums().closing;
         return endOf(db, id, 'DESC', count).map((line) => {
           const row = rowOf(line, balance);
           balance = exact('A running balance', balance, -row.debitMinor, row.creditMinor);
@@ -149,6 +165,24 @@ export function localAccountPostings(db: SqliteLike, code: string): AccountPosti
       all: () => localAccountLedger(db, id),
       around: readerByDay(db, id),
     }),
+  };
+}
+
+interface AccountSums extends Omit<AccountPostings, 'at'> {
+  /** Debit less credit. */
+  readonly closing: number;
+}
+
+function sumUp(db: SqliteLike, id: string): AccountSums {
+  const [all, opening] = [sumsOf(db, id), openingOf(db, id)];
+  return {
+    length: all.lines,
+    opening: opening.debits - opening.credits,
+    debits: all.debits - opening.debits,
+    credits: all.credits - opening.credits,
+    debitEntries: all.debitEntries - opening.debitEntries,
+    creditEntries: all.creditEntries - opening.creditEntries,
+    closing: exactToNumber(all.debits - all.credits, 'An account balance'),
   };
 }
 
