@@ -22,8 +22,9 @@ export const goodsTable = (currency: string, categories: readonly Fields[]) =>
       isExtra: true,
       cell: ({ record: { category_id } }) =>
         textOf(categories.find(({ id }) => String(id) === String(category_id))?.name) || '—',
+      // Only named once somebody has chosen one, so it takes no room from the names of the goods.
+      below: { title: 'Location', cell: ({ place }) => (place ? placeMarkup(place) : '') },
     },
-    { title: 'Location', isExtra: true, cell: ({ place }) => (place ? placeMarkup(place) : '—') },
     {
       title: 'Selling',
       isFigure: true,
