@@ -21,15 +21,6 @@ export class BookFile {
     return file;
   }
 
-  /** Reads a part at a time: the whole would stop the page, and lie in its memory twice. */
-  static async read(source: Blob): Promise<BookFile> {
-    const file = new BookFile();
-    for (let at = 0; at < source.size; at += PART) {
-      file.append(new Uint8Array(await source.slice(at, at + PART).arrayBuffer()));
-    }
-    return file;
-  }
-
   /** Goes on with bytes that nobody else writes into. */
   append(bytes: Bytes): void {
     const isAtEnd = this.size === this.#parts.length * PART;

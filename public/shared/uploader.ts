@@ -143,8 +143,8 @@ export interface Uploader {
   pushRaw(operations: readonly QueuedOperation[]): Promise<PushReply>;
   /** One page of server changes after the cursor. */
   pull(since?: number | string, limit?: number | string): Promise<SyncPullPage>;
-  /** The book that the server has ready for a first download; null where it has none. */
-  copy(): Promise<Blob | null>;
+  /** The file of the book that the server has ready for a first download, in pieces; null where it has none. */
+  copy(): Promise<readonly Uint8Array<ArrayBuffer>[] | null>;
   /** The same of the shell's lists, for `takeLists`. */
   readyLists(): Promise<Blob | null>;
 

@@ -52,7 +52,7 @@ export class BookCopy {
     this.isUnderWay = true;
     try {
       const copy = await globalThis.ZarlenUploader?.copy();
-      this.#beside = copy ? await openCopy(db, await BookFile.read(copy)) : null;
+      this.#beside = copy ? await openCopy(db, copy) : null;
     } catch (error) {
       console.info('[pull] the book comes change by change:', messageOf(error));
     }
@@ -101,7 +101,12 @@ export class BookCopy {
   }
 }
 
-async function openCopy(db: LocalDatabaseAdapter, file: BookFile): Promise<BookBeside | null> {
+async function openCopy(
+  db: LocalDatabaseAdapter,
+  pieces: readonly Uint8Array<ArrayBuffer>[],
+): Promise<BookBeside | null> {
+  const file = new BookFile();
+  for (const piece of pieces) file.append(piece);
   const beside = (await db.openBeside?.(file)) ?? null;
   if (!beside) return null;
   const { book } = beside;

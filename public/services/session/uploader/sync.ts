@@ -1,11 +1,13 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
 import { COPY_PATH, LISTS_PATH } from '../../../../packages/sync/copy.ts';
 import { MAX_PUSH_OPERATIONS, type SyncPullPage } from '../../../../packages/sync/wire.ts';
+import { PART } from '../../../local/book-file.ts';
 import { lastChange, noteUpload, openBook } from '../../../local/sync/last-change.ts';
 import type { Platform } from '../../../platform/platform.ts';
 import { ApiError } from '../../../shared/api-error.ts';
 import type { QueuedOperation, Uploader } from '../../../shared/uploader.ts';
 import { assertIntents, pullArguments, push, reply, requiredIntents } from '../../api/sync-upload.ts';
+import { readBeside } from '../../book/read-beside.ts';
 import type { DeviceIds } from './device-ids.ts';
 import { type DataEpoch, SYNC_DEADLINE_MS } from './epoch.ts';
 import type { SharedReads } from './reads.ts';
@@ -132,7 +134,10 @@ export function createSync(
       return page;
     },
 
-    copy: () => readFile(COPY_PATH),
+    async copy() {
+      const file = await readFile(COPY_PATH);
+      return file && readBeside(file, PART);
+    },
     readyLists: () => readFile(LISTS_PATH),
   };
 }
