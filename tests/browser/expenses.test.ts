@@ -12,6 +12,8 @@ test('an expense is entered with the tax of its day, and taken back for the righ
   const { owner } = shop;
   const day = businessDay();
   await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '17', valid_from: day });
+  await owner.post('/tax/codes', { code: 'LOW', name: 'Low', tax_type: 'purchase', recoverable: true });
+  await owner.post('/tax/rates', { tax_code: 'LOW', rate_percent: '5', valid_from: day });
   await owner.post('/suppliers', { name: 'Lahore Estates' });
   const transport = { amount: '100', category: 'transport', account_code: '6900', description: 'Van' };
   await owner.post('/expenses', { ...transport, expense_date: day, payment_method: 'cash' });
@@ -28,6 +30,10 @@ test('an expense is entered with the tax of its day, and taken back for the righ
   await field('description').fill('March');
   await field('amount').fill('1250.50');
   expect(await field('tax_amount').inputValue()).toBe('212.59');
+  await field('tax_code').selectOption('LOW');
+  await field('expense_date').focus();
+  await page.keyboard.type(`${day.slice(5, 7)}${day.slice(8)}${day.slice(0, 4)}`);
+  expect(await field('tax_amount').inputValue(), 'a day that is typed keeps the chosen rate').toBe('62.53');
   await field('expense_date').fill('2020-01-01');
   expect(await field('tax_amount').inputValue()).toBe('');
   await field('expense_date').fill(day);

@@ -54,14 +54,22 @@ export function followTax(form: HTMLFormElement, rates: Rows<TaxRateRow>, curren
     }
   }
 
+  /** The chosen code, while a day is typed on which it has no rate: "202" is a year, too. */
+  let missing: string | undefined;
+
   // Before the form looks at its fields: the total that it shows and the draft that it keeps have the new tax.
   day.addEventListener('input', () => {
     const before = rate();
-    code.innerHTML = rateOptions(rates, day.value, code.value);
+    const chosen = missing ?? code.value;
+    code.innerHTML = rateOptions(rates, day.value, chosen);
+    missing = code.value === chosen ? undefined : chosen;
     // The tax of a rate that no longer applies has to be entered anew.
     if (before && !rate()) tax.value = '';
     fill();
   });
-  code.addEventListener('input', fill);
+  code.addEventListener('input', () => {
+    missing = undefined;
+    fill();
+  });
   amount.addEventListener('input', fill);
 }
