@@ -113,6 +113,12 @@ test('one of 5,000 customers is found, chosen and put back, on the bill and in a
   expect(await customer.inputValue()).toBe('CUST-4321');
   await page.locator('[data-narrows="posCust"]').fill('');
   expect(await customer.inputValue()).toBe('CUST-4321');
+  // Who goes to the list finds more to look through; what was found lies open, and a tap takes what it hits.
+  await customer.focus();
+  expect(await customer.locator('option').count()).toBeGreaterThan(200);
+  await page.locator('[data-narrows="posCust"]').fill('customer 4');
+  await customer.locator('option[value="CUST-41"]').click();
+  expect(await customer.inputValue()).toBe('CUST-41');
 
   await page.locator('#zarlenFab').dispatchEvent('click');
   await page.locator('#createSheet').getByRole('button', { name: 'Receive money' }).dispatchEvent('click');

@@ -120,11 +120,13 @@ export function installNarrowChoices(): void {
     narrow(select, target.value);
     findMore(select, target);
   });
-  // The browser tells it before it opens the list.
-  document.addEventListener('focusin', ({ target }) => {
-    const found = target instanceof HTMLSelectElement && begun.get(target);
-    if (found) show(target, found, target.value, MOST);
-  });
+  // The browser tells both before it opens the list; some have read it by the second.
+  for (const event of ['pointerdown', 'focusin']) {
+    document.addEventListener(event, ({ target }) => {
+      const found = target instanceof HTMLSelectElement && begun.get(target);
+      if (found) show(target, found, target.value, MOST);
+    });
+  }
   document.addEventListener('keydown', (event) => {
     const { target, key } = event;
     if (key !== 'Enter' || !(target instanceof HTMLInputElement) || !target.dataset.narrows || !target.form) return;
@@ -219,13 +221,11 @@ function narrow(select: HTMLSelectElement, typed: string): void {
 }
 
 /** Writes the first of these. What stands for none and what the list was drawn with stay in it, out of sight if need be. */
-function show(
-  select: HTMLSelectElement,
-  found: readonly SearchedChoice[],
-  value = select.value,
-  count = select === document.activeElement ? MOST : countAtFirst(found),
-): void {
+function show(select: HTMLSelectElement, found: readonly SearchedChoice[], value = select.value, most?: number): void {
   const isNarrowed = found !== offers.get(select)?.choices;
+  // What was found lies open: it must never change under a finger.
+  const isOpen = isNarrowed || select === document.activeElement;
+  const count = most ?? (isOpen ? MOST : countAtFirst(found));
   const first = found.slice(0, count);
   if (first.length < Math.min(found.length, MOST)) begun.set(select, found);
   else begun.delete(select);
