@@ -274,8 +274,8 @@ function serveChoices(
   const listDocuments = () => {
     const { documents: path, party: partyField, number, day } = KINDS[kind()];
     const q = find.value.trim();
-    // Whoever has the receipt in hand needn't know for whom it was written.
-    const isAnybody = q !== '' && party() === '';
+    // Whoever has the receipt in hand needn't know for whom it was written. And no supplier walks in.
+    const isAnybody = party() === '' && (q !== '' || kind() === 'supplier');
     const from = party() ? { [partyField]: party() } : isAnybody ? {} : { unnamed: '1' };
     const read = async (search: Readonly<Record<string, string>>) => {
       const asked = new URLSearchParams({ status: 'posted', ...from, ...search, limit: OFFERED });
