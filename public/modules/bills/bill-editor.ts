@@ -34,7 +34,7 @@ import { reasonOf } from '../../shared/reason-of.ts';
 import { uses } from '../purchases/purchase-lists.ts';
 import { openPostedDocument } from '../trade/posted-view.ts';
 import { followSavedDraft } from '../trade/saved-draft.ts';
-import { MOST_LINES, type Pricing, priceLine, priceLines, taxPercentOn } from '../trade/trade-line.ts';
+import { followDay, MOST_LINES, type Pricing, priceLine, priceLines, taxPercentOn } from '../trade/trade-line.ts';
 import { BILL, stateBadge } from './bill-kind.ts';
 import { type BillLine, billColumns, billItem, blankLine, instructedLine, savedLines } from './bill-line.ts';
 
@@ -138,6 +138,7 @@ export async function billModal(
           if (field === 'tax_code') line.tax_percent = taxOf(line.tax_code) ?? line.tax_percent;
         },
       });
+      followDay(part(form, '[name="issue_date"]'), lists.rates, () => lines.all());
       part(form, '[data-add]').addEventListener('click', () => {
         if (lines.all().length < MOST_LINES) lines.add(newLine());
         else ui.toast('A bill supports up to 100 lines', 'warn');

@@ -31,7 +31,7 @@ import { pageMoney } from '../../shared/money.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { openPostedDocument } from '../trade/posted-view.ts';
 import { followSavedDraft } from '../trade/saved-draft.ts';
-import { MOST_LINES, type Pricing, priceLines, type TradeLine, taxPercentOn } from '../trade/trade-line.ts';
+import { followDay, MOST_LINES, type Pricing, priceLines, type TradeLine, taxPercentOn } from '../trade/trade-line.ts';
 import { heldAs, INVOICE, isBlocked, needUnblocked, stateBadge } from './invoice-kind.ts';
 import { blankLine, instructedLine, invoiceColumns, invoiceItem, savedLines } from './invoice-line.ts';
 
@@ -107,15 +107,9 @@ export async function invoiceModal(
     });
   }
 
-  /** Another day may have other taxes. A rate that somebody typed stays. */
-  function follow(next: string): void {
-    const [before, had] = [day, taxesServices(lines.all())];
+  function showDay(next: string): void {
+    const had = taxesServices(lines.all());
     day = next;
-    for (const line of lines.all()) {
-      const followed = taxPercentOn(lists.rates, line.tax_code, before);
-      const now = taxPercentOn(lists.rates, line.tax_code, day);
-      if (now !== undefined && followed === line.tax_percent) line.tax_percent = now;
-    }
     if (had === taxesServices(lines.all())) lines.refresh();
     else showLines(lines.all());
   }
@@ -145,12 +139,11 @@ export async function invoiceModal(
     },
     ready(opened) {
       form = opened;
-      day = part<HTMLInputElement>(form, '[name="issue_date"]').value;
+      const issued = part<HTMLInputElement>(form, '[name="issue_date"]');
+      day = issued.value;
       const first = invoice ? savedLines(invoice) : linesOf(instruction);
       showLines(held.intent?.lines ?? first);
-      part(form, '[name="issue_date"]').addEventListener('change', ({ target }) =>
-        follow((target as HTMLInputElement).value),
-      );
+      followDay(issued, lists.rates, () => lines.all(), showDay);
       part(form, '[data-add]').addEventListener('click', () => {
         if (lines.all().length < MOST_LINES) lines.add(blankLine());
         else ui.toast('An invoice supports up to 100 lines', 'warn');

@@ -109,6 +109,31 @@ export const tradeColumns = (pricing: () => Pricing, accounts: readonly Searched
     },
   }) satisfies Readonly<Record<string, LineColumn<TradeLine>>>;
 
+/**
+ * Keeps the lines at the rates of the day in a field, as another day may have other taxes. A rate that somebody typed stays.
+ * `changed` follows with each day.
+ */
+export function followDay(
+  field: HTMLInputElement,
+  rates: Rows<TaxRateRow>,
+  lines: () => readonly TradeLine[],
+  changed?: (day: string) => void,
+): void {
+  let before = field.value;
+  field.addEventListener('input', () => {
+    const day = field.value;
+    // While a year is typed, "202" is one, too.
+    if (!/^[1-9]/.test(day)) return;
+    for (const line of lines()) {
+      const followed = taxPercentOn(rates, line.tax_code, before);
+      const now = taxPercentOn(rates, line.tax_code, day);
+      if (now !== undefined && followed === line.tax_percent) line.tax_percent = now;
+    }
+    before = day;
+    changed?.(day);
+  });
+}
+
 /** The rate of a code on a day, as it is typed; nothing where no rule or more than one applies. */
 export function taxPercentOn(rates: Rows<TaxRateRow>, code: string, day: string): string | undefined {
   const [rate, ...others] = taxRulesOn(rates, code, day).filter(
