@@ -163,3 +163,26 @@ test('a sale that may not go up yet stays in the book and in its queue', LONG, a
   await page.evaluate(() => ZarlenDB?.sync?.triggerManualSync());
   expect(await bookOf(page, shop, 4)).toMatchObject({ ...SOUND, stock: 19, sales: [4, 4] });
 });
+
+test('a phone keeps the ready-made book in its own files', LONG, async () => {
+  const { shop } = await openOldShop();
+  shop.expectError(/status of 401|net::ERR_/);
+  const page = await shop.open({ signedIn: false, phone: true });
+  let asked = 0;
+  page.on('request', (request) => {
+    if (/sync\/copy\?/.test(request.url())) asked += 1;
+  });
+  const signIn = async () => {
+    await page.locator('#authCard:not(.restoring) #inEmail').fill(shop.owner.email);
+    await page.locator('#inPass').fill(shop.owner.password);
+    await page.locator('#inPass').press('Enter');
+  };
+  await signIn();
+  const book = { ...SOUND, stock: 21, sales: [3, 3], listed: ['RICE: 21'], replaced: 0 };
+  expect(await bookOf(page, shop, 3)).toEqual(book);
+  await store(page);
+  await page.reload();
+  await signIn();
+  expect(await bookOf(page, shop, 3)).toEqual(book);
+  expect(asked).toBe(1);
+});
