@@ -55,7 +55,8 @@ const usernameField = (attributes: string) =>
   html`<label class="f"><span>Username *</span><input name="username" inputmode="email" autocapitalize="none" spellcheck="false" autocomplete="off" dir="ltr" data-no-voice ${safeHtml(attributes)}></label>`;
 
 const passwordField = (label: string, attributes: string) =>
-  html`<label class="f"><span>${label}</span><input type="password" name="password" autocomplete="new-password" placeholder="••••••••" ${safeHtml(attributes)}></label>`;
+  html`<label class="f"><span>${label}</span><input type="password" name="password" autocomplete="new-password" placeholder="••••••••" ${safeHtml(attributes)}>
+    <small class="hint">${inMarkup('At least 15 characters')}</small></label>`;
 
 const newPerson =
   usernameField('required placeholder="e.g. cashier1@example.com"') + passwordField('Password *', 'required');
