@@ -7,6 +7,7 @@ import {
   taxReviewRefusal,
   taxRulesOn,
 } from '../../packages/accounting-core/tax-review.ts';
+import { CodedError } from '../../packages/shared/coded-error.ts';
 import { isDigits } from '../../packages/shared/exact-text.ts';
 import type { Phrase } from '../shared/fill-message.ts';
 
@@ -111,7 +112,10 @@ export function saleTaxTerms(
   const hasLineCodes = lines.some((line) => line.tax_code);
   if (selection === 'auto') {
     if (lines.some((line) => line.non_taxable)) {
-      throw new Error('Choose the classification for non-taxable services: exempt or outside scope.');
+      throw new CodedError(
+        TREATMENT_NEEDED,
+        'Choose the classification for non-taxable services: exempt or outside scope.',
+      );
     }
     const mixed = hasLineCodes || lines.some((line) => line.zero_rated);
     return { tax_code: 'STD', tax_rate_ppm: rate, classification: 'taxable', mixed };
@@ -187,3 +191,6 @@ function bookingOf(hasTax: boolean, isCost: boolean): string {
   if (isCost) return 'Supplier tax is included in stock/service cost; no input tax is claimed.';
   return 'Reviewed supplier tax is recorded separately as input tax.';
 }
+
+/** The person has to say how the sale is taxed. */
+export const TREATMENT_NEEDED = 'TAX_TREATMENT_NEEDED';

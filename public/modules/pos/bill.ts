@@ -7,6 +7,7 @@ import { exactSaleTotal, type SaleBreakdown } from '../../services/exact-sale-to
 import { summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { cartChange, cartPaymentAmount, type TenderMethod } from '../../services/pos-cart-values.ts';
+import { TREATMENT_NEEDED } from '../../services/tax-review-policy.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { createLines, type Lines } from './lines.ts';
 import { field, part, type TillPage, taxSettingsLink, UNKNOWN } from './page.ts';
@@ -175,6 +176,8 @@ export function createBill(page: TillPage, form: BillForm = TILL): Bill {
 
   function showProblem(message: string, code = ''): void {
     if (!write(problem, message)) return;
+    // Where it is asked for, it must be seen.
+    if (code === TREATMENT_NEEDED) root.querySelector('details:has(#saleTreatment)')?.setAttribute('open', '');
     const isReview = TAX_REVIEWS.has(code);
     if (isReview) problem.dataset.code = code;
     else delete problem.dataset.code;
