@@ -301,7 +301,7 @@ export async function recordAttendance(page: Page, changed: () => unknown, begin
     if (/^\d{1,4}$/.test(text) && Number(text) <= 1440) return Number(text);
     throw new WrongField(name, 'Choose an employee, date and whole minutes between 0 and 1440');
   };
-  let next: Employee | undefined;
+  let goesOn = false;
   openRecordDialog(dialog, {
     isNew: true,
     title: 'Record attendance',
@@ -320,18 +320,29 @@ export async function recordAttendance(page: Page, changed: () => unknown, begin
     }),
     async save(body) {
       await dialog.post('/attendance', body);
-      const at = employees.findIndex(({ id }) => id === body.employee_id);
-      const after = employees.slice(at + 1).find(({ status }) => status === 'active');
-      // A single absence is recorded by itself.
-      next = chosen || body.status === 'present' ? after : undefined;
-      begin = body;
+      const isPresent = body.status === 'present';
+      // A single absence is recorded by itself, and its hours are nobody else's.
+      goesOn = isPresent || chosen !== undefined;
+      const { employee_id, work_date } = body;
+      begin = isPresent ? body : { ...begin, employee_id, work_date };
     },
     saved: 'Attendance saved',
-    changed() {
+    async changed() {
       void changed();
-      return next && recordAttendance(page, changed, { ...begin, employee_id: next.id });
+      const next = goesOn && (await nextUnmarked(page, employees, begin));
+      if (next) await recordAttendance(page, changed, { ...begin, employee_id: next.id });
     },
   });
+}
+
+/** Who comes after the one in the list. What is known of a day, such as an absence, isn't offered to be written over. */
+async function nextUnmarked(page: Page, employees: readonly Employee[], { employee_id: last, work_date }: Marked) {
+  const days = await page.get('/attendance').catch(() => undefined);
+  if (!isList(days)) return undefined;
+  const known = days.map(fieldsOf).filter((day) => day.work_date === work_date);
+  const marked = new Set(known.map(({ employee_id }) => employee_id));
+  const at = employees.findIndex(({ id }) => id === last);
+  return employees.slice(at + 1).find(({ id, status }) => status === 'active' && !marked.has(id));
 }
 
 const DAYS = [
