@@ -553,6 +553,14 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Exempt — reviewed EXEMPT rule': 'ٹیکس سے مستثنیٰ — EXEMPT کا قاعدہ',
   'Outside scope — reviewed OUTSIDE_SCOPE rule': 'ٹیکس کے دائرے سے باہر — OUTSIDE_SCOPE کا قاعدہ',
   'Business is not tax registered': 'کاروبار ٹیکس میں رجسٹرڈ نہیں',
+  'Connect to read tax registration before choosing a classification.':
+    'ٹیکس کی قسم چننے سے پہلے انٹرنیٹ سے جڑیں تاکہ کاروبار کی رجسٹریشن دیکھی جا سکے۔',
+  'Review the exact tax rate.': 'ٹیکس کی شرح دیکھ کر درست لکھیں۔',
+  'Confirm non-registration in Accounting & Taxes before using this classification.':
+    'یہ قسم چننے سے پہلے ”حساب اور ٹیکس“ میں درج کریں کہ کاروبار رجسٹرڈ نہیں۔',
+  'A non-registered business cannot collect output tax.': 'جو کاروبار رجسٹرڈ نہیں وہ گاہک سے ٹیکس نہیں لے سکتا۔',
+  'Choose the classification for non-taxable services: exempt or outside scope.':
+    'جن خدمات پر ٹیکس نہیں، ان کے لیے چنیں: ٹیکس سے مستثنیٰ یا ٹیکس کے دائرے سے باہر۔',
   'Pick products, take payment, save the invoice': 'آئٹم چنیں، پیسے لیں، بل محفوظ کریں',
   'Preview draft': 'کچا بل دیکھیں',
   'Refresh reference data': 'فہرستیں تازہ کریں',
