@@ -2,7 +2,6 @@ import { CodedError } from '../../../../packages/shared/coded-error.ts';
 import { isRecord } from '../../../../packages/shared/record.ts';
 import { type Phrase, say } from '../../../core/phrases.ts';
 import { type BookClaim, createBookClaims } from '../../../local/book-claims.ts';
-import { idleTurn } from '../../../platform/idle-turn.ts';
 import type { BookSnapshot } from '../../../shared/book-snapshot.ts';
 import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
 import { codeOf, reasonOf } from '../../../shared/reason-of.ts';
@@ -88,6 +87,7 @@ const COPY_AFTER_MS = 30_000;
 /** After sales that were saved row by row, the whole book is compared. */
 const COMPARE_AFTER_MS = 10_000;
 const SAVE_AGAIN_MS = 60_000;
+const READ_ON_MS = 8;
 
 export const KEY_LOST =
   'The books saved on this device were sealed with a key this device no longer has, so they cannot be opened. Anything already uploaded is safe on the server. Discarding this copy downloads the books again; records that never uploaded from this device are lost.';
@@ -315,8 +315,12 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     await foldBeforehand(copy.payload);
     if (!reader.holds()) return false;
     if (!apply(copy.payload, copy.saved_at)) throw new CodedError('BOOK_UNKNOWN', 'The saved book has an unknown form');
+    let began = platform.clock.elapsed();
     readingOn = readPutOff(D, copy, async () => {
-      await idleTurn();
+      if (platform.clock.elapsed() - began < READ_ON_MS) return true;
+      // The first page is drawn in between, and a tap is heard.
+      await platform.timers.wait(READ_ON_MS);
+      began = platform.clock.elapsed();
       return reader.holds();
     }).catch((error) => console.warn('[store] the documents are read when a page needs them:', reasonOf(error)));
     // Sealed copies always come this way.
