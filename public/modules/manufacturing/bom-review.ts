@@ -10,7 +10,6 @@ import { openReviewedSubmission, type ReviewDraft } from '../../services/reviews
 import type { Fields } from '../../services/values/answer-reading.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { type Bom, type BomComponent, type BomOperation, readBom } from './bom.ts';
-import { readWorkCentres, type WorkCentre } from './work-centres.ts';
 
 /** Which version of a bill of materials the person chose, and what they want of it. */
 export interface BomDraft extends ReviewDraft {
@@ -76,7 +75,6 @@ export const reviewBom = (given: BomDraft, parentActive: () => boolean, onDone: 
       if (action !== 'bomrevision' && bom.status !== 'draft') {
         throw new Error('Only an unused draft BOM can edit or activate.');
       }
-      const centres = readWorkCentres(await get('/work-centers')).filter(({ isActive }) => isActive);
       const products = (await choicesOf({ get }, 'products')).filter(({ id }) => id !== bom.product_id);
       const path = `/boms/${bom.id}`;
       const isActivation = action === 'bomactivate';
@@ -92,7 +90,6 @@ export const reviewBom = (given: BomDraft, parentActive: () => boolean, onDone: 
           <div data-components></div>
           <div><button type="button" class="btn" data-add>${inMarkup('Add component')}</button></div>
           <div data-routing></div>
-          ${safeHtml(centres.length > 0 ? html`<div><button type="button" class="btn" data-add-operation>${inMarkup('Add operation')}</button></div>` : '')}
         </fieldset>`,
         texts: {
           send,
@@ -117,7 +114,7 @@ export const reviewBom = (given: BomDraft, parentActive: () => boolean, onDone: 
               { label: 'Scrap percent', field: 'scrap_percent' },
               { label: 'Issue method', field: 'issue_method', choices: issueMethods },
               // Without one there is nothing to name.
-              ...(operations.length + centres.length > 0
+              ...(operations.length > 0
                 ? [{ label: 'Routing operation (optional)', field: 'operation_no' } as const]
                 : []),
             ],
@@ -126,34 +123,18 @@ export const reviewBom = (given: BomDraft, parentActive: () => boolean, onDone: 
           });
           routing = lineEditor(part(form, '[data-routing]'), {
             columns: [
-              {
-                label: 'Routing operation',
-                field: 'work_center_id',
-                choices: (line) => (line.name ? undefined : centresFor(line, centres)),
-                show: ({ name }) => name,
-              },
+              { label: 'Routing operation', isText: true, show: ({ name }) => name },
               { label: 'Setup minutes', field: 'setup_minutes' },
               { label: 'Run minutes per unit', field: 'run_minutes_per_unit' },
               { label: ['Labour rate ({currency})', { currency }], field: 'labor_rate_minor' },
               { label: ['Machine rate ({currency})', { currency }], field: 'machine_rate_minor' },
               { label: ['Overhead rate ({currency})', { currency }], field: 'overhead_rate_minor' },
             ],
-            lines: operationsAgain(sent?.operations, operations).map((operation) => ratesShown(operation, currency)),
-            remove: 'Remove operation',
-            entered(line, field) {
-              const centre = centres.find(({ id }) => id === line.work_center_id);
-              if (field !== 'work_center_id' || !centre) return;
-              line.labor_rate_minor = centre.labor;
-              line.machine_rate_minor = centre.machine;
-              line.overhead_rate_minor = centre.overhead;
-            },
+            lines: operations.map((operation, at) =>
+              ratesShown({ ...operation, ...sentAt(sent?.operations, at) }, currency),
+            ),
           });
-          const host = part(form, '[data-routing]');
-          host.hidden = operations.length === 0;
-          form.querySelector('[data-add-operation]')?.addEventListener('click', () => {
-            host.hidden = false;
-            routing.add(nextOperation(routing.all()));
-          });
+          part(form, '[data-routing]').hidden = operations.length === 0;
           part(form, '[data-add]').addEventListener('click', () => components.add(NEW_LINE));
         },
         request(fields) {
@@ -200,18 +181,6 @@ const componentsFor = ({ component_product_id: id, name }: BomComponent, product
   ...offered(products, { saved: { id, name } }),
 ];
 
-const centresFor = ({ operation_no: number }: BomOperation, centres: readonly WorkCentre[]) => [
-  ['', say('Choose a work centre')] as const,
-  ...centres.map(({ id, code, name }) => [id, `${number} · ${code} ${name}`] as const),
-];
-
-/** Numbered in tens, so that another one fits between them. */
-const nextOperation = (operations: readonly BomOperation[]): BomOperation => ({
-  operation_no: Math.max(0, ...operations.map(({ operation_no }) => operation_no)) + 10,
-  ...{ work_center_id: '', name: '', setup_minutes: '0', run_minutes_per_unit: '0' },
-  ...{ labor_rate_minor: '0', machine_rate_minor: '0', overhead_rate_minor: '0' },
-});
-
 const issueMethods = () => [
   ['manual', say('Manual')] as const,
   ['backflush', say('Automatic, on completion')] as const,
@@ -249,15 +218,7 @@ const lineAgain = (line: Fields): BomComponent => ({
 
 const RATES = ['labor_rate_minor', 'machine_rate_minor', 'overhead_rate_minor'] as const;
 
-/** Those of a held request, which says a known one's name only by its number. */
-const operationsAgain = (sent: unknown, known: readonly BomOperation[]): readonly BomOperation[] =>
-  Array.isArray(sent)
-    ? sent.map((one) => ({
-        ...nextOperation([]),
-        ...known.find(({ operation_no }) => operation_no === one.operation_no),
-        ...one,
-      }))
-    : known;
+const sentAt = (operations: unknown, at: number): object => (Array.isArray(operations) ? operations[at] : {});
 
 /** People read and type rates as amounts. */
 function ratesShown(operation: BomOperation, currency: string): BomOperation {
@@ -267,7 +228,6 @@ function ratesShown(operation: BomOperation, currency: string): BomOperation {
 
 function sentOperation(operation: BomOperation, currency: string) {
   const { operation_no, work_center_id, setup_minutes, run_minutes_per_unit } = operation;
-  if (!work_center_id) throw new Error('Choose the work centre of every operation.');
   const minor = (amount: string) => String(pageMoney().toMinorExact(moneyString(amount, { currency }), currency));
   const rates = RATES.map((name) => [name, minor(operation[name])]);
   return { operation_no, work_center_id, setup_minutes, run_minutes_per_unit, ...Object.fromEntries(rates) };

@@ -10,7 +10,7 @@ import { validators } from '../../services/response-validators.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import { fieldsOf, isIdentityText, must, readFields, readRows, sameId } from '../../services/values/answer-reading.ts';
 
-export type WorkCentre = ReturnType<typeof readWorkCentre>;
+type WorkCentre = ReturnType<typeof readWorkCentre>;
 
 const RATES = [
   ['labor_rate', 'Labour rate per hour'],
