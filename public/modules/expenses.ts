@@ -64,7 +64,7 @@ export async function openExpenseCommandDraft(instruction: CommandDraft): Promis
   if (currency !== summaryCurrency() || !isDocumentId(account_id)) {
     throw new Error('Review this expense in the current business.');
   }
-  await expModal(anyPlace(fromServer()), () => location.assign('#/expenses'), { instruction });
+  await expModal(anyPlace(fromServer()), () => location.assign('#/expenses'), instruction);
 }
 
 const NO_COPY =
@@ -100,9 +100,7 @@ function reverse(place: Place, { id, date, text, amount }: Expense, changed: () 
         : 'Expense reversed. Enter the replacement.',
       async after() {
         await changed();
-        // Without its terms the replacement is written from nothing.
-        const reversed = await place.get(`/expenses/${encodeURIComponent(id)}`).catch(() => undefined);
-        await expModal(place, changed, { reversed: fieldsOf(reversed) });
+        await expModal(place, changed);
       },
     }),
   });

@@ -117,7 +117,7 @@ test('an expense is paid or owed, with its tax apart', async ({ server }) => {
   });
   // What was taken back is listed, and counts in no sum.
   const shown = await owner.get('/expenses?q=ravi&page=1&pageSize=1');
-  expect(shown).toMatchObject({ total: 1, rows: [{ status: 'void', tax_code: 'STD' }], categories: [] });
+  expect(shown).toMatchObject({ total: 1, rows: [{ status: 'void' }], categories: [] });
   expect((await owner.get('/expenses?page=1&pageSize=1')).categories).toEqual([
     { category: 'rent', count: 1, total: '100.00' },
   ]);

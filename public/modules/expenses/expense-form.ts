@@ -18,7 +18,7 @@ import { validators } from '../../services/response-validators.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { keepForm } from '../../services/reviews/kept-form.ts';
-import { type Fields, fieldsOf, isList } from '../../services/values/answer-reading.ts';
+import { fieldsOf, isList } from '../../services/values/answer-reading.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { CATEGORY_NAMES, categoryAt, headOf, SETTLEMENTS } from './expense-kinds.ts';
@@ -37,13 +37,9 @@ const MOST_MINOR = 2n ** 63n - 1n;
 
 /**
  * Writes an expense and posts it. What an instruction came to is settled through a named account, and the person confirms the
- * journal first. A posted expense is never edited: it is taken back and written anew, from what it said.
+ * journal first. A posted expense is never edited: it is taken back and written anew.
  */
-export async function expModal(
-  place: Place,
-  saved: () => unknown,
-  { instruction, reversed }: { readonly instruction?: CommandDraft; readonly reversed?: Fields } = {},
-): Promise<void> {
+export async function expModal(place: Place, saved: () => unknown, instruction?: CommandDraft): Promise<void> {
   const review = instruction?.command_review_id;
   const held = heldRecord<Expense>(['expense', review].filter(Boolean).join(':'));
   const calls = held.intent?.calls ?? (instruction && commandReviewTransport(review, { operation: 'expense.create' }));
@@ -52,8 +48,9 @@ export async function expModal(
   const lists = await readLists(dialog, instruction).catch((error) => {
     throw new Error(`${say(reasonOf(error))} ${say(REOPEN)}`, { cause: error });
   });
-  const isBlank = !instruction && !reversed;
-  const draft = isBlank ? await keepForm('expense-form', { isSent: held.intent !== null, lines: () => [] }) : undefined;
+  const draft = instruction
+    ? undefined
+    : await keepForm('expense-form', { isSent: held.intent !== null, lines: () => [] });
   dialog.assertActive();
   const { accounts, sources, rates } = lists;
   const settled = (method: string) =>
@@ -61,7 +58,7 @@ export async function expModal(
 
   openHeldForm<Expense>(dialog, held, {
     title: 'Add Expense',
-    fields: fieldsFor(lists, instruction, reversed),
+    fields: fieldsFor(lists, instruction),
     draft,
     texts: {
       send: 'Add Expense',
@@ -211,9 +208,9 @@ async function readSources({ get }: Pick<Place, 'get'>): Promise<readonly Choice
 
 type Lists = Awaited<ReturnType<typeof readLists>>;
 
-function fieldsFor({ heads, suppliers, sources, rates }: Lists, instruction?: CommandDraft, reversed?: Fields): string {
-  const given = (name: string, usual = '') => String((instruction ?? reversed)?.[name] ?? usual);
-  const day = given(instruction ? 'date' : 'expense_date', fiscalToday());
+function fieldsFor({ heads, suppliers, sources, rates }: Lists, instruction?: CommandDraft): string {
+  const given = (name: string, usual = '') => String(instruction?.[name] ?? usual);
+  const day = given('date', fiscalToday());
   const account = recordChoice('account_id', 'Expense account', heads, {
     none: 'Choose the actual expense account…',
     isRequired: true,
@@ -232,16 +229,16 @@ function fieldsFor({ heads, suppliers, sources, rates }: Lists, instruction?: Co
   const amount = (name: string, label: string, typed: string) =>
     safeHtml(html`<label class="f">${inMarkup(label)}
       <input name="${name}" required inputmode="decimal" autocomplete="off" dir="ltr" data-no-voice value="${typed}"></label>`);
-  const taxRate = html`<label class="f">${inMarkup('Tax rate')}<select name="tax_code">${safeHtml(rateOptions(rates, day, given('tax_code') || undefined))}</select></label>`;
+  const taxRate = html`<label class="f">${inMarkup('Tax rate')}<select name="tax_code">${safeHtml(rateOptions(rates, day))}</select></label>`;
   return html`<div class="grid2">
       <label class="f">${inMarkup('Date')}<input type="date" name="expense_date" required value="${day}"></label>
-      <label class="f">${inMarkup('Category')}<select name="category">${wordOptions(CATEGORY_NAMES, instruction ? 'other' : given('category', 'rent'))}</select></label>
+      <label class="f">${inMarkup('Category')}<select name="category">${wordOptions(CATEGORY_NAMES, instruction ? 'other' : 'rent')}</select></label>
     </div>
     ${safeHtml(account)}
     <label class="f">${inMarkup('Description *')}
-      <input name="description" required maxlength="500" autocomplete="off" dir="auto" value="${instruction ? given('memo') || say('Reviewed expense') : given('description')}"></label>
+      <input name="description" required maxlength="500" autocomplete="off" dir="auto" value="${instruction ? given('memo') || say('Reviewed expense') : ''}"></label>
     <div class="grid2">${safeHtml(supplier)}<div>${amount('amount', 'Amount *', given('amount'))}<p class="hint" role="status" data-total></p></div>
-      ${safeHtml(instruction ? '' : taxRate)}${amount('tax_amount', 'Tax amount', instruction ? '0' : given('tax_amount', '0'))}
+      ${safeHtml(instruction ? '' : taxRate)}${amount('tax_amount', 'Tax amount', '0')}
       <label class="f">${inMarkup('Settlement')}<select name="payment_method">${wordOptions(methods, given('payment_method', 'cash'))}</select></label>
     </div>
     ${safeHtml(instruction ? html`<div data-source>${safeHtml(source)}</div><p class="hint">${inMarkup(NET_NOTE)}</p>` : html`<p class="hint" role="status" data-settlement></p>`)}

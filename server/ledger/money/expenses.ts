@@ -33,8 +33,6 @@ export interface Expense {
 interface Details {
   readonly net_minor: number;
   readonly tax_minor: number;
-  /** Older expenses don't say it. */
-  readonly tax_code?: string;
   readonly party_id: string | null;
   readonly description: string | null;
   readonly payment_method: string;
@@ -44,8 +42,7 @@ const USUAL_HEADS = ['1000', '1010'];
 const NO_CATEGORY = 'other';
 
 export function recordExpense(call: LedgerCall, expense: Expense): Posted {
-  const { id, date, accountCode, netMinor, taxMinor, taxCode, paidFrom, partyId, category, description, notes } =
-    expense;
+  const { id, date, accountCode, netMinor, taxMinor, paidFrom, partyId, category, description, notes } = expense;
   if (askedBefore(call, id, expense)) return { id, replayed: true };
   const head = checkExpense(call, expense);
 
@@ -65,7 +62,6 @@ export function recordExpense(call: LedgerCall, expense: Expense): Posted {
     keepDetails(call, id, {
       net_minor: netMinor,
       tax_minor: taxMinor,
-      ...(taxMinor > 0 && { tax_code: taxCode }),
       party_id: partyId ?? null,
       description: description ?? null,
       payment_method: paidFrom?.method ?? 'ap',
@@ -206,7 +202,6 @@ function tellExpense(call: LedgerCall, row: SqlRow, money: (minor: unknown) => s
     currency: row.currency,
     amount: money(details.net_minor ?? row.amount_minor),
     tax_amount: money(details.tax_minor ?? 0),
-    tax_code: details.tax_code ?? null,
     total: money(row.amount_minor),
     status: row.sync_state === 'deleted' ? 'void' : 'posted',
   };
