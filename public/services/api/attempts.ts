@@ -39,8 +39,7 @@ export function createAttempts({ network, timers }: Pick<Platform, 'network' | '
     const pauses = reads ? READ_RETRY_DELAYS_MS : [];
     for (let index = 0; ; index += 1) {
       if (signal?.aborted) throw cancelled();
-      // A device that knows it is offline has nothing to wait for: its copy is shown at once.
-      const pause = network.online() ? pauses[index] : undefined;
+      const pause = pauses[index];
       try {
         const answered = await attempt(url, request, index, hooks);
         if (reads && isOfflineAnswer(answered.answer, answered.data)) hooks.onUnavailable();
