@@ -11,6 +11,7 @@ import { fmt, html, safeHtml } from '../../core.ts';
 import { moneyString } from '../../services/exact-input.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { accountTitle } from '../../services/ledger/account-name.ts';
+import { PRODUCTION_ACCOUNTS } from '../../services/ledger/production-accounts.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
 import { fieldsOf, isIdentityText, isList, must, refuse } from '../../services/values/answer-reading.ts';
 import type { AgreementChange } from './agreement-changes.ts';
@@ -118,15 +119,19 @@ function openDepositLedger(page: Page, accounts: readonly Choice[], saved: () =>
   });
 }
 
-/** Taxes, accruals and production have these to themselves. */
-const USED_OTHERWISE = new Set<unknown>(['2100', '2200', '2210']);
+/** Taxes and accruals have these to themselves. */
+const USED_OTHERWISE = new Set<unknown>(['2100', '2200']);
+
+/** Production's has a code that a business may have given to deposits. */
+const isForProduction = ({ code, name }: Choice) =>
+  PRODUCTION_ACCOUNTS.some((account) => account.code === code && account.name === name);
 
 /** A liability of its own, to which nothing else posts by itself. A deposit stays in the one where it began. */
 function isDepositLedger(account: Choice, { currency, deposit }: Agreement): boolean {
   const { id, type, code, active, isControl, system, currency: own } = account;
   if (deposit.liability_account_id) return id === deposit.liability_account_id;
-  const isFree = active === true && !isControl && !system && !USED_OTHERWISE.has(code) && (!own || own === currency);
-  return type === 'Liability' && isFree;
+  const isUsed = isControl || system || USED_OTHERWISE.has(code) || isForProduction(account);
+  return type === 'Liability' && active === true && !isUsed && (!own || own === currency);
 }
 
 /** Takes back a movement that was recorded wrongly. */
