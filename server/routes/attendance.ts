@@ -1,3 +1,4 @@
+import { day, optional, record } from '../http/read.ts';
 import { defineRoutes, get, post } from '../http/route.ts';
 import {
   addLeaveType,
@@ -18,7 +19,9 @@ import {
 export const migrations = [leaveMigration];
 
 export default defineRoutes(
-  get('/attendance', listAttendance),
+  get('/attendance', { query: record({ work_date: optional(day) }) }, (call) =>
+    listAttendance(call, call.query.work_date),
+  ),
   post('/attendance', { body: workday }, (call) => markDay(call, call.body)),
 
   get('/leave/types', listLeaveTypes),

@@ -337,10 +337,9 @@ export async function recordAttendance(page: Page, changed: () => unknown, begin
 
 /** Who comes after the one in the list. What is known of a day, such as an absence, isn't offered to be written over. */
 async function nextUnmarked(page: Page, employees: readonly Employee[], { employee_id: last, work_date }: Marked) {
-  const days = await page.get('/attendance').catch(() => undefined);
-  if (!isList(days)) return undefined;
-  const known = days.map(fieldsOf).filter((day) => day.work_date === work_date);
-  const marked = new Set(known.map(({ employee_id }) => employee_id));
+  const known = await page.get(`/attendance?work_date=${work_date}`).catch(() => undefined);
+  if (!isList(known)) return undefined;
+  const marked = new Set(known.map((day) => fieldsOf(day).employee_id));
   const at = employees.findIndex(({ id }) => id === last);
   return employees.slice(at + 1).find(({ id, status }) => status === 'active' && !marked.has(id));
 }

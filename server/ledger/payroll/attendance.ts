@@ -56,12 +56,14 @@ export function markDay(call: Call, marked: ReturnType<typeof workday>) {
   return { ...marked, id: dayId };
 }
 
-export const listAttendance = ({ book, tenant }: LedgerCall) =>
+/** The latest, or all of one day. */
+export const listAttendance = ({ book, tenant }: LedgerCall, day?: string) =>
   book
     .all(
       `SELECT a.*, e.employee_no, e.name AS employee_name FROM attendance a JOIN employees e ON e.id = a.employee_id
-       WHERE a.tenant_id = ? ORDER BY a.work_date DESC, e.employee_no LIMIT 500`,
-      [tenant.id],
+       WHERE a.tenant_id = ? ${day ? 'AND a.work_date = ?' : ''} ORDER BY a.work_date DESC, e.employee_no
+       LIMIT ${day ? -1 : 500}`,
+      day ? [tenant.id, day] : [tenant.id],
     )
     .map((row) =>
       tell(row, 'id employee_id employee_no employee_name work_date regular_minutes overtime_minutes status'),
