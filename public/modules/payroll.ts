@@ -65,12 +65,12 @@ export const payrollPage = definePage(async (page) => {
     ${safeHtml(tabBar('Payroll', TABS, page.params.get('tab')))}<section class="card" data-tab-body></section>`;
 
   let staff = employed;
-  let latestRun: RunRow | undefined;
-  const showFigures = (known?: readonly RunRow[]) => {
+  let allRuns: readonly RunRow[] = runs;
+  const showFigures = (now?: readonly RunRow[]) => {
     // While the list is read again, the figures stay.
-    if (!known) return;
-    const [latest] = known;
-    latestRun = latest;
+    if (!now) return;
+    allRuns = now;
+    const [latest] = now;
     const figures = [
       ['Active employees', staff === undefined ? say('Not available for your role') : String(staff)],
       ['Latest run', latest ? say(latest.status) : '—'],
@@ -126,7 +126,7 @@ export const payrollPage = definePage(async (page) => {
     runs: list((_, host) => openRuns(page, host, showFigures)),
     advances: list(openAdvances),
     tax(host) {
-      reload = () => openTax(page, host, latestRun?.tax_withheld_minor);
+      reload = () => openTax(page, host, allRuns[0]?.tax_withheld_minor);
       return reload();
     },
     employees: ofStaff(openEmployees),
@@ -137,7 +137,7 @@ export const payrollPage = definePage(async (page) => {
     schedule: list((_, host) => openSchedule(page, host, (known) => known && showNotice(known.rows.length > 0))),
   };
   serveActions(page, root, {
-    calculate: () => openCalculation(page, () => reload(), duePeriod(latestRun)),
+    calculate: () => openCalculation(page, () => reload(), duePeriod(allRuns)),
     prepare: () => prepareBatch(page, () => reload()),
     schedule: () =>
       editSchedule(page, () => {

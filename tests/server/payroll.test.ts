@@ -98,6 +98,7 @@ test('a month comes to what was worked out by hand, and its wages are accrued, p
   await worked(owner, fahad, '2026-03-02');
   await worked(owner, fahad, '2026-03-03');
   await worked(owner, fahad, '2026-03-04', 'absent');
+  expect(await owner.get('/attendance?work_date=2026-03-04')).toMatchObject([{ employee_name: 'Fahad' }]);
   // 5 % of 50,000, 500 and 10 % of 50,000.
   await employ(owner, 'Gul', '2025-01-01', { base_salary_minor: '15000000' });
 
@@ -211,6 +212,16 @@ test('a month is worked out anew until it is posted, and its days are paid once'
   await expect(calculate(owner, { ...MARCH, period_start: '2026-03-31' })).rejects.toMatchObject({
     code: 'PAYROLL_POSTED',
   });
+
+  // Taken back in another month, they would stand twice in their own once that is open again for the corrected ones.
+  const [year] = await owner.get('/fiscal-periods');
+  await owner.post(`/fiscal-periods/${year.id}/months`, {});
+  const march = (await owner.get('/fiscal-periods')).find(({ start_date }: Answer) => start_date === '2026-03-01');
+  await owner.post(`/fiscal-periods/${march.id}/close`, {});
+  const reverse = (more = {}) => owner.post(`/payroll/runs/${again.id}/reverse`, { reason: 'Wrong month', ...more });
+  await expect(reverse()).rejects.toMatchObject({ code: 'PERIOD_CLOSED' });
+  server.pass({ days: 22 });
+  expect(await reverse({ reversal_date: '2026-04-01' })).toMatchObject({ status: 'reversed' });
 });
 
 /** Worked out outside: gross, tax, deductions, advance kept back, net. */

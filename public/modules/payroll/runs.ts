@@ -160,7 +160,7 @@ function reverse(page: Page, run: RunRow, changed: () => unknown): void {
     title: 'Reverse this run',
     danger: true,
     terms: html`<p>${inMarkup(['{run}: net {net}', { run: run.run_no, net: money(run.net_pay_minor) }])}</p>
-      <p>${inMarkup('Salary payments recorded for it are taken back too. Record what was really paid against the corrected run.')}</p>`,
+      <p>${inMarkup('Salary payments recorded for it are taken back too, today or on the reversal date. Record what was really paid against the corrected run with that same date: cash and bank of earlier days then stay as they were.')}</p>`,
     reason: { label: 'Reason', min: 8, max: 500, short: true, refusal: 'Give a reason of at least eight characters' },
     fields: html`<label class="f">${inMarkup('Reversal date (optional)')}<input type="date" name="reversal_date"></label>`,
     texts: { send: 'Reverse run', retry: 'Retry same reversal', unconfirmed: 'Payroll action was not confirmed' },

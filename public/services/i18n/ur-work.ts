@@ -3099,8 +3099,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Payroll action was not confirmed': 'اس کام کی تصدیق نہیں ہوئی',
   'Reverse this run': 'یہ حساب واپس کریں',
   '{run}: net {net}': '{run}: خالص {net}',
-  'Salary payments recorded for it are taken back too. Record what was really paid against the corrected run.':
-    'اس کی درج ادائیگیاں بھی واپس ہو جاتی ہیں۔ جو رقم واقعی دی گئی اسے درست حساب پر دوبارہ درج کریں۔',
+  'Salary payments recorded for it are taken back too, today or on the reversal date. Record what was really paid against the corrected run with that same date: cash and bank of earlier days then stay as they were.':
+    'اس کی درج ادائیگیاں بھی واپس ہو جاتی ہیں، آج یا واپسی کی تاریخ پر۔ جو رقم واقعی دی گئی اسے اسی تاریخ سے درست حساب پر دوبارہ درج کریں: یوں پچھلے دنوں کا نقد اور بینک ویسا ہی رہتا ہے۔',
   'Give a reason of at least eight characters': 'کم از کم آٹھ حروف کی وجہ لکھیں',
   'Reversal date (optional)': 'واپسی کی تاریخ (اختیاری)',
   'Reverse run': 'حساب واپس کریں',
@@ -3237,6 +3237,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'یہ حساب لگنے کے بعد تنخواہ، حاضری، چھٹی، پیشگی یا ٹیکس میں تبدیلی ہوئی ہے۔ حساب دوبارہ لگائیں۔',
   'These wages belong to {date}, whose fiscal period is closed. Reopen that period to post them.':
     'یہ تنخواہیں {date} کی ہیں اور وہ مالی مدت بند ہے۔ انہیں درج کرنے کے لیے وہ مدت دوبارہ کھولیں۔',
+  'These wages belong to {date}, whose fiscal period is closed. Reopen that period first, so that the corrected wages can take their place, or enter a reversal date.':
+    'یہ تنخواہیں {date} کی ہیں اور وہ مالی مدت بند ہے۔ پہلے وہ مدت دوبارہ کھولیں تاکہ درست تنخواہیں ان کی جگہ لے سکیں، یا واپسی کی تاریخ لکھیں۔',
   'A monthly salary is paid whole, also for the month in which somebody joins or leaves. To pay by days, choose that under Compensation.':
     'ماہانہ تنخواہ پوری ادا ہوتی ہے، اس مہینے کی بھی جس میں کوئی آئے یا جائے۔ دنوں کے حساب سے ادا کرنے کے لیے معاوضے میں وہ طریقہ چنیں۔',
   '{amount} a day': '{amount} روزانہ',

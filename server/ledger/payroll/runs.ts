@@ -15,7 +15,7 @@ import { nextNumber } from '../posting.ts';
 import { tell } from '../record.ts';
 import { unpaidDays, workedDays } from './attendance.ts';
 import { currencyId, termsOf } from './compensation.ts';
-import { earn, laterOf, type PayPeriod, withhold } from './pay.ts';
+import { earn, type PayPeriod, withhold } from './pay.ts';
 import { reversePayments } from './salary-payments.ts';
 import { scheduleOn } from './withholding.ts';
 
@@ -28,9 +28,9 @@ export interface Period extends PayPeriod {
   readonly payday: string;
 }
 
-/** The latest runs. */
+/** The latest runs. What was given up for other days is none of them, and comes last. */
 export const listRuns = ({ book }: LedgerCall) =>
-  book.all(`${SELECT} ORDER BY r.period_end DESC, r.run_no DESC LIMIT 100`).map(tellRun);
+  book.all(`${SELECT} ORDER BY r.status = 'cancelled', r.period_end DESC, r.run_no DESC LIMIT 100`).map(tellRun);
 
 export function readRun(call: LedgerCall, id: string) {
   const { book } = call;
@@ -320,7 +320,13 @@ export function reverseRun(
     }
     const first = String(run.period_end);
     // The corrected run belongs to the same month, which then shows these wages once.
-    const day = date ?? (isClosed(call, first) ? laterOf(call.today, first) : first);
+    const day = date ?? first;
+    if (!date && isClosed(call, first)) {
+      refuse(409, 'PERIOD_CLOSED', [
+        'These wages belong to {date}, whose fiscal period is closed. Reopen that period first, so that the corrected wages can take their place, or enter a reversal date.',
+        { date: first },
+      ]);
+    }
     if (day < first) {
       refuse(422, 'REVERSAL_DATE', ['Wages of {date} cannot be reversed before that day.', { date: first }]);
     }

@@ -2,13 +2,22 @@ import { expect, test } from 'vitest';
 import { duePeriod } from '../../../public/modules/payroll/due-period.ts';
 
 test('the next wages are for as long as the last ones, and never for the same days', () => {
-  const after = (period_start: string, period_end: string, status = 'paid') => {
-    const due = duePeriod({ status, period_start, period_end, payment_date: period_end }, '2026-03-10');
+  /** Runs as `status from to`, the latest first. */
+  const after = (...runs: string[]) => {
+    const known = runs.map((run) => {
+      const [status = '', period_start = '', period_end = ''] = run.split(' ');
+      return { status, period_start, period_end, payment_date: period_end };
+    });
+    const due = duePeriod(known, '2026-02-10');
     return `${due.period_start} ${due.period_end}`;
   };
-  expect(duePeriod(undefined, '2026-02-10')).toMatchObject({ period_start: '2026-02-01', period_end: '2026-02-28' });
-  expect(after('2026-01-01', '2026-01-31')).toBe('2026-02-01 2026-02-28');
-  expect(after('2026-01-26', '2026-02-25')).toBe('2026-02-26 2026-03-25');
-  expect(after('2026-03-01', '2026-03-07')).toBe('2026-03-08 2026-03-14');
-  expect(after('2026-03-01', '2026-03-07', 'reversed')).toBe('2026-03-01 2026-03-07');
+  expect(after()).toBe('2026-02-01 2026-02-28');
+  expect(after('paid 2026-01-01 2026-01-31')).toBe('2026-02-01 2026-02-28');
+  expect(after('paid 2026-01-26 2026-02-25')).toBe('2026-02-26 2026-03-25');
+  expect(after('paid 2026-03-01 2026-03-07')).toBe('2026-03-08 2026-03-14');
+  expect(after('approved 2026-03-01 2026-03-31', 'paid 2026-02-01 2026-02-28')).toBe('2026-03-01 2026-03-31');
+  const mistyped = '2026-03-01 2026-04-30';
+  expect(after(`cancelled ${mistyped}`, 'posted 2026-03-01 2026-03-31')).toBe('2026-04-01 2026-04-30');
+  expect(after(`reversed ${mistyped}`, 'posted 2026-03-01 2026-03-31')).toBe('2026-04-01 2026-04-30');
+  expect(after('paid 2026-03-01 2026-03-31', 'reversed 2026-02-01 2026-02-28')).toBe('2026-02-01 2026-02-28');
 });
