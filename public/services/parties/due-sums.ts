@@ -28,7 +28,8 @@ export async function readDueSums(
     });
     return { overdue: sumOf('overdue'), due_today: sumOf('due_today') };
   }
-  const { overdue, due_today } = fieldsOf(answer);
+  const { currency: own, overdue, due_today } = fieldsOf(answer);
+  if (own !== currency) throw new Error('Report unavailable');
   return { overdue: sumIn(overdue), due_today: sumIn(due_today) };
 }
 
