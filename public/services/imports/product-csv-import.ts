@@ -43,8 +43,8 @@ const HEADINGS = {
   barcode: ['barcode', 'upc', 'ean'],
   category_name: ['category', 'categoryname'],
   brand: ['brand', 'manufacturer'],
-  purchase_price: ['purchaseprice', 'cost', 'buyprice', 'unitcost', 'costprice'],
-  selling_price: ['sellingprice', 'price', 'sellprice', 'saleprice'],
+  purchase_price: ['purchaseprice', 'cost', 'buyprice'],
+  selling_price: ['sellingprice', 'price', 'sellprice'],
   opening_qty: ['openingqty', 'openingstock', 'openingquantity', 'stockqty', 'stock', 'quantity', 'qty'],
   opening_date: ['openingdate', 'openingstockdate'],
   min_stock: ['minstock', 'min', 'minimumstock'],
@@ -52,6 +52,12 @@ const HEADINGS = {
 } satisfies Record<string, readonly string[]>;
 
 type Field = keyof typeof HEADINGS;
+
+/** They count where no column has one of those: beside "Price", a "Sale price" is something else. */
+const OTHER_HEADINGS: Readonly<Partial<Record<Field, readonly string[]>>> = {
+  purchase_price: ['unitcost', 'costprice'],
+  selling_price: ['saleprice'],
+};
 
 const FIELDS = Object.keys(HEADINGS) as Field[];
 
@@ -84,8 +90,12 @@ export function parseProductCsv(text: string, checks: ProductCsvChecks): Product
   }
 
   const headings = header.values.map((heading) => heading.toLowerCase().replace(/[^a-z0-9]/g, ''));
+  const columnOf = (names: readonly string[] = []) => headings.findIndex((heading) => names.includes(heading));
   const columns = Object.fromEntries(
-    FIELDS.map((field) => [field, headings.findIndex((heading) => HEADINGS[field].includes(heading))]),
+    FIELDS.map((field) => {
+      const known = columnOf(HEADINGS[field]);
+      return [field, known < 0 ? columnOf(OTHER_HEADINGS[field]) : known];
+    }),
   ) as Record<Field, number>;
   if (columns.name < 0) {
     fail(header.line, 'The header row has no name column (name, product or item). Nothing was imported.');

@@ -61,6 +61,12 @@ test('a spreadsheet of products is read by its headings, with what it leaves ope
   ]);
 });
 
+test('a price is taken from the column that is called so, wherever it stands', () => {
+  const { rows, warnings } = read('Sale price,Product,Price\n90,Mouse,100');
+  expect(rows).toMatchObject([{ selling_price: '100.00' }]);
+  expect(warnings).toMatchObject([{ column: 'Sale price' }]);
+});
+
 test('every problem is told by its line and column, and only sound rows come through', () => {
   const lines = [
     'name,sku,price,qty,opening_date',
