@@ -85,6 +85,28 @@ test('a return whose answer was lost is sent again as it was, and can be reverse
   expect(await stock(shop, tea)).toBe('17');
 });
 
+test('goods are found without their bill, and the next search finds those of another customer', async ({ shop }) => {
+  shop.expectError(/status of 401/);
+  const { owner } = shop;
+  await openShop(shop);
+  const soap = { name: 'Soap', barcode: '8901234567890', purchase_price: '30', opening_qty: '5' };
+  const { id: product_id } = await owner.post('/products', soap);
+  const { id: customer_id } = await owner.post('/customers', { name: 'Bilal' });
+  await owner.post('/sales', { items: [{ product_id, qty: '1', unit_price: '50' }], customer_id });
+  const page = await openReturns(shop);
+  await page.getByRole('button', { name: 'Process Return' }).click();
+  const form = page.getByRole('dialog', { name: 'Process Return' });
+  const party = form.getByLabel('Party').locator('option:checked');
+  for (const [search, customer, goods] of [
+    ['8901234567890', 'Bilal', 'Soap'],
+    ['tea', 'Ayesha', 'Tea'],
+  ] as const) {
+    await form.getByLabel('Find document').fill(search);
+    await form.locator('[data-goods]').getByText(goods).waitFor();
+    expect(await party.textContent()).toBe(customer);
+  }
+});
+
 test("a cashier's return waits until the owner has decided, and the cashier hears why it was rejected", async ({
   shop,
 }) => {

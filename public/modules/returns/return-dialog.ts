@@ -256,6 +256,8 @@ function serveChoices(
   const kind = (): Kind => (entered().get('type') === 'supplier' ? 'supplier' : 'customer');
   const party = () => String(entered().get('party_id') ?? '');
   let newest = 0;
+  /** The party came with the document that was found, and goes with it. */
+  let isFound = false;
 
   /** Only the latest choice counts, however late the answer to an older one comes. */
   async function follow<Answer>(read: () => Promise<Answer>, use: (answer: Answer) => void): Promise<void> {
@@ -272,6 +274,8 @@ function serveChoices(
   }
 
   const listDocuments = () => {
+    if (isFound) part<HTMLSelectElement>(form, '[name="party_id"]').value = '';
+    isFound = false;
     const { documents: path, party: partyField, number, day } = KINDS[kind()];
     const q = find.value.trim();
     // Whoever has the receipt in hand needn't know for whom it was written. And no supplier walks in.
@@ -325,7 +329,10 @@ function serveChoices(
         if (source && source.reference !== number) {
           throw new Error('Original document reference does not match the selected source');
         }
-        if (source) part<HTMLSelectElement>(form, '[name="party_id"]').value = partyId;
+        if (source && partyId !== party()) {
+          part<HTMLSelectElement>(form, '[name="party_id"]').value = partyId;
+          isFound = true;
+        }
         show(untouched(source?.items ?? []));
       },
     );
@@ -339,7 +346,10 @@ function serveChoices(
       show([]);
       void listParties();
     }
-    if (name === 'party_id') void listDocuments();
+    if (name === 'party_id') {
+      isFound = false;
+      void listDocuments();
+    }
     if (name === 'source_id') void readGoods();
   });
   find.addEventListener('input', debounce(listDocuments));

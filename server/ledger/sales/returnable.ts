@@ -195,8 +195,9 @@ export const withGoods = (lines: 'sale_items' | 'purchase_items', document: 'sal
   [
     text(200),
     (wanted: string): [string, ...string[]] => [
-      `r.id IN (SELECT i.${document} FROM ${lines} i JOIN products g ON g.id = i.product_id
-        WHERE g.name LIKE ? ESCAPE '\\' OR g.sku = ? COLLATE NOCASE OR g.barcode = ?)`,
+      // The goods first: a large shop has a hundred times as many lines.
+      `r.id IN (SELECT ${document} FROM ${lines} WHERE product_id IN (SELECT id FROM products
+        WHERE name LIKE ? ESCAPE '\\' OR sku = ? COLLATE NOCASE OR barcode = ?))`,
       `%${wanted.replace(/[\\%_]/g, '\\$&')}%`,
       wanted,
       wanted,
