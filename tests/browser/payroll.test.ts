@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
-import { type Shop, test } from './harness.ts';
+import { businessDay, type Shop, test } from './harness.ts';
 
 const go = (page: Page, id: string) => page.evaluate((to) => ZarlenOpeningBooks?.go?.(to), id);
 
@@ -152,4 +152,31 @@ test('wages are worked out, looked through, approved, posted and paid, each step
   await page.getByRole('button', { name: 'Reconcile', exact: true }).waitFor();
   await picture('batches');
   expect(await owner.get('/payroll/summary')).toMatchObject([{ status: 'paid', net_remaining_minor: '0' }]);
+});
+
+test('whoever marks one employee after the other writes over no absence and no leave', async ({ shop }) => {
+  const { owner } = shop;
+  await owner.post('/modules/enable', { modules: ['payroll'] });
+  const ids: string[] = [];
+  for (const name of ['Ayesha', 'Bilal', 'Chand', 'Dua']) {
+    ids.push((await owner.post('/employees', { employee_no: name, name, hire_date: '2025-01-01' })).id);
+  }
+  const work_date = businessDay();
+  const minutes = { regular_minutes: 0, overtime_minutes: 0 };
+  await owner.post('/attendance', { employee_id: ids[1], work_date, status: 'absent', ...minutes });
+  const annual = await owner.post('/leave/types', { code: 'A', name: 'Annual', annual_days: '10', paid: true });
+  const days = { leave_type_id: annual.id, start_date: work_date, end_date: work_date, days: '1' };
+  const { id: leave } = await owner.post('/leave', { employee_id: ids[2], ...days });
+  await owner.post(`/leave/${leave}/approve`, {});
+
+  const page = await shop.open({ path: '/app.html#/payroll', width: 360 });
+  await page.getByRole('tab', { name: 'Attendance' }).click();
+  await page.getByRole('button', { name: 'Record attendance', exact: true }).click();
+  const chosen = page.locator('.overlay:not([data-dialog-closed]) [name="employee_id"] option:checked');
+  for (const name of ['Ayesha', 'Dua']) {
+    await expect.poll(() => chosen.allInnerTexts()).toEqual([`${name} · ${name}`]);
+    await page.waitForTimeout(500);
+    await page.getByRole('button', { name: 'Save attendance' }).click();
+  }
+  await expect.poll(() => chosen.count()).toBe(0);
 });

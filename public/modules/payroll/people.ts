@@ -335,13 +335,22 @@ export async function recordAttendance(page: Page, changed: () => unknown, begin
   });
 }
 
-/** Who comes after the one in the list. What is known of a day, such as an absence, isn't offered to be written over. */
-async function nextUnmarked(page: Page, employees: readonly Employee[], { employee_id: last, work_date }: Marked) {
-  const known = await page.get(`/attendance?work_date=${work_date}`).catch(() => undefined);
-  if (!isList(known)) return undefined;
-  const marked = new Set(known.map((day) => fieldsOf(day).employee_id));
+/** Who comes after the one in the list. What is known of a day, such as an absence or leave, isn't offered to be written over. */
+async function nextUnmarked(
+  page: Page,
+  employees: readonly Employee[],
+  { employee_id: last, work_date = '' }: Marked,
+): Promise<Employee | undefined> {
+  const answers = [page.get(`/attendance?work_date=${work_date}`), page.get('/leave')];
+  const [marked, leaves] = await Promise.all(answers).catch(() => []);
+  if (!isList(marked) || !isList(leaves)) return undefined;
+  const isWholeDay = ({ status, start_date, end_date, days }: Fields) =>
+    status === 'approved' && String(start_date) <= work_date && String(end_date) >= work_date && Number(days) >= 1;
+  const known = [...marked.map(fieldsOf), ...leaves.map(fieldsOf).filter(isWholeDay)];
   const at = employees.findIndex(({ id }) => id === last);
-  return employees.slice(at + 1).find(({ id, status }) => status === 'active' && !marked.has(id));
+  return employees
+    .slice(at + 1)
+    .find(({ id, status }) => status === 'active' && !known.some(({ employee_id }) => employee_id === id));
 }
 
 const DAYS = [
