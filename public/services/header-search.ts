@@ -7,6 +7,7 @@ import { placeBeside } from './search/header-search-place.ts';
 import {
   MAX_QUERY,
   MIN_QUERY,
+  readSearchAnswer,
   readSearchResults,
   SEARCH_KINDS,
   type SearchResultRow,
@@ -231,8 +232,7 @@ export function mountHeaderSearch(field: HTMLInputElement, options: HeaderSearch
     try {
       const answer = await get(`/search?q=${encodeURIComponent(query)}`, { signal });
       if (!isRecord(answer) || answer.source !== 'online') throw new Error('Online search source is unconfirmed');
-      const { results, more = [] } = answer;
-      const found = [...readSearchResults(results), ...readSearchResults(more)].filter(canOpen);
+      const found = readSearchAnswer(answer).filter(canOpen);
       return { rows: found, message: found.length > 0 ? 'Online results' : 'No matching online records.' };
     } catch (error) {
       const { status: code, name, code: reason } = (error instanceof Object ? error : {}) as Record<string, unknown>;

@@ -1,15 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
-import { readSearchResults } from '../../public/services/search/header-search-records.ts';
+import { readSearchAnswer } from '../../public/services/search/header-search-records.ts';
 import { type Client, test } from './harness.ts';
 import { openShop } from './ledger/device.ts';
 
 const find = async (client: Client, query: string) => {
-  const { source, results, more } = await client.get(`/search?q=${encodeURIComponent(query)}`);
-  expect(source).toBe('online');
-  return [...readSearchResults(results), ...readSearchResults(more)].map(
-    ({ kind, label, secondary }) => `${kind}: ${label} (${secondary})`,
-  );
+  const answer = await client.get(`/search?q=${encodeURIComponent(query)}`);
+  expect(answer.source).toBe('online');
+  return readSearchAnswer(answer).map(({ kind, label, secondary }) => `${kind}: ${label} (${secondary})`);
 };
 
 test('records are found as people type them', async ({ server }) => {
@@ -105,6 +103,6 @@ test('papers are found by the number on them', async ({ server }) => {
     ['dc-000001', 'delivery_challans: DC-000001 (null)'],
     ['rm-77', 'purchases: BILL-000001 (Mills)'],
   ] as const) {
-    expect(await find(owner, query), query).toContain(found);
+    expect((await find(owner, query))[0], query).toBe(found);
   }
 });

@@ -72,6 +72,14 @@ export function readSearchResults(data: unknown, source: SearchResultRow['source
   });
 }
 
+/** The records of an answer. Orders and challans stand apart in it, and belong before the entries that they made. */
+export function readSearchAnswer({ results, more = [] }: Readonly<Record<string, unknown>>): SearchResultRow[] {
+  const [rows, papers] = [readSearchResults(results), readSearchResults(more)];
+  const found = rows.findIndex(({ kind }) => kind === 'accounts' || kind === 'journals');
+  const at = found < 0 ? rows.length : found;
+  return [...rows.slice(0, at), ...papers, ...rows.slice(at)];
+}
+
 function isResult(row: unknown): row is Omit<SearchResultRow, 'source'> {
   if (!isRecord(row)) return false;
   const { id, kind, label, secondary } = row;
