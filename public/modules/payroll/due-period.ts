@@ -5,17 +5,17 @@ import type { RunRow } from './run-rows.ts';
 type Run = Pick<RunRow, 'status' | 'period_start' | 'period_end' | 'payment_date'>;
 
 /**
- * The days whose wages are due: those of a run that isn't posted yet, or that was taken back and not replaced; else as many
- * days after the latest run, at first this month. The runs come with the latest first.
+ * The days whose wages are due: those of a run that isn't posted yet, or that was taken back and has no later one; else
+ * as many days after the latest run, at first this month. The runs come with the latest first.
  */
 export function duePeriod(runs: readonly Run[], today = fiscalToday()): Omit<Run, 'status'> {
   const valid = runs.filter(({ status }) => status !== 'cancelled' && status !== 'reversed');
   const [latest] = valid;
   if (latest && !['posted', 'paid'].includes(latest.status)) return latest;
-  const isReplaced = (run: Run) =>
-    valid.some(({ period_start, period_end }) => period_start <= run.period_end && period_end >= run.period_start);
-  const taken = runs.find((run) => run.status === 'reversed' && !isReplaced(run));
-  if (taken) return taken;
+  const reversed = runs.find(
+    ({ status, period_start }) => status === 'reversed' && !(latest && period_start <= latest.period_end),
+  );
+  if (reversed) return reversed;
   const period_start = latest ? calendarShift(latest.period_end, 1) : `${today.slice(0, 'YYYY-MM'.length)}-01`;
   const period_end = endAfter(latest, period_start);
   return { period_start, period_end, payment_date: period_end };

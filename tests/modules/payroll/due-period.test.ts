@@ -19,5 +19,8 @@ test('the next wages are for as long as the last ones, and never for the same da
   const mistyped = '2026-03-01 2026-04-30';
   expect(after(`cancelled ${mistyped}`, 'posted 2026-03-01 2026-03-31')).toBe('2026-04-01 2026-04-30');
   expect(after(`reversed ${mistyped}`, 'posted 2026-03-01 2026-03-31')).toBe('2026-04-01 2026-04-30');
-  expect(after('paid 2026-03-01 2026-03-31', 'reversed 2026-02-01 2026-02-28')).toBe('2026-02-01 2026-02-28');
+  expect(after('reversed 2026-03-01 2026-03-31', 'paid 2026-02-01 2026-02-28')).toBe('2026-03-01 2026-03-31');
+  expect(after('paid 2026-03-01 2026-03-31', 'reversed 2026-01-01 2026-01-31'), 'a trial').toBe(
+    '2026-04-01 2026-04-30',
+  );
 });
