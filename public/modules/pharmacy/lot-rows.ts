@@ -1,6 +1,6 @@
 import { isUuid } from '../../../packages/shared/uuid.ts';
 import { badge } from '../../core/badge.ts';
-import { safeHtml, type TrustedMarkup } from '../../core/markup.ts';
+import { html, safeHtml, type TrustedMarkup } from '../../core/markup.ts';
 import { fieldsOf, isIdentityText, isList, must, recordOf } from '../../services/values/answer-reading.ts';
 
 /** One receipt of a medicine, or what lies of it in another place. */
@@ -73,7 +73,7 @@ export function stateOf({ expires_on, status }: Pick<Lot, 'expires_on' | 'status
   const state = badge(word, tone);
   if (expires_on > today) return state;
   const expired = badge('Expired', 'danger');
-  return status === 'available' ? expired : safeHtml(`${expired} ${state}`);
+  return status === 'available' ? expired : safeHtml(html`${expired} ${state}`);
 }
 
 const STATES: Readonly<Record<string, readonly [string, 'ok' | 'warn' | 'danger']>> = {
