@@ -48,8 +48,8 @@ export default defineRoutes(
   post('/loans/repayments', { body: record(entry) }, (call) => postNew(call, call.body)),
 
   post('/journal/:id/reverse', { body: record({ id: optional(id) }) }, (call) => {
-    // Corporation Tax and recurring entries have no document of their own that could take them back.
-    const sources = ['manual', 'recurring_journal', TAX_ENTRY];
+    // Taxes that were paid and recurring entries have no document of their own that could take them back.
+    const sources = ['manual', 'recurring_journal', 'payroll_tax', TAX_ENTRY];
     const reversal = reverseByHand(call, call.params.id, { id: call.body.id }, sources);
     return {
       id: reversal.id,

@@ -445,4 +445,8 @@ test('withheld tax is passed on, and what an employee will never pay back is wri
     written_off_minor: '400000',
   });
   expect(await balances(owner, '2110', '1010', '1150', '6500')).toEqual(['0', '-3000.00', '0', '4000.00']);
+
+  // It was never paid: then it is due again.
+  await owner.post(`/journal/${paid.id}/reverse`, {});
+  expect(await owner.get('/payroll/settings')).toMatchObject({ tax_held_minor: '300000' });
 });

@@ -42,10 +42,10 @@ export const isManual = ({ source_type: source }: Posted): boolean =>
 /** An entry is put right once: then it is its replacement that counts. */
 export const mayCorrect = (entry: Posted): boolean => isManual(entry) && entry.is_reversed !== true;
 
-/** Corporation Tax and recurring entries have no document that could do it. */
+/** These have no document that could do it. */
 export const mayReverse = (entry: Posted): boolean =>
   entry.is_reversed !== true &&
-  (isManual(entry) || ['corporation_tax', 'recurring_journal'].includes(String(entry.source_type)));
+  (isManual(entry) || ['corporation_tax', 'payroll_tax', 'recurring_journal'].includes(String(entry.source_type)));
 
 export const entryName = ({ id, reference, ref }: Posted): string => String(reference || ref || id);
 
