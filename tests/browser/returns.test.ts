@@ -85,14 +85,19 @@ test('a return whose answer was lost is sent again as it was, and can be reverse
   expect(await stock(shop, tea)).toBe('17');
 });
 
-test('goods are found without their bill, and the next search finds those of another customer', async ({ shop }) => {
+test('goods are found without their bill, also those of an archived customer, and the next search finds those of another', async ({
+  shop,
+}) => {
   shop.expectError(/status of 401/);
   const { owner } = shop;
   await openShop(shop);
   const soap = { name: 'Soap', barcode: '8901234567890', purchase_price: '30', opening_qty: '5' };
   const { id: product_id } = await owner.post('/products', soap);
   const { id: customer_id } = await owner.post('/customers', { name: 'Bilal' });
-  await owner.post('/sales', { items: [{ product_id, qty: '1', unit_price: '50' }], customer_id });
+  const items = [{ product_id, qty: '1', unit_price: '50' }];
+  await owner.post('/sales', { items, customer_id });
+  await owner.post('/payments', { party_id: customer_id, direction: 'receipt', method: 'cash', amount: '50' });
+  await owner.delete(`/customers/${customer_id}`);
   const page = await openReturns(shop);
   await page.getByRole('button', { name: 'Process Return' }).click();
   const form = page.getByRole('dialog', { name: 'Process Return' });

@@ -299,7 +299,11 @@ function serveChoices(
         const open = rows.filter((row) => row.status === 'posted' && isMeant(row));
         for (const row of open) {
           const text = `${row[number]} · ${fmt.date(row[day])} · ${fmt.money(String(row.total))}`;
-          const facts = { 'data-number': String(row[number]), 'data-party': String(row[partyField] ?? '') };
+          const facts = {
+            'data-number': String(row[number]),
+            'data-party': String(row[partyField] ?? ''),
+            'data-name': String(row.customer_name ?? row.supplier_name ?? ''),
+          };
           documents.add(element('option', { value: String(row.id), ...facts, 'data-no-i18n': '' }, text));
         }
         if (q !== '' && open.length === 0) tell(status, 'There is no such posted document.');
@@ -322,7 +326,7 @@ function serveChoices(
   const readGoods = () => {
     show([]);
     const { value: id, selectedOptions } = documents;
-    const { number, party: partyId = '' } = selectedOptions[0]?.dataset ?? {};
+    const { number, party: partyId = '', name = '' } = selectedOptions[0]?.dataset ?? {};
     return follow(
       async () => (id ? readSource(dialog, kind(), id, partyId) : undefined),
       (source) => {
@@ -330,7 +334,12 @@ function serveChoices(
           throw new Error('Original document reference does not match the selected source');
         }
         if (source && partyId !== party()) {
-          part<HTMLSelectElement>(form, '[name="party_id"]').value = partyId;
+          const parties = part<HTMLSelectElement>(form, '[name="party_id"]');
+          parties.value = partyId;
+          // Who is archived bought it all the same.
+          if (parties.value !== partyId) {
+            parties.add(element('option', { value: partyId, selected: '', 'data-no-i18n': '' }, name));
+          }
           isFound = true;
         }
         show(untouched(source?.items ?? []));
