@@ -174,6 +174,14 @@ test('an owner takes a VAT quarter from its profile to a review, which a changed
   await press('Record period review');
   await record();
   await vat.getByText('Saved online as revision 1.').waitFor();
+  await page.evaluate(() => {
+    globalThis.print = () => document.body.setAttribute('data-printed', '');
+  });
+  await press('Print VAT working');
+  await page.locator('[data-printed]').waitFor();
+  const paper = await page.locator('#print-area').textContent();
+  expect(paper, 'what was reviewed since it was drawn').toContain('A business review is recorded');
+  expect(paper).toContain('Outputs excluding VAT100.00');
   await prepare();
   await vat.getByText('A business review is recorded for this exact working.').waitFor();
 

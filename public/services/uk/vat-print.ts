@@ -12,25 +12,26 @@ export interface ShownWorking {
   latest(): Promise<UKVATWorking>;
   /** What each box holds, by its name in the working. */
   readonly boxes: readonly { readonly name: string; readonly number: number; readonly label: string }[];
-  /** How far the working has come, sentence by sentence. */
-  readonly notes: readonly string[];
+  /** How far it has come: it may have been reviewed since it was drawn. */
+  stateOf(working: UKVATWorking): string;
 }
 
 export const CHANGED = 'The working has changed since it was prepared. Prepare it again and review the new figures.';
 
 /** The buttons that print the nine boxes or keep them as a PDF, for whoever types them into the return. */
-export function workingPapers(view: VatView, { period, digest, latest, boxes, notes }: ShownWorking): HTMLElement {
+export function workingPapers(view: VatView, { period, digest, latest, boxes, stateOf }: ShownWorking): HTMLElement {
   const host = element('div', {});
   host.innerHTML = reviewedDocumentActions('Print VAT working');
   bindReviewedDocumentActions(host, {
     isCurrent: view.active,
     getSettings: () => view.get('/settings'),
     getSource: latest,
-    getContent({ working_digest, boxes_minor: minor, direction }) {
+    getContent(working) {
+      const { working_digest, boxes_minor: minor, direction } = working;
       if (working_digest !== digest) throw new Error(CHANGED);
       const amountOf = (name: string) => pageMoney().format(String(minor[name]), 'GBP', period.to);
       return {
-        ...{ kind: 'report', title: 'Nine-box VAT working', currency: 'GBP', notes: notes.join(' ') },
+        ...{ kind: 'report', title: 'Nine-box VAT working', currency: 'GBP', notes: stateOf(working) },
         party: [view.profile().registration.identifier, `${fmt.date(period.from)} – ${fmt.date(period.to)}`]
           .filter(Boolean)
           .join(' · '),

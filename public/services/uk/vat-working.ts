@@ -121,7 +121,7 @@ function drawWorking(view: VatView, period: Period, working: UKVATWorking): Node
     boxTable(view, working),
     workingPapers(view, {
       ...{ period, digest: working.working_digest, latest: () => readPeriod(view, period), boxes: BOXES },
-      notes: [`${state}.`, reviewState(working.recorded_review)],
+      stateOf: ({ recorded_review: review }) => `${state}. ${reviewState(review)}`,
     }),
     reconciliation(view, working),
     element('div', {}, ...BOXES.map(({ name, number }) => drilldown(view, working, name, number))),
