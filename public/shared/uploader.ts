@@ -17,6 +17,8 @@ export interface ReadOptions {
   /** Deadline of the whole read, in milliseconds. */
   timeoutMs?: number;
   requestId?: string;
+  /** The answer has megabytes. */
+  isLarge?: boolean;
 }
 
 export interface TypedEntryOptions {

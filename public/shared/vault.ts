@@ -71,6 +71,8 @@ export interface Vault {
    * `changed` names the rows of long lists that may have changed since the last save: of the others nothing new is saved.
    */
   save(key: string, payload: unknown, changed?: ReadonlySet<unknown>): Promise<VaultSaveResult>;
+  /** Does beforehand what takes longest in the first save of a large book, a little at a time. Saves nothing. */
+  prepare(key: string, payload: unknown, isCurrent: () => boolean): Promise<void>;
   /** Fails with `BOOK_UNREADABLE` or `BOOK_LOCKED` when the newest copy is sealed and doesn't open. */
   load(key: string): Promise<VaultLoadResult>;
   /** Deletes every copy; never fails. */

@@ -71,6 +71,18 @@ export function takeParts(
   return { head, parts };
 }
 
+/**
+ * Makes the parts that `takeParts` would, one by one, of lists that have none yet: with them it has little to do but to look
+ * what has changed since.
+ */
+export function* makePartsAhead(payload: unknown, before: readonly Part[] = [], newName: () => string): Iterable<Part> {
+  if (!isBook(payload)) return;
+  for (const [list, rows] of Object.entries(payload.data)) {
+    if (rows.length <= LONG || before.some((part) => part.list === list)) continue;
+    for (let at = 0; at < rows.length; at += PART_ROWS) yield makePart(list, rows.slice(at, at + PART_ROWS), newName());
+  }
+}
+
 export function makePart(list: string, rows: readonly Row[], name: string): Part {
   const fields: (readonly string[])[] = [];
   const values: unknown[] = [];

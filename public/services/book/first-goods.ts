@@ -28,7 +28,8 @@ export function createFirstGoodsRequest({ storage: { local } }: Pick<Platform, '
   async function ask(tenantId: string): Promise<FirstGoods | undefined> {
     const place = local.read(ownedKeys.tillLocation(tenantId));
     const path = `/sync/goods${place ? `?location=${encodeURIComponent(place)}` : ''}`;
-    return readFirstGoods(await globalThis.ZarlenUploader?.get(path, { timeoutMs: DEADLINE_MS }), tenantId);
+    const answer = await globalThis.ZarlenUploader?.get(path, { timeoutMs: DEADLINE_MS, isLarge: true });
+    return readFirstGoods(answer, tenantId);
   }
 
   return {

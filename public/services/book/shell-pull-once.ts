@@ -28,6 +28,7 @@ interface PullNeeds {
   /** Does what may give items other codes; nothing on a bill becomes something else by it. */
   keepBillItems<Result>(change: () => Result): Result;
   persistNow(current?: () => boolean): Promise<boolean>;
+  prepareSave(current: () => boolean): Promise<void>;
   pullCursor(): number;
   pullNow(): Promise<number>;
   renderAll(): void;
@@ -63,6 +64,7 @@ const USES = {
   headHasActivity: true,
   keepBillItems: true,
   persistNow: true,
+  prepareSave: true,
   pullCursor: true,
   pullNow: true,
   renderAll: true,
@@ -77,7 +79,7 @@ const PAGES_BETWEEN_SAVES = 50;
 /** Changes or lines of documents. Each portion looks whether others have changed the lists, so none is small. */
 const LEAST_PORTION = 250;
 /** So many of the first goods go at once. */
-const GOODS_PORTION = 1_000;
+const GOODS_PORTION = 500;
 /** Whoever waits for the goods has nothing to tap yet. */
 const LONGEST_TURN_MS = 40;
 const LONGEST_TAKE_MS = 10;
@@ -125,6 +127,7 @@ async function pull(needs: PullNeeds, time: Time, onStatus: (message: string) =>
     // Whoever clears a list meanwhile sets the position back, to get all of it again.
     const goesOn = () => owner.holds() && needs.pullCursor() >= from;
     const ready = hasGoods ? await takeReadyLists(needs, clock, goesOn) : { upto: from, count: 0 };
+    if (ready.count > 0) await needs.prepareSave(goesOn);
     const { changed: later, position, isBehind } = await download(needs, time, ready.upto, goesOn, onStatus);
     const changed = ready.count + later;
     const isStored = changed === 0 ? notePosition(needs, position) : await store(needs, position, owner.holds);
@@ -159,6 +162,8 @@ async function takeFirstGoods(
   try {
     const goods = await globalThis.ZarlenFirstGoods?.take();
     if (!goods) return false;
+    // To read so large an answer takes a turn of its own.
+    await nextTurn();
     let began = clock.elapsed();
     for (let at = 0; at < goods.products.length && isCurrent(); at += GOODS_PORTION) {
       keepBillItems(() => applyFirstGoods(goods, D, at, at + GOODS_PORTION));

@@ -1,4 +1,5 @@
 import { CodedError } from '../../../packages/shared/coded-error.ts';
+import { nextTurn } from '../../platform/next-turn.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { toBase64 } from '../../shared/base64.ts';
 import type { Bytes } from '../../shared/book-lock.ts';
@@ -19,6 +20,7 @@ import {
   joinParts,
   makeLaterPart,
   makePart,
+  makePartsAhead,
   mayWait,
   type Part,
   readJson,
@@ -60,6 +62,7 @@ interface Waiting {
 
 /** Local storage holds a few megabytes for the whole site, and the page stands still while it writes. */
 const MOST_IN_LOCAL_STORAGE = 1_000_000;
+const LONGEST_TURN_MS = 10;
 
 export function createVault(platform: Platform, browser: BrowserStorage = globalThis.navigator?.storage ?? {}): Vault {
   const { clock, phone } = platform;
@@ -292,6 +295,20 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
   listen(platform.page, 'zarlen:tenant-reset', () => books.clear());
 
   return {
+    async prepare(key, payload, isCurrent) {
+      const before = books.get(key);
+      const made: Part[] = [];
+      let began = clock.elapsed();
+      for (const part of makePartsAhead(payload, before, newName)) {
+        made.push(part);
+        if (clock.elapsed() - began < LONGEST_TURN_MS) continue;
+        await nextTurn();
+        // Another save has made them meanwhile, or the book has gone.
+        if (!isCurrent() || books.get(key) !== before) return;
+        began = clock.elapsed();
+      }
+      if (made.length > 0) books.set(key, [...(before ?? []), ...made]);
+    },
     async save(key, payload, changed) {
       const saved_at = nextStamp(key);
       const lock = globalThis.ZarlenBookLock;

@@ -72,6 +72,7 @@ export async function openPuller() {
       saves.push({ position: shell.PULL_STATE.bookCursor, customers: shell.D.customers.length });
       return true;
     }),
+    prepareSave: vi.fn(async () => {}),
     renderAll: vi.fn(),
     syncUI: vi.fn(),
     shownPage: () => 'dashboard',

@@ -389,6 +389,21 @@ describe('a large book lies in parts:', () => {
     expect(await createVault(platform).load(KEY)).toMatchObject({ payload: book });
   });
 
+  test('what was prepared is saved as it is by then, and once', async () => {
+    const book = bookOf(3_000);
+    const { invoices } = book.data;
+    await vault.prepare(KEY, book, () => true);
+    Object.assign(invoices[700] ?? {}, { st: 'void' });
+    invoices.splice(2_100, 1);
+    invoices.unshift({ no: 'new' });
+    await vault.save(KEY, book);
+    expect(await createVault(platform).load(KEY)).toMatchObject({ payload: book });
+    const written = writtenParts();
+    await vault.prepare(KEY, book, () => true);
+    await vault.save(KEY, book);
+    expect(written()).toBe(0);
+  });
+
   test('a place that was cleared under the open page gets all of it again', async () => {
     await setPin();
     const book = bookOf(2_000);

@@ -23,6 +23,8 @@ export interface BookStoreFunctions {
    * With `changed` only these rows are looked at, unless others wait to be saved: to compare a whole shop's would hold up a sale.
    */
   persistNow(current?: () => boolean, changed?: ReadonlySet<unknown>): Promise<boolean>;
+  /** Belongs before the save of a first download, which would hold up the page. Saves nothing. */
+  prepareSave(current: () => boolean): Promise<void>;
   /** The book has changed: pages show it, and it is saved soon. Promises nothing. `isSaved`: what changed has been saved. */
   persist(isSaved?: boolean): void;
   /** Says that a change is saved, once it is. Belongs after every change that this book alone has. */
@@ -202,6 +204,11 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
       console.warn('[store] could not serialise the books:', reasonOf(error, String(error)));
       return false;
     }
+  }
+
+  async function prepareSave(current: () => boolean): Promise<void> {
+    const key = STORE_STATE.STORE_KEY;
+    if (key && business() && isOpen) await globalThis.ZarlenVault?.prepare(key, snapshot(), current);
   }
 
   async function save(
@@ -453,6 +460,7 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
   return {
     snapshot,
     persistNow,
+    prepareSave,
     persist,
     saySaved,
     saveFailed: () => failure !== undefined,

@@ -23,6 +23,8 @@ export interface RequestOptions {
   signal?: AbortSignal;
   /** Gives what the server answers as a file. */
   asFile?: boolean;
+  /** The answer has megabytes. */
+  isLarge?: boolean;
 }
 
 /** The uploader's way to the server. An answer meant for an earlier session reaches nobody. */
@@ -116,7 +118,7 @@ export function createTransport(platform: Platform, live: LiveSession, hooks: Tr
       noteServerAnswer(answer);
       refuseLate(answer.status, 'response');
       if (answer.ok && options.asFile) return await answer.blob();
-      const text = await answer.text();
+      const text = await (options.isLarge ? textOfLarge(answer) : answer.text());
       refuseLate(answer.status, 'body');
       if (answer.ok) return readAnswer(text, answer.status);
 
@@ -195,6 +197,9 @@ function earlyEnd({ after }: Timers, { timeoutMs, signal }: RequestOptions) {
 }
 
 /** A success that isn't JSON comes from a network in between, such as a hotel's sign-in page: nobody knows the outcome. */
+/** The browser gathers it beside the page, which would take four times as long to put it together from its pieces. */
+const textOfLarge = async (answer: Response) => new TextDecoder().decode(await (await answer.blob()).arrayBuffer());
+
 function readAnswer(text: string, status: number): unknown {
   if (text === '') return undefined;
   const answer = parsed(text);
