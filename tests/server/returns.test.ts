@@ -47,8 +47,16 @@ test('each line gives back what was paid for it, whatever its tax', async ({ ser
     [salt, '90.00'],
   ]) {
     const back = await owner.post('/returns', { sale_id: sold.id, items: [{ product_id, qty: '1' }] });
-    expect(back.total).toBe(total);
+    expect(back).toMatchObject({ total, given_back: 'cash' });
   }
+  const free = { product_id: salt, qty: '1', unit_price: '0', tax_code: 'ZERO' };
+  const { id: given } = await owner.post('/sales', {
+    calculation_version: 2,
+    payment_method: 'cash',
+    items: [{ product_id: rice, ...price, tax_code: 'STD' }, free],
+  });
+  const back = await owner.post('/returns', { sale_id: given, items: [{ product_id: salt, qty: '1' }] });
+  expect(back, 'nothing goes back for what was free').toMatchObject({ total: '0.00', given_back: null });
 
   // A supplier's bill with three rates, and tax that belongs to the cost.
   await addTax(owner, 'LOST', 10, { type: 'purchase' });

@@ -110,7 +110,8 @@ export function postReturn(call: LedgerCall, goods: GoodsReturn): Posted {
       purchase_id: isSale ? null : source.id,
       reason,
       settlement_id: settle(call, source, { amountMinor: total, date, number }),
-      given_back: paid?.party_id ? 'account' : paid?.code === '1000' ? 'cash' : 'bank',
+      // Nothing goes back for what was free.
+      ...(paid && total !== 0 && { given_back: paid.party_id ? 'account' : paid.code === '1000' ? 'cash' : 'bank' }),
       items: lines.map((line) => ({
         product_id: line.productId,
         product_name: line.name,
