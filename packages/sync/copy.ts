@@ -4,7 +4,7 @@
  * there is none.
  */
 export const COPY_PATH = '/sync/copy';
-/** The lists of the shell as they stand at the same change. */
+/** The lists of the shell as they stand at the same change, in lines. An empty one says that no more come. */
 export const LISTS_PATH = '/sync/copy/lists';
 
 /** The server makes a copy, or a new one, once the feed is so many changes ahead. */

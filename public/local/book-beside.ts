@@ -80,4 +80,18 @@ export function carryOwn(from: SqlStatements, to: SqliteLike): void {
       }
     }
   });
+  countOn(from, to);
+}
+
+/** Who remembers sums of the book tells by its count of changes whether they still hold. It must never come to the same again. */
+function countOn(from: SqlStatements, to: SqliteLike): void {
+  const changesOf = (db: SqlStatements) => Number(db.get('SELECT total_changes() AS n')?.n);
+  const missing = changesOf(from) - changesOf(to) + 1;
+  if (missing <= 0) return;
+  to.exec('CREATE TEMP TABLE counted (n INTEGER)');
+  to.run(
+    'WITH RECURSIVE up (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM up WHERE n < ?) INSERT INTO counted SELECT n FROM up',
+    [missing],
+  );
+  to.exec('DROP TABLE counted');
 }

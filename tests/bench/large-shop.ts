@@ -33,7 +33,7 @@ export async function largeShop(): Promise<StoredShop> {
 
 /** After some years the shop has its copy for new devices, too. */
 async function addCopy(stored: string, businesses: string): Promise<void> {
-  const made = `${stored}.ready-${LOCAL_SCHEMA_VERSION}`;
+  const made = `${stored}.whole-${LOCAL_SCHEMA_VERSION}`;
   const [id = ''] = (await readdir(businesses)).flatMap((name) => /^(.+)\.sqlite$/.exec(name)?.[1] ?? []);
   const copy = `${businesses}/${id}.devices`;
   if (await stat(made).catch(() => undefined)) return cp(made, copy);

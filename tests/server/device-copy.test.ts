@@ -12,7 +12,7 @@ import { eraseContact } from '../../server/ledger/compliance/erase-contact.ts';
 import { openSql } from '../database/book.ts';
 import { applyPage } from '../sync/appliers/feed.ts';
 import { openFullShop } from './full-shop.ts';
-import { type Client, startTestServer, type TestServer } from './harness.ts';
+import { type Answer, type Client, startTestServer, type TestServer } from './harness.ts';
 
 const erasing = {
   default: defineRoutes(
@@ -78,9 +78,10 @@ test('a copy has every row that a new device would make of the feed', async () =
   }
   expect(copy.get('SELECT * FROM copy_state')).toMatchObject({ tenant_id, data_epoch: 0, upto: device.cursor() });
   const lists = await owner.send('GET', '/sync/copy/lists?data_epoch=0');
-  const [first = '', ...lines] = (await lists.text()).trim().split('\n');
+  const [first = '', ...lines] = (await lists.text()).split('\n');
   expect(readListsState(first)).toMatchObject({ tenant_id, upto: device.cursor() });
   expect(lines.join()).toContain('"list":"invoices"');
+  expect(lines.slice(-2)).toEqual(['', '']);
   expect(COPY_TABLES).toEqual(expect.arrayContaining(filledTables(device.db)));
 });
 
@@ -136,6 +137,27 @@ test.each<[what: string, happens: () => Promise<unknown>, epoch?: number]>([
   await happens();
   expect((await ask(epoch)).status).toBe(204);
   await nextCopy(epoch);
+});
+
+test('only who may keep the whole book gets its copy, and only while the account is open', async () => {
+  await openFullShop(owner);
+  await nextCopy();
+  const answers = (client: Client) =>
+    Promise.all(
+      ['/sync/copy', '/sync/copy/lists'].map(async (path) => {
+        const answer = await client.send('GET', `${path}?data_epoch=0`);
+        await answer.arrayBuffer();
+        return answer.status;
+      }),
+    );
+  const accountant = await server.hire(owner, 'accountant');
+  expect(await answers(accountant)).toEqual([200, 200]);
+  expect(await answers(await server.hire(owner, 'manager'))).toEqual([403, 403]);
+  expect(await answers(await server.signUp({ shop_name: 'Other shop' }))).toEqual([204, 204]);
+
+  const { id } = (await owner.get('/users')).find(({ role }: Answer) => role === 'accountant');
+  await owner.put(`/users/${id}`, { role: 'accountant', active: 0 });
+  expect(await answers(accountant)).toEqual([401, 401]);
 });
 
 test('a copy in the middle of which the server ended is not tried again before the next day', async () => {

@@ -1,4 +1,4 @@
-import type { BookAdapter } from '../../../packages/database/open-book.ts';
+import type { BookAdapter, LocalBook } from '../../../packages/database/open-book.ts';
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
 import { MAX_PULL_CHANGES } from '../../../packages/sync/wire.ts';
 import type { Platform } from '../../platform/platform.ts';
@@ -109,14 +109,24 @@ async function openCopy(
   for (const piece of pieces) file.append(piece);
   const beside = (await db.openBeside?.(file)) ?? null;
   if (!beside) return null;
-  const { book } = beside;
-  const state = book.raw().get('SELECT * FROM copy_state');
-  if (state?.tenant_id !== book.identity.tenantId || state.upto !== book.cursor() || book.cursor() <= db.cursor()) {
+  try {
+    if (isAhead(beside.book, db.cursor())) return beside;
+  } catch (error) {
     beside.drop();
-    return null;
+    throw error;
+  }
+  beside.drop();
+  return null;
+}
+
+/** Reads what the copy says of itself, and takes that out of it. */
+function isAhead(book: LocalBook, reached: number): boolean {
+  const state = book.raw().get('SELECT * FROM copy_state');
+  if (state?.tenant_id !== book.identity.tenantId || state.upto !== book.cursor() || book.cursor() <= reached) {
+    return false;
   }
   const [seq, op_id = ''] = String(state.last_change).split(':');
   noteLastChange(book.raw(), { server_seq: Number(seq), op_id });
   book.raw().exec('DROP TABLE copy_state');
-  return beside;
+  return true;
 }

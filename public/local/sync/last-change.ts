@@ -29,8 +29,10 @@ export function noteUpload(book: LocalBook | undefined, answer: unknown): void {
 /** Of the open book of this business. */
 export function lastChange(tenantId: string | undefined): string | undefined {
   const book = openBook(tenantId);
-  return book && readSetting(book.raw(), KEY);
+  return book && lastChangeIn(book.raw());
 }
+
+export const lastChangeIn = (db: Pick<SqliteLike, 'get'>): string | undefined => readSetting(db, KEY);
 
 export function openBook(tenantId: string | undefined): LocalBook | undefined {
   const book = globalThis.__ZARLEN_V6_LOCAL__;
@@ -38,7 +40,7 @@ export function openBook(tenantId: string | undefined): LocalBook | undefined {
 }
 
 /** The number of the latest change that the book, or the server about it, has told of. */
-export const lastNumberIn = (db: Pick<SqliteLike, 'get'>): number => numberOf(readSetting(db, KEY) ?? '');
+export const lastNumberIn = (db: Pick<SqliteLike, 'get'>): number => numberOf(lastChangeIn(db) ?? '');
 
 /** A download may still bring what came before the last upload. */
 function note(db: Book, change: string): void {

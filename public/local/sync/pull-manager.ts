@@ -9,7 +9,7 @@ import type { BookDownload } from '../../shared/device-book.ts';
 import { send } from '../../shared/events.ts';
 import { type CompletedPullRecord, completedPullKey } from '../book-readiness.ts';
 import { BookCopy } from './book-copy.ts';
-import { noteLastChange } from './last-change.ts';
+import { lastChangeIn, noteLastChange } from './last-change.ts';
 import { countWithin, linesIn, portionAfter } from './portions.ts';
 import { validatePage } from './pull-page.ts';
 import { readSetting, writeSetting } from './settings.ts';
@@ -119,7 +119,7 @@ export class SyncPullManager extends Transfer<'pulling', PullStatus> implements 
   }
 
   #ask(since: number): Promise<SyncPullPage> {
-    const page = this.retry(() => fetchPage(since));
+    const page = this.retry(() => fetchPage(since, lastChangeIn(this.#copy.into)));
     // Whoever waits for it hears of its failure; nobody may any more.
     page.catch(() => {});
     return page;
@@ -214,10 +214,10 @@ function piecesOf(change: SyncChange | undefined, most: number): SyncChange[] {
   ];
 }
 
-async function fetchPage(since: number): Promise<SyncPullPage> {
+async function fetchPage(since: number, last: string | undefined): Promise<SyncPullPage> {
   const uploader = globalThis.ZarlenUploader;
   if (!uploader?.isAuthenticated()) {
     throw new ApiError('Not authenticated; sign in to sync', { status: 401, code: 'AUTH_REQUIRED' });
   }
-  return uploader.pull(since, MAX_PULL_CHANGES);
+  return uploader.pull(since, MAX_PULL_CHANGES, last);
 }

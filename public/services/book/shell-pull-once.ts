@@ -211,6 +211,7 @@ async function takeReadyLists(
   }
 }
 
+/** What a bad line has cut off may end like a whole file, and records would be missing for good. */
 async function* linesOf(file: Blob): AsyncIterable<string> {
   const decoder = new TextDecoder();
   let rest = '';
@@ -218,9 +219,12 @@ async function* linesOf(file: Blob): AsyncIterable<string> {
     const bytes = await file.slice(at, at + READ_AT_ONCE).arrayBuffer();
     const lines = (rest + decoder.decode(bytes, { stream: true })).split('\n');
     rest = lines.pop() ?? '';
-    yield* lines;
+    for (const line of lines) {
+      if (!line) return;
+      yield line;
+    }
   }
-  if (rest) throw new Error('The lists ended too early');
+  throw new Error('The lists ended too early');
 }
 
 async function download(

@@ -125,16 +125,16 @@ export async function openCopy({ book }: Pick<LedgerCall, 'book'>, path: string)
   const { buffer } = await file.read(Buffer.alloc(1000), 0, 1000, 0);
   const start = buffer.indexOf('\n') + 1;
   const state = readState(buffer.toString('utf8', 0, start));
-  if (state && isOfBook(book, state)) return { file, state, start, book: start + state.lists };
+  if (state && isOfBook(book, state)) return { file, state, start, book: start + state.listsSize };
   await file.close();
   return undefined;
 }
 
-/** None of a file that an earlier release made: it had no lists. */
-function readState(line: string): (CopyState & { lists: number }) | undefined {
+/** None of a file that an earlier release made: its lists had no end, if it had any. */
+function readState(line: string): (CopyState & { listsSize: number }) | undefined {
   try {
     const state = JSON.parse(line);
-    return Number.isInteger(state.lists) ? state : undefined;
+    return Number.isInteger(state.listsSize) ? state : undefined;
   } catch {
     return undefined;
   }

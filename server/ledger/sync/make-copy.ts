@@ -94,6 +94,7 @@ function writeParts(file: string, to: Parts & { work: string }, tenant: CopyOrde
     takeFeed(source, db, tenant, lists.add);
     const out = openSync(to.lists, 'w', 0o600);
     for (const line of lists.lines(state)) writeSync(out, line);
+    writeSync(out, '\n');
     closeSync(out);
     db.exec(`CREATE TABLE copy_state (${Object.keys(state)})`);
     insert(db, 'copy_state', { ...state });
@@ -150,7 +151,7 @@ async function pack(state: CopyState, { book, lists }: Parts, packed: string): P
   const { size } = statSync(`${lists}.br`);
   // On the disk before it takes the place of the last one: a power cut leaves one of them.
   const file = createWriteStream(packed, { mode: 0o600, flush: true });
-  file.write(`${JSON.stringify({ ...state, lists: size })}\n`);
+  file.write(`${JSON.stringify({ ...state, listsSize: size })}\n`);
   await pipeline(createReadStream(`${lists}.br`), file, { end: false });
   await pipeline(createReadStream(book), packing(), file);
 }

@@ -96,7 +96,7 @@ test('changes enter the book together with the place up to which it holds them',
   run = pull.startPull();
   await platform.advance(1_000);
   await run;
-  expect(server.pull).toHaveBeenLastCalledWith(7, 500);
+  expect(server.pull).toHaveBeenLastCalledWith(7, 500, undefined);
   expect([book.cursor(), events]).toEqual([9, ['sync:applied', 'sync:applied', 'zarlen:device-copy-ready']]);
 
   server.pull.mockResolvedValue(pageOf([], 9));

@@ -112,7 +112,7 @@ export function createSync(
       return push(deps, copyOf(operations ?? []), onProgress);
     },
 
-    async pull(from, size) {
+    async pull(from, size, last = lastChange(live.session?.tenantId)) {
       requireSignIn();
       const { since, limit } = pullArguments(from, size);
       const query = new URLSearchParams({
@@ -121,7 +121,6 @@ export function createSync(
         data_epoch: String(epoch.stored(true)),
       });
       const path = `/api/sync/pull?${query}`;
-      const last = lastChange(live.session?.tenantId);
       const proof = last ? `&last_change=${encodeURIComponent(last)}` : '';
       const asked = Number(globalThis.__ZARLEN_PULL_TIMEOUT_MS);
       const timeoutMs = asked > 0 ? asked : PULL_DEADLINE_MS;

@@ -117,7 +117,11 @@ export function createTransport(platform: Platform, live: LiveSession, hooks: Tr
       answer = await network.fetch(addressOf(path), body === undefined ? settings : { ...settings, body });
       noteServerAnswer(answer);
       refuseLate(answer.status, 'response');
-      if (answer.ok && options.asFile) return await answer.blob();
+      if (answer.ok && options.asFile) {
+        const file = await answer.blob();
+        refuseLate(answer.status, 'body');
+        return file;
+      }
       const text = await (options.isLarge ? textOfLarge(answer) : answer.text());
       refuseLate(answer.status, 'body');
       if (answer.ok) return readAnswer(text, answer.status);
