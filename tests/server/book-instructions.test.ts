@@ -51,7 +51,8 @@ test('an asset is bought, taken into the register, worn and sold, each by one se
 
   const sold = await said(owner, 'sold old freezer for 12000');
   expect(sold).toMatchObject({ status: 'ready', draft: { action: 'dispose', asset_id, proceeds: '12000' } });
-  expect(entryOf(sold)[0]).toBe('1000 12000.00 0');
+  // The month of the sale bears no wear.
+  expect(entryOf(sold).slice(0, 3)).toEqual(['6400 0 1416.67', '1590 1416.67 0', '1000 12000.00 0']);
   // Whoever sells freezers may have sold one of those.
   await owner.post('/products', { name: 'Dawlance Freezer' });
   await expect(said(owner, 'sold old freezer for 12000')).rejects.toMatchObject({ code: 'COMMAND_UNCLEAR' });
