@@ -131,6 +131,8 @@ async function pull(needs: PullNeeds, time: Time, onStatus: (message: string) =>
     const { changed: later, position, isBehind } = await download(needs, time, ready.upto, goesOn, onStatus);
     const changed = ready.count + later;
     const isStored = changed === 0 ? notePosition(needs, position) : await store(needs, position, owner.holds);
+    // To compare so large a book and to draw its page each take long enough for a tap to wait.
+    if (ready.count > 0) await nextTurn();
     // Another business's book is open by now. The next pull of this one goes on from what was stored.
     if (!owner.holds()) return 0;
     PULL_STATE.pullError = null;

@@ -50,10 +50,14 @@ export function fromMinor(value: unknown, currency?: string, optional = false): 
 export const money = (record: Payload, value: unknown, optional = false): number =>
   fromMinor(value, currencyOf(record), optional);
 
+const EXACT_DIGITS = 15;
+
 /** The number that stands for so many minor units; nothing when a number can't hold all their digits. */
 export function majorFigure(minor: string, currency: string, asOf?: string): number | undefined {
   const exponent = moneyAuthority().currencyExponent(currency, asOf);
   const units = BigInt(minor);
+  // A number holds so many digits exactly, and dividing gives the very one that the text below stands for.
+  if (minor.length <= EXACT_DIGITS) return Number(units) / 10 ** exponent;
   const figure = Number(writeDecimal(units, exponent));
   const isExact = Math.abs(figure) <= Number.MAX_SAFE_INTEGER && scaleDecimal(figure, powerOfTen(exponent)) === units;
   return isExact ? figure : undefined;

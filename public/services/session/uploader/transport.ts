@@ -1,5 +1,6 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
 import { refusalText } from '../../../core/refusal-text.ts';
+import { nextTurn } from '../../../platform/next-turn.ts';
 import type { Platform, Timers } from '../../../platform/platform.ts';
 import { ApiError } from '../../../shared/api-error.ts';
 import { sendServerWrite } from '../../../shared/events.ts';
@@ -202,7 +203,12 @@ function earlyEnd({ after }: Timers, { timeoutMs, signal }: RequestOptions) {
 
 /** A success that isn't JSON comes from a network in between, such as a hotel's sign-in page: nobody knows the outcome. */
 /** The browser gathers it beside the page, which would take four times as long to put it together from its pieces. */
-const textOfLarge = async (answer: Response) => new TextDecoder().decode(await (await answer.blob()).arrayBuffer());
+async function textOfLarge(answer: Response): Promise<string> {
+  const text = new TextDecoder().decode(await (await answer.blob()).arrayBuffer());
+  // To parse it takes a turn of its own.
+  await nextTurn();
+  return text;
+}
 
 function readAnswer(text: string, status: number): unknown {
   if (text === '') return undefined;
