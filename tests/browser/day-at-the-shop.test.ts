@@ -23,6 +23,7 @@ import {
   allSent,
   completeSale,
   fill,
+  goTo,
   hire,
   importLists,
   live,
@@ -134,7 +135,7 @@ test('a day at the shop', { timeout: 600_000 }, async ({ shop }) => {
   await unlock(counter);
   await agree();
   await counter.getByText('nothing was sold').first().waitFor();
-  await press(counter, 'Recall held');
+  await goTo(counter, 'Point of Sale');
   await fill(counter, { 'Cash tendered': '50000' });
   await completeSale(counter, POWER_CUT);
   day.push(POWER_CUT);

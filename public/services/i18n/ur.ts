@@ -1940,8 +1940,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Bill held · {count} on hold': 'بل روک لیا · {count} رکے ہوئے',
   'The last sale was saved before this page closed. The search at the top finds it.':
     'پچھلی فروخت صفحہ بند ہونے سے پہلے محفوظ ہو گئی تھی۔ وہ اوپر کی تلاش سے مل جائے گی۔',
-  'This page closed before the last sale was saved: nothing was sold. The bill is on hold; press Recall held.':
-    'پچھلی فروخت محفوظ ہونے سے پہلے صفحہ بند ہو گیا: کچھ فروخت نہیں ہوا۔ بل روکا ہوا ہے، "روکا ہوا بل لائیں" دبائیں۔',
+  'The bill that was open when this page closed lies on the counter again: nothing was sold.':
+    'جو بل صفحہ بند ہوتے وقت کھلا تھا وہ دوبارہ کاؤنٹر پر ہے: کچھ فروخت نہیں ہوا۔',
   'No held bills': 'کوئی بل رکا ہوا نہیں',
   'Hold or clear the current bill before recalling another.': 'دوسرا بل لانے سے پہلے موجودہ بل روکیں یا صاف کریں۔',
   'Held bill recalled': 'روکا ہوا بل آ گیا',

@@ -231,9 +231,10 @@ test.each([
   ['there is one', { 1: 1 }, 'The last sale was saved', []],
   ['there is none', undefined, 'nothing was sold', ['I0 2']],
 ])('the page ended while it stored a sale: the book knows that %s', async (_, found, told, bill) => {
+  const SALE = '00000000-0000-7000-8000-000000000001';
   const kept = { cart: [{ c: 'I0', q: '2' }], disc: 0, cmode: 'walkin', cust: null, pay: 'cash', bank: '' };
   const drafts = {
-    loadCommandState: async () => [{ ...kept, saleId: '00000000-0000-7000-8000-000000000001' }],
+    loadCommandState: async () => [{ ...kept, wasOpen: true, saleId: SALE }],
     saveCommandState: vi.fn(async () => {}),
     discardCommandState: vi.fn(async () => {}),
   };
@@ -242,12 +243,11 @@ test.each([
   const till = openCounter([{}]);
   send(till.platform.page, 'zarlen:book-ready');
   await vi.waitFor(() => expect(till.said()).toContain(told));
-  // The next visit doesn't hear of it again.
+  expect(till.bill()).toEqual(bill);
+  // The next visit doesn't hear of this sale again.
   const settled = bill.length ? drafts.saveCommandState : drafts.discardCommandState;
   await vi.waitFor(() => expect(settled).toHaveBeenCalledOnce());
-  expect(settled).toHaveBeenCalledWith('counter-held-bills', ...(bill.length ? [[kept]] : []));
-  till.recallBill();
-  expect(till.bill()).toEqual(bill);
+  expect(JSON.stringify(settled.mock.calls)).not.toContain(SALE);
 });
 
 test('a bill that lay on the counter when the page or the session ended lies there again', async () => {
@@ -258,6 +258,7 @@ test('a bill that lay on the counter when the page or the session ended lies the
       kept = structuredClone(bills);
     },
   });
+  vi.stubGlobal('__ZARLEN_V6_LOCAL__', { identity: { tenantId: 'shop' }, raw: () => ({ get: () => undefined }) });
   const before = openCounter([{}, {}]);
   send(before.platform.page, 'zarlen:book-ready');
   before.tap('[data-add="I0"]');

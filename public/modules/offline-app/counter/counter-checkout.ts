@@ -147,8 +147,8 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
     if (untaxed !== undefined) return void refusePosting(say([NO_ZERO_CODE, { item: untaxed }]));
 
     const customer = (bill.pay === 'account' && shell.cust(bill.cust)) || null;
-    const uid = draftOfBill();
-    const sale = { ...draftOf(no, quote, customer?.n, customer?.c), ...(uid && { uid }) };
+    const uid = draftOfBill() ?? shell.takeSaleId();
+    const sale = { ...draftOf(no, quote, customer?.n, customer?.c), uid };
     const stock = shell.counterStockSnapshot(bill.cart);
     const prepared = {
       no,
@@ -164,7 +164,7 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
       isListed: false,
     };
     // On disk before the sale can be: a power cut between the two would leave a sale of which nobody is told.
-    const begun = { no, id: shell.ensureUid(sale) };
+    const begun = { no, id: uid };
     bill.saleReview = begun;
     await shell.keepBillOfSale(begun.id);
     if (bill.saleReview !== begun) return;

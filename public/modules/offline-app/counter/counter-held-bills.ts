@@ -18,10 +18,12 @@ export interface HeldBillFunctions {
   keepOpenBill(): Promise<void>;
   /** The next visit would find all bills as they are. */
   areBillsKept(): boolean;
+  /** The id that the sale of the open bill gets. The bill is kept with it, long before the sale. Each is given once. */
+  takeSaleId(): string;
   /**
    * Keeps the open bill while its sale is being stored: should the power fail now, the next visit finds out whether it was
-   * sold, says so, and holds the bill if it wasn't. Ends once that is on disk; a storage that fails or gives no answer
-   * keeps nobody from selling.
+   * sold, and says so; if it wasn't, the bill lies open again. Ends once that is on disk; a storage that fails or gives no
+   * answer keeps nobody from selling.
    */
   keepBillOfSale(id: string): Promise<void>;
   /** The sale is stored, or it is certain that there is none. */
@@ -35,7 +37,7 @@ declare module '../context.ts' {
 }
 
 interface KeptBill extends HeldBill {
-  /** The sale that was being stored. */
+  /** The sale that it becomes. The book knows whether there is one. */
   saleId?: string;
   /** Nobody put it aside: it lies on the counter. */
   wasOpen?: boolean;
@@ -43,6 +45,7 @@ interface KeptBill extends HeldBill {
 
 const ENDED = 'saleEnded';
 const ENDED_MS = 10_000;
+const OPEN_AGAIN = 'The bill that was open when this page closed lies on the counter again: nothing was sold.';
 const LONGEST_KEEP_MS = 2_000;
 
 export function installHeldBills(shell: Shell): HeldBillFunctions {
@@ -50,6 +53,8 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
   /** Reads the bills of the last visit, once for each business; undefined until then. */
   let reading: Promise<boolean> | undefined;
   let selling: KeptBill | undefined;
+  /** Of the open bill. */
+  let nextSaleId: string | undefined;
   let interrupted: HeldBill | undefined;
   const keeper = createDraftKeeper('counter-held-bills', billsToKeep);
 
@@ -71,24 +76,30 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
     }
   }
 
-  /** The last visit may have ended while it stored a sale. The book knows whether there is one. */
+  /** The last visit may have ended while it stored a sale: what was sold lies on no counter. */
   function settled({ saleId, wasOpen, ...held }: KeptBill): HeldBill[] {
+    if (saleId && isSold(saleId)) {
+      sayEnded();
+      return [];
+    }
     if (wasOpen) interrupted = held;
-    if (!saleId) return [held];
+    return [held];
+  }
+
+  function isSold(saleId: string): boolean {
     const book = globalThis.__ZARLEN_V6_LOCAL__;
     if (!book) throw new Error('The book is not open yet');
-    const isSold = bookHolds(book, 'sales', saleId);
-    const text = isSold
-      ? 'The last sale was saved before this page closed. The search at the top finds it.'
-      : 'This page closed before the last sale was saved: nothing was sold. The bill is on hold; press Recall held.';
+    return bookHolds(book, 'sales', saleId);
+  }
+
+  function sayEnded(): void {
+    const text = 'The last sale was saved before this page closed. The search at the top finds it.';
     shell.toast(text, ENDED_MS);
     const run = () => {
-      shell.go(isSold ? 'invoices' : 'pos');
-      if (isSold) $(`#${ENDED}`)?.remove();
-      else recallBill();
+      shell.go('invoices');
+      $(`#${ENDED}`)?.remove();
     };
-    showOnDashboard(shell, { id: ENDED, text, action: { label: isSold ? 'Sales Invoices' : 'Recall held', run } });
-    return isSold ? [] : [held];
+    showOnDashboard(shell, { id: ENDED, text, action: { label: 'Sales Invoices', run } });
   }
 
   async function showKept(): Promise<void> {
@@ -96,14 +107,17 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
     reading = read();
     if (!(await reading)) return;
     shell.posAll();
-    if (interrupted && interrupted === bill.held.at(-1) && bill.cart.length === 0) takeUp(interrupted);
+    if (interrupted && interrupted === bill.held.at(-1) && bill.cart.length === 0) {
+      takeUp(interrupted);
+      shell.toast(OPEN_AGAIN, ENDED_MS);
+    }
     interrupted = undefined;
   }
 
   function billsToKeep(): readonly KeptBill[] | undefined {
     // What is being sold must never lie there again.
     const isOpen = bill.cart.length > 0 && !bill.saleReview;
-    const open = selling ?? (isOpen && { ...openBill(), wasOpen: true });
+    const open = selling ?? (isOpen && billOfSale(saleIdOfBill()));
     const bills = open ? [...bill.held, open] : bill.held;
     return bills.length > 0 ? bills.map(withIds) : undefined;
   }
@@ -133,6 +147,14 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
   function openBill(): HeldBill {
     const { cart, disc, cmode, cust, pay, bank } = bill;
     return { cart: cart.map((line) => ({ ...line })), disc, cmode, cust, pay, bank };
+  }
+
+  /** As it lies open, so that it needn't be stored once more for its sale. */
+  const billOfSale = (saleId: string): KeptBill => ({ ...openBill(), wasOpen: true, saleId });
+
+  function saleIdOfBill(): string {
+    nextSaleId ??= platform.random.uuid();
+    return nextSaleId;
   }
 
   function park(): void {
@@ -186,6 +208,7 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
   listen(platform.page, 'zarlen:tenant-reset', () => {
     reading = undefined;
     selling = undefined;
+    nextSaleId = undefined;
     keeper.release();
     $(`#${ENDED}`)?.remove();
   });
@@ -196,9 +219,14 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
     recallBill,
     keepOpenBill: keeper.keep,
     areBillsKept: keeper.isKept,
+    takeSaleId() {
+      const id = saleIdOfBill();
+      nextSaleId = undefined;
+      return id;
+    },
     async keepBillOfSale(saleId) {
       // Where there is no book on disk that the next visit could ask, it must not find the bill.
-      if (!callIfThere('bookSessionOnly')) selling = { ...openBill(), saleId };
+      if (!callIfThere('bookSessionOnly')) selling = billOfSale(saleId);
       await Promise.race([keep(), platform.timers.wait(LONGEST_KEEP_MS)]);
     },
     forgetBillOfSale() {

@@ -45,7 +45,7 @@ function openTill({ role = 'owner', settings = {}, goods = [{}] as Partial<Stock
   Reflect.deleteProperty(globalThis, 'DodevaVhellConfirmCounterSaleStorage');
   installConfirmCounterSaleStorage();
 
-  const writeThroughSale = vi.fn(() => device.answer);
+  const writeThroughSale = vi.fn((_sale: { uid?: string }) => device.answer);
   const known = { uid: 'known', sy: 'known', p: '100' };
   const till = openCounter(
     goods.map((item) => ({ ...known, ...item })),
@@ -168,14 +168,15 @@ test('a bill is on disk before its sale is posted, and is sold once however ofte
     },
     discardCommandState: async () => void steps.push('forgotten'),
   });
-  writeThroughSale.mockImplementation(() => {
-    steps.push('posted');
+  writeThroughSale.mockImplementation(({ uid }) => {
+    steps.push(`posted ${uid}`);
     return posted();
   });
   await press();
   await press();
   await till.platform.advance(200);
-  expect(steps).toEqual([`kept ${SALE}`, 'posted', 'forgotten']);
+  const id = steps[0]?.split(' ')[1];
+  expect(steps).toEqual([`kept ${id}`, `posted ${id}`, 'forgotten']);
   expect([till.bill(), till.D.invoices.length]).toEqual([[], 1]);
 });
 
