@@ -88,7 +88,8 @@ function countOn(from: SqlStatements, to: SqliteLike): void {
   const changesOf = (db: SqlStatements) => Number(db.get('SELECT total_changes() AS n')?.n);
   const missing = changesOf(from) - changesOf(to) + 1;
   if (missing <= 0) return;
-  to.exec('CREATE TEMP TABLE counted (n INTEGER)');
+  // Without a rowid nobody is told of each row.
+  to.exec('CREATE TEMP TABLE counted (n INTEGER PRIMARY KEY) WITHOUT ROWID');
   to.run(
     'WITH RECURSIVE up (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM up WHERE n < ?) INSERT INTO counted SELECT n FROM up',
     [missing],

@@ -143,8 +143,8 @@ export interface Uploader {
   ): Promise<UploadSummary>;
   /** Sends one batch, once. For callers that keep their own queue and retries. */
   pushRaw(operations: readonly QueuedOperation[]): Promise<PushReply>;
-  /** One page of server changes after the cursor. `last` is the latest one that the asking book has, if that isn't the open one. */
-  pull(since?: number | string, limit?: number | string, last?: string): Promise<SyncPullPage>;
+  /** One page of server changes after the cursor. `own` is the latest one that the asking book has, where the open one has others. */
+  pull(since?: number | string, limit?: number | string, own?: string): Promise<SyncPullPage>;
   /** The file of the book that the server has ready for a first download, in pieces; null where it has none. */
   copy(): Promise<readonly Uint8Array<ArrayBuffer>[] | null>;
   /** The same of the shell's lists, for `takeLists`. */

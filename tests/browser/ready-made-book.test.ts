@@ -169,8 +169,11 @@ test('a phone keeps the ready-made book in its own files', LONG, async () => {
   shop.expectError(/status of 401|net::ERR_/);
   const page = await shop.open({ signedIn: false, phone: true });
   let asked = 0;
+  const goneOn: (string | undefined)[][] = [];
   page.on('request', (request) => {
     if (/sync\/copy\?/.test(request.url())) asked += 1;
+    const { since, last_change } = Object.fromEntries(new URL(request.url()).searchParams);
+    if (last_change) goneOn.push([since, last_change.split(':')[0]]);
   });
   const signIn = async () => {
     await page.locator('#authCard:not(.restoring) #inEmail').fill(shop.owner.email);
@@ -180,6 +183,8 @@ test('a phone keeps the ready-made book in its own files', LONG, async () => {
   await signIn();
   const book = { ...SOUND, stock: 21, sales: [3, 3], listed: ['RICE: 21'], replaced: 0 };
   expect(await bookOf(page, shop, 3)).toEqual(book);
+  // By the change where the copy ends, a server whose files were put back meanwhile notices that it lacks something.
+  expect(goneOn[0]?.[1]).toBe(goneOn[0]?.[0]);
   await store(page);
   await page.reload();
   await signIn();

@@ -119,7 +119,7 @@ export class SyncPullManager extends Transfer<'pulling', PullStatus> implements 
   }
 
   #ask(since: number): Promise<SyncPullPage> {
-    const page = this.retry(() => fetchPage(since, lastChangeIn(this.#copy.into)));
+    const page = this.retry(() => fetchPage(since, this.takesCopy ? lastChangeIn(this.#copy.into) : undefined));
     // Whoever waits for it hears of its failure; nobody may any more.
     page.catch(() => {});
     return page;
@@ -214,10 +214,10 @@ function piecesOf(change: SyncChange | undefined, most: number): SyncChange[] {
   ];
 }
 
-async function fetchPage(since: number, last: string | undefined): Promise<SyncPullPage> {
+async function fetchPage(since: number, own: string | undefined): Promise<SyncPullPage> {
   const uploader = globalThis.ZarlenUploader;
   if (!uploader?.isAuthenticated()) {
     throw new ApiError('Not authenticated; sign in to sync', { status: 401, code: 'AUTH_REQUIRED' });
   }
-  return uploader.pull(since, MAX_PULL_CHANGES, last);
+  return uploader.pull(since, MAX_PULL_CHANGES, own);
 }

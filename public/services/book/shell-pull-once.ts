@@ -126,9 +126,9 @@ async function pull(needs: PullNeeds, time: Time, onStatus: (message: string) =>
     if (hasGoods) needs.firstGoodsCame();
     // Whoever clears a list meanwhile sets the position back, to get all of it again.
     const goesOn = () => owner.holds() && needs.pullCursor() >= from;
-    const ready = hasGoods ? await takeReadyLists(needs, clock, goesOn) : { upto: from, count: 0 };
+    const ready = hasGoods ? await takeReadyLists(needs, clock, goesOn) : { upto: from, count: 0, last: undefined };
     if (ready.count > 0) await needs.prepareSave(goesOn);
-    const { changed: later, position, isBehind } = await download(needs, time, ready.upto, goesOn, onStatus);
+    const { changed: later, position, isBehind } = await download(needs, time, ready, goesOn, onStatus);
     const changed = ready.count + later;
     const isStored = changed === 0 ? notePosition(needs, position) : await store(needs, position, owner.holds);
     // To compare so large a book and to draw its page each take long enough for a tap to wait.
@@ -180,6 +180,13 @@ async function takeFirstGoods(
   }
 }
 
+/** From where the feed goes on, how many records there are by then, and the latest change in them. */
+interface Ready {
+  readonly upto: number;
+  readonly count: number;
+  readonly last: string | undefined;
+}
+
 /**
  * Most of a long first download at once. What was taken before a fault does no harm: the feed, which begins at its first change
  * then, tells of the same records.
@@ -188,8 +195,8 @@ async function takeReadyLists(
   { D, headHasActivity, keepBillItems }: PullNeeds,
   clock: Platform['clock'],
   isCurrent: () => boolean,
-): Promise<{ upto: number; count: number }> {
-  const nothing = { upto: 0, count: 0 };
+): Promise<Ready> {
+  const nothing = { upto: 0, count: 0, last: undefined };
   try {
     const file = await globalThis.ZarlenUploader?.readyLists();
     if (!file || !isCurrent()) return nothing;
@@ -206,7 +213,7 @@ async function takeReadyLists(
       await nextTurn();
       began = clock.elapsed();
     }
-    return state ? { upto: state.upto, count } : nothing;
+    return state ? { upto: state.upto, count, last: state.last_change } : nothing;
   } catch (error) {
     console.info('[pull] the lists come change by change:', messageOf(error));
     return nothing;
@@ -232,7 +239,7 @@ async function* linesOf(file: Blob): AsyncIterable<string> {
 async function download(
   needs: PullNeeds,
   { clock, timers }: Time,
-  from: number,
+  { upto: from, last }: Ready,
   isCurrent: () => boolean,
   onStatus: (message: string) => void,
 ) {
@@ -242,7 +249,8 @@ async function download(
   for (let pages = 1; ; pages += 1) {
     if (pages > 1) await keepStep(position, timers, isCurrent);
     // Whoever waits for news after a single entry hears of a bad line at once.
-    const page = await fetchPage(position, pages > 1 ? PAGE_RETRIES_MS : [], timers, isCurrent);
+    const ask = () => globalThis.ZarlenUploader?.pull(position, PAGE_SIZE, pages > 1 ? undefined : last);
+    const page = await fetchPage(ask, pages > 1 ? PAGE_RETRIES_MS : [], timers, isCurrent);
     if (!isCurrent()) throw new Error('Session changed during pull');
     if (!page) throw new Error('The sync module did not load.');
     checkPage(page, position);
@@ -268,19 +276,19 @@ async function keepStep(position: number, timers: Platform['timers'], isCurrent:
 }
 
 async function fetchPage(
-  position: number,
+  ask: () => Promise<SyncPullPage> | undefined,
   pauses: readonly number[],
   timers: Platform['timers'],
   isCurrent: () => boolean,
 ): Promise<SyncPullPage | undefined> {
   try {
-    return await globalThis.ZarlenUploader?.pull(position, PAGE_SIZE);
+    return await ask();
   } catch (error) {
     const [pause, ...later] = pauses;
     if (pause === undefined || isFinal(error) || !isCurrent()) throw error;
     await timers.wait(pause);
     if (!isCurrent()) throw error;
-    return fetchPage(position, later, timers, isCurrent);
+    return fetchPage(ask, later, timers, isCurrent);
   }
 }
 

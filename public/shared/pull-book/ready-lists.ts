@@ -47,6 +47,8 @@ const ROWS_IN_LINE = 200;
 export interface ListsState {
   readonly tenant_id: string;
   readonly upto: number;
+  /** The same with its operation. */
+  readonly last_change?: string;
 }
 
 type Line = { readonly changes: readonly SyncChange[] } | { readonly list: ReadyName; readonly rows: SyncMarks[] };

@@ -112,7 +112,7 @@ export function createSync(
       return push(deps, copyOf(operations ?? []), onProgress);
     },
 
-    async pull(from, size, last = lastChange(live.session?.tenantId)) {
+    async pull(from, size, own) {
       requireSignIn();
       const { since, limit } = pullArguments(from, size);
       const query = new URLSearchParams({
@@ -121,11 +121,12 @@ export function createSync(
         data_epoch: String(epoch.stored(true)),
       });
       const path = `/api/sync/pull?${query}`;
+      const last = own ?? lastChange(live.session?.tenantId);
       const proof = last ? `&last_change=${encodeURIComponent(last)}` : '';
       const asked = Number(globalThis.__ZARLEN_PULL_TIMEOUT_MS);
       const timeoutMs = asked > 0 ? asked : PULL_DEADLINE_MS;
       // Two books of this device read the same feed, one a little behind the other.
-      const page = await reads.share(path, () => request(path + proof, { timeoutMs }), isForBoth);
+      const page = await reads.share(own ? path + proof : path, () => request(path + proof, { timeoutMs }), isForBoth);
       if (!isPullPage(page, since)) {
         throw new Error('The server returned an incomplete sync page; no records were applied.');
       }
