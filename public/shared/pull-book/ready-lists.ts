@@ -33,8 +33,11 @@ const READY = [
 ] as const satisfies readonly (keyof ShellBook)[];
 type ReadyName = (typeof READY)[number];
 
-/** These meet what a new device has already, such as its chart and its goods: the few changes come themselves. */
-const AS_CHANGES = /^((account|bank_account|category|warehouse):|product:DELETE$)/;
+/**
+ * These meet what a new device has already, such as its chart, its goods or what an earlier download brought that was cut off:
+ * the few changes come themselves.
+ */
+const AS_CHANGES = /^((account|bank_account|category|warehouse):|\w+:DELETE$)/;
 
 /** By these this device knows a party, also on documents. */
 const OWN_WORDS = new Set(['c', 'a', 'cust', 'sup', 'party']);

@@ -278,6 +278,7 @@ test('ready-made lists are those that the feed makes, also beside what was enter
   expect(lines.length).toBeGreaterThan(10);
 
   const [sold] = feed.changes.filter(({ op_type }) => op_type === 'sale:CREATE');
+  const [takenBack] = feed.changes.filter(({ op_type }) => op_type === 'payment:DELETE');
   const own = { party: 'Ayesha', dt: '2026-03-10', amt: 10, st: 'Open' };
   const entered = {
     customers: [{ c: 'CUST-1', n: 'Ayesha', p: '—', a: [0, 0, 0, 0], fresh: true }],
@@ -286,6 +287,7 @@ test('ready-made lists are those that the feed makes, also beside what was enter
       { ...own, no: 'T-1', uid: 'own', fresh: true, v6: true },
       { ...own, no: 'T-2', uid: sold?.entity_id, v6: true },
     ],
+    payments: [{ ...own, no: 'P-1', uid: takenBack?.entity_id }],
   } as unknown as Partial<ShellBook>;
   for (const more of [{}, entered]) {
     const [told, ready] = [newDevice(more), newDevice(more)];
