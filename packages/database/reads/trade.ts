@@ -96,20 +96,25 @@ interface Sums {
   cost: number | null;
 }
 
-/** A sum that a number can't hold exactly fails once it is read. */
+/**
+ * A sum that a number can't hold exactly fails once it is read. A list for each of many thousand lines would take as long as all
+ * the rest.
+ */
 function sumsOf([ids, quantities, revenues, costs]: Lines): Map<string, Sums> {
   const found = new Map<string, Sums>();
-  for (const [at, id] of ids.entries()) {
-    const [quantity = 0, revenue = 0, cost = null] = [quantities[at], revenues[at], costs[at]];
+  ids.forEach((id, at) => {
+    const quantity = quantities[at] ?? 0;
+    const revenue = revenues[at] ?? 0;
+    const cost = costs[at] ?? null;
     const sums = found.get(id);
     if (!sums) {
       found.set(id, { quantity, revenue, cost });
-      continue;
+      return;
     }
     sums.quantity += quantity;
     sums.revenue += revenue;
     sums.cost = sums.cost === null || cost === null ? null : sums.cost + cost;
-  }
+  });
   return found;
 }
 
