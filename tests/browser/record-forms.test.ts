@@ -151,6 +151,8 @@ test('a record is called added only once the device has stored it', async ({ sho
 test('goods come in and go out, once, and the books follow at once', async ({ shop }) => {
   await shop.owner.post('/suppliers', { name: 'Ravi Mills' });
   const page = await openDevice(shop);
+  // Goods come first on a new device.
+  await page.waitForFunction(() => D?.suppliers.length === 1);
   const supplier = await page.evaluate(() => globalThis.D?.suppliers[0]?.c ?? '');
   await enter(page, 'grn', { supplier, item: 'RICE5', quantity: '10', price: '390' });
   await toast(page, 'GRN-43 · 10 × Rice 5 kg at 390.00 = 3,900.00 · owed 4,563.00 with tax');
