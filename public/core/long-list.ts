@@ -35,6 +35,11 @@ const ROW_HEIGHT_PX = 48;
  */
 const READY = 1;
 const READY_STEP = 0.25;
+/**
+ * So long rows are drawn for one frame, so that a tap doesn't wait for all that a fling brings to a slow phone: the rest follows
+ * with the next one. The browser takes twice as long again to lay them out.
+ */
+const DRAWING_MS = 4;
 /** Without scrolling. A slow phone takes longer than a moment for each step of it. */
 const AT_REST_MS = 400;
 
@@ -124,7 +129,7 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
   watch(host);
 
   const isOurs = () => blocks[0]?.drawn?.rows[0]?.parentNode === host;
-  const drawnBlocks = () => new Set([...blocks.keys()].filter((at) => blocks[at]?.drawn));
+  const drawnBlocks = () => new Set(blocks.flatMap(({ drawn }, at) => (drawn ? at : [])));
   const heightOf = ({ height, length }: Block) => height ?? rowHeight * length;
   /** The first and the last row are always there, for who comes to the list by keyboard from either side. */
   const isEnd = (at: number) => at === 0 || at === blocks.length - 1;
@@ -143,8 +148,10 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
     const { rows: old = [], written = [] } = block.drawn ?? {};
     let rows = old;
     if (old.length === entries.length) {
+      const isOther = (at: number) => entries[at] !== written[at];
+      const others = read(entries.filter((_, index) => isOther(index)).join(''));
       rows = old.map((row, index) => {
-        const [next = row] = entries[index] === written[index] ? [] : read(entries[index] ?? '');
+        const [next = row] = isOther(index) ? others.splice(0, 1) : [];
         if (next !== row) row.replaceWith(next);
         return next;
       });
@@ -223,6 +230,12 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
     stopNext = timers.nextFrame(() => update(ready));
   }
 
+  /** Once what has just been drawn is on the screen, unless somebody scrolls on. */
+  function updateNextButOne(ready: number): void {
+    stopNext();
+    stopNext = timers.nextFrame(() => updateNext(ready));
+  }
+
   const topOf = () => blocks[0]?.drawn?.rows[0]?.getBoundingClientRect().top ?? 0;
 
   /** What is drawn is on the screen first: measuring it any sooner, the browser would lay it out twice. */
@@ -251,36 +264,46 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
       updateNext(ready);
       return;
     }
-    columns.keep();
     const screen = window.innerHeight;
+    const isJump = Math.abs(topOf() - lastTop) > screen / 2;
+    // Wider columns have the whole table laid out: they can wait until somebody has arrived.
+    if (!isJump) columns.keep();
+    const margin = isJump ? 0 : screen * ready;
     let next = topOf();
-    const margin = screen * (Math.abs(next - lastTop) > screen / 2 ? 0 : ready);
     lastTop = next;
     let isOther = measure(blocks[0]);
     const [coming, going]: [number[], Block[]] = [[], []];
-    const used = blocksInUse();
-    const isUsed = (at: number) => used.some((one) => Math.abs(one - at) <= 1);
+    const used = new Set(blocksInUse().flatMap((one) => [one - 1, one, one + 1]));
     // All places are read before anything is written: the browser lays the page out once.
-    for (const [at, block] of blocks.entries()) {
+    let at = -1;
+    for (const block of blocks) {
+      at += 1;
       const rows = block.drawn?.rows;
       const top = rows?.[0]?.getBoundingClientRect().top ?? next;
       const bottom = rows?.at(-1)?.getBoundingClientRect().bottom;
       next = bottom === undefined ? top + heightOf(block) : bottom + space;
-      const isWithin = (around: number) => top < screen + around && next > -around;
+      const around = rows ? screen * 1.5 : margin;
+      const isWithin = top < screen + around && next > -around;
       if (!rows) {
-        if (isWithin(margin) || isUsed(at)) coming.push(at);
-      } else if (!isWithin(screen * 1.5) && !isUsed(at) && !isEnd(at)) {
+        if (isWithin || used.has(at)) coming.push(at);
+      } else if (!isWithin && !used.has(at) && !isEnd(at)) {
         block.height = next - top;
         going.push(block);
       }
     }
     for (const block of going) takeAway(block);
-    for (const at of coming) drawBlock(at);
+    const { clock } = browserPlatform();
+    const end = clock.elapsed() + DRAWING_MS;
+    const isLeft = coming.some((at) => {
+      drawBlock(at);
+      return clock.elapsed() > end && at !== coming.at(-1);
+    });
     isOther ||= coming.length > 0 || going.length > 0;
     if (!isOther) return;
     keepPlaces();
     view.drawn = drawnBlocks();
-    lookAgain(margin / screen);
+    if (isLeft) updateNextButOne(margin / screen);
+    else lookAgain(margin / screen);
   }
 
   /** On another width rows have another height. */

@@ -76,8 +76,8 @@ export const installRefreshCounterStock = () =>
     ),
   );
 
-/** So many quantities are taken over in one go. */
-const TOGETHER = 4_000;
+/** So many goods are gone through in one go: a slow phone scrolls meanwhile. */
+const TOGETHER = 1_000;
 
 async function refresh(needs: CounterStockNeeds): Promise<number> {
   const { D, S, COUNTER_STOCK_STATE: state, tillLocation, pendingCount } = needs;
@@ -100,14 +100,17 @@ async function refresh(needs: CounterStockNeeds): Promise<number> {
   // Reading a long answer was work enough for one moment: a tap or a scroll finds its turn.
   const { timers } = browserPlatform();
   await timers.wait(0);
-  const byId = onlyOnes(items, ({ uid }) => uid);
-  await timers.wait(0);
+  const byId: Places = new Map();
+  for (let from = 0; from < items.length; from += TOGETHER) {
+    notePlaces(byId, items, ({ uid }) => uid, from, from + TOGETHER);
+    await timers.wait(0);
+  }
   state.counterStockOwed = pendingCount() !== 0 || !needs.stockReadIsCurrent(read) || tillLocation() !== location;
   if (state.counterStockOwed) return 0;
   state.counterStockPlace = location;
 
   // Seldom asked.
-  let byCode: ReadonlyMap<string, number | null> | undefined;
+  let byCode: Places | undefined;
   let changed = 0;
   for (const [place, told] of rows.entries()) {
     if (place > 0 && place % TOGETHER === 0) {
@@ -119,7 +122,7 @@ async function refresh(needs: CounterStockNeeds): Promise<number> {
     if (!isRecord(row) || typeof row.id !== 'string' || !row.id) continue;
     let at = byId.get(row.id);
     if (at === undefined) {
-      byCode ??= onlyOnes(items, ({ c }) => c);
+      byCode ??= notePlaces(new Map(), items, ({ c }) => c);
       at = byCode.get(String(row.sku));
     }
     const item = items[at ?? -1];
@@ -137,13 +140,20 @@ async function refresh(needs: CounterStockNeeds): Promise<number> {
 }
 
 /** Where the items stand, by a key. One that two items share finds neither. */
-function onlyOnes(items: readonly StockItem[], keyOf: (item: StockItem) => string | undefined) {
-  const found = new Map<string, number | null>();
-  for (const [at, item] of items.entries()) {
+type Places = Map<string, number | null>;
+
+function notePlaces(
+  places: Places,
+  items: readonly StockItem[],
+  keyOf: (item: StockItem) => string | undefined,
+  from = 0,
+  to = items.length,
+): Places {
+  for (const [at, item] of items.slice(from, to).entries()) {
     const key = keyOf(item);
-    if (key) found.set(key, found.has(key) ? null : at);
+    if (key) places.set(key, places.has(key) ? null : from + at);
   }
-  return found;
+  return places;
 }
 
 /** As exact text; null when the row has no exact quantity. */

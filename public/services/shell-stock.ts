@@ -55,7 +55,7 @@ declare global {
 /** Five units. */
 const LOW = 50_000n;
 const METHODS = ['FIFO', 'WAC', 'LIFO'];
-const byName = new Intl.Collator();
+const { compare: compareNames } = new Intl.Collator();
 
 export const installStock = () => publish('DodevaVhellStock', { render });
 
@@ -114,7 +114,7 @@ let known: { items: readonly StockItem[]; names: readonly string[]; sorted: read
 function sortedByName(items: readonly StockItem[]): readonly StockItem[] {
   const isKnown = ({ n: name }: StockItem, at: number) => known?.items[at] === items[at] && known?.names[at] === name;
   if (known?.items.length !== items.length || !items.every(isKnown)) {
-    const sorted = [...items].sort((one, other) => byName.compare(one.n, other.n));
+    const sorted = [...items].sort((one, other) => compareNames(one.n, other.n));
     known = { items: [...items], names: items.map(({ n }) => n), sorted };
   }
   return known.sorted;
