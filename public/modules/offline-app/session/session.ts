@@ -149,13 +149,21 @@ export function installSession(shell: Shell): SessionFunctions {
 
     callIfThere('bookChanged');
     callIfThere('apply');
-    callIfThere('go', 'dashboard', false);
-    // The name of the tax stands in the menu.
+    // The name of the tax stands in the menu. Once the till is open it would be drawn twice.
     callIfThere('gstUI');
+    callIfThere('go', 'dashboard', false);
     // Now the browser lays out the page once, as it will be.
-    frame()?.classList.remove('locked');
+    if (!isOpen()) showPageFirst();
     $('#auth')?.classList.remove('on');
     if (!offline) void callIfThere('refreshMerchantModules');
+  }
+
+  /** What stands beside the page is as much work again: it follows in the next frame. */
+  function showPageFirst(): void {
+    const { classList } = frame() ?? {};
+    classList?.add('arriving');
+    classList?.remove('locked');
+    timers.nextFrame(() => timers.after(0, () => classList?.remove('arriving')));
   }
 
   return {

@@ -6,13 +6,14 @@ const REST_MS = 200;
 /** Finds the menu after a reload where the person had scrolled it. */
 export function keepScroll({ storage: { local }, timers }: Platform, side: HTMLElement): void {
   const kept = Number(local.read(localKeys.menuScroll)) || 0;
-  if (kept > 0) {
+  const groups = side.querySelector('.workspace-nav-list');
+  if (kept > 0 && groups) {
     // Until somebody has signed in the menu is out of sight, and what is out of sight can't be scrolled.
-    new ResizeObserver((_, watcher) => {
-      if (side.clientHeight === 0) return;
+    new ResizeObserver(([size], watcher) => {
+      if (!size?.contentRect.height) return;
       watcher.disconnect();
       side.scrollTop = kept;
-    }).observe(side);
+    }).observe(groups);
   }
   let stop = () => {};
   const save = () => local.write(localKeys.menuScroll, String(Math.round(side.scrollTop)));
