@@ -73,16 +73,20 @@ function render(page: StockPage): void {
   const body = page.$('#stkTable tbody');
   if (!body) return;
   const valuation = page.read?.state === 'ready' ? page.valuation : null;
-  const sorted = sortedByName(page.items);
+  const order = orderOf(page.items);
+  const { sorted } = order;
   const finder = valuation && valuedItems(valuation);
   // Made anew for what is shown: kept for all goods, they take longer than the list.
   const rowOf = (item: StockItem) => (finder ? valued(page, item, finder(item)) : estimated(page, item));
   const none = html`<tr><td colspan="7" class="mt">${inMarkup('No stock items yet.')}</td></tr>`;
+  const write = () => writeRows(body, order.sorted, (item) => rowMarkup(page, rowOf(item)), { textOf });
   if (sorted.length === 0) writeRows(body, [none], String);
-  else writeRows(body, sorted, (item) => rowMarkup(page, rowOf(item)), { textOf });
+  else write();
   const line = page.$('#stockSub');
   const tellTotals = (totals: Totals) => tell(line, ...summary(page, sorted.length, totals, valuation ?? null));
   newest += 1;
+  const own = newest;
+  void order.rest?.then(() => own === newest && write());
   if (sorted.length <= TOGETHER) {
     tellTotals(totalsOf(sorted, rowOf));
     return;
@@ -108,16 +112,61 @@ async function addUp(items: readonly StockItem[], rowOf: (item: StockItem) => Ro
   done(totals);
 }
 
-let known: { items: readonly StockItem[]; names: readonly string[]; sorted: readonly StockItem[] } | undefined;
+interface Order {
+  readonly items: readonly StockItem[];
+  readonly names: readonly string[];
+  sorted: readonly StockItem[];
+  /** Until then only the first ones are in their place. */
+  rest?: Promise<void> | undefined;
+}
 
-/** Putting the goods of a large shop in order takes a phone longer than drawing them, and their names seldom change. */
-function sortedByName(items: readonly StockItem[]): readonly StockItem[] {
+let known: Order | undefined;
+
+const byName = (one: StockItem, other: StockItem) => compareNames(one.n, other.n);
+
+/** Names seldom change, and putting those of a large shop in order takes a phone longer than drawing them. */
+function orderOf(items: readonly StockItem[]): Order {
   const isKnown = ({ n: name }: StockItem, at: number) => known?.items[at] === items[at] && known?.names[at] === name;
   if (known?.items.length !== items.length || !items.every(isKnown)) {
-    const sorted = [...items].sort((one, other) => compareNames(one.n, other.n));
-    known = { items: [...items], names: items.map(({ n }) => n), sorted };
+    known = { items: [...items], names: items.map(({ n }) => n), sorted: [] };
+    putInOrder(known);
   }
-  return known.sorted;
+  return known;
+}
+
+/** So many goods are put in order in one go. */
+const SORTED_TOGETHER = 4_000;
+/** More than stand on the page when it opens. */
+const FIRST = 50;
+
+/** Of a large shop the first goods at once, and the others behind them while the page is already there. */
+function putInOrder(order: Order): void {
+  const { items } = order;
+  if (items.length <= SORTED_TOGETHER) {
+    order.sorted = items.toSorted(byName);
+    return;
+  }
+  const border = items.slice(0, FIRST * 10).sort(byName)[FIRST] as StockItem;
+  const [first, others]: [StockItem[], StockItem[]] = [[], []];
+  for (const item of items) (byName(item, border) <= 0 ? first : others).push(item);
+  first.sort(byName);
+  order.sorted = [...first, ...others];
+  order.rest = sortInSteps(others).then((rest) => {
+    order.sorted = [...first, ...rest];
+    order.rest = undefined;
+  });
+}
+
+async function sortInSteps(items: readonly StockItem[]): Promise<StockItem[]> {
+  const { timers } = browserPlatform();
+  const parts: StockItem[] = [];
+  for (let at = 0; at < items.length; at += SORTED_TOGETHER) {
+    await timers.wait(0);
+    parts.push(...items.slice(at, at + SORTED_TOGETHER).sort(byName));
+  }
+  await timers.wait(0);
+  // Parts that are in order are only put together.
+  return parts.sort(byName);
 }
 
 // What each item has

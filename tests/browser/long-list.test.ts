@@ -5,18 +5,20 @@ import { openScreen } from './screen-kit.ts';
 
 const ITEMS = 20_000;
 
-/** Shows the stock of a large shop. Some of its names take two lines. */
+/** Shows the stock of a large shop, whose goods came in any order. Some of their names take two lines. */
 async function openStock(page: Page, items = ITEMS): Promise<void> {
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
   await page.evaluate((count) => {
-    for (let at = 1; at <= count; at += 1) {
+    for (let place = 0; place < count; place += 1) {
+      const at = ((place * 7919) % count) + 1;
       const code = String(at).padStart(5, '0');
       const n = `Item ${code}${at % 7 === 0 ? ' with a name for which there is too little room on one line' : ''}`;
       D?.items.push({ c: code, n, s: at % 90, k: '12.50', p: '15', g: 'General' });
     }
     ZarlenOpeningBooks?.go?.('stock');
   }, items);
-  await page.locator('#stkTable [data-edit]').first().waitFor();
+  await page.locator('#stkTable tr:first-child [data-code="00001"]').waitFor();
+  await page.locator(`#stkTable tr:last-child [data-code="${String(items).padStart(5, '0')}"]`).waitFor();
 }
 
 const elements = (page: Page) => page.evaluate(() => document.querySelectorAll('#stkTable *').length);
