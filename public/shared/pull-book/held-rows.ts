@@ -20,9 +20,9 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
     this.#rows = [...list];
   }
 
-  /** More of this list will come soon. Until then others may change it. */
+  /** More of this list will come, with the next sale at the latest. Until then others may change it. */
   putAside(): void {
-    latest = new WeakRef(this as unknown as HeldRows);
+    putAside.set(this.#list, new WeakRef(this as unknown as HeldRows));
   }
 
   /** The list is this one, and nobody else has changed by what its rows are found. To find out is far quicker than to index it anew. */
@@ -110,12 +110,11 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
   }
 }
 
-let latest: WeakRef<HeldRows> | undefined;
+const putAside = new WeakMap<object, WeakRef<HeldRows>>();
 
-/** Those that were last put aside, where they still fit the list. */
+/** Those of this list that were last put aside, where they still fit it. */
 export function heldRows<Row extends SyncMarks>(list: Row[]): HeldRows<Row> {
-  const known = latest?.deref() as HeldRows<Row> | undefined;
-  latest = undefined;
+  const known = putAside.get(list)?.deref() as HeldRows<Row> | undefined;
   return known?.stillFits(list) ? known : new HeldRows(list);
 }
 

@@ -1,6 +1,6 @@
 import type { BookDocument, BookListName, ShellBook, SyncMarks } from '../shell-records.ts';
 import { isAbsent, type Payload } from './amounts.ts';
-import { HeldRows } from './held-rows.ts';
+import { type HeldRows, heldRows } from './held-rows.ts';
 import { type Incoming, putDoc, putRecord, removeRecord } from './merge.ts';
 
 /** How many rows each list gained or had updated. */
@@ -47,7 +47,8 @@ export class PulledBook {
     if (!rows) {
       const list: SyncMarks[] = this.lists[name] ?? [];
       const known = this.#known.get(name);
-      rows = known?.stillFits(list) ? known : new HeldRows(list);
+      rows = known?.stillFits(list) ? known : heldRows(list);
+      rows.putAside();
       this.#rows.set(name, rows);
       this.#known.set(name, rows);
     }

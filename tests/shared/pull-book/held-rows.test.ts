@@ -18,6 +18,8 @@ test.each([
     first.add({ uid: 'oil', c: 'O', n: 'Oil' });
     for (const code of ['T', 'R', 'O']) expect(first.find('c', code)).toHaveLength(1);
     first.putAside();
+    // Another list is merged, too.
+    heldRows([{ ...tea }]).putAside();
     change(list);
     const again = heldRows(list);
     expect(again === first).toBe(isKept);

@@ -199,7 +199,7 @@ export function installPull(shell: Shell, Line = globalThis.EventSource): PullFu
   };
 }
 
-const differsFromServer = ({ s, fed }: StockItem) => fed !== undefined && onHand(s) !== onHand(fed);
+const differsFromServer = ({ s, fed }: StockItem) => fed !== undefined && s !== fed && onHand(s) !== onHand(fed);
 
 const countStockChanges = ({ adjustments, openingStock, stockMoves }: ShellBook): number =>
   [adjustments, openingStock, stockMoves].reduce((sum, list) => sum + (list?.length ?? 0), 0);
