@@ -29,3 +29,8 @@ export function writeList(host: Element | null, entries: readonly string[]): voi
 
 /** The same for what is one element, or nothing. */
 export const write = (host: Element | null, markup: string): void => writeList(host, markup ? [markup] : []);
+
+/** Writes a text. What stands there already needn't be laid out and painted anew, nor read out again. */
+export function writeText(host: Element | null | undefined, text: string): void {
+  if (host && host.textContent !== text) host.textContent = text;
+}

@@ -1,3 +1,4 @@
+import { writeText } from '../../core/write-list.ts';
 import type { KeyValueStore } from '../../platform/platform.ts';
 import { chooseInterface } from '../../services/frame/shell-workspace/interface-choice.ts';
 import type { SearchKind } from '../../services/search/header-search-records.ts';
@@ -232,9 +233,8 @@ export function installDelegation(shell: Shell): DelegationFunctions {
   }
 
   function bizSub(): void {
-    const line = $('#bizSub');
     const tax = callIfThere('taxNameToday') ?? 'GST';
-    if (line) line.textContent = `${shell.syncWord(BUSINESS_NAMES[S.biz])} · ${shell.syncWord(tax)} ${S.gst}%`;
+    writeText($('#bizSub'), `${shell.syncWord(BUSINESS_NAMES[S.biz])} · ${shell.syncWord(tax)} ${S.gst}%`);
   }
 
   function needs() {

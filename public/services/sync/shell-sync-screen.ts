@@ -1,4 +1,5 @@
 import { type Phrase, say } from '../../core/phrases.ts';
+import { writeText } from '../../core/write-list.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { openingOr } from '../../shared/device-book.ts';
 import { type SyncStatus, send } from '../../shared/events.ts';
@@ -84,12 +85,8 @@ export function createSyncScreen(
     }
   }
 
-  /** What stands there already is left alone, or it would be read out again. */
   function write(selectors: string, text: string): void {
-    for (const selector of selectors.split(', ')) {
-      const host = $(selector);
-      if (host && host.textContent !== text) host.textContent = text;
-    }
+    for (const selector of selectors.split(', ')) writeText($(selector), text);
   }
 
   function showRecovery(stale: boolean): void {

@@ -1,7 +1,7 @@
 import { anyPlace } from '../../../components/page.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, say } from '../../../core/phrases.ts';
-import { write } from '../../../core/write-list.ts';
+import { write, writeText } from '../../../core/write-list.ts';
 import type { SearchedChoice } from '../../../services/dialogs/narrow-choices.ts';
 import { customerChoices } from '../../../services/till/shell-pos/payment.ts';
 import { attempt, type CounterValues } from '../../../services/till/shell-pos/values.ts';
@@ -165,8 +165,7 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
         posScreen.posCats(values);
         posBill();
       });
-      const held = $('#posHoldN');
-      if (held) held.textContent = String(bill.held.length);
+      writeText($('#posHoldN'), String(bill.held.length));
       for (const tile of $$('[data-cmode]')) tile.classList.toggle('on', tile.dataset.cmode === bill.cmode);
       const search = $<HTMLInputElement>('#posQ');
       if (search && search.value !== bill.q) search.value = bill.q;

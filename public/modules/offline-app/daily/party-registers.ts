@@ -1,7 +1,7 @@
 import { writeRows } from '../../../core/long-list.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText, say, tell } from '../../../core/phrases.ts';
-import { writeList } from '../../../core/write-list.ts';
+import { writeList, writeText } from '../../../core/write-list.ts';
 import type { Shell } from '../context.ts';
 import type { DailyParty, PartyBalance } from './party-balances.ts';
 import { amountMarkup, archivedMarkup, codeMarkup, namesakeMarkup } from './party-markup.ts';
@@ -82,10 +82,7 @@ export function installPartyRegisters(shell: Shell): PartyRegisterFunctions {
     },
 
     countParties() {
-      for (const { menu, page } of REGISTERS) {
-        const count = $(menu);
-        if (count) count.textContent = String(D[page].length);
-      }
+      for (const { menu, page } of REGISTERS) writeText($(menu), String(D[page].length));
     },
   };
 }

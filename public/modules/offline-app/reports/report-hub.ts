@@ -1,7 +1,7 @@
 import { icons } from '../../../core/icons.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup } from '../../../core/phrases.ts';
-import { writeList } from '../../../core/write-list.ts';
+import { writeList, writeText } from '../../../core/write-list.ts';
 import { REPORT_CARDS, type ReportCard, type ReportKey } from '../../../services/reports/report-cards.ts';
 import { leads } from '../../../shared/roles.ts';
 import type { Shell } from '../context.ts';
@@ -71,10 +71,7 @@ export function installReportHub(shell: Shell): ReportHubFunctions {
     },
 
     countReports() {
-      for (const id of ['repCount', 'rRepN']) {
-        const count = $(`#${id}`);
-        if (count) count.textContent = String(cards().length);
-      }
+      for (const id of ['repCount', 'rRepN']) writeText($(`#${id}`), String(cards().length));
     },
 
     bookNote: (lead, reason) =>

@@ -1,6 +1,6 @@
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say, tell } from '../../../core/phrases.ts';
-import { write, writeList } from '../../../core/write-list.ts';
+import { write, writeList, writeText } from '../../../core/write-list.ts';
 import type { CounterLine } from '../../../shared/counter-state.ts';
 import { groupThousands } from '../../../shared/pay-block.ts';
 import type { QuoteLine } from '../../values/shell-calc.ts';
@@ -10,8 +10,7 @@ export function posCart(values: CounterValues): void {
   const { $, COUNTER_STATE, calc } = values;
   const { cart } = COUNTER_STATE;
   tell($('#posLines'), ...countOf(cart));
-  const count = $('#posBillN');
-  if (count) count.textContent = cart.length > 0 ? String(cart.length) : '';
+  writeText($('#posBillN'), cart.length > 0 ? String(cart.length) : '');
   const host = $('#posCart');
   if (cart.length === 0) {
     const hint = inMarkup('Tap a product above to add it to the bill.');
@@ -74,11 +73,6 @@ export function posTotals({ $, COUNTER_STATE, calc, posMoney, rateFor }: Counter
   if (discount.getAttribute('aria-invalid') === 'true' && COUNTER_STATE.cart.length > 0) return;
   discount.value = String(COUNTER_STATE.disc || '');
   discount.removeAttribute('aria-invalid');
-}
-
-/** What stands there already needn't be laid out anew. */
-function writeText(cell: Element | null, text: string): void {
-  if (cell && cell.textContent !== text) cell.textContent = text;
 }
 
 const row = (label: unknown, id: string) =>

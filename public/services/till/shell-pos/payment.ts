@@ -1,6 +1,6 @@
 import { html, safeHtml } from '../../../core/markup.ts';
-import { inMarkup, type Phrase, tell } from '../../../core/phrases.ts';
-import { write, writeList } from '../../../core/write-list.ts';
+import { inMarkup, type Phrase, say, tell } from '../../../core/phrases.ts';
+import { write, writeList, writeText } from '../../../core/write-list.ts';
 import { pageMoney } from '../../../shared/money.ts';
 import { groupThousands } from '../../../shared/pay-block.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
@@ -48,10 +48,9 @@ export function posPay(values: CounterValues): string[] {
   if (field && field.value.trim() !== String(tender || '')) field.value = String(tender || '');
   field?.setAttribute('aria-invalid', String(handed === null));
 
-  tell(
-    $('#posComplete'),
-    total === undefined ? 'Complete Sale' : ['Complete Sale · {total}', { total: posMoney(total) }],
-  );
+  const complete = $('#posComplete');
+  const label: Phrase = total === undefined ? 'Complete Sale' : ['Complete Sale · {total}', { total: posMoney(total) }];
+  if (complete?.textContent !== say(label)) tell(complete, label);
   if (pay === 'account' && total !== undefined) {
     const credit = creditOf(values, total);
     const refusal = credit instanceof Error ? credit.message : money.refusal(credit, isCounterRole());
@@ -66,9 +65,7 @@ export function posPay(values: CounterValues): string[] {
 
 /** What goes back over the counter. */
 export function showChange({ $, posMoney, posTenderMinor }: CounterValues, total: bigint | undefined): void {
-  const change = total === undefined ? NO_FIGURE : money.change(total, posTenderMinor(), posMoney);
-  const cell = $('#posChange');
-  if (cell) cell.textContent = change;
+  writeText($('#posChange'), total === undefined ? NO_FIGURE : money.change(total, posTenderMinor(), posMoney));
 }
 
 export function posCredit(values: CounterValues): void {
