@@ -1,4 +1,5 @@
 import type { BookAdapter } from '../../packages/database/open-book.ts';
+import { nextTurn } from '../platform/next-turn.ts';
 import type { Platform } from '../platform/platform.ts';
 import type { DeviceBook } from '../shared/device-book.ts';
 import { listen, send } from '../shared/events.ts';
@@ -81,6 +82,8 @@ export function createTenantSession({ page, storage, timers }: Platform): Tenant
     if (active?.tenantId === tenantId && active.userId === userId && active.role === role) return;
     const own = generation + 1;
     await release();
+    // To forget one business and to open the next each take long enough for a tap to wait.
+    await nextTurn();
     if (generation !== own) throw new Error('Session changed during activation');
     active = Object.freeze({ ...identity });
     send(page, 'zarlen:tenant-active', active);

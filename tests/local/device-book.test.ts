@@ -392,14 +392,16 @@ test('callers share one opening, and a business that was let go meanwhile gets n
   await signIn(karim);
   const late = device().boot();
   expect(device().boot()).toBe(late);
+  let signingIn: unknown;
   vi.spyOn(LocalDatabase.prototype, 'migrate').mockImplementationOnce(() => {
-    void signIn(person('karim', NEXT_DOOR));
+    signingIn = signIn(person('karim', NEXT_DOOR));
     return { from: 0, to: 0, applied: [] };
   });
   vi.spyOn(LocalDatabase.prototype, 'assertUsable').mockImplementationOnce(() => {});
   await expect(late).rejects.toThrow('Session changed while opening the book');
   expect([device().db, globalThis.__ZARLEN_V6_LOCAL__]).toEqual([null, null]);
 
+  await signingIn;
   const book = await device().boot();
   expect(await device().boot()).toBe(book);
   expect(globalThis.__ZARLEN_V6_LOCAL__?.identity.tenantId).toBe(NEXT_DOOR);

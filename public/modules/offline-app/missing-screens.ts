@@ -25,6 +25,9 @@ declare module './context.ts' {
 /** Nobody can run reports of their own yet. */
 const EMPTY = ['builder'];
 
+/** Of the book server's screens. */
+const PATHS: ReadonlyMap<string, string | undefined> = new Map(MODULE_PAGES.map(({ id, path }) => [id, path]));
+
 /** The forms that do the work of a screen while the server is out of reach. There, goods that come in are in stock at once. */
 const INSTEAD_OFFLINE: Readonly<Record<string, { readonly form: string; readonly module?: 'inventory' }>> = {
   quickpurchase: { form: 'grn', module: 'inventory' },
@@ -39,7 +42,7 @@ const WAYS = [
 
 export function installMissingScreens(shell: Shell): MissingScreenFunctions {
   // The dashboard is where everybody comes home to, whatever it shows.
-  const hasScreen = (id: string) => id === 'dashboard' || !missingScreens(shell).includes(id);
+  const hasScreen = (id: string) => id === 'dashboard' || !isMissing(shell, id);
   return {
     hasScreen,
     hasRoute: hasPage,
@@ -111,10 +114,15 @@ function noteOf(kind: string, text: string): HTMLElement {
   return note;
 }
 
-function missingScreens({ offers }: Shell): string[] {
-  const isUndrawn = (id: string) => SHELL_PAGES[id]?.draws.some(([name]) => !offers(name)) === true;
-  const undrawn = Object.keys(SHELL_PAGES).filter(isUndrawn);
-  const unserved = MODULE_PAGES.filter(({ path }) => path && !hasPage(path));
-  const unspoken = globalThis.ZarlenAiEntry ? [] : ['workspace-ai'];
-  return [...undrawn, ...EMPTY, ...unserved.map(({ id }) => id), ...unspoken];
+const missingScreens = (shell: Shell): string[] =>
+  [...new Set([...Object.keys(SHELL_PAGES), ...EMPTY, ...PATHS.keys(), 'workspace-ai'])].filter((id) =>
+    isMissing(shell, id),
+  );
+
+/** The menu asks it of each of its entries, with every change of page. */
+function isMissing({ offers }: Shell, id: string): boolean {
+  if (id === 'workspace-ai' && !globalThis.ZarlenAiEntry) return true;
+  const path = PATHS.get(id);
+  const isUnserved = Boolean(path) && !hasPage(path ?? '');
+  return EMPTY.includes(id) || isUnserved || SHELL_PAGES[id]?.draws.some(([name]) => !offers(name)) === true;
 }
