@@ -98,6 +98,8 @@ test('a cashier sells without a mouse, and a lost answer never makes a second sa
   await go('#/customers');
   await till.locator('.till').waitFor({ state: 'detached' });
   await go('#/pos');
+  // A second tap at the place of Complete Sale counts only half a second after the first.
+  await till.waitForTimeout(500);
   await till.getByRole('button', { name: 'Retry same sale' }).click();
   await till.getByText('Change to return: PKR 210.00').waitFor();
   const sales = await shop.owner.get('/sales');
@@ -165,6 +167,7 @@ test('a sale that is given up as pending frees its bill, and is not sold a secon
 
   // The next customer's is another sale.
   await till.getByRole('button', { name: 'Next sale' }).click();
+  await till.getByText('Sale complete').waitFor({ state: 'hidden' });
   await till.locator('.till [data-product]').first().click();
   await till.getByRole('button', { name: 'EXACT' }).click();
   await till.getByRole('button', { name: 'Complete Sale' }).click();

@@ -27,6 +27,10 @@ test('a visit is booked, kept, and becomes a job that is invoiced once though an
   await dialog.getByLabel('Name').fill('Sana');
   await confirm();
   await dialog.waitFor({ state: 'detached' });
+  // The page as it was stays until the new one has its data.
+  await expect
+    .poll(() => screen.getByLabel('Staff filter').allTextContents())
+    .toEqual([expect.stringContaining('Sana')]);
   await screen.getByLabel('Staff filter').selectOption({ label: 'Sana' });
   await screen.getByRole('button', { name: 'New booking' }).click();
   await dialog.getByLabel('Customer').selectOption({ label: 'Ayesha' });
