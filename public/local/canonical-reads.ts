@@ -313,10 +313,11 @@ const MOVEMENTS = `
     AND iif(o.id IS NULL, e.source_type, o.source_type) IS NOT 'opening_balance' AND ${ON_ACCOUNT}
   GROUP BY 1`;
 
+/** From the few lines of these accounts to their entries. Left to itself SQLite would begin with all entries of the book. */
 const OTHER_INCOME_TO = `
   SELECT CAST(SUM(l.credit_minor - l.debit_minor) AS TEXT) AS income
   FROM accounts a CROSS JOIN journal_lines l ON l.account_id = a.id
-  JOIN journal_entries e ON e.id = l.journal_entry_id AND e.tenant_id = a.tenant_id
+  CROSS JOIN journal_entries e ON e.id = l.journal_entry_id AND e.tenant_id = a.tenant_id
   WHERE a.tenant_id = ? AND a.code IN (${OTHER_INCOME}) AND lower(a.type) = 'income'
     AND e.entry_date <= ? AND e.state <> 'superseded' AND e.source_type IS NOT 'opening_balance'`;
 
