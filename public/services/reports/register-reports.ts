@@ -1,25 +1,28 @@
 import { say } from '../../core/phrases.ts';
 import { percentage } from '../ledger-summary-contract.ts';
 import { documentAmounts, isLive } from './device-documents.ts';
-import { assetClasses, assetSchedule, grossPay, payDeductions, paySettings } from './registers.ts';
+import { assetClasses, assetSchedule, grossPay, ownedAssets, payDeductions, paySettings } from './registers.ts';
 import { amountsIn, columns, type ReportMaker, row } from './report.ts';
 
 /** The register has no days: what was depreciated ahead, for the end of the month, is in it as well. */
-export const fixedAssets: ReportMaker = ({ D, currency }) => ({
-  sub: say([
-    D.assets.length === 1
-      ? '{count} asset · all depreciation posted so far'
-      : '{count} assets · all depreciation posted so far',
-    { count: D.assets.length },
-  ]),
-  cols: columns('Code', 'Asset', 'Class', 'Cost*', 'Acc. Dep*', 'NBV*', 'Rate'),
-  rows: assetSchedule(D.assets, currency),
-});
+export const fixedAssets: ReportMaker = ({ D, currency }) => {
+  const assets = ownedAssets(D.assets);
+  return {
+    sub: say([
+      assets.length === 1
+        ? '{count} asset · all depreciation posted so far'
+        : '{count} assets · all depreciation posted so far',
+      { count: assets.length },
+    ]),
+    cols: columns('Code', 'Asset', 'Class', 'Cost*', 'Acc. Dep*', 'NBV*', 'Rate'),
+    rows: assetSchedule(assets, currency),
+  };
+};
 
 export const depreciationByClass: ReportMaker = ({ D, currency }) => ({
   sub: say('All depreciation posted so far'),
   cols: columns('Asset class', 'Cost*', 'Acc. Dep*', 'NBV*', 'Depreciated*'),
-  rows: assetClasses(D.assets, currency),
+  rows: assetClasses(ownedAssets(D.assets), currency),
 });
 
 export const payrollSummary: ReportMaker = ({ D, currency }) => ({

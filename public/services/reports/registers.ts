@@ -25,6 +25,9 @@ export interface PayTotal {
   readonly deductions: bigint;
 }
 
+/** What was sold or scrapped stays in the list, so that its code isn't given again. */
+export const ownedAssets = (assets: readonly FixedAsset[]): FixedAsset[] => assets.filter(({ arch }) => !arch);
+
 export function assetSchedule(assets: readonly FixedAsset[], home: string): ReportRow[] {
   const write = writer(assets, home);
   const rows = assets.map((asset) => {

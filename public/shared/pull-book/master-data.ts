@@ -141,6 +141,7 @@ export const MASTER_DATA = {
     acc: money(asset, asset.accumulated_minor, true),
     accm: exactMinor(asset.accumulated_minor, true),
     r: 'Straight line',
+    arch: mark(asset.status === 'disposed'),
   })),
 } satisfies Record<string, PulledKind>;
 

@@ -37,9 +37,9 @@ const valued = new Map([['r', writeValuedItem({ ...rice, cost_value: '30.00' })]
 
 test.each<[string, ReportKey, Partial<ShellBook>, string[], ReportNeeds['stock']?]>([
   [
-    'currencies are never added up',
+    'currencies are never added up, and what was sold counts no more',
     'fa-sch',
-    { assets: [asset('Van', 'PKR'), asset('Truck', 'USD')] },
+    { assets: [asset('Van', 'PKR'), { ...asset('Oven', 'PKR'), arch: 1 }, asset('Truck', 'USD')] },
     [
       'Van | Van | Vehicles | PKR 100.00 | PKR 25.00 | PKR 75.00 | —',
       'Truck | Truck | Vehicles | USD 100.00 | USD 25.00 | USD 75.00 | —',

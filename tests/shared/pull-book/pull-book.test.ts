@@ -338,8 +338,8 @@ test.each<[string, keyof ShellBook, object, object]>([
   [
     'fixed_asset',
     'assets',
-    { asset_code: 'A', cost_minor: '900', useful_life_months: 60 },
-    { life: 5, acc: 0, costm: '900' },
+    { asset_code: 'A', cost_minor: '900', useful_life_months: 60, status: 'disposed' },
+    { life: 5, acc: 0, costm: '900', arch: 1 },
   ],
   [
     'credit_note',

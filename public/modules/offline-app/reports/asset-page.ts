@@ -2,7 +2,7 @@ import { element } from '../../../core/element.ts';
 import { writeRows } from '../../../core/long-list.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText, say, tell } from '../../../core/phrases.ts';
-import { assetSchedule, assetTotals } from '../../../services/reports/registers.ts';
+import { assetSchedule, assetTotals, ownedAssets } from '../../../services/reports/registers.ts';
 import { amountsIn } from '../../../services/reports/report.ts';
 import type { ReportRow } from '../../../shared/drawn-report.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
@@ -55,16 +55,17 @@ export function installAssetPage(shell: Shell): AssetPageFunctions {
   /** Gives what the register is worth after depreciation, or why that can't be compared with the ledger. */
   function drawRegister(): bigint | string {
     const body = $('#faTable tbody');
-    if (D.assets.length === 0) {
+    const assets = ownedAssets(D.assets);
+    if (assets.length === 0) {
       writeRows(body, [shell.noRows(COLUMNS, say('No fixed assets yet.'))], String);
       return 0n;
     }
     try {
-      const totals = assetTotals(D.assets, S.cur);
-      const rows = assetSchedule(D.assets, S.cur);
+      const totals = assetTotals(assets, S.cur);
+      const rows = assetSchedule(assets, S.cur);
       writeRows(
         body,
-        rows.map((row, at) => ({ row, asset: D.assets[at] })),
+        rows.map((row, at) => ({ row, asset: assets[at] })),
         ({ row, asset }) => (asset ? assetMarkup(row, asset) : totalMarkup(row)),
         { textOf: ({ row }) => row.c.join(' ') },
       );
@@ -94,7 +95,7 @@ export function installAssetPage(shell: Shell): AssetPageFunctions {
         faCost: ledger && plain(ledger.cost),
         faAcc: ledger && plain(ledger.written),
         faNbv: ledger && plain(ledger.cost - ledger.written),
-        faCount: String(D.assets.length),
+        faCount: String(ownedAssets(D.assets).length),
       };
       for (const [id, figure] of Object.entries(figures)) {
         const place = $(`#${id}`);
