@@ -1,5 +1,6 @@
 import { calendarShift, monthDays } from '../../../packages/shared/calendar-day.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
+import { monthsFrom } from '../../shared/instructions/days.ts';
 import type { RunRow } from './run-rows.ts';
 
 type Run = Pick<RunRow, 'status' | 'period_start' | 'period_end' | 'payment_date'>;
@@ -16,19 +17,26 @@ export function duePeriod(runs: readonly Run[], today = fiscalToday()): Omit<Run
     ({ status, period_start }) => status === 'reversed' && !(latest && period_start <= latest.period_end),
   );
   if (reversed) return reversed;
-  const period_start = latest ? calendarShift(latest.period_end, 1) : `${today.slice(0, 'YYYY-MM'.length)}-01`;
+  if (!latest) {
+    const { start, end } = monthDays(today.slice(0, 'YYYY-MM'.length)) ?? { start: today, end: today };
+    return { period_start: start, period_end: end, payment_date: end };
+  }
+  const period_start = calendarShift(latest.period_end, 1);
   const period_end = endAfter(latest, period_start);
   return { period_start, period_end, payment_date: period_end };
 }
 
-function endAfter(latest: Run | undefined, start: string): string {
-  const day = start.slice('YYYY-MM-'.length);
-  const month = monthDays(start.slice(0, 'YYYY-MM'.length));
-  // A month of wages may begin on any day, such as the 26th.
-  if (month && (!latest || latest.period_start.endsWith(`-${day}`))) return calendarShift(month.end, Number(day) - 1);
-  return latest
-    ? calendarShift(latest.period_end, (Date.parse(start) - Date.parse(latest.period_start)) / DAY_MS)
-    : start;
+/** A month of wages may close on any day, such as the 25th; a month without that day closes on its last one. */
+function endAfter(latest: Omit<Run, 'status'>, start: string): string {
+  const before = calendarShift(latest.period_start, -1);
+  const day = [before, latest.period_end].map((closed) => closed.slice('YYYY-MM-'.length)).sort()[1] ?? '';
+  const closeAfter = (closed: string) => {
+    const month = monthsFrom(closed, 1);
+    const last = monthDays(month)?.end ?? '';
+    return last < `${month}-${day}` ? last : `${month}-${day}`;
+  };
+  if (closeAfter(before) === latest.period_end) return closeAfter(latest.period_end);
+  return calendarShift(latest.period_end, (Date.parse(start) - Date.parse(latest.period_start)) / DAY_MS);
 }
 
 const DAY_MS = 86_400_000;
