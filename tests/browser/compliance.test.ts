@@ -71,7 +71,7 @@ test('the owner erases the contact details of the person who stands in the form,
   const received = await openCase();
   await received.getByLabel('How the identity was checked').fill('Seen at the till');
   await received.getByRole('button', { name: 'Record stage' }).click();
-  await workspace.getByText('version 2').waitFor();
+  await workspace.getByText('version 2 · Bilal').waitFor();
 
   const verified = await openCase();
   await expect.poll(() => verified.getByLabel('Customer or supplier — search by name').inputValue()).toBe('Bilal');

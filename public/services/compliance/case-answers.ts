@@ -51,6 +51,7 @@ const readVersion = recordOf(
     state: key,
     revision: must(isCount, INCOMPLETE),
     payload: must(isRecord, INCOMPLETE),
+    party_name: optional(must(isText, INCOMPLETE)),
   },
   INCOMPLETE,
 );

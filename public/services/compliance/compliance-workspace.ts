@@ -9,7 +9,7 @@ import { factsOf, maySetTaxes, openTaxCard, pressing } from '../taxes/tax-settin
 import { fieldsOf } from '../values/answer-reading.ts';
 import { type ComplianceCaseVersion, type ComplianceWorkflowForm, readCasePage, readForms } from './case-answers.ts';
 import { type CasePreset, openCase } from './case-dialog.ts';
-import { searchField } from './record-search.ts';
+import { ownWords, searchField } from './record-search.ts';
 import { ukPanels } from './uk-panels.ts';
 import {
   dateField,
@@ -158,6 +158,7 @@ function caseList(workspace: Workspace, status: HTMLElement, list: HTMLElement) 
 
   function lineOf(row: ComplianceCaseVersion): HTMLElement {
     const { legal_hold, due_on, assessment_due_at } = row.payload;
+    const { period_start: from = row.payload.from, period_end: to = row.payload.to } = row.payload;
     const facts: Phrase[] = [
       forms.find(({ kind }) => kind === row.kind)?.label ?? readable(row.kind),
       readable(row.state),
@@ -166,7 +167,9 @@ function caseList(workspace: Workspace, status: HTMLElement, list: HTMLElement) 
     if (legal_hold) facts.push('Legal hold active');
     if (due_on) facts.push(['Response due {date}', { date: String(due_on) }]);
     if (assessment_due_at) facts.push(['Assessment due {date}', { date: inUTC(String(assessment_due_at)) }]);
+    if (from && to) facts.push(['{from} to {to}', { from: String(from), to: String(to) }]);
     const line = factsOf('li', ...facts);
+    if (row.party_name) line.append(' · ', ownWords(row.party_name));
     line.append(pressing('Open record', () => openCase(workspace, { forms, row, recorded: load })));
     return line;
   }

@@ -43,12 +43,13 @@ export interface Stage {
 }
 
 export function listCases({ book }: Pick<ReadCall, 'book'>, limit: number, before = Number.MAX_SAFE_INTEGER) {
-  const rows = book.all('SELECT * FROM server_compliance_cases WHERE seq < ? ORDER BY seq DESC LIMIT ?', [
-    before,
-    limit + 1,
-  ]);
+  const rows = book.all(
+    `SELECT c.*, p.display_name FROM server_compliance_cases c LEFT JOIN parties p ON p.id = c.data ->> 'party_id'
+     WHERE c.seq < ? ORDER BY c.seq DESC LIMIT ?`,
+    [before, limit + 1],
+  );
   return {
-    rows: rows.slice(0, limit).map(tellVersion),
+    rows: rows.slice(0, limit).map((row) => ({ ...tellVersion(row), party_name: row.display_name })),
     next_cursor: rows[limit] ? String(rows[limit - 1]?.seq) : null,
   };
 }
