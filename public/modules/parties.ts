@@ -32,6 +32,7 @@ const OFFLINE = 'Current balances are unavailable offline. Reconnect or open Par
 async function partyListPage(page: Page, kind: PartyKind): Promise<void> {
   const { root, params, signal } = page;
   const { title, add, icon, none, empty, count, search } = CFG[kind];
+  const [one, many] = count;
   const currency = summaryCurrency() ?? '';
   const isNew = params.has('new');
   params.delete('new');
@@ -62,7 +63,10 @@ async function partyListPage(page: Page, kind: PartyKind): Promise<void> {
       tell(part(root, '.page-sub'), isOffline() ? 'Offline · balances unavailable' : 'Balances unavailable');
     },
     about: (list) =>
-      tell(part(root, '.page-sub'), list ? [count, { count: fmt.num(list.total), currency }] : 'Loading…'),
+      tell(
+        part(root, '.page-sub'),
+        list ? [list.total === 1 ? one : many, { count: fmt.num(list.total), currency }] : 'Loading…',
+      ),
     actions: {
       edit: ({ id }) => formModal(page, kind, { id }, parties.reload),
       archive: (party) => archiveModal(page, kind, party, parties.reload),

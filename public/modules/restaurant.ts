@@ -50,7 +50,9 @@ export const restaurantTablesPage = definePage(async (page) => {
     empty: ['No tables yet', 'Orders can name a table once it is here. Takeaway needs none.'],
     cardOf: ({ name, active, order_id: order, seats }) => ({
       title: name,
-      lines: [[stateOfTable(active, order), inMarkup(['{count} seats', { count: seats }])]],
+      lines: [
+        [stateOfTable(active, order), inMarkup([seats === 1 ? '{count} seat' : '{count} seats', { count: seats }])],
+      ],
       // What guests sit at stays.
       buttons: order
         ? namedAction('open', 'Open restaurant order', name)

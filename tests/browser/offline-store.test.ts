@@ -14,7 +14,7 @@ test('what an earlier release left unsent is counted, and sent by the button', a
   await page.reload();
   await page.locator('#syncBadge', { hasText: /^1$/ }).waitFor();
   await page.click('#syncBtn');
-  await page.getByText('Synced 1 operations').waitFor();
+  await page.getByText('Synced 1 operation').waitFor();
   await page.locator('#syncBadge').waitFor({ state: 'hidden' });
   expect(await shop.owner.get('/customers')).toMatchObject([{ name: 'Ayesha' }]);
 

@@ -18,7 +18,7 @@ test('a customer is added, found, reminded, pays, and the rest is written off, t
   const shot = (name: string) => SHOTS && page.screenshot({ path: `${SHOTS}/${name}.png`, fullPage: true });
   const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
 
-  await page.getByText('1 customers · PKR').waitFor();
+  await page.getByText('1 customer · PKR').waitFor();
   await press('Add Customer');
   const form = page.getByRole('dialog', { name: 'Add Customer' });
   await form.getByLabel('Name *').fill(' Ayesha ');

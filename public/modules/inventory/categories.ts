@@ -91,7 +91,7 @@ const rowMarkup = ({
   product_count = 0,
 }: Fields) => html`<form class="category-row" data-record="${String(id)}">
   <input required maxlength="120" dir="auto" value="${String(name)}" aria-label="Category name">
-  <small class="muted">${inMarkup(['{count} items', { count: fmt.num(product_count) }])}</small>
+  <small class="muted">${inMarkup([Number(product_count) === 1 ? '{count} item' : '{count} items', { count: fmt.num(product_count) }])}</small>
   <button class="mini-btn" title="Rename" aria-label="Rename">${safeHtml(icons.check)}</button>
   ${safeHtml(rowAction('delete', '', { icon: 'trash', hint: 'Delete' }))}
 </form>`;

@@ -60,7 +60,8 @@ export function csvImportModal(page: Page, imported: () => unknown): void {
   }
 
   function showRows(rows: readonly ImportedRow[]): void {
-    tell(summary, ['{count} products ready to import', { count: fmt.num(rows.length) }]);
+    const message = rows.length === 1 ? '{count} product ready to import' : '{count} products ready to import';
+    tell(summary, [message, { count: fmt.num(rows.length) }]);
     chip.innerHTML = html`${badge('Ready for import', 'ok')}`;
     rowsPlace.replaceChildren();
     previewTable(currency).draw(rowsPlace, { rows: rows.slice(0, PREVIEWED).map(previewed) });

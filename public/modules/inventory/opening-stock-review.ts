@@ -152,7 +152,9 @@ export const openOpeningStockReview = (given: OpeningStockDraft): Promise<Modal>
         question: ({ body }) => ({
           title: 'Confirm opening stock',
           message: [
-            '{date} · {value} · {count} products. Receive these quantities and costs into {place} and post Inventory against Opening Balance Equity?',
+            lines.length === 1
+              ? '{date} · {value} · {count} product. Receive this quantity and cost into {place} and post Inventory against Opening Balance Equity?'
+              : '{date} · {value} · {count} products. Receive these quantities and costs into {place} and post Inventory against Opening Balance Equity?',
             {
               date: String(body.entry_date),
               value: `${currency} ${valueOn(String(body.entry_date))}`,

@@ -26,7 +26,7 @@ export const CFG = {
     icon: 'users',
     empty: 'Add your first customer to track credit and history',
     none: 'No customers found',
-    count: '{count} customers · {currency}',
+    count: ['{count} customer · {currency}', '{count} customers · {currency}'],
     search: 'Search customers',
     add: 'Add Customer',
     edit: 'Edit Customer',
@@ -40,14 +40,16 @@ export const CFG = {
     icon: 'truck',
     empty: 'Add the suppliers you purchase stock from',
     none: 'No suppliers found',
-    count: '{count} suppliers · {currency}',
+    count: ['{count} supplier · {currency}', '{count} suppliers · {currency}'],
     search: 'Search suppliers',
     add: 'Add Supplier',
     edit: 'Edit Supplier',
     owes: 'You owe supplier',
     credit: 'Supplier owes you',
   },
-} as const satisfies Readonly<Record<PartyKind, Readonly<Record<string, string>>>>;
+} as const satisfies Readonly<
+  Record<PartyKind, Readonly<Record<string, string | readonly [one: string, many: string]>>>
+>;
 
 export const isPartyKind = isOneOf('customers', 'suppliers');
 

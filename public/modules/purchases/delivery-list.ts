@@ -49,7 +49,7 @@ const table = recordTable<Delivery>('Delivery Notes', [
   },
   {
     title: 'Items Received',
-    cell: ({ items }) => inMarkup(['{count} items', { count: fmt.num(items) }]),
+    cell: ({ items }) => inMarkup([items === 1 ? '{count} item' : '{count} items', { count: fmt.num(items) }]),
     isExtra: true,
   },
   { title: 'Total Qty', cell: ({ quantity }) => unitsOf(quantity), isFigure: true },

@@ -117,20 +117,29 @@ function drawReport(
 
   const tile = (title: string, amount: string, below: ReturnType<typeof inMarkup>, tone = '') =>
     html`<div class="tile"><small>${inMarkup(title)}</small><b class="num ${tone}" data-no-i18n>${money(amount)}</b><small>${below}</small></div>`;
-  const counted = (message: string, count: number) => inMarkup([message, { count }]);
+  const counted = (one: string, many: string, count: number) => inMarkup([count === 1 ? one : many, { count }]);
   const tiles = [
     tile(
       'Cleared Receipts',
       done.in,
-      counted('{count} cleared inflows', cleared.filter(moves('in')).length),
+      counted('{count} cleared inflow', '{count} cleared inflows', cleared.filter(moves('in')).length),
       'bank-in',
     ),
-    tile('Cleared Payments', done.out, counted('{count} cleared outflows', cleared.filter(moves('out')).length)),
-    tile('Pending Cheques (Outflows)', pending.out, counted('{count} uncleared cheques', cheques.length), 'bank-out'),
+    tile(
+      'Cleared Payments',
+      done.out,
+      counted('{count} cleared outflow', '{count} cleared outflows', cleared.filter(moves('out')).length),
+    ),
+    tile(
+      'Pending Cheques (Outflows)',
+      pending.out,
+      counted('{count} uncleared cheque', '{count} uncleared cheques', cheques.length),
+      'bank-out',
+    ),
     tile(
       'Outstanding Deposits (Inflows)',
       pending.in,
-      counted('{count} deposits in transit', deposits.length),
+      counted('{count} deposit in transit', '{count} deposits in transit', deposits.length),
       'bank-in',
     ),
     tile(

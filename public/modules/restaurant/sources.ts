@@ -25,7 +25,10 @@ export function openNewTable(page: Page, saved: () => unknown): void {
       ${safeHtml(operationField('Seats', '<input name="seats" type="number" required min="1" max="1000" value="2">'))}
     </div>`,
     body: (typed) => ({ name: nameIn(typed), seats: Number(typed.get('seats')) }),
-    describe: ({ name, seats }) => [['{name} · {count} seats', { name, count: seats }], RECORD_ONLY],
+    describe: ({ name, seats }) => [
+      [seats === 1 ? '{name} · {count} seat' : '{name} · {count} seats', { name, count: seats }],
+      RECORD_ONLY,
+    ],
     saved,
   });
 }

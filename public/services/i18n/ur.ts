@@ -1802,6 +1802,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '1 party': '1 کھاتے دار',
   '{count} parties': '{count} کھاتے دار',
   '1 item': '1 آئٹم',
+  '{count} item': '{count} آئٹم',
   '{count} items': '{count} آئٹم',
   '1 opening stock operation': '1 ابتدائی مال کا اندراج',
   '{count} opening stock operations': '{count} ابتدائی مال کے اندراج',
@@ -2020,8 +2021,12 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Up to date · Cloud Active': 'سب تازہ ہے · سرور کے ساتھ',
   'Sync: {count} pending operation(s)': 'سنک: {count} اندراج باقی',
   'Manual sync (up to date)': 'ابھی سنک کریں (سب تازہ ہے)',
+  'Synced {count} operation': '{count} اندراج سرور پر پہنچ گیا',
   'Synced {count} operations': '{count} اندراج سرور پر پہنچ گئے',
+  'Downloaded {count} update': '{count} تبدیلی آ گئی',
   'Downloaded {count} updates': '{count} تبدیلیاں آ گئیں',
+  '{count} operation was not accepted. It stays on this device.':
+    '{count} اندراج سرور نے نہیں لیا۔ وہ اسی موبائل پر ہے۔',
   '{count} operations were not accepted. They stay on this device.':
     '{count} اندراج سرور نے نہیں لیے۔ وہ اسی موبائل پر ہیں۔',
   'Already up to date': 'سب پہلے سے تازہ ہے',
@@ -3053,6 +3058,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{sku} has opening qty but no unit cost or total value -- opening stock cannot upload without a cost':
     '{sku}: ابتدائی سٹاک ہے مگر لاگت نہیں — لاگت کے بغیر سٹاک نہیں جا سکتا',
   'This file changes names': 'یہ فائل نام بدل دے گی',
+  'By its code, {count} record of this business gets another name: {from} becomes {to}.':
+    'کوڈ کے مطابق {count} اندراج کا نام بدل جائے گا: {from} کی جگہ {to}۔',
   'By their codes, {count} records of this business get another name. The first: {from} becomes {to}.':
     'کوڈ کے مطابق {count} اندراج کا نام بدل جائے گا۔ پہلا: {from} کی جگہ {to}۔',
   'Change the names': 'نام بدل دیں',
@@ -4659,6 +4666,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Import Products': 'آئٹم درآمد کریں',
   'Importing…': 'درآمد ہو رہا ہے…',
   'Retry same import': 'یہی درآمد دوبارہ کریں',
+  '{count} product ready to import': '{count} آئٹم درآمد کے لیے تیار ہے',
   '{count} products ready to import': '{count} آئٹم درآمد کے لیے تیار ہیں',
   'Ready for import': 'درآمد کے لیے تیار',
   '+ {count} more rows...': 'مزید {count} سطریں…',
@@ -6280,6 +6288,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Opening result is unconfirmed. Retry the same opening.':
     'معلوم نہیں ہو سکا کہ مال درج ہوا یا نہیں۔ وہی اندراج دوبارہ بھیجیں۔',
   'Confirm opening stock': 'شروع کا مال درج کریں؟',
+  '{date} · {value} · {count} product. Receive this quantity and cost into {place} and post Inventory against Opening Balance Equity?':
+    '{count} آئٹم · مالیت {value} · تاریخ {date}۔ یہ تعداد اور لاگت {place} میں لے کر ابتدائی بقایا کے سرمائے کے سامنے درج کریں؟',
   '{date} · {value} · {count} products. Receive these quantities and costs into {place} and post Inventory against Opening Balance Equity?':
     '{count} آئٹم · مالیت {value} · تاریخ {date}۔ یہ تعداد اور لاگت {place} میں لے کر ابتدائی بقایا کے سرمائے کے سامنے درج کریں؟',
   'Post opening': 'درج کریں',

@@ -182,7 +182,9 @@ function confirmRenames(renames: readonly Rename[]): Promise<boolean> {
   return confirm({
     title: say('This file changes names'),
     message: say([
-      'By their codes, {count} records of this business get another name. The first: {from} becomes {to}.',
+      renames.length === 1
+        ? 'By its code, {count} record of this business gets another name: {from} becomes {to}.'
+        : 'By their codes, {count} records of this business get another name. The first: {from} becomes {to}.',
       { count: renames.length, from: first?.from ?? '', to: first?.to ?? '' },
     ]),
     confirmText: say('Change the names'),

@@ -105,11 +105,15 @@ async function syncAndTell(
     const sent = operationsPushed + older.synced;
     const refused = operationsFailed + older.failed;
     const received = rowsApplied + older.updated;
-    if (sent > 0) ui.toast(['Synced {count} operations', { count: sent }]);
+    if (sent > 0) ui.toast([sent === 1 ? 'Synced {count} operation' : 'Synced {count} operations', { count: sent }]);
     if (refused > 0) {
-      const message = '{count} operations were not accepted. They stay on this device.';
+      const message =
+        refused === 1
+          ? '{count} operation was not accepted. It stays on this device.'
+          : '{count} operations were not accepted. They stay on this device.';
       ui.toast([message, { count: refused }], 'warn');
-    } else if (received > 0) ui.toast(['Downloaded {count} updates', { count: received }]);
+    } else if (received > 0)
+      ui.toast([received === 1 ? 'Downloaded {count} update' : 'Downloaded {count} updates', { count: received }]);
     else if (sent === 0) ui.toast(nothingNew);
   } catch (error) {
     ui.toast(`${say('Sync failed:')} ${say(reasonOf(error))}`, 'warn');

@@ -23,7 +23,8 @@ const REGISTERS = [
     table: '#custTable tbody',
     subtitle: '#custSub',
     menu: '#tagCust',
-    count: '{count} customers · balances feed the Debtors ledger',
+    one: '{count} customer · balances feed the Debtors ledger',
+    many: '{count} customers · balances feed the Debtors ledger',
     none: 'No customers yet.',
     form: 'customer',
     states: { owed: 'Outstanding', ahead: 'Customer credit', settled: 'Clear' },
@@ -33,7 +34,8 @@ const REGISTERS = [
     table: '#suppTable tbody',
     subtitle: '#suppSub',
     menu: '#tagSupp',
-    count: '{count} suppliers · balances feed the Creditors ledger',
+    one: '{count} supplier · balances feed the Creditors ledger',
+    many: '{count} suppliers · balances feed the Creditors ledger',
     none: 'No suppliers yet.',
     form: 'supplier',
     states: { owed: 'Payable', ahead: 'Supplier advance', settled: 'Clear' },
@@ -68,14 +70,14 @@ export function installPartyRegisters(shell: Shell): PartyRegisterFunctions {
   return {
     renderParties() {
       for (const register of REGISTERS) {
-        const { page, table, none, subtitle, count } = register;
+        const { page, table, none, subtitle, one, many } = register;
         const people = shell.dailyParties(page === 'suppliers');
         if (people.length > 0 && shell.shownPage() !== page) continue;
         const body = $(table);
         const row = (one: DailyParty) => rowMarkup(register, one);
         if (people.length === 0) writeList(body, [shell.noRows(6, say(none))]);
         else writeRows(body, people, row, { textOf: ({ party }) => `${party.n} ${party.p ?? ''} ${party.c}` });
-        tell($(subtitle), [count, { count: people.length }]);
+        tell($(subtitle), [people.length === 1 ? one : many, { count: people.length }]);
         // Whoever was added or changed is pointed out once.
         for (const { party } of people) delete party.fresh;
       }

@@ -106,7 +106,7 @@ export function lightRows({ local, srv, settings }: DirectorFacts): LightRow[] {
     };
   };
   const { cashDays, grossMarginPct: leastMargin, overduePct, budgetPct } = aims;
-  const days = (count: number): Phrase => ['{count} days', { count }];
+  const days = (count: number): Phrase => [count === 1 ? '{count} day' : '{count} days', { count }];
   return [
     row(['Cash covers {days}+ days', { days: cashDays }], cover, cashDays, true, days),
     row(['Gross margin at least {percent}%', { percent: leastMargin }], margin, leastMargin, true),

@@ -173,8 +173,8 @@ export function installLedgerPage(shell: Shell): LedgerPageFunctions {
     const isAhead = day > shell.isoToday();
     showFigures([
       [opening, `${side} balance b/f`],
-      [debits, ['{count} entries', { count: debitEntries }]],
-      [credits, ['{count} entries', { count: creditEntries }]],
+      [debits, entriesText(debitEntries)],
+      [credits, entriesText(creditEntries)],
       [closing, isAhead ? [`${side} balance on {day}`, { day }] : `${side} balance c/f`],
     ]);
     shown = {
@@ -242,6 +242,8 @@ export function installLedgerPage(shell: Shell): LedgerPageFunctions {
     shownLedger: () => shown,
   };
 }
+
+const entriesText = (count: number): Phrase => [count === 1 ? '{count} entry' : '{count} entries', { count }];
 
 const SIDES = ['Debit', 'Credit'];
 

@@ -32,7 +32,8 @@ const REGISTERS = {
     type: 'sale',
     reversed: 'sales',
     none: 'No sales invoices yet.',
-    count: '{count} invoices',
+    one: '{count} invoice',
+    many: '{count} invoices',
     /** The account that says what is open. */
     open: { code: '1100', text: '{amount} receivable' },
   },
@@ -42,7 +43,8 @@ const REGISTERS = {
     type: 'purchase',
     reversed: 'purchases',
     none: 'No purchase bills yet.',
-    count: '{count} bills',
+    one: '{count} bill',
+    many: '{count} bills',
     open: { code: '2000', text: '{amount} payable' },
   },
   payments: {
@@ -51,7 +53,8 @@ const REGISTERS = {
     type: 'payment',
     reversed: 'payments',
     none: 'No payments yet.',
-    count: '{count} movements recorded',
+    one: '{count} movement recorded',
+    many: '{count} movements recorded',
     open: undefined,
   },
 } as const;
@@ -178,8 +181,8 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
       : html`<br><small>${inMarkup('Original reversal reason:')} ${ownText(reason)}</small>`;
   }
 
-  function subtitleOf({ count, open }: Register, rows: number): Phrase[] {
-    const counted: Phrase = [count, { count: rows }];
+  function subtitleOf({ one, many, open }: Register, rows: number): Phrase[] {
+    const counted: Phrase = [rows === 1 ? one : many, { count: rows }];
     if (!open || !shell.canonicalFiguresReady()) return [counted];
     try {
       const amount = documentMoney.amount(shell.majorOf(shell.accountNaturalMinor(open.code)));

@@ -135,7 +135,10 @@ export function installJournalPage(shell: Shell): JournalPageFunctions {
         return;
       }
       const ids = shell.canonicalRead().journalEntryIds();
-      tell($('#jvSub'), ['{count} entries · append-only', { count: ids.length }]);
+      tell($('#jvSub'), [
+        ids.length === 1 ? '{count} entry · append-only' : '{count} entries · append-only',
+        { count: ids.length },
+      ]);
       if (ids.length === 0) {
         drawNone(EMPTY);
         return;
