@@ -21,14 +21,20 @@ export function checkCategoryName({ book, tenant }: LedgerCall, name: string, id
 
 /** The category of that name, which is added when it isn't there. */
 export function categoryNamed(call: LedgerCall, name: string): string {
-  const known = call.book.get(
-    "SELECT id FROM categories WHERE tenant_id = ? AND name = ? COLLATE NOCASE AND sync_state <> 'deleted'",
-    [call.tenant.id, name],
-  );
-  if (known) return String(known.id);
+  const known = findCategory(call, name);
+  if (known) return known;
   const categoryId = uuidv7();
   createMaster(call, 'category', categoryId, { name });
   return categoryId;
+}
+
+/** Empty when there is none of that name, perhaps not any more. */
+export function findCategory({ book, tenant }: LedgerCall, name: string): string {
+  const known = book.get(
+    "SELECT id FROM categories WHERE tenant_id = ? AND name = ? COLLATE NOCASE AND sync_state <> 'deleted'",
+    [tenant.id, name],
+  );
+  return String(known?.id ?? '');
 }
 
 export function removeCategory(call: LedgerCall, id: string): void {

@@ -39,19 +39,21 @@ export const MASTER_DATA = {
   product: {
     merge(product, book) {
       const [held] = book.rows('items').find('uid', product.id);
-      if (held?.asOf !== undefined && book.seq <= held.asOf) return;
+      if (held && knowsLater(held, book)) return;
       makeRoom(book.rows('items'), text(product, 'sku'), product, ({ c, n }, name) => isOtherItem(c, n, name));
       PRODUCT.merge(product, book);
     },
     remove: removeFrom('items'),
   },
 
-  category: recordsIn('categories', 'c', (category) => ({
-    c: text(category, 'id'),
-    n: text(category, 'name'),
-    parent: text(category, 'parent_id') ?? null,
-    arch: mark(category.active === false),
-  })),
+  category: {
+    merge(category, book) {
+      const before = book.rows('categories').find('c', category.id)[0]?.n;
+      CATEGORY.merge(category, book);
+      renameGroup(book, before, text(category, 'name'));
+    },
+    remove: removeFrom('categories'),
+  },
 
   warehouse: recordsIn('warehouses', 'c', (place) => ({
     c: text(place, 'id'),
@@ -144,6 +146,24 @@ export const MASTER_DATA = {
     arch: mark(asset.status === 'disposed'),
   })),
 } satisfies Record<string, PulledKind>;
+
+const CATEGORY = recordsIn('categories', 'c', (category) => ({
+  c: text(category, 'id'),
+  n: text(category, 'name'),
+  parent: text(category, 'parent_id') ?? null,
+  arch: mark(category.active === false),
+}));
+
+/** Items have the name of their category, and the server tells nothing of them when only that changes. */
+function renameGroup(book: PulledBook, before: string | undefined, name: string | undefined): void {
+  if (!before || !name || before === name) return;
+  const items = book.rows('items');
+  const isInIt = (item: StockItem) => item.g === before && !knowsLater(item, book);
+  for (const item of book.lists.items.filter(isInIt)) items.update(item, { g: name });
+}
+
+/** A first download tells the past of goods that came as they are now. */
+const knowsLater = ({ asOf }: StockItem, { seq }: PulledBook) => asOf !== undefined && seq <= asOf;
 
 const PRODUCT = recordsIn('items', 'c', readProduct, {
   isTwin,

@@ -117,10 +117,12 @@ export function goodsDocumentsIn<Name extends DocumentList>(
       const before = held && (held.st ?? 'posted');
       documents.merge(document, book);
       const sign = signOf(document);
+      const isCreated = book.operation.endsWith(':CREATE');
       if (document.status !== 'void') {
-        if (!before || book.operation.endsWith(':CREATE')) moveGoods(document, book, sign);
-        // What was taken back before this device heard of it never counted here.
-      } else if (before && before !== 'void') moveGoods(document, book, -sign);
+        if (!before || isCreated) moveGoods(document, book, sign);
+        // What was taken back before this device heard of it never counted here. Whoever took it back here, or the device
+        // book, has marked it already: then its goods are still missing.
+      } else if (before && (before !== 'void' || !isCreated)) moveGoods(document, book, -sign);
     },
   };
 }

@@ -13,7 +13,7 @@ import type { Call, Reader } from '../../http/route.ts';
 import { accountTerms, codeOfNew, moveAccount, openAccount, removeAccount } from '../accounts/accounts.ts';
 import { accountNamed } from '../accounts/journal.ts';
 import { hasOpeningStock, postOpeningStock, postPartyOpening, stateOpening } from '../accounts/openings.ts';
-import { categoryNamed } from '../categories.ts';
+import { categoryNamed, findCategory } from '../categories.ts';
 import {
   findDocument,
   type Posted,
@@ -112,6 +112,7 @@ const product = record({
   /** Devices know categories by their names. */
   category_name: note,
   active: optional(flag),
+  field_hlc: optional(stamps),
 });
 
 const employee = record({
@@ -241,10 +242,13 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
     apply(call, change) {
       const { id, type, payload } = change;
       if (type === 'DELETE') return retire(call, 'product', id, { active: 0 });
-      const { active, reorder_level, category_name, ...terms } = readBody(product, payload);
+      const { active, reorder_level, category_name, field_hlc: edited, ...terms } = readBody(product, payload);
+      // With the edit of a price comes the category as the device knows it, which may have another name by now.
+      const isMoved = !edited || Object.hasOwn(edited, 'category_id') || !findMaster(call, 'product', id);
+      const categoryOf = isMoved ? categoryNamed : findCategory;
       const fields = {
         ...nulls(terms),
-        category_id: category_name ? categoryNamed(call, category_name) : null,
+        category_id: category_name ? categoryOf(call, category_name) : null,
         active: active === undefined ? null : Number(active),
         reorder_level:
           reorder_level === undefined ? null : exactToNumber(qtyToScaled(reorder_level), 'A reorder level'),

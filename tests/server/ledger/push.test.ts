@@ -238,8 +238,17 @@ test('an item keeps the category that its device named', async ({ server }) => {
   const at = till.stamp();
   const tea = { id: randomUUID(), sku: 'TEA', name: 'Tea', category_name: 'Drinks', field_hlc: { category_id: at } };
   await till.do(['product', tea], ['product', { ...tea, id: rice, sku: 'RICE', category_name: 'drinks' }]);
-  const products = await owner.get('/products');
-  expect(products.map(({ category_name }: { category_name: string }) => category_name)).toEqual(['Drinks', 'Drinks']);
+  const named = async () => (await owner.get('/products')).map((product: Answer) => product.category_name);
+  expect(await named()).toEqual(['Drinks', 'Drinks']);
+
+  // The device doesn't know its new name yet.
+  const [{ id: drinks }] = await owner.get('/categories');
+  await owner.put(`/categories/${drinks}`, { name: 'Hot drinks' });
+  const dearer = { ...tea, selling_price_minor: 900, field_hlc: { selling_price_minor: till.stamp() } };
+  await till.push([till.operation('product', dearer, 'UPDATE')]);
+  expect(await owner.get('/categories')).toHaveLength(1);
+  expect(await named()).toEqual(['Hot drinks', 'Hot drinks']);
+  expect((await till.pull()).at(-1)).toMatchObject({ op_type: 'product:UPDATE', payload: { category_id: drinks } });
 });
 
 test('of two edits the later one of each field wins, whichever arrives first', async ({ server }) => {

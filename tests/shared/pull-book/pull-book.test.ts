@@ -220,6 +220,16 @@ test('a new device counts what others sell and buy, and its own sales once', () 
   Object.assign(book.items[0] ?? {}, { s: '13' });
   expect(tell(sold('own', '1'))).toBe('13');
   expect(tell(sold('s2', '3'))).toBe('10');
+  // The device book, which reads the same feed, told the list first.
+  Object.assign(book.invoices.at(-1) ?? {}, { st: 'void' });
+  expect(tell(change('sale:UPDATE', goods('3', { id: 's2', invoice_no: 's2', status: 'void' })))).toBe('13');
+});
+
+test('the items of a category take its new name along', () => {
+  const book = openShellBook({ items: [salt({ g: 'Tea' }), salt({ uid: 'i2', c: 'OIL', g: 'Oils' })] });
+  const category = (name: string) => change('category:UPDATE', { id: 'g1', name });
+  apply([category('Tea'), category('Tea & coffee')], book);
+  expect(book.items.map(({ g }) => g)).toEqual(['Tea & coffee', 'Oils']);
 });
 
 test('an item is known by its id, and by its code where two devices made it', () => {
