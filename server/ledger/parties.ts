@@ -246,7 +246,7 @@ export function partyBalances(
 }
 
 /** The accounts that hold what is owed, with what was paid ahead. */
-function controls(type: PartyType, tenant = '?'): string {
+export function controls(type: PartyType, tenant = '?'): string {
   const codes = type === 'customer' ? RECEIVABLES : PAYABLES;
   return `SELECT id FROM accounts WHERE tenant_id = ${tenant} AND code IN (${codes.map((code) => `'${code}'`).join(', ')})`;
 }

@@ -3,9 +3,11 @@ import { ENTRIES_WITH_LINES } from '../../../packages/database/reads/ledger-tota
 import { goodsSold } from '../../../packages/database/reads/trade.ts';
 import { divRound, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import type { ReadCall } from '../../http/route.ts';
+import { RECEIVABLES } from '../accounts/ageing.ts';
 import { moneyWriter } from '../amounts.ts';
+import { controls } from '../parties.ts';
 import { paidSales, SALES } from '../sales/sales.ts';
-import { accountSums, heldBy, needOrder, periodSums, totalOf } from './account-sums.ts';
+import { type AccountSums, accountSums, needOrder, periodSums, totalOf } from './account-sums.ts';
 import { bestSellers } from './day-activity.ts';
 import { earnedAndSpent } from './ledger-summary.ts';
 
@@ -17,7 +19,6 @@ interface Period {
 }
 
 const QTY_DECIMALS = 4;
-const RECEIVABLES = '1100';
 
 /** Sales tax that was charged. A tax code may have an account of its own. */
 const TAX_PAYABLE = `SELECT id FROM accounts WHERE tenant_id = ?1 AND code = '2100'
@@ -59,10 +60,16 @@ export function readTradingSummary(call: ReadCall, { from, to }: Period) {
     net: money(revenue - cogs - expenses),
     tax: money(tax),
     avg: money(entries === 0n ? 0n : divRound(revenue, entries)),
-    due: money(totalOf(heldBy(balances, 'Asset').filter(([{ account }]) => account.code === RECEIVABLES))),
+    due: money(owedIn(balances)),
     count: SALES.count(call, { status: 'posted', from, to }),
   };
 }
+
+/** What customers owe, less what they have paid ahead: as their own accounts have it. */
+const owedIn = (balances: readonly AccountSums[]): bigint =>
+  balances
+    .filter(({ account }) => RECEIVABLES.includes(account.code))
+    .reduce((sum, { debit, credit }) => sum + debit - credit, 0n);
 
 /** So many of the goods that sold best. */
 const TOP = 5;
@@ -135,7 +142,7 @@ export function readCustomerSales(call: ReadCall, { from, to }: Period) {
   );
   const owed = book.all(
     `SELECT l.party_id, CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS due FROM ${ENTRIES_WITH_LINES}
-     WHERE +l.account_id = (SELECT id FROM accounts WHERE tenant_id = ? AND code = '${RECEIVABLES}') AND e.entry_date <= ?
+     WHERE +l.account_id IN (${controls('customer')}) AND e.entry_date <= ?
      GROUP BY l.party_id`,
     [tenant.id, to],
   );

@@ -239,13 +239,14 @@ async function compareDocuments(owner: Client, till: Device, all: ReadonlyMap<st
   expect(columnOf(items.rows, 2)).toBe(gross - taxes);
 
   const balanceOf = (code: string) => net([...all.values()].find((one) => one.code === code));
-  for (const [key, code, sign] of [
-    ['ar-age', '1100', 1n],
-    ['ap-age', '2000', -1n],
+  const debtors = balanceOf('1100') + balanceOf('2150') + balanceOf('2170');
+  for (const [key, owed] of [
+    ['ar-age', debtors],
+    ['ap-age', -balanceOf('2000')],
   ] as const) {
     const ageing = report(key);
-    expect([key, ageing.figures('Total')?.[4]]).toEqual([key, sign * balanceOf(code)]);
-    expect(columnOf(ageing.rows, 5)).toBe(sign * balanceOf(code));
+    expect([key, ageing.figures('Total')?.[4]]).toEqual([key, owed]);
+    expect(columnOf(ageing.rows, 5)).toBe(owed);
     const side = key === 'ar-age' ? 'customer' : 'supplier';
     for (const day of ['2026-01-31', '2026-02-14', TODAY]) {
       const { rows } = await owner.get(`/reports/${side}-aging?as_of_date=${day}`);
@@ -325,6 +326,9 @@ async function trade(
     () => owner.post(`/sales/${one(sales)}/reverse`, { reason: 'Wrong price' }),
     () => owner.post(`/purchases/${one(purchases)}/reverse`, { reason: 'Wrong price' }),
     (payment_date) => owner.post('/payments', { party_id: buyer, amount: price(), payment_date }),
+    (payment_date) =>
+      owner.post('/payments', { party_id: buyer, amount: price(), payment_date, accounting_treatment: 'advance' }),
+    () => owner.post('/credit-notes', { party_id: buyer, amount: price(), reason: 'Late delivery' }),
     (payment_date) =>
       owner.post('/payments', { party_id: mill, direction: 'disbursement', amount: price(), payment_date }),
     (expense_date) => owner.post('/expenses', { amount: price(), payment_method: 'cash', expense_date }),
