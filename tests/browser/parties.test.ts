@@ -36,8 +36,13 @@ test('a customer is added, found, reminded, pays, and the rest is written off, t
   expect(added[1]).toBe(added[0]);
   await shot('list');
 
+  const [{ id: customer_id }] = await owner.get('/customers?q=Ayesha');
+  const { id: product_id } = await owner.post('/products', { name: 'Rice', opening_qty: '5', purchase_price: '80' });
+  const wrong = await owner.post('/sales', { customer_id, items: [{ product_id, qty: '1', unit_price: '100' }] });
+  await owner.post(`/sales/${wrong.id}/reverse`, { reason: 'Wrong customer' });
   await page.getByRole('link', { name: 'Ayesha' }).click();
   await page.getByText('Customer owes you').waitFor();
+  await page.getByRole('row', { name: wrong.invoice_no }).getByText('Void').waitFor();
   await press('Reminder');
   const message = page.getByLabel('Review message');
   await expect.poll(() => message.inputValue()).toMatch(/^Hello Ayesha, .* of PKR 1,000\.00 as of /);

@@ -350,7 +350,11 @@ const documentTables = {
     { title: 'Document', cell: ({ invoice_no, notes }) => numbersOf(invoice_no, receiptNumberIn(notes)), isCode: true },
     { title: 'Date', cell: ({ sale_date: day }) => dateMarkup(day) },
     { title: 'Total', cell: (sale) => money(sale, sale.total_exact, sale.sale_date), isFigure: true },
-    { title: 'Due', cell: (sale) => money(sale, sale.balance, sale.sale_date), isFigure: true },
+    {
+      title: 'Due',
+      cell: (sale) => (sale.status === 'void' ? badge('Void', 'danger') : money(sale, sale.balance, sale.sale_date)),
+      isFigure: true,
+    },
   ]),
   suppliers: recordTable<PartyDocument>('Party transactions', [
     { title: 'Document', cell: ({ bill_no: number }) => String(number), isCode: true },

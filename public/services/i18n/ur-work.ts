@@ -1287,6 +1287,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{share} of net revenue · includes cost of goods sold': 'آمدنی کا {share} · بکے مال کی لاگت سمیت',
   'includes {amount} of other income': 'اس میں {amount} دیگر آمدنی بھی ہے',
   '12 for every item; their own levels need a connection': 'ہر آئٹم کے لیے حد 12؛ آئٹم کی اپنی حد کے لیے انٹرنیٹ چاہیے',
+  'less what was paid ahead': 'پیشگی رقم گھٹا کر',
   'before returns': 'واپس آیا مال گھٹائے بغیر',
   'Before returns. The figures at the top have them taken off.':
     'واپس آیا مال گھٹائے بغیر۔ اوپر کی رقموں میں سے وہ گھٹایا جا چکا ہے۔',

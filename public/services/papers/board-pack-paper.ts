@@ -54,6 +54,8 @@ const THREE = { columnWidths: [223, 150, 150], amountColumns: [1, 2] };
 
 export const CASH_GAP = 'Opening plus money in less money out does not equal closing.';
 export const BALANCED = 'Assets equal liabilities plus equity.';
+/** In the balance sheet it stands apart. */
+export const NET_OF_ADVANCES = 'less what was paid ahead';
 export const UNBALANCED = 'Assets do not equal liabilities plus equity. Check the books before sharing.';
 
 /** " (+12.5%)"; nothing where there was nothing to compare with. */
@@ -161,6 +163,6 @@ function partySection(report: Settled<CollectionReport> | undefined, total: stri
       [say(total), dues.overdue, dues.total],
     ],
     strong: [rows.length],
-    notes: say(['As of {date}', { date }]),
+    notes: `${say(['As of {date}', { date }])} · ${say(NET_OF_ADVANCES)}`,
   };
 }

@@ -56,6 +56,12 @@ export const NONE = '—';
 /** The scope of what has no period. */
 export const allDates = ({ day }: Pick<ReportNeeds, 'day'>): string => say(['All dates · as at {day}', { day }]);
 
+/** The same for what was sold by its documents: whoever compares it with the ledger must know what makes the difference. */
+export function allSalesDates(needs: Pick<ReportNeeds, 'D' | 'day'>): string {
+  const hasReturns = needs.D.returns?.some(({ saleUid, st }) => saleUid && st !== 'void');
+  return hasReturns ? `${allDates(needs)} · ${say('before returns')}` : allDates(needs);
+}
+
 /** Columns by their headings; those of figures end in an asterisk. */
 export const columns = (...headings: readonly string[]): ReportColumn[] =>
   headings.map((heading) => (heading.endsWith('*') ? { h: say(heading.slice(0, -1)), n: 1 } : { h: say(heading) }));

@@ -4,7 +4,7 @@ import { percentage } from '../ledger-summary-contract.ts';
 import { documentMoney } from '../values/shell-document-money.ts';
 import { documentAmounts, isLive, UNSYNCED_INVOICES, unsyncedWarning } from './device-documents.ts';
 import {
-  allDates,
+  allSalesDates,
   amountsIn,
   columns,
   lateRow,
@@ -20,12 +20,6 @@ import {
 
 const unsynced = ({ D, currency }: ReportNeeds, cells: number) =>
   unsyncedWarning(D.invoices, UNSYNCED_INVOICES, { currency, cells });
-
-/** Whoever compares it with the ledger's sales must know what makes the difference. */
-function scopeOf(needs: ReportNeeds): string {
-  const hasReturns = needs.D.returns?.some(({ saleUid, st }) => saleUid && st !== 'void');
-  return hasReturns ? `${allDates(needs)} · ${say('before returns')}` : allDates(needs);
-}
 
 export const salesSummary: ReportMaker = (needs) => {
   const { plain } = amountsIn(needs.currency);
@@ -44,7 +38,7 @@ export const salesSummary: ReportMaker = (needs) => {
   const cells = ({ count, gross, tax }: Sums) => [String(count), plain(gross), plain(tax), plain(gross - tax)];
   const names = [...days.keys()].sort();
   return {
-    sub: scopeOf(needs),
+    sub: allSalesDates(needs),
     cols: columns('Period', 'Invoices*', 'Gross*', 'Tax*', 'Net*'),
     rows: [
       ...unsynced(needs, 5),
@@ -70,7 +64,7 @@ export const salesByCustomer: ReportMaker = (needs) => {
   }
   const sorted = [...customers].sort(([, one], [, other]) => largerFirst(one.gross, other.gross));
   return {
-    sub: scopeOf(needs),
+    sub: allSalesDates(needs),
     cols: columns('Customer', 'Invoices*', 'Revenue*', 'Share*'),
     rows: [
       ...unsynced(needs, 4),
@@ -106,7 +100,7 @@ export const salesByItem: ReportMaker = (needs) => {
   ];
   const discounts = ofItems - sold.revenue;
   return {
-    sub: scopeOf(needs),
+    sub: allSalesDates(needs),
     cols: columns('Item', 'Qty*', 'Line value*', 'Posted / quoted cost*', 'Margin*'),
     rows: [
       ...unsynced(needs, 5),

@@ -7,7 +7,7 @@ import { percentage } from '../ledger-summary-contract.ts';
 import type { StockValuation } from '../shell-stock.ts';
 import { documentMoney } from '../values/shell-document-money.ts';
 import {
-  allDates,
+  allSalesDates,
   amountsIn,
   columns,
   lateRow,
@@ -146,7 +146,7 @@ export const stockMovement: ReportMaker = (needs) => {
   });
   const out = goods.reduce((sum, { quantity }) => sum + quantity, 0n);
   return {
-    sub: allDates(needs) + place(needs),
+    sub: allSalesDates(needs) + place(needs),
     cols: columns('Item', 'Opening*', 'In*', 'Out*', 'Closing*'),
     rows: [
       ...rows,

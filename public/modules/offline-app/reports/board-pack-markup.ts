@@ -7,6 +7,7 @@ import {
   BP_PAGES,
   CASH_GAP,
   changeText,
+  NET_OF_ADVANCES,
   PROFIT_LINES,
   UNBALANCED,
 } from '../../../services/papers/board-pack-paper.ts';
@@ -183,7 +184,7 @@ function partyPage(
   );
   return (
     table(
-      html`${inMarkup('As of')} ${day(asOf)}`,
+      html`${inMarkup('As of')} ${day(asOf)} · ${inMarkup(NET_OF_ADVANCES)}`,
       [],
       [
         row(total, [figure(dues.total)], true),
