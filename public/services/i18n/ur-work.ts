@@ -3256,6 +3256,12 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'ماہانہ تنخواہ پوری ادا ہوتی ہے، اس مہینے کی بھی جس میں کوئی آئے یا جائے۔ دنوں کے حساب سے ادا کرنے کے لیے معاوضے میں وہ طریقہ چنیں۔',
   '{amount} a day': '{amount} روزانہ',
   '{amount} an hour': '{amount} فی گھنٹہ',
+  'By days worked': 'دنوں کے حساب سے',
+  'By hours worked': 'گھنٹوں کے حساب سے',
+  'These are monthly salaries. {count} person is paid by the day or hour: Payroll operations says what they earned.':
+    'یہ ماہانہ تنخواہیں ہیں۔ {count} شخص کو دن یا گھنٹے کے حساب سے اجرت ملتی ہے: اس نے کتنا کمایا، یہ تنخواہوں کے صفحے پر ہے۔',
+  'These are monthly salaries. {count} people are paid by the day or hour: Payroll operations says what they earned.':
+    'یہ ماہانہ تنخواہیں ہیں۔ {count} لوگوں کو دن یا گھنٹے کے حساب سے اجرت ملتی ہے: انہوں نے کتنا کمایا، یہ تنخواہوں کے صفحے پر ہے۔',
   'Monthly pay': 'ماہانہ تنخواہیں',
   'Some people are paid by the day or hour. Payroll operations says what they earned.':
     'کچھ لوگوں کو دن یا گھنٹے کے حساب سے اجرت ملتی ہے۔ انہوں نے کتنا کمایا، یہ تنخواہوں کے صفحے پر ہے۔',

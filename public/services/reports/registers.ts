@@ -59,7 +59,11 @@ export function assetClasses(assets: readonly FixedAsset[], home: string): Repor
   );
 }
 
-const RATES: Readonly<Record<string, string>> = { daily: '{amount} a day', hourly: '{amount} an hour' };
+/** What a rate comes to is known once the work is recorded. */
+const RATES: Readonly<Record<string, readonly [rate: string, net: string]>> = {
+  daily: ['{amount} a day', 'By days worked'],
+  hourly: ['{amount} an hour', 'By hours worked'],
+};
 export const isPaidMonthly = ({ pb = '' }: Employee): boolean => !(pb in RATES);
 
 export function paySettings(employees: readonly Employee[], home: string): ReportRow[] {
@@ -69,10 +73,9 @@ export function paySettings(employees: readonly Employee[], home: string): Repor
   return [
     ...employees.map((one) => {
       const [basic = '', allowances = '', deductions = '', net = ''] = amounts(readPay(one, home));
-      const rate = RATES[one.pb ?? ''];
-      // What a rate comes to is known once the days are counted.
+      const [rate, earned = ''] = RATES[one.pb ?? ''] ?? [];
       const figures = rate
-        ? [say([rate, { amount: basic }]), allowances, deductions, NONE]
+        ? [say([rate, { amount: basic }]), allowances, deductions, say(earned)]
         : [basic, allowances, deductions, net];
       return row(one.c, one.n, one.d || NONE, ...figures);
     }),

@@ -108,7 +108,7 @@ export const registers = () =>
         ['Assets', 'faCount', 'in register'],
       ]),
       section('Register', link('Depreciation schedule →', 'data-rep="fa-sch"')),
-      table('faTable', 'Code', 'Asset', 'Class', 'Acquired', num('Cost'), num('Acc. Dep'), num('NBV'), 'Rate'),
+      register('faTable', 'Code', 'Asset', 'Class', 'Acquired', num('Cost'), num('Acc. Dep'), num('NBV'), 'Rate'),
     ),
     page(
       'payroll',
@@ -129,8 +129,9 @@ export const registers = () =>
         ['Deductions', 'prDed', 'tax + EOBI'],
         ['Net Payable', 'prNet', ''],
       ]),
+      '<p class="muted hide" id="prRates"></p>',
       section('Salary Register', link('Payroll report →', 'data-rep="pr-sum"')),
-      table(
+      register(
         'prTable',
         'Code',
         'Employee',
@@ -143,7 +144,7 @@ export const registers = () =>
       button('Post salary run to journal', 'id="btnPostSalary"'),
       section('Attendance Register'),
       sub('', 'atSub'),
-      table('atTable', 'Date', 'Employee', 'Status', num('Hours'), num('Overtime')),
+      register('atTable', 'Date', 'Employee', 'Status', num('Hours'), num('Overtime')),
     ),
     page(
       'stock',
@@ -171,7 +172,7 @@ export const registers = () =>
         subtitle: 'Inward stock · posts to Inventory + Accounts Payable',
         actions: mainButton('Receive Stock', 'data-sheet="grn"'),
       },
-      table('grnTable', 'GRN #', 'Supplier', 'Date', num('Qty'), num('Value'), 'Status'),
+      register('grnTable', 'GRN #', 'Supplier', 'Date', num('Qty'), num('Value'), 'Status'),
     ),
     page(
       'gdn',
@@ -180,7 +181,7 @@ export const registers = () =>
         subtitle: 'Outward stock · relieves Inventory and books COGS',
         actions: mainButton('+ New', 'data-sheet="gdn"'),
       },
-      table('gdnTable', 'GDN #', 'Customer', 'Date', num('Qty'), num('Value'), 'Status'),
+      register('gdnTable', 'GDN #', 'Customer', 'Date', num('Qty'), num('Value'), 'Status'),
     ),
     page(
       'wip',

@@ -7,6 +7,7 @@ import { type Ageing, type AgeingRow, isListed, readAgeing } from '../../../serv
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
 import { codeMarkup, namesakeMarkup } from '../daily/party-markup.ts';
+import { figureCells } from '../figure-cells.ts';
 import type { PartyKind } from './aged-parties.ts';
 
 /** Who owes the business and whom it owes, and since when. */
@@ -72,7 +73,7 @@ export function installAgeingPages(shell: Shell): AgeingPageFunctions {
     const pill = shell.hasNamesake(D[list], party) ? namesakeMarkup(kind === 'cred') : '';
     const figures =
       buckets && !isNew
-        ? figureCells([...buckets.map((minor) => (minor === 0n ? NONE : amount(minor))), amount(total)])
+        ? figureCells([...buckets.map((minor) => (minor === 0n ? NONE : amount(minor))), amount(total)], AGES)
         : statusCell(isNew ? 'Pending sync: no balance yet' : 'Pending sync: aging unavailable', COLUMNS - 1);
     return html`<tr data-led="${key}">
       <td><button type="button" class="link" data-led="${key}">${ownText(party.n)}</button> ${pill}<br><small>${codeMarkup(party.c)}</small></td>
@@ -85,7 +86,7 @@ export function installAgeingPages(shell: Shell): AgeingPageFunctions {
     const hasTotals = isWhole && unavailable === 0;
     const known = (minor: bigint) => (hasTotals ? amount(minor) : NONE);
     const end = [
-      html`<tr class="total"><td>${inMarkup('Total')}</td>${figureCells([...totals, total].map(known))}</tr>`,
+      html`<tr class="total"><td>${inMarkup('Total')}</td>${figureCells([...totals, total].map(known), AGES)}</tr>`,
       ...(unavailable > 0
         ? [statusRow(['Totals unavailable: {count} parties are pending sync.', { count: unavailable }], COLUMNS)]
         : []),
@@ -107,7 +108,7 @@ export function installAgeingPages(shell: Shell): AgeingPageFunctions {
   }
 
   const summaryRow = (name: string, figures: readonly string[], kind = '') =>
-    html`<tr class="${kind}"><td>${inMarkup(name)}</td>${figureCells(figures)}</tr>`;
+    html`<tr class="${kind}"><td>${inMarkup(name)}</td>${figureCells(figures, [])}</tr>`;
 
   function summaryRows({ totals, total, unavailable }: Ageing): string[] {
     if (unavailable > 0) return [statusRow('Aging totals unavailable while parties await sync.', 3)];
@@ -141,16 +142,6 @@ const refusal = (error: unknown): Phrase => reasonOf(error, 'Canonical aging una
 
 /** The bands, by the headings that a phone has no room for. */
 const AGES = ['0–30', '31–60', '61–90', '90+'];
-
-const figureCells = (figures: readonly string[]) =>
-  safeHtml(
-    figures
-      .map((figure, at) => {
-        const age = AGES[at] ? safeHtml(html`data-side="${AGES[at]}"`) : '';
-        return html`<td class="num ${figure === NONE ? 'nil' : ''}" dir="ltr" data-no-i18n ${age}>${figure}</td>`;
-      })
-      .join(''),
-  );
 
 const statusCell = (phrase: Phrase, columns: number) =>
   safeHtml(html`<td colspan="${columns}" class="mt" role="status">${inMarkup(phrase)}</td>`);

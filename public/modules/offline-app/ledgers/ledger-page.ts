@@ -1,6 +1,6 @@
 import { sayNote } from '../../../core/entry-note.ts';
 import { writeRows } from '../../../core/long-list.ts';
-import { html, safeHtml } from '../../../core/markup.ts';
+import { html } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase, say, tell } from '../../../core/phrases.ts';
 import { offerChoices, type SearchedChoice } from '../../../services/dialogs/narrow-choices.ts';
 import { accountName } from '../../../services/ledger/account-name.ts';
@@ -14,6 +14,7 @@ import {
 import { CLS } from '../../../shared/account-classes.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
+import { figureCells } from '../figure-cells.ts';
 
 /**
  * Every posting against one account, customer or supplier. Keys name them: "ac:1000", "cu:CUST-007", "su:SUPP-002"; what has
@@ -158,7 +159,7 @@ export function installLedgerPage(shell: Shell): LedgerPageFunctions {
     const [opening, debits, credits, closing] = [sums.opening, sums.debits, sums.credits, sums.closing].map(amount);
     const totals = [debits, credits, closing].map(String);
 
-    const last = html`<tr class="total"><td colspan="4">${inMarkup('Closing balance')}</td>${figureCells(totals)}</tr>`;
+    const last = html`<tr class="total"><td colspan="4">${inMarkup('Closing balance')}</td>${figureCells(totals, SIDES)}</tr>`;
     const none = shell.noRows(COLUMNS, say('No postings against this head yet.'));
     writeRows<LedgerLine | string>(
       $('#ledTable tbody'),
@@ -201,7 +202,7 @@ export function installLedgerPage(shell: Shell): LedgerPageFunctions {
     return html`<tr class="${row.isOpening ? 'ob' : ''}">
       <td>${shell.dailyDate(date)}</td>
       <td><button type="button" class="link" data-entry="${entryId}"><b>${name}</b></button></td>
-      <td class="${memo ? '' : 'nil'}">${ownText(sayNote(memo) || NONE)}</td><td>${NONE}</td>${figureCells(figuresOf(row))}</tr>`;
+      <td class="${memo ? '' : 'nil'}">${ownText(sayNote(memo) || NONE)}</td><td>${NONE}</td>${figureCells(figuresOf(row), SIDES)}</tr>`;
   }
 
   function showUnavailable(reason: Phrase): void {
@@ -246,14 +247,3 @@ export function installLedgerPage(shell: Shell): LedgerPageFunctions {
 const entriesText = (count: number): Phrase => [count === 1 ? '{count} entry' : '{count} entries', { count }];
 
 const SIDES = ['Debit', 'Credit'];
-
-/** Debit, credit and balance. A phone has no room for headings, so the first two say what they are. */
-const figureCells = (figures: readonly string[]) =>
-  safeHtml(
-    figures
-      .map((figure, at) => {
-        const side = SIDES[at] ? safeHtml(html`data-side="${say(SIDES[at])}"`) : '';
-        return html`<td class="num ${figure === NONE ? 'nil' : ''}" dir="ltr" data-no-i18n ${side}>${figure}</td>`;
-      })
-      .join(''),
-  );

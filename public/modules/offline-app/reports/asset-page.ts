@@ -1,6 +1,6 @@
 import { element } from '../../../core/element.ts';
 import { writeRows } from '../../../core/long-list.ts';
-import { html, safeHtml } from '../../../core/markup.ts';
+import { html } from '../../../core/markup.ts';
 import { inMarkup, ownText, say, tell } from '../../../core/phrases.ts';
 import { assetSchedule, assetTotals, ownedAssets } from '../../../services/reports/registers.ts';
 import { amountsIn } from '../../../services/reports/report.ts';
@@ -8,6 +8,7 @@ import type { ReportRow } from '../../../shared/drawn-report.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { FixedAsset } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
+import { figureCells } from '../figure-cells.ts';
 
 /** What the business owns: the register, and above it what the books say of all of it. */
 export interface AssetPageFunctions {
@@ -21,6 +22,7 @@ declare module '../context.ts' {
 const COST = '1500';
 const WRITTEN_OFF = '1590';
 const COLUMNS = 8;
+const AMOUNTS = ['Cost', 'Acc. Dep'];
 
 export function installAssetPage(shell: Shell): AssetPageFunctions {
   const { $, D, S } = shell;
@@ -39,17 +41,15 @@ export function installAssetPage(shell: Shell): AssetPageFunctions {
 
   function assetMarkup({ c: [code, name, kind, ...others] }: ReportRow, asset: FixedAsset): string {
     const method = others.pop();
-    const figures = others.map((figure) => html`<td class="num" data-no-i18n>${figure}</td>`);
     const isNew = asset.fresh && !seen.has(asset) && shell.shownPage() === 'assets';
     if (isNew) seen.add(asset);
     return html`<tr class="${isNew ? 'new' : ''}"><td>${code}</td>
       <td><b>${ownText(String(name))}</b></td><td>${inMarkup(String(kind))}</td><td class="muted">${shell.dailyDate(asset.dt)}</td>
-      ${safeHtml(figures.join(''))}<td><small>${inMarkup(String(method))}</small></td></tr>`;
+      ${figureCells(others, AMOUNTS)}<td><small>${inMarkup(String(method))}</small></td></tr>`;
   }
 
   function totalMarkup({ c: [, label, , ...others] }: ReportRow): string {
-    const figures = others.slice(0, -1).map((figure) => html`<td class="num" data-no-i18n>${figure}</td>`);
-    return html`<tr class="total"><td colspan="4">${label}</td>${safeHtml(figures.join(''))}<td></td></tr>`;
+    return html`<tr class="total"><td colspan="4">${label}</td>${figureCells(others.slice(0, -1), AMOUNTS)}<td></td></tr>`;
   }
 
   /** Gives what the register is worth after depreciation, or why that can't be compared with the ledger. */

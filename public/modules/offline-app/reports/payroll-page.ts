@@ -1,5 +1,5 @@
 import { writeRows } from '../../../core/long-list.ts';
-import { html, safeHtml } from '../../../core/markup.ts';
+import { html } from '../../../core/markup.ts';
 import { monthIn } from '../../../core/messages.ts';
 import { inMarkup, ownText, type Phrase, say, tell } from '../../../core/phrases.ts';
 import { confirm } from '../../../core/questions.ts';
@@ -12,6 +12,7 @@ import type { ReportRow } from '../../../shared/drawn-report.ts';
 import { codeOf, reasonOf } from '../../../shared/reason-of.ts';
 import type { AttendanceDay, Employee } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
+import { figureCells } from '../figure-cells.ts';
 
 /** Who is employed for what pay, and who worked when: both as this device knows them. Wages are posted by the server. */
 export interface PayrollPageFunctions {
@@ -26,6 +27,7 @@ declare module '../context.ts' {
 
 const COLUMNS = 7;
 const DAYS_SHOWN = 60;
+const AMOUNTS = ['Basic', 'Allowances', 'Deductions'];
 
 const SAID: Readonly<Record<SalaryRunOutcome, Phrase | undefined>> = {
   posted: 'Salary run posted to the journal.',
@@ -143,15 +145,13 @@ export function installPayrollPage(shell: Shell): PayrollPageFunctions {
   }
 
   function employeeMarkup({ c: [code, name, role, ...amounts] }: ReportRow, employee: Employee): string {
-    const figures = amounts.map((amount) => html`<td class="num" data-no-i18n>${amount}</td>`);
     return html`<tr class="${markOf(employee)}"><td class="muted" data-no-i18n>${code}</td>
       <td><b>${ownText(String(name))}</b></td><td class="muted">${ownText(String(role))}</td>
-      ${safeHtml(figures.join(''))}</tr>`;
+      ${figureCells(amounts, AMOUNTS)}</tr>`;
   }
 
   function totalMarkup({ c: [, label, , ...amounts] }: ReportRow): string {
-    const figures = amounts.map((amount) => html`<td class="num" data-no-i18n>${amount}</td>`);
-    return html`<tr class="total"><td colspan="3">${label}</td>${safeHtml(figures.join(''))}</tr>`;
+    return html`<tr class="total"><td colspan="3">${label}</td>${figureCells(amounts, AMOUNTS)}</tr>`;
   }
 
   function drawRegister(): void {
@@ -169,16 +169,23 @@ export function installPayrollPage(shell: Shell): PayrollPageFunctions {
     };
     try {
       const rows = paySettings(D.employees, S.cur);
-      const totals = payTotals(D.employees, S.cur);
+      const monthly = D.employees.filter(isPaidMonthly);
+      const totals = payTotals(monthly, S.cur);
       const isHome = totals.every(({ currency }) => currency === S.cur);
-      const isKnown = D.employees.every(isPaidMonthly);
       write((figure) =>
-        isKnown
-          ? totals
-              .map((pay) => `${isHome ? '' : `${pay.currency} `}${amountsIn(pay.currency).plain(figure(pay))}`)
-              .join(' · ')
-          : '—',
+        totals
+          .map((pay) => `${isHome ? '' : `${pay.currency} `}${amountsIn(pay.currency).plain(figure(pay))}`)
+          .join(' · '),
       );
+      const others = D.employees.length - monthly.length;
+      const note = $('#prRates');
+      note?.classList.toggle('hide', others === 0);
+      tell(note, [
+        others === 1
+          ? 'These are monthly salaries. {count} person is paid by the day or hour: Payroll operations says what they earned.'
+          : 'These are monthly salaries. {count} people are paid by the day or hour: Payroll operations says what they earned.',
+        { count: others },
+      ]);
       if (D.employees.length === 0) {
         writeRows(body, [shell.noRows(COLUMNS, say('No employees.'))], String);
         return;
@@ -202,7 +209,7 @@ export function installPayrollPage(shell: Shell): PayrollPageFunctions {
     const hours = (minutes: number) => (minutes / 60).toFixed(1);
     const dayMarkup = (day: AttendanceDay) => html`<tr class="${markOf(day)}"><td>${shell.dailyDate(day.d)}</td>
       <td><b>${ownText(day.en || '—')}</b></td><td>${inMarkup(STATUS[day.st ?? 'present'] ?? String(day.st))}</td>
-      <td class="num">${hours(day.mins ?? 0)}</td><td class="num">${hours(day.ot ?? 0)}</td></tr>`;
+      ${figureCells([hours(day.mins ?? 0), hours(day.ot ?? 0)], ['Hours', 'Overtime'])}</tr>`;
     const none = 'No attendance recorded yet. Days marked on any device appear here after a sync.';
     writeList($('#atTable tbody'), days.length > 0 ? days.map(dayMarkup) : [shell.noRows(5, say(none))]);
 

@@ -8,6 +8,7 @@ import { documentMoney } from '../../../services/values/shell-document-money.ts'
 import { pageMoney } from '../../../shared/money.ts';
 import type { BookDocument } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
+import { figureCells } from '../figure-cells.ts';
 
 /** The notes of goods that came in and went out, and where unfinished goods are found. */
 export interface StockRegisterFunctions {
@@ -38,10 +39,10 @@ export function installStockRegisters(shell: Shell): StockRegisterFunctions {
     const figures = [
       () => quantityText(read()),
       () => amountsIn(S.cur).plain(documentMoney.document(document, exact, older, pageMoney(), S.cur)),
-    ].map((figure) => html`<td class="num" data-no-i18n>${orUnavailable(figure)}</td>`);
+    ].map(orUnavailable);
     const look = state === 'Reversed' ? 'pill p2' : 'pill p4';
     return html`<tr><td><b>${ownText(document.no)}</b></td><td>${ownText(document.party ?? '')}</td>
-      <td class="muted">${shell.dailyDate(document.dt)}</td>${safeHtml(figures.join(''))}
+      <td class="muted">${shell.dailyDate(document.dt)}</td>${figureCells(figures, ['Qty'])}
       <td><span class="${look}">${inMarkup(state)}</span></td></tr>`;
   }
 
