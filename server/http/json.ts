@@ -101,9 +101,19 @@ export async function readJson(text: string, parse: (text: string) => unknown): 
   return parse(text);
 }
 
+/** A value that the database has written as JSON already, in bytes: of a large one, text takes longer to get than to write. */
+export class WrittenJson {
+  readonly text: string;
+
+  constructor(bytes: unknown) {
+    this.text = Buffer.from(bytes as Uint8Array).toString();
+  }
+}
+
 /** The text of `JSON.stringify` for plain values, some members at a time: in one piece it may be too long for a text. */
 export function* piecesOf(value: unknown): Generator<string> {
-  if (Array.isArray(value)) {
+  if (value instanceof WrittenJson) yield value.text;
+  else if (Array.isArray(value)) {
     yield '[';
     for (let at = 0; at < value.length; at += MEMBERS_AT_ONCE) {
       yield (at ? ',' : '') + JSON.stringify(value.slice(at, at + MEMBERS_AT_ONCE)).slice(1, -1);

@@ -1,3 +1,4 @@
+import { WrittenJson } from '../../http/json.ts';
 import { headOf, type LedgerCall } from '../feed.ts';
 import { mainPlace } from '../stock/stock.ts';
 import { dataEpoch } from './epoch.ts';
@@ -35,7 +36,7 @@ export function readGoods(call: LedgerCall, tillPlace?: string) {
     tillPlace ?? null,
   ]);
   const goods = book.get(
-    `SELECT json_group_array(json(item)) AS rows FROM (
+    `SELECT CAST(json_group_array(json(item)) AS BLOB) AS rows FROM (
        SELECT json_array(${Object.values(FIELDS).join(', ')}) AS item
        FROM products p LEFT JOIN server_products s ON s.id = p.id
        LEFT JOIN product_cost_cache c ON c.product_id = p.id LEFT JOIN (
@@ -55,6 +56,6 @@ export function readGoods(call: LedgerCall, tillPlace?: string) {
     upto: headOf(call),
     categories,
     fields: Object.keys(FIELDS),
-    products: JSON.parse(String(goods?.rows)) as unknown[][],
+    products: new WrittenJson(goods?.rows),
   };
 }
