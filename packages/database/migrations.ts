@@ -18,6 +18,7 @@ import {
   exactQuantities,
   taxRatesInPartsPerMillion,
 } from './migrations/exact-quantities.ts';
+import { goodsSoldByIndex } from './migrations/goods-sold.ts';
 import { journalByDay } from './migrations/journal-by-day.ts';
 import { appendOnlyLedger, balancedPostedEntries, immutablePostedLines } from './migrations/ledger-guards.ts';
 import { manufacturingTables, planningTables, routingTables } from './migrations/manufacturing.ts';
@@ -40,7 +41,7 @@ export interface Migration {
 }
 
 /** The schema version that this release reads and writes. */
-export const LOCAL_SCHEMA_VERSION = 29;
+export const LOCAL_SCHEMA_VERSION = 30;
 
 /** Each step of the schema, for good: books in the field stand at every one of them, so a change is a new step. */
 export const LOCAL_MIGRATIONS: readonly Migration[] = [
@@ -78,6 +79,7 @@ export const LOCAL_MIGRATIONS: readonly Migration[] = [
   { version: 27, name: 'sums_by_account_from_their_index', sql: sumsByAccount },
   { version: 28, name: 'one_guard_for_each_relationship', sql: dropRepeatedGuards },
   { version: 29, name: 'journal_by_day', sql: journalByDay },
+  { version: 30, name: 'goods_sold_from_their_index', sql: goodsSoldByIndex },
 ];
 
 const VERSION_TABLE = `

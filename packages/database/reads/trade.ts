@@ -38,24 +38,23 @@ export function salesOn(db: SqliteLike, tenantId: string, day: string): bigint {
 
 const TAKEN_BACK = "(status = 'void' OR sync_state = 'deleted')";
 
-/** Few sales are taken back: to leave them out is quick. */
-const OF_ALL_TIME = `sale_id NOT IN (SELECT id FROM sales WHERE tenant_id = ?1 AND ${TAKEN_BACK})`;
+/** Few sales are taken back, and they have an index: to leave them out is quick. */
+const OF_ALL_TIME = `sale_id NOT IN (SELECT id FROM sales WHERE ${TAKEN_BACK})`;
 const OF_SOME_DAYS = `sale_id IN (
   SELECT id FROM sales WHERE tenant_id = ?1 AND sale_date BETWEEN ?2 AND ?3 AND NOT ${TAKEN_BACK})`;
 
-/**
- * All lines come as one text and are added up here: sorting those of years by their products takes SQLite twice as long. The plus
- * sign has them read in the order in which they lie.
- */
-const linesOf = (table: 'sale_items' | 'sale_service_items', id: string, cost: string, which: string) => `
-  SELECT json_array(json_group_array(${id}), json_group_array(qty_scaled),
-    json_group_array(line_total_minor - discount_minor), json_group_array(${cost})) AS lines
-  FROM ${table} WHERE +tenant_id = ?1 AND ${which}`;
-type Lines = [ids: string[], quantities: number[], revenues: number[], costs: (number | null)[]];
+/** All as one text: row by row they would take twice as long. A cost is null as soon as one of them is. */
+const sumsOf = (table: 'sale_items' | 'sale_service_items', id: string, cost: string, which: string) => `
+  SELECT json_group_array(json_array(id, quantity, revenue, cost)) AS sums FROM (
+    SELECT ${id} AS id, SUM(qty_scaled) AS quantity, SUM(line_total_minor - discount_minor) AS revenue,
+      iif(COUNT(${cost}) = COUNT(*), SUM(${cost}), NULL) AS cost
+    FROM ${table} WHERE ${which} GROUP BY ${id})`;
+/** A sum that a number can't hold exactly fails once it is read. */
+type Sums = [id: string, quantity: number, revenue: number, cost: number | null];
 
 const serviceNamesOf = (which: string) => `
   SELECT service_id AS id, MIN(description) AS description, (SELECT notes FROM sales WHERE id = sale_id) AS notes
-  FROM sale_service_items WHERE +tenant_id = ?1 AND ${which} GROUP BY service_id`;
+  FROM sale_service_items WHERE ${which} GROUP BY service_id`;
 
 /** Billed work follows the name of its service: with its day, or with its project, which the sale notes too. */
 function serviceName(description: string, notes: string): string {
@@ -67,69 +66,42 @@ function serviceName(description: string, notes: string): string {
 /** Of all time, or of some days, both ends included. */
 export function goodsSold(db: SqliteLike, tenantId: string, days?: { from: string; to: string }): GoodsSold {
   const which = days ? OF_SOME_DAYS : OF_ALL_TIME;
-  const given = days ? [tenantId, days.from, days.to] : [tenantId];
-  const sumsIn = (question: string) => sumsOf(JSON.parse(String(db.get(question, given)?.lines)));
-  const goods = sumsIn(linesOf('sale_items', 'product_id', 'cogs_minor', which));
-  const services = sumsIn(linesOf('sale_service_items', 'service_id', '0', which));
-  const described = services.size > 0 ? db.all(serviceNamesOf(which), given) : [];
+  const given = days ? [tenantId, days.from, days.to] : [];
+  const sumsIn = (question: string): Sums[] => JSON.parse(String(db.get(question, given)?.sums));
+  const goods = sumsIn(sumsOf('sale_items', 'product_id', 'cogs_minor', which));
+  const services = sumsIn(sumsOf('sale_service_items', 'service_id', '0', which));
+  const described = services.length > 0 ? db.all(serviceNamesOf(which), given) : [];
   const serviceNames = new Map(
     described.map(({ id, description, notes }) => [id, serviceName(String(description ?? ''), String(notes ?? ''))]),
   );
   const all = db.get(
     `SELECT CAST(SUM(subtotal_minor - discount_minor) AS TEXT) AS revenue FROM sales
-     WHERE tenant_id = ?1 AND NOT ${TAKEN_BACK} ${days ? 'AND sale_date BETWEEN ?2 AND ?3' : ''}`,
+     WHERE NOT ${TAKEN_BACK} ${days ? 'AND tenant_id = ?1 AND sale_date BETWEEN ?2 AND ?3' : ''}`,
     given,
   );
   const productName = productNames(db);
   return {
     revenue: minorColumn(all?.revenue),
     items: [
-      ...Array.from(goods, ([id, sums]) => new Sold(id, sums, false, productName)),
-      ...Array.from(services, ([id, sums]) => new Sold(id, sums, true, () => serviceNames.get(id) ?? '')),
+      ...goods.map((sums) => new Sold(sums, false, productName)),
+      ...services.map((sums) => new Sold(sums, true, (id) => serviceNames.get(id) ?? '')),
     ],
   };
 }
 
-interface Sums {
-  quantity: number;
-  revenue: number;
-  cost: number | null;
-}
-
-/**
- * A sum that a number can't hold exactly fails once it is read. A list for each of many thousand lines would take as long as all
- * the rest.
- */
-function sumsOf([ids, quantities, revenues, costs]: Lines): Map<string, Sums> {
-  const found = new Map<string, Sums>();
-  ids.forEach((id, at) => {
-    const quantity = quantities[at] ?? 0;
-    const revenue = revenues[at] ?? 0;
-    const cost = costs[at] ?? null;
-    const sums = found.get(id);
-    if (!sums) {
-      found.set(id, { quantity, revenue, cost });
-      return;
-    }
-    sums.quantity += quantity;
-    sums.revenue += revenue;
-    sums.cost = sums.cost === null || cost === null ? null : sums.cost + cost;
-  });
-  return found;
-}
-
 class Sold implements ItemSold {
+  readonly id: string;
   readonly quantity: bigint;
   readonly revenue: bigint;
   readonly cost: bigint | null;
   readonly #nameOf: (id: string) => string;
 
   constructor(
-    readonly id: string,
-    { quantity, revenue, cost }: Sums,
+    [id, quantity, revenue, cost]: Sums,
     readonly isService: boolean,
     nameOf: (id: string) => string,
   ) {
+    this.id = id;
     this.quantity = minorColumn(quantity);
     this.revenue = minorColumn(revenue);
     this.cost = cost === null ? null : minorColumn(cost);
