@@ -48,7 +48,8 @@ export default defineRoutes(
   /** Goods often come before their bill. */
   put('/purchases/:id/supplier-bill', { body: record({ supplier_bill_no: text(200) }) }, (call) => {
     const { params, body } = call;
-    const { supplier_bill_no: before } = readPurchase(call, params.id);
+    const { supplier_bill_no: before, status, bill_no } = readPurchase(call, params.id);
+    if (status === 'void') refuse(409, 'DOCUMENT_VOID', ['{number} was taken back.', { number: String(bill_no) }]);
     const supplier_bill_no = body.supplier_bill_no.trim() || null;
     if (supplier_bill_no !== before) {
       keepDetails(call, params.id, { supplier_bill_no });

@@ -65,6 +65,9 @@ test('a purchase brings goods and services with one discount, one tax and what w
   await proved(owner, `/purchases/${purchase.id}/reverse`, { id: randomUUID(), with_payments: true });
   expect(await balances(owner, '1200', '6300', '1300', '2000', '1000')).toEqual(['2000.00', '0', '0', '0', '0']);
   expect((await owner.get(`/suppliers/${mill}/payments`)).rows).toMatchObject([{ status: 'void', amount: '96.00' }]);
+  await expect(
+    owner.put(`/purchases/${purchase.id}/supplier-bill`, { supplier_bill_no: 'RM-9' }),
+  ).rejects.toMatchObject({ code: 'DOCUMENT_VOID' });
 });
 
 test('what is paid with a purchase is paid once, also when nobody gave the payment an id', async ({ server }) => {
