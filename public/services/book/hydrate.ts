@@ -99,8 +99,18 @@ const json = (values: unknown) => JSON.stringify(values);
 /** The ids of records that met an unsent edit in the lists, by table. */
 const keptOut = new WeakMap<Book, Map<string, Set<string>>>();
 
-/** What each row was last merged from. A book is read whole after every sale elsewhere, and most of it is as it was. */
-const merged = new WeakMap<object, string>();
+/**
+ * What each row was last merged from. A book is read whole after every sale elsewhere, and most of it is as it was. With the
+ * cost that an item had then: the shell's pull may have told one since that was taken back.
+ */
+const merged = new WeakMap<object, readonly [content: string, cost: unknown]>();
+
+const costOf = (row: object) => ('k' in row ? row.k : undefined);
+
+function isAsMerged(row: object, content: string): boolean {
+  const [known, cost] = merged.get(row) ?? [];
+  return known === content && cost === costOf(row);
+}
 
 /**
  * The journal isn't saved with the other lists. When it is read after a start, nothing of it is new to the person; later on
@@ -153,11 +163,11 @@ function hydrate(db: Book, D: ShellBook, only?: BookRows): ReturnType<Hydration[
         // The engine's document was taken back or dropped before this list heard of its upload: it waits no more.
         if (held && 'v6' in held && held.v6) held.fresh = false;
         count += removeRecord(rows, String(record.id));
-      } else if (held && merged.get(held) === content) count += 1;
+      } else if (held && isAsMerged(held, content)) count += 1;
       else if (merge(rows, record, at)) {
         count += 1;
         const [row] = rows.find('uid', record.id);
-        if (row && !row.fresh) merged.set(row, content);
+        if (row && !row.fresh) merged.set(row, [content, costOf(row)]);
       }
       if (!isOwn && isNews(record)) changed += rows.changes - before;
     }

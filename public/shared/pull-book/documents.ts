@@ -68,8 +68,10 @@ export const DOCUMENTS = {
   purchase: {
     ...purchases,
     merge(purchase, book) {
+      // The device book may know already that it is taken back later.
+      const isVoid = book.rows('bills').find('uid', purchase.id)[0]?.st === 'void';
       purchases.merge(purchase, book);
-      noteCosts(purchase, book);
+      if (!isVoid) noteCosts(purchase, book);
     },
   } satisfies PulledKind,
 

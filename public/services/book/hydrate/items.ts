@@ -5,6 +5,7 @@ import { isOtherItem } from '../../../shared/own-codes.ts';
 import type { HeldRows } from '../../../shared/pull-book/held-rows.ts';
 import { makeRoom } from '../../../shared/pull-book/master-data.ts';
 import { putRecord } from '../../../shared/pull-book/merge.ts';
+import { mark } from '../../../shared/pull-book/pulled-book.ts';
 import { atTill, onHand, quantityText } from '../../../shared/pull-book/stock.ts';
 import type { ShellBook, StockItem } from '../../../shared/shell-records.ts';
 import { fromMinor } from './amounts.ts';
@@ -45,7 +46,7 @@ const movements: Reading = (isPart) => `
  */
 export function itemMerger(db: Book, D: ShellBook, products?: string) {
   const isInBook = (id = '') => read(db, 'SELECT 1 FROM products WHERE id = ?', [id]).length > 0;
-  const stock = stockReader(db, D, products);
+  const stock = stockReader(db, products);
   let reached: number | undefined;
   return (items: HeldRows<StockItem>, product: SqlRow, sy: string) => {
     const { id, sku, name, barcode, currency, track_stock, price, cost } = product;
@@ -94,7 +95,7 @@ function groupAndTax(db: Book, D: ShellBook, { id, tenant_id, category_id }: Sql
 const cursorOf = (db: Book) => Number(read(db, 'SELECT MAX(last_pulled_seq) AS seq FROM sync_state')[0]?.seq ?? 0);
 
 /** Gives what is there of a product where this till sells. Reads the movements once, and only for a new product. */
-function stockReader(db: Book, D: ShellBook, products?: string) {
+function stockReader(db: Book, products?: string) {
   let quantities: Map<string, bigint> | undefined;
   /** Products of which this device moved some itself. */
   const own = new Set<string>();
@@ -103,8 +104,14 @@ function stockReader(db: Book, D: ShellBook, products?: string) {
     if (!quantities) {
       quantities = new Map();
       upto = cursorOf(db);
+      // The lists may lack the places to which goods went by then.
+      const warehouses = read(db, 'SELECT id, name, is_default FROM warehouses').map((place) => ({
+        c: String(place.id),
+        n: String(place.name),
+        def: mark(place.is_default),
+      }));
       for (const movement of read(db, movements(products !== undefined), products ? [products] : [])) {
-        if (!atTill(D, textOf(movement.warehouse_id))) continue;
+        if (!atTill({ warehouses }, textOf(movement.warehouse_id))) continue;
         const product = String(movement.product_id);
         quantities.set(product, (quantities.get(product) ?? 0n) + BigInt(String(movement.quantity)));
         if (movement.own) own.add(product);
