@@ -161,7 +161,7 @@ function paperOf([summary, trend, products, expenses, settings]: readonly unknow
   const best = readProducts(products, scope).slice(0, MOST_PRODUCTS);
   if (best.length === 0) none('No product metrics recorded.');
   else {
-    none('Before returns. The figures at the top have them taken off.');
+    none('Before returns and discounts on whole bills. The figures at the top have them taken off.');
     recordTable<(typeof best)[number]>('Top Best-Selling Products', [
       { title: 'Rank', cell: ({ id }) => `#${Number(id) + 1}`, isCode: true },
       { title: 'Product Name', cell: ({ product_name }) => product_name },

@@ -1289,8 +1289,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '12 for every item; their own levels need a connection': 'ہر آئٹم کے لیے حد 12؛ آئٹم کی اپنی حد کے لیے انٹرنیٹ چاہیے',
   'less what was paid ahead': 'پیشگی رقم گھٹا کر',
   'before returns': 'واپس آیا مال گھٹائے بغیر',
-  'Before returns. The figures at the top have them taken off.':
-    'واپس آیا مال گھٹائے بغیر۔ اوپر کی رقموں میں سے وہ گھٹایا جا چکا ہے۔',
+  'Before returns and discounts on whole bills. The figures at the top have them taken off.':
+    'واپس آیا مال اور پورے بل کی رعایتیں گھٹائے بغیر۔ اوپر کی رقموں میں سے وہ گھٹائی جا چکی ہیں۔',
   'nothing billed yet': 'ابھی کچھ نہیں بکا',
   'canonical postings in this book': 'اس کھاتے کے تمام اندراج',
   'no margin yet': 'ابھی کوئی منافع نہیں',

@@ -66,10 +66,12 @@ export function cashMarkup({ range, days, opening, closing, incoming, outgoing }
   const moved = days.flatMap((day) => [day.incoming, day.outgoing]);
   const [highest = 0n] = moved.sort((one, other) => Number(other > one) - Number(other < one));
   const total = (label: string, minor: bigint) => html`<span>${inMarkup(label)}</span>${amount(minor, words)}`;
+  const value = (label: string, minor: bigint) =>
+    html`<small>${inMarkup(label)}</small><span class="num" dir="ltr" data-no-i18n>${words.money(minor)}</span>`;
   const rows = days.map(
     (day) => html`<div class="trend-row">${words.day(day.date)}
       <span class="trend-bars">${safeHtml(bar(day.incoming, highest) + bar(day.outgoing, highest, 'out'))}</span>
-      <span class="trend-vals num" dir="ltr" data-no-i18n><span>${words.money(day.incoming)}</span><span>${words.money(day.outgoing)}</span></span></div>`,
+      <span class="trend-vals">${safeHtml(value('In', day.incoming) + value('Out', day.outgoing))}</span></div>`,
   );
   return html`<div class="trend-body">
     ${scope(range, words)}
