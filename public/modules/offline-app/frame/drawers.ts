@@ -32,6 +32,8 @@ export function installDrawers(shell: Shell): DrawerFunctions {
     accountDrawer?.classList.toggle('on', account);
     root.classList.toggle('workspace-collapsed', isCollapsed);
     $('#scrim')?.classList.toggle('on', (side && covers) || account);
+    if (side) menu?.setAttribute('data-opened', '');
+    if (account) accountDrawer?.setAttribute('data-opened', '');
     button?.setAttribute('aria-expanded', String(covers ? side : !isCollapsed));
     button?.setAttribute('aria-controls', 'side');
     if (accountDrawer) {
