@@ -83,8 +83,9 @@ export function recordTable<Row extends Identified>(label: string, columns: read
 const labelOf = ({ title }: Pick<Column<never>, 'title'>) =>
   safeHtml(html`<span class="report-cell-label" aria-hidden="true">${inMarkup(title)}</span>`);
 
-/** A figure runs from the left in every language. */
-const contentOf = <Row>(row: Row, { cell, isFigure }: Column<Row>) => (isFigure ? cell(row) : ownText(cell(row)));
+/** A figure runs from the left in every language. One that is missing is marked as every empty cell: a phone leaves it out. */
+const contentOf = <Row>(row: Row, { cell, isFigure }: Column<Row>) =>
+  isFigure ? cell(row) || ownText('') : ownText(cell(row));
 
 function classOf({ isFigure, isCode, isExtra }: Column<never>) {
   const classes = [isFigure && 'num', isCode && 'nowrap', isExtra && 'wide-only'].filter(Boolean).join(' ');
