@@ -39,7 +39,7 @@ const READY_STEP = 0.25;
  * So long rows are drawn for one frame, so that a tap doesn't wait for all that a fling brings to a slow phone: the rest follows
  * with the next one. The browser takes twice as long again to lay them out.
  */
-const DRAWING_MS = 4;
+const DRAWING_MS = 2;
 /** Without scrolling. A slow phone takes longer than a moment for each step of it. */
 const AT_REST_MS = 400;
 
@@ -48,6 +48,10 @@ interface Block {
   readonly length: number;
   /** Its rows while they stand on the page, and their markup. */
   drawn?: { readonly rows: readonly HTMLElement[]; readonly written: readonly string[] } | undefined;
+  /** Its rows are still those of the last drawing: nobody sees them, and they follow in steps. */
+  isOld?: boolean;
+  /** When somebody last looked. */
+  isInSight?: boolean;
   /** Keeps the place of the blocks before it that don't. */
   gap?: HTMLElement | undefined;
   /** As it was when it stood there, with the space to the next one. */
@@ -151,9 +155,8 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
       const isOther = (at: number) => entries[at] !== written[at];
       const others = read(entries.filter((_, index) => isOther(index)).join(''));
       rows = old.map((row, index) => {
-        const [next = row] = isOther(index) ? others.splice(0, 1) : [];
-        if (next !== row) row.replaceWith(next);
-        return next;
+        const [next] = isOther(index) ? others.splice(0, 1) : [];
+        return next ? renewed(row, next, tagOf(written[index]) === tagOf(entries[index])) : row;
       });
     } else {
       const after = blocks.slice(at + 1).find(({ drawn }) => drawn);
@@ -161,6 +164,7 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
       host.insertBefore(fragmentOf(rows), after?.gap ?? after?.drawn?.rows[0] ?? null);
     }
     block.drawn = { rows, written: entries };
+    block.isOld = false;
     for (const [index, row] of rows.entries()) {
       // The first row is that of the headings.
       if (row.localName === 'tr') row.ariaRowIndex = String(at * size + index + 2);
@@ -194,8 +198,8 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
     }
   }
 
-  /** All of it anew, with the same parts drawn as before. */
-  function drawShown(): void {
+  /** All of it anew, with the same parts drawn as before. Where rows have only changed, those out of sight follow in steps. */
+  function drawShown(mayWait = false): void {
     const wasDrawn = isOurs() ? drawnBlocks() : (view.drawn ?? FIRST);
     const count = Math.max(1, Math.ceil(shown.length / size));
     const lengthOf = (at: number) => Math.min(size, shown.length - at * size);
@@ -209,7 +213,12 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
       const known = before[at];
       return known?.length === lengthOf(at) ? known : { length: lengthOf(at) };
     });
-    for (const at of blocks.keys()) if (isEnd(at) || wasDrawn.has(at)) drawBlock(at);
+    const inUse = mayWait && blocks.some(({ isInSight }) => isInSight) ? new Set(blocksInUse()) : undefined;
+    for (const [at, block] of blocks.entries()) {
+      if (!isEnd(at) && !wasDrawn.has(at)) continue;
+      if (inUse && block.drawn && !block.isInSight && !isEnd(at) && !inUse.has(at)) block.isOld = true;
+      else drawBlock(at);
+    }
     keepPlaces();
     const table = host.closest('table');
     if (table) table.ariaRowCount = String(shown.length + 1);
@@ -282,11 +291,13 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
       const top = rows?.[0]?.getBoundingClientRect().top ?? next;
       const bottom = rows?.at(-1)?.getBoundingClientRect().bottom;
       next = bottom === undefined ? top + heightOf(block) : bottom + space;
-      const around = rows ? screen * 1.5 : margin;
-      const isWithin = top < screen + around && next > -around;
-      if (!rows) {
-        if (isWithin || used.has(at)) coming.push(at);
-      } else if (!isWithin && !used.has(at) && !isEnd(at)) {
+      const isWithin = (around: number) => top < screen + around && next > -around;
+      block.isInSight = isWithin(0);
+      const isWanted = isWithin(margin) || used.has(at);
+      if (isWanted && (!rows || block.isOld)) coming.push(at);
+      // What is still old after the last step comes anew when somebody is near.
+      const isFar = !isWithin(block.isOld && ready === READY ? margin : screen * 1.5);
+      if (rows && isFar && !isWanted && !isEnd(at)) {
         block.height = next - top;
         going.push(block);
       }
@@ -295,7 +306,8 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
     const { clock } = browserPlatform();
     const end = clock.elapsed() + DRAWING_MS;
     const isLeft = coming.some((at) => {
-      drawBlock(at);
+      if (blocks[at]?.isOld) keepingFocus(host, () => drawBlock(at));
+      else drawBlock(at);
       return clock.elapsed() > end && at !== coming.at(-1);
     });
     isOther ||= coming.length > 0 || going.length > 0;
@@ -330,8 +342,9 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
   }
 
   function show(found: readonly Row[]): void {
+    const isAsLong = found.length === shown.length;
     shown = found;
-    keepingFocus(host, drawShown);
+    keepingFocus(host, () => drawShown(isAsLong));
     updateOncePainted();
     getReady();
   }
@@ -350,7 +363,7 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
     drawAll() {
       if (!isOurs()) return;
       // From the end, as each is put before the next one.
-      for (const at of [...blocks.keys()].reverse()) if (!blocks[at]?.drawn) drawBlock(at);
+      for (const at of [...blocks.keys()].reverse()) if (!blocks[at]?.drawn || blocks[at].isOld) drawBlock(at);
       keepPlaces();
       columns.release();
     },
@@ -371,6 +384,22 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
       inSight.delete(host);
     },
   };
+}
+
+const tagOf = (markup = '') => markup.slice(0, markup.indexOf('>'));
+
+/** Of a row that is the same otherwise, only the cells that differ: the browser has to draw nothing else. */
+function renewed(row: HTMLElement, next: HTMLElement, hasSameTag: boolean): HTMLElement {
+  const [cells, others] = [[...row.children], [...next.children]];
+  if (row.localName !== 'tr' || !hasSameTag || cells.length !== others.length) {
+    row.replaceWith(next);
+    return next;
+  }
+  for (const [at, cell] of cells.entries()) {
+    const other = others[at];
+    if (other && !cell.isEqualNode(other)) cell.replaceWith(other);
+  }
+  return row;
 }
 
 function fragmentOf(nodes: readonly Node[]): DocumentFragment {

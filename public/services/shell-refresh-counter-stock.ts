@@ -95,6 +95,7 @@ async function refresh(needs: CounterStockNeeds): Promise<number> {
   const location = tillLocation();
   const rows: unknown = await uploader.get(
     `/products?fields=stock-lines${location ? `&location=${encodeURIComponent(location)}` : ''}`,
+    { isLarge: true },
   );
   if (!Array.isArray(rows)) return 0;
   // Reading a long answer was work enough for one moment: a tap or a scroll finds its turn.

@@ -1,6 +1,7 @@
-import { cp, mkdir, mkdtemp, readdir, readFile, rename, stat, writeFile } from 'node:fs/promises';
+import { cp, mkdir, mkdtemp, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { onTestFinished } from 'vitest';
 import { LOCAL_SCHEMA_VERSION } from '../../packages/database/migrations.ts';
 import { MAX_PUSH_OPERATIONS } from '../../packages/sync/wire.ts';
 import { makeCopy } from '../../server/ledger/sync/make-copy.ts';
@@ -19,13 +20,15 @@ const LAST_DAY = Date.parse('2026-03-10');
 const CACHE = 'node_modules/.cache/zarlen-bench';
 
 /**
- * A copy of the shop's data folder, for one server, and its owner. The server itself posts every document, which takes
+ * A copy of the shop's data folder, for one server of the running test, and its owner. The server itself posts every document, which takes
  * minutes; so the folder is kept beside the installed packages, and later runs begin with it.
  */
 export async function largeShop(): Promise<StoredShop> {
   const stored = `${CACHE}/shop-${VERSION}-${GOODS}-${CUSTOMERS}-${SALES}`;
   if (!(await stat(stored).catch(() => undefined))) await make(stored);
   const dataDir = await mkdtemp(join(tmpdir(), 'zarlen-'));
+  // Once the server that is opened on it has stopped: what is announced last comes first.
+  onTestFinished(() => rm(dataDir, { recursive: true }));
   await cp(stored, dataDir, { recursive: true });
   await addCopy(stored, `${dataDir}/businesses`);
   return { dataDir, account: JSON.parse(await readFile(join(dataDir, 'owner.json'), 'utf8')) };

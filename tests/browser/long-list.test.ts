@@ -100,6 +100,29 @@ test('all rows of a long list are printed', async ({ shop }) => {
   await expect.poll(() => page.locator('#stkTable [data-edit]').count()).toBeLessThan(300);
 });
 
+test('when all goods have changed, those out of sight follow by themselves, and none is printed as it was', async ({
+  shop,
+}) => {
+  const page = await shop.open();
+  await openStock(page, 1000);
+  const rows = page.locator('#stkTable [data-edit]');
+  await expect.poll(() => rows.count()).toBeGreaterThan(30);
+  const change = (isPrinted: boolean) =>
+    page.evaluate((prints) => {
+      for (const item of D?.items ?? []) item.n += '*';
+      dispatchEvent(new CustomEvent('zarlen:remote-change'));
+      ZarlenOpeningBooks?.go?.('stock');
+      if (prints) dispatchEvent(new Event('beforeprint'));
+      return [...document.querySelectorAll('#stkTable bdi')].filter(({ textContent: name }) => name?.endsWith('**'))
+        .length;
+    }, isPrinted);
+  await change(false);
+  await expect
+    .poll(async () => (await rows.count()) - (await page.locator('#stkTable bdi', { hasText: /\*$/ }).count()))
+    .toBe(0);
+  expect(await change(true)).toBe(1000);
+});
+
 test('one of 5,000 customers is found, chosen and put back, on the bill and in a form', async ({ shop }) => {
   const page = await shop.open();
   await page.locator('#dodevaVhell:not(.locked)').waitFor();

@@ -37,7 +37,7 @@ export function installStockValuation(shell: Shell): StockValuationFunctions {
         valuation: null,
         read: { state: 'loading', message: 'Loading current server cost layers…' },
       });
-      const answer = await globalThis.ZarlenUploader?.get('/reports/inventory?items=lines');
+      const answer = await globalThis.ZarlenUploader?.get('/reports/inventory?items=lines', { isLarge: true });
       return valuationOf(answer, S.cur, platform);
     },
     tell(outcome) {

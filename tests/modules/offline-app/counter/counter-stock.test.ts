@@ -39,7 +39,7 @@ test('the till takes its stock from the server, item by item', async () => {
   ];
   const { till, read, quantities } = openStock(goods, () => rows, { place: 'god own' });
   expect(await till.refreshCounterStock()).toBe(2);
-  expect(read).toHaveBeenCalledWith('/products?fields=stock-lines&location=god%20own');
+  expect(read).toHaveBeenCalledWith('/products?fields=stock-lines&location=god%20own', { isLarge: true });
   expect(quantities()).toEqual(['12.5', '100', '12', '100', '100', '100', '100']);
   expect(await till.refreshCounterStock()).toBe(0);
 });
