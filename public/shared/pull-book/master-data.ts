@@ -19,6 +19,8 @@ export const MASTER_DATA = {
   account: {
     merge(account, book) {
       if (account.active === false) return retire(account, book);
+      // It was deleted here, and the server doesn't know yet.
+      if (book.lists.acctTombs?.some(({ uid }) => uid === account.id)) return;
       makeRoom(book.rows('accounts'), text(account, 'code'), account, ({ c, n, b, sy, srv }, name) =>
         // With a balance of its own it is never another's, whatever both are called.
         isOtherHead(c, !sy && !srv && Number(b) ? null : n, name),

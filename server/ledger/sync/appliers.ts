@@ -189,8 +189,9 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
     apply(call, change) {
       const { id, type, payload } = change;
       if (type === 'DELETE') {
-        removeAccount(call, id);
-        return {};
+        const isGone = (findMaster(call, 'account', id)?.sync_state ?? 'deleted') === 'deleted';
+        if (!isGone) removeAccount(call, id);
+        return { duplicate: isGone };
       }
       const { opening_balance_minor: opening = 0, sub_classification: sub, ...terms } = readBody(accountTerms, payload);
       const fields = { ...terms, sub_classification: sub ?? null };

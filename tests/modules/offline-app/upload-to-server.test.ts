@@ -101,23 +101,26 @@ test('a renamed account keeps its place, and a deletion that the server refuses 
   network.answer('POST /api/sync/push', connect(owner).forward);
   const tea: AccountHead = { c: '6050', n: 'Tea', k: 'expense', s: 'Operating Expense', b: 0 };
   const snacks = { ...tea, c: '6060', n: 'Snacks' };
-  const heads = [{ ...tea }, { ...snacks }];
+  const heads = [{ ...tea }, { ...snacks }, { ...tea, c: '6070', n: 'Cups' }];
   D.accounts.push(...heads);
   await shell.uploadNow();
 
-  const [kept, deleted] = heads;
-  if (!kept || !deleted) throw new Error();
+  const [kept, deleted, deletedTwice] = heads;
+  if (!kept || !deleted || !deletedTwice) throw new Error();
+  await owner.delete(`/accounts/${deletedTwice.uid}`);
   shell.editRecord(kept, { n: 'Tea and sugar' });
   const cash = (await owner.get('/accounts')).find(({ code }: Answer) => code === '1000');
   const cashHead = D.accounts.find(({ c }) => c === '1000');
-  D.accounts = D.accounts.filter((head) => head !== deleted && head !== cashHead);
+  D.accounts = D.accounts.filter((head) => ![deleted, deletedTwice, cashHead].includes(head));
   D.acctTombs = [
     { c: '6060', uid: String(deleted.uid), was: deleted },
+    { c: '6070', uid: String(deletedTwice.uid), was: deletedTwice },
     { c: '1000', uid: cash.id, ...(cashHead && { was: cashHead }) },
   ];
-  expect(await shell.uploadNow()).toMatchObject({ applied: 2, rejected: 1 });
+  expect(await shell.uploadNow()).toMatchObject({ applied: 2, duplicate: 1, rejected: 1 });
   expect(D.acctTombs).toEqual([]);
   expect(D.accounts).toContain(cashHead);
+  expect(D.accounts).not.toContain(deletedTwice);
   expect(shell.$('#toast')?.textContent).toMatch(/^1000 Cash.* is back, the server did not delete it: \w/);
   const names = (await owner.get('/accounts')).map(({ name }: Answer) => name);
   expect(names).toContain('Tea and sugar');

@@ -292,6 +292,9 @@ test('a retired account goes when nothing on this device needs it any more', () 
   expect(accounts.slice(count)).toMatchObject([{ c: '6150', arch: 1 }]);
   needed.clear();
   expect(apply([], book, options)).toMatchObject({ accounts: 1 });
+  // Deleted here before the feed tells that it was made.
+  book.acctTombs = [{ c: '6170', uid: 'id 6170' }];
+  apply([change('account:CREATE', account('6170'))], book, options);
   expect(accounts).toHaveLength(count);
   expect(book.accounts).toBe(accounts);
 });

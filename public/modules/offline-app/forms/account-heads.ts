@@ -1,7 +1,6 @@
 import { DEFAULT_CHART } from '../../../../packages/accounting-core/chart.ts';
 import type { Phrase } from '../../../core/phrases.ts';
 import { CLS } from '../../../shared/account-classes.ts';
-import { isOnServer } from '../../../shared/on-server.ts';
 import type { AccountClass, AccountHead, StoredDecimal } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 import { finishSave } from './finish-save.ts';
@@ -103,8 +102,8 @@ export function installAccountHeads(shell: Shell): AccountHeadFunctions {
       if (!head) return refuse('Account not found');
       if (isProtectedHead(head)) return refuse('Cannot delete a system-required account');
       if (shell.headHasActivity(code)) return refuse('Cannot delete account with activity');
-      // The server would send it back.
-      if (isOnServer(head)) {
+      // The server would send it back. It may have it though nobody heard its answer: what was sent has an id.
+      if (head.uid) {
         D.acctTombs = [...(D.acctTombs ?? []), { c: code, uid: head.uid, n: head.n, was: { ...head } }];
       }
       D.accounts = D.accounts.filter(({ c }) => c !== code);
