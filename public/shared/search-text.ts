@@ -16,5 +16,8 @@ export function normalizeSearch(value: unknown): string {
 export const plainDigits = (text: string): string =>
   text.replace(/[\u0660-\u0669\u06f0-\u06f9]/g, (digit) => String(digit.charCodeAt(0) & 15));
 
+/** A number with the digits and signs that every reader of numbers knows. */
+export const plainNumber = (text: string): string => plainDigits(text).replaceAll('٫', '.').replace(/[٬،]/g, ',');
+
 /** The digits alone, as people write telephone numbers in many ways. */
 export const searchDigits = (value: unknown): string => normalizeSearch(value).replace(/\D/g, '');

@@ -1,4 +1,4 @@
-import { plainDigits } from '../../shared/search-text.ts';
+import { plainNumber } from '../../shared/search-text.ts';
 import { ungrouped } from '../exact-input.ts';
 
 const NUMBERS = 'input:is([inputmode="decimal"], [inputmode="numeric"], [type="tel"])';
@@ -27,7 +27,7 @@ function writePlainly(event: Event): void {
   if (!(target instanceof HTMLInputElement) || !target.matches(NUMBERS)) return;
   // The keyboard still holds the text, and tells when it lets go.
   if (event instanceof InputEvent && event.isComposing) return;
-  const plain = plainDigits(target.value).replaceAll('٫', '.').replace(/[٬،]/g, ',');
+  const plain = plainNumber(target.value);
   if (plain === target.value) return;
   const { selectionStart, selectionEnd } = target;
   target.value = plain;

@@ -1,4 +1,5 @@
 import { CodedError } from '../../../packages/shared/coded-error.ts';
+import { plainNumber } from '../../shared/search-text.ts';
 
 /** A row of a file that has a header: its cells by the name of their column. */
 export interface CsvRow {
@@ -6,6 +7,8 @@ export interface CsvRow {
   readonly number: number;
   /** The trimmed text, of the first of these columns that isn't blank; empty when all are, or the file has none of them. */
   cell(...columns: string[]): string;
+  /** The same for an amount, a date, a telephone number: Urdu digits come as 0 to 9. */
+  figure(...columns: string[]): string;
 }
 
 export interface CsvTable {
@@ -75,17 +78,15 @@ function separatorOf(text: string): string {
 /** Gives the cells their names: those of the first row. */
 export function csvTable([first = [], ...rest]: readonly (readonly string[])[]): CsvTable {
   const head = first.map((name) => name.trim().toLowerCase());
-  const rows = rest.map(
-    (cells, at): CsvRow => ({
-      number: at + 2,
-      cell(...columns) {
-        for (const column of columns) {
-          const text = cellText(cells[head.indexOf(column)]);
-          if (text) return text;
-        }
-        return '';
-      },
-    }),
-  );
+  const rows = rest.map((cells, at): CsvRow => {
+    const cell = (...columns: string[]) => {
+      for (const column of columns) {
+        const text = cellText(cells[head.indexOf(column)]);
+        if (text) return text;
+      }
+      return '';
+    };
+    return { number: at + 2, cell, figure: (...columns) => plainNumber(cell(...columns)) };
+  });
   return { head, rows };
 }

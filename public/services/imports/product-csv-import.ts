@@ -1,6 +1,8 @@
 import { type Phrase, say } from '../../core/phrases.ts';
 import { type CsvRecord, csvRecords } from '../../shared/csv-records.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import { plainNumber } from '../../shared/search-text.ts';
+import { ungrouped } from '../exact-input.ts';
 import { cellText } from '../files/shell-csv.ts';
 
 /** What a valid row of the file says. Prices and quantities are as the checks write them. */
@@ -69,6 +71,15 @@ const LABELS: Readonly<Partial<Record<Field, string>>> = {
   opening_date: 'opening date',
   min_stock: 'minimum stock',
 };
+
+/** People write them with commas, or in Urdu digits. */
+const FIGURES: ReadonlySet<Field> = new Set([
+  'purchase_price',
+  'selling_price',
+  'opening_qty',
+  'opening_date',
+  'min_stock',
+]);
 
 const labelOf = (field: Field) => LABELS[field] ?? field;
 
@@ -141,7 +152,11 @@ function rowOf({ line, values }: CsvRecord, columns: Record<Field, number>, toda
     min_stock: '0',
     unit: 'pcs',
   };
-  const cells = FIELDS.map((field) => [field, cellText(values[columns[field]]) || (defaults[field] ?? '')]);
+  const textOf = (field: Field) => cellText(values[columns[field]]);
+  const cells = FIELDS.map((field) => {
+    const text = FIGURES.has(field) ? ungrouped(plainNumber(textOf(field))) : textOf(field);
+    return [field, text || (defaults[field] ?? '')];
+  });
   return { line, ...(Object.fromEntries(cells) as Record<Field, string>) };
 }
 

@@ -43,7 +43,7 @@ const lineModule = shellFunctionModule(
       return (row) => {
         const { number } = row;
         const type = row.cell('type').toLowerCase();
-        const [code, name, figure] = [row.cell('code'), row.cell('name'), row.cell('opening_balance')];
+        const [code, name, figure] = [row.figure('code'), row.cell('name'), row.figure('opening_balance')];
         if (!type && !code && !name && !figure) return null;
         const amount = readAmount(needs, figure, ['row {number}: opening_balance is not a valid amount', { number }]);
         if (amount === 0) return null;

@@ -32,6 +32,13 @@ test('records know the line on which they begin, whatever their quotes hold', ()
   ]);
 });
 
+test('figures may have commas between thousands or lakhs, and Urdu digits', () => {
+  expect(read('name,price,cost,qty\nMouse ۲,"1,25,000.50",۱۲۵۰,"1,000"')).toMatchObject({
+    errors: [],
+    rows: [{ name: 'Mouse ۲', selling_price: '125000.50', purchase_price: '1250.00', opening_qty: '1000' }],
+  });
+});
+
 test('a spreadsheet of products is read by its headings, with what it leaves open filled in', () => {
   const { rows, errors, warnings } = read(
     'Min. Stock,Product,Cost,sale_price,Opening_Stock,Shelf,Empty\n5,Mouse,12,19.5,40.50,x,\n,Ghee گھی,,,,,',

@@ -89,6 +89,15 @@ describe('a file with a wrong row is refused whole, with the row', () => {
   });
 });
 
+test('figures in Urdu digits count as they do anywhere else, and names stay as they are written', async () => {
+  const people = answerImports('/import/customers');
+  await shell.importCSV('customers', 'name,phone,opening_balance\nدکان ۵,۰۳۰۰۱۲۳۴۵۶۷,"۱٬۲۵۰٫۵۰"');
+  expect(people).toMatchObject([{ name: 'دکان ۵', phone: '03001234567', opening_balance_minor: 125_050 }]);
+  const goods = answerImports('/products/bulk-import');
+  await shell.importCSV('items', 'name,opening_qty,unit_cost\nچائے,۱٫۵,۲۰۰');
+  expect(goods).toMatchObject([{ opening_qty: '1.5', purchase_price: '200.00' }]);
+});
+
 test('the cost of opening stock comes from its whole value, and lakhs are read as they are written', async () => {
   const sent = answerImports('/products/bulk-import');
   const file =

@@ -27,11 +27,11 @@ function accountFile(ground: ImportGround): ImportFile {
   return {
     read(row) {
       const name = row.cell('name', 'narration');
-      const code = row.cell('code') || refuseRow(['missing code for {name}', { name }]);
+      const code = row.figure('code') || refuseRow(['missing code for {name}', { name }]);
       codes.add(code);
       const classification = row.cell('classification').toLowerCase();
       if (!isClass(classification)) refuseRow(['{code} has unknown classification', { code }]);
-      const opening = readAmount(ground, row.cell('opening_balance'), [
+      const opening = readAmount(ground, row.figure('opening_balance'), [
         '{code} opening is not a number or valid amount',
         { code },
       ]);

@@ -94,7 +94,7 @@ function itemFile(ground: ImportGround): ImportFile {
       const sku = typed || `SKU-${1001 + at}`;
       if (typed) codes.add(sku);
       const item = { sku };
-      const quantityText = row.cell('opening_qty');
+      const quantityText = row.figure('opening_qty');
       if (quantityText && !QUANTITY.test(quantityText)) {
         refuseRow(['{sku} opening qty is not an exact non-negative quantity (maximum 4 decimals)', item]);
       }
@@ -102,21 +102,21 @@ function itemFile(ground: ImportGround): ImportFile {
       const amountOf = (text: string, problem: string) =>
         text ? readAmount(ground, text, [problem, item]) : undefined;
       const unitCost = amountOf(
-        row.cell('unit_cost', 'cost_price', 'purchase_price'),
+        row.figure('unit_cost', 'cost_price', 'purchase_price'),
         '{sku} unit cost is not a valid amount',
       );
       const total = amountOf(
-        row.cell('total_value', 'stock_value', 'total_cost'),
+        row.figure('total_value', 'stock_value', 'total_cost'),
         '{sku} total value is not a number or valid amount',
       );
-      const price = amountOf(row.cell('sale_price'), '{sku} sale price is not a valid amount');
+      const price = amountOf(row.figure('sale_price'), '{sku} sale price is not a valid amount');
       if ([price, unitCost, total].some((amount) => Number(amount) < 0)) {
         refuseRow(['{sku} prices and stock value cannot be negative', item]);
       }
       const cost = costOf(ground, sku, { quantity: quantity ?? 0n, unitCost, total });
       const read: ItemRow = {
         ...{ sku, isCodeless: !typed, name, category: row.cell('category'), price, cost, quantity },
-        taxClass: taxClassOf(row.cell('tax_rate'), sku),
+        taxClass: taxClassOf(row.figure('tax_rate'), sku),
         item: undefined,
       };
       rows.push(read);

@@ -23,13 +23,13 @@ function journalFile(ground: ImportGround): ImportFile {
   return {
     read(row) {
       const { number } = row;
-      const [debit, credit] = [row.cell('debit_account'), row.cell('credit_account')];
+      const [debit, credit] = [row.figure('debit_account'), row.figure('credit_account')];
       if (!debit || !credit) refuseRow(['row {number}: debit_account and credit_account are required', { number }]);
       const problem = ['row {number} amount must be a positive valid amount', { number }] as const;
-      const amount = readAmount(ground, row.cell('amount'), problem);
+      const amount = readAmount(ground, row.figure('amount'), problem);
       if (amount <= 0) refuseRow(problem);
       const terms = {
-        date: readDay(ground, row.cell('date'), number),
+        date: readDay(ground, row.figure('date'), number),
         reference: row.cell('reference'),
         narration: row.cell('name', 'narration'),
         debit_account: debit,

@@ -33,7 +33,7 @@ function master<Request extends object>(
 
 function need(row: CsvRow, ...columns: string[]): string {
   const [column = ''] = columns;
-  return row.cell(...columns) || refuseRow([`row {number}: ${column} is required`, { number: row.number }]);
+  return row.figure(...columns) || refuseRow([`row {number}: ${column} is required`, { number: row.number }]);
 }
 
 const nameOf = (row: CsvRow) => row.cell('name', 'narration');
@@ -69,13 +69,13 @@ export const services = master(
   },
   (row, ground) => {
     const { number } = row;
-    const price = readAmount(ground, row.cell('price'), ['row {number}: price is not a valid amount', { number }]);
-    const hourlyRate = readAmount(ground, row.cell('hourly_rate'), [
+    const price = readAmount(ground, row.figure('price'), ['row {number}: price is not a valid amount', { number }]);
+    const hourlyRate = readAmount(ground, row.figure('hourly_rate'), [
       'row {number}: hourly_rate is not a valid amount',
       { number },
     ]);
     if (price < 0 || hourlyRate < 0) refuseRow(['row {number}: service prices cannot be negative', { number }]);
-    const duration = row.cell('duration_minutes');
+    const duration = row.figure('duration_minutes');
     return {
       name: nameOf(row),
       code: row.cell('code') || null,
@@ -119,7 +119,7 @@ export const taxrates = master(
   (row, ground) => {
     const { number } = row;
     const code = need(row, 'tax_code', 'code');
-    const rate = row.cell('rate_percent', 'rate').replace(/\s*%$/, '') || '0';
+    const rate = row.figure('rate_percent', 'rate').replace(/\s*%$/, '') || '0';
     if (!/^[+-]?\d+(?:\.\d{1,4})?$/.test(rate)) {
       refuseRow(['row {number} rate_percent must have at most four decimals', { number }]);
     }
@@ -157,11 +157,11 @@ export const employees = master(
     dates: 'hire_date',
   },
   (row, ground) => {
-    const hired = readDay(ground, row.cell('hire_date'), row.number);
+    const hired = readDay(ground, row.figure('hire_date'), row.number);
     return {
       name: nameOf(row),
       employee_no: need(row, 'employee_no', 'code'),
-      phone: row.cell('phone') || null,
+      phone: row.figure('phone') || null,
       position: row.cell('position') || null,
       ...(hired && { hire_date: hired }),
     };

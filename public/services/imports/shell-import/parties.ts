@@ -120,10 +120,10 @@ function partyFile(ground: ImportGround, list: PartyList): ImportFile {
       const party = { code: code || name };
       if (code) codes.add(code);
       else refuseTwice(name, row);
-      const opening = row.cell('opening_balance');
-      const limit = list === 'customers' ? row.cell('credit_limit') : '';
+      const opening = row.figure('opening_balance');
+      const limit = list === 'customers' ? row.figure('credit_limit') : '';
       const read: PartyRow = {
-        ...{ code, name, phone: row.cell('phone'), reference: row.cell('external_id'), id: '', party: undefined },
+        ...{ code, name, phone: row.figure('phone'), reference: row.cell('external_id'), id: '', party: undefined },
         opening: opening
           ? readAmount(ground, opening, ['{code} opening is not a number or valid amount', party])
           : undefined,

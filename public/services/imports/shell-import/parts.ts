@@ -1,4 +1,5 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
+import { refusalText } from '../../../core/refusal-text.ts';
 import type { Platform } from '../../../platform/platform.ts';
 import { ApiError, definiteRefusal } from '../../../shared/api-error.ts';
 
@@ -129,9 +130,9 @@ function take(reply: ImportReply, answer: object, before: number): void {
   // Items answer with the refused rows, the other lists with one result for each row.
   const failed = listOf(results).filter(({ ok }) => ok === false);
   const refused = [...listOf(errors), ...failed].map(
-    ({ row, error, message }): RefusedRow => ({
+    ({ row, error, message, phrase }): RefusedRow => ({
       row: typeof row === 'number' ? row + before : null,
-      error: String(error || message || ''),
+      error: refusalText({ error: error || message, phrase }) ?? '',
     }),
   );
   const known = new Map(refused.map((each) => [each.row ?? each, each]));

@@ -36,7 +36,7 @@ export async function readFile(
   if (!importer.isNameless && !head.includes('name') && !head.includes('narration'))
     return { problems: [say(NAMELESS)] };
   const column = importer.dates;
-  const days = dayReader(column ? rows.map((row) => row.cell(column)) : [], dayOrder);
+  const days = dayReader(column ? rows.map((row) => row.figure(column)) : [], dayOrder);
   if (days.unclear) {
     const unclear = '{date} could be two different days. Write the dates like 2026-08-01.';
     return { problems: [say([unclear, { date: days.unclear }])] };

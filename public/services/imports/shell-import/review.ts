@@ -85,7 +85,7 @@ function previewOf(head: readonly string[], data: readonly (readonly string[])[]
 /** Asked where "01/08/2026" could be 1 August and 8 January, and no other date of the file tells. */
 function dayQuestion(kind: string, rows: readonly (readonly string[])[]): string {
   const column = importKind(kind)?.dates;
-  const texts = column ? csvTable(rows).rows.map((row) => row.cell(column)) : [];
+  const texts = column ? csvTable(rows).rows.map((row) => row.figure(column)) : [];
   const { unclear } = dayReader(texts);
   if (!unclear) return '';
   const choice = (order: DayOrder) => {
