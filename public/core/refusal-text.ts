@@ -1,4 +1,5 @@
 import { isRecord } from '../../packages/shared/record.ts';
+import { groupThousands } from '../shared/pay-block.ts';
 import { monthIn } from './messages.ts';
 import { say } from './phrases.ts';
 
@@ -25,8 +26,11 @@ function writtenAs(name: string, value: unknown): string | number | undefined {
   if (Number.isSafeInteger(value)) return Number(value);
   if (typeof value !== 'string') return told(value);
   if (name === 'month') return monthIn(globalThis.ZarlenI18n?.language() ?? 'en', value);
-  return value;
+  return value.replace(AMOUNT, (_, currency, amount) => currency + groupThousands(amount));
 }
+
+/** As the server writes it, with or without its currency. */
+const AMOUNT = /^((?:[A-Z]{3} )?)(-?\d+\.\d{2,3})$/;
 
 /** Within a sentence it is written small; where it stands alone on a screen, with a capital. */
 function word(text: string): string {

@@ -49,6 +49,8 @@ test('words of ours within it are translated, and days are written as on the scr
   expect(refusalText({ error: 'On 2026-03-12.', phrase: ['On {date}.', { date: '2026-03-12' }] })).toBe(
     `On ${fmt.date('2026-03-12')}.`,
   );
+  const owed = { error: 'Owes PKR 1700.00.', phrase: ['Owes {amount}.', { amount: 'PKR 1700.00' }] };
+  expect(refusalText(owed), 'amounts, too').toBe('Owes PKR 1,700.00.');
 });
 
 test.each([

@@ -1302,6 +1302,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Figures from the ledger': 'یہ حساب سرور کا ہے',
   'Loading verified financial figures…': 'حساب آ رہا ہے…',
   'Could not reach the ledger — showing this device': 'سرور تک نہیں پہنچ سکے — یہ اس ڈیوائس کا حساب ہے',
+  'Figures from this device — includes {count} pending operation; server figures exclude it':
+    'یہ حساب اسی ڈیوائس کا ہے — {count} کام ابھی سرور پر نہیں گیا، وہ بھی اس میں ہے',
   'Figures from this device — includes {count} pending operations; server figures exclude them':
     'یہ حساب اسی ڈیوائس کا ہے — {count} کام ابھی سرور پر نہیں گئے، وہ بھی اس میں ہیں',
   'Figures from this device — checking the ledger…': 'یہ حساب اسی ڈیوائس کا ہے — سرور سے ملایا جا رہا ہے…',

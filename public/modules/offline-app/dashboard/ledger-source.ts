@@ -102,7 +102,9 @@ export function installLedgerSource(shell: Shell): LedgerSourceFunctions {
     if (partial) return 'Figures from this device — synchronization incomplete; these device totals may change';
     if (pending) {
       return [
-        'Figures from this device — includes {count} pending operations; server figures exclude them',
+        pending === 1
+          ? 'Figures from this device — includes {count} pending operation; server figures exclude it'
+          : 'Figures from this device — includes {count} pending operations; server figures exclude them',
         { count: pending },
       ];
     }
