@@ -1,3 +1,4 @@
+import { accountDays } from './migrations/account-days.ts';
 import { sumsByAccount } from './migrations/account-sums.ts';
 import { controlTables } from './migrations/controls.ts';
 import { coreTables, TABLES_WITHOUT_TENANT, tenantColumns } from './migrations/core.ts';
@@ -41,7 +42,7 @@ export interface Migration {
 }
 
 /** The schema version that this release reads and writes. */
-export const LOCAL_SCHEMA_VERSION = 30;
+export const LOCAL_SCHEMA_VERSION = 31;
 
 /** Each step of the schema, for good: books in the field stand at every one of them, so a change is a new step. */
 export const LOCAL_MIGRATIONS: readonly Migration[] = [
@@ -80,6 +81,7 @@ export const LOCAL_MIGRATIONS: readonly Migration[] = [
   { version: 28, name: 'one_guard_for_each_relationship', sql: dropRepeatedGuards },
   { version: 29, name: 'journal_by_day', sql: journalByDay },
   { version: 30, name: 'goods_sold_from_their_index', sql: goodsSoldByIndex },
+  { version: 31, name: 'sums_by_account_and_day', sql: accountDays },
 ];
 
 const VERSION_TABLE = `

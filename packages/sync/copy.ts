@@ -29,6 +29,7 @@ export const COPY_TABLES = [
   'stock_movements',
   'journal_entries',
   'journal_lines',
+  'account_days',
   'journal_aging_context',
   // Of these three only what the feed brings: what a sale must know of a product, and changes that wait for another.
   'settings',

@@ -258,7 +258,8 @@ const MOVED = `
     json_group_array(id) FILTER (WHERE NOT is_trade) AS others
   FROM moved GROUP BY entry_date`;
 
-const THESE = 'WHERE e.tenant_id = ?1 AND e.id IN (SELECT value FROM json_each(?2))';
+/** The plus sign keeps SQLite to their ids. */
+const THESE = 'WHERE +e.tenant_id = ?1 AND e.id IN (SELECT value FROM json_each(?2))';
 
 const LINES = `
   SELECT e.id AS entry_id, e.entry_date, e.state, e.currency, e.source_type, e.source_id,
@@ -269,17 +270,17 @@ const LINES = `
   JOIN accounts a ON a.id = l.account_id AND a.tenant_id = l.tenant_id`;
 
 const CASH_BEFORE = `
-  SELECT CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS sum
-  FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id AND e.tenant_id = l.tenant_id
-  WHERE l.account_id IN (SELECT c.id FROM accounts c, json_each(?3) cash WHERE c.tenant_id = ?1 AND c.code = cash.value)
-    AND e.state <> 'superseded' AND e.entry_date < ?2 AND e.currency = ?4`;
+  SELECT CAST(SUM(debit_minor - credit_minor) AS TEXT) AS sum FROM account_days
+  WHERE account_id IN (SELECT c.id FROM accounts c, json_each(?3) cash WHERE c.tenant_id = ?1 AND c.code = cash.value)
+    AND entry_date < ?2 AND currency = ?4`;
 
+/** Payments are few beside sales: their index leads to them, not that of the days. */
 const CASH_ACCOUNTS = `
   SELECT a.code FROM accounts a JOIN accounts p ON p.id = a.parent_id AND p.tenant_id = a.tenant_id
   WHERE a.tenant_id = ?1 AND a.is_control = 0 AND p.code IN ('1000', '1010')
   UNION SELECT a.code FROM accounts a WHERE a.tenant_id = ?1 AND a.is_control = 0 AND a.code NOT IN ('1100', '2000', '2160')
-    AND a.id IN (SELECT l.account_id FROM journal_entries e JOIN journal_lines l ON l.journal_entry_id = e.id
-      WHERE e.tenant_id = ?1 AND e.source_type = 'payment' AND e.state <> 'superseded' AND e.entry_date <= ?2)`;
+    AND a.id IN (SELECT l.account_id FROM journal_entries e CROSS JOIN journal_lines l ON l.journal_entry_id = e.id
+      WHERE e.tenant_id = ?1 AND e.source_type = 'payment' AND e.state <> 'superseded' AND +e.entry_date <= ?2)`;
 
 /** What the line came to in the business's own currency, as the server posted it. */
 function translated({ line_no }: SqlRow, context: Partial<AgeingContext> | undefined, currency: string) {

@@ -76,9 +76,7 @@ export function localFinancialReport(db: SqliteLike, currency: string, { from, t
 /** Amounts of another currency, or of the days when this one had other decimals, don't add up with the rest. */
 function refuseOtherMoney(db: SqliteLike, { code, validFrom = '' }: CurrencyInfo, to: string): void {
   const other = db.get(
-    `SELECT 1 FROM journal_entries e
-     WHERE e.state <> 'superseded' AND e.entry_date <= ? AND (e.currency <> ? OR e.entry_date < ?)
-       AND EXISTS (SELECT 1 FROM journal_lines WHERE journal_entry_id = e.id) LIMIT 1`,
+    'SELECT 1 FROM account_days WHERE lines > 0 AND entry_date <= ? AND (currency <> ? OR entry_date < ?) LIMIT 1',
     [to, code, validFrom],
   );
   if (!other) return;

@@ -3,15 +3,7 @@ import { exactToNumber } from '../offline/frame-amounts.ts';
 import type { SqliteLike, SqlRow } from '../sqlite-like.ts';
 import { lateRows } from './late-rows.ts';
 import { minorColumn, textColumn } from './ledger-columns.ts';
-import {
-  type Account,
-  accountTotals,
-  chart,
-  dayToAsk,
-  ENTRIES_WITH_LINES,
-  LAST_DAY,
-  outsideOf,
-} from './ledger-totals.ts';
+import { type Account, accountTotals, chart, LAST_DAY } from './ledger-totals.ts';
 
 /**
  * What the book answers about its accounts and parties. Entries that the server replaced count nowhere. A balance is
@@ -67,8 +59,7 @@ const OWED = '+l.account_id IN (SELECT id FROM accounts WHERE is_control = 1)';
 
 export function localTrialBalance(db: SqliteLike): TrialBalance {
   const row = db.get(
-    `SELECT CAST(SUM(l.debit_minor) AS TEXT) AS debits, CAST(SUM(l.credit_minor) AS TEXT) AS credits
-     FROM ${ENTRIES_WITH_LINES}`,
+    'SELECT CAST(SUM(debit_minor) AS TEXT) AS debits, CAST(SUM(credit_minor) AS TEXT) AS credits FROM account_days',
   );
   const [debits, credits] = [minorColumn(row?.debits), minorColumn(row?.credits)];
   return {
@@ -97,8 +88,7 @@ export function localAccountBalanceByCode(
 ): number | null {
   const id = accountIdOf(db, code);
   if (id === null) return null;
-  const day = to && dayToAsk(db, to);
-  const [all, opening] = [sumsOf(db, id, day), excludeOpening ? openingOf(db, id, day) : readSums(undefined)];
+  const [all, opening] = [sumsOf(db, id, to), excludeOpening ? openingOf(db, id, to) : readSums(undefined)];
   return exactToNumber(all.debits - all.credits - opening.debits + opening.credits, 'An account balance');
 }
 
@@ -186,8 +176,9 @@ function sumUp(db: SqliteLike, id: string): AccountSums {
   };
 }
 
-const SUMS = `COUNT(*) AS lines, CAST(SUM(l.debit_minor) AS TEXT) AS debits, CAST(SUM(l.credit_minor) AS TEXT) AS credits,
-  SUM(l.debit_minor <> 0) AS debitEntries, SUM(l.credit_minor <> 0) AS creditEntries`;
+/** Of what the book keeps of each account and day. */
+const SUMS = `SUM(lines) AS lines, CAST(SUM(debit_minor) AS TEXT) AS debits, CAST(SUM(credit_minor) AS TEXT) AS credits,
+  SUM(debit_lines) AS debitEntries, SUM(credit_lines) AS creditEntries`;
 
 const readSums = (row: SqlRow | undefined) => ({
   lines: Number(row?.lines ?? 0),
@@ -197,33 +188,25 @@ const readSums = (row: SqlRow | undefined) => ({
   creditEntries: Number(row?.creditEntries ?? 0),
 });
 
-/** All that was posted to an account. Its lines have their own index with the amounts. */
+/** All that was posted to an account. */
 const sumsOf = (db: SqliteLike, accountId: string, to = LAST_DAY) =>
-  readSums(
-    db.get(
-      `SELECT ${SUMS} FROM journal_lines l WHERE l.account_id = ?1 AND l.journal_entry_id NOT IN (${outsideOf('?2')})`,
-      [accountId, to],
-    ),
-  );
-
-/** Its lines entry by entry, as an index of the entries has them. */
-const byIndex = (index: string) => `
-  journal_entries e INDEXED BY ${index} CROSS JOIN journal_lines l ON l.journal_entry_id = e.id AND l.account_id = ?1
-  WHERE e.tenant_id = (SELECT tenant_id FROM accounts WHERE id = ?1) AND e.state <> 'superseded'`;
+  readSums(db.get(`SELECT ${SUMS} FROM account_days WHERE account_id = ? AND entry_date <= ?`, [accountId, to]));
 
 const openingOf = (db: SqliteLike, accountId: string, to = LAST_DAY) =>
   readSums(
-    db.get(
-      `SELECT ${SUMS} FROM ${byIndex('idx_je_source')} AND e.source_type = 'opening_balance' AND +e.entry_date <= ?2`,
-      [accountId, to],
-    ),
+    db.get(`SELECT ${SUMS} FROM account_days WHERE account_id = ? AND entry_date <= ? AND is_opening`, [accountId, to]),
   );
+
+/** Its lines entry by entry, as the index of the days has them. */
+const BY_DAY = `
+  journal_entries e INDEXED BY idx_je_day CROSS JOIN journal_lines l ON l.journal_entry_id = e.id AND l.account_id = ?1
+  WHERE e.tenant_id = (SELECT tenant_id FROM accounts WHERE id = ?1) AND e.state <> 'superseded'`;
 
 /** The first or the last lines, those first that stand at that end. The index of the days leads to them. */
 function endOf(db: SqliteLike, accountId: string, order: 'ASC' | 'DESC', count: number): LedgerLine[] {
   const found = db.get(
     `SELECT json_group_array(json(line)) AS lines FROM (
-       SELECT json_array(${LEDGER_LINE}) AS line FROM ${byIndex('idx_je_day')}
+       SELECT json_array(${LEDGER_LINE}) AS line FROM ${BY_DAY}
        ORDER BY e.entry_date ${order}, e.created_at ${order}, l.line_no ${order}, l.rowid ${order} LIMIT ?2)`,
     [accountId, count],
   );
@@ -244,8 +227,8 @@ function readerByDay(db: SqliteLike, id: string) {
   function countDays(): readonly Day[] {
     let [from, balance] = [0, 0];
     const rows = db.all(
-      `SELECT e.entry_date AS day, COUNT(*) AS lines, CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS net
-       FROM ${LINES} WHERE l.account_id = ? GROUP BY e.entry_date ORDER BY e.entry_date`,
+      `SELECT entry_date AS day, SUM(lines) AS lines, CAST(SUM(debit_minor - credit_minor) AS TEXT) AS net
+       FROM account_days WHERE account_id = ? GROUP BY entry_date ORDER BY entry_date`,
       [id],
     );
     return rows.map(({ day, lines, net }) => {
@@ -262,7 +245,7 @@ function readerByDay(db: SqliteLike, id: string) {
     if (!found) return undefined;
     const lines = db.get(
       `SELECT json_group_array(json(line)) AS lines FROM (
-         SELECT json_array(${LEDGER_LINE}) AS line FROM ${byIndex('idx_je_day')} AND e.entry_date = ?2
+         SELECT json_array(${LEDGER_LINE}) AS line FROM ${BY_DAY} AND e.entry_date = ?2
          ORDER BY e.created_at, l.line_no, l.rowid)`,
       [id, found.day],
     );

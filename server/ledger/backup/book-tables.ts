@@ -1,3 +1,4 @@
+import { countAccountDays } from '../../../packages/database/migrations/account-days.ts';
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
 
 /**
@@ -9,6 +10,8 @@ const BESIDE_THE_BOOKS: ReadonlySet<string> = new Set([
   // How far the file itself has come.
   'local_schema_version',
   'server_migrations',
+  // What the journal adds up to: counted anew.
+  'account_days',
   // Copies of the books.
   'server_cloud_backups',
   // What devices were told; `raiseEpoch` tells them anew.
@@ -56,5 +59,6 @@ export function setGuardsAside(book: SqliteLike): () => void {
   for (const { name } of guards) book.exec(`DROP TRIGGER ${name}`);
   return () => {
     for (const { sql } of guards) book.exec(String(sql));
+    book.exec(countAccountDays);
   };
 }

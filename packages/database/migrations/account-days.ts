@@ -1,0 +1,70 @@
+const KEY = 'account_id, entry_date, currency, is_opening';
+const SUMS = ['lines', 'debit_lines', 'credit_lines', 'debit_minor', 'credit_minor'];
+
+const keyOf = (line: string, entry: string) =>
+  `${line}.account_id, ${entry}.entry_date, ${entry}.currency, ${entry}.source_type IS 'opening_balance'`;
+const sumsOf = (line: string) => [
+  '1',
+  `${line}.debit_minor <> 0`,
+  `${line}.credit_minor <> 0`,
+  `${line}.debit_minor`,
+  `${line}.credit_minor`,
+];
+
+/** `from`: the lines that come or go, each with its entry. */
+const count = (sign: '+' | '-', line: string, entry: string, from: string) => `
+  INSERT INTO account_days (${KEY}, ${SUMS.join(', ')})
+  SELECT ${keyOf(line, entry)}, ${sumsOf(line)
+    .map((sum) => `${sign}(${sum})`)
+    .join(', ')}
+  FROM ${from}
+  ON CONFLICT (${KEY}) DO UPDATE SET ${SUMS.map((sum) => `${sum} = ${sum} + excluded.${sum}`).join(', ')};`;
+
+const entryOf = (line: string) => `journal_entries e WHERE e.id = ${line}.journal_entry_id AND e.state <> 'superseded'`;
+const linesOf = (entry: string) =>
+  `journal_lines l WHERE l.journal_entry_id = ${entry}.id AND ${entry}.state <> 'superseded'`;
+
+/** Adds up the whole book anew, for whoever has written to it without its triggers. */
+export const countAccountDays = `
+DELETE FROM account_days;
+INSERT INTO account_days (${KEY}, ${SUMS.join(', ')})
+  SELECT ${keyOf('l', 'e')}, ${sumsOf('l')
+    .map((sum) => `SUM(${sum})`)
+    .join(', ')}
+  FROM journal_entries e CROSS JOIN journal_lines l ON l.journal_entry_id = e.id
+  WHERE e.state <> 'superseded' GROUP BY 1, 2, 3, 4;
+`;
+
+/**
+ * What each day brought to an account, without the entries that the server has replaced. Nearly every page with figures asks for
+ * sums of accounts, and those of years of sales kept a phone busy for half a second. The book itself keeps them, whatever writes
+ * to it, and undoes them with what is undone.
+ */
+export const accountDays = `
+CREATE TABLE IF NOT EXISTS account_days (
+  account_id TEXT NOT NULL,
+  entry_date TEXT NOT NULL,
+  currency TEXT NOT NULL,
+  is_opening INTEGER NOT NULL,
+${SUMS.map((sum) => `  ${sum} INTEGER NOT NULL,`).join('\n')}
+  PRIMARY KEY (${KEY})
+) WITHOUT ROWID;
+${countAccountDays}
+CREATE TRIGGER IF NOT EXISTS account_days_gain_line AFTER INSERT ON journal_lines
+BEGIN${count('+', 'NEW', 'e', entryOf('NEW'))}
+END;
+CREATE TRIGGER IF NOT EXISTS account_days_lose_line AFTER DELETE ON journal_lines
+BEGIN${count('-', 'OLD', 'e', entryOf('OLD'))}
+END;
+CREATE TRIGGER IF NOT EXISTS account_days_gain_entry AFTER INSERT ON journal_entries
+BEGIN${count('+', 'l', 'NEW', linesOf('NEW'))}
+END;
+CREATE TRIGGER IF NOT EXISTS account_days_lose_entry BEFORE DELETE ON journal_entries
+BEGIN${count('-', 'l', 'OLD', linesOf('OLD'))}
+END;
+CREATE TRIGGER IF NOT EXISTS account_days_change_entry AFTER UPDATE OF id, entry_date, currency, source_type, state ON journal_entries
+WHEN (OLD.id, OLD.entry_date, OLD.currency, OLD.source_type, OLD.state = 'superseded')
+  IS NOT (NEW.id, NEW.entry_date, NEW.currency, NEW.source_type, NEW.state = 'superseded')
+BEGIN${count('-', 'l', 'OLD', linesOf('OLD'))}${count('+', 'l', 'NEW', linesOf('NEW'))}
+END;
+`;

@@ -1,0 +1,118 @@
+import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { LocalDatabase } from '../../../packages/database/local-database.ts';
+import { offlineSale } from '../../../packages/database/offline/sale.ts';
+import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
+import { takeBack } from '../../../packages/database/take-back.ts';
+import { openSqlite } from '../../../server/sqlite.ts';
+import { openSql } from '../../database/book.ts';
+import { applyPage } from '../../sync/appliers/feed.ts';
+import { openFullShop } from '../full-shop.ts';
+import { startTestServer } from '../harness.ts';
+
+const DAY = '2026-03-10';
+
+/** What the book keeps of each account and day, beside the sums of its lines. */
+function expectKept(db: SqliteLike, after: string): void {
+  const kept = db.all('SELECT * FROM account_days WHERE lines <> 0');
+  const sums = db.all(
+    `SELECT l.account_id, e.entry_date, e.currency, e.source_type IS 'opening_balance' AS is_opening, COUNT(*) AS lines,
+       SUM(l.debit_minor <> 0) AS debit_lines, SUM(l.credit_minor <> 0) AS credit_lines,
+       SUM(l.debit_minor) AS debit_minor, SUM(l.credit_minor) AS credit_minor
+     FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id WHERE e.state <> 'superseded'
+     GROUP BY 1, 2, 3, 4 ORDER BY 1, 2, 3, 4`,
+  );
+  expect([after, kept]).toEqual([after, sums]);
+  const gone =
+    'SELECT * FROM account_days WHERE lines = 0 AND (debit_minor <> 0 OR credit_minor <> 0 OR debit_lines <> 0)';
+  expect([after, db.all(gone)]).toEqual([after, []]);
+}
+
+test('what a book keeps of each account and day is the sum of its lines, whatever happened to it', async () => {
+  const server = await startTestServer({ copies: { after: 20 } });
+  onTestFinished(() => server.close());
+  const owner = await server.signUp();
+  const { tenant_id: tenantId } = await owner.get('/auth/me');
+  const record = openSqlite(join(server.dataDir, 'businesses', `${tenantId}.sqlite`));
+  onTestFinished(() => record.close());
+
+  const shop = await openFullShop(owner);
+  expectKept(record, 'sales, purchases, returns and all else');
+  const backup = await owner.get('/backup');
+  const { id: sold } = await owner.post('/sales', {
+    items: [{ product_id: shop['/products'], qty: '1', unit_price: '9' }],
+  });
+  await owner.post(`/sales/${sold}/reverse`, { reason: 'Wrong price' });
+  const rent = { date: DAY, debit_account: '6000', credit_account: '1000', amount: '70', description: 'Rent' };
+  await owner.post('/import/journal', { rows: [{ ...rent, id: randomUUID() }] });
+  expectKept(record, 'a void and an import');
+
+  const identity = { tenantId, userId: 'owner', deviceId: 'till', functionalCurrency: 'PKR' };
+  const openDevice = async (epoch = 0) => {
+    const device = new LocalDatabase(openSql(), identity);
+    device.migrate();
+    await pull(device, epoch);
+    return device;
+  };
+  async function pull(device: LocalDatabase, epoch = 0) {
+    for (let isMore = true; isMore; ) {
+      const page = await owner.get(`/sync/pull?since=${device.cursor()}&data_epoch=${epoch}`);
+      applyPage(device, page.changes, page.cursor);
+      isMore = page.has_more;
+    }
+  }
+  const till = await openDevice();
+  expectKept(till.db, 'a first download');
+  const sell = () =>
+    offlineSale(till, {
+      id: randomUUID(),
+      saleDate: DAY,
+      items: [{ productId: shop['/products'] ?? '', qty: 1, unitPriceMinor: 900 }],
+    });
+  const sale = sell();
+  expectKept(till.db, 'a sale on the device');
+  const operations = till.pending().map((row) => ({ ...row, payload: JSON.parse(String(row.payload)) }));
+  const { results } = await owner.post('/sync/push', { device_id: 'till', data_epoch: 0, operations });
+  expect(results).toMatchObject([{ status: 'applied' }]);
+  till.acknowledge(sale.op_id);
+  await pull(till);
+  expect(till.db.get("SELECT 1 AS found FROM journal_entries WHERE state = 'superseded'")).toEqual({ found: 1 });
+  expectKept(till.db, "the server's posting of it");
+  takeBack(till, sell().op_id);
+  expectKept(till.db, 'a sale that was refused and taken back');
+  expect(() =>
+    till.db.transaction(() => {
+      sell();
+      throw new Error('The device is full');
+    }),
+  ).toThrow('full');
+  expectKept(till.db, 'a sale that was rolled back');
+
+  const own = "WHERE state = 'provisional'";
+  sell();
+  till.db.run(`UPDATE journal_entries SET entry_date = '2026-03-09', source_type = 'opening_balance' ${own}`);
+  expectKept(till.db, 'another day');
+  till.db.run(
+    `DELETE FROM journal_lines WHERE line_no = 1 AND journal_entry_id IN (SELECT id FROM journal_entries ${own})`,
+  );
+  expectKept(till.db, 'a line less');
+  till.db.run(`DELETE FROM journal_entries ${own}`);
+  expectKept(till.db, 'an entry less');
+
+  const { server_seq: latest } = await owner.get('/sync/status');
+  await vi.waitFor(
+    async () => {
+      server.pass({ minutes: 2 });
+      const copy = openSql(new Uint8Array(await (await owner.send('GET', '/sync/copy?data_epoch=0')).arrayBuffer()));
+      expect(copy.get('SELECT upto FROM copy_state')).toEqual({ upto: latest });
+      expectKept(copy, 'a ready-made copy');
+    },
+    { timeout: 30_000, interval: 100 },
+  );
+
+  await owner.post('/auth/step-up', { password: owner.password });
+  await owner.post('/backup/restore', { backup, confirm: true, reopen_closed_periods: false, reason: '' });
+  expectKept(record, 'a restore');
+  expectKept((await openDevice(1)).db, 'a device that is built anew');
+});
