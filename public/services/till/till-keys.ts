@@ -1,4 +1,5 @@
 import { isTextEntry } from '../../shared/text-entry.ts';
+import { takeTogether } from './scanned-keys.ts';
 
 /** What the keys of a till reach. */
 export interface TillByKeys {
@@ -50,6 +51,8 @@ const BARCODE_DIGITS = [14, 13, 12, 8];
  */
 export function bindTillKeys(till: TillByKeys, options: { signal?: AbortSignal } = {}): void {
   const { search } = till;
+  // On the field itself: its text is whole before anybody else reads it.
+  search.addEventListener('keydown', takeTogether(search), options);
 
   document.addEventListener(
     'keydown',

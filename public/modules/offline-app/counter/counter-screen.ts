@@ -275,8 +275,7 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
   const TYPED: Readonly<Record<string, (field: HTMLInputElement) => void>> = {
     posQ({ value }) {
       bill.q = value;
-      stopWaiting?.();
-      stopWaiting = timers.after(TYPING_PAUSE_MS, drawOtherGoods);
+      awaitPause();
     },
     posTender({ value }) {
       bill.tender = value.trim() || 0;
@@ -292,9 +291,16 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
       posPay();
     },
   };
+  function awaitPause(): void {
+    stopWaiting?.();
+    stopWaiting = timers.after(TYPING_PAUSE_MS, drawOtherGoods);
+  }
+
   // Who goes on to the goods by a key must find those that were looked for. Enter looks in the book itself.
   const toTheGoods = ({ key }: KeyboardEvent) => {
-    if (stopWaiting && (key === 'Tab' || key.startsWith('Arrow'))) drawOtherGoods();
+    if (!stopWaiting) return;
+    if (key === 'Tab' || key.startsWith('Arrow')) drawOtherGoods();
+    else awaitPause();
   };
   page?.addEventListener('keydown', toTheGoods, { capture: true });
   page?.addEventListener('input', ({ target }) => {

@@ -1,0 +1,36 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from 'vitest';
+import { takeTogether } from '../../../public/services/till/scanned-keys.ts';
+
+test('the digits of a scanner come in one piece, between what a person types', () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const field = document.createElement('input');
+  const written: string[] = [];
+  field.addEventListener('input', () => written.push(field.value));
+  field.addEventListener('keydown', takeTogether(field));
+  let now = 1_000;
+  const press = (key: string, after: number, modifiers = {}) => {
+    now += after;
+    const event = new KeyboardEvent('keydown', { key, cancelable: true, ...modifiers });
+    Object.defineProperty(event, 'timeStamp', { value: now });
+    // As the browser does with a key that nobody took.
+    if (field.dispatchEvent(event) && key.length === 1)
+      field.setRangeText(key, field.value.length, field.value.length, 'end');
+  };
+
+  press('a', 0);
+  press('b', 120);
+  for (const digit of '8961') press(digit, 4);
+  expect([field.value, written]).toEqual(['ab', []]);
+  press('Enter', 4);
+  expect([field.value, written]).toEqual(['ab8961', ['ab8961']]);
+
+  press('c', 200);
+  press('d', 20);
+  expect(field.value).toBe('ab8961c');
+  vi.runAllTimers();
+  expect(field.value).toBe('ab8961cd');
+  press('v', 5, { ctrlKey: true });
+  expect(written).toHaveLength(2);
+  vi.useRealTimers();
+});
