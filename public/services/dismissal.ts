@@ -231,8 +231,9 @@ export function createDismissal(platform: Platform): Dismissal {
     if (!isKnown) refresh();
   }
 
-  function markClean(element: Element): void {
+  function markClean(element: Element, { goesOn = false } = {}): void {
     clean(element, drafts.get(element));
+    if (goesOn) entry.stay();
     refresh();
   }
 

@@ -130,6 +130,10 @@ test('a counter sale is priced, stored, printed and sent, and reaches another de
   await expect.poll(() => printed(office)).toMatch(/INV-1043.*Basmati rice 5 kg.*1,770.00/s);
   expect(await shop.owner.get('/sales?q=inv-1043')).toHaveLength(1);
   expect(await office.evaluate(() => globalThis.D?.invoices[0]?.ref)).toBe('INV-1043');
+
+  // Nothing is left of the sale that a Back would have to close first.
+  await till.goBack({ waitUntil: 'commit' });
+  await till.locator('#p-dashboard.on').waitFor();
 });
 
 test.for([360, 1280] as const)(

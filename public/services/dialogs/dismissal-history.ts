@@ -7,6 +7,8 @@ import type { Platform } from '../../platform/platform.ts';
 export interface SpareEntry {
   /** Lays the entry on top, or takes it away. Call it whenever the need may have changed. */
   keep(isNeeded: boolean): void;
+  /** It will soon be needed again: until then it stays, and a Back goes on to the screen before. */
+  stay(): void;
   /** Takes the entry away, then navigates. False when there is none: navigate now. */
   clearFor(navigate: () => void): boolean;
   /** One step back. True also while another step is on its way; false when there is nowhere to go. */
@@ -37,6 +39,8 @@ const LOST_AFTER_MS = 2000;
 const CLEARED_AFTER_MS = 15_000;
 /** A page that is still here by then stays: the person wanted so, or the way out was a download. */
 const STAYS_AFTER_MS = 30_000;
+/** The next customer is there by then. To take the entry away and lay it there again for each would cost a slow phone more. */
+const NEEDED_AGAIN_MS = 20_000;
 
 export function createSpareEntry(
   { random, timers }: Pick<Platform, 'random' | 'timers'>,
@@ -52,6 +56,8 @@ export function createSpareEntry(
   let address: string | undefined;
   /** The page is being reloaded or left, and a step back would call that off. */
   let isUnloading = false;
+  /** There while the entry stays without need. */
+  let stopStaying: (() => void) | undefined;
 
   /** Entries outlive a reload, so those of an earlier start of the page are ours too. */
   const isOnTop = () => Boolean(history.state?.zarlenDismissal);
@@ -123,7 +129,15 @@ export function createSpareEntry(
         history.pushState({ ...history.state, zarlenDismissal: token }, '');
       }
       address ??= location.href;
-      if (!isNeeded && !isUnloading) go('clearing');
+      if (!isNeeded && !isUnloading && !stopStaying) go('clearing');
+    },
+
+    stay() {
+      stopStaying?.();
+      stopStaying = timers.after(NEEDED_AGAIN_MS, () => {
+        stopStaying = undefined;
+        onArrival();
+      });
     },
 
     clearFor(navigate) {
@@ -152,6 +166,8 @@ export function createSpareEntry(
 
     forget() {
       waiting = undefined;
+      stopStaying?.();
+      stopStaying = undefined;
     },
   };
 }

@@ -63,8 +63,6 @@ export function installSaleReview(shell: Shell): SaleReviewFunctions {
       stopped.clear();
       return;
     }
-    const complete = $<HTMLButtonElement>('#posComplete');
-    if (complete) complete.disabled = true;
     // Until it is posted there is nothing that could be tried again.
     const isBusy = posted?.busy !== false;
     stopTimer ??= platform.timers.after(SHOWN_AFTER_MS, () => {
@@ -72,6 +70,8 @@ export function installSaleReview(shell: Shell): SaleReviewFunctions {
       renderCounterSaleReview();
     });
     if (isBusy && !isLong && !box.isConnected) return;
+    const complete = $<HTMLButtonElement>('#posComplete');
+    if (complete) complete.disabled = true;
     if (!box.isConnected) {
       page.querySelector('.phead')?.after(box);
       box.scrollIntoView({ block: 'start' });
@@ -119,7 +119,7 @@ export function installSaleReview(shell: Shell): SaleReviewFunctions {
     counterSaleStored(review, isShown) {
       shell.forgetBillOfSale();
       if (!isShown()) return;
-      if (page) globalThis.ZarlenDismissal?.markClean(page);
+      if (page) globalThis.ZarlenDismissal?.markClean(page, { goesOn: true });
       shell.toast(sayStored(review));
       send(platform.page, 'zarlen:counter-sale-saved', review);
       shell.showCounterSaleDone(review);

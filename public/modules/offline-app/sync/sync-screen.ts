@@ -80,6 +80,8 @@ export function installSyncScreen(shell: Shell): SyncScreenFunctions {
     if (isDue) return;
     isDue = true;
     const show = () => {
+      // Somebody waits for the receipt, and nobody for the count.
+      if (shell.COUNTER_STATE.saleReview) return void timers.after(LONGEST_REST_MS, show);
       const began = clock.elapsed();
       isDue = false;
       syncUI();
