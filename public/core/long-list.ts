@@ -37,9 +37,9 @@ const READY = 1;
 const READY_STEP = 0.25;
 /**
  * So long rows are drawn for one frame, so that a tap doesn't wait for all that a fling brings to a slow phone: the rest follows
- * with the next one. The browser takes twice as long again to lay them out.
+ * with the next one. The browser takes ten times as long again to lay them out.
  */
-const DRAWING_MS = 2;
+const DRAWING_MS = 1;
 /** Without scrolling. A slow phone takes longer than a moment for each step of it. */
 const AT_REST_MS = 400;
 
@@ -104,6 +104,10 @@ export function writeRows<Row>(
  */
 export const redrawRow = (host: Element | null, row: unknown): boolean =>
   (host && lists.get(host)?.redraw(row)) === true;
+
+/** Rows came or went while somebody scrolls: whoever watches the whole page for dialogs and the like needn't look again. */
+export const isOfLongList = ({ target }: MutationRecord): boolean =>
+  target instanceof Element && target.closest('[data-long-list]') !== null;
 
 /** Does something with a part of the page while all rows of its long lists stand there. */
 export function withAllRows<Result>(root: ParentNode, work: () => Result): Result {
@@ -213,10 +217,10 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
       const known = before[at];
       return known?.length === lengthOf(at) ? known : { length: lengthOf(at) };
     });
-    const inUse = mayWait && blocks.some(({ isInSight }) => isInSight) ? new Set(blocksInUse()) : undefined;
+    const isSeen = mayWait && blocks.some(({ isInSight }) => isInSight);
     for (const [at, block] of blocks.entries()) {
       if (!isEnd(at) && !wasDrawn.has(at)) continue;
-      if (inUse && block.drawn && !block.isInSight && !isEnd(at) && !inUse.has(at)) block.isOld = true;
+      if (isSeen && block.drawn && !block.isInSight && !isEnd(at)) block.isOld = true;
       else drawBlock(at);
     }
     keepPlaces();

@@ -1,3 +1,4 @@
+import { isOfLongList } from '../core/long-list.ts';
 import type { Platform } from '../platform/platform.ts';
 import type { Dismissal, DismissalOwner } from '../shared/dismissal.ts';
 import { publish } from '../shared/publish.ts';
@@ -279,7 +280,10 @@ export function createDismissal(platform: Platform): Dismissal {
     entry.forget();
     removeMarks();
   });
-  new MutationObserver(refresh).observe(document.body, {
+  const followChanges = (changes: readonly MutationRecord[]) => {
+    if (!changes.every(isOfLongList)) refresh();
+  };
+  new MutationObserver(followChanges).observe(document.body, {
     subtree: true,
     childList: true,
     attributeFilter: ['class', 'open', 'hidden', 'data-dialog-closed'],

@@ -1,3 +1,4 @@
+import { isOfLongList } from '../core/long-list.ts';
 import type { Platform } from '../platform/platform.ts';
 import { publish } from '../shared/publish.ts';
 import { focusBack } from './dialogs/focus-back.ts';
@@ -114,7 +115,8 @@ export function installAccessibility({ timers }: Platform): void {
       if (type === 'attributes' || addedNodes.length > MANY) changed.add(target);
       else for (const node of addedNodes) if (node instanceof Element) changed.add(node);
     }
-    refresh(changed);
+    if (changes.every(isOfLongList)) for (const part of changed) equip(part);
+    else refresh(changed);
   }
 
   /** Parts whose controls may have another name, or another content, since the last frame. */

@@ -136,8 +136,9 @@ function orderOf(items: readonly StockItem[]): Order {
 
 /** So many goods are put in order in one go. */
 const SORTED_TOGETHER = 4_000;
-/** More than stand on the page when it opens. */
-const FIRST = 50;
+/** Far more than stand on the page when it opens: how many it will be is guessed from one of so many goods. */
+const FIRST = 400;
+const ONE_OF = 40;
 
 /** Of a large shop the first goods at once, and the others behind them while the page is already there. */
 function putInOrder(order: Order): void {
@@ -146,7 +147,8 @@ function putInOrder(order: Order): void {
     order.sorted = items.toSorted(byName);
     return;
   }
-  const border = items.slice(0, FIRST * 10).sort(byName)[FIRST] as StockItem;
+  const some = items.filter((_, at) => at % ONE_OF === 0).sort(byName);
+  const border = some[FIRST / ONE_OF] as StockItem;
   const [first, others]: [StockItem[], StockItem[]] = [[], []];
   for (const item of items) (byName(item, border) <= 0 ? first : others).push(item);
   first.sort(byName);

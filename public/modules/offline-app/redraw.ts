@@ -215,7 +215,10 @@ export function installRedraw(shell: Shell): RedrawFunctions {
       const { isHeavy, asks = [] } = SHELL_PAGES[id] ?? {};
       if (isHeavy && isDrawnNow(id)) draw(id);
       // The page is on the screen first.
-      if (asks.length > 0) platform.timers.after(0, () => id === shell.callIfThere('shownPage') && callInTurn(asks));
+      if (asks.length === 0) return;
+      platform.timers.after(0, () => {
+        if (id === shell.callIfThere('shownPage')) shell.withReadCache(() => callInTurn(asks));
+      });
     },
 
     esc,

@@ -42,9 +42,7 @@ interface Place {
 /** One that holds a whole book with ease, also in parts. */
 export interface Backend extends Place {
   /** Where workers find the parts by themselves, each under the key of its record and its name. */
-  readonly stored?: Pick<StoredRecords, 'database' | 'store'> & {
-    partsOf(key: string): Promise<readonly IDBValidKey[]>;
-  };
+  readonly stored?: Pick<StoredRecords, 'database' | 'store'>;
   /** With `parts` it keeps these and no others; fails with `PartsGone`, and changes nothing, when one is missing. */
   put(key: string, record: VaultRecord, parts?: RecordParts): Promise<void>;
   /** One after the other as they are read, each with its own wait. */
@@ -85,7 +83,7 @@ function indexedBackend({ timers }: Platform): Backend {
 
   return {
     name: 'indexeddb',
-    stored: { database: VAULT, store: KV, partsOf: (key) => ask((kv) => kv.getAllKeys(partsOf(key))) },
+    stored: { database: VAULT, store: KV },
     async put(key, record, parts) {
       let added = [...(parts?.added ?? [])];
       // The page stands still while the browser takes a record: many go by turns, and count only with the last ones.

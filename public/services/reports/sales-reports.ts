@@ -64,10 +64,7 @@ export const salesByCustomer: ReportMaker = (needs) => {
   }
   const sorted = [...customers].sort(([, one], [, other]) => largerFirst(one.gross, other.gross));
   return {
-    // The ledger's revenue is without it.
-    sub: needs.taxRates.some((rate) => rate > 0)
-      ? `${allSalesDates(needs)} · ${say('with tax')}`
-      : allSalesDates(needs),
+    sub: allSalesDates(needs),
     cols: columns('Customer', 'Invoices*', 'Revenue*', 'Share*'),
     rows: [
       ...unsynced(needs, 4),

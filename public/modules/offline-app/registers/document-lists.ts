@@ -85,9 +85,15 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
 
   /** Documents name their party by its code on this device or by its id on the server. */
   function partyNames(): (row: Row) => string {
-    const names = [D.customers, D.suppliers].map(
-      (list) => new Map(list.flatMap(({ c, uid = c, n }) => (n.trim() ? [[c, n] as const, [uid, n] as const] : []))),
-    );
+    const names = [D.customers, D.suppliers].map((list) => {
+      const known = new Map<string, string>();
+      for (const { c, uid, n } of list) {
+        if (!n.trim()) continue;
+        known.set(c, n);
+        if (uid) known.set(uid, n);
+      }
+      return known;
+    });
     const unnamed = ({ party, res }: Row) => (party && party !== NONE ? party : res === 'sale' ? WALK_IN : NONE);
     return (row) => (row.sup ? names[1]?.get(row.sup) : names[0]?.get(row.cust ?? '')) ?? unnamed(row);
   }
@@ -196,8 +202,11 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
   function draw(name: keyof typeof REGISTERS): void {
     const register = REGISTERS[name];
     // No money moved where something was set against a document.
-    const held = name === 'payments' ? [...D.payments, ...reversedPayments(D.payments)] : D[name];
-    const rows = latestFirst((held as Row[]).filter(({ mode: method }) => !isSettlement({ method })));
+    const held =
+      name === 'payments'
+        ? [...D.payments, ...reversedPayments(D.payments)].filter(({ mode: method }) => !isSettlement({ method }))
+        : D[name];
+    const rows = latestFirst(held as Row[]);
     const body = $(register.table);
     tell($(register.subtitle), ...subtitleOf(register, rows.length));
     if (rows.length === 0) {
@@ -278,20 +287,20 @@ const modeOf = ({ mode = '' }: Row) => (mode ? mode.charAt(0).toUpperCase() + mo
 
 /** By day, and within it by number; what waits to be sent is the newest of all. */
 const latestFirst = (rows: readonly Row[]): Row[] =>
+  // The book has the latest at its end: tens of thousands are then nearly in order.
   rows
-    // Of tens of thousands, each number is read once.
-    .map((row) => ({ row, day: row.dt, isUnsent: Number(isUnsent(row)), number: numberOf(String(row.no)) }))
+    .toReversed()
     .sort(
       (one, other) =>
-        compare(other.day, one.day) ||
-        other.isUnsent - one.isUnsent ||
-        other.number - one.number ||
-        compare(other.row.uid, one.row.uid),
-    )
-    .map(({ row }) => row);
+        compare(other.dt, one.dt) ||
+        Number(isUnsent(other)) - Number(isUnsent(one)) ||
+        numberOf(other.no) - numberOf(one.no) ||
+        compare(other.uid, one.uid),
+    );
 
 /** That of the digits at its end. */
-function numberOf(text: string): number {
+function numberOf(no: unknown): number {
+  const text = String(no);
   let start = text.length;
   while (start > 0 && isDigit(text.charCodeAt(start - 1))) start -= 1;
   return Number(text.slice(start));

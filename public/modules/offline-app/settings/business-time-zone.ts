@@ -4,19 +4,26 @@ import { reasonOf } from '../../../shared/reason-of.ts';
 import { administers } from '../../../shared/roles.ts';
 import type { Shell } from '../context.ts';
 
+export interface BusinessTimeZoneFunctions {
+  /** Beside that of the phone in hand, which the browser takes long to find: only where somebody looks. */
+  showTimeZone(): void;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends BusinessTimeZoneFunctions {}
+}
+
 const REFRESHED_BY = [
   'zarlen:tenant-active',
   'zarlen:tenant-reset',
   'zarlen:session-cleared',
   'zarlen:business-time-zone',
-  // The record of the person with the zone is written after the business has opened.
-  'zarlen:route-change',
   'online',
   'offline',
 ] as const;
 
 /** The place of the settings where a business moves to the time zone of the phone in hand. */
-export function installBusinessTimeZone(shell: Shell) {
+export function installBusinessTimeZone(shell: Shell): Partial<BusinessTimeZoneFunctions> {
   const { $, S, platform, syncWord } = shell;
   const language = $('#settingsLanguage')?.closest('.set');
   if (!language || $('#settingsTimeZone')) return {};
@@ -55,7 +62,7 @@ export function installBusinessTimeZone(shell: Shell) {
 
   for (const event of REFRESHED_BY) listen(platform.page, event, refresh);
   refresh();
-  return {};
+  return { showTimeZone: refresh };
 }
 
 const marked = (tag: string, text: string) => `<${tag} data-i18n="${text}">${text}</${tag}>`;

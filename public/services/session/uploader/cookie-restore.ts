@@ -77,7 +77,8 @@ export function createCookieRestore(
           issuedAt: clock.now(),
         });
         taken = true;
-        await epoch.learn(publishIdentity(answer));
+        await publishIdentity(answer);
+        await epoch.learn();
         return live.summary();
       } catch {
         if (taken && attempt.holds()) leaveQuietly(generation() !== before);

@@ -114,7 +114,8 @@ export function createSignIn(
     let entered = session;
     await orEnd(attempt, async () => {
       entered = await stayInOpenBusiness(session);
-      await epoch.learn(publishIdentity());
+      await publishIdentity();
+      await epoch.learn();
     });
     return entered;
   }
