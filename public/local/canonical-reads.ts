@@ -195,16 +195,19 @@ export function canonicalReads(
     return answers.get(question) as Answer;
   }
 
-  /** As `ask`: several pages want the same sums. */
-  function askOnce<Name extends keyof EngineReads>(name: Name, ...question: Question<EngineReads[Name]>) {
-    const { db } = canonicalBook();
+  /** The book for questions that several pages ask alike. */
+  function rememberingBook() {
+    const { db, identity } = canonicalBook();
     const answer =
       <Answer>(read: (sql: string, params?: readonly SqlValue[]) => Answer) =>
       (sql: string, params: readonly SqlValue[] = []) =>
         remembered(db, [sql, ...params].join('\n'), () => read(sql, params));
     const { all, get } = db;
-    return askIn({ ...db, all: answer(all.bind(db)), get: answer(get.bind(db)) }, name, ...question);
+    return { db: { ...db, all: answer(all.bind(db)), get: answer(get.bind(db)) }, identity };
   }
+
+  const askOnce = <Name extends keyof EngineReads>(name: Name, ...question: Question<EngineReads[Name]>) =>
+    askIn(rememberingBook().db, name, ...question);
 
   return {
     snapshotStatus() {
@@ -266,8 +269,8 @@ export function canonicalReads(
       return owedToSuppliers(db, identity.tenantId);
     },
 
-    cashFlow: (range) => readCashFlow(canonicalBook(), range),
-    cashFlowSeries: (days) => readCashFlowSeries(canonicalBook(), days),
+    cashFlow: (range) => readCashFlow(rememberingBook(), range),
+    cashFlowSeries: (days) => readCashFlowSeries(rememberingBook(), days),
     journalLines(entryId) {
       const { db, identity } = canonicalBook();
       return db.all(LINES_OF_ENTRY, [identity.tenantId, entryId]).map(withSafeAmounts<JournalLine>);

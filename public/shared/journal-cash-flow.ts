@@ -204,6 +204,8 @@ function readCashBefore(book: Book, from: string, codes: readonly string[]): big
   if (from === BEGINNING) return 0n;
   const { tenantId, functionalCurrency } = book.identity;
   const own = book.db.get(CASH_BEFORE, [tenantId, from, JSON.stringify(codes), functionalCurrency]);
+  const isOther = 'SELECT 1 FROM account_days WHERE lines > 0 AND currency <> ? LIMIT 1';
+  if (!book.db.get(isOther, [functionalCurrency])) return BigInt(String(own?.sum ?? 0));
   const { others } = readMoved(book, { from: BEGINNING, to: from, codes, except: functionalCurrency });
   const earlier = readRows(book, others, codes).filter(({ date, code }) => date < from && codes.includes(code));
   return BigInt(String(own?.sum ?? 0)) + sum(earlier.map(netOf));

@@ -73,6 +73,11 @@ export interface Vault {
   save(key: string, payload: unknown, changed?: ReadonlySet<unknown>): Promise<VaultSaveResult>;
   /** Does beforehand what takes longest in the first save of a large book, a little at a time. Saves nothing. */
   prepare(key: string, payload: unknown, isCurrent: () => boolean): Promise<void>;
+  /**
+   * Somebody types the PIN: a large sealed book is fetched meanwhile, and stays sealed. The next `load` of its key takes it.
+   * Never fails.
+   */
+  readAhead(key: string): Promise<void>;
   /** Fails with `BOOK_UNREADABLE` or `BOOK_LOCKED` when the newest copy is sealed and doesn't open. */
   load(key: string): Promise<VaultLoadResult>;
   /** Deletes every copy; never fails. */

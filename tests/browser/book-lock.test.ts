@@ -82,14 +82,20 @@ test('a large book that lies in parts comes back whole, also where no worker rea
       }
     };
     const beside = await isSame();
+    // As while the PIN is typed, and another tab saves once more.
+    await ZarlenVault?.readAhead('book');
+    Object.assign(rows[1_600] ?? {}, { n: 'Tea' });
+    await ZarlenVault?.save('book', book);
+    const fetching = workers.length;
+    const ahead = (await isSame()) && workers.length === fetching;
     globalThis.Worker = class extends Real {
       constructor() {
         super(URL.createObjectURL(new Blob(['postMessage(null)'], { type: 'text/javascript' })));
       }
     };
-    return { beside, workers: workers.length > 0, inPage: await isSame() };
+    return { beside, workers: workers.length > 0, ahead, inPage: await isSame() };
   });
-  expect(read).toEqual({ beside: true, workers: true, inPage: true });
+  expect(read).toEqual({ beside: true, workers: true, ahead: true, inPage: true });
 });
 
 test('two tabs that keep a person’s first drafts at once agree on one key, which never leaves the browser', async ({

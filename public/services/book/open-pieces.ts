@@ -1,6 +1,6 @@
 import type { Bytes, SealedRun } from '../../shared/book-lock.ts';
 import { sealedAs } from './book-lock-key.ts';
-import { startWorker } from './start-worker.ts';
+import { makeBeside } from './start-worker.ts';
 
 interface Task {
   readonly algorithm: AesGcmParams;
@@ -13,9 +13,6 @@ interface Work {
   readonly bytes: Blob;
   readonly tasks: readonly Task[];
 }
-
-/** What a worker answers: nothing when a piece didn't open. */
-type Opened = readonly ArrayBuffer[] | null;
 
 /** Less is opened sooner than a worker has started. */
 const LEAST_FOR_WORKER = 4 * 2 ** 20;
@@ -32,7 +29,9 @@ export async function openPieces(key: CryptoKey, { bytes, pieces }: SealedRun): 
     return task;
   });
   const work = { key, bytes, tasks };
-  const opened = await (globalThis.Worker && bytes.size >= LEAST_FOR_WORKER ? openBeside(work) : openAll(work));
+  const opened = await (globalThis.Worker && bytes.size >= LEAST_FOR_WORKER
+    ? makeBeside(openAll, work)
+    : openAll(work));
   return opened.map((piece) => new Uint8Array(piece));
 }
 
@@ -44,18 +43,4 @@ async function openAll({ key, bytes, tasks }: Work): Promise<ArrayBuffer[]> {
     opened.push(await crypto.subtle.decrypt(algorithm, key, new Uint8Array(sealed, start, size)));
   }
   return opened;
-}
-
-function openBeside(work: Work): Promise<readonly ArrayBuffer[]> {
-  const script = `const open = ${openAll};
-    onmessage = ({ data }) => open(data).then((opened) => postMessage(opened, opened), () => postMessage(null));`;
-  const { worker, stop } = startWorker(script);
-  const answer = new Promise<readonly ArrayBuffer[]>((resolve, reject) => {
-    const fail = () => reject(new Error('The pieces did not open'));
-    worker.onmessage = ({ data }: MessageEvent<Opened>) => (data ? resolve(data) : fail());
-    worker.onerror = fail;
-    worker.onmessageerror = fail;
-    worker.postMessage(work);
-  });
-  return answer.finally(stop);
 }

@@ -2,47 +2,76 @@ import type { Bytes, StoredRecords } from '../../shared/book-lock.ts';
 import { labelOf } from './book-lock-key.ts';
 import { startWorker } from './start-worker.ts';
 
+type Store = Pick<StoredRecords, 'database' | 'store'>;
+
 interface Task {
   readonly number: number;
   readonly at: IDBValidKey;
   readonly additionalData: BufferSource;
 }
 
-interface Work extends Pick<StoredRecords, 'database' | 'store'> {
-  readonly key: CryptoKey;
-  readonly tasks: readonly Task[];
-  readonly answerBytes: number;
+/** What a worker is asked: to open records, or to have them ready, sealed as they are, until it gets the key. */
+type Work = Store & ({ readonly places: readonly IDBValidKey[] } | { readonly key: CryptoKey; readonly tasks: Task[] });
+
+interface Sealed {
+  readonly sealed: { readonly iv: string; readonly data: BufferSource };
 }
 
 /** What some records hold, as JSON; nothing when one could not be read. */
 type Answer = readonly { readonly number: number; readonly json: ArrayBuffer }[] | null;
 
+interface Reader extends ReturnType<typeof startWorker> {
+  /** What it has read, or is about to. */
+  readonly held: ReadonlySet<string>;
+}
+
 const WORKERS = 3;
-/** Each answer costs the page a moment, and so does a large one. */
-const ANSWER_BYTES = 2 ** 18;
+
+/** They have read what is sealed, and wait for the key. */
+let ahead: readonly Reader[] = [];
+
+/** Reads sealed records while somebody still types the PIN. Each is found by its place alone, and never changes there. */
+export function readAhead({ database, store }: Store, places: readonly IDBValidKey[]): void {
+  dropAhead();
+  ahead = Array.from({ length: Math.min(WORKERS, places.length) }, (_, first) => {
+    const own = places.filter((_place, at) => at % WORKERS === first);
+    const reader = startReader(new Set(own.map(String)));
+    reader.worker.postMessage({ database, store, places: own } satisfies Work);
+    return reader;
+  });
+}
+
+export function dropAhead(): void {
+  for (const { stop } of ahead) stop();
+  ahead = [];
+}
 
 /**
  * Reads sealed records, and gives the JSON of each as soon as it is there. Workers do it, while the page goes on. It takes over
  * their bytes at no cost, and makes rows of JSON several times faster than it would take over the rows.
  */
 export function openRecords(key: CryptoKey, { database, store, records }: StoredRecords): Promise<Bytes>[] {
-  const tasks = records.map(({ at, place }, number) => ({ number, at, additionalData: labelOf('value', place) }));
+  const readers = [...ahead];
+  ahead = [];
+  while (readers.length < Math.min(WORKERS, records.length)) readers.push(startReader());
+  const tasks = readers.map((): Task[] => []);
+  for (const [number, { at, place }] of records.entries()) {
+    const holder = readers.findIndex(({ held }) => held.has(String(at)));
+    tasks[holder < 0 ? number % readers.length : holder]?.push({ number, at, additionalData: labelOf('value', place) });
+  }
   const answers: Promise<Bytes>[] = [];
-  for (let first = 0; first < Math.min(WORKERS, tasks.length); first += 1) {
-    const own = tasks.filter(({ number }) => number % WORKERS === first);
-    const texts = textsOf({ key, database, store, tasks: own, answerBytes: ANSWER_BYTES });
-    for (const [at, { number }] of own.entries()) answers[number] = texts[at] as Promise<Bytes>;
+  for (const [at, reader] of readers.entries()) {
+    const own = tasks[at] ?? [];
+    const texts = textsOf(reader, { database, store, key, tasks: own });
+    for (const [place, { number }] of own.entries()) answers[number] = texts[place] as Promise<Bytes>;
   }
   return answers;
 }
 
-function textsOf(work: Work): Promise<Bytes>[] {
+function textsOf({ worker, stop }: Reader, work: Work & { readonly tasks: readonly Task[] }): Promise<Bytes>[] {
   const waiting = new Map<number, (json: Bytes) => void>();
   const texts = work.tasks.map(({ number }) => new Promise<Bytes>((resolve) => waiting.set(number, resolve)));
   const failed = new Promise<never>((_, reject) => {
-    const script = `const read = ${readAll};
-      onmessage = ({ data }) => read(data, (answer) => postMessage(answer, answer ? answer.map(({ json }) => json) : []));`;
-    const { worker, stop } = startWorker(script);
     const fail = () => {
       stop();
       reject(new Error('The records did not open'));
@@ -57,42 +86,83 @@ function textsOf(work: Work): Promise<Bytes>[] {
       }
       if (waiting.size === 0) stop();
     };
-    worker.postMessage(work);
+    if (waiting.size === 0) stop();
+    else worker.postMessage(work);
   });
   return texts.map((text) => Promise.race([text, failed]));
 }
 
+function startReader(held: ReadonlySet<string> = new Set()): Reader {
+  const script = `const read = (${reader})((answer) => postMessage(answer, answer ? answer.map(({ json }) => json) : []));
+    onmessage = ({ data }) => read(data);`;
+  return { ...startWorker(script), held };
+}
+
 /** Runs in the worker, as text: it may use nothing but what every page has. */
-function readAll({ key, database, store, tasks, answerBytes }: Work, tell: (answer: Answer) => void): void {
-  let left = tasks.length;
-  let bytes = 0;
-  let opened: { number: number; json: ArrayBuffer }[] = [];
-  const fail = () => tell(null);
-  const opening = indexedDB.open(database);
-  opening.onerror = fail;
-  // It was there a moment ago.
-  opening.onupgradeneeded = () => opening.transaction?.abort();
-  opening.onsuccess = () => {
-    const records = opening.result.transaction(store).objectStore(store);
-    for (const { number, at, additionalData } of tasks) {
-      const asking = records.get(at);
-      asking.onerror = fail;
-      asking.onsuccess = async () => {
-        try {
-          const { iv, data } = asking.result.sealed;
-          const start = Uint8Array.from(atob(iv), (letter) => letter.charCodeAt(0));
-          const json = await crypto.subtle.decrypt({ name: 'AES-GCM', iv: start, additionalData }, key, data);
-          opened.push({ number, json });
-          bytes += json.byteLength;
-          left -= 1;
-          if (left > 0 && bytes < answerBytes) return;
-          tell(opened);
-          opened = [];
-          bytes = 0;
-        } catch {
-          fail();
-        }
+function reader(tell: (answer: Answer) => void): (work: Work) => void {
+  /** Each answer costs the page a moment, and so does a large one. */
+  const ANSWER_BYTES = 2 ** 18;
+  const held = new Map<string, Promise<Sealed | undefined>>();
+  let opening: Promise<IDBDatabase> | undefined;
+
+  const open = (name: string) =>
+    new Promise<IDBDatabase>((resolve, reject) => {
+      const asking = indexedDB.open(name);
+      asking.onerror = reject;
+      // It was there a moment ago.
+      asking.onupgradeneeded = () => asking.transaction?.abort();
+      asking.onsuccess = () => {
+        const { result } = asking;
+        result.onversionchange = () => result.close();
+        resolve(result);
       };
+    });
+
+  function read({ database, store }: Store, places: readonly IDBValidKey[]): void {
+    const missing = places.filter((at) => !held.has(String(at)));
+    if (missing.length === 0) return;
+    opening ??= open(database);
+    const reading = opening.then((opened) => {
+      const records = opened.transaction(store).objectStore(store);
+      return missing.map((at) => {
+        const asking = records.get(at);
+        return new Promise<Sealed>((resolve, reject) => {
+          asking.onsuccess = () => resolve(asking.result);
+          asking.onerror = reject;
+        });
+      });
+    });
+    for (const [number, at] of missing.entries()) {
+      const record = reading.then((records) => records[number]);
+      held.set(String(at), record);
+    }
+  }
+
+  return (work) => {
+    if ('places' in work) return read(work, work.places);
+    const { key, tasks } = work;
+    const places = tasks.map(({ at }) => at);
+    read(work, places);
+    let left = tasks.length;
+    let bytes = 0;
+    let opened: { number: number; json: ArrayBuffer }[] = [];
+    for (const { number, at, additionalData } of tasks) {
+      const openOne = async () => {
+        const record = await held.get(String(at));
+        if (!record) return tell(null);
+        const { iv, data } = record.sealed;
+        held.delete(String(at));
+        const start = Uint8Array.from(atob(iv), (letter) => letter.charCodeAt(0));
+        const json = await crypto.subtle.decrypt({ name: 'AES-GCM', iv: start, additionalData }, key, data);
+        opened.push({ number, json });
+        bytes += json.byteLength;
+        left -= 1;
+        if (left > 0 && bytes < ANSWER_BYTES) return;
+        tell(opened);
+        opened = [];
+        bytes = 0;
+      };
+      openOne().catch(() => tell(null));
     }
   };
 }

@@ -8,3 +8,24 @@ export function startWorker(script: string): { readonly worker: Worker; stop(): 
   const worker = new Worker(address);
   return { worker, stop: () => worker.terminate() };
 }
+
+/**
+ * Has one piece of work done beside the page, and gives the bytes that it makes. `make` goes there as text: it may use nothing
+ * but what every page has.
+ */
+export async function makeBeside<Work>(
+  make: (work: Work) => Promise<ArrayBuffer[]>,
+  work: Work,
+): Promise<readonly ArrayBuffer[]> {
+  const script = `const make = ${make};
+    onmessage = ({ data }) => make(data).then((made) => postMessage(made, made), () => postMessage(null));`;
+  const { worker, stop } = startWorker(script);
+  const answer = new Promise<readonly ArrayBuffer[]>((resolve, reject) => {
+    const fail = () => reject(new Error('The work beside the page was not done'));
+    worker.onmessage = ({ data }: MessageEvent<readonly ArrayBuffer[] | null>) => (data ? resolve(data) : fail());
+    worker.onerror = fail;
+    worker.onmessageerror = fail;
+    worker.postMessage(work);
+  });
+  return answer.finally(stop);
+}

@@ -42,7 +42,9 @@ interface Place {
 /** One that holds a whole book with ease, also in parts. */
 export interface Backend extends Place {
   /** Where workers find the parts by themselves, each under the key of its record and its name. */
-  readonly stored?: Pick<StoredRecords, 'database' | 'store'>;
+  readonly stored?: Pick<StoredRecords, 'database' | 'store'> & {
+    partsOf(key: string): Promise<readonly IDBValidKey[]>;
+  };
   /** With `parts` it keeps these and no others; fails with `PartsGone`, and changes nothing, when one is missing. */
   put(key: string, record: VaultRecord, parts?: RecordParts): Promise<void>;
   /** One after the other as they are read, each with its own wait. */
@@ -83,7 +85,7 @@ function indexedBackend({ timers }: Platform): Backend {
 
   return {
     name: 'indexeddb',
-    stored: { database: VAULT, store: KV },
+    stored: { database: VAULT, store: KV, partsOf: (key) => ask((kv) => kv.getAllKeys(partsOf(key))) },
     async put(key, record, parts) {
       let added = [...(parts?.added ?? [])];
       // The page stands still while the browser takes a record: many go by turns, and count only with the last ones.

@@ -26,6 +26,7 @@ import {
   readJson,
   takeParts,
 } from './book-parts.ts';
+import { dropAhead, readAhead } from './open-records.ts';
 import {
   type Backend,
   durableBackends,
@@ -82,6 +83,9 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
   const runs = new Map<string, Set<Waiting>>();
   /** The last save that landed everywhere, while nobody else can have touched its copies. */
   const landed = new Map<string, { readonly digest: string; readonly result: VaultSaveResult }>();
+
+  /** The book that is being fetched while it is locked. */
+  let fetched: string | undefined;
 
   /** Work on one key runs in the order in which it was asked for, so that no late step undoes a newer save. */
   function inTurn<Result>(key: string, work: () => Promise<Result>): Promise<Result> {
@@ -292,7 +296,15 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
   const newName = () => platform.random.uuid().slice(-12);
 
   // A save under way has what it needs of them.
-  listen(platform.page, 'zarlen:tenant-reset', () => books.clear());
+  listen(platform.page, 'zarlen:tenant-reset', () => {
+    books.clear();
+    endFetching();
+  });
+
+  function endFetching(): void {
+    fetched = undefined;
+    dropAhead();
+  }
 
   return {
     async prepare(key, payload, isCurrent) {
@@ -327,7 +339,14 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
       runs.set(key, run.add(own));
       return inTurn(key, () => writeLatest(key, own, run));
     },
-    load: (key) => between(key, () => load(key)),
+    async readAhead(key) {
+      const stored = durable.find((place) => place.stored)?.stored;
+      if (!stored || !globalThis.Worker || fetched === key) return;
+      fetched = key;
+      const places = await stored.partsOf(key).catch(() => []);
+      if (fetched === key) readAhead(stored, places);
+    },
+    load: (key) => between(key, () => load(key).finally(() => globalThis.ZarlenBookLock?.locked() || endFetching())),
     remove: (key) =>
       between(key, async () => {
         session.delete(key);

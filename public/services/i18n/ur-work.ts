@@ -1288,6 +1288,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'includes {amount} of other income': 'اس میں {amount} دیگر آمدنی بھی ہے',
   '12 for every item; their own levels need a connection': 'ہر آئٹم کے لیے حد 12؛ آئٹم کی اپنی حد کے لیے انٹرنیٹ چاہیے',
   'less what was paid ahead': 'پیشگی رقم گھٹا کر',
+  'with tax': 'ٹیکس سمیت',
   'before returns': 'واپس آیا مال گھٹائے بغیر',
   'Before returns and discounts on whole bills. The figures at the top have them taken off.':
     'واپس آیا مال اور پورے بل کی رعایتیں گھٹائے بغیر۔ اوپر کی رقموں میں سے وہ گھٹائی جا چکی ہیں۔',

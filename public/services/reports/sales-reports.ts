@@ -64,7 +64,10 @@ export const salesByCustomer: ReportMaker = (needs) => {
   }
   const sorted = [...customers].sort(([, one], [, other]) => largerFirst(one.gross, other.gross));
   return {
-    sub: allSalesDates(needs),
+    // The ledger's revenue is without it.
+    sub: needs.taxRates.some((rate) => rate > 0)
+      ? `${allSalesDates(needs)} · ${say('with tax')}`
+      : allSalesDates(needs),
     cols: columns('Customer', 'Invoices*', 'Revenue*', 'Share*'),
     rows: [
       ...unsynced(needs, 4),

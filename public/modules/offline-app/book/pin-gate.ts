@@ -261,6 +261,11 @@ export function installPinGate(shell: Shell): PinGateFunctions {
     });
   }
 
+  $('#pinIn')?.addEventListener('input', () => {
+    const key = shell.STORE_STATE.STORE_KEY;
+    if (key && go?.dataset.mode === 'unlock') void globalThis.ZarlenVault?.readAhead(key);
+  });
+
   // The other tab, which had the books, may just have been closed.
   listen(platform.page, 'visibilitychange', () => {
     const isSeen = platform.page.document.visibilityState === 'visible';

@@ -27,8 +27,8 @@ export interface DataEpoch {
   check(reply: unknown): asserts reply is { data_epoch: number };
   /** The server refused a request for its epoch. Never fails. */
   refused(): Promise<void>;
-  /** Belongs after a sign-in: a device that holds nothing takes the server's epoch. */
-  learn(): Promise<void>;
+  /** Belongs to a sign-in: once the books are open, a device that holds nothing takes the server's epoch. */
+  learn(opening: Promise<unknown>): Promise<void>;
   server(): Promise<number>;
   beginRebuild(epoch: number): void;
   finishRebuild(): void;
@@ -112,11 +112,15 @@ export function createDataEpoch(
     return holdsBook() === false && local.write(key, String(epoch));
   }
 
-  function check(reply: unknown): asserts reply is { data_epoch: number } {
+  function isOfThisBook(reply: unknown): reply is { data_epoch: number } {
     const epoch = isRecord(reply) ? reply.data_epoch : undefined;
     const rebuilding = isRebuilding();
-    if (!rebuilding && adoptIfNothingHeld(epoch)) return;
-    if (Number.isSafeInteger(epoch) && epoch === stored(rebuilding)) return;
+    if (!rebuilding && adoptIfNothingHeld(epoch)) return true;
+    return Number.isSafeInteger(epoch) && epoch === stored(rebuilding);
+  }
+
+  function check(reply: unknown): asserts reply is { data_epoch: number } {
+    if (isOfThisBook(reply)) return;
     markChanged();
     throw epochChanged(
       'The server books changed after a restore or reset. Keep local pending records; this device needs a verified rebuild before it can sync again.',
@@ -139,13 +143,18 @@ export function createDataEpoch(
     if (!isRecord(reply) || !adoptIfNothingHeld(reply.data_epoch)) markChanged();
   }
 
-  async function learn(): Promise<void> {
-    if (!live.session || !fullBookAllowed(live.session.role) || isBlocked()) return;
+  async function learn(opening: Promise<unknown>): Promise<void> {
     const owner = live.owner();
-    const reply = await askServer().catch(() => NO_ANSWER);
-    if (reply === NO_ANSWER || !owner.holds() || isBlocked()) return;
+    const ask = () => askServer().catch(() => NO_ANSWER);
+    // The answer comes while the books open.
+    const early = fullBookAllowed(live.session?.role) ? ask() : NO_ANSWER;
+    await opening;
+    if ((await early) === NO_ANSWER || !owner.holds() || isBlocked()) return;
     try {
-      check(reply);
+      if (isOfThisBook(await early)) return;
+      // Somebody may have taken long for the PIN, and rebuilt the device in another tab meanwhile.
+      const reply = await ask();
+      if (reply !== NO_ANSWER && owner.holds() && !isBlocked()) check(reply);
     } catch (error) {
       const code = error instanceof ApiError ? error.code : undefined;
       // Only somebody who is signed in can rebuild the device, so this must not end the sign-in.

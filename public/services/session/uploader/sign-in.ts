@@ -114,8 +114,7 @@ export function createSignIn(
     let entered = session;
     await orEnd(attempt, async () => {
       entered = await stayInOpenBusiness(session);
-      await publishIdentity();
-      await epoch.learn();
+      await epoch.learn(publishIdentity());
     });
     return entered;
   }

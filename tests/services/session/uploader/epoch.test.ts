@@ -33,6 +33,17 @@ test.each([
   expect(page.events).toEqual(blocked ? ['zarlen:sync-epoch-changed'] : []);
 });
 
+test('a device that another tab has rebuilt while the books opened needs no second rebuild', async () => {
+  const { platform, network, uploader, openBook, signIn } = openPage();
+  const { local } = platform.storage;
+  vi.stubGlobal('__zarlenDeviceHoldsBook', () => true);
+  local.write(EPOCH, '3');
+  network.answer('POST /api/sync/handshake', { body: { data_epoch: 3 } }, { body: { data_epoch: 4 } });
+  openBook.mockImplementation(async () => local.write(EPOCH, '4'));
+  await signIn();
+  expect([uploader.isEpochBlocked(), local.read(MARKER)]).toEqual([false, null]);
+});
+
 test('a stale book is neither sent nor topped up until it is rebuilt', async () => {
   const { uploader, network, events, epochs } = await signedIn({ holds: true, server: 3 });
   const stale = { code: 'DATA_EPOCH_CHANGED' };
