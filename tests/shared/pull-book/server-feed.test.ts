@@ -178,10 +178,13 @@ test('the shell holds what the server holds, however the feed is cut and however
   // Earlier releases kept nothing beside the quantity.
   const older = { ...structuredClone(book), items: book.items.map(({ fed, upto, ...item }) => item) };
   hydration.hydrate(till.db, older);
+  // Others missed a change.
+  const behind = { ...structuredClone(book), items: book.items.map((item) => ({ ...item, fed: '0.5' })) };
+  hydration.hydrate(till.db, behind);
 
   const rice = products.find(({ sku }) => sku === 'RICE');
   await owner.post('/sales', { items: [{ product_id: rice.id, qty: '5', unit_price: '150.50' }] });
-  for (const shell of [book, hydrated, older]) {
+  for (const shell of [book, hydrated, older, behind]) {
     await pull(owner, shell);
     expect(stockOf(shell)).toEqual({ ...stock, [rice.id]: String(Number(rice.stock_qty) - 5) });
   }

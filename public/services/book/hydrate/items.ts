@@ -48,6 +48,11 @@ export function itemMerger(db: Book, D: ShellBook, products?: string) {
   const isInBook = (id = '') => read(db, 'SELECT 1 FROM products WHERE id = ?', [id]).length > 0;
   const stock = stockReader(db, products);
   let reached: number | undefined;
+  let sending: boolean | undefined;
+  const isSending = () => {
+    sending ??= read(db, 'SELECT 1 FROM sync_outbox LIMIT 1').length > 0;
+    return sending;
+  };
   return (items: HeldRows<StockItem>, product: SqlRow, sy: string) => {
     const { id, sku, name, barcode, currency, track_stock, price, cost } = product;
     const { asOf } = items.find('uid', id)[0] ?? {};
@@ -75,12 +80,20 @@ export function itemMerger(db: Book, D: ShellBook, products?: string) {
     return count;
   };
 
-  /** An item that was made here, or by an earlier release, follows the server's changes once both agree on its quantity. */
+  /**
+   * An item that was made here, or by an earlier release, follows the server's changes once both agree on its quantity. Where
+   * one of them was missed, the device book knows what they come to.
+   */
   function follow(items: HeldRows<StockItem>, id: string): void {
     const [item] = items.find('uid', id);
-    if (!item || item.fresh || item.fed !== undefined) return;
-    const { fed, upto } = stock(id, true);
-    if (fed !== undefined && onHand(item.s) === onHand(fed)) items.update(item, { fed, upto });
+    if (!item || item.fresh) return;
+    const isAgreed = (fed: StockItem['fed']) => item.s === fed || onHand(item.s) === onHand(fed);
+    const isFollowing = item.fed !== undefined;
+    // What was sold here a moment ago differs as well, and whoever sells on waits for no count.
+    if (isFollowing && (isAgreed(item.fed) || isSending())) return;
+    const { fed, upto = 0 } = stock(id, true);
+    if (fed === undefined) return;
+    if (isFollowing ? upto >= (item.upto ?? 0) : isAgreed(fed)) items.update(item, { fed, upto });
   }
 }
 
