@@ -41,3 +41,19 @@ test('a long list whose answer is lost in the middle comes in once, and once mor
   const { rows } = await shop.owner.get('/ledger/trial-balance');
   expect(rows.find(({ code }: { code: string }) => code === '1100')).toMatchObject({ net_debit: '137500000.00' });
 });
+
+test('an accountant, who has no settings of the business, brings its lists along on Sync & Backup', async ({
+  shop,
+}) => {
+  const page = await shop.open({ as: await shop.server.hire(shop.owner, 'accountant') });
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('sync'));
+  const journal = page.locator('#p-sync [data-imp="journal"]');
+  const [picker] = await Promise.all([page.waitForEvent('filechooser'), journal.click()]);
+  const file = 'date,debit_account,credit_account,amount\n2026-12-01,6000,1000,5';
+  await picker.setFiles({ name: 'journal.csv', mimeType: 'text/csv', buffer: Buffer.from(file) });
+  await page.getByRole('button', { name: 'Import 1 row' }).click();
+  await page.locator('#toast', { hasText: 'created 1' }).waitFor();
+  // What the role may not write isn't offered.
+  await page.locator('[data-imp="employees"]').waitFor({ state: 'hidden' });
+});

@@ -1,9 +1,10 @@
 import { csvText } from '../../../services/files/csv-text.ts';
 import { parseCSV } from '../../../services/files/shell-csv.ts';
 import { LEDGER_NAMES } from '../../../services/imports/shell-chart-shaped-file.ts';
-import { TEMPLATES } from '../../../services/imports/shell-import/kinds.ts';
+import { importKind, TEMPLATES } from '../../../services/imports/shell-import/kinds.ts';
 import { CANCELLED, type ImportCSV } from '../../../services/imports/shell-import.ts';
 import { applyPartyEdit } from '../../../services/parties/shell-party-edit.ts';
+import { listen } from '../../../shared/events.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import { shellForwarder } from '../../../shared/shell-function-module.ts';
 import type { Party } from '../../../shared/shell-records.ts';
@@ -22,7 +23,7 @@ declare module '../context.ts' {
 }
 
 export function installImports(shell: Shell): ImportFunctions {
-  const { $, $$, D, root, tap, toast } = shell;
+  const { $, $$, D, platform, root, tap, toast } = shell;
   const picker = $<HTMLInputElement>('#csvFile');
   /** The list whose button was pressed last. */
   let pendingImport: string | null = null;
@@ -101,6 +102,23 @@ export function installImports(shell: Shell): ImportFunctions {
     // The same file may be chosen again.
     picker.value = '';
   });
+
+  const [fresh, ...lists] = $('#startFresh')?.parentElement?.children ?? [];
+
+  /** Accountants bring lists along, too, but have no settings of the business: theirs stand on Sync & Backup. */
+  function placeLists(): void {
+    if (shell.mayOpen('settings')) return fresh?.after(...lists);
+    $('#impAll')
+      ?.closest('.set-b')
+      ?.append(...lists);
+    for (const button of $$('[data-tpl], [data-imp]')) {
+      const { tpl = '', imp = tpl } = button.dataset;
+      // Whoever may not make one of them may not import them either.
+      const single = importKind(imp)?.path.replace('/import', '').replace('/tax-', '/tax/');
+      if (single) button.dataset.posts = single;
+    }
+  }
+  listen(platform.page, 'zarlen:tenant-active', placeLists);
 
   return { importCSV, parseCSV, downloadTemplate };
 }
