@@ -107,7 +107,10 @@ export function installImports(shell: Shell): ImportFunctions {
 
   /** Accountants bring lists along, too, but have no settings of the business: theirs stand on Sync & Backup. */
   function placeLists(): void {
-    if (shell.mayOpen('settings')) return fresh?.after(...lists);
+    if (shell.mayOpen('settings')) {
+      fresh?.after(...lists);
+      return;
+    }
     $('#impAll')
       ?.closest('.set-b')
       ?.append(...lists);
