@@ -1,5 +1,6 @@
 import { actionButton, rowAction, rowActions, serveActions } from '../components/actions.ts';
 import { filterBar, searchField, watchFilters } from '../components/filters.ts';
+import { leaveRecord } from '../components/leave-record.ts';
 import { showOfflineChanges } from '../components/offline-changes.ts';
 import { definePage, type Page } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
@@ -121,11 +122,7 @@ async function recordPage(page: Page): Promise<void> {
   };
   serveActions(page, root, {
     read,
-    search() {
-      const navigation = globalThis.DodevaVearchNavigation;
-      if (navigation) navigation.back();
-      else location.assign('#/services');
-    },
+    search: () => leaveRecord('#/services'),
   });
   await read();
 }

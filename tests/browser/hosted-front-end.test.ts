@@ -102,6 +102,16 @@ test('who reloads the page stays on it, with the tab and the filters, and a phon
   expect(new URL(page.url()).hash).toBe('#/sales/new');
 });
 
+test('staff come back from a customer to the list', async ({ shop }) => {
+  const { id } = await shop.owner.post('/customers', { name: 'Ayesha' });
+  const page = await shop.open({ as: await shop.server.hire(shop.owner, 'manager') });
+  await page.locator('#meChip').waitFor();
+  await go(page, `#/customers?id=${id}`);
+  await headed(page, 'Ayesha');
+  await page.getByRole('button', { name: 'Back to search or party list' }).click();
+  await headed(page, 'Customers');
+});
+
 test('a till that nobody touches for 15 minutes is signed out, and says so to who comes back', async ({ shop }) => {
   shop.expectError(/status of (401|403)/);
   const page = await shop.open({ signedIn: false });

@@ -3,6 +3,7 @@ import { type Phrase, say } from '../../core/phrases.ts';
 import { handoffCommandDraft } from '../../services/command-draft-handoff.ts';
 import { isDocumentId } from '../../services/document-identity.ts';
 import { searchDestination } from '../../services/search-destination.ts';
+import { shellOwnsPage } from '../../services/staff/hosted-menu.ts';
 import type { CommandDrafts } from '../../shared/instructions/drafts.ts';
 import type { CommandReview } from '../../shared/instructions/review.ts';
 import type { Adapter } from '../../shared/instructions/workflows.ts';
@@ -312,7 +313,7 @@ function ledgerAction(given: { kind: string; id: string }, balance?: { amount: s
     ...(balance && { about: [side, { amount: fmt.money(balance.amount, balance.currency) }] as const }),
     isAnswer: true,
     show() {
-      const navigation = globalThis.DodevaVearchNavigation;
+      const navigation = shellOwnsPage() ? globalThis.DodevaVearchNavigation : undefined;
       if (navigation) navigation.open(given);
       else location.assign(destination.hash);
     },

@@ -1,4 +1,5 @@
 import { actionButton, serveActions } from '../../components/actions.ts';
+import { leaveRecord } from '../../components/leave-record.ts';
 import type { Page } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
@@ -15,11 +16,7 @@ export async function stockLedgerPage(page: Page, id: string): Promise<void> {
   const { root } = page;
   root.dataset.productId = id;
   serveActions(page, root, {
-    back() {
-      const navigation = globalThis.DodevaVearchNavigation;
-      if (navigation) navigation.back();
-      else location.hash = '#/inventory';
-    },
+    back: () => leaveRecord('#/inventory'),
     retry: load,
   });
 

@@ -1,5 +1,6 @@
 import { isUuid } from '../../../packages/shared/uuid.ts';
 import { actionButton, rowAction, serveActions } from '../../components/actions.ts';
+import { leaveRecord } from '../../components/leave-record.ts';
 import { messageReviewMarkup, type Prepared, serveMessageReview } from '../../components/message-review.ts';
 import type { Page, Place } from '../../components/page.ts';
 import { recordTable } from '../../components/record-table.ts';
@@ -77,11 +78,7 @@ export async function partyLedgerPage(page: Page, kind: PartyKind, id: string): 
   const { root } = page;
   root.dataset.partyId = id;
   serveActions(page, root, {
-    back() {
-      const navigation = globalThis.DodevaVearchNavigation;
-      if (navigation) navigation.back();
-      else location.assign(`#/${kind}`);
-    },
+    back: () => leaveRecord(`#/${kind}`),
     'read-again': load,
   });
 

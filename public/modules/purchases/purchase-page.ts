@@ -1,4 +1,5 @@
 import { actionButton, serveActions } from '../../components/actions.ts';
+import { leaveRecord } from '../../components/leave-record.ts';
 import type { Page } from '../../components/page.ts';
 import { openRecordDialog } from '../../components/record-dialog.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
@@ -53,10 +54,6 @@ export async function purchaseDetailPage(page: Page, id: string): Promise<void> 
         changed: page.redraw,
       });
     },
-    back() {
-      const navigation = globalThis.DodevaVearchNavigation;
-      if (navigation) navigation.back();
-      else location.assign('#/purchases');
-    },
+    back: () => leaveRecord('#/purchases'),
   });
 }
