@@ -105,6 +105,7 @@ async function learn(needs: LearnNeeds, uploader: Uploader): Promise<unknown> {
   try {
     const answers = await readConfiguration(uploader);
     if (!owner.holds()) return undefined;
+    const rulesBefore = rulesOfDevice();
     await keepForOfflineSales(uploader, answers, owner.holds);
     if (!owner.holds()) return undefined;
     const rates = keptTaxRates(answers.rates);
@@ -121,6 +122,8 @@ async function learn(needs: LearnNeeds, uploader: Uploader): Promise<unknown> {
     takeOver(needs, rates, locations, settings.gst_rate);
     if (needs.S.biz !== biz || needs.S.taxExcl !== taxExcl) needs.apply();
     isNews = JSON.stringify(needs.S) !== before;
+    // Mostly nothing has changed, and the till would be drawn for nothing.
+    if (isNews || rulesOfDevice() !== rulesBefore) needs.gstUI();
     purchaseRules = keepPurchaseRules(uploader, answers.rates, isLatest);
   } catch (error) {
     console.warn('[shell] tax rules could not be read:', messageOf(error));
@@ -164,10 +167,13 @@ function takeOver(needs: LearnNeeds, rates: ReviewedTaxRate[], locations: TaxLoc
   const knownMode = stdRuleInForce(S.taxReviewedRates ?? [], today)?.mode;
   Object.assign(S, { taxLocationPolicy: locations, taxReviewedRates: rates });
   S.taxReviewBlocked = isStdReviewMissing(rates, today);
-  needs.setZeroCode(hasZeroTaxCode(rates, today), true);
+  const hasZeroCode = hasZeroTaxCode(rates, today);
+  if (S.zeroTaxCode !== hasZeroCode || globalThis.__zarlenZeroTaxCode !== hasZeroCode) {
+    needs.setZeroCode(hasZeroCode, true);
+  }
 
   const percent = stdRateInForce(rates, today);
-  needs.setServerStd(percent, true);
+  if (S.serverStd !== percent) needs.setServerStd(percent, true);
   // One that waits for its review is what the owner has set, and doesn't replace what is in use.
   const rule = stdRuleInForce(rates, today) ?? (isFirst ? stdRuleToReview(rates, today) : undefined);
   // What the owner has chosen since for the next rate stays.
@@ -176,7 +182,16 @@ function takeOver(needs: LearnNeeds, rates: ReviewedTaxRate[], locations: TaxLoc
     if (rule) S.gst = percentOf(rule.rate_ppm);
     else if (!S.taxReviewBlocked) S.gst = Number.parseFloat(String(signUpRate)) || 0;
   }
-  needs.gstUI();
+}
+
+/** By these the device book tests a sale. Undefined while it has none, or isn't open. */
+function rulesOfDevice(): string | undefined {
+  try {
+    const context = globalThis.__ZarlenOfflineSales?.context();
+    return context && JSON.stringify({ ...context, syncedAt: undefined });
+  } catch {
+    return undefined;
+  }
 }
 
 /** Gives a check that is true while the same book is open and readable. */

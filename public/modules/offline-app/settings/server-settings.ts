@@ -1,3 +1,4 @@
+import { fmt } from '../../../core/fmt.ts';
 import { type Settings, state } from '../../../core/state.ts';
 import { offlineSalesContext } from '../../../services/offline/offline-sales-caches.ts';
 import { adoptSettings } from '../../../services/settings/business-settings.ts';
@@ -16,7 +17,12 @@ declare module '../context.ts' {
 
 export function installServerSettings({ S, platform, callIfThere }: Shell): ServerSettingsFunctions {
   const { page } = platform;
-  const adopt = (settings: Settings) => adoptSettings(platform, settings);
+  function adopt(settings: Settings): void {
+    const before = fmt.money(1);
+    adoptSettings(platform, settings);
+    // Amounts are written in another way now.
+    if (fmt.money(1) !== before) callIfThere('bookChanged');
+  }
   listen(page, 'zarlen:book-ready', () => {
     try {
       // Who signed in has heard the name since.
