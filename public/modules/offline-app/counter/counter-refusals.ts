@@ -153,7 +153,8 @@ export function installCounterRefusals(shell: Shell): CounterRefusalFunctions {
   /** The first card that has something to show. A slow connection is given time: a late card would push this one away. */
   function showCard(cards: readonly string[], tries = CARD_TRIES): void {
     const [wanted, other] = cards.map((id) => $(id));
-    const areDrawn = wanted?.hasChildNodes() && other?.hasChildNodes();
+    // Until it stands in its section, the page would close that over it.
+    const areDrawn = wanted?.hasChildNodes() && other?.hasChildNodes() && wanted.closest('details');
     if (!areDrawn && S.online && tries > 0) {
       platform.timers.after(CARDS_AFTER_MS, () => showCard(cards, tries - 1));
       return;
