@@ -29,6 +29,8 @@ export interface RedrawFunctions {
   /** Somebody comes to a page: what it shows of the book, and once it is on the screen the rest. */
   drawArrival(id: string): void;
   drawAfterPaint(id: string): void;
+  /** Somebody has come in, and the page on which they arrive is next. */
+  drawEntered(): void;
 
   /** Every value that goes into markup goes through it. */
   esc(value: unknown): string;
@@ -59,7 +61,9 @@ export function installRedraw(shell: Shell): RedrawFunctions {
 
   /** Nobody sees a page behind the sign-in or the PIN, and it is drawn when they open. */
   const isCovered = () => $('#dodevaVhell')?.classList.contains('locked') || shell.callIfThere('bookLocked');
-  const isOnScreen = (id: string) => id === shell.callIfThere('shownPage') && !isCovered();
+  const isOnScreen = (id: string) => id === shell.callIfThere('shownPage') && !isCovered() && !isStillToEnter();
+  /** On the way in one page may lead to another: only that where it ends is drawn, by `drawEntered`. */
+  const isStillToEnter = () => $('#dodevaVhell')?.matches('.locked, .entering') === true;
 
   function bookVersion(): number {
     const today = shell.isoToday();
@@ -181,6 +185,26 @@ export function installRedraw(shell: Shell): RedrawFunctions {
     if (isOnScreen(id)) draw(id);
   }
 
+  function drawArrival(id: string): void {
+    const page = SHELL_PAGES[id];
+    if (!page || isStillToEnter() || !isDrawnNow(id)) return;
+    const section = page.isHeavy && $(`#p-${id}`);
+    if (!section) draw(id);
+    // The old figures are out of sight until the new ones are there.
+    else if (isDue(id)) section.style.opacity = '0';
+  }
+
+  function drawAfterPaint(id: string): void {
+    if (isStillToEnter()) return;
+    const { isHeavy, asks = [] } = SHELL_PAGES[id] ?? {};
+    if (isHeavy && isDrawnNow(id)) draw(id);
+    // The page is on the screen first.
+    if (asks.length === 0) return;
+    platform.timers.after(0, () => {
+      if (id === shell.callIfThere('shownPage')) shell.withReadCache(() => callInTurn(asks));
+    });
+  }
+
   return {
     bookChanged,
     bookVersion,
@@ -202,23 +226,12 @@ export function installRedraw(shell: Shell): RedrawFunctions {
       drawnAt.clear();
     },
 
-    drawArrival(id) {
-      const page = SHELL_PAGES[id];
-      if (!page || !isDrawnNow(id)) return;
-      const section = page.isHeavy && $(`#p-${id}`);
-      if (!section) draw(id);
-      // The old figures are out of sight until the new ones are there.
-      else if (isDue(id)) section.style.opacity = '0';
-    },
-
-    drawAfterPaint(id) {
-      const { isHeavy, asks = [] } = SHELL_PAGES[id] ?? {};
-      if (isHeavy && isDrawnNow(id)) draw(id);
-      // The page is on the screen first.
-      if (asks.length === 0) return;
-      platform.timers.after(0, () => {
-        if (id === shell.callIfThere('shownPage')) shell.withReadCache(() => callInTurn(asks));
-      });
+    drawArrival,
+    drawAfterPaint,
+    drawEntered() {
+      const id = shell.callIfThere('shownPage') ?? '';
+      drawArrival(id);
+      drawAfterPaint(id);
     },
 
     esc,

@@ -152,18 +152,22 @@ export function installSession(shell: Shell): SessionFunctions {
     // The name of the tax stands in the menu. Once the till is open it would be drawn twice.
     callIfThere('gstUI');
     callIfThere('go', 'dashboard', false);
-    // Now the browser lays out the page once, as it will be.
-    if (!isOpen()) showPageFirst();
+    if (!isOpen()) showInSteps();
     $('#auth')?.classList.remove('on');
     if (!offline) void callIfThere('refreshMerchantModules');
   }
 
-  /** What stands beside the page is as much work again: it follows in the next frame. */
-  function showPageFirst(): void {
+  /** The bars come first, then the page, then what stands beside it: on a phone each is work enough, and a tap finds its turn. */
+  function showInSteps(): void {
     const { classList } = frame() ?? {};
-    classList?.add('arriving');
+    const onceShown = (step: () => void) => timers.nextFrame(() => timers.after(0, step));
+    classList?.add('entering', 'arriving');
     classList?.remove('locked');
-    timers.nextFrame(() => timers.after(0, () => classList?.remove('arriving')));
+    onceShown(() => {
+      classList?.remove('entering');
+      callIfThere('drawEntered');
+      onceShown(() => classList?.remove('arriving'));
+    });
   }
 
   return {
