@@ -3,6 +3,7 @@ import { minorColumn } from './ledger-columns.ts';
 
 /** What all sales of the book come to, item by item. */
 export interface GoodsSold {
+  /** Goods before services, each with those first that brought most. */
   readonly items: readonly ItemSold[];
   /** After all discounts and before tax, as it was posted: the items come to more where a whole bill had a discount. */
   readonly revenue: bigint;
@@ -80,6 +81,8 @@ export function goodsSold(db: SqliteLike, tenantId: string, days?: { from: strin
     given,
   );
   const productName = productNames(db);
+  // As plain numbers they are put in order in a fraction of the time.
+  for (const sums of [goods, services]) sums.sort(([, , one], [, , other]) => other - one);
   return {
     revenue: minorColumn(all?.revenue),
     items: [
