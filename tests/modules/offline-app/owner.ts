@@ -43,7 +43,7 @@ export function openPage(platform: FakePlatform = fakePlatform(), more: Section 
   vi.stubGlobal('ZarlenVault', vault);
   vi.stubGlobal('ZarlenTenantSession', session);
   const lockApp = vi.fn();
-  const pull = { position: 0, now: vi.fn(async () => 0) };
+  const pull = { position: 0, noted: vi.fn(), now: vi.fn(async () => 0) };
   const shell = openShell(
     MARKUP,
     [
@@ -60,6 +60,7 @@ export function openPage(platform: FakePlatform = fakePlatform(), more: Section 
         pullCursor: () => pull.position,
         setPullCursor(position) {
           pull.position = position;
+          pull.noted(position);
         },
       }),
       more,

@@ -139,11 +139,15 @@ export function installPinGate(shell: Shell): PinGateFunctions {
   }
 
   async function sealBooks(): Promise<void> {
+    const owner = businessOwner();
+    const reached = shell.bookIsOpen() ? shell.pullCursor() : 0;
     const [, saved] = await Promise.all([
       globalThis.ZarlenDB?.db?.rewriteNow(),
       shell.bookIsOpen() ? shell.persistNow() : true,
     ]);
     if (!saved) throw new Error(NOT_SEALED);
+    // Only the open page knew it until now: the next start would take the device for a new one, and ask for all goods.
+    if (reached > 0 && owner.holds() && shell.pullCursor() === reached) shell.setPullCursor(reached);
   }
 
   const isLongerThan = (ms: number, work: Promise<void>) =>

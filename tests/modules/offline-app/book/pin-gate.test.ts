@@ -42,6 +42,7 @@ test('a browser keeps the books for the open page, and says so until a PIN is se
 
   const rewriteNow = vi.fn(async () => true);
   vi.stubGlobal('ZarlenDB', { db: { rewriteNow } });
+  page.pull.position = 7;
   page.press('#bookPinOffer .btn');
   expect(page.gate()).toBe('Set a PIN for this device');
   expect(await answer(page, '12345', '12345')).toBe('Use at least 6 characters.');
@@ -49,6 +50,8 @@ test('a browser keeps the books for the open page, and says so until a PIN is se
   expect(await answer(page, PIN, PIN)).toBe('');
   expect(page.gate()).toBeNull();
   expect(rewriteNow).toHaveBeenCalledOnce();
+  // Without it the next start would download all goods once more.
+  expect(page.pull.noted).toHaveBeenCalledWith(7);
   expect(page.platform.storage.local.readJson(BOOK)).toHaveProperty('sealed');
   expect(page.text('#lockStat')).toBe('A PIN is needed to open the books on this device.');
   expect(page.shell.$('#bookPinOffer')).toBeNull();
