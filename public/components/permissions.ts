@@ -19,4 +19,7 @@ export async function readPermissions(place: Pick<Place, 'get'>): Promise<Permit
   return (...names) => names.every((name) => held.has(name));
 }
 
+/** Whether an entry of the journal opens for this person. */
+export const mayReadJournal = (): boolean => globalThis.ZarlenBusinessAccess?.may('GET', '/journal/:id') !== false;
+
 const readList = must(isList, 'Your permissions are unavailable. Sign in again.');

@@ -3,6 +3,7 @@ import { actionButton, rowAction, serveActions } from '../../components/actions.
 import { leaveRecord } from '../../components/leave-record.ts';
 import { messageReviewMarkup, type Prepared, serveMessageReview } from '../../components/message-review.ts';
 import type { Page, Place } from '../../components/page.ts';
+import { mayReadJournal } from '../../components/permissions.ts';
 import { recordTable } from '../../components/record-table.ts';
 import { openRegister, unavailable } from '../../components/register.ts';
 import { badge } from '../../core/badge.ts';
@@ -381,7 +382,9 @@ const paymentTable = recordTable<PartyPaymentRow>('Payment history', [
         ? safeHtml(rowAction('certificate', 'Withholding certificate'))
         : isSettlement
           ? inMarkup('Document settlement')
-          : safeHtml(rowAction('view-payment', 'View recorded payment')),
+          : mayReadJournal()
+            ? safeHtml(rowAction('view-payment', 'View recorded payment'))
+            : '',
   },
 ]);
 

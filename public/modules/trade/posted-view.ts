@@ -1,4 +1,5 @@
 import type { Place } from '../../components/page.ts';
+import { mayReadJournal } from '../../components/permissions.ts';
 import { recordTable } from '../../components/record-table.ts';
 import { factList, openRecordView } from '../../components/record-view.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
@@ -129,5 +130,3 @@ export function openPostedDocument<Document extends TradeDocument & { readonly l
 /** Posted, and nothing is paid on it. */
 const canBeReversed = ({ status, amount_paid, currency, date }: TradeDocument) =>
   (status === 'received' || status === 'sent') && amountMinor(amount_paid, currency, date) === 0n;
-
-const mayReadJournal = () => globalThis.ZarlenBusinessAccess?.may('GET', '/journal/:id') !== false;
