@@ -356,8 +356,21 @@ export function canReplayMissing({ path, method, body }: SubmissionRequest): boo
   return repeatable && isRecord(body) && Boolean(body.id);
 }
 
-/** These are taken back once: a repeat gets what the document shows already, whatever the server still knows of the request. */
-const TAKES_BACK = /^\/(?:sales|purchases|payments)\/[^/]+\/reverse$/;
+/**
+ * These are taken back, or come to their next state, once: a repeat gets what the document shows already, whatever the server
+ * still knows of the request.
+ */
+const DONE_ONCE = new RegExp(
+  `^/(?:${[
+    '(?:sales|purchases|payments|returns|purchase-returns|stock-adjustments)/[^/]+/reverse',
+    'payments/[^/]+/allocations/[^/]+/release',
+    'credit-notes/[^/]+/void',
+    'fiscal-periods/[^/]+/(?:close|lock)',
+    'payroll/runs/(?:calculate|[^/]+/(?:approve|post|reverse|payment-batch))',
+    'payroll/(?:settlements|advances)/[^/]+/reverse',
+    'payroll/payment-batches/[^/]+/[a-z]+',
+  ].join('|')})$`,
+);
 
 /** Whoever names the version that they change is refused once it has changed. */
 const changesVersion = ({ body }: SubmissionRequest) => isRecord(body) && typeof body.expected_version === 'number';
@@ -366,8 +379,11 @@ const changesVersion = ({ body }: SubmissionRequest) => isRecord(body) && typeof
 const KNOWN_STEP = new RegExp(
   `^/(?:${[
     'purchase-orders/[^/]+/receive',
+    'payments/[^/]+/apply-advance',
+    'credit-notes/[^/]+/redeem',
+    'journal/[^/]+/correct',
     'production-orders(?:/[^/]+/[a-z-]+)?',
-    'payroll/(?:advances|tax-remittances|runs/[^/]+/pay)',
+    'payroll/(?:advances(?:/[^/]+/write-off)?|tax-remittances|runs/[^/]+/pay)',
   ].join('|')})$`,
 );
 const hasId = ({ body }: SubmissionRequest) => isRecord(body) && Boolean(body.id);
@@ -375,7 +391,7 @@ const hasId = ({ body }: SubmissionRequest) => isRecord(body) && Boolean(body.id
 /** True for a request that can't be done twice, though the server has no record of it. */
 export const mayBeSentAgain = (request: SubmissionRequest): boolean =>
   canReplayMissing(request) ||
-  TAKES_BACK.test(request.path) ||
+  DONE_ONCE.test(request.path) ||
   (KNOWN_STEP.test(request.path) && hasId(request)) ||
   changesVersion(request);
 

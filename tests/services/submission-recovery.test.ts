@@ -168,6 +168,17 @@ describe('a repeat after a lost answer', () => {
     expect(await kept()).toBe(0);
   });
 
+  test.each(['runs/calculate', 'runs/r1/approve', 'runs/r1/post', 'settlements/p1/reverse'])(
+    'goes out again as payroll/%s, which is done once whoever asks for it',
+    async (step) => {
+      const options = { method: 'POST', body: {}, headers: { 'Idempotency-Key': 'own' } };
+      await loseAnswer(`/payroll/${step}`, options);
+      answers = [missing, refusal(422), missing];
+      await expect(submit(`/payroll/${step}`, options)).rejects.toMatchObject({ status: 422 });
+      expect(calls).toEqual([ASKED, 'POST own', ASKED]);
+    },
+  );
+
   test('never goes out again without an id by which the server would know it', async () => {
     const options = { method: 'POST', body: { amount: '5.00' }, headers: { 'Idempotency-Key': 'own' } };
     await loseAnswer('/expenses', options);
