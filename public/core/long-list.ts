@@ -23,8 +23,8 @@ export interface ListView {
 
 /** A list up to this length stands on the page whole. */
 const SHORT = 200;
-/** So many rows come and go together, or a few more where they stand side by side. */
-const BLOCK = 5;
+/** So many rows come and go together, or a few more where they stand side by side: two or three on a phone, which fits. */
+const BLOCK = 6;
 /** What fills a screen, before anybody has measured it. */
 const FIRST: ReadonlySet<number> = new Set([0, 1, 2]);
 /** Until one has been seen. */

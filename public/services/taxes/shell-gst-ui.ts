@@ -54,9 +54,12 @@ function drawSection(needs: GstNeeds): void {
   needs.bizSub();
   const screen = $('#p-settings.on');
   if (screen) mountSettingsPanels(screen, S);
-  drawRates(needs);
-  drawPriceMode(needs);
-  drawNote(needs);
+  // Every visit draws them. Of a business that goes nothing may stay where nobody looks.
+  if (screen || !globalThis.ZarlenTenantSession?.context()) {
+    drawRates(needs);
+    drawPriceMode(needs);
+    drawNote(needs);
+  }
   needs.tillUI();
 }
 

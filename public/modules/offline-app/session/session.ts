@@ -145,14 +145,14 @@ export function installSession(shell: Shell): SessionFunctions {
     // Who had no connection chose nothing: it counts again as soon as it is back.
     staysOffline = offline && hasChosen;
     globalThis.__zarlenZeroTaxCode = S.zeroTaxCode === true;
-    callIfThere('learnTaxAfresh');
 
     callIfThere('bookChanged');
     callIfThere('apply');
     // The name of the tax stands in the menu. Once the till is open it would be drawn twice.
     callIfThere('gstUI');
     callIfThere('go', 'dashboard', false);
-    if (!isOpen()) showInSteps();
+    if (isOpen()) callIfThere('learnTaxAfresh');
+    else showInSteps();
     $('#auth')?.classList.remove('on');
     if (!offline) void callIfThere('refreshMerchantModules');
   }
@@ -166,7 +166,10 @@ export function installSession(shell: Shell): SessionFunctions {
     onceShown(() => {
       classList?.remove('entering');
       callIfThere('drawEntered');
-      onceShown(() => classList?.remove('arriving'));
+      onceShown(() => {
+        classList?.remove('arriving');
+        if (isOpen()) callIfThere('learnTaxAfresh');
+      });
     });
   }
 
