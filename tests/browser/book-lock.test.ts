@@ -93,7 +93,15 @@ test('a large book that lies in parts comes back whole, also where no worker rea
         super(URL.createObjectURL(new Blob(['postMessage(null)'], { type: 'text/javascript' })));
       }
     };
-    return { beside, workers: workers.length > 0, ahead, inPage: await isSame() };
+    const inPage = await isSame();
+    globalThis.Worker = class extends Real {
+      constructor() {
+        super('');
+        throw new Error('No workers here');
+      }
+    };
+    await ZarlenVault?.readAhead('book');
+    return { beside, workers: workers.length > 0, ahead, inPage: inPage && (await isSame()) };
   });
   expect(read).toEqual({ beside: true, workers: true, ahead: true, inPage: true });
 });

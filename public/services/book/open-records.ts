@@ -21,6 +21,8 @@ interface Sealed {
 type Answer = readonly { readonly number: number; readonly json: ArrayBuffer }[] | null;
 
 interface Reader extends ReturnType<typeof startWorker> {
+  /** Never ends well: the worker has broken down, perhaps before anybody asked it. */
+  readonly failed: Promise<never>;
   /** What it has read, or is about to. */
   readonly held: ReadonlySet<string>;
 }
@@ -68,35 +70,42 @@ export function openRecords(key: CryptoKey, { database, store, records }: Stored
   return answers;
 }
 
-function textsOf({ worker, stop }: Reader, work: Work & { readonly tasks: readonly Task[] }): Promise<Bytes>[] {
+function textsOf({ worker, stop, failed }: Reader, work: Work & { readonly tasks: readonly Task[] }): Promise<Bytes>[] {
   const waiting = new Map<number, (json: Bytes) => void>();
   const texts = work.tasks.map(({ number }) => new Promise<Bytes>((resolve) => waiting.set(number, resolve)));
-  const failed = new Promise<never>((_, reject) => {
-    const fail = () => {
-      stop();
-      reject(new Error('The records did not open'));
-    };
-    worker.onerror = fail;
-    worker.onmessageerror = fail;
+  const refused = new Promise<never>((_, reject) => {
     worker.onmessage = ({ data }: MessageEvent<Answer>) => {
-      if (!data) return fail();
-      for (const { number, json } of data) {
+      for (const { number, json } of data ?? []) {
         waiting.get(number)?.(new Uint8Array(json));
         waiting.delete(number);
       }
-      if (waiting.size === 0) stop();
+      if (data && waiting.size > 0) return;
+      stop();
+      if (!data) reject(notOpened());
     };
-    if (waiting.size === 0) stop();
-    else worker.postMessage(work);
   });
-  return texts.map((text) => Promise.race([text, failed]));
+  if (waiting.size === 0) stop();
+  else worker.postMessage(work);
+  return texts.map((text) => Promise.race([text, refused, failed]));
 }
 
 function startReader(held: ReadonlySet<string> = new Set()): Reader {
   const script = `const read = (${reader})((answer) => postMessage(answer, answer ? answer.map(({ json }) => json) : []));
     onmessage = ({ data }) => read(data);`;
-  return { ...startWorker(script), held };
+  const { worker, stop } = startWorker(script);
+  const failed = new Promise<never>((_, reject) => {
+    const fail = () => {
+      stop();
+      reject(notOpened());
+    };
+    worker.onerror = fail;
+    worker.onmessageerror = fail;
+  });
+  failed.catch(() => {});
+  return { worker, stop, failed, held };
 }
+
+const notOpened = () => new Error('The records did not open');
 
 /** Runs in the worker, as text: it may use nothing but what every page has. */
 function reader(tell: (answer: Answer) => void): (work: Work) => void {

@@ -278,7 +278,13 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
         getParts(key, some).map(async (part, at) => open(partKey(key, some[at] ?? ''), await part));
       if (!stored || !('sealed' in record) || !lock || !globalThis.Worker) return inPage(names);
       const records = names.map((name) => ({ at: [key, name], place: partKey(key, name) }));
-      return lock.openRecords({ ...stored, records }).map((json, at) => json.catch(() => inPage([names[at] ?? ''])[0]));
+      try {
+        const opened = lock.openRecords({ ...stored, records });
+        return opened.map((json, at) => json.catch(() => inPage([names[at] ?? ''])[0]));
+      } catch {
+        // Some pages may start no workers.
+        return inPage(names);
+      }
     }
     const book = await wholeOf(key, await open(key, record), (names) =>
       place
@@ -343,8 +349,12 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
       const stored = durable.find((place) => place.stored)?.stored;
       if (!stored || !globalThis.Worker || fetched === key) return;
       fetched = key;
-      const places = await stored.partsOf(key).catch(() => []);
-      if (fetched === key) readAhead(stored, places);
+      try {
+        const places = await stored.partsOf(key);
+        if (fetched === key) readAhead(stored, places);
+      } catch {
+        // It is read once the book is open.
+      }
     },
     load: (key) => between(key, () => load(key).finally(() => globalThis.ZarlenBookLock?.locked() || endFetching())),
     remove: (key) =>
