@@ -231,7 +231,7 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
       if (!current()) return result.ok;
       report = result;
       if (result.ok && result.failed.length > 0) console.warn('[store] partial save:', result.failed);
-      shell.callIfThere('storageUI');
+      if (shell.callIfThere('shownPage') === 'sync') shell.callIfThere('storageUI');
       return result.ok;
     } catch (error) {
       console.warn('[store] vault write failed:', reasonOf(error, String(error)));
