@@ -41,11 +41,16 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
   $('#posComplete')?.addEventListener('click', () => {
     if (bill.saleReview) return;
     shell.tap();
+    // Each test asks for the total and the tax rules.
+    shell.withReadCache(complete);
+  });
+
+  function complete(): void {
     const quote = readyBill();
     if (!quote || !mayBeOwed(quote) || !mayBeSold(quote) || !mayBePostedToday()) return;
     if (shell.billNeedsServer()) shell.sellByServer(quote, draftOfBill());
     else void post(quote);
-  });
+  }
 
   /** What stands beside the button already is pointed at: said once more, it would cover itself. */
   function refuse(phrase: Phrase): false {

@@ -31,7 +31,7 @@ export function installCounterKeys(shell: Shell): Record<string, never> {
       enterIn(field) {
         if (['posTender', 'posDisc'].includes(field.id)) takeBarcodeFrom(field);
       },
-      goOn,
+      goOn: () => shell.withReadCache(goOn),
     });
   }
 
