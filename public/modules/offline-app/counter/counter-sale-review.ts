@@ -29,13 +29,17 @@ const LOST =
 export function installSaleReview(shell: Shell): SaleReviewFunctions {
   const { $, COUNTER_STATE: bill, platform } = shell;
   const page = $('#p-pos');
+  /** Of the book before the sale changed it. */
+  let version = 0;
   const confirmCounterSaleStorage = shellForwarder(() => globalThis.DodevaVhellConfirmCounterSaleStorage, shell, {
     P: bill,
     // Both books hold the sale by then: saved once more, it would only keep the next one waiting.
     queue() {
+      version = shell.callIfThere('bookVersion') ?? 0;
       shell.callIfThere('bookChanged');
       shell.callIfThere('autoUpload');
     },
+    redrawPage: () => shell.posSold(posted?.cart.map(({ c }) => c) ?? [], version),
   });
   /** The record that the counter waits for, whole. */
   let posted: PostedSale | null = null;

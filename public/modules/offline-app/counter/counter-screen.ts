@@ -14,8 +14,10 @@ import type { Shell } from '../context.ts';
 export interface CounterScreenFunctions {
   /** The whole counter. */
   posAll(): void;
-  /** What changes with the lines of the bill. `changed` is the only item that has another line: the other goods stay as they are. */
-  posBill(changed?: string): void;
+  /** What changes with the lines of the bill. `changed` are the only items that have another line: the other goods stay as they are. */
+  posBill(...changed: readonly string[]): void;
+  /** The counter after a sale. `version` is that of the book before it: if it was drawn as such, only what was sold has changed. */
+  posSold(codes: readonly string[], version: number): void;
   /** What the bill comes to, the ways to pay, the warnings, Complete Sale and the credit panel. */
   posPay(): void;
   /** Writes the warnings beside Complete Sale, each as markup, and dims the button while there are any. */
@@ -41,6 +43,9 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
   const grid = $('#posGrid');
   let isScrolled = false;
   let shownFor: string | undefined;
+  /** The version of the book that the counter shows, whole. */
+  let shownVersion: number | undefined;
+  let sold: readonly string[] = [];
   /** The customers of this book, among whom an archived one stands only while he is chosen. */
   let offered: { version: number; archived: string | null; choices: readonly SearchedChoice[] } | undefined;
   /** There while other goods wait for a pause in the typing. */
@@ -79,7 +84,7 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
   /** What is looked for: it says which goods are on the screen. */
   const wanted = () => JSON.stringify([bill.cat, bill.q.trim().toLowerCase()]);
 
-  function drawGoods(changed?: string): void {
+  function drawGoods(changed: readonly string[]): void {
     // What a scanner typed is gone again, and the same goods stand there.
     if (shownFor !== wanted()) {
       drawOtherGoods();
@@ -87,7 +92,8 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
     }
     stopWaiting?.();
     stopWaiting = undefined;
-    if (changed === undefined || !posScreen.posTile(values, changed)) posScreen.posGrid(values);
+    const isDrawn = changed.length > 0 && changed.every((code) => posScreen.posTile(values, code));
+    if (!isDrawn) posScreen.posGrid(values);
   }
 
   /** Other goods: from their beginning. */
@@ -101,7 +107,7 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
     isScrolled = false;
   }
 
-  function posBill(changed?: string): void {
+  function posBill(...changed: readonly string[]): void {
     shell.withReadCache(() =>
       keepingFocus(() => {
         drawGoods(changed);
@@ -155,6 +161,7 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
     const isShown = page?.classList.contains('on') ?? false;
     if (isShown) callIfThere('preloadCounterReceipt');
     $('#posSession')?.toggleAttribute('hidden', !usesCashierSessions());
+    shownVersion = isShown ? shell.bookVersion() : undefined;
     const isIdle = !isShown && D.items.length > 0 && bill.cart.length === 0 && !bill.saleReview;
     grid?.setAttribute('aria-busy', String(isIdle));
     if (isIdle) {
@@ -162,8 +169,8 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
       write($('#posCats'), '');
     } else {
       keepingFocus(() => {
-        posScreen.posCats(values);
-        posBill();
+        if (sold.length === 0) posScreen.posCats(values);
+        posBill(...sold);
       });
       writeText($('#posHoldN'), String(bill.held.length));
       for (const tile of $$('[data-cmode]')) tile.classList.toggle('on', tile.dataset.cmode === bill.cmode);
@@ -172,6 +179,12 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
     }
     callIfThere('renderCounterSaleReview');
     void callIfThere('keepOpenBill');
+  }
+
+  function posSold(codes: readonly string[], version: number): void {
+    sold = version === shownVersion ? codes : [];
+    shell.redrawPage('pos');
+    sold = [];
   }
 
   /** The control that has the focus may be drawn anew; somebody who works with the keyboard must not notice. */
@@ -334,5 +347,5 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
     });
   }
 
-  return { posAll, posBill, posPay, showCounterWarnings };
+  return { posAll, posBill, posSold, posPay, showCounterWarnings };
 }
