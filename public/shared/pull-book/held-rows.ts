@@ -25,17 +25,34 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
     putAside.set(this.#list, new WeakRef(this as unknown as HeldRows));
   }
 
-  /** The list is this one, and nobody else has changed by what its rows are found. To find out is far quicker than to index it anew. */
+  /**
+   * The list is this one, and nobody else has changed by what its rows are found. To find out is far quicker than to index it
+   * anew. A few rows may have come at its beginning, as each sale does: they are taken over.
+   */
   stillFits(list: readonly Row[]): boolean {
     const rows = this.#rows;
-    if (list !== this.#list || rows.length !== list.length) return false;
-    for (let at = 0; at < rows.length; at += 1) if (rows[at] !== list[at]) return false;
+    const added = list.length - rows.length;
+    if (list !== this.#list || added < 0 || added > MOST_ADDED) return false;
+    for (let at = 0; at < rows.length; at += 1) if (rows[at] !== list[at + added]) return false;
     for (const [field, values] of this.#values) {
       for (let at = 0; at < rows.length; at += 1) if (values[at] !== fieldOf(rows[at] as Row, field)) return false;
     }
     // Another one may have got its id, or lost it.
-    if (!this.#values.has('uid')) this.#withoutId = undefined;
+    if (added > 0 || !this.#values.has('uid')) this.#withoutId = undefined;
+    this.#addFirst(list.slice(0, added));
     return true;
+  }
+
+  #addFirst(added: readonly Row[]): void {
+    this.#rows.unshift(...added);
+    for (const [field, values] of this.#values) values.unshift(...added.map((row) => fieldOf(row, field)));
+    for (const [field, rows] of this.#found) {
+      for (const row of added.toReversed()) {
+        const key = keyOf(field, fieldOf(row, field));
+        const same = rows.get(key);
+        if (key) rows.set(key, same === undefined ? row : [row, ...(Array.isArray(same) ? same : [same])]);
+      }
+    }
   }
 
   /** The rows with this value in a field, in the order of the list. No row is found by an empty value. */
@@ -109,6 +126,9 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
     return rows;
   }
 }
+
+/** What a busy till sells between two looks at the server. */
+const MOST_ADDED = 100;
 
 const putAside = new WeakMap<object, WeakRef<HeldRows>>();
 

@@ -8,6 +8,11 @@ test.each([
   ['nobody has touched it', () => {}, true],
   ['stock was sold', ([first]) => Object.assign(first ?? {}, { s: '4' }), true],
   ['somebody gave an item another code', ([first]) => Object.assign(first ?? {}, { c: 'R' }), false],
+  [
+    'items came first',
+    (list) => list.unshift({ uid: 'salt', c: 'R', n: 'Salt' }, { uid: 'ghee', c: 'R', n: 'Ghee' }),
+    true,
+  ],
   ['an item was added', (list) => list.push({ uid: 'salt', c: 'R', n: 'Salt' }), false],
   ['another item has its place', (list) => list.splice(0, 1, { uid: 'salt', c: 'R', n: 'Salt' }), false],
 ] satisfies [string, (list: Record<string, string>[]) => unknown, boolean][])(
