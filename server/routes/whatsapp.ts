@@ -1,3 +1,4 @@
+import { plainDigits } from '../../public/shared/search-text.ts';
 import { needPartyRight } from '../business/party-access.ts';
 import { oneOf, optional, record } from '../http/read.ts';
 import { defineRoutes, get } from '../http/route.ts';
@@ -37,7 +38,7 @@ export default defineRoutes(
 
 /** Only a number with the code of its country reaches one certain person. */
 function chatNumber(phone: unknown): string | null {
-  const [, number = ''] = /^\s*(?:\+|00)([\d\s().-]+)$/.exec(String(phone)) ?? [];
+  const [, number = ''] = /^\s*(?:\+|00)([\d\s().-]+)$/.exec(plainDigits(String(phone))) ?? [];
   const digits = number.replace(/\D/g, '');
   return /^[1-9]\d{6,14}$/.test(digits) ? digits : null;
 }

@@ -8,6 +8,7 @@ import type {
   MessagePage,
 } from '../../shared/manual-message.ts';
 import { publish } from '../../shared/publish.ts';
+import { plainDigits } from '../../shared/search-text.ts';
 import { isIdentityText, refuse } from '../values/answer-reading.ts';
 
 const CHAT_HOST = 'wa.me';
@@ -99,7 +100,8 @@ const isCancel = (error: unknown): boolean =>
   error instanceof Error &&
   (error.name === 'AbortError' || /^(?:share (?:action )?)?(?:cancelled|canceled|dismissed)\.?$/i.test(error.message));
 
-function smsNumber(recipient: string): string {
+function smsNumber(typed: string): string {
+  const recipient = plainDigits(typed);
   const number = recipient.replace(/[^\d+]/g, '');
   const isNumber = /^\+?[\d ().-]{7,30}$/.test(recipient) && /^\+?\d{7,15}$/.test(number);
   return recipient === '' || isNumber ? number : refuse('The SMS recipient is invalid');

@@ -30,6 +30,7 @@ test.for<[channel: MessageChannel, options: MessageOptions, result: string]>([
   ['whatsapp', { destination: 'https://wa.me/123456' }, 'The WhatsApp destination is invalid'],
   ['sms', {}, 'sms:?body=Due%20%26%20late'],
   ['sms', { recipient: '+92 (300) 123-4567' }, 'sms:+923001234567?body=Due%20%26%20late'],
+  ['sms', { recipient: '۰۳۰۰-۱۲۳۴۵۶۷' }, 'sms:03001234567?body=Due%20%26%20late'],
   ['sms', { recipient: '0300 ask Ali' }, 'The SMS recipient is invalid'],
   ['email', { title: 'Bill 7' }, 'mailto:?subject=Bill%207&body=Due%20%26%20late'],
   ['email', { recipient: 'a@b.pk' }, 'mailto:a@b.pk?subject=&body=Due%20%26%20late'],

@@ -1,4 +1,5 @@
 import { fieldId } from '../../../services/forms/shell-form-runtime.ts';
+import { plainDigits, searchDigits } from '../../../shared/search-text.ts';
 import type { Party } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 import type { DailyAction, DailyActions } from './daily-actions.ts';
@@ -14,14 +15,13 @@ declare module '../context.ts' {
 
 const NUMBER = /^\+?[\d\s().-]{6,30}$/;
 const MIN_DIGITS = 6;
-const digitsOf = (phone: string) => phone.replace(/\D/g, '');
 
 export function installPartyWork(shell: Shell): PartyWorkFunctions {
   const { $, S, COUNTER_STATE: bill, HAND_OFF_STATE, DAILY_ACTIONS_STATE: ACTIONS } = shell;
   const handOver = (id: string) => ({ id, generation: shell.tenantGeneration() });
 
   function dailyDialable(phone = ''): boolean {
-    return NUMBER.test(phone.trim()) && digitsOf(phone).length >= MIN_DIGITS;
+    return NUMBER.test(plainDigits(phone).trim()) && searchDigits(phone).length >= MIN_DIGITS;
   }
 
   /** A shop with a till sells there, on account; everybody else writes an invoice. */
@@ -68,7 +68,7 @@ export function installPartyWork(shell: Shell): PartyWorkFunctions {
     if (!party) return shell.toast('Select a party to call');
     const phone = party.p?.trim() ?? '';
     if (!dailyDialable(phone)) return shell.toast('No valid phone number for this party');
-    location.assign(`tel:${phone.startsWith('+') ? '+' : ''}${digitsOf(phone)}`);
+    location.assign(`tel:${phone.startsWith('+') ? '+' : ''}${searchDigits(phone)}`);
   }
 
   const openSupplierBills: DailyAction = (key, button) => {

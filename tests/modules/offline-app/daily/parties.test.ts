@@ -207,8 +207,10 @@ test('notes that somebody else has changed are shown before they are written ove
 
 test('a shop with a till sells there on account, everybody else on an invoice; a number is called by its digits', () => {
   const { shell, said, shown } = open();
-  const dialable = ['0300 123-4567', '+92 (300) 1234567', '12345', '—', undefined].map(shell.dailyDialable);
-  expect(dialable).toEqual([true, true, false, false, false]);
+  const dialable = ['0300 123-4567', '+92 (300) 1234567', '۰۳۰۰۱۲۳۴۵۶۷', '12345', '—', undefined].map(
+    shell.dailyDialable,
+  );
+  expect(dialable).toEqual([true, true, true, false, false, false]);
   const act = (name: string, key: string) => shell.DAILY_ACTIONS_STATE[name]?.(key, document.body);
   shell.S.biz = 'service';
   act('sale-party', 'cu:D');
