@@ -4092,6 +4092,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'row {number}: the name has more than 200 letters': 'سطر {number}: نام میں 200 سے زیادہ حروف ہیں',
   'This is a list, not a backup. Import it in Settings, under "Import filled sheets".':
     'یہ فہرست ہے، بیک اپ نہیں۔ اسے ترتیبات میں "بھری ہوئی شیٹ امپورٹ کریں" کے نیچے امپورٹ کریں۔',
+  'This is a list, not a backup. Import it below, under "Import filled sheets".':
+    'یہ فہرست ہے، بیک اپ نہیں۔ اسے نیچے "بھری ہوئی شیٹ امپورٹ کریں" میں امپورٹ کریں۔',
   '{count} new item(s) have no selling price': '{count} نئی اشیا کی قیمتِ فروخت نہیں ہے',
   'What you chose is no longer there. Choose again.': 'جو آپ نے چنا وہ اب موجود نہیں۔ دوبارہ چنیں۔',
   'Only what the business owns or owes has an opening balance.':

@@ -27,6 +27,8 @@ declare global {
 }
 
 const A_LIST = 'This is a list, not a backup. Import it in Settings, under "Import filled sheets".';
+/** Accountants import their lists on the same page. */
+const A_LIST_HERE = 'This is a list, not a backup. Import it below, under "Import filled sheets".';
 
 const importModule = shellFunctionModule(
   {
@@ -53,8 +55,10 @@ const importModule = shellFunctionModule(
 
       const backup = text === null ? undefined : parsed(text);
       if (text === null) return tell(host, 'Could not read that file');
-      if (backup === undefined)
-        return tell(host, /\.csv$/i.test(file.name) ? A_LIST : 'This is not a readable JSON backup');
+      if (backup === undefined) {
+        const aList = $('#p-sync #csvFile') ? A_LIST_HERE : A_LIST;
+        return tell(host, /\.csv$/i.test(file.name) ? aList : 'This is not a readable JSON backup');
+      }
       const { tenantId } = context;
       if (!isBackupOf(backup, tenantId)) {
         return tell(host, 'Backup belongs to another business or has no business identity');
