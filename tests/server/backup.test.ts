@@ -155,6 +155,7 @@ test('a backup of an earlier release is brought up to date', async ({ server }) 
   await till.do(['sale', sale('2')]);
   const then = await booksOf(owner);
   const older = forged(await owner.get('/backup'), (content) => {
+    content.schema = 29;
     content.steps = content.steps.filter((step: string) => !/ documents$| purchase orders$| approvals /.test(step));
     for (const table of ['documents', 'document_details', 'approvals']) delete content.data[`server_${table}`];
   });

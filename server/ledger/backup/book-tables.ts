@@ -59,6 +59,7 @@ export function setGuardsAside(book: SqliteLike): () => void {
   for (const { name } of guards) book.exec(`DROP TRIGGER ${name}`);
   return () => {
     for (const { sql } of guards) book.exec(String(sql));
-    book.exec(countAccountDays);
+    // A backup of an earlier release has none yet: they are counted when it is brought up to date.
+    if (columnsOf(book, 'account_days').length > 0) book.exec(countAccountDays);
   };
 }
