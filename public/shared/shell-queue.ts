@@ -68,4 +68,6 @@ export interface UploadRunResult {
   unsupported: number;
   /** The device book sent nothing: its last document isn't stored on this device yet. */
   held: boolean;
+  /** Records of the shell's own lists were sent, not only documents of the device book. */
+  hasRecords?: boolean;
 }

@@ -83,7 +83,7 @@ const runModule = (clock: Clock) =>
         );
         // Another business's lists may be open by now. The next run of this one is told that the server has them.
         if (owner.holds()) settle(needs, operations, summary, clock.iso());
-        return { ...resultOf(needs, drained, summary), ...held };
+        return { ...resultOf(needs, drained, summary), ...held, hasRecords: true };
       },
   );
 

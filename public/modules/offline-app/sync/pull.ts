@@ -16,6 +16,11 @@ export interface PullFunctions {
   /** The number of the server's change from which the book goes on. */
   pullCursor(): number;
   setPullCursor(position: number): void;
+  /**
+   * Belongs after an upload of records, with the position from before it. What the server says of them may have come down
+   * before its answer was here, and the lists pass over what they are told of an unsent record.
+   */
+  readAgainFrom(position: number): Promise<void>;
   /** Belongs after every sign-in with the server: from then on changes arrive by themselves. */
   startAutoPull(): void;
   openSyncStream(): void;
@@ -44,6 +49,9 @@ const EVERY_MS = 15 * 60_000;
 
 /** A first download that takes longer is told of. */
 const SILENT_MS = 3_000;
+
+/** After a longer download the next change of a record tells as well. */
+const MOST_READ_AGAIN = 500;
 
 export function installPull(shell: Shell, Line = globalThis.EventSource): PullFunctions {
   const { D, S, PULL_STATE, COUNTER_STOCK_STATE, platform, callIfThere } = shell;
@@ -181,6 +189,14 @@ export function installPull(shell: Shell, Line = globalThis.EventSource): PullFu
     pullNow,
     pullCursor,
     setPullCursor,
+    async readAgainFrom(position) {
+      const owner = businessOwner();
+      while (PULL_STATE.pullInFlight) await PULL_STATE.pullInFlight;
+      const count = pullCursor() - position;
+      if (!owner.holds() || count <= 0 || count > MOST_READ_AGAIN) return;
+      setPullCursor(position);
+      void pullNow();
+    },
     startAutoPull() {
       if (!pullsByItself) pullOnOccasion();
       pullsByItself = true;

@@ -172,7 +172,9 @@ export function installUpload(shell: Shell): UploadFunctions {
   async function startRun(onStatus?: (message: string) => void): Promise<UploadRunResult> {
     // A save waits for a book that is still being opened. Before that, its records aren't there to be sent.
     if (!shell.bookIsOpen()) await shell.persistNow();
+    const from = callIfThere('pullCursor');
     const result = await uploadRun(onStatus);
+    if (result.hasRecords && from) callIfThere('readAgainFrom', from);
     // Stock that was taken back had been counted here. The server knows how much is there.
     if (result.rejected > 0) void callIfThere('refreshCounterStock');
     return result;

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { Party } from '../../../../public/shared/shell-records.ts';
 import { businessKey, businessKeys } from '../../../../public/shared/storage-keys.ts';
 import { heldAnswer, identity, me } from '../../../services/session/uploader/page.ts';
 import { FakeLine, feedOf, newCustomer, openPuller, type Puller } from '../puller.ts';
@@ -111,6 +112,24 @@ test('a page that a bad line swallows is asked for again, so that a long downloa
   expect(await pulled).toBe(3);
   expect(puller.pulls()).toEqual([0, 1, 1, 1, 2]);
   expect(saves).toEqual([{ position: 3, customers: 3 }]);
+});
+
+test('what the server said of a record before its upload was answered is read again', async () => {
+  const { shell, network } = puller;
+  network.answer('GET /api/sync/pull', feedOf(customers(3)));
+  await shell.pullNow();
+  const own: Party = { c: 'CUST-1', uid: 'customer-4', n: 'Typed here', fresh: true };
+  shell.D.customers.push(own);
+  network.answer('GET /api/sync/pull', feedOf(customers(4)));
+  const pulled = shell.pullNow();
+  const again = shell.readAgainFrom(3);
+  await pulled;
+  expect(own.n).toBe('Typed here');
+  Object.assign(own, { fresh: false, sy: 'now' });
+  await again;
+  await shell.pullNow();
+  expect([own.n, shell.pullCursor(), shell.D.customers.length]).toEqual(['Customer 4', 4, 4]);
+  expect(shell.PULL_STATE.pullError).toBeNull();
 });
 
 test('a list that is cleared while a download waits for the line comes back whole', async () => {
