@@ -1,4 +1,4 @@
-import { accountDays } from './migrations/account-days.ts';
+import { accountDays, countAccountDays } from './migrations/account-days.ts';
 import { sumsByAccount } from './migrations/account-sums.ts';
 import { controlTables } from './migrations/controls.ts';
 import { coreTables, TABLES_WITHOUT_TENANT, tenantColumns } from './migrations/core.ts';
@@ -39,6 +39,8 @@ export interface Migration {
   sql: string;
   /** Runs after the script, in the same transaction. */
   after?: (db: SqlStatements) => void;
+  /** Fills what the script has made, little by little, in the same transaction. */
+  fill?: (db: SqlStatements) => Iterable<void>;
 }
 
 /** The schema version that this release reads and writes. */
@@ -81,7 +83,7 @@ export const LOCAL_MIGRATIONS: readonly Migration[] = [
   { version: 28, name: 'one_guard_for_each_relationship', sql: dropRepeatedGuards },
   { version: 29, name: 'journal_by_day', sql: journalByDay },
   { version: 30, name: 'goods_sold_from_their_index', sql: goodsSoldByIndex },
-  { version: 31, name: 'sums_by_account_and_day', sql: accountDays },
+  { version: 31, name: 'sums_by_account_and_day', sql: accountDays, fill: countAccountDays },
 ];
 
 const VERSION_TABLE = `
@@ -130,21 +132,36 @@ export function* layOutNewBook(db: SqlStatements): Generator<number[]> {
 
 /** Each step and its record are committed together, so a failed one is tried again. */
 export function applyMigrations(db: SqliteLike, tenantId: string, migrations: readonly Migration[]): MigrationReport {
+  const { from, due } = migrationsDue(db, migrations);
+  for (const migration of due) db.transaction(() => Array.from(apply(db, tenantId, migration)));
+  return { from, to: schemaVersion(db), applied: due.map(({ version }) => version) };
+}
+
+/** The same little by little, for a page that has to answer meanwhile. Nobody else may use the book until it is done. */
+export function* bringUpToDate(db: SqlStatements, tenantId: string): Generator<void> {
+  for (const migration of migrationsDue(db, LOCAL_MIGRATIONS).due) {
+    db.exec('BEGIN');
+    yield* apply(db, tenantId, migration);
+    db.exec('COMMIT');
+    yield;
+  }
+}
+
+function migrationsDue(db: SqlStatements, migrations: readonly Migration[]) {
   db.exec(VERSION_TABLE);
   db.exec(SYNC_SCHEMA);
   const from = schemaVersion(db);
-  const due = migrations.filter(({ version }) => version > from);
-  for (const migration of due) {
-    const { version, sql, after } = migration;
-    db.transaction(() => {
-      if (version === 15) adoptRowsWithoutTenant(db, TENANT_TABLES, tenantId);
-      db.exec(sql);
-      after?.(db);
-      if (version === 3) adoptRowsWithoutTenant(db, TABLES_WITHOUT_TENANT, tenantId);
-      record(db, migration);
-    });
-  }
-  return { from, to: schemaVersion(db), applied: due.map(({ version }) => version) };
+  return { from, due: migrations.filter(({ version }) => version > from) };
+}
+
+function* apply(db: SqlStatements, tenantId: string, migration: Migration): Generator<void> {
+  const { version, sql, after, fill } = migration;
+  if (version === 15) adoptRowsWithoutTenant(db, TENANT_TABLES, tenantId);
+  db.exec(sql);
+  after?.(db);
+  if (fill) yield* fill(db);
+  if (version === 3) adoptRowsWithoutTenant(db, TABLES_WITHOUT_TENANT, tenantId);
+  record(db, migration);
 }
 
 function record(db: SqlStatements, { version, name }: Migration): void {

@@ -1,6 +1,6 @@
 import type { Database } from 'sql.js';
 import type { LocalDatabase } from '../../packages/database/local-database.ts';
-import { layOutNewBook } from '../../packages/database/migrations.ts';
+import { bringUpToDate, layOutNewBook } from '../../packages/database/migrations.ts';
 import type { DeviceIdentity } from '../../packages/database/open-book.ts';
 import type { SqliteLike, SqlStatements } from '../../packages/database/sqlite-like.ts';
 import { nextTurn } from '../platform/next-turn.ts';
@@ -79,9 +79,12 @@ export async function openStoredBook(
   await claimForTenant(plain, identity.tenantId);
   // Each step takes long enough for a tap to wait.
   await nextTurn();
-  if (globalThis.ZarlenV6LocalDatabase) await startNewBook(plain, platform);
-  const { from, applied } = book.migrate();
-  const isBroughtUpToDate = from > 0 && applied.length > 0;
+  let isBroughtUpToDate = false;
+  if (globalThis.ZarlenV6LocalDatabase) {
+    await startNewBook(plain, platform);
+    isBroughtUpToDate = await inTurns(bringUpToDate(plain, identity.tenantId), platform);
+  }
+  book.migrate();
   if ('assertUsable' in book) book.assertUsable();
   onMigrated();
   createSyncCursor(plain);
@@ -139,15 +142,23 @@ export async function openStoredBook(
 const handleOf = (database: Database) => wrapSqliteLikeImmediate(createSqliteAdapter(database));
 
 /** The engine has hardly started when it makes its first book, and is slow for so long. */
-export async function startNewBook(db: SqlStatements, { clock }: Pick<Platform, 'clock'>): Promise<void> {
+export async function startNewBook(db: SqlStatements, platform: Pick<Platform, 'clock'>): Promise<void> {
   db.exec('BEGIN');
+  await inTurns(layOutNewBook(db), platform);
+  db.exec('COMMIT');
+}
+
+/** Lets the page answer between the steps. False when there were none. */
+async function inTurns(steps: Iterable<unknown>, { clock }: Pick<Platform, 'clock'>): Promise<boolean> {
+  let isAny = false;
   let began = clock.elapsed();
-  for (const _ of layOutNewBook(db)) {
+  for (const _ of steps) {
+    isAny = true;
     if (clock.elapsed() - began < AT_ONCE_MS) continue;
     await nextTurn();
     began = clock.elapsed();
   }
-  db.exec('COMMIT');
+  return isAny;
 }
 
 /**

@@ -75,6 +75,10 @@ test('a book of every earlier version becomes the same book, with its trade in i
       { level: null },
     ]);
     expect(db.get('SELECT COUNT(*) AS n FROM sales WHERE tenant_id = ?', [SHOP])).toEqual({ n: 1 });
+    expect(db.all('SELECT account_id, lines, debit_minor, credit_minor FROM account_days')).toEqual([
+      { account_id: 'cash', lines: 1, debit_minor: 1111, credit_minor: 0 },
+      { account_id: 'income', lines: 1, debit_minor: 0, credit_minor: 1111 },
+    ]);
     expect(db.all('PRAGMA foreign_key_check')).toEqual([]);
     // The server's changes are read again, for what the new columns keep of them.
     expect(book.cursor()).toBe(0);

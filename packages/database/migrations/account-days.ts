@@ -1,3 +1,5 @@
+import type { SqlStatements } from '../sqlite-like.ts';
+
 const KEY = 'account_id, entry_date, currency, is_opening';
 const SUMS = ['lines', 'debit_lines', 'credit_lines', 'debit_minor', 'credit_minor'];
 
@@ -11,6 +13,8 @@ const sumsOf = (line: string) => [
   `${line}.credit_minor`,
 ];
 
+const ADD = `ON CONFLICT (${KEY}) DO UPDATE SET ${SUMS.map((sum) => `${sum} = ${sum} + excluded.${sum}`).join(', ')}`;
+
 /** `from`: the lines that come or go, each with its entry. */
 const count = (sign: '+' | '-', line: string, entry: string, from: string) => `
   INSERT INTO account_days (${KEY}, ${SUMS.join(', ')})
@@ -18,27 +22,42 @@ const count = (sign: '+' | '-', line: string, entry: string, from: string) => `
     .map((sum) => `${sign}(${sum})`)
     .join(', ')}
   FROM ${from}
-  ON CONFLICT (${KEY}) DO UPDATE SET ${SUMS.map((sum) => `${sum} = ${sum} + excluded.${sum}`).join(', ')};`;
+  ${ADD};`;
 
 const entryOf = (line: string) => `journal_entries e WHERE e.id = ${line}.journal_entry_id AND e.state <> 'superseded'`;
 const linesOf = (entry: string) =>
   `journal_lines l WHERE l.journal_entry_id = ${entry}.id AND ${entry}.state <> 'superseded'`;
 
-/** Adds up the whole book anew, for whoever has written to it without its triggers. */
-export const countAccountDays = `
-DELETE FROM account_days;
-INSERT INTO account_days (${KEY}, ${SUMS.join(', ')})
+const ENTRIES_AT_ONCE = 1_000;
+
+const NEXT_ENTRIES = `
+  SELECT MAX(id) AS last FROM (SELECT rowid AS id FROM journal_entries WHERE rowid > ? ORDER BY rowid LIMIT ${ENTRIES_AT_ONCE})`;
+
+const COUNT_ENTRIES = `
+  INSERT INTO account_days (${KEY}, ${SUMS.join(', ')})
   SELECT ${keyOf('l', 'e')}, ${sumsOf('l')
     .map((sum) => `SUM(${sum})`)
     .join(', ')}
   FROM journal_entries e CROSS JOIN journal_lines l ON l.journal_entry_id = e.id
-  WHERE e.state <> 'superseded' GROUP BY 1, 2, 3, 4;
-`;
+  WHERE e.state <> 'superseded' AND e.rowid > ? AND e.rowid <= ? GROUP BY 1, 2, 3, 4
+  ${ADD}`;
+
+/** Adds up the whole book anew, where it was written without the triggers. Stops between its steps. */
+export function* countAccountDays(db: SqlStatements): Generator<void> {
+  db.exec('DELETE FROM account_days');
+  for (let from = 0; ; ) {
+    const last = db.get(NEXT_ENTRIES, [from])?.last ?? null;
+    if (last === null) return;
+    db.run(COUNT_ENTRIES, [from, last]);
+    from = Number(last);
+    yield;
+  }
+}
 
 /**
  * What each day brought to an account, without the entries that the server has replaced. Nearly every page with figures asks for
  * sums of accounts, and those of years of sales kept a phone busy for half a second. The book itself keeps them, whatever writes
- * to it, and undoes them with what is undone.
+ * to it, and undoes them with what is undone. `countAccountDays` begins them.
  */
 export const accountDays = `
 CREATE TABLE IF NOT EXISTS account_days (
@@ -49,7 +68,6 @@ CREATE TABLE IF NOT EXISTS account_days (
 ${SUMS.map((sum) => `  ${sum} INTEGER NOT NULL,`).join('\n')}
   PRIMARY KEY (${KEY})
 ) WITHOUT ROWID;
-${countAccountDays}
 CREATE TRIGGER IF NOT EXISTS account_days_gain_line AFTER INSERT ON journal_lines
 BEGIN${count('+', 'NEW', 'e', entryOf('NEW'))}
 END;

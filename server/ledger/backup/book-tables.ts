@@ -60,6 +60,6 @@ export function setGuardsAside(book: SqliteLike): () => void {
   return () => {
     for (const { sql } of guards) book.exec(String(sql));
     // A backup of an earlier release has none yet: they are counted when it is brought up to date.
-    if (columnsOf(book, 'account_days').length > 0) book.exec(countAccountDays);
+    if (columnsOf(book, 'account_days').length > 0) Array.from(countAccountDays(book));
   };
 }
