@@ -29,7 +29,7 @@ import {
   reversePayment,
 } from '../ledger/payroll/salary-payments.ts';
 import { reviewSchedules, saveSchedule, schedule, withholdingMigration } from '../ledger/payroll/withholding.ts';
-import { askedBefore } from '../ledger/versions.ts';
+import { askedBefore, needLatest } from '../ledger/versions.ts';
 
 /** Wages: worked out, approved, posted and paid. */
 
@@ -46,6 +46,8 @@ const payment = record({
   amount_minor: digits({ min: 1 }),
   payment_date: day,
   from_account: oneOf('cash', 'bank'),
+  /** What the person saw. A colleague may have recorded the same payment since. */
+  expected_remaining_minor: optional(digits()),
 });
 
 const remittance = record({
@@ -104,6 +106,8 @@ export default defineRoutes(
     const { params, body } = call;
     const { id: paymentId = uuidv7(), amount_minor, payment_date, from_account } = body;
     if (!askedBefore(call, paymentId, { ...body, run: params.id })) {
+      const { run_no, net_remaining_minor } = findRun(call, params.id);
+      needLatest(run_no, Number(net_remaining_minor), body.expected_remaining_minor);
       confirmDate(call, payment_date);
       payRun(call, params.id, {
         id: paymentId,

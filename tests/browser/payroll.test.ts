@@ -88,6 +88,7 @@ test('wages are worked out, looked through, approved, posted and paid, each step
   // Somebody else sets one meanwhile: what was typed stays, and is saved once the person has seen that.
   shop.expectError(/409/);
   await press('Set schedule');
+  await page.locator('[name="effective_from"]').waitFor();
   await setSchedule(shop, { effective_to: '2025-12-31' });
   await page.locator('[name="effective_from"]').fill('2026-02-01');
   await press('Save schedule');

@@ -140,6 +140,10 @@ test('a month comes to what was worked out by hand, and its wages are accrued, p
     proved(owner, `${path}/pay`, { id: randomUUID(), amount_minor, payment_date: '2026-03-31', from_account: 'cash' });
   await pay('963500');
   await expect(pay('30000001')).rejects.toMatchObject({ code: 'SALARY_OVERPAID' });
+  // A colleague recorded it when the answer didn't come.
+  const seen = { amount_minor: '963500', expected_remaining_minor: '30963500' };
+  const again = owner.post(`${path}/pay`, { ...seen, payment_date: '2026-03-31', from_account: 'cash' });
+  await expect(again).rejects.toMatchObject({ code: 'RECORD_CHANGED' });
   const bank = (await owner.get('/accounts')).find(({ code }: Answer) => code === '1010').id;
   const terms = { payment_date: '2026-03-31', bank_account_id: bank, external_reference: null };
   const batch = await owner.post(`${path}/payment-batch`, terms);

@@ -53,7 +53,10 @@ export function openSalaryPayment(
       const id = newRequestId();
       return {
         ...{ run_id: run.id, amount: paid, path: runPath(run.id, '/pay'), key: `payroll-payment-${id}` },
-        body: { id, amount_minor: String(minor), payment_date, from_account: String(typed.get('from_account')) },
+        body: {
+          ...{ id, amount_minor: String(minor), payment_date, from_account: String(typed.get('from_account')) },
+          expected_remaining_minor: String(left),
+        },
       };
     },
     question: ({ amount: paid, body }) => ({
@@ -70,6 +73,7 @@ export function openSalaryPayment(
       ],
       confirmText: 'Confirm salary payment',
     }),
+    outdated: changed,
     accepts: (answer, { body }) => fieldsOf(answer).payment_id === body.id,
     saved: () => ({ notice: 'Salary payment recorded', after: changed }),
   });

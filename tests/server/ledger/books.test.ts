@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
 import { type Answer, type Client, test } from '../harness.ts';
+import { proved } from '../proved.ts';
 import { device, openShop } from './device.ts';
 
 const accountsOf = async (client: Client): Promise<Map<string, Answer>> =>
@@ -103,7 +104,7 @@ test('a journal is posted once, taken back once and corrected in one step', asyn
   expect(await owner.post('/loans/repayments', repaid)).toMatchObject({ id: repaid.id, replayed: false });
   expect(await owner.post('/loans/repayments', repaid)).toMatchObject({ id: repaid.id, replayed: true });
 
-  const corrected = await owner.post(`/journal/${body.id}/correct`, {
+  const corrected = await proved(owner, `/journal/${body.id}/correct`, {
     ...(await capital(owner, { date: undefined, entry_date: '2026-03-09' })),
     reason: 'Wrong day',
   });
