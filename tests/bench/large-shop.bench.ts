@@ -14,9 +14,10 @@ const MB = 2 ** 20;
 
 /** What people do in a large shop, on a laptop and on a cheap phone, whose processor has a quarter of the speed. */
 test.for([
-  ['laptop', 1],
-  ['phone', 4],
-] as const)('a large shop on a %s', { timeout: 3_600_000 }, async ([machine, slowness], { task, onTestFinished }) => {
+  ['laptop', 1, 1280],
+  ['phone', 4, 360],
+] as const)('a large shop on a %s', { timeout: 3_600_000 }, async (device, { task, onTestFinished }) => {
+  const [machine, slowness, width] = device;
   const figures: Figure[] = [];
   task.meta.figures = figures;
   const note = (figure: string, value: number, limit: number) => {
@@ -27,7 +28,7 @@ test.for([
 
   const { shop, close } = await openShop(await largeShop());
   onTestFinished(close);
-  const page = await shop.open({ signedIn: false, path: '/offline-fallback.html' });
+  const page = await shop.open({ signedIn: false, path: '/offline-fallback.html', width });
   page.setDefaultTimeout(600_000);
   const browser = await page.context().newCDPSession(page);
   await browser.send('Emulation.setCPUThrottlingRate', { rate: slowness });
