@@ -1561,6 +1561,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     '{name} ان کھاتوں میں سے ہے جن میں سسٹم خود اندراج کرتا ہے۔',
   '{name} has postings or accounts under it. Make it inactive instead.':
     '{name} میں اندراج یا اس کے نیچے کھاتے ہیں۔ اسے حذف کرنے کے بجائے بند کر دیں۔',
+  '{use} posts to {name}. Choose another account there, then delete this one.':
+    '{use} کا اندراج {name} میں ہوتا ہے۔ وہاں دوسرا کھاتہ چنیں، پھر اسے حذف کریں۔',
   'There is no such account.': 'ایسا کوئی کھاتہ نہیں۔',
   'An account stands under one of its own type.': 'کھاتہ اپنی ہی قسم کے کھاتے کے نیچے آتا ہے۔',
   'An account cannot stand under itself.': 'کھاتہ اپنے ہی نیچے نہیں آ سکتا۔',

@@ -7,6 +7,7 @@ import { type LedgerCall, publishChange } from '../feed.ts';
 import { createMaster, editMaster, type FieldStamps, findMaster } from '../masters.ts';
 import { minor } from '../read-amounts.ts';
 import { keepAlias } from '../sync/aliases.ts';
+import { useOfAccount } from './account-uses.ts';
 
 export interface NewAccount {
   readonly code: string;
@@ -107,7 +108,7 @@ export function moveAccount(
   editMaster(call, 'account', id, { code, type });
 }
 
-/** Takes an account out of the chart while nothing has been posted to it. */
+/** Takes an account out of the chart while nothing has been posted to it, and nothing is about to be. */
 export function removeAccount(call: LedgerCall, id: string): void {
   const account = liveAccount(call, id);
   if (isSystemAccount(account)) {
@@ -121,6 +122,13 @@ export function removeAccount(call: LedgerCall, id: string): void {
       '{name} has postings or accounts under it. Make it inactive instead.',
       { name: String(account.name) },
     ]);
+  const use = useOfAccount(call, account);
+  if (use) {
+    refuse(409, 'ACCOUNT_IN_USE', [
+      '{use} posts to {name}. Choose another account there, then delete this one.',
+      { use, name: String(account.name) },
+    ]);
+  }
   publishChange(call, 'account', 'DELETE', id);
 }
 

@@ -73,6 +73,25 @@ test('an account is free until something is posted to it', async ({ server }) =>
   expect((await accountsOf(owner)).get('6150').name).toBe('Bonuses');
 });
 
+test('an account stays while something is about to be posted to it', async ({ server }) => {
+  const owner = await server.signUp();
+  await owner.post('/modules/enable', { modules: ['services'] });
+  const chart = await accountsOf(owner);
+  const [{ id: expense_account_id }, income] = [chart.get('6300'), chart.get('4900')];
+  const service = { name: 'Cartage', pricing_model: 'quote' };
+  const { id } = await owner.post('/services', { ...service, expense_account_id });
+  const { id: party_id } = await owner.post('/customers', { name: 'Ayesha' });
+  const items = [{ description: 'Repair', account_id: income.id, quantity: '1', unit_price: '75' }];
+  const dates = { issue_date: '2026-03-10', due_date: '2026-03-31' };
+  await owner.post('/invoices', { id: randomUUID(), party_id, ...dates, items });
+
+  const remove = (account: string) => owner.delete(`/accounts/${account}`);
+  await expect(remove(expense_account_id)).rejects.toThrow('Cartage posts to Transport.');
+  await expect(remove(income.id)).rejects.toThrow('SINV-000001 posts to Other Income.');
+  await owner.put(`/services/${id}`, { ...service, expense_account_id: chart.get('6900').id });
+  await remove(expense_account_id);
+});
+
 test('what a device spends on an account that was deleted meanwhile waits for a person', async ({ server }) => {
   const owner = await server.signUp();
   const fields = { code: '6150', name: 'Gifts', type: 'Expense', parent_id: null };

@@ -1,0 +1,19 @@
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import type { LedgerCall } from '../feed.ts';
+
+/** What will post to an account, though nothing has yet, under the name by which people find it. */
+const USES = `
+  SELECT name AS used_by FROM server_services WHERE ?1 IN (revenue_account_id, expense_account_id)
+  UNION ALL SELECT title FROM server_recurring WHERE ?1 IN (debit_account_id, credit_account_id)
+  UNION ALL SELECT title FROM server_expense_schedules
+    WHERE status IN ('active', 'paused') AND (terms ->> 'account_code' = ?2 OR terms ->> 'cash_account_id' = ?1)
+  UNION ALL SELECT template FROM server_recurring_billing WHERE status <> 'cancelled' AND instr(items, ?1) > 0
+  UNION ALL SELECT number FROM server_documents
+    WHERE kind IN ('invoice', 'bill') AND status = 'draft' AND instr(content, ?1) > 0
+  LIMIT 1`;
+
+/** One of those that could not be posted any more without the account. */
+export function useOfAccount({ book }: LedgerCall, { id = null, code = null }: SqlRow): string | undefined {
+  const use = book.get(USES, [id, code]);
+  return use && String(use.used_by);
+}
