@@ -30,7 +30,7 @@ export function openEvents(ticket: string, now: Date, { holds }: Sessions): Read
   stream.write(': open\n\n');
   const { session } = known;
   const say = (words: string) => (holds(session) ? stream.write(words) : stream.end());
-  const stop = listen(session.tenantId, () => say('event: change\ndata: {}\n\n'));
+  const stop = listen(session.tenantId, (news) => say(`event: ${news}\ndata: {}\n\n`));
   const pulse = setInterval(() => say(': still here\n\n'), SIGN_OF_LIFE_MS).unref();
   stream.once('close', () => {
     stop();

@@ -1,20 +1,24 @@
+/** What is told: the business's feed has grown, or sales are taxed by other rules, which stand in no feed. */
+export type News = 'change' | 'tax';
+
 /** Who waits for news of a business: the open event streams. */
-const listeners = new Map<string, Set<() => void>>();
+const listeners = new Map<string, Set<(news: News) => void>>();
 const woken = new Set<string>();
 
-/** Tells the listeners that the business's feed has grown, once the transaction that is running has ended. */
-export function wake(tenantId: string): void {
-  if (woken.has(tenantId)) return;
-  woken.add(tenantId);
+/** Tells the listeners of the business, once the transaction that is running has ended. */
+export function wake(tenantId: string, news: News = 'change'): void {
+  const call = `${news} ${tenantId}`;
+  if (woken.has(call)) return;
+  woken.add(call);
   // A transaction runs without a pause, so a task that waits its turn finds it committed.
   queueMicrotask(() => {
-    woken.delete(tenantId);
-    for (const tell of listeners.get(tenantId) ?? []) tell();
+    woken.delete(call);
+    for (const tell of listeners.get(tenantId) ?? []) tell(news);
   });
 }
 
 /** Calls back at every change until the returned function is called. */
-export function listen(tenantId: string, tell: () => void): () => void {
+export function listen(tenantId: string, tell: (news: News) => void): () => void {
   const ofTenant = listeners.get(tenantId) ?? new Set();
   listeners.set(tenantId, ofTenant.add(tell));
   return () => {

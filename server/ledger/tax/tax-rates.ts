@@ -8,6 +8,7 @@ import { liveAccount } from '../accounts/accounts.ts';
 import { shift } from '../accounts/periods.ts';
 import type { LedgerCall } from '../feed.ts';
 import { tell } from '../record.ts';
+import { wake } from '../sync/listeners.ts';
 import { taxLocations } from './tax-locations.ts';
 
 export const TAX_TYPES = ['sales', 'purchase', 'withholding', 'other'] as const;
@@ -124,6 +125,7 @@ export function addTaxRate(call: LedgerCall, { code, ppm, mode, from, to = null 
     valid_from: from,
     valid_to: to,
   });
+  wake(tenant.id, 'tax');
   return id;
 }
 
@@ -135,6 +137,7 @@ export function endTaxRates({ book, tenant }: LedgerCall, lastDay: string): void
     'UPDATE tax_rates SET valid_to = ?2 WHERE tenant_id = ?1 AND valid_from <= ?2 AND COALESCE(valid_to, ?3) > ?2',
     [tenant.id, lastDay, FOREVER],
   );
+  wake(tenant.id, 'tax');
 }
 
 /** It waits for its first review, so no till has sold by it, not even one without a connection. */

@@ -9,6 +9,7 @@ import { accountByCode } from '../accounts/journal.ts';
 import type { LedgerCall } from '../feed.ts';
 import { findMaster } from '../masters.ts';
 import { tell } from '../record.ts';
+import { wake } from '../sync/listeners.ts';
 import { reviewedRates } from './tax-rates.ts';
 
 /** What the business checked its tax rules against: the dated rates, and what it keeps back at the source. */
@@ -102,6 +103,7 @@ export function recordReview(
     digest: snapshot_digest,
     reviewed_at: call.now.toISOString(),
   });
+  wake(call.tenant.id, 'tax');
   const { rate_ppm, valid_from } = present.told;
   const { source_type, source_reference } = review;
   recordChange(call, {

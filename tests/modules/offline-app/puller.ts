@@ -22,7 +22,7 @@ export class FakeLine extends EventTarget {
   close() {
     this.isClosed = true;
   }
-  tell(event: 'open' | 'change' | 'error') {
+  tell(event: 'open' | 'change' | 'tax' | 'error') {
     this.dispatchEvent(new Event(event));
   }
 }
@@ -77,6 +77,7 @@ export async function openPuller() {
     syncUI: vi.fn(),
     shownPage: () => 'dashboard',
     refreshFromLedger: vi.fn(),
+    learnServerTaxRate: vi.fn(async () => true),
   };
   const pull = (context: Parameters<typeof installPull>[0]) =>
     installPull(context, FakeLine as unknown as typeof EventSource);

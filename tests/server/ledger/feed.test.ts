@@ -132,6 +132,9 @@ test('a ticket opens the stream of events once, and a change is told when it is 
   expect((await reader?.read())?.value).toBe(': open\n\n');
   await till.do(['sale', sale('1')]);
   expect((await reader?.read())?.value).toContain('event: change\n');
+  // No change of the feed tells it, and an open till goes by it.
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '15', valid_from: '2026-03-10' });
+  expect((await reader?.read())?.value).toBe('event: tax\ndata: {}\n\n');
 
   // Whoever is signed out hears nothing more.
   const other = server.visitor();

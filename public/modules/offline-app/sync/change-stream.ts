@@ -13,6 +13,8 @@ export interface StreamListener {
   /** The line stands. What happened before was not told on it. */
   opened(): void;
   changed(): void;
+  /** Sales are taxed by other rules from now on. */
+  taxChanged(): void;
   /** The line broke, or couldn't be opened. */
   lost(): void;
 }
@@ -63,6 +65,9 @@ export function createChangeStream(
     });
     line.addEventListener('change', () => {
       if (isCurrent(attempt)) listener.changed();
+    });
+    line.addEventListener('tax', () => {
+      if (isCurrent(attempt)) listener.taxChanged();
     });
     line.addEventListener('error', () => {
       // By itself it would come back with the ticket that it has used.

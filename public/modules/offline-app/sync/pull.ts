@@ -138,6 +138,12 @@ export function installPull(shell: Shell, Line = globalThis.EventSource): PullFu
     if (shell.shownPage() === 'dashboard') callIfThere('refreshFromLedger');
   }
 
+  /** A till may stay open all day, and the next sale goes by what was settled elsewhere. */
+  function learnTax(): void {
+    globalThis.ZarlenUploader?.forgetKeptReads();
+    callIfThere('learnServerTaxRate');
+  }
+
   /** This line is the first to know whether the server is there. */
   const checkConnection = () => globalThis.networkManager?.scheduleImmediateCheck();
 
@@ -149,13 +155,19 @@ export function installPull(shell: Shell, Line = globalThis.EventSource): PullFu
         if (!S.online) return;
         const isNew = isEntering && S.autoPull;
         isEntering = false;
-        if (!isNew) tellOfChange();
+        if (!isNew) {
+          tellOfChange();
+          learnTax();
+        }
         if (S.autoPull) void pullNow().then((total) => isNew && total > 0 && tellOfChange());
       },
       changed() {
         if (!S.online) return;
         tellOfChange();
         void pullNow();
+      },
+      taxChanged() {
+        if (S.online) learnTax();
       },
       lost() {
         isEntering = false;

@@ -266,6 +266,9 @@ describe('by itself,', () => {
     await puller.platform.settle();
     expect(puller.pulls()).toHaveLength(1);
     expect(puller.book.refreshFromLedger).toHaveBeenCalledOnce();
+    expect(puller.book.learnServerTaxRate).not.toHaveBeenCalled();
+    newest()?.tell('tax');
+    expect(puller.book.learnServerTaxRate).toHaveBeenCalledOnce();
   });
 
   test('an outage of an hour ends by itself, whether the line breaks or no ticket comes', async () => {
