@@ -67,6 +67,7 @@ function hold(
   const isNamed = 'id' in params || (call.body as { id?: string } | undefined)?.id !== undefined;
   const known = isNamed ? findPending(book, request) : undefined;
   const id = known ?? uuidv7();
+  if (!known && work.endsWith('/reverse')) needFirst(book, request);
   if (!known) {
     const created_at = now.toISOString();
     const worth = typeof total === 'string' ? total : null;
@@ -78,6 +79,14 @@ function hold(
     message:
       'Sent for approval. A manager, admin or owner must approve this before it is posted; nothing has changed in the books yet.',
   };
+}
+
+/** A document is taken back once: whoever decides would wonder about a second request. */
+function needFirst(book: SqliteLike, request: { readonly path: string } & SqlRow): void {
+  const isWaiting = book.get("SELECT 1 FROM server_approvals WHERE status = 'pending' AND path = ?", [request.path]);
+  if (!isWaiting) return;
+  const number = String(anyNameOf(book, correctedBy(request)) ?? '');
+  refuse(409, 'APPROVAL_WAITING', ['The reversal of {number} waits for approval already.', { number }]);
 }
 
 const findPending = (

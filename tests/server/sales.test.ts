@@ -141,6 +141,7 @@ test('at the counter the limits of the business hold', async ({ server }) => {
   const held = await cashier.post(`/sales/${id}/reverse`, reversal);
   expect(await cashier.post(`/sales/${id}/reverse`, reversal)).toEqual(held);
   expect(held).toMatchObject({ pending_approval: true, approval_id: expect.any(String) });
+  await expect(cashier.post(`/sales/${id}/reverse`, { reason: 'Again' })).rejects.toThrow('waits for approval already');
   // The instruction that led to it knows that it waits.
   const asked = { method: 'POST', path: `/sales/${id}/reverse`, body: reversal };
   const reviews = '/ai-entry/commands/reviews';

@@ -4409,6 +4409,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Rejected; nothing was posted': 'رد ہو گئی؛ کچھ درج نہیں ہوا',
   'Sent for approval. A manager, admin or owner must approve this before it is posted; nothing has changed in the books yet.':
     'منظوری کے لیے بھیج دی گئی۔ درج ہونے سے پہلے مینیجر، ایڈمن یا مالک کو منظور کرنی ہوگی؛ کھاتے میں ابھی کچھ نہیں بدلا۔',
+  'The reversal of {number} waits for approval already.': '{number} کی واپسی پہلے ہی منظوری کی منتظر ہے۔',
   'e.g. damaged in transit': 'مثلاً راستے میں ٹوٹ گیا',
   'Enter the reason for this return.': 'واپسی کی وجہ لکھیں۔',
 
