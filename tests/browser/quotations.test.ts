@@ -45,6 +45,37 @@ test('a quotation that is written and accepted over a bad line is one quotation'
   expect((await saved).suggestedFilename()).toBe('quotation-QUO-000001.pdf');
 });
 
+test('a quotation that was interrupted goes on where it was, for its customer', async ({ shop }) => {
+  const { page, press } = await openCustomer(shop);
+  await shop.owner.post('/customers', { name: 'Zubair' });
+  await press('New quotation');
+  const form = page.getByRole('dialog', { name: 'New quotation' });
+  const descriptions = form.getByLabel('Description');
+  await descriptions.fill('Shelf');
+  await press('Add line');
+  await descriptions.last().fill('Door');
+  await form.getByLabel('Note').fill('With delivery');
+  const stored = () => page.evaluate(() => globalThis.ZarlenCommandDrafts?.loadCommandState('quotation-form'));
+  await expect.poll(async () => JSON.stringify(await stored())).toContain('With delivery');
+  // A session that ends takes the dialog away.
+  await page.evaluate(() => ZarlenTenantSession?.release());
+  await form.waitFor({ state: 'detached' });
+  await page.reload();
+
+  const open = async (name: string) => {
+    await page.locator('#dodevaVhell:not(.locked)').waitFor();
+    await page.evaluate(() => ZarlenOpeningBooks?.go?.('parties'));
+    await page.locator('[data-khata-list] .daily-row', { hasText: name }).getByRole('button', { name: 'View' }).click();
+    await press('New quotation');
+    await form.waitFor();
+    return Promise.all((await descriptions.all()).map((field) => field.inputValue()));
+  };
+  expect(await open('Zubair')).toEqual(['']);
+  await page.keyboard.press('Escape');
+  expect(await open('Ayesha')).toEqual(['Shelf', 'Door']);
+  expect(await form.getByLabel('Note').inputValue()).toBe('With delivery');
+});
+
 test('money that a customer was asked for is posted once, and the page says what is left', async ({ shop }) => {
   const { page, party_id, press } = await openCustomer(shop);
   await press('New payment request');

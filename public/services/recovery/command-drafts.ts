@@ -24,6 +24,7 @@ const RETAINED = [
   'withholding-form',
   'expense-form',
   'bill-form',
+  'quotation-form',
 ] as const;
 
 /** After `handoff:` comes the id under which a reviewed draft was handed to its form. */

@@ -7,6 +7,7 @@ import { inMarkup, ownText, say } from '../../../core/phrases.ts';
 import { confirmQuotation } from '../../../services/parties/quotation-contract.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../../services/reviews/held-submission.ts';
+import { keepForm } from '../../../services/reviews/kept-form.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
 import type { PartyPlace } from './party-page.ts';
@@ -34,13 +35,21 @@ const newLine = (): Line => ({
 });
 
 /** Writes an offer to a customer. The server prices it. */
-export function openNewQuotation(shell: Shell, { party, uid }: PartyPlace, saved: () => unknown): void {
+export async function openNewQuotation(shell: Shell, { party, uid }: PartyPlace, saved: () => unknown): Promise<void> {
+  const dialog = anyPlace().dialog();
   const record = heldRecord<QuotationRequest>(`quotation:${uid}`);
   let lines: LineEditor<Line>;
   const checks = checksOf(shell);
+  const draft = await keepForm<Line>('quotation-form', {
+    of: uid,
+    isSent: record.intent !== null,
+    lines: () => lines.all(),
+  });
+  if (!dialog.active()) return;
 
-  openHeldForm<QuotationRequest>(anyPlace().dialog(), record, {
+  openHeldForm<QuotationRequest>(dialog, record, {
     title: 'New quotation',
+    draft,
     fields: html`<p class="muted">${ownText(party.n)}</p>
       <p class="muted">${inMarkup('A quotation is an offer. It posts nothing until it is accepted and turned into an invoice.')}</p>
       <div data-lines></div>
@@ -69,7 +78,7 @@ export function openNewQuotation(shell: Shell, { party, uid }: PartyPlace, saved
           { label: 'Discount %', field: 'discount_percent', check: (line) => percentOf(line.discount_percent) },
           { label: 'Tax %', field: 'tax_percent', check: (line) => percentOf(line.tax_percent) },
         ],
-        lines: record.intent?.lines ?? [newLine()],
+        lines: record.intent?.lines ?? draft.before?.lines ?? [newLine()],
         remove: 'Remove line',
         keepsOne: 'Add at least one line',
       });

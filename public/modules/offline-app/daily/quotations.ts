@@ -75,7 +75,7 @@ export function installQuotations(shell: Shell): Record<string, never> {
     const open = openPlace();
     if (!open || !mayWrite()) return;
     const { openNewQuotation } = await import('./quotation-form.ts');
-    openNewQuotation(shell, open, () => dailyLoadQuotations(open));
+    await openNewQuotation(shell, open, () => dailyLoadQuotations(open));
   }
 
   async function dailyQuotationStatus(value: string, button: HTMLElement): Promise<void> {
