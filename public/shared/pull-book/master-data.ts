@@ -156,9 +156,15 @@ const CATEGORY = recordsIn('categories', 'c', (category) => ({
   arch: mark(category.active === false),
 }));
 
-/** Items have the name of their category, and the server tells nothing of them when only that changes. */
+/** Where items stand that nobody has sorted. */
+const UNSORTED = 'General';
+
+/**
+ * Items have the name of their category, and the server tells nothing of them when only that changes. Where a category is called
+ * like the place of unsorted items, nobody can tell here which are its own: all stay until their next change.
+ */
 function renameGroup(book: PulledBook, before: string | undefined, name: string | undefined): void {
-  if (!before || !name || before === name) return;
+  if (!before || !name || before === name || before === UNSORTED) return;
   const items = book.rows('items');
   const isInIt = (item: StockItem) => item.g === before && !knowsLater(item, book);
   for (const item of book.lists.items.filter(isInIt)) items.update(item, { g: name });
@@ -172,13 +178,13 @@ const PRODUCT = recordsIn('items', 'c', readProduct, {
   // Only a new item starts like this. Afterwards its stock and its tax are known better here.
   seed({ qty_on_hand, track_stock }) {
     const s = quantityText(onHand(qty_on_hand));
-    return { g: 'General', s, ...(track_stock !== false && { fed: s }), t: 1 as const, so: 'server' };
+    return { g: UNSORTED, s, ...(track_stock !== false && { fed: s }), t: 1 as const, so: 'server' };
   },
 });
 
 /** A product of which this device has nothing yet. */
 export function newItem(product: Payload, book: PulledBook): StockItem {
-  const { c = '', n = '', g = 'General', t = 1, p = 0, k = 0, arch = 0, bc = '' } = termsOf(product, book);
+  const { c = '', n = '', g = UNSORTED, t = 1, p = 0, k = 0, arch = 0, bc = '' } = termsOf(product, book);
   return { g, t, so: 'server', c, n, p, k, arch, bc, uid: String(product.id), sy: book.at };
 }
 

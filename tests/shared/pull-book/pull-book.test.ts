@@ -230,6 +230,10 @@ test('the items of a category take its new name along', () => {
   const category = (name: string) => change('category:UPDATE', { id: 'g1', name });
   apply([category('Tea'), category('Tea & coffee')], book);
   expect(book.items.map(({ g }) => g)).toEqual(['Tea & coffee', 'Oils']);
+  // Unsorted items stand under that name, too.
+  const unsorted = openShellBook({ items: [salt({ g: 'General' })] });
+  apply([category('General'), category('Groceries')], unsorted);
+  expect(unsorted.items.map(({ g }) => g)).toEqual(['General']);
 });
 
 test('an item is known by its id, and by its code where two devices made it', () => {
