@@ -50,7 +50,7 @@ const EVERY_MS = 15 * 60_000;
 /** A first download that takes longer is told of. */
 const SILENT_MS = 3_000;
 
-/** After a longer download the next change of a record tells as well. */
+/** After a longer download only the end of it: the server told of a record once more when it took the upload. */
 const MOST_READ_AGAIN = 500;
 
 export function installPull(shell: Shell, Line = globalThis.EventSource): PullFunctions {
@@ -204,9 +204,9 @@ export function installPull(shell: Shell, Line = globalThis.EventSource): PullFu
     async readAgainFrom(position) {
       const owner = businessOwner();
       while (PULL_STATE.pullInFlight) await PULL_STATE.pullInFlight;
-      const count = pullCursor() - position;
-      if (!owner.holds() || count <= 0 || count > MOST_READ_AGAIN) return;
-      setPullCursor(position);
+      const reached = pullCursor();
+      if (!owner.holds() || reached <= position) return;
+      setPullCursor(Math.max(position, reached - MOST_READ_AGAIN));
       void pullNow();
     },
     startAutoPull() {

@@ -114,23 +114,26 @@ test('a page that a bad line swallows is asked for again, so that a long downloa
   expect(saves).toEqual([{ position: 3, customers: 3 }]);
 });
 
-test('what the server said of a record before its upload was answered is read again', async () => {
-  const { shell, network } = puller;
-  network.answer('GET /api/sync/pull', feedOf(customers(3)));
-  await shell.pullNow();
-  const own: Party = { c: 'CUST-1', uid: 'customer-4', n: 'Typed here', fresh: true };
-  shell.D.customers.push(own);
-  network.answer('GET /api/sync/pull', feedOf(customers(4)));
-  const pulled = shell.pullNow();
-  const again = shell.readAgainFrom(3);
-  await pulled;
-  expect(own.n).toBe('Typed here');
-  Object.assign(own, { fresh: false, sy: 'now' });
-  await again;
-  await shell.pullNow();
-  expect([own.n, shell.pullCursor(), shell.D.customers.length]).toEqual(['Customer 4', 4, 4]);
-  expect(shell.PULL_STATE.pullError).toBeNull();
-});
+test.each([4, 1200])(
+  'what the server said of a record before its upload was answered is read again (%i changes)',
+  async (count) => {
+    const { shell, network } = puller;
+    network.answer('GET /api/sync/pull', feedOf(customers(3)));
+    await shell.pullNow();
+    const own: Party = { c: 'CUST-1', uid: `customer-${count}`, n: 'Typed here', fresh: true };
+    shell.D.customers.push(own);
+    network.answer('GET /api/sync/pull', feedOf(customers(count)));
+    const pulled = shell.pullNow();
+    const again = shell.readAgainFrom(3);
+    await pulled;
+    expect(own.n).toBe('Typed here');
+    Object.assign(own, { fresh: false, sy: 'now' });
+    await again;
+    await shell.pullNow();
+    expect([own.n, shell.pullCursor(), shell.D.customers.length]).toEqual([`Customer ${count}`, count, count]);
+    expect(shell.PULL_STATE.pullError).toBeNull();
+  },
+);
 
 test('a list that is cleared while a download waits for the line comes back whole', async () => {
   const { shell, network, platform } = puller;
