@@ -171,6 +171,21 @@ test('a reversal that never reached the server goes out again, and is given up w
   ]);
 });
 
+test('who reverses what another device has reversed hears of it, and the register shows it', async ({ shop }) => {
+  shop.expectError(/ERR_FAILED/);
+  const { sale } = await trade(shop);
+  const page = await shop.open();
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await go(page, 'invoices');
+  const row = page.locator('#invTable tr', { hasText: 'INV-000002' });
+  await row.getByRole('button', { name: 'Reverse' }).waitFor();
+  await page.route('**/api/sync/**', (route) => route.abort());
+  await shop.owner.post(`/sales/${sale}/reverse`, { reason: 'Entered twice', with_payments: true });
+  await row.getByRole('button', { name: 'Reverse' }).click();
+  await page.getByText('This was already reversed. Nothing more was changed.').waitFor();
+  await row.getByText('Reversed', { exact: true }).waitFor();
+});
+
 test('goods that come back are posted once, also when the answer is lost, and the registers say so', async ({
   shop,
 }) => {

@@ -82,7 +82,12 @@ export async function openReversalReview<Draft extends ReversalDraft>(
       };
       // What is held may have gone through.
       const document = await find(held ? [...reversible, 'void'] : reversible);
-      if (!document) throw new Error(`The selected posted ${noun} changed. Re-enter the instruction.`);
+      if (!document) {
+        // Who came by a button has no instruction to enter again.
+        const isBack = !draft.command_review_id && (await find(['void']));
+        if (isBack) throw new Error('This was already reversed. Nothing more was changed.');
+        throw new Error(`The selected posted ${noun} changed. Re-enter the instruction.`);
+      }
 
       const { figures, effect, note, warning, href, ...rest } = form(document, draft);
       return {
@@ -97,7 +102,6 @@ export async function openReversalReview<Draft extends ReversalDraft>(
         danger: true,
         texts: {
           ...REVERSAL_TEXTS,
-          // Who came by a button has no instruction to enter again.
           ...(!draft.command_review_id && { refused: '' }),
           unverified: `The saved ${noun} status is unconfirmed. Keep the original request and reconcile Pending submissions.`,
         },

@@ -72,6 +72,11 @@ export function installReversals(shell: Shell): ReversalFunctions {
       // Its number here may still be this device's own.
       const document = fieldsOf(await uploader.get(`/${kind}/${id}`));
       if (!owner.holds()) return;
+      if (document.status === 'void') {
+        // Another device was first, and this one hasn't heard of it yet.
+        showReversed(kind, id);
+        shell.redrawPage(list);
+      }
       const terms = { action: 'reverse', date: shell.isoToday(), currency: S.cur };
       await review(
         { source_id: id, source_reference: String(document[number]), ...terms },
