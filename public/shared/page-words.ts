@@ -29,12 +29,12 @@ export const PAGE_WORDS: Readonly<Partial<Record<PageId, string>>> = {
   salesnew: 'sell bill invoice bechna farokht nayi sale فروخت بیچنا نئی فروخت',
   invoices: 'sold bills farokht ke bill bikri فروخت کے بل بکری print bill invoice number رسید',
   invoicing: 'drafts service invoice بل رسید',
-  salesorders: 'quotation delivery challan order آرڈر کوٹیشن sold sales bikri farokht بکری فروخت print bill quote',
+  salesorders: 'delivery challan order آرڈر sold sales bikri farokht بکری فروخت print bill',
   customerorders: 'customer order gahak ka order گاہک کا آرڈر',
   recurringbilling: 'monthly invoice subscription mahana bill ماہانہ بل retainer',
   customers:
     'buyers gahak گاہک who owes me udhaar baqaya lena hai bad debt ادھار بقایا لینا ہے add new customer naya نیا client money',
-  parties: 'credit balance udhaar khata ادھار کھاتہ who owes me کس سے لینا ہے',
+  parties: 'credit balance udhaar khata ادھار کھاتہ who owes me کس سے لینا ہے quotation quote کوٹیشن',
   debtors: 'who owes me receivable lena hai udhaar لینا ہے ادھار kis se paise lene hain کس سے پیسے لینے ہیں money',
   collections:
     'نہیں دیے unpaid bills overdue not paid due paid for meals on account wasooli baqaya udhaar وصولی بقایا ادھار who owes me paise lene hain پیسے لینے ہیں کھانے کے پیسے نہیں دیے دئیے unpaid invoices money client reminder remind',
