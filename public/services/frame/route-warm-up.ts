@@ -1,4 +1,5 @@
 import type { Platform } from '../../platform/platform.ts';
+import { whenIdle } from '../../platform/when-idle.ts';
 import { listen } from '../../shared/events.ts';
 import { fullBookAllowed } from '../../shared/offline-access.ts';
 import { businessOwner, type OwnerSnapshot } from '../../shared/owner-snapshot.ts';
@@ -6,7 +7,6 @@ import { messageOf } from '../../shared/reason-of.ts';
 import { onRelease } from '../../shared/release-events.ts';
 
 const SALE = '/sales/new';
-const WITHOUT_IDLE_TIME_MS = 1_000;
 
 /**
  * Fetches the screen of a new sale while the page has nothing else to do, so that the first customer doesn't wait for it.
@@ -20,7 +20,7 @@ export function installRouteWarmUp({ page, timers }: Platform): void {
     const book = globalThis.__ZARLEN_V6_LOCAL__;
     if (cancel || !book || warmed === book || !isWorthwhile()) return;
     const owner = businessOwner(() => [globalThis.__ZARLEN_V6_LOCAL__]);
-    cancel = whenIdle(() => {
+    cancel = whenIdle(timers, () => {
       cancel = undefined;
       if (!isCurrent(owner)) return;
       warmed = book;
@@ -37,12 +37,6 @@ export function installRouteWarmUp({ page, timers }: Platform): void {
       warmed = null;
       console.warn('[route] Sale preload unavailable:', messageOf(error));
     }
-  }
-
-  function whenIdle(work: () => void): () => void {
-    if (typeof requestIdleCallback !== 'function') return timers.after(WITHOUT_IDLE_TIME_MS, work);
-    const handle = requestIdleCallback(work);
-    return () => cancelIdleCallback(handle);
   }
 
   for (const event of ['zarlen:workspace-ready', 'zarlen:device-copy-ready', 'zarlen:sync:complete'] as const) {

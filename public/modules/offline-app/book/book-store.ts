@@ -2,6 +2,7 @@ import { CodedError } from '../../../../packages/shared/coded-error.ts';
 import { isRecord } from '../../../../packages/shared/record.ts';
 import { type Phrase, say } from '../../../core/phrases.ts';
 import { type BookClaim, createBookClaims } from '../../../local/book-claims.ts';
+import { whenIdle } from '../../../platform/when-idle.ts';
 import type { BookSnapshot } from '../../../shared/book-snapshot.ts';
 import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
 import { codeOf, reasonOf } from '../../../shared/reason-of.ts';
@@ -90,6 +91,7 @@ const COPY_AFTER_MS = 30_000;
 const COMPARE_AFTER_MS = 10_000;
 const SAVE_AGAIN_MS = 60_000;
 const READ_ON_MS = 8;
+const READ_ON_AFTER = { withinMs: 200, otherwiseMs: READ_ON_MS };
 
 export const KEY_LOST =
   'The books saved on this device were sealed with a key this device no longer has, so they cannot be opened. Anything already uploaded is safe on the server. Discarding this copy downloads the books again; records that never uploaded from this device are lost.';
@@ -325,8 +327,8 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     let began = platform.clock.elapsed();
     readingOn = readPutOff(D, copy, async () => {
       if (platform.clock.elapsed() - began < READ_ON_MS) return true;
-      // The first page is drawn in between, and a tap is heard.
-      await platform.timers.wait(READ_ON_MS);
+      // Whoever has just come in sees the first pages before that, and a tap is heard.
+      await new Promise<void>((resolve) => whenIdle(platform.timers, resolve, READ_ON_AFTER));
       began = platform.clock.elapsed();
       return reader.holds();
     }).catch((error) => console.warn('[store] the documents are read when a page needs them:', reasonOf(error)));

@@ -79,7 +79,8 @@ export function installDashboard(shell: Shell): DashboardFunctions {
   onRelease(platform.page, 'identity', () => {
     read = {};
     $('#dashAge tbody')?.replaceChildren();
-    drawCards();
+    // Until it was first drawn there is nothing to take away.
+    if (isBound) drawCards();
   });
 
   globalThis.ZarlenInterfaceMode?.subscribe(() => {

@@ -101,6 +101,7 @@ export function installModulePageSection(shell: Shell): ModulePageFunctions {
   }
 
   function applyModuleVisibility(modules: readonly string[] | null): void {
+    const before = JSON.stringify(globalThis.__ZARLEN_MODULES__);
     globalThis.__ZARLEN_MODULES__ = Array.isArray(modules) ? modules.map(String) : null;
     loadKeptModuleInfo();
     for (const entry of $$('[data-go]')) {
@@ -120,7 +121,8 @@ export function installModulePageSection(shell: Shell): ModulePageFunctions {
     const shown = shell.shownPage() ?? '';
     if (!moduleIsEnabled(neededFor(shown))) shell.go('dashboard', false);
     redrawBusiness();
-    send(platform.page, 'zarlen:modules-changed');
+    // Whoever hears it asks for the person's rights again.
+    if (JSON.stringify(globalThis.__ZARLEN_MODULES__) !== before) send(platform.page, 'zarlen:modules-changed');
   }
 
   function redrawBusiness(): void {

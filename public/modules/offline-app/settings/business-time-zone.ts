@@ -35,8 +35,8 @@ export function installBusinessTimeZone(shell: Shell): Partial<BusinessTimeZoneF
   function refresh(): void {
     const business = globalThis.__ZARLEN_ME__?.timezone || 'UTC';
     const role = globalThis.ZarlenTenantSession?.context()?.role;
-    // The browser takes long to find its zone, and nobody sees it before the sign-in.
-    const phone = (role && globalThis.ZarlenUploader?.phoneTimeZone()) || '';
+    // The browser takes long to find its zone. Each visit to the settings comes here again.
+    const phone = (language?.closest('.page.on') && globalThis.ZarlenUploader?.phoneTimeZone()) || '';
     write('#settingsTimeZoneBusiness', business);
     write('#settingsTimeZonePhone', phone || '—');
     if (!use) return;

@@ -22,6 +22,7 @@ function openSettings({ theme = '', role = 'owner', online = true, mayOpen = tru
   const ground = () => ({ persist, syncWord: (text: string) => text, mayOpen: () => mayOpen });
   const shell = openShell(shellMarkup(), [ground, installAppearance, installBusinessTimeZone], platform);
   shell.S.online = online;
+  shell.$('#p-settings')?.classList.add('on');
   platform.page.window.dispatchEvent(new Event('zarlen:tenant-active'));
   const button = shell.$<HTMLButtonElement>('#settingsTimeZoneUse');
   const note = () => shell.$('#settingsTimeZoneNote')?.innerHTML;

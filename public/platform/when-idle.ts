@@ -1,0 +1,19 @@
+import type { Timers } from './platform.ts';
+
+interface Waits {
+  /** Then the work is done all the same. */
+  readonly withinMs?: number;
+  /** Where the browser doesn't tell when it has nothing to do. */
+  readonly otherwiseMs?: number;
+}
+
+/** Runs the work as soon as the page has nothing else to do. Gives back what calls it off. */
+export function whenIdle(
+  { after }: Pick<Timers, 'after'>,
+  work: () => void,
+  { withinMs, otherwiseMs = 1_000 }: Waits = {},
+): () => void {
+  if (typeof requestIdleCallback !== 'function') return after(otherwiseMs, work);
+  const handle = requestIdleCallback(work, withinMs === undefined ? undefined : { timeout: withinMs });
+  return () => cancelIdleCallback(handle);
+}
