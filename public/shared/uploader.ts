@@ -152,7 +152,8 @@ export interface Uploader {
 
   /** Whether the server answers at all. */
   ping(): Promise<boolean>;
-  switchShop(tenantId: string): Promise<void>;
+  /** `reloads`: the page starts anew right after it, so the books aren't opened before, which may ask for their PIN. */
+  switchShop(tenantId: string, options?: { readonly reloads?: boolean }): Promise<void>;
   get(path: string, options?: ReadOptions): Promise<unknown>;
   post(path: string, body?: object | null): Promise<unknown>;
   put(path: string, body?: object | null): Promise<unknown>;

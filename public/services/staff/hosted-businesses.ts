@@ -15,7 +15,7 @@ export function setupBusinesses(platform: Platform, mayLeave: (confirmText: stri
 
   async function switchBusiness(tenantId: string): Promise<void> {
     if (!(await mayLeave('Switch business'))) return;
-    await globalThis.ZarlenUploader?.switchShop(tenantId);
+    await globalThis.ZarlenUploader?.switchShop(tenantId, { reloads: !platform.phone });
     if (!platform.phone) return globalThis.location.replace(globalThis.location.pathname);
     // Staff have their pages by now. The shell starts with the page, and with it the phone forgets its session: the sign-in
     // opens the business that was entered last.

@@ -58,8 +58,9 @@ export function installBusinessSwitch(shell: Shell): BusinessSwitchFunctions {
       }
       // A reload would take it away, and it may be of the very business that opens now.
       const keepsWork = globalThis.ZarlenDB?.keepsUnsentWork() === true;
-      await uploader.switchShop(tenantId);
-      if (!platform.phone && !keepsWork) {
+      const reloads = !platform.phone && !keepsWork;
+      await uploader.switchShop(tenantId, { reloads });
+      if (reloads) {
         callIfThere('leaveUnasked');
         location.reload();
         return;

@@ -12,9 +12,9 @@ import { SIGN_IN_DEADLINE_MS, type Transport } from './transport.ts';
 /**
  * The last steps of every way of signing in: the server confirms who the session belongs to, the page turns to that
  * business, and its book or its server-backed pages open. Of a large book only the lists may be there at the end. Gives null
- * when nobody is signed in.
+ * when nobody is signed in. Without `opens` it ends before the books open.
  */
-export type PublishIdentity = (confirmed?: unknown) => Promise<TenantIdentity | null>;
+export type PublishIdentity = (confirmed?: unknown, opens?: boolean) => Promise<TenantIdentity | null>;
 
 const SHORT_OPENING_MS = 250;
 
@@ -35,7 +35,7 @@ export function createPublishIdentity(
     verify();
   }
 
-  return async (confirmed) => {
+  return async (confirmed, opens = true) => {
     const { session } = live;
     if (!session) return null;
     const owner = live.owner();
@@ -70,6 +70,7 @@ export function createPublishIdentity(
     globalThis.__ZARLEN_API_TOKEN = session.token;
 
     await keepOfflineIdentity(identity, verify);
+    if (!opens) return identity;
     if (!globalThis.__zarlenBootCanonicalDatabase) await loadFrontEnd();
     verify();
     if (fullBookAllowed(identity.role)) {

@@ -218,7 +218,7 @@ export function createSignIn(
       return { shopName: session.shopName, remaining: countOf(answer.recovery_codes_remaining) };
     },
 
-    async switchShop(tenantId) {
+    async switchShop(tenantId, { reloads = false } = {}) {
       const present = live.session;
       if (!present || !live.isAuthenticated() || !/^[0-9a-f-]{36}$/i.test(tenantId)) {
         throw new Error('Choose a valid business while signed in.');
@@ -240,7 +240,7 @@ export function createSignIn(
           throw new Error('The new business identity could not be verified. Sign in again.');
         }
         take(session, 'replace');
-        await publishIdentity();
+        await publishIdentity(undefined, !reloads);
       });
     },
   };

@@ -51,5 +51,5 @@ test('records that only this page holds are named before they are left behind', 
   expect(switchShop).not.toHaveBeenCalled();
   dialogs.replaceChildren();
   await answer('1');
-  expect([switchShop.mock.calls, reload.mock.calls.length]).toEqual([[['t2']], 1]);
+  expect([switchShop.mock.calls, reload.mock.calls.length]).toEqual([[['t2', { reloads: true }]], 1]);
 });

@@ -203,7 +203,7 @@ test('a recovery code signs in with the new password', async () => {
 });
 
 test('a switch opens the other business, or ends the session when it cannot be verified', async () => {
-  const { uploader, network, asked, events } = page;
+  const { uploader, network, asked, events, openBook } = page;
   await page.signIn();
   const before = network.requests.length;
   await uploader.switchShop(karim.tenant_id);
@@ -214,8 +214,17 @@ test('a switch opens the other business, or ends the session when it cannot be v
   expect(uploader.session()).toMatchObject({ shopName: 'Second shop', email: 'karim@example.pk' });
   expect(context()?.tenantId).toBe(otherShop.tenant_id);
 
-  network.answer('POST /api/auth/switch-shop', { body: { user: { ...karim, id: 'sana' } } });
-  await expect(uploader.switchShop(karim.tenant_id)).rejects.toThrow('The new business identity could not be verified');
+  // The page that is loaded next asks for the PIN: nobody enters it twice.
+  openBook.mockClear();
+  network.answer('POST /api/auth/switch-shop', { body: { user: karim } });
+  network.answer('GET /api/auth/me', { body: me });
+  await uploader.switchShop(karim.tenant_id, { reloads: true });
+  expect([context()?.tenantId, openBook.mock.calls]).toEqual([karim.tenant_id, []]);
+
+  network.answer('POST /api/auth/switch-shop', { body: { user: { ...otherShop, id: 'sana' } } });
+  await expect(uploader.switchShop(otherShop.tenant_id)).rejects.toThrow(
+    'The new business identity could not be verified',
+  );
   expect(events).toEqual(['zarlen:session-cleared']);
 });
 
