@@ -150,6 +150,13 @@ export function openRegister<List extends Listed<Identified>>(
     listen(window, event, () => awaits && ask(number, true), { signal: page.signal });
   }
 
+  // The rows say which of them has a request that can only be sent again. The focus goes back to its button first.
+  const drawAgain = () => {
+    const list = shown;
+    if (list && list.rows.length > 0 && awaits !== 'any' && page.active()) show((next) => draw(next, list));
+  };
+  listen(window, 'zarlen:request-left', () => queueMicrotask(drawAgain), { signal: page.signal });
+
   function drawEmpty(next: HTMLElement): void {
     const { icon, title, hint = '', elsewhere } = empty();
     next.innerHTML = ui.empty({

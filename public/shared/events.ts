@@ -53,6 +53,8 @@ export interface PageEvents {
   'zarlen:server-warnings': readonly ServerWarning[];
   'zarlen:command-result': CommandResult;
   'zarlen:recovery-changed': undefined;
+  /** A person has left a form whose request has no known outcome. */
+  'zarlen:request-left': undefined;
   /** A request of uncertain outcome proved to be saved: what is on the screen was read without it. */
   'zarlen:request-recovered': undefined;
 

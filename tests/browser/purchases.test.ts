@@ -65,7 +65,6 @@ test('what is ordered comes in two deliveries, each posted once and taxed as on 
   // Whoever comes back finds the very same receipt.
   await page.keyboard.press('Escape');
   await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
-  await page.getByRole('tab', { name: 'Purchase Orders' }).click();
   await row.getByRole('button', { name: 'Retry same receipt' }).click();
   expect(await now.inputValue()).toBe('4');
   await receipt.getByRole('button', { name: 'Retry same receipt' }).click();

@@ -8,6 +8,7 @@ import { showServerWarnings } from '../../core/server-warnings.ts';
 import { toast } from '../../core/toast.ts';
 import { refusalIn, showWrongField, WrongField } from '../../core/wrong-field.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
+import { send } from '../../shared/events.ts';
 import { signedIn } from '../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { liveSaleReview, type ReviewRecord } from '../live-sale-review.ts';
@@ -182,6 +183,7 @@ export function openHeldForm<Request extends ReviewedRequest>(
       // A lock or another screen takes the dialog out of the page first.
       if (sheet.isConnected) void draft?.keep(undefined);
       options?.onClose?.();
+      if (record.intent) send(window, 'zarlen:request-left');
       showServerWarnings(answered);
       void goOn(after);
     },
