@@ -17,3 +17,11 @@ export function useOfAccount({ book }: LedgerCall, { id = null, code = null }: S
   const use = book.get(USES, [id, code]);
   return use && String(use.used_by);
 }
+
+/** Recurring expenses name their account by its code: they follow it to the new one. */
+export const renameInSchedules = ({ book }: LedgerCall, before: string, code: string): void =>
+  book.run(
+    `UPDATE server_expense_schedules SET terms = json_set(terms, '$.account_code', ?2)
+     WHERE terms ->> 'account_code' = ?1 AND status IN ('active', 'paused')`,
+    [before, code],
+  );

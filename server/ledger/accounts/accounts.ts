@@ -7,7 +7,7 @@ import { type LedgerCall, publishChange } from '../feed.ts';
 import { createMaster, editMaster, type FieldStamps, findMaster } from '../masters.ts';
 import { minor } from '../read-amounts.ts';
 import { keepAlias } from '../sync/aliases.ts';
-import { useOfAccount } from './account-uses.ts';
+import { renameInSchedules, useOfAccount } from './account-uses.ts';
 
 export interface NewAccount {
   readonly code: string;
@@ -106,6 +106,7 @@ export function moveAccount(
   }
   if (held) giveUpCode(call, held);
   editMaster(call, 'account', id, { code, type });
+  if (code !== account.code) renameInSchedules(call, String(account.code), code);
 }
 
 /** Takes an account out of the chart while nothing has been posted to it, and nothing is about to be. */

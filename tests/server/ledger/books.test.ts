@@ -92,6 +92,24 @@ test('an account stays while something is about to be posted to it', async ({ se
   await remove(expense_account_id);
 });
 
+test('a recurring expense follows its account to another code', async ({ server }) => {
+  const owner = await server.signUp();
+  await owner.post('/modules/enable', { modules: ['advanced-accounting'] });
+  const { id, name, type } = (await accountsOf(owner)).get('6300');
+  const { id: schedule } = await owner.post('/expense-schedules', {
+    ...{ id: randomUUID(), title: 'Van', frequency: 'Monthly', start_date: '2026-03-10' },
+    terms: {
+      ...{ account_code: '6300', category: 'transport', amount: '10', tax_amount: '0', tax_code: 'STD' },
+      ...{ payment_method: 'cash', notes: '' },
+    },
+  });
+  await owner.put(`/accounts/${id}`, { code: '6310', name, type, parent_id: null });
+  await owner.post('/accounts', { code: '6300', name: 'Tolls', type, parent_id: null });
+  const { terms } = await owner.get(`/expense-schedules/${schedule}`);
+  expect(terms.account_code).toBe('6310');
+  await expect(owner.delete(`/accounts/${id}`)).rejects.toThrow('Van posts to Transport.');
+});
+
 test('what a device spends on an account that was deleted meanwhile waits for a person', async ({ server }) => {
   const owner = await server.signUp();
   const fields = { code: '6150', name: 'Gifts', type: 'Expense', parent_id: null };
