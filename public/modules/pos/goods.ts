@@ -125,6 +125,7 @@ export function createGoods(
     });
 
   const addTyped = (text: string) => {
+    search.value = text;
     // What is scanned next takes its place.
     search.select();
     return look(text, (found) => {

@@ -6,7 +6,7 @@ export interface TillByKeys {
   readonly search: HTMLInputElement;
   /** The bill can be changed, and nothing lies over it. */
   isAtWork(): boolean;
-  /** Puts on the bill what this text names. */
+  /** Puts on the bill what this text names. The field may not show it yet. */
   addTyped(text: string): unknown;
   /** Changes the quantity of the line that was changed last. False when there is none. */
   stepLastLine(step: 1 | -1): boolean;
@@ -51,8 +51,9 @@ const BARCODE_DIGITS = [14, 13, 12, 8];
  */
 export function bindTillKeys(till: TillByKeys, options: { signal?: AbortSignal } = {}): void {
   const { search } = till;
+  const scanned = takeTogether(search);
   // On the field itself: its text is whole before anybody else reads it.
-  search.addEventListener('keydown', takeTogether(search), options);
+  search.addEventListener('keydown', scanned.hear, options);
 
   document.addEventListener(
     'keydown',
@@ -67,7 +68,7 @@ export function bindTillKeys(till: TillByKeys, options: { signal?: AbortSignal }
       } else if (ctrlKey || metaKey || altKey) {
         return;
       } else if (target === search) {
-        SEARCH_KEYS[key]?.(search.value.trim(), event);
+        SEARCH_KEYS[key]?.(scanned.take().trim(), event);
       } else if (key === 'Enter' && target instanceof HTMLInputElement) {
         till.enterIn(target);
       } else if (key.length === 1 && key !== ' ' && !isTextEntry(target)) {

@@ -7,7 +7,8 @@ test('the digits of a scanner come in one piece, between what a person types', (
   const field = document.createElement('input');
   const written: string[] = [];
   field.addEventListener('input', () => written.push(field.value));
-  field.addEventListener('keydown', takeTogether(field));
+  const scanned = takeTogether(field);
+  field.addEventListener('keydown', scanned.hear);
   let now = 1_000;
   const press = (key: string, after: number, modifiers = {}) => {
     now += after;
@@ -23,6 +24,14 @@ test('the digits of a scanner come in one piece, between what a person types', (
   for (const digit of '8961') press(digit, 4);
   expect([field.value, written]).toEqual(['ab', []]);
   press('Enter', 4);
+  expect(scanned.take()).toBe('ab8961');
+  vi.runAllTimers();
+  expect([field.value, written]).toEqual(['ab', []]);
+
+  // Enter may go elsewhere.
+  for (const digit of '8961') press(digit, 4);
+  press('Enter', 4);
+  vi.runAllTimers();
   expect([field.value, written]).toEqual(['ab8961', ['ab8961']]);
 
   press('c', 200);

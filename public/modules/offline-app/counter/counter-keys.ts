@@ -5,6 +5,7 @@ import { barcodesAtEnd, bindTillKeys } from '../../../services/till/till-keys.ts
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
+import { enter } from './unposted-undo.ts';
 
 /** The counter without a mouse. */
 export function installCounterKeys(shell: Shell): Record<string, never> {
@@ -38,8 +39,8 @@ export function installCounterKeys(shell: Shell): Record<string, never> {
   function addTyped(text: string): void {
     const exact = shell.itemByBarcode(text);
     const item = typeof exact === 'string' ? onlyItemLike(text) : exact;
-    if (item && search) {
-      search.value = '';
+    if (item) {
+      if (search) search.value = '';
       bill.q = '';
       const before = shell.inCart(item.c)?.q;
       shell.addLine(item.c);
@@ -47,9 +48,8 @@ export function installCounterKeys(shell: Shell): Record<string, never> {
         showLine(item.c);
         return;
       }
-      search.value = text;
-      bill.q = text;
     }
+    if (search) enter(search, text);
     search?.select();
     if (!item) shell.toast(String(exact));
     else if (!isInStock(item)) shell.toast(['{item} has no more stock available.', { item: item.n }]);
