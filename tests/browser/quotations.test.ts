@@ -76,6 +76,23 @@ test('a quotation that was interrupted goes on where it was, for its customer', 
   expect(await form.getByLabel('Note').inputValue()).toBe('With delivery');
 });
 
+test('a customer whose edit waits to be sent still has quotations and a statement', async ({ shop }) => {
+  const { page, press } = await openCustomer(shop);
+  await page.route('**/api/sync/push', (route) => route.abort());
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('customers'));
+  const row = page.locator('#custTable tr', { hasText: 'Ayesha' });
+  await row.getByRole('button', { name: 'Edit' }).click();
+  await page.getByRole('dialog').getByLabel('Phone').fill('0300 1234567');
+  await press('Save');
+  await row.getByText('0300 1234567').waitFor();
+  await row.getByRole('button', { name: 'View' }).click();
+  await press('New quotation');
+  await page.getByRole('dialog', { name: 'New quotation' }).waitFor();
+  await page.keyboard.press('Escape');
+  await press('Statement');
+  await page.locator('[data-statement-closing]').getByText('PKR 1,000.00').waitFor();
+});
+
 test('money that a customer was asked for is posted once, and the page says what is left', async ({ shop }) => {
   const { page, party_id, press } = await openCustomer(shop);
   await press('New payment request');

@@ -12,6 +12,7 @@ import {
 } from '../../../services/parties/party-records.ts';
 import { isFilledText, refuse, sameJson } from '../../../services/values/answer-reading.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
+import { isOnServer } from '../../../shared/on-server.ts';
 import type { Shell } from '../context.ts';
 import type { DailyActions } from './daily-actions.ts';
 import type { DailyParty } from './party-balances.ts';
@@ -75,9 +76,9 @@ export function installPartyDocuments(shell: Shell): PartyDocumentFunctions {
   function fillList(place: HTMLElement, { key }: DailyParty, { name, list, page }: ShownList): unknown {
     // It may have been sent to the server since its list was opened.
     const open = shell.dailyParty(key);
-    const { uid, sy } = open?.party ?? {};
+    const { uid } = open?.party ?? {};
     const records = say(list.title).toLowerCase();
-    if (!open || !uid || !sy) {
+    if (!open || !uid || !isOnServer(open.party)) {
       place.innerHTML = noteMarkup(['Sync this party to see its {records}.', { records }]);
       return;
     }
@@ -186,8 +187,8 @@ export function installPartyDocuments(shell: Shell): PartyDocumentFunctions {
 
   async function renderDailyDocumentDetail(id: string): Promise<void> {
     const open = shell.dailyParty();
-    const { uid, sy, n } = open?.party ?? {};
-    if (!open || !uid || !sy || !n) {
+    const { uid, n } = open?.party ?? {};
+    if (!open || !uid || !n || !isOnServer(open.party)) {
       shell.toast('Document detail needs a synced party and connection');
       return;
     }

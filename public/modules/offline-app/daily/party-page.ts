@@ -323,12 +323,11 @@ export function installPartyPage(shell: Shell): PartyPageFunctions {
     dailyRequestContext(place, offline) {
       const open = shell.dailyParty();
       const host = $(`#${place}`);
-      const { uid, sy } = open?.party ?? {};
-      if (!host || !open || open.isSupplier || !uid || !sy) {
+      if (!host || !open || open.isSupplier || !isOnServer(open.party)) {
         shell.toast('A synced customer is required');
         return null;
       }
-      if (S.online && globalThis.ZarlenUploader?.isAuthenticated()) return { ...open, uid, host };
+      if (S.online && globalThis.ZarlenUploader?.isAuthenticated()) return { ...open, uid: open.party.uid, host };
       // What is being typed there stays.
       if (host.hasChildNodes()) shell.toast(offline);
       else host.innerHTML = noteMarkup(offline);

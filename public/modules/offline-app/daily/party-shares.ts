@@ -3,6 +3,7 @@ import { inMarkup, say } from '../../../core/phrases.ts';
 import { buildMessage } from '../../../services/messages/reminder-template.ts';
 import { isSettlement, readActivities } from '../../../services/parties/party-context.ts';
 import { refuse } from '../../../services/values/answer-reading.ts';
+import { isOnServer } from '../../../shared/on-server.ts';
 import type { Shell } from '../context.ts';
 import type { DailyActions } from './daily-actions.ts';
 import type { DailyParty } from './party-balances.ts';
@@ -22,8 +23,8 @@ export function installPartyShares(shell: Shell) {
 
   function dailyShareBalance(key: string) {
     const open = shell.dailyParty(key);
-    const { uid, sy } = open?.party ?? {};
-    if (!open || !uid || !sy) return shell.toast('A synced party is required');
+    const { uid } = open?.party ?? {};
+    if (!open || !uid || !isOnServer(open.party)) return shell.toast('A synced party is required');
     const isReady = shell.canonicalFiguresReady();
     const isOnline = S.online && globalThis.ZarlenUploader?.isAuthenticated() === true;
     // What isn't sent yet is in the device's book alone.

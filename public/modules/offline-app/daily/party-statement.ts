@@ -11,6 +11,7 @@ import {
   statementReference,
 } from '../../../services/papers/party-statement.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
+import { isOnServer } from '../../../shared/on-server.ts';
 import type { Shell } from '../context.ts';
 import type { DailyActions } from './daily-actions.ts';
 import type { DailyParty } from './party-balances.ts';
@@ -31,8 +32,7 @@ const UNAVAILABLE = 'Statement unavailable until the books on this device are re
 export function installPartyStatement(shell: Shell): Record<string, never> {
   const { $, S, platform, dailyButton } = shell;
 
-  const isReady = (open: DailyParty | undefined) =>
-    Boolean(open?.party.uid && open.party.sy && shell.canonicalFiguresReady());
+  const isReady = (open: DailyParty | undefined) => isOnServer(open?.party) && shell.canonicalFiguresReady();
 
   function statementOf(open = shell.dailyParty()): PartyStatement | undefined {
     const { uid, n: name = '' } = open?.party ?? {};

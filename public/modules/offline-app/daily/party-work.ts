@@ -1,4 +1,5 @@
 import { fieldId } from '../../../services/forms/shell-form-runtime.ts';
+import { isOnServer } from '../../../shared/on-server.ts';
 import { plainDigits, searchDigits } from '../../../shared/search-text.ts';
 import type { Party } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
@@ -33,7 +34,7 @@ export function installPartyWork(shell: Shell): PartyWorkFunctions {
       if (!bill.saleReview) Object.assign(bill, { cmode: 'credit', cust: party.c });
       return shell.go('pos');
     }
-    if (!party.uid || !party.sy) return shell.toast('Sync this customer before opening the online sale form');
+    if (!isOnServer(party)) return shell.toast('Sync this customer before opening the online sale form');
     HAND_OFF_STATE.pendingSaleCustomer = handOver(party.uid);
     shell.go('salesnew');
     shell.applyPendingSaleCustomer();
@@ -46,7 +47,7 @@ export function installPartyWork(shell: Shell): PartyWorkFunctions {
       return shell.toast('Purchasing is unavailable for this business');
     }
     if (shell.callIfThere('openInstead', 'quickpurchase')) return receiveFrom(party);
-    if (!party.uid || !party.sy) return shell.toast('Sync this supplier before creating a purchase');
+    if (!isOnServer(party)) return shell.toast('Sync this supplier before creating a purchase');
     if (!S.online || !globalThis.ZarlenUploader?.isAuthenticated()) {
       return shell.toast('Connect and sign in to create a purchase');
     }

@@ -4,6 +4,7 @@ import { amountMinor } from '../../../services/financial-summary.ts';
 import { customerLanguage, wordsIn } from '../../../services/messages/customer-language.ts';
 import { buildMessage, type ReminderTemplateModel } from '../../../services/messages/reminder-template.ts';
 import type { CollectionReport } from '../../../services/parties/collection-report.ts';
+import { isOnServer } from '../../../shared/on-server.ts';
 import { type PaymentSettings, payBlockOf } from '../../../shared/pay-block.ts';
 import type { Party } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
@@ -31,7 +32,7 @@ export function installReminderReview(shell: Shell): ReminderReviewFunctions {
 
   function dailyReminder(key: string): void {
     const { party, isSupplier } = shell.dailyParty(key) ?? {};
-    if (!party?.uid || !party.sy || isSupplier) shell.toast('A synced customer is required');
+    if (!isOnServer(party) || isSupplier) shell.toast('A synced customer is required');
     else dailyReminderReview([party.uid]);
   }
 
@@ -73,7 +74,7 @@ export function installReminderReview(shell: Shell): ReminderReviewFunctions {
       const customer = customers.get(id);
       const amount = report.balances[id];
       const owed = amount === undefined ? 0n : amountMinor(amount, S.cur);
-      if (!asked.has(id) || !customer?.sy || amount === undefined || owed <= 0n) return [];
+      if (!asked.has(id) || !isOnServer(customer) || amount === undefined || owed <= 0n) return [];
       const { overdue = '0', oldest_due_date: dueDate = null } = rows.get(id) ?? {};
       const model: ReminderTemplateModel = {
         name: customer.n,
