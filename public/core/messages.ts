@@ -67,11 +67,14 @@ const DAY_TEXT = /^\d{4}-\d{2}-\d{2}$/;
 const DAY = { day: 'numeric', month: 'short', year: 'numeric' } as const;
 const MONTH = { month: 'long', year: 'numeric' } as const;
 
-function write(day: Date, locales: string[], parts: Intl.DateTimeFormatOptions): string {
-  return new Intl.DateTimeFormat(locales, {
-    ...parts,
-    timeZone: 'UTC',
-    calendar: 'gregory',
-    numberingSystem: 'latn',
-  }).format(day);
+/** Making one takes a phone longer than a frame. */
+const formatters = new Map<string, Intl.DateTimeFormat>();
+
+function write(day: Date, locales: string[], parts: typeof DAY | typeof MONTH): string {
+  const key = [...locales, parts.month].join();
+  const formatter =
+    formatters.get(key) ??
+    new Intl.DateTimeFormat(locales, { ...parts, timeZone: 'UTC', calendar: 'gregory', numberingSystem: 'latn' });
+  formatters.set(key, formatter);
+  return formatter.format(day);
 }

@@ -433,7 +433,8 @@ function hideHostedFrontEnd(): void {
   if (document.getElementById('riridarez-legacy-off')) return;
   const style = document.createElement('style');
   style.id = 'riridarez-legacy-off';
-  style.textContent = '.zarlen-shell-owns :is(#loginContainer, #app, #localBanner, #fab) { display: none !important; }';
+  const others = ['#loginContainer', '#app', '#localBanner', '#fab'].map((id) => `.zarlen-shell-owns ${id}`);
+  style.textContent = `${others.join()} { display: none !important; }`;
   document.head.append(style);
 }
 

@@ -12,15 +12,21 @@ test.each([
     '  @media (--phone) { :is(.a, .b):is(.c, .d) {',
     '  @media (--phone) { :is(.a):is(.c), :is(.a):is(.d), :is(.b):is(.c), :is(.b):is(.d){',
   ],
+  // The heaviest choice gives its weight to all.
+  ['.a :is(.b, p) {', '.a :is(.b), .a :where(p):not(.none){'],
+  ['.a :is(.b, #c > p p) {', '.a :where(.b):not(x-none x-none#none), .a :is(#c > p p){'],
+  ['.a :is(.b, .c:not(#d)) {', '.a :where(.b):not(#none.none), .a :is(.c:not(#d)){'],
+  // Where it stands is seen by an id.
+  ['.a > :is(#b, #c) td:hover {', '.a > :is(#b) td:hover, .a > :is(#c) td:hover{'],
+  [':where(.a, .b) > * {', ':where(.a) > *, :where(.b) > *{'],
 ])('a rule for several things is kept by the name of each: %s', (written, built) => {
   expect(writeOutChoices(written)).toBe(built);
 });
 
 test.each([
-  // The heaviest choice gives its weight to all.
-  '.a :is(.b, p) {',
-  '.a :is(.b, .c > p) {',
-  '.a :is(.b, .c:not(#d)) {',
+  // Nobody knows its weight.
+  '.a :is(.b, .c:nth-child(2 of #d)) {',
+  '.a:not(:is(#b, #c)) td {',
   // These have a name.
   ':is(.a, .b) p:is(.c, .d) {',
   '.a:not(:is(.b, .c)) {',

@@ -15,35 +15,69 @@ export function writeOutChoices(sheet: string): string {
 function writtenOut(selector: string): string[] {
   const last = lastPart(selector);
   const part = selector.slice(last);
-  if (hasName(part)) return [selector];
+  if (hasName(part)) return placesWrittenOut(selector, last);
   for (const choice of part.matchAll(/:(is|where)\(/g)) {
     const begin = choice.index + choice[0].length;
     // Within another one it can't be written out alone.
     if (depthAt(part, choice.index) > 0) continue;
     const [inside = ''] = partsOf(part.slice(begin), ')');
     const options = partsOf(inside, ',');
-    if (options.length < 2 || (choice[1] === 'is' && new Set(options.map(weightOf)).size > 1)) continue;
-    const [head, tail] = [selector.slice(0, last + begin), part.slice(begin + inside.length)];
-    return options.flatMap((option) => writtenOut(head + option + tail));
+    if (options.length < 2) continue;
+    const [head, tail] = [selector.slice(0, last + choice.index), part.slice(begin + inside.length + 1)];
+    const alone = choice[1] === 'where' ? options.map((option) => `:where(${option})`) : withOneWeight(options);
+    if (alone) return alone.flatMap((option) => writtenOut(head + option + tail));
   }
-  return [selector];
+  return placesWrittenOut(selector, last);
+}
+
+/**
+ * `:is(#a, #b) td` as `:is(#a) td, :is(#b) td`: by one name the browser sees at once that a cell stands in neither, where it would
+ * look through all that is around it. For an id, which is rare, and for what is tried on each element.
+ */
+function placesWrittenOut(selector: string, last: number): string[] {
+  const [choice, kind, inside = ''] = PLACES.exec(selector.slice(0, last)) ?? [];
+  const isWorthIt =
+    inside.startsWith('#') || !hasName(selector.slice(last).replace(/:(?:is|where)\(([^()]*)\)/g, '$1'));
+  if (!choice || !isWorthIt || depthAt(selector, selector.indexOf(choice)) > 0) return [selector];
+  return partsOf(inside, ',').flatMap((name) => writtenOut(selector.replace(choice, `:${kind}(${name})`)));
+}
+
+/** Several ids, or several classes. */
+const PLACES = /:(is|where)\((#[\w-]+(?:,\s*#[\w-]+)+|\.[\w-]+(?:,\s*\.[\w-]+)+)\)/;
+
+/** All options weigh as much as the heaviest: a lighter one gets that weight by what no element is. */
+function withOneWeight(options: readonly string[]): string[] | undefined {
+  const weights = options.map(weightOf);
+  const known = weights.filter((weight) => weight !== undefined);
+  if (known.length < options.length) return undefined;
+  const heaviest = known.toSorted(byWeight).at(-1) ?? [];
+  const [ids = 0, classes = 0, tags = 0] = heaviest;
+  const nothing = Array(tags).fill('x-none').join(' ') + '#none'.repeat(ids) + '.none'.repeat(classes);
+  return options.map((option, at) =>
+    String(weights[at]) === String(heaviest) ? `:is(${option})` : `:where(${option}):not(${nothing})`,
+  );
 }
 
 /** Whether the browser finds it by a class, an id, a tag or an attribute already. */
 function hasName(part: string): boolean {
   let outside = part;
   while (/\([^()]*\)/.test(outside)) outside = outside.replace(/\([^()]*\)/g, '');
-  return outside.replace(/::?[\w-]+/g, '') !== '';
+  return outside.replace(/::?[\w-]+|\*/g, '') !== '';
 }
 
-/** All options weigh as much as the heaviest, so only equal ones can stand alone. Undefined options count as different. */
-function weightOf(option: string): string {
-  const plain = option.replace(/\[[^\]]*\]/g, '.a').replace(/:where\(.*\)/g, '');
-  // Of what holds more than names nobody needs to know the weight.
-  if (/\(|::/.test(plain)) return `only ${option}`;
+/** How many ids, classes and tags it names, as they count. Undefined where it holds more than names. */
+function weightOf(option: string): readonly number[] | undefined {
+  const plain = option
+    .replace(/\[[^\]]*\]/g, '.a')
+    .replace(/:where\(.*\)/g, '')
+    .replace(/:(?:is|not|has)\(([^(),]*)\)/g, ' $1 ');
+  if (/\(|::/.test(plain)) return undefined;
   const count = (pattern: RegExp) => plain.match(pattern)?.length ?? 0;
-  return [count(/#[\w-]+/g), count(/[.:][\w-]+/g), count(/(?<![\w.#:-])[a-z][\w-]*/gi)].join();
+  return [count(/#[\w-]+/g), count(/[.:][\w-]+/g), count(/(?<![\w.#:-])[a-z][\w-]*/gi)];
 }
+
+const byWeight = (one: readonly number[], other: readonly number[]) =>
+  one.map((count, at) => count - (other[at] ?? 0)).find((difference) => difference !== 0) ?? 0;
 
 /** Where what names the element itself begins. */
 function lastPart(selector: string): number {
