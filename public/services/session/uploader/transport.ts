@@ -201,15 +201,25 @@ function earlyEnd({ after }: Timers, { timeoutMs, signal }: RequestOptions) {
   };
 }
 
-/** A success that isn't JSON comes from a network in between, such as a hotel's sign-in page: nobody knows the outcome. */
+/** Bytes of a large answer that are read at once. */
+const PIECE = 2 ** 19;
+
 /** The browser gathers it beside the page, which would take four times as long to put it together from its pieces. */
 async function textOfLarge(answer: Response): Promise<string> {
-  const text = new TextDecoder().decode(await (await answer.blob()).arrayBuffer());
+  const whole = await answer.blob();
+  const decoder = new TextDecoder();
+  let text = '';
+  // A phone that takes all of it in one go answers no tap for a tenth of a second.
+  for (let at = 0; at < whole.size; at += PIECE) {
+    text += decoder.decode(await whole.slice(at, at + PIECE).arrayBuffer(), { stream: true });
+  }
+  text += decoder.decode();
   // To parse it takes a turn of its own.
   await nextTurn();
   return text;
 }
 
+/** A success that isn't JSON comes from a network in between, such as a hotel's sign-in page: nobody knows the outcome. */
 function readAnswer(text: string, status: number): unknown {
   if (text === '') return undefined;
   const answer = parsed(text);
