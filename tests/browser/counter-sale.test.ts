@@ -250,6 +250,22 @@ const setStorage = (page: Page, works: boolean) =>
     };
   }, works);
 
+test('what is scanned while a sale is being stored stands on the next bill', async ({ shop }) => {
+  await stockShop(shop);
+  const till = await openCounter(shop);
+  await ringUp(till);
+  await till.locator('#posTender').fill('1770');
+  await till.evaluate(() => {
+    document.querySelector<HTMLElement>('#posComplete')?.click();
+    for (const key of [...'RICE5', 'Enter'])
+      document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
+  });
+  await till.getByText('Sale complete').waitFor();
+  expect(await till.locator('#posLines').textContent()).toBe('· 1 line');
+  expect(await till.locator('#posQ').inputValue()).toBe('');
+  expect(await salesOnDevice(till)).toBe(1);
+});
+
 test('a sale that the device could not store keeps the till waiting, and ends as one sale', async ({ shop }) => {
   shop.expectError(/durable persistence failed|(Nothing|Not everything) was uploaded/);
   await stockShop(shop);

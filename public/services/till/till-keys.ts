@@ -17,17 +17,26 @@ export interface TillByKeys {
   goOn(): unknown;
 }
 
+interface HearingOptions extends AddEventListenerOptions {
+  /** Somebody else takes what is typed there. By default that is a field. */
+  readonly isTaken?: (target: EventTarget | null) => boolean;
+}
+
 /** Hears the codes that a scanner types where no field takes them. */
 export function hearScans(
   where: Document | HTMLElement,
   scanned: (code: string) => void,
-  options: { signal?: AbortSignal } = {},
+  { isTaken = isTextEntry, ...options }: HearingOptions = {},
 ): void {
   let typed = '';
   const hear = (event: Event) => {
     if (!(event instanceof KeyboardEvent)) return;
     const { key, ctrlKey, metaKey, altKey, target } = event;
-    if (ctrlKey || metaKey || altKey || isTextEntry(target)) return;
+    if (ctrlKey || metaKey || altKey) return;
+    if (isTaken(target)) {
+      typed = '';
+      return;
+    }
     if (key.length === 1 && key !== ' ') typed += key;
     if (key !== 'Enter' || !typed) return;
     event.preventDefault();

@@ -8,7 +8,16 @@ import type { Shell } from '../context.ts';
 import { enter } from './unposted-undo.ts';
 
 /** The counter without a mouse. */
-export function installCounterKeys(shell: Shell): Record<string, never> {
+export interface CounterKeyFunctions {
+  /** Puts on the bill what was typed or scanned, or says why not. */
+  addTyped(text: string): void;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends CounterKeyFunctions {}
+}
+
+export function installCounterKeys(shell: Shell): CounterKeyFunctions {
   const { $, COUNTER_STATE: bill } = shell;
   const search = $<HTMLInputElement>('#posQ');
   const tender = $<HTMLInputElement>('#posTender');
@@ -97,7 +106,7 @@ export function installCounterKeys(shell: Shell): Record<string, never> {
     }
   }
 
-  return {};
+  return { addTyped };
 }
 
 const isInStock = ({ s }: StockItem) => (attempt(() => documentMoney.signedQuantity(s)) ?? 0n) > 0n;

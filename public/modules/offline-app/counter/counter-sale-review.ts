@@ -2,6 +2,7 @@ import { element } from '../../../core/element.ts';
 import { say, tell } from '../../../core/phrases.ts';
 import { changeOf } from '../../../services/papers/shell-counter-receipt.ts';
 import type { PostedSale } from '../../../services/shell-confirm-counter-sale-storage.ts';
+import { hearScans } from '../../../services/till/till-keys.ts';
 import { send } from '../../../shared/events.ts';
 import { shellForwarder } from '../../../shared/shell-function-module.ts';
 import type { Shell } from '../context.ts';
@@ -74,6 +75,8 @@ export function installSaleReview(shell: Shell): SaleReviewFunctions {
       renderCounterSaleReview();
     });
     if (isBusy && !isLong && !box.isConnected) return;
+    // Who sees that the counter waits scans it again.
+    early = undefined;
     const complete = $<HTMLButtonElement>('#posComplete');
     if (complete) complete.disabled = true;
     if (!box.isConnected) {
@@ -95,6 +98,21 @@ export function installSaleReview(shell: Shell): SaleReviewFunctions {
     tell(retry, 'Retry saving this sale');
     retry.disabled = isBusy;
     box.setAttribute('aria-busy', String(isBusy));
+  }
+
+  /** What was scanned while this sale was being stored: it is the next customer's. */
+  let early: { readonly sale: string; readonly codes: readonly string[] } | undefined;
+  const noteEarly = (code: string) => {
+    const { id: sale = '' } = bill.saleReview ?? {};
+    early = { sale, codes: [...(early?.sale === sale ? early.codes : []), code] };
+  };
+  hearScans(document, noteEarly, { capture: true, isTaken: () => !bill.saleReview || box.isConnected });
+
+  function addEarly({ id }: PostedSale): void {
+    const { codes } = early?.sale === id ? early : { codes: [] };
+    early = undefined;
+    for (const code of codes) shell.addTyped(code);
+    if (page && bill.cart.length > 0) globalThis.ZarlenDismissal?.markDirty(page);
   }
 
   // Scripts and keys reach what is inert, and until the box is shown nothing is.
@@ -126,6 +144,8 @@ export function installSaleReview(shell: Shell): SaleReviewFunctions {
       if (page) globalThis.ZarlenDismissal?.markClean(page, { goesOn: true });
       shell.toast(sayStored(review));
       send(platform.page, 'zarlen:counter-sale-saved', review);
+      // The receipt goes with the first line of the next bill.
+      addEarly(review);
       shell.showCounterSaleDone(review);
       // By then the page has been laid out for its own sake.
       platform.timers.nextFrame(() => $('#posQ')?.focus({ preventScroll: true }));
