@@ -34,7 +34,10 @@ export function startBookRefresh(
   }
 
   if (!isCompleteCopy()) {
-    void refresh();
+    // On a new device the till has its goods before this book begins to read how they came about.
+    const goods = globalThis.ZarlenFirstGoods?.underWay();
+    const mayWait = goods && sync.getStatus().outboxCount === 0;
+    void (mayWait ? goods.then(refresh) : refresh());
     return () => {};
   }
 

@@ -14,6 +14,10 @@ export interface FirstGoodsRequest {
   askEarly(person: Pick<TenantIdentity, 'tenantId' | 'userId' | 'role'>): void;
   /** The answer to it, or else to a new one; undefined where the server has none to give. */
   take(): Promise<FirstGoods | undefined>;
+  /** Belongs behind the merge of what was taken, or where nothing came. */
+  finish(): void;
+  /** Ends when that is done for what was asked early. Undefined where nothing is on its way. */
+  underWay(): Promise<void> | undefined;
 }
 
 declare global {
@@ -21,9 +25,16 @@ declare global {
 }
 
 const DEADLINE_MS = 60_000;
+/** Nobody puts off anything else for longer. */
+const LONGEST_WAIT_MS = 10_000;
 
-export function createFirstGoodsRequest({ storage: { local } }: Pick<Platform, 'storage'>): FirstGoodsRequest {
+export function createFirstGoodsRequest({
+  storage: { local },
+  timers,
+}: Pick<Platform, 'storage' | 'timers'>): FirstGoodsRequest {
   let early: { readonly of: string; readonly answer: Promise<FirstGoods | undefined> } | undefined;
+  let underWay: Promise<void> | undefined;
+  let finish = () => {};
 
   async function ask(tenantId: string): Promise<FirstGoods | undefined> {
     const place = local.read(ownedKeys.tillLocation(tenantId));
@@ -35,11 +46,21 @@ export function createFirstGoodsRequest({ storage: { local } }: Pick<Platform, '
   return {
     askEarly({ tenantId, userId, role }) {
       early = undefined;
+      finish();
       const isNew = !hasGoods() && !Number(local.read(businessKey(businessKeys.pullCursor, tenantId)));
       if (!isNew || !fullBookAllowed(role)) return;
       early = { of: ownerOf({ tenantId, userId }), answer: ask(tenantId) };
       // Whoever takes it hears of its failure.
       early.answer.catch(() => {});
+      underWay = new Promise((resolve) => {
+        const stop = timers.after(LONGEST_WAIT_MS, () => finish());
+        finish = () => {
+          stop();
+          underWay = undefined;
+          finish = () => {};
+          resolve();
+        };
+      });
     },
     async take() {
       const person = globalThis.ZarlenTenantSession?.context();
@@ -53,6 +74,8 @@ export function createFirstGoodsRequest({ storage: { local } }: Pick<Platform, '
       // it has taken them over, it asks again.
       return goods?.epoch === globalThis.ZarlenUploader?.deviceEpoch() ? goods : undefined;
     },
+    finish: () => finish(),
+    underWay: () => underWay,
   };
 }
 

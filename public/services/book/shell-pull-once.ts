@@ -124,6 +124,7 @@ async function pull(needs: PullNeeds, time: Time, onStatus: (message: string) =>
     const from = needs.pullCursor();
     const hasGoods = from === 0 && (await takeFirstGoods(needs, clock, owner.holds));
     if (hasGoods) needs.firstGoodsCame();
+    globalThis.ZarlenFirstGoods?.finish();
     // Whoever clears a list meanwhile sets the position back, to get all of it again.
     const goesOn = () => owner.holds() && needs.pullCursor() >= from;
     const ready = hasGoods ? await takeReadyLists(needs, clock, goesOn) : { upto: from, count: 0, last: undefined };

@@ -131,7 +131,9 @@ async function learn(needs: LearnNeeds, uploader: Uploader): Promise<unknown> {
     return undefined;
   }
   // Whoever waits for the new rules may be about to buy. Mostly there are none, and saving looks through the whole book.
-  await Promise.all([isNews && needs.persistNow(), purchaseRules]);
+  // They are saved with the goods of a new device, where these are still coming.
+  const isSavedNow = isNews && !globalThis.ZarlenFirstGoods?.underWay();
+  await Promise.all([isSavedNow && needs.persistNow(), purchaseRules]);
   return globalThis.__zarlenZeroTaxCode || needs.ensureZeroTaxCode();
 }
 

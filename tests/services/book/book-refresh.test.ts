@@ -7,11 +7,14 @@ import { type FakePlatform, fakePlatform } from '../../fakes/platform.ts';
 
 afterEach(() => void vi.unstubAllGlobals());
 
-function open({ status = { ready: true, pending: 0 } as object, generation = 1 } = {}) {
+function open({ status = { ready: true, pending: 0 } as object, generation = 1, outboxCount = 0 } = {}) {
   const platform = fakePlatform();
   const book = {} as LocalBook;
   const sync = vi.fn(async () => {});
-  const integration = { triggerManualSync: sync as () => Promise<void> } as BookSync;
+  const integration = {
+    triggerManualSync: sync as () => Promise<void>,
+    getStatus: () => ({ outboxCount }),
+  } as BookSync;
   const identity = { tenantId: 'shop' };
   vi.stubGlobal('ZarlenTenantSession', { context: () => identity, generation: () => 1 });
   vi.stubGlobal('__ZARLEN_V6_LOCAL__', book);
@@ -54,4 +57,21 @@ test.each<[string, (platform: FakePlatform, stop: () => void) => unknown]>([
 
 test('a book that was opened for the last sign-in isn’t synced', () => {
   expect(open({ status: {}, generation: 0 }).sync).not.toHaveBeenCalled();
+});
+
+test.each([
+  ['nothing to send waits for the goods', 0, 0],
+  ['unsent work is synced at once', 1, 1],
+])('on a new device a book with %s', async (_, outboxCount, before) => {
+  let come = () => {};
+  const goods = new Promise<void>((resolve) => {
+    come = resolve;
+  });
+  vi.stubGlobal('ZarlenFirstGoods', { underWay: () => goods });
+  const { platform, sync } = open({ status: { ready: false }, outboxCount });
+  await platform.advance(1_000);
+  expect(sync).toHaveBeenCalledTimes(before);
+  come();
+  await platform.advance(0);
+  expect(sync).toHaveBeenCalledTimes(1);
 });

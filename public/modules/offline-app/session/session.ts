@@ -1,4 +1,5 @@
 import { say } from '../../../core/phrases.ts';
+import { whenIdle } from '../../../platform/when-idle.ts';
 import { reachesServer } from '../../../services/api/network-manager.ts';
 import { waitingToUpload } from '../../../services/sync/shell-sync-screen.ts';
 import { listen } from '../../../shared/events.ts';
@@ -32,6 +33,8 @@ declare global {
   /** The business has its tax code for zero-rated items. */
   var __zarlenZeroTaxCode: boolean | undefined;
 }
+
+const ASK_SERVER = { withinMs: 1_000, otherwiseMs: 0 };
 
 export function installSession(shell: Shell): SessionFunctions {
   const { $, S, callIfThere, platform } = shell;
@@ -151,10 +154,14 @@ export function installSession(shell: Shell): SessionFunctions {
     // The name of the tax stands in the menu. Once the till is open it would be drawn twice.
     callIfThere('gstUI');
     callIfThere('go', 'dashboard', false);
-    if (isOpen()) callIfThere('learnTaxAfresh');
+    if (isOpen()) askServer();
     else showInSteps();
     $('#auth')?.classList.remove('on');
-    if (!offline) void callIfThere('refreshMerchantModules');
+  }
+
+  function askServer(): void {
+    callIfThere('learnTaxAfresh');
+    if (!S.offlineSession) void callIfThere('refreshMerchantModules');
   }
 
   /** The bars come first, then the page, then what stands beside it: on a phone each is work enough, and a tap finds its turn. */
@@ -168,7 +175,8 @@ export function installSession(shell: Shell): SessionFunctions {
       callIfThere('drawEntered');
       onceShown(() => {
         classList?.remove('arriving');
-        if (isOpen()) callIfThere('learnTaxAfresh');
+        // What the person opens first needs the page and the line more.
+        whenIdle(timers, () => isOpen() && askServer(), ASK_SERVER);
       });
     });
   }

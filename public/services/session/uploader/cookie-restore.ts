@@ -77,7 +77,7 @@ export function createCookieRestore(
           issuedAt: clock.now(),
         });
         taken = true;
-        await epoch.learn(publishIdentity(answer));
+        await epoch.learn(() => publishIdentity(answer));
         return live.summary();
       } catch {
         if (taken && attempt.holds()) leaveQuietly(generation() !== before);

@@ -28,7 +28,7 @@ export interface DataEpoch {
   /** The server refused a request for its epoch. Never fails. */
   refused(): Promise<void>;
   /** Belongs to a sign-in: once the books are open, a device that holds nothing takes the server's epoch. */
-  learn(opening: Promise<unknown>): Promise<void>;
+  learn(open: () => Promise<unknown>): Promise<void>;
   server(): Promise<number>;
   beginRebuild(epoch: number): void;
   finishRebuild(): void;
@@ -143,12 +143,12 @@ export function createDataEpoch(
     if (!isRecord(reply) || !adoptIfNothingHeld(reply.data_epoch)) markChanged();
   }
 
-  async function learn(opening: Promise<unknown>): Promise<void> {
+  async function learn(open: () => Promise<unknown>): Promise<void> {
     const owner = live.owner();
     const ask = () => askServer().catch(() => NO_ANSWER);
-    // The answer comes while the books open.
+    // The answer comes while the books open, and before that with all goods, which keeps a server busy.
     const early = fullBookAllowed(live.session?.role) ? ask() : NO_ANSWER;
-    await opening;
+    await open();
     if ((await early) === NO_ANSWER || !owner.holds() || isBlocked()) return;
     try {
       if (isOfThisBook(await early)) return;

@@ -114,7 +114,7 @@ export function createSignIn(
     let entered = session;
     await orEnd(attempt, async () => {
       entered = await stayInOpenBusiness(session);
-      await epoch.learn(publishIdentity());
+      await epoch.learn(() => publishIdentity());
     });
     return entered;
   }
