@@ -31,6 +31,8 @@ const NONE = '—';
 const AGED: Readonly<Partial<Record<ReportKey, PartyKind>>> = { 'ar-age': 'deb', 'ap-age': 'cred', c1: 'deb' };
 /** The columns of figures that have a tone of their own; all after them share the last. */
 const TONES = 5;
+/** Of more, a phone keeps the last in sight. */
+const FITTING_COLUMNS = 4;
 
 export function installReportScreen(shell: Shell): ReportScreenFunctions {
   const { $, S, REPORT_STATE, platform } = shell;
@@ -103,10 +105,11 @@ export function installReportScreen(shell: Shell): ReportScreenFunctions {
     const heads = cols.map(
       ({ h, n: isFigure }) => html`<th scope="col" class="${isFigure ? 'num' : ''}"><bdi>${h}</bdi></th>`,
     );
+    const isWide = cols.length > FITTING_COLUMNS;
     write(
       $('#repBody'),
       html`<div class="card" data-no-i18n><div class="chart-h"><h2>${n}</h2><small>${S.cur}</small></div>
-        <div class="scroll" role="region" tabindex="0" aria-label="${n}"><table class="table" id="repTable">
+        <div class="scroll" role="region" tabindex="0" aria-label="${n}"><table class="table" id="repTable"${safeHtml(isWide ? ' data-many-columns' : '')}>
           <thead><tr>${safeHtml(heads.join(''))}</tr></thead><tbody></tbody></table></div></div>`,
     );
     const body = $('#repTable tbody');

@@ -81,7 +81,8 @@ export function installSyncScreen(shell: Shell): SyncScreenFunctions {
     isDue = true;
     const show = () => {
       // Somebody waits for the receipt, and nobody for the count.
-      if (shell.COUNTER_STATE.saleReview) return void timers.after(LONGEST_REST_MS, show);
+      const isSelling = shell.COUNTER_STATE.saleReview && shell.callIfThere('shownPage') === 'pos';
+      if (isSelling) return void timers.after(LONGEST_REST_MS, show);
       const began = clock.elapsed();
       isDue = false;
       syncUI();
