@@ -52,6 +52,7 @@ const sumsOf = (table: 'sale_items' | 'sale_service_items', id: string, cost: st
     FROM ${table} WHERE ${which} GROUP BY ${id})`;
 /** A sum that a number can't hold exactly fails once it is read. */
 type Sums = [id: string, quantity: number, revenue: number, cost: number | null];
+const REVENUE = 2;
 
 const serviceNamesOf = (which: string) => `
   SELECT service_id AS id, MIN(description) AS description, (SELECT notes FROM sales WHERE id = sale_id) AS notes
@@ -82,7 +83,7 @@ export function goodsSold(db: SqliteLike, tenantId: string, days?: { from: strin
   );
   const productName = productNames(db);
   // As plain numbers they are put in order in a fraction of the time.
-  for (const sums of [goods, services]) sums.sort(([, , one], [, , other]) => other - one);
+  for (const sums of [goods, services]) sums.sort((one, other) => other[REVENUE] - one[REVENUE]);
   return {
     revenue: minorColumn(all?.revenue),
     items: [

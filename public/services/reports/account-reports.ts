@@ -64,13 +64,16 @@ export const trialBalance: ReportMaker = (needs) => {
 export const generalLedger: ReportMaker = (needs) => {
   const { plain } = amountsIn(needs.currency);
   const accounts = bookAccounts(needs);
-  const rows = accounts
+  const parts = accounts
     .filter(({ lines }) => lines > 0)
     .flatMap((account) => [
-      { ...heading(account.code, account.name, say(CLS[account.kind].label), '', '', ''), led: `ac:${account.code}` },
-      ...postingsOf(account, needs),
-      total('', '', say(['Closing {code}', { code: account.code }]), '', '', plain(account.balance)),
+      [{ ...heading(account.code, account.name, say(CLS[account.kind].label), '', '', ''), led: `ac:${account.code}` }],
+      postingsOf(account, needs),
+      [total('', '', say(['Closing {code}', { code: account.code }]), '', '', plain(account.balance))],
     ]);
+  // A hundred thousand postings are put together in one step; one by one they take a phone far longer.
+  const none: ReportRow[] = [];
+  const rows = none.concat(...parts);
   return {
     sub: accountsAsAt(accounts, needs.day),
     cols: columns('Date', 'Ref', 'Description', 'Debit*', 'Credit*', 'Balance*'),
