@@ -1,4 +1,5 @@
 import type { LocalBook } from '../../packages/database/open-book.ts';
+import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
 import { isRecord } from '../../packages/shared/record.ts';
 import type { TenantIdentity } from '../shared/tenant-identity.ts';
 
@@ -56,7 +57,7 @@ export function localBookReadiness(
       'This device copy is behind its recorded synchronization evidence. Synchronize before trusting its totals.',
     );
   }
-  if (Number.isSafeInteger(journalEntries) && Number(db.get(COUNT_ENTRIES)?.n) < journalEntries) {
+  if (Number.isSafeInteger(journalEntries) && countEntries(db) < journalEntries) {
     return notReady('Posted records are missing from this device copy. Reconnect and verify its synchronization.');
   }
   const pending = countPending(book);
@@ -66,7 +67,17 @@ export function localBookReadiness(
   return { ready: true, source: 'device', currency, completedAt, cursor, pending, ...(isPartial && { partial: true }) };
 }
 
-const COUNT_ENTRIES = 'SELECT COUNT(*) AS n FROM journal_entries';
+/** As they were counted last. Each figure of a page asks, and a large book takes a phone longer than a frame. */
+const counted = new WeakMap<SqliteLike, { readonly changes: unknown; readonly entries: number }>();
+
+function countEntries(db: SqliteLike): number {
+  const changes = db.get('SELECT total_changes() AS n')?.n;
+  const known = counted.get(db);
+  if (known && known.changes === changes) return known.entries;
+  const entries = Number(db.get('SELECT COUNT(*) AS n FROM journal_entries')?.n);
+  counted.set(db, { changes, entries });
+  return entries;
+}
 
 const notReady = (reason: string): BookReadiness => ({ ready: false, reason, pending: null });
 
