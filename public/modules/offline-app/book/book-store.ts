@@ -2,6 +2,7 @@ import { CodedError } from '../../../../packages/shared/coded-error.ts';
 import { isRecord } from '../../../../packages/shared/record.ts';
 import { type Phrase, say } from '../../../core/phrases.ts';
 import { type BookClaim, createBookClaims } from '../../../local/book-claims.ts';
+import { nextTurn } from '../../../platform/next-turn.ts';
 import { whenIdle } from '../../../platform/when-idle.ts';
 import type { BookSnapshot } from '../../../shared/book-snapshot.ts';
 import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
@@ -321,7 +322,10 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     }
     if (copy.plain && globalThis.ZarlenBookLock?.sealing()) sealAgain = true;
     if (savedAt && copy.saved_at <= savedAt) return false;
+    // To put a large book together, to look through it and to take it over each take long enough for a tap to wait.
+    await nextTurn();
     await foldBeforehand(copy.payload);
+    await nextTurn();
     if (!reader.holds()) return false;
     if (!apply(copy.payload, copy.saved_at)) throw new CodedError('BOOK_UNKNOWN', 'The saved book has an unknown form');
     let began = platform.clock.elapsed();
