@@ -1,5 +1,6 @@
 import type { LocalBook } from '../../../packages/database/open-book.ts';
 import type { Platform } from '../../platform/platform.ts';
+import { ApiError } from '../../shared/api-error.ts';
 import type { BookSync } from '../../shared/device-book.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { onRelease } from '../../shared/release-events.ts';
@@ -28,8 +29,9 @@ export function startBookRefresh(
     try {
       await sync.triggerManualSync({ byItself: true });
     } catch (error) {
-      // The sync's own events tell the screen. Whoever signs out during a sync has broken nothing.
-      if (owner.holds()) console.error('[canonical background sync]', error);
+      // The sync's own events tell the screen. Whoever signs out or changes the business during a sync has broken nothing.
+      const isLeft = error instanceof ApiError && error.code === 'SESSION_CHANGED';
+      if (owner.holds() && !isLeft) console.error('[canonical background sync]', error);
     }
   }
 
