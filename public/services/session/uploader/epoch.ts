@@ -34,6 +34,9 @@ export interface DataEpoch {
   finishRebuild(): void;
 }
 
+/** The books are open by then. */
+const LONGEST_WAIT_MS = 5_000;
+
 const CLIENT_VERSION = '6.0.0-shell';
 
 /** Repeating a handshake or an upload is safe, so a silent server ends it and frees what waits behind it. */
@@ -44,7 +47,7 @@ const REBUILDING = 'rebuilding';
 const DAMAGED = 'DATA_EPOCH_DAMAGED';
 
 export function createDataEpoch(
-  { page, storage: { local } }: Pick<Platform, 'page' | 'storage'>,
+  { page, storage: { local }, timers }: Pick<Platform, 'page' | 'storage' | 'timers'>,
   live: LiveSession,
   { request }: Transport,
   { deviceId }: Pick<DeviceIds, 'deviceId'>,
@@ -149,17 +152,22 @@ export function createDataEpoch(
     // The answer comes while the books open, and before that with all goods, which keeps a server busy.
     const early = fullBookAllowed(live.session?.role) ? ask() : NO_ANSWER;
     await open();
-    if ((await early) === NO_ANSWER || !owner.holds() || isBlocked()) return;
-    try {
-      if (isOfThisBook(await early)) return;
-      // Somebody may have taken long for the PIN, and rebuilt the device in another tab meanwhile.
-      const reply = await ask();
-      if (reply !== NO_ANSWER && owner.holds() && !isBlocked()) check(reply);
-    } catch (error) {
-      const code = error instanceof ApiError ? error.code : undefined;
-      // Only somebody who is signed in can rebuild the device, so this must not end the sign-in.
-      if (code === DAMAGED) markChanged();
-      else if (code !== 'DATA_EPOCH_CHANGED') throw error;
+    // One that a bad line has swallowed must not keep anybody from open books: each sync asks for their epoch as well.
+    await Promise.race([takeAnswer(), timers.wait(LONGEST_WAIT_MS)]);
+
+    async function takeAnswer(): Promise<void> {
+      if ((await early) === NO_ANSWER || !owner.holds() || isBlocked()) return;
+      try {
+        if (isOfThisBook(await early)) return;
+        // Somebody may have taken long for the PIN, and rebuilt the device in another tab meanwhile.
+        const reply = await ask();
+        if (reply !== NO_ANSWER && owner.holds() && !isBlocked()) check(reply);
+      } catch (error) {
+        const code = error instanceof ApiError ? error.code : undefined;
+        // Only somebody who is signed in can rebuild the device, so this must not end the sign-in.
+        if (code === DAMAGED) markChanged();
+        else if (code !== 'DATA_EPOCH_CHANGED') throw error;
+      }
     }
   }
 

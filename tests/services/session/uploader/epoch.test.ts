@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { openPage } from './page.ts';
+import { heldAnswer, openPage } from './page.ts';
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -42,6 +42,25 @@ test('a device that another tab has rebuilt while the books opened needs no seco
   openBook.mockImplementation(async () => local.write(EPOCH, '4'));
   await signIn();
   expect([uploader.isEpochBlocked(), local.read(MARKER)]).toEqual([false, null]);
+});
+
+test('a line that swallows the answer keeps nobody from open books, and a late one still counts', async () => {
+  const { platform, network, uploader, openBook, signIn } = openPage();
+  vi.stubGlobal('__zarlenDeviceHoldsBook', () => true);
+  const { answer, release } = heldAnswer({ data_epoch: 3 });
+  network.answer('POST /api/sync/handshake', answer, { body: { data_epoch: 3 } });
+  const signedIn = vi.fn();
+  const entering = signIn().then(signedIn);
+  await vi.waitFor(() => expect(openBook).toHaveBeenCalled());
+  await platform.settle();
+  await platform.advance(4_900);
+  expect(signedIn).not.toHaveBeenCalled();
+  await platform.advance(200);
+  await entering;
+  expect(uploader.isEpochBlocked()).toBe(false);
+  release();
+  await platform.settle();
+  expect(uploader.isEpochBlocked()).toBe(true);
 });
 
 test('a stale book is neither sent nor topped up until it is rebuilt', async () => {
