@@ -12,10 +12,10 @@ test.each([
     '  @media (--phone) { :is(.a, .b):is(.c, .d) {',
     '  @media (--phone) { :is(.a):is(.c), :is(.a):is(.d), :is(.b):is(.c), :is(.b):is(.d){',
   ],
-  // The heaviest choice gives its weight to all.
-  ['.a :is(.b, p) {', '.a :is(.b), .a :where(p):not(.none){'],
-  ['.a :is(.b, #c > p p) {', '.a :where(.b):not(x-none x-none#none), .a :is(#c > p p){'],
-  ['.a :is(.b, .c:not(#d)) {', '.a :where(.b):not(#none.none), .a :is(.c:not(#d)){'],
+  // The heaviest choice gives its weight to all, by a class that nothing has: empty cells have "none".
+  ['.a :is(.b, td) {', '.a :is(.b), .a :where(td):not(.x-none){'],
+  ['.a :is(.b, #c > p p) {', '.a :where(.b):not(x-none x-none#x-none), .a :is(#c > p p){'],
+  ['.a :is(.b, .c:not(#d)) {', '.a :where(.b):not(#x-none.x-none), .a :is(.c:not(#d)){'],
   // Where it stands is seen by an id.
   ['.a > :is(#b, #c) td:hover {', '.a > :is(#b) td:hover, .a > :is(#c) td:hover{'],
   [':where(.a, .b) > * {', ':where(.a) > *, :where(.b) > *{'],

@@ -52,7 +52,7 @@ function withOneWeight(options: readonly string[]): string[] | undefined {
   if (known.length < options.length) return undefined;
   const heaviest = known.toSorted(byWeight).at(-1) ?? [];
   const [ids = 0, classes = 0, tags = 0] = heaviest;
-  const nothing = Array(tags).fill('x-none').join(' ') + '#none'.repeat(ids) + '.none'.repeat(classes);
+  const nothing = Array(tags).fill('x-none').join(' ') + '#x-none'.repeat(ids) + '.x-none'.repeat(classes);
   return options.map((option, at) =>
     String(weights[at]) === String(heaviest) ? `:is(${option})` : `:where(${option}):not(${nothing})`,
   );
