@@ -9,8 +9,8 @@ import { enter } from './unposted-undo.ts';
 
 /** The counter without a mouse. */
 export interface CounterKeyFunctions {
-  /** Puts on the bill what was typed or scanned, or says why not. */
-  addTyped(text: string): void;
+  /** Puts on the bill what was typed or scanned, or says why not. `isWhole`: a part of a name is not enough. */
+  addTyped(text: string, options?: { readonly isWhole?: boolean }): void;
 }
 
 declare module '../context.ts' {
@@ -45,9 +45,9 @@ export function installCounterKeys(shell: Shell): CounterKeyFunctions {
     });
   }
 
-  function addTyped(text: string): void {
+  function addTyped(text: string, { isWhole = false } = {}): void {
     const exact = shell.itemByBarcode(text);
-    const item = typeof exact === 'string' ? onlyItemLike(text) : exact;
+    const item = typeof exact === 'string' ? onlyItemLike(text, isWhole) : exact;
     if (item) {
       if (search) search.value = '';
       bill.q = '';
@@ -86,11 +86,12 @@ export function installCounterKeys(shell: Shell): CounterKeyFunctions {
   }
 
   /** People don't type capitals, and know the name better than the code. */
-  function onlyItemLike(text: string): StockItem | undefined {
+  function onlyItemLike(text: string, isWhole: boolean): StockItem | undefined {
     const wanted = text.toLowerCase();
     const items = shell.liveItems();
     const byCode = items.filter(({ c }) => c.toLowerCase() === wanted);
-    const [item, another] = byCode.length > 0 ? byCode : items.filter(({ n }) => n.toLowerCase().includes(wanted));
+    const [item, another] =
+      isWhole || byCode.length > 0 ? byCode : items.filter(({ n }) => n.toLowerCase().includes(wanted));
     return another ? undefined : item;
   }
 

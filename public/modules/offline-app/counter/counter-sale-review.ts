@@ -111,7 +111,7 @@ export function installSaleReview(shell: Shell): SaleReviewFunctions {
   function addEarly({ id }: PostedSale): void {
     const { codes } = early?.sale === id ? early : { codes: [] };
     early = undefined;
-    for (const code of codes) shell.addTyped(code);
+    for (const code of codes) shell.addTyped(code, { isWhole: true });
     if (page && bill.cart.length > 0) globalThis.ZarlenDismissal?.markDirty(page);
   }
 
