@@ -141,7 +141,7 @@ export function createBusinessAccess({ clock, network, storage, page }: Platform
   async function ask(key: string, owner: OwnerSnapshot, signal: AbortSignal): Promise<AccessPolicy | null> {
     try {
       const answer = await globalThis.ZarlenUploader?.get('/capabilities/access', { signal });
-      if (!owner.holds()) return null;
+      if (!owner.holds()) return newerAnswer(signal);
       if (!isAccessPolicy(answer)) {
         held = null;
         throw new Error('Business access configuration is unavailable');
@@ -156,7 +156,7 @@ export function createBusinessAccess({ clock, network, storage, page }: Platform
       send(page, 'zarlen:capabilities-changed');
       return value;
     } catch (error) {
-      if (!owner.holds() || signal.aborted) return null;
+      if (!owner.holds() || signal.aborted) return newerAnswer(signal);
       // A server that doesn't answer has taken no right away.
       if (definiteRefusal(error) && !isSessionTaken(error)) held = null;
       apply();
@@ -164,6 +164,9 @@ export function createBusinessAccess({ clock, network, storage, page }: Platform
       return null;
     }
   }
+
+  /** Who waited for a question that was asked anew hears what is answered then. */
+  const newerAnswer = (signal: AbortSignal) => (reading?.abort.signal === signal ? null : (reading?.outcome ?? null));
 
   function interruptReading(): void {
     reading?.abort.abort();

@@ -193,6 +193,16 @@ test.each([
   expect(hidden.some((link) => link.textContent === 'Rice' || link.href.endsWith('/customers'))).toBe(false);
 });
 
+test('who asked for the rights while they changed hears the new ones', async () => {
+  const { access, get, tell } = signedIn();
+  get.mockImplementation((_path, { signal } = {}) => new Promise((_, fail) => signal?.addEventListener('abort', fail)));
+  tell('zarlen:modules-changed');
+  const asked = access.refresh();
+  get.mockResolvedValue(answerFor('owner'));
+  tell('zarlen:modules-changed');
+  expect(await asked).toMatchObject({ policy: POLICY });
+});
+
 test('a document leaves only with a right that the server confirms at that moment', async () => {
   const { access, platform, get, tell } = signedIn();
   await platform.settle();

@@ -1,5 +1,6 @@
 import type { NavigationNeeds } from '../../../services/frame/shell-navigation.ts';
 import { send } from '../../../shared/events.ts';
+import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { pageOf } from '../../../shared/pages.ts';
 import type { Shell } from '../context.ts';
 import { formControls } from '../form-controls.ts';
@@ -56,6 +57,12 @@ export function installRouting(shell: Shell): RoutingFunctions {
       shell.toast('This screen is not available for your role');
       return;
     }
+    const rights = globalThis.ZarlenBusinessAccess;
+    if (rights && !rights.snapshot() && !rights.pageAllowed(id, modulePage(id)?.path)) {
+      const refuse = () => globalThis.DodevaVhellNavigation?.go(needs, id, push);
+      void onceAnswered(rights.refresh(), (policy) => (policy ? goAgain() : refuse()));
+      return;
+    }
     if (id !== 'selectedrecord') callIfThere('forgetSelectedRecord');
     if (push || routeHash !== undefined) openWith(id, routeHash?.split('?')[1]);
 
@@ -72,6 +79,14 @@ export function installRouting(shell: Shell): RoutingFunctions {
     callIfThere('updateWorkspaceMenu');
     if (target === 'dashboard') callIfThere('deferDashboardTrends');
     if (isSignedIn() && !callIfThere('bookLocked')) globalThis.DodevaVearchNavigation?.restoreInitial();
+  }
+
+  /** A new device first hears from the server what its person may see. Whoever has gone elsewhere meanwhile stays there. */
+  async function onceAnswered<Answer>(answer: Promise<Answer>, goOn: (answer: Answer) => void): Promise<void> {
+    revision += 1;
+    const person = businessOwner(() => [revision]);
+    const answered = await answer;
+    if (person.holds()) goOn(answered);
   }
 
   /** A screen that was opened for one record doesn't stand for the whole page later. */

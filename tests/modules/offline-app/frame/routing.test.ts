@@ -23,6 +23,30 @@ test('a page that the role may not open leaves the person where they are', () =>
   expect([shown(), said()]).toEqual(['dashboard', 'This screen is not available for your role']);
 });
 
+test.each([
+  ['allowed', ['pos'], 'pos', undefined],
+  ['refused', [], 'dashboard', 'This feature is disabled for this business or role.'],
+  ['unknown still', null, 'dashboard', 'This feature is disabled for this business or role.'],
+])('a page that is opened before the device knows the rights waits for them: %s', async (_, rights, ends, says) => {
+  const { shell, platform, shown, said } = openPages();
+  let known: readonly string[] | null = null;
+  let answer = () => {};
+  const answered = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  vi.stubGlobal('ZarlenBusinessAccess', {
+    snapshot: () => known,
+    pageAllowed: (id: string) => id === 'dashboard' || known?.includes(id) === true,
+    refresh: () => answered.then(() => (known = rights)),
+  });
+  shell.go('stock');
+  shell.go('pos');
+  expect([shown(), said() || undefined]).toEqual(['dashboard', undefined]);
+  answer();
+  await platform.settle();
+  expect([shown(), said() || undefined]).toEqual([ends, says]);
+});
+
 test('leaving asks first while something is at stake, and goes there once it may', () => {
   const { shell, shown } = openPages();
   let leave = () => {};
