@@ -81,7 +81,10 @@ test('a month comes to what was worked out by hand, and its wages are accrued, p
   const unpaid = { code: 'UL', name: 'Unpaid leave', annual_days: '10', paid: false };
   const { id: leave_type_id } = await owner.post('/leave/types', unpaid);
   const off = { employee_id: bilal, leave_type_id, start_date: '2026-03-17', end_date: '2026-03-17', days: '0.5' };
-  const leave = await owner.post('/leave', off);
+  const leave = await owner.post('/leave', { id: randomUUID(), ...off });
+  // Its answer was lost, and it comes again.
+  await owner.post('/leave', { id: leave.id, ...off });
+  expect(await owner.get('/leave')).toHaveLength(1);
   await owner.post(`/leave/${leave.id}/approve`, {});
 
   // A raise on the 16th: 15 days of 2,000 and 16 of 3,000 make 78,000; 5 % of 28,000 is 1,400.

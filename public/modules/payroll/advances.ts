@@ -63,7 +63,7 @@ const TABLE = recordTable<Advance>('Outstanding advances', [
   { title: 'Advance paid', cell: ({ principal_minor }) => money(principal_minor), isFigure: true },
   { title: 'Outstanding', cell: ({ outstanding_minor }) => money(outstanding_minor), isFigure: true },
   { title: 'Per run', cell: ({ installment_minor }) => money(installment_minor), isFigure: true },
-  { title: 'Status', cell: ({ status }) => badge(String(status ?? '—')) },
+  { title: 'Status', cell: ({ status }) => badge(String(status ?? '—').replaceAll('_', ' ')) },
   {
     title: 'Actions',
     cell({ status, outstanding_minor, principal_minor }) {
@@ -199,7 +199,10 @@ export function remit(page: Page, changed: () => unknown, draft: Draft = {}, dia
       title: 'Confirm payroll tax remittance',
       message: [
         '{currency} {amount} from {source} on {date}. Confirm actual payment against employee withholding; no wages or bank transfer are created.',
-        { currency, amount, source: say(String(body.from_account)), date: String(body.payment_date) },
+        {
+          ...{ currency, amount: fmt.amount(amount, currency) },
+          ...{ source: say(String(body.from_account)), date: String(body.payment_date) },
+        },
       ],
       confirmText: 'Record remittance',
     }),

@@ -404,6 +404,7 @@ export async function requestLeave(page: Page, changed: () => unknown): Promise<
     dialog.get('/leave/types').then((answer) => must(isList, LACKING)(answer).map(fieldsOf)),
   ]);
   if (types.length === 0) return ui.toast('Add a leave type first', 'warn');
+  const id = newRequestId();
   const options = types.map(
     ({ id, name, paid }) => [String(id), `${name} · ${say(paid ? 'Paid leave' : 'Unpaid leave')}`] as const,
   );
@@ -420,7 +421,7 @@ export async function requestLeave(page: Page, changed: () => unknown): Promise<
       if (start_date > end_date || !/^\d+(\.\d{1,2})?$/.test(days) || Number(days) === 0) {
         throw new Error('Choose employee, type, dates and positive days');
       }
-      return body;
+      return { ...body, id };
     },
     save: (body) => dialog.post('/leave', body),
     saved: 'Leave requested',
@@ -430,6 +431,7 @@ export async function requestLeave(page: Page, changed: () => unknown): Promise<
 
 export function addLeaveType(page: Page, changed: () => unknown): void {
   const dialog = page.dialog();
+  const id = newRequestId();
   openRecordDialog(dialog, {
     isNew: true,
     title: 'Add leave type',
@@ -446,7 +448,7 @@ export function addLeaveType(page: Page, changed: () => unknown): void {
       if (!text('code') || !text('name') || !/^\d+(\.\d{1,2})?$/.test(annual_days)) {
         throw new Error('Give a code, name and exact entitlement');
       }
-      return { code: text('code'), name: text('name'), annual_days, paid: text('paid') === 'true' };
+      return { id, code: text('code'), name: text('name'), annual_days, paid: text('paid') === 'true' };
     },
     save: (body) => dialog.post('/leave/types', body),
     saved: 'Leave type added',

@@ -95,6 +95,7 @@ const openingModule = (platform: Platform) =>
 
         for (;;) {
           if (rows.length === 0) {
+            showRefusals(needs.root, refusals);
             if (refusals.length === 0) return refuse('That file has no opening balances to post');
             return refuse(['Nothing imported: {problems}', { problems: shortList(refusals) }]);
           }
@@ -143,7 +144,7 @@ const openingModule = (platform: Platform) =>
             { count },
           ]);
           const skipped = refusals.length > 0 ? say([', {count} skipped', { count: refusals.length }]) : '';
-          toast(done + skipped + (replayed ? ` ${say('(already posted)')}` : ''));
+          toast(done + skipped + (replayed ? ` ${say('(already posted)')}` : ''), REASON_MS);
           showRefusals(needs.root, refusals);
           return outcome;
         }

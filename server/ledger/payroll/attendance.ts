@@ -10,6 +10,7 @@ import { type LedgerCall, publishChange } from '../feed.ts';
 import { findMaster } from '../masters.ts';
 import { exact, exactAboveZero } from '../read-amounts.ts';
 import { tell } from '../record.ts';
+import { askedBefore } from '../versions.ts';
 import { daysOf, type PayPeriod, type WorkedDay } from './pay.ts';
 
 /** Who worked when, and who was on leave. Wages are worked out from it; recording it posts nothing. */
@@ -26,6 +27,7 @@ export const workday = record({
 });
 
 export const leaveType = record({
+  id: optional(id),
   code: text(40, { min: 1 }),
   name: text(120, { min: 1 }),
   annual_days: exact(2),
@@ -33,6 +35,7 @@ export const leaveType = record({
 });
 
 export const leaveRequest = record({
+  id: optional(id),
   employee_id: id,
   leave_type_id: id,
   start_date: day,
@@ -76,15 +79,17 @@ export const listLeaveTypes = ({ book }: LedgerCall) =>
     paid: paid === 1,
   }));
 
-export function addLeaveType(call: Call, { code, name, annual_days, paid }: ReturnType<typeof leaveType>) {
-  const typeId = uuidv7();
+export function addLeaveType(call: Call, terms: ReturnType<typeof leaveType>) {
+  const { id: typeId = uuidv7(), code, name, annual_days, paid } = terms;
+  const added = () => listLeaveTypes(call).find((type) => type.id === typeId) ?? {};
+  if (askedBefore(call, typeId, terms)) return added();
   if (call.book.get('SELECT 1 FROM server_leave_types WHERE code = ?', [code.trim()])) {
     refuse(409, 'LEAVE_CODE_TAKEN', ['There is a leave type with the code {code} already.', { code: code.trim() }]);
   }
   const row = { id: typeId, code: code.trim(), name: name.trim(), annual_days, paid: paid ? 1 : 0 };
   insert(call.book, 'server_leave_types', row);
   recordChange(call, { entity: 'leave_type', id: typeId, action: 'create', reference: row.name });
-  return listLeaveTypes(call).find((type) => type.id === typeId) ?? {};
+  return added();
 }
 
 export const listLeave = ({ book, tenant }: LedgerCall) =>
@@ -100,14 +105,15 @@ export const listLeave = ({ book, tenant }: LedgerCall) =>
       days: daysText(row.days_scaled),
     }));
 
-export function requestLeave(call: Call, { days, ...asked }: ReturnType<typeof leaveRequest>) {
+export function requestLeave(call: Call, terms: ReturnType<typeof leaveRequest>) {
+  const { id: leaveId = uuidv7(), days, ...asked } = terms;
+  if (askedBefore(call, leaveId, terms)) return { id: leaveId, status: 'pending' };
   const { name } = needEmployee(call, asked.employee_id);
   if (!call.book.get('SELECT 1 FROM server_leave_types WHERE id = ?', [asked.leave_type_id])) {
     refuse(404, 'LEAVE_TYPE_NOT_FOUND', 'There is no such leave type.');
   }
   const span = asked.start_date <= asked.end_date ? daysOf(asked.start_date, asked.end_date).length : 0;
   if (days > span * DAY) refuse(422, 'LEAVE_DAYS', 'The leave has more days than lie between its dates.');
-  const leaveId = uuidv7();
   insert(call.book, 'leave_requests', { ...asked, id: leaveId, tenant_id: call.tenant.id, days_scaled: days });
   recordChange(call, { entity: 'leave', id: leaveId, action: 'create', reference: String(name) });
   return { id: leaveId, status: 'pending' };
