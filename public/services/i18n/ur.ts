@@ -4097,6 +4097,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'This is a list, not a backup. Import it below, under "Import filled sheets".':
     'یہ فہرست ہے، بیک اپ نہیں۔ اسے نیچے "بھری ہوئی شیٹ امپورٹ کریں" میں امپورٹ کریں۔',
   '{count} new item(s) have no selling price': '{count} نئی اشیا کی قیمتِ فروخت نہیں ہے',
+  '{count} opening balance(s) or stock left out: they need a connection. Go online, then import the file again':
+    '{count} ابتدائی بقایا یا اسٹاک شامل نہیں ہوا: اس کے لیے انٹرنیٹ چاہیے۔ آن لائن ہوں، پھر فائل دوبارہ امپورٹ کریں',
   'What you chose is no longer there. Choose again.': 'جو آپ نے چنا وہ اب موجود نہیں۔ دوبارہ چنیں۔',
   'Only what the business owns or owes has an opening balance.':
     'ابتدائی بقایا صرف اس کا ہوتا ہے جو کاروبار کی ملکیت یا اس کے ذمے ہو۔',

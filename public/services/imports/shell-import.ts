@@ -6,7 +6,7 @@ import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shel
 import { documentLease } from '../document-delivery.ts';
 import { type CsvRow, type CsvTable, csvTable } from '../files/shell-csv.ts';
 import type { DayOrder } from './shell-import/days.ts';
-import type { ImportGround, ImportRow, Kept, Rename } from './shell-import/kind.ts';
+import type { ImportFile, ImportGround, ImportRow, Kept, Rename } from './shell-import/kind.ts';
 import { importKind } from './shell-import/kinds.ts';
 import { type ImportOutcome, noteOf, unreached, whyStopped } from './shell-import/outcome.ts';
 import { postInParts } from './shell-import/parts.ts';
@@ -121,8 +121,7 @@ const importModule = (platform: Platform) =>
         if (needsServer && !S.online && importer.offlineOpenings) return refuse(importer.offlineOpenings);
         if (renames.length > 0 && !(await confirmRenames(renames))) return refuse(CANCELLED);
         if (!isCurrent()) return { ok: false, stale: true };
-        if (!needsServer || (!S.online && rows.every(({ keep }) => keep)))
-          return keepHere(needs, kind, rows, file.remark?.());
+        if (!needsServer || (!S.online && rows.every(({ keep }) => keep))) return keepHere(needs, kind, rows, file);
         if (!S.online) return refuse('This list is kept on the server. Go online, then import the file again.');
 
         const requests = rows.map((row) => row.toRequest());
@@ -191,14 +190,14 @@ function confirmRenames(renames: readonly Rename[]): Promise<boolean> {
   });
 }
 
-function keepHere(needs: ImportNeeds, kind: string, rows: readonly ImportRow[], remark: Phrase = ''): ImportOutcome {
+function keepHere(needs: ImportNeeds, kind: string, rows: readonly ImportRow[], file: ImportFile): ImportOutcome {
   const kept = rows.map(({ keep }) => keep?.());
   const countOf = (what: Kept) => kept.filter((each) => each === what).length;
   const [created, updated, skipped] = [countOf('created'), countOf('updated'), countOf('skipped')];
   // What an earlier import refused is on the screen no longer.
   showImportRefusals(needs.root, kind, []);
   const counts = { n: rows.length, created, updated, skipped, rejected: 0 };
-  return finish({ ...needs, toast: needs.saySaved }, kind, counts, say(remark));
+  return finish({ ...needs, toast: needs.saySaved }, kind, counts, say(file.remark?.() ?? ''));
 }
 
 /** Ends an import that did something: shows the records, keeps them, sends them soon. */

@@ -132,6 +132,7 @@ describe('records that are there already', () => {
       { c: 'CUST-002', p: '0321-1', obm: '1200' },
       { c: 'CUST-003', n: 'Noor', p: '0333-2' },
     ]);
+    expect(toast()).toContain('1 opening balance(s) or stock left out');
   });
 
   test('keep their stock, price and cost when a list says nothing of them', async () => {
@@ -145,6 +146,7 @@ describe('records that are there already', () => {
       { ...known, p: '55.00', s: '9', oq: '12' },
       { ...known, c: 'B', n: 'Rice', p: '60.00' },
     ]);
+    expect(toast()).toContain('1 opening balance(s) or stock left out');
   });
 
   test('are found again where two of them bear one name', async () => {

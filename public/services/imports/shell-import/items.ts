@@ -8,6 +8,7 @@ import {
   type ImportGround,
   type ImportKind,
   type Kept,
+  leftOut,
   readAmount,
   refuseRow,
 } from './kind.ts';
@@ -48,6 +49,7 @@ function itemFile(ground: ImportGround): ImportFile {
   const { D, normName, importMoneyText } = ground;
   const codes = codeKeeper('sku');
   const rows: ItemRow[] = [];
+  let openingsLeft = 0;
 
   function toRequest({ sku, name, category, price, cost, quantity = 0n, taxClass, item }: ItemRow): object {
     const amount = (minor: number | undefined) => (minor === undefined ? null : importMoneyText(minor));
@@ -80,7 +82,8 @@ function itemFile(ground: ImportGround): ImportFile {
     if (taxClass !== undefined) terms.t = taxClass;
     if (price !== undefined) terms.p = importMoneyText(price);
     // What the server knows of an item's cost and stock comes from its documents.
-    if (!isOnServer(item)) {
+    if (isOnServer(item)) openingsLeft += quantity ? 1 : 0;
+    else {
       if (cost) terms.k = importMoneyText(cost);
       if (quantity !== undefined && !item.so && !item.oso_id) Object.assign(terms, openingOf(item, quantity));
     }
@@ -129,7 +132,9 @@ function itemFile(ground: ImportGround): ImportFile {
 
     remark() {
       const count = rows.filter(({ item, price }) => !item && !price).length;
-      return count > 0 ? ['{count} new item(s) have no selling price', { count }] : undefined;
+      return (
+        leftOut(openingsLeft) ?? (count > 0 ? ['{count} new item(s) have no selling price', { count }] : undefined)
+      );
     },
 
     async match() {

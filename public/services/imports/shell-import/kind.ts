@@ -92,6 +92,15 @@ export function refuseRow(phrase: Phrase): never {
   throw new RowProblem(phrase);
 }
 
+/** Said of records on the server whose file came without a connection: only the server posts their openings. */
+export const leftOut = (count: number): Phrase | undefined =>
+  count > 0
+    ? [
+        '{count} opening balance(s) or stock left out: they need a connection. Go online, then import the file again',
+        { count },
+      ]
+    : undefined;
+
 /** Lakhs and crores: "1,25,000". In thousands, the shell reads grouped amounts by itself. */
 const LAKHS = /^-?\d{1,2}(?:,\d{2})*,\d{3}(?:\.\d+)?$/;
 

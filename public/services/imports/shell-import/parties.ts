@@ -9,6 +9,7 @@ import {
   type ImportGround,
   type ImportKind,
   type Kept,
+  leftOut,
   readAmount,
   refuseRow,
 } from './kind.ts';
@@ -59,6 +60,7 @@ function partyFile(ground: ImportGround, list: PartyList): ImportFile {
   const rows: PartyRow[] = [];
   const people = new Set<string>();
   let freeCode = () => '';
+  let openingsLeft = 0;
 
   /** One name may belong to two people, but not with one telephone: the row is there twice, and so would be the balance. */
   function refuseTwice(name: string, { number, cell }: CsvRow): void {
@@ -104,8 +106,9 @@ function partyFile(ground: ImportGround, list: PartyList): ImportFile {
       Object.assign(terms, { lim: ground.importMoneyText(limit), clm: String(limit) });
     }
     // On the server it is posted, and only a journal entry can correct it.
-    if (opening !== undefined && !isOnServer(party) && String(opening) !== party.obm) {
-      Object.assign(terms, { a: [0, 0, 0, 0], obm: String(opening) });
+    if (opening !== undefined && String(opening) !== party.obm) {
+      if (!isOnServer(party)) Object.assign(terms, { a: [0, 0, 0, 0], obm: String(opening) });
+      else if (opening !== 0) openingsLeft += 1;
     }
     const isSame = party.n === name && (!phone || party.p === phone);
     if (isSame && Object.keys(terms).length === 0) return 'skipped';
@@ -160,6 +163,8 @@ function partyFile(ground: ImportGround, list: PartyList): ImportFile {
         return [{ from: party.n, to: name }];
       });
     },
+
+    remark: () => leftOut(openingsLeft),
 
     complete() {
       const parties = new Map(D[list].map((party) => [party.uid, party]));
