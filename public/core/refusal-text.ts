@@ -1,4 +1,5 @@
 import { isRecord } from '../../packages/shared/record.ts';
+import type { Reason } from '../shared/fill-message.ts';
 import { groupThousands } from '../shared/pay-block.ts';
 import { monthIn } from './messages.ts';
 import { say } from './phrases.ts';
@@ -11,6 +12,13 @@ export function refusalText(answer: unknown): string | undefined {
   const { error, phrase } = isRecord(answer) ? answer : {};
   if (typeof error !== 'string' || !error) return undefined;
   return told(phrase) ?? error;
+}
+
+/** A reason of this device in the person's language. */
+export function reasonText(reason: Reason): string {
+  const wording = typeof reason === 'string' ? [reason] : reason;
+  // An old record may lack its name.
+  return told(wording) ?? wording[0] ?? '';
 }
 
 /** Undefined when these are no words with their values. */

@@ -1,3 +1,4 @@
+import type { MessageValues, Reason } from './fill-message.ts';
 import type {
   AccountDeletion,
   AccountHead,
@@ -35,10 +36,13 @@ export interface OpeningStockLine {
   cost: StoredDecimal;
 }
 
+/** Why opening stock can't go up. */
+export type StockReason = readonly [message: string, values: MessageValues];
+
 /** A record that is held back, with the sentence that says what to mend. */
 export interface BlockedEntry {
   e: object;
-  why: string;
+  why: Reason;
 }
 
 /** What of the shell's book the server doesn't hold yet. */

@@ -2,8 +2,8 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
 import { fmt } from '../../public/core/fmt.ts';
 import { valuesIn } from '../../public/core/messages.ts';
-import { refusalText } from '../../public/core/refusal-text.ts';
-import { fillMessage, type MessageValues } from '../../public/shared/fill-message.ts';
+import { reasonText, refusalText } from '../../public/core/refusal-text.ts';
+import { fillMessage, type MessageValues, type Reason } from '../../public/shared/fill-message.ts';
 import { refusalOf } from '../../server/http/errors.ts';
 import { refuse } from '../../server/http/refusal.ts';
 
@@ -51,6 +51,16 @@ test('words of ours within it are translated, and days are written as on the scr
   );
   const owed = { error: 'Owes PKR 1700.00.', phrase: ['Owes {amount}.', { amount: 'PKR 1700.00' }] };
   expect(refusalText(owed), 'amounts, too').toBe('Owes PKR 1,700.00.');
+});
+
+test('why this device holds a record back is read in Urdu, with the reason for what it waits on', () => {
+  const noCost = 'no unit cost recorded for {name} — set it under + > Value stock, then sync again';
+  const waits: Reason = [
+    '{number} waits on {name} — {reason}',
+    { number: 'B-7', name: 'نمک', reason: [noCost, { name: 'نمک' }] },
+  ];
+  expect(reasonText(waits)).toMatch(/^B-7 [^a-z]+$/);
+  expect(reasonText('this invoice records a total, not the goods sold')).not.toMatch(/[a-z]/);
 });
 
 test.each([

@@ -4,6 +4,7 @@ import { amountExample, currencyDecimals, typedNumber, ungrouped } from '../../s
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { documentMoney } from '../../services/values/shell-document-money.ts';
 import { knownExponent } from '../../services/values/shell-to-minor.ts';
+import type { StockReason } from '../../shared/shell-queue.ts';
 import type { DocumentLine, StockItem, StoredDecimal } from '../../shared/shell-records.ts';
 import type { Shell } from './context.ts';
 
@@ -32,7 +33,7 @@ export interface ExactFieldFunctions {
   /** Today in the business's time zone, YYYY-MM-DD. */
   isoToday(): string;
   /** The opening stock that is still to be sent, or why it can't be. */
-  openingStockFor(item: StockItem): { qty: string; cost: StoredDecimal } | { blocked: string } | null;
+  openingStockFor(item: StockItem): { qty: string; cost: StoredDecimal } | { blocked: StockReason } | null;
   /** The first line whose quantity can't be sent. */
   unreadableQty(lines: readonly Partial<DocumentLine>[] | undefined): Partial<DocumentLine> | undefined;
 }
@@ -101,11 +102,12 @@ export function installExactFields(shell: Shell): ExactFieldFunctions {
       if (so) return null;
       const scaled = attempt(() => documentMoney.signedQuantity(oq ?? s));
       if (scaled === undefined) {
-        return { blocked: `opening quantity is unavailable for ${name} — correct it before syncing` };
+        return { blocked: ['opening quantity is unavailable for {name} — correct it before syncing', { name }] };
       }
       if (scaled <= 0n) return null;
       if (k === undefined || (shell.toMinor(k) ?? 0) <= 0) {
-        return { blocked: `no unit cost recorded for ${name} — set it under + > Value stock, then sync again` };
+        const message = 'no unit cost recorded for {name} — set it under + > Value stock, then sync again';
+        return { blocked: [message, { name }] };
       }
       return { qty: documentMoney.quantityText(scaled), cost: k };
     },

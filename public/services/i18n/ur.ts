@@ -1797,6 +1797,29 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'nothing waiting': 'کچھ باقی نہیں',
   '{count} retrying': '{count} دوبارہ بھیجے جا رہے ہیں',
   '{count} held on device': '{count} موبائل پر رکے ہیں',
+  'opening quantity is unavailable for {name} — correct it before syncing':
+    '{name} کی شروع کی مقدار پڑھی نہیں جاتی — سنک سے پہلے اسے درست کریں',
+  'no unit cost recorded for {name} — set it under + > Value stock, then sync again':
+    '{name} کی فی عدد لاگت درج نہیں — + میں ”مال کی لاگت“ سے لکھیں، پھر سنک کریں',
+  'this invoice records a total, not the goods sold': 'اس انوائس میں صرف کل رقم ہے، بیچا ہوا مال نہیں',
+  'this bill records a total, not the goods received': 'اس بل میں صرف کل رقم ہے، آیا ہوا مال نہیں',
+  '{number} has a quantity that is not a number ({quantity} on {code}) — correct the line and sync again':
+    '{number} میں {code} کی مقدار کوئی عدد نہیں ({quantity}) — لائن درست کر کے پھر سنک کریں',
+  '{number} has a quantity that is not a number ({quantity}) — correct it before syncing':
+    '{number} کی مقدار کوئی عدد نہیں ({quantity}) — سنک سے پہلے اسے درست کریں',
+  '{name} has an amount that is not a number ({amount}) — correct it and sync again':
+    '{name} میں رقم کوئی عدد نہیں ({amount}) — درست کر کے پھر سنک کریں',
+  'an item on {number} is no longer in the item list': '{number} کی ایک چیز اب چیزوں کی فہرست میں نہیں',
+  '{number} names an item that is no longer in the item list': '{number} کی چیز اب چیزوں کی فہرست میں نہیں',
+  '{number} waits on {name} — {reason}': '{number} کو {name} کا انتظار ہے — {reason}',
+  '{number} records no returned goods — add the lines and sync again':
+    '{number} میں واپس آیا مال درج نہیں — لائنیں لکھ کر پھر سنک کریں',
+  'no single party matches "{name}" (missing, or more than one has that name)':
+    '”{name}“ کا ایک ہی کھاتہ نہیں ملا (یا تو ہے نہیں، یا اس نام کے کئی ہیں)',
+  '{name} has no useful life yet — open it and set one, then sync again':
+    '{name} کی کارآمد مدت درج نہیں — اسے کھول کر لکھیں، پھر سنک کریں',
+  'dated {date}, which falls in {period} — the books were closed for that period on the server. Reopen it there, or re-date this document, then upload again.':
+    'تاریخ {date} کی ہے، اور {period} کے کھاتے سرور پر بند ہو چکے ہیں۔ وہ مدت وہاں پھر کھولیں یا اس اندراج کی تاریخ بدلیں، پھر اپ لوڈ کریں۔',
   '1 account': '1 کھاتہ',
   '{count} accounts': '{count} کھاتے',
   '1 account deletion': '1 کھاتہ ختم کرنا',

@@ -1,6 +1,7 @@
 import { icons } from '../../core/icons.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import { type Phrase, say } from '../../core/phrases.ts';
+import { reasonText } from '../../core/refusal-text.ts';
 import { publish } from '../../shared/publish.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
 import type { BlockedEntry, QueueFacts, SyncBuckets } from '../../shared/shell-queue.ts';
@@ -73,9 +74,9 @@ function showHeld(host: HTMLElement | null, blocked: readonly BlockedEntry[]): v
 
 /** Why records can't be sent, each reason once. */
 export function reasonsOf(blocked: readonly BlockedEntry[], shown = REASONS_SHOWN): string {
-  const reasons = [...new Set(blocked.map(({ why }) => why))];
+  const reasons = [...new Set(blocked.map(({ why }) => reasonText(why)))];
   const more = reasons.length - shown;
-  const told = reasons.slice(0, shown).map(say);
+  const told = reasons.slice(0, shown);
   if (more > 0) told.push(more === 1 ? say('and 1 other reason') : say(['and {count} other reasons', { count: more }]));
   return told.join('; ');
 }

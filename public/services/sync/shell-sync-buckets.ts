@@ -1,6 +1,7 @@
+import type { Reason } from '../../shared/fill-message.ts';
 import { publish } from '../../shared/publish.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
-import type { BlockedEntry, OpeningStockLine, ReadyEntry, SyncBuckets } from '../../shared/shell-queue.ts';
+import type { BlockedEntry, OpeningStockLine, ReadyEntry, StockReason, SyncBuckets } from '../../shared/shell-queue.ts';
 import type {
   BookDocument,
   BookPayment,
@@ -18,7 +19,7 @@ interface BucketNeeds {
   readonly D: ShellBook;
   closedPeriodFor(day: string | undefined): FiscalPeriod | null;
   item(code: string | undefined): StockItem | undefined;
-  openingStockFor(item: StockItem): { qty: string; cost: StoredDecimal } | { blocked: string } | null;
+  openingStockFor(item: StockItem): { qty: string; cost: StoredDecimal } | { blocked: StockReason } | null;
   partyByCode(list: readonly Party[], code: string | undefined, name?: string): Party | null;
   partyForPayment(payment: BookPayment): Party | null;
   toMinor(value: unknown): number | null;
@@ -35,6 +36,11 @@ declare global {
 
 type RecordEntry = Exclude<ReadyEntry, { kind: 'opening' }>;
 type Lines = BookDocument & { ln?: DocumentLine[] };
+
+const IN_CLOSED_PERIOD =
+  'dated {date}, which falls in {period} — the books were closed for that period on the server. Reopen it there, or re-date this document, then upload again.';
+const BAD_LINE =
+  '{number} has a quantity that is not a number ({quantity} on {code}) — correct the line and sync again';
 
 /** What stands in place of a party where there is none. */
 const NOBODY: ReadonlySet<string | undefined> = new Set([undefined, '', '—', 'Walk-in', 'Walk-in customer']);
@@ -63,9 +69,9 @@ function sortBook(needs: BucketNeeds): SyncBuckets {
   const reasons = reasonsFrom(needs);
   const ready: ReadyEntry[] = [];
   const blocked: BlockedEntry[] = [];
-  const hold = (e: object, why: string) => void blocked.push({ e, why });
+  const hold = (e: object, why: Reason) => void blocked.push({ e, why });
 
-  function sort(entry: RecordEntry, problem?: string | false): void {
+  function sort(entry: RecordEntry, problem?: Reason | false): void {
     const why = problem || reasons.badAmount(entry);
     if (why) hold(entry.e, why);
     else ready.push(entry);
@@ -76,8 +82,7 @@ function sortBook(needs: BucketNeeds): SyncBuckets {
     const { dt } = entry.e;
     const period = closedPeriodFor(dt);
     if (period) {
-      const closed = `dated ${dt}, which falls in ${period.n} — the books were closed for that period on the server.`;
-      hold(entry.e, `${closed} Reopen it there, or re-date this document, then upload again.`);
+      hold(entry.e, [IN_CLOSED_PERIOD, { date: dt ?? '', period: period.n }]);
     }
     return !period;
   }
@@ -109,8 +114,8 @@ function sortBook(needs: BucketNeeds): SyncBuckets {
     sort({ kind: 'sale', e, party }, problem || reasons.waits(e, e.ln) || lostParty(e, e.cust, party));
   }
   for (const e of unsent(D.returns)) {
-    const empty = `${e.no} records no returned goods — add the lines and sync again`;
-    sort({ kind: 'return', e }, e.ln?.length ? reasons.badLine(e) : empty);
+    const empty = '{number} records no returned goods — add the lines and sync again';
+    sort({ kind: 'return', e }, e.ln?.length ? reasons.badLine(e) : [empty, { number: e.no }]);
   }
   for (const e of unsent(D.bills)) {
     if (e.v6) continue;
@@ -128,11 +133,11 @@ function sortBook(needs: BucketNeeds): SyncBuckets {
     const goods = item(e.ic);
     const party = partyByCode(D.customers, e.cust, e.party);
     if (goods) sort({ kind: 'challan', e, item: goods, party }, reasons.badDispatch(e) || lostParty(e, e.cust, party));
-    else hold(e, `${e.no} names an item that is no longer in the item list`);
+    else hold(e, ['{number} names an item that is no longer in the item list', { number: e.no }]);
   }
   for (const e of unsent(D.assets)) {
-    const endless = `${e.n} has no useful life yet — open it and set one, then sync again`;
-    sort({ kind: 'asset', e }, !(Number(e.life) > 0) && endless);
+    const endless = '{name} has no useful life yet — open it and set one, then sync again';
+    sort({ kind: 'asset', e }, !(Number(e.life) > 0) && [endless, { name: e.n }]);
   }
   for (const e of unsent(D.employees)) sort({ kind: 'employee', e });
   return { ready: ready.filter(isInOpenPeriod), blocked, unsupported: 0 };
@@ -141,37 +146,40 @@ function sortBook(needs: BucketNeeds): SyncBuckets {
 /** What can hold a record back, each with the sentence that says what to mend. */
 function reasonsFrom({ item, toMinor, unreadableQty }: BucketNeeds) {
   /** Items whose opening stock is held back, by code: the server would have no stock for their sales. */
-  const stuck = new Map<string | undefined, string>();
+  const stuck = new Map<string | undefined, StockReason>();
 
-  function waits({ no }: BookDocument, lines: readonly Pick<DocumentLine, 'c'>[] = []): string | undefined {
+  function waits({ no }: BookDocument, lines: readonly Pick<DocumentLine, 'c'>[] = []): Reason | undefined {
     const line = lines.find(({ c }) => stuck.has(c));
-    return line && `${no} waits on ${item(line.c)?.n} — ${stuck.get(line.c)}`;
+    const reason = line && stuck.get(line.c);
+    return reason && ['{number} waits on {name} — {reason}', { number: no, name: item(line.c)?.n ?? '', reason }];
   }
 
   return {
     stuck,
     waits,
 
-    badLine({ no, ln = [] }: Lines): string | undefined {
+    badLine({ no: number, ln = [] }: Lines): Reason | undefined {
       const bad = unreadableQty(ln);
-      if (bad) {
-        return `${no} has a quantity that is not a number (${json(bad.q)} on ${bad.c}) — correct the line and sync again`;
-      }
-      return ln.every(({ c }) => item(c)) ? undefined : `an item on ${no} is no longer in the item list`;
+      if (bad) return [BAD_LINE, { number, quantity: json(bad.q), code: bad.c ?? '' }];
+      return ln.every(({ c }) => item(c))
+        ? undefined
+        : ['an item on {number} is no longer in the item list', { number }];
     },
 
-    badDispatch(note: DispatchNote): string | undefined {
+    badDispatch(note: DispatchNote): Reason | undefined {
       const { no, ic = '', q, qText } = note;
       if (!unreadableQty([{ q: qText ?? q ?? '' }])) return waits(note, [{ c: ic }]);
-      return `${no} has a quantity that is not a number (${json(q)}) — correct it before syncing`;
+      const message = '{number} has a quantity that is not a number ({quantity}) — correct it before syncing';
+      return [message, { number: no, quantity: json(q) }];
     },
 
     /** Only this record waits then: the builder would refuse all of them. */
-    badAmount(entry: RecordEntry): string | undefined {
+    badAmount(entry: RecordEntry): Reason | undefined {
       const bad = amountsOf(entry).find((amount) => toMinor(amount) === null);
       if (bad === undefined) return undefined;
       const name = 'no' in entry.e ? entry.e.no : entry.e.n;
-      return `${name} has an amount that is not a number (${json(bad)}) — correct it and sync again`;
+      const message = '{name} has an amount that is not a number ({amount}) — correct it and sync again';
+      return [message, { name: name ?? '', amount: json(bad) }];
     },
   };
 }
@@ -210,11 +218,14 @@ function unsent<Entry extends SyncMarks>(list: readonly Entry[] = []): Entry[] {
 }
 
 /** Without its customer a credit sale would go up as a cash sale, and the debt would be gone. */
-function lostParty({ party }: BookDocument, code: string | undefined, found: Party | null): string | false {
+function lostParty({ party }: BookDocument, code: string | undefined, found: Party | null): Reason | false {
   return !found && Boolean(code || !NOBODY.has(party)) && noSingleParty(party ?? code);
 }
 
-const noSingleParty = (name = '') => `no single party matches "${name}" (missing, or more than one has that name)`;
+const noSingleParty = (name = ''): Reason => [
+  'no single party matches "{name}" (missing, or more than one has that name)',
+  { name },
+];
 
 /** As the record has it: an empty text is told from a missing figure. */
 const json = (value: unknown) => JSON.stringify(value ?? null);

@@ -82,8 +82,8 @@ test.each([
   ],
   [{ oq: '5', k: '10', so: 'server' }, null],
   [{ s: '-1', k: '10' }, null],
-  [{ oq: '5', k: 0 }, { blocked: expect.stringMatching(/^no unit cost recorded for Rice — set it/) }],
-  [{ oq: '5 kg', k: '10' }, { blocked: expect.stringMatching(/^opening quantity is unavailable for Rice/) }],
+  [{ oq: '5', k: 0 }, { blocked: [expect.stringMatching(/^no unit cost recorded for {name}/), { name: 'Rice' }] }],
+  [{ oq: '5 kg', k: '10' }, { blocked: [expect.stringMatching(/^opening quantity is unavailable/), { name: 'Rice' }] }],
 ])('the opening stock of %o', (fields, answer) => {
   expect(openShell().openingStockFor({ c: 'RICE', n: 'Rice', ...fields })).toEqual(answer);
 });

@@ -6,6 +6,7 @@ import { installWriteThrough } from '../../../public/modules/offline-app/sync/wr
 import { installBuildOps } from '../../../public/services/sync/shell-build-ops.ts';
 import { installSyncBuckets } from '../../../public/services/sync/shell-sync-buckets.ts';
 import { installUploadRun } from '../../../public/services/sync/shell-upload-run.ts';
+import { inEnglish } from '../../../public/shared/fill-message.ts';
 import type { SyncPresentation } from '../../../public/shared/sync-presentation.ts';
 import { openPage } from '../../services/session/uploader/page.ts';
 import { openShell } from './shell.ts';
@@ -44,7 +45,7 @@ export async function openSender() {
   };
   const shell = openShell('', [installStorage, installUpload, installWriteThrough, () => book], platform);
   await page.signIn();
-  return { ...page, shell, book, why: () => shell.syncBuckets().blocked.map(({ why }) => why) };
+  return { ...page, shell, book, why: () => shell.syncBuckets().blocked.map(({ why }) => inEnglish(why)) };
 }
 
 export type Sender = Awaited<ReturnType<typeof openSender>>;
