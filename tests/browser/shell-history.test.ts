@@ -172,3 +172,17 @@ test('unsaved work is asked about once, whichever way the person leaves, and the
   expect(await back(page)).toBe(STOCK);
   expect(await back(page)).toBe('p-dashboard');
 });
+
+test('who locked the books with a sheet open comes to a page at once after the PIN', async ({ shop }) => {
+  const page = await shop.open();
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await page.evaluate(() => ZarlenBookLock?.setPin('482916'));
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('stock'));
+  await page.getByRole('button', { name: 'Quick add', exact: true }).click();
+  await page.getByRole('dialog').first().waitFor();
+  const locks = page.evaluate(() => void document.getElementById('lockNow')?.click());
+  await Promise.all([page.waitForEvent('load'), locks]);
+  await page.getByRole('dialog', { name: 'Enter your PIN' }).getByLabel('PIN', { exact: true }).fill('482916');
+  await page.keyboard.press('Enter');
+  await page.locator('.page.on').waitFor({ timeout: 10_000 });
+});

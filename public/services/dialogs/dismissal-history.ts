@@ -43,16 +43,15 @@ const STAYS_AFTER_MS = 30_000;
 const NEEDED_AGAIN_MS = 20_000;
 
 export function createSpareEntry(
-  { random, timers }: Pick<Platform, 'random' | 'timers'>,
+  { timers }: Pick<Platform, 'timers'>,
   { onBack, onArrival }: HistoryEvents,
 ): SpareEntry {
-  const token = random.uuid();
   let step: Step | undefined;
   let waiting: (() => void) | undefined;
   /** The address that a screen has set while our entry was being taken away. */
   let newHash: string | undefined;
   let stopWatch = () => {};
-  /** Where our entry was laid on top; the entry below has the same address. */
+  /** That of the entry below. Ours carries it: a reload leaves both there, and its own address may have been changed. */
   let address: string | undefined;
   /** The page is being reloaded or left, and a step back would call that off. */
   let isUnloading = false;
@@ -60,7 +59,8 @@ export function createSpareEntry(
   let stopStaying: (() => void) | undefined;
 
   /** Entries outlive a reload, so those of an earlier start of the page are ours too. */
-  const isOnTop = () => Boolean(history.state?.zarlenDismissal);
+  const addressBelow = (): string | undefined => history.state?.zarlenDismissal;
+  const isOnTop = () => Boolean(addressBelow());
 
   function go(kind: Step): void {
     step = kind;
@@ -126,9 +126,9 @@ export function createSpareEntry(
       if (!isOnTop()) {
         address = undefined;
         if (!isNeeded) return;
-        history.pushState({ ...history.state, zarlenDismissal: token }, '');
+        history.pushState({ ...history.state, zarlenDismissal: location.href }, '');
       }
-      address ??= location.href;
+      address ??= addressBelow();
       if (!isNeeded && !isUnloading && !stopStaying) go('clearing');
     },
 
@@ -144,7 +144,7 @@ export function createSpareEntry(
       if (step === 'layer') step = 'clearing';
       if (step !== 'clearing') {
         if (!isOnTop()) return false;
-        address ??= location.href;
+        address ??= addressBelow();
         go('clearing');
       }
       waiting = navigate;
