@@ -1,4 +1,5 @@
 import { say } from '../../../core/phrases.ts';
+import { onceShown } from '../../../platform/once-shown.ts';
 import { whenIdle } from '../../../platform/when-idle.ts';
 import { reachesServer } from '../../../services/api/network-manager.ts';
 import { waitingToUpload } from '../../../services/sync/shell-sync-screen.ts';
@@ -167,17 +168,17 @@ export function installSession(shell: Shell): SessionFunctions {
   /** The bars come first, then the page, then what stands beside it: on a phone each is work enough, and a tap finds its turn. */
   function showInSteps(): void {
     const { classList } = frame() ?? {};
-    const onceShown = (step: () => void) => timers.nextFrame(() => timers.after(0, step));
     classList?.add('entering', 'arriving');
     classList?.remove('locked');
-    onceShown(() => {
+    onceShown(timers, () => {
       classList?.remove('entering');
-      callIfThere('drawEntered');
-      onceShown(() => {
+      // Before the page is drawn: what fails there must not hide the rest.
+      onceShown(timers, () => {
         classList?.remove('arriving');
         // What the person opens first needs the page and the line more.
         whenIdle(timers, () => isOpen() && askServer(), ASK_SERVER);
       });
+      callIfThere('drawEntered');
     });
   }
 

@@ -127,6 +127,14 @@ test.each([
   );
 });
 
+test('a page that is hidden while somebody enters is there when they look', async () => {
+  const { shell, platform } = openDoor({ active: owner });
+  vi.spyOn(platform.timers, 'nextFrame').mockReturnValue(() => {});
+  shell.enterShell();
+  await platform.advance(2_000);
+  expect(shell.$('#dodevaVhell')?.className).toBe('shell');
+});
+
 test('locking an open shell shows the sign-in; a card that was there all along keeps what is typed into it', () => {
   const { shell, isOpen } = openDoor({ active: owner });
   const shown = () => shell.$('.authtab.on')?.dataset.atab;
