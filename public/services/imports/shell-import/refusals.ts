@@ -1,8 +1,8 @@
 import { element } from '../../../core/element.ts';
 import { html } from '../../../core/markup.ts';
 import { inMarkup, say, tell } from '../../../core/phrases.ts';
-import { startDownload } from '../../../core/save-file.ts';
 import { BYTE_ORDER_MARK, csvCell } from '../../../shared/csv-cell.ts';
+import { handOverExport } from '../../files/export-file.ts';
 import type { ImportProgress, RefusedRow } from './parts.ts';
 
 /** Shows how far an import is, along the foot of the shell, and lets the person stop it. */
@@ -45,10 +45,7 @@ export function showImportRefusals(
     </div>`;
   panel.querySelector('ul')?.append(...refused.map(lineOf));
   panel.querySelector('[data-rows]')?.addEventListener('click', () => {
-    startDownload(
-      new Blob([BYTE_ORDER_MARK, refusedFile(refused, typed)], { type: 'text/csv' }),
-      `${kind}-refused-rows.csv`,
-    );
+    void handOverExport(BYTE_ORDER_MARK + refusedFile(refused, typed), 'text/csv', `${kind}-refused-rows.csv`);
   });
   panel.querySelector('[data-done]')?.addEventListener('click', () => panel.remove());
   root.append(panel);
