@@ -19,6 +19,8 @@ export interface ReadOptions {
   requestId?: string;
   /** The answer has megabytes. */
   isLarge?: boolean;
+  /** Gives what the server answers as a file, for whoever reads it piece by piece. */
+  asFile?: boolean;
 }
 
 export interface TypedEntryOptions {

@@ -39,7 +39,7 @@ export function createFirstGoodsRequest({
   async function ask(tenantId: string): Promise<FirstGoods | undefined> {
     const place = local.read(ownedKeys.tillLocation(tenantId));
     const path = `/sync/goods${place ? `?location=${encodeURIComponent(place)}` : ''}`;
-    const answer = await globalThis.ZarlenUploader?.get(path, { timeoutMs: DEADLINE_MS, isLarge: true });
+    const answer = await globalThis.ZarlenUploader?.get(path, { timeoutMs: DEADLINE_MS, asFile: true });
     return readFirstGoods(answer, tenantId);
   }
 

@@ -10,6 +10,7 @@ import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { publish } from '../../shared/publish.ts';
 import type { PullOptions } from '../../shared/pull-book/apply.ts';
 import { applyFirstGoods } from '../../shared/pull-book/first-goods.ts';
+import { linesOf } from '../../shared/pull-book/lines-of.ts';
 import { type ListsState, readListsState, takeLists } from '../../shared/pull-book/ready-lists.ts';
 import { messageOf } from '../../shared/reason-of.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
@@ -31,6 +32,7 @@ interface PullNeeds {
   prepareSave(current: () => boolean): Promise<void>;
   pullCursor(): number;
   pullNow(): Promise<number>;
+  redrawPage(id: string): void;
   renderAll(): void;
   setPullCursor(position: number): void;
   syncUI(): void;
@@ -67,6 +69,7 @@ const USES = {
   prepareSave: true,
   pullCursor: true,
   pullNow: true,
+  redrawPage: true,
   renderAll: true,
   setPullCursor: true,
   syncUI: true,
@@ -78,12 +81,7 @@ const PAGE_SIZE = 500;
 const PAGES_BETWEEN_SAVES = 50;
 /** Changes or lines of documents. Each portion looks whether others have changed the lists, so none is small. */
 const LEAST_PORTION = 250;
-/** So many of the first goods go at once. */
-const GOODS_PORTION = 500;
-/** Whoever waits for the goods has nothing to tap yet. */
-const LONGEST_TURN_MS = 40;
 const LONGEST_TAKE_MS = 10;
-const READ_AT_ONCE = 256 * 1024;
 const LONGEST_RETRY_MS = 60_000;
 const STEP_MS = 25;
 /** A run that fails begins again where it began, so on a bad line a page is asked for more than once. */
@@ -158,23 +156,26 @@ function hasLostItsCopy({ PULL_STATE, bookIsEmpty, clearedDeliberately, pullCurs
 
 /** A shop sells before the download has come to its last item. What fails here costs nothing but time. */
 async function takeFirstGoods(
-  { D, keepBillItems }: PullNeeds,
+  { D, keepBillItems, redrawPage }: PullNeeds,
   clock: Platform['clock'],
   isCurrent: () => boolean,
 ): Promise<boolean> {
   try {
     const goods = await globalThis.ZarlenFirstGoods?.take();
     if (!goods) return false;
-    // To read so large an answer takes a turn of its own.
-    await nextTurn();
+    let taken = 0;
     let began = clock.elapsed();
-    for (let at = 0; at < goods.products.length && isCurrent(); at += GOODS_PORTION) {
-      keepBillItems(() => applyFirstGoods(goods, D, at, at + GOODS_PORTION));
-      if (clock.elapsed() - began < LONGEST_TURN_MS) continue;
+    for await (const products of goods.portions()) {
+      if (!isCurrent()) return false;
+      keepBillItems(() => applyFirstGoods(goods, products, D, taken));
+      // Whoever has come to the till already sees the first of them at once.
+      if (taken === 0) redrawPage('pos');
+      taken += products.length;
+      if (clock.elapsed() - began < LONGEST_TAKE_MS) continue;
       await nextTurn();
       began = clock.elapsed();
     }
-    return isCurrent() && goods.products.length > 0;
+    return isCurrent() && taken > 0;
   } catch (error) {
     console.info('[pull] the goods come with the other records:', messageOf(error));
     return false;
@@ -219,22 +220,6 @@ async function takeReadyLists(
     console.info('[pull] the lists come change by change:', messageOf(error));
     return nothing;
   }
-}
-
-/** What a bad line has cut off may end like a whole file, and records would be missing for good. */
-async function* linesOf(file: Blob): AsyncIterable<string> {
-  const decoder = new TextDecoder();
-  let rest = '';
-  for (let at = 0; at < file.size; at += READ_AT_ONCE) {
-    const bytes = await file.slice(at, at + READ_AT_ONCE).arrayBuffer();
-    const lines = (rest + decoder.decode(bytes, { stream: true })).split('\n');
-    rest = lines.pop() ?? '';
-    for (const line of lines) {
-      if (!line) return;
-      yield line;
-    }
-  }
-  throw new Error('The lists ended too early');
 }
 
 async function download(

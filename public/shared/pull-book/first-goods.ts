@@ -1,6 +1,7 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import type { ShellBook, StockItem } from '../shell-records.ts';
 import type { Payload } from './amounts.ts';
+import { linesOf } from './lines-of.ts';
 import { MASTER_DATA, newItem } from './master-data.ts';
 import { PulledBook } from './pulled-book.ts';
 import { onHand, quantityText } from './stock.ts';
@@ -14,34 +15,53 @@ export interface FirstGoods {
   readonly categories: readonly Payload[];
   /** What the values of a product are. */
   readonly fields: readonly string[];
-  readonly products: readonly (readonly unknown[])[];
+  /**
+   * The products, some hundred at a time: to read all at once would let taps wait, and the first are at the till before. Fails
+   * where the end is missing.
+   */
+  portions(): AsyncIterable<readonly Values[]>;
 }
 
+type Values = readonly unknown[];
+
 /** Undefined where the server gives none, as earlier ones do, or those of another business. */
-export function readFirstGoods(answer: unknown, tenantId: string | undefined): FirstGoods | undefined {
-  if (!isRecord(answer) || !tenantId || answer.tenant_id !== tenantId) return undefined;
-  const { data_epoch, upto, categories, fields, products } = answer;
-  if (!Number.isSafeInteger(upto) || !Array.isArray(fields)) return undefined;
-  if (!isListOf(categories, isRecord) || !isListOf(products, Array.isArray)) return undefined;
-  return { epoch: Number(data_epoch ?? 0), upto: Number(upto), categories, fields: fields.map(String), products };
+export async function readFirstGoods(file: unknown, tenantId: string | undefined): Promise<FirstGoods | undefined> {
+  if (!(file instanceof Blob) || !tenantId) return undefined;
+  const { value: head } = await linesOf(file).next();
+  const answer: unknown = head?.endsWith('[') ? JSON.parse(`${head}]}`) : undefined;
+  if (!isRecord(answer) || answer.tenant_id !== tenantId) return undefined;
+  const { data_epoch, upto, categories, fields } = answer;
+  if (!Number.isSafeInteger(upto) || !Array.isArray(fields) || !isListOf(categories, isRecord)) return undefined;
+  const portions = () => portionsOf(file);
+  return { epoch: Number(data_epoch ?? 0), upto: Number(upto), categories, fields: fields.map(String), portions };
+}
+
+async function* portionsOf(file: Blob): AsyncIterable<readonly Values[]> {
+  let isHead = true;
+  for await (const line of linesOf(file)) {
+    const products: unknown = isHead ? [] : JSON.parse(`[${line.replace(/^,/, '')}]`);
+    isHead = false;
+    if (!isListOf(products, Array.isArray)) throw new Error('The goods are not written as lists');
+    if (products.length > 0) yield products;
+  }
 }
 
 const isListOf = <Row>(list: unknown, isRow: (row: unknown) => row is Row): list is Row[] =>
   Array.isArray(list) && list.every(isRow);
 
 /**
- * Merges a portion of them into the shell's book, one after the other. From then on the feed, which tells of them from their
- * beginning, changes nothing that it hasn't told after `upto`.
+ * Merges a portion of them into the shell's book, behind so many that it has taken. From then on the feed, which tells of them
+ * from their beginning, changes nothing that it hasn't told after `upto`.
  */
-export function applyFirstGoods(goods: FirstGoods, D: ShellBook, from = 0, to = goods.products.length): void {
-  const { upto, categories, fields, products } = goods;
+export function applyFirstGoods(goods: FirstGoods, products: readonly Values[], D: ShellBook, taken: number): void {
+  const { upto, categories, fields } = goods;
   const book = new PulledBook(Object.assign(D, { categories: D.categories ?? [] }), () => true);
   book.seq = upto;
   book.operation = 'product:CREATE';
-  if (from === 0) for (const category of categories) MASTER_DATA.category.merge(category, book);
-  const portion = products.slice(from, to).map((values) => recordOf(fields, values));
+  if (taken === 0) for (const category of categories) MASTER_DATA.category.merge(category, book);
+  const portion = products.map((values) => recordOf(fields, values));
   // Mostly nothing else is there: then there is nothing to look for.
-  if (D.items.length === from) {
+  if (D.items.length === taken) {
     for (const product of portion) D.items.push(Object.assign(newItem(product, book), stockOf(product, upto)));
     return;
   }

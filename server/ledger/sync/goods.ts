@@ -21,13 +21,16 @@ const FIELDS = {
   on_hand_scaled: 'CAST(COALESCE(m.here, 0) AS TEXT)',
 } as const;
 
+/** So many products stand on a line, which a phone reads without letting a tap wait. */
+const IN_LINE = 250;
+
 /** The feed will take a deleted one out again. That of restored books knows nothing of it. */
 const IS_TOLD = 'EXISTS (SELECT 1 FROM server_feed f WHERE f.seq = p.server_seq AND f.entity_id = p.id)';
 
 /**
  * All goods as they stand, for a till whose first download has only begun. The feed tells the same in the end, but for a shop
  * of some years that takes minutes. `upto` is the latest change that is in them. Of tens of thousands, SQLite writes the JSON
- * in a fifth of the time.
+ * in a fifth of the time. An empty line says that these are all.
  */
 export function readGoods(call: LedgerCall, tillPlace?: string) {
   const { book, tenant } = call;
@@ -36,8 +39,8 @@ export function readGoods(call: LedgerCall, tillPlace?: string) {
     tillPlace ?? null,
   ]);
   const goods = book.get(
-    `SELECT CAST(json_group_array(json(item)) AS BLOB) AS rows FROM (
-       SELECT json_array(${Object.values(FIELDS).join(', ')}) AS item
+    `SELECT CAST(concat('[\n', group_concat(item), '\n\n]') AS BLOB) AS rows FROM (
+       SELECT json_array(${Object.values(FIELDS).join(', ')}) || iif(p.rowid % ${IN_LINE} = 0, '\n', '') AS item
        FROM products p LEFT JOIN server_products s ON s.id = p.id
        LEFT JOIN product_cost_cache c ON c.product_id = p.id LEFT JOIN (
          SELECT product_id, SUM(iif(warehouse_id = ?2, qty_delta_scaled, 0)) AS here

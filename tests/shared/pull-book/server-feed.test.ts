@@ -7,7 +7,7 @@ import type { SyncPullPage } from '../../../packages/sync/wire.ts';
 import { createFirstGoodsRequest } from '../../../public/services/book/first-goods.ts';
 import { hydration } from '../../../public/services/book/hydrate.ts';
 import { pullBook } from '../../../public/services/book/pull-book.ts';
-import { applyFirstGoods, readFirstGoods } from '../../../public/shared/pull-book/first-goods.ts';
+import { applyFirstGoods, type FirstGoods, readFirstGoods } from '../../../public/shared/pull-book/first-goods.ts';
 import { createLists, readListsState, takeLists } from '../../../public/shared/pull-book/ready-lists.ts';
 import type { ShellBook, SyncMarks } from '../../../public/shared/shell-records.ts';
 import { fakePlatform } from '../../fakes/platform.ts';
@@ -70,6 +70,17 @@ async function trade(owner: Client): Promise<void> {
   await pay(buyer, 'receipt');
   await owner.post(`/payments/${(await pay(mill, 'disbursement')).id}/reverse`, {});
   await pay(mill, 'disbursement');
+}
+
+const goodsFile = async (owner: Client) => (await owner.send('GET', '/sync/goods')).blob();
+
+async function takeGoods(goods: FirstGoods | undefined, book: ShellBook): Promise<void> {
+  if (!goods) throw new Error('The server gave no goods');
+  let taken = 0;
+  for await (const products of goods.portions()) {
+    applyFirstGoods(goods, products, book, taken);
+    taken += products.length;
+  }
 }
 
 /** Takes over everything that the server tells, in pages of this size. */
@@ -199,8 +210,9 @@ test('a till has its goods as they are now, whatever the feed still tells of the
   await owner.post('/purchases', { supplier_id, items: [{ product_id: id, qty: '1', unit_cost: '70' }] });
 
   const { tenant_id: tenantId } = await owner.get('/auth/me');
-  const goods = readFirstGoods(await owner.get('/sync/goods'), tenantId);
-  expect(readFirstGoods(await owner.get('/sync/goods'), 'another-shop')).toBeUndefined();
+  const file = await goodsFile(owner);
+  const goods = await readFirstGoods(file, tenantId);
+  expect(await readFirstGoods(file, 'another-shop')).toBeUndefined();
   if (!goods) throw new Error('The server gave no goods');
   // Sold elsewhere before the download begins.
   await owner.post('/sales', { items: [{ product_id: id, qty: '5', unit_price: '175' }] });
@@ -210,7 +222,7 @@ test('a till has its goods as they are now, whatever the feed still tells of the
   const whole = openShellBook();
   await pull(owner, whole);
   const book = openShellBook();
-  applyFirstGoods(goods, book);
+  await takeGoods(goods, book);
   const before = forSale(book);
   expect(before.map(([uid, n, p, , ...more]) => [uid, n, p, ...more])).toEqual(
     forSale(whole).map(([uid, n, p, , ...more]) => [uid, n, p, ...more]),
@@ -231,6 +243,9 @@ test('a till has its goods as they are now, whatever the feed still tells of the
   }
   await pull(owner, book);
   expect(forSale(book)).toEqual(forSale(whole));
+
+  const cutOff = await readFirstGoods(file.slice(0, -3), tenantId);
+  await expect(takeGoods(cutOff, openShellBook())).rejects.toThrow();
 });
 
 test('the first goods are those of the books that the device has taken over, and no older than its lists', async () => {
@@ -243,7 +258,7 @@ test('the first goods are those of the books that the device has taken over, and
 
   let held = 0;
   const { tenant_id: tenantId, id: userId } = await owner.get('/auth/me');
-  vi.stubGlobal('ZarlenUploader', { get: owner.get, deviceEpoch: () => held });
+  vi.stubGlobal('ZarlenUploader', { get: () => goodsFile(owner), deviceEpoch: () => held });
   vi.stubGlobal('ZarlenTenantSession', { context: () => ({ tenantId, userId }) });
   const request = createFirstGoodsRequest(fakePlatform());
   request.askEarly({ tenantId, userId, role: 'owner' });
@@ -251,7 +266,9 @@ test('the first goods are those of the books that the device has taken over, and
   expect(await request.take()).toBeUndefined();
   held = data_epoch;
   const goods = await request.take();
-  expect(goods?.products).toHaveLength(1);
+  const taken = openShellBook();
+  await takeGoods(goods, taken);
+  expect(taken.items).toHaveLength(1);
 
   request.askEarly({ tenantId, userId, role: 'owner' });
   await owner.post('/products', { name: 'Tea', sku: 'TEA', selling_price: '90' });
@@ -264,11 +281,10 @@ test('ready-made lists are those that the feed makes, also beside what was enter
   const { owner } = await openBusiness();
   await trade(owner);
   const { tenant_id } = await owner.get('/auth/me');
-  const goods = readFirstGoods(await owner.get('/sync/goods'), tenant_id);
-  if (!goods) throw new Error('The server gave no goods');
-  const newDevice = (more: Partial<ShellBook> = {}) => {
+  const goods = await readFirstGoods(await goodsFile(owner), tenant_id);
+  const newDevice = async (more: Partial<ShellBook> = {}) => {
     const book = openShellBook(structuredClone(more));
-    applyFirstGoods(goods, book);
+    await takeGoods(goods, book);
     return book;
   };
 
@@ -293,7 +309,7 @@ test('ready-made lists are those that the feed makes, also beside what was enter
     payments: [{ ...own, no: 'P-1', uid: takenBack?.entity_id }],
   } as unknown as Partial<ShellBook>;
   for (const more of [{}, entered]) {
-    const [told, ready] = [newDevice(more), newDevice(more)];
+    const [told, ready] = [await newDevice(more), await newDevice(more)];
     await pull(owner, told);
     // Interrupted once, it begins again.
     const half = takeLists(ready, () => false);
