@@ -3,7 +3,7 @@ import { test } from 'vitest';
 import { openShop, type Shop } from '../browser/harness.ts';
 import { type Figure, median } from './figures.ts';
 import { barcodeOf, largeShop, SALES } from './large-shop.ts';
-import { longestWait, timeToSee, watchTasks } from './stopwatch.ts';
+import { appears, longestWait, timeToSee, watchTasks } from './stopwatch.ts';
 
 const PIN = '482913';
 const TRIES = 7;
@@ -105,9 +105,9 @@ async function signIn({ owner }: Shop, page: Page) {
   await longestWait(page);
   const began = performance.now();
   await page.locator('#inPass').press('Enter');
-  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await appears(page, '#dodevaVhell:not(.locked)');
   await page.evaluate(() => ZarlenOpeningBooks?.go?.('pos'));
-  await page.locator('#posGrid [data-add]:not([aria-disabled])').first().waitFor();
+  await appears(page, '#posGrid [data-add]:not([aria-disabled])');
   const goods = performance.now() - began;
   await page.waitForFunction(
     ([sales, latest]) => (D?.invoices.length ?? 0) >= sales && (ZarlenDB?.db?.cursor() ?? 0) >= latest,
@@ -128,10 +128,11 @@ async function setPin(page: Page): Promise<number> {
 async function unlock(page: Page): Promise<number> {
   const began = performance.now();
   await page.locator('#pinIn').press('Enter');
-  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await appears(page, '#dodevaVhell:not(.locked)');
   await page.evaluate(() => ZarlenOpeningBooks?.go?.('pos'));
+  await appears(page, '#posGrid [data-add]:not([aria-disabled])');
   await page.locator('#posGrid [data-add]:not([aria-disabled])').first().click();
-  await page.locator('#posCart [data-inc]').first().waitFor();
+  await appears(page, '#posCart [data-inc]');
   return performance.now() - began;
 }
 

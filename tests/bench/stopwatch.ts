@@ -29,6 +29,10 @@ export const longestWait = (page: Page) =>
     return longest;
   });
 
+/** Ends with the frame in which it is there. A locator's own wait looks only twice a second, and each look takes the page's time. */
+export const appears = (page: Page, selector: string) =>
+  page.waitForFunction((wanted) => document.querySelector(wanted)?.checkVisibility(), selector);
+
 /** From the last tap or key of `act` until what `selector` finds has been painted, in milliseconds. */
 export async function timeToSee(page: Page, selector: string, act: () => Promise<unknown>): Promise<number> {
   await page.evaluate((wanted) => {
