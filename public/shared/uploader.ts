@@ -16,6 +16,8 @@ export interface ReadOptions {
   signal?: AbortSignal;
   /** Deadline of the whole read, in milliseconds. */
   timeoutMs?: number;
+  /** When the answer must begin, where that may be long before its end. */
+  beginsWithinMs?: number;
   requestId?: string;
   /** The answer has megabytes. */
   isLarge?: boolean;

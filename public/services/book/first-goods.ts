@@ -39,7 +39,9 @@ export function createFirstGoodsRequest({
   async function ask(tenantId: string): Promise<FirstGoods | undefined> {
     const place = local.read(ownedKeys.tillLocation(tenantId));
     const path = `/sync/goods${place ? `?location=${encodeURIComponent(place)}` : ''}`;
-    const answer = await globalThis.ZarlenUploader?.get(path, { timeoutMs: DEADLINE_MS, asFile: true });
+    // Behind an answer that never comes, the download would wait for nothing.
+    const deadlines = { timeoutMs: DEADLINE_MS, beginsWithinMs: LONGEST_WAIT_MS };
+    const answer = await globalThis.ZarlenUploader?.get(path, { ...deadlines, asFile: true });
     return readFirstGoods(answer, tenantId);
   }
 

@@ -21,6 +21,8 @@ export interface RequestOptions {
   auth?: boolean;
   /** Deadline of the whole attempt. */
   timeoutMs?: number;
+  /** When the answer must begin, where that may be long before its end. */
+  beginsWithinMs?: number;
   signal?: AbortSignal;
   /** Gives what the server answers as a file. */
   asFile?: boolean;
@@ -116,6 +118,7 @@ export function createTransport(platform: Platform, live: LiveSession, hooks: Tr
       // Across origins the phone's bearer signs in; cookies go to the page's own server alone.
       const settings: RequestInit = { method, headers, credentials: 'same-origin', signal: end.signal };
       answer = await network.fetch(addressOf(path), body === undefined ? settings : { ...settings, body });
+      end.answerBegins();
       noteServerAnswer(answer);
       refuseLate(answer.status, 'response');
       if (answer.ok && options.asFile) {
@@ -178,15 +181,17 @@ const addressOf = (path: string) => globalThis.__zarlenApiUrl?.(path) ?? path;
 const sessionChanged = (message: string) => new ApiError(message, { code: 'SESSION_CHANGED' });
 
 /** What may end a request before its answer is whole: the caller, or the deadline. */
-function earlyEnd({ after }: Timers, { timeoutMs, signal }: RequestOptions) {
+function earlyEnd({ after }: Timers, { timeoutMs, beginsWithinMs, signal }: RequestOptions) {
   const ending = new AbortController();
   const end = () => ending.abort();
   const stopTimer = timeoutMs === undefined ? undefined : after(timeoutMs, end);
+  const answerBegins = beginsWithinMs === undefined ? () => {} : after(beginsWithinMs, end);
   if (signal?.aborted) end();
   signal?.addEventListener('abort', end);
 
   return {
     signal: ending.signal,
+    answerBegins,
     /** The failure as the caller is told. */
     reason(cause: unknown): unknown {
       if (cause instanceof ApiError || !ending.signal.aborted) return cause;
@@ -196,6 +201,7 @@ function earlyEnd({ after }: Timers, { timeoutMs, signal }: RequestOptions) {
     },
     forget() {
       stopTimer?.();
+      answerBegins();
       signal?.removeEventListener('abort', end);
     },
   };

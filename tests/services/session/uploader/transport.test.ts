@@ -148,6 +148,11 @@ test('a silent server and an impatient caller end a request in their own ways', 
   await platform.advance(70_000);
   await stalled;
 
+  const silent = uploader.get('/x', { timeoutMs: 60_000, beginsWithinMs: 10_000 });
+  const givenUp = expect(silent).rejects.toMatchObject({ code: 'REQUEST_TIMEOUT' });
+  await platform.advance(10_000);
+  await givenUp;
+
   const caller = new AbortController();
   const cancelled = expect(uploader.get('/x', { signal: caller.signal })).rejects.toMatchObject({
     code: 'REQUEST_CANCELLED',
