@@ -190,3 +190,20 @@ test('a sale names who owes it, and its receipts have the ids that a device give
   const further = receiptIdOf(createHash('sha256').update(receiptSeed(payment_id, 1)).digest('hex'));
   expect((await owner.get('/payments')).map(({ id }: Answer) => id).sort()).toEqual([payment_id, further].sort());
 });
+
+test('what a product has brought is without its tax, whether prices held it or not', async ({ server }) => {
+  const owner = await server.signUp();
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '18', valid_from: '2026-03-09' });
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '18', mode: 'inclusive', valid_from: '2026-03-10' });
+  const tea = { name: 'Tea', purchase_price: '60', opening_qty: '9', opening_date: '2026-03-09' };
+  const { id: product_id } = await owner.post('/products', tea);
+  for (const [sale_date, unit_price] of [
+    ['2026-03-09', '100'],
+    ['2026-03-10', '118'],
+  ]) {
+    await owner.post('/sales', { sale_date, items: [{ product_id, qty: '2', unit_price }] });
+  }
+  const brought = (from: string) => owner.get(`/reports/products?from=${from}&to=2026-03-10`);
+  expect(await brought('2026-03-10')).toMatchObject([{ qty: '2', revenue: '200.00', profit: '80.00' }]);
+  expect(await brought('2026-03-09')).toMatchObject([{ qty: '4', revenue: '400.00', profit: '160.00' }]);
+});

@@ -45,11 +45,22 @@ const OF_SOME_DAYS = `sale_id IN (
   SELECT id FROM sales WHERE tenant_id = ?1 AND sale_date BETWEEN ?2 AND ?3 AND NOT ${TAKEN_BACK})`;
 
 /** All as one text: row by row they would take twice as long. A cost is null as soon as one of them is. */
-const sumsOf = (table: 'sale_items' | 'sale_service_items', id: string, cost: string, which: string) => `
-  SELECT json_group_array(json_array(id, quantity, revenue, cost)) AS sums FROM (
+const sumsOf = (table: Lines, id: string, cost: string, which: string) => `
+  SELECT json_group_array(json_array(id, quantity, revenue, cost)) AS sums, CAST(SUM(listed) AS TEXT) AS listed FROM (
     SELECT ${id} AS id, SUM(qty_scaled) AS quantity, SUM(line_total_minor - discount_minor) AS revenue,
-      iif(COUNT(${cost}) = COUNT(*), SUM(${cost}), NULL) AS cost
+      SUM(line_total_minor) AS listed, iif(COUNT(${cost}) = COUNT(*), SUM(${cost}), NULL) AS cost
     FROM ${table} WHERE ${which} GROUP BY ${id})`;
+type Lines = 'sale_items' | 'sale_service_items';
+
+/** Where prices hold their tax, the lines of a sale come to its subtotal and that tax; elsewhere to the subtotal alone. */
+const linesOfSale = (table: Lines) =>
+  `COALESCE((SELECT SUM(line_total_minor) FROM ${table} l WHERE l.tenant_id = s.tenant_id AND l.sale_id = s.id), 0)`;
+const hasTaxInside = (some: string) => `sale_id IN (SELECT id FROM sales s WHERE ${some} AND tax_minor > 0
+  AND subtotal_minor + tax_minor = ${linesOfSale('sale_items')} + ${linesOfSale('sale_service_items')})`;
+const taxesOf = (table: Lines, id: string, which: string) => `
+  SELECT json_group_object(id, tax) AS taxes FROM (
+    SELECT ${id} AS id, SUM(tax_minor) AS tax FROM ${table} WHERE ${which} GROUP BY ${id})`;
+
 /** A sum that a number can't hold exactly fails once it is read. */
 type Sums = [id: string, quantity: number, revenue: number, cost: number | null];
 const REVENUE = 2;
@@ -69,7 +80,13 @@ function serviceName(description: string, notes: string): string {
 export function goodsSold(db: SqliteLike, tenantId: string, days?: { from: string; to: string }): GoodsSold {
   const which = days ? OF_SOME_DAYS : OF_ALL_TIME;
   const given = days ? [tenantId, days.from, days.to] : [];
-  const sumsIn = (question: string): Sums[] => JSON.parse(String(db.get(question, given)?.sums));
+  const some = `NOT ${TAKEN_BACK} ${days ? 'AND tenant_id = ?1 AND sale_date BETWEEN ?2 AND ?3' : ''}`;
+  let listed = 0n;
+  const sumsIn = (question: string): Sums[] => {
+    const found = db.get(question, given);
+    listed += minorColumn(found?.listed);
+    return JSON.parse(String(found?.sums));
+  };
   const goods = sumsIn(sumsOf('sale_items', 'product_id', 'cogs_minor', which));
   const services = sumsIn(sumsOf('sale_service_items', 'service_id', '0', which));
   const described = services.length > 0 ? db.all(serviceNamesOf(which), given) : [];
@@ -77,10 +94,21 @@ export function goodsSold(db: SqliteLike, tenantId: string, days?: { from: strin
     described.map(({ id, description, notes }) => [id, serviceName(String(description ?? ''), String(notes ?? ''))]),
   );
   const all = db.get(
-    `SELECT CAST(SUM(subtotal_minor - discount_minor) AS TEXT) AS revenue FROM sales
-     WHERE NOT ${TAKEN_BACK} ${days ? 'AND tenant_id = ?1 AND sale_date BETWEEN ?2 AND ?3' : ''}`,
+    `SELECT CAST(SUM(subtotal_minor - discount_minor) AS TEXT) AS revenue, CAST(SUM(subtotal_minor) AS TEXT) AS subtotal,
+       CAST(SUM(tax_minor) AS TEXT) AS tax FROM sales
+     WHERE ${some}`,
     given,
   );
+  const taxInside = listed - minorColumn(all?.subtotal);
+  if (taxInside !== 0n) {
+    const taxed = taxInside === minorColumn(all?.tax) ? which : `${which} AND ${hasTaxInside(some)}`;
+    const leaveOutTax = (lines: readonly Sums[], question: string) => {
+      const taxes: Readonly<Record<string, number>> = JSON.parse(String(db.get(question, given)?.taxes));
+      for (const sums of lines) sums[REVENUE] -= taxes[sums[0]] ?? 0;
+    };
+    leaveOutTax(goods, taxesOf('sale_items', 'product_id', taxed));
+    leaveOutTax(services, taxesOf('sale_service_items', 'service_id', taxed));
+  }
   const productName = productNames(db);
   // As plain numbers they are put in order in a fraction of the time.
   for (const sums of [goods, services]) sums.sort((one, other) => other[REVENUE] - one[REVENUE]);
