@@ -13,8 +13,49 @@ export function byName(names: string, selector: string): HTMLElement[] {
 }
 
 function listOf(name: string): Iterable<Element> {
-  // With one condition this is the fastest: a live list would be counted anew after each change.
-  if (!name.startsWith('#')) return document.querySelectorAll(name);
+  if (!name.startsWith('#')) return named(name);
   const element = document.getElementById(name.slice(1));
   return element ? [element] : [];
+}
+
+interface Known {
+  readonly lists: Map<string, readonly Element[]>;
+  readonly watcher: MutationObserver;
+}
+
+/** Of each document, as tests have several. */
+const known = new WeakMap<Document, Known>();
+
+/**
+ * All elements of the page with this tag, class or attribute, which they must have when they come. They are looked for again
+ * only once one has come or gone: a page has thousands of others. One that has lost its class since may be among them.
+ */
+export function named<Found extends Element>(name: string): readonly Found[] {
+  const { lists, watcher } = known.get(document) ?? watch(document);
+  forgetChanged(lists, watcher.takeRecords());
+  const list = lists.get(name) ?? [...document.querySelectorAll(name)];
+  lists.set(name, list);
+  return list as readonly Found[];
+}
+
+function watch(page: Document): Known {
+  const lists: Known['lists'] = new Map();
+  const watcher = new MutationObserver((changes) => forgetChanged(lists, changes));
+  watcher.observe(page, { subtree: true, childList: true, attributeFilter: ['class'] });
+  const watched = { lists, watcher };
+  known.set(page, watched);
+  return watched;
+}
+
+function forgetChanged(lists: Known['lists'], changes: readonly MutationRecord[]): void {
+  const any = [...lists.keys()].join();
+  if (!any) return;
+  for (const { type, target, addedNodes, removedNodes } of changes) {
+    const isList = type === 'childList';
+    for (const node of isList ? [...addedNodes, ...removedNodes] : [target]) {
+      if (!(node instanceof Element)) continue;
+      const has = (name: string) => node.matches(name) || (isList && node.querySelector(name) !== null);
+      if (has(any)) for (const name of lists.keys()) if (has(name)) lists.delete(name);
+    }
+  }
 }

@@ -192,10 +192,14 @@ function shelfOf(database: IndexedStore, name: string, { sealBytes }: HeldKey, p
       if (sealed.length === 0) return 0;
       const put = (changes: readonly Stored[]) =>
         change(async (images) => {
-          // The browser or the person may have cleared its storage under the open page.
-          if ((await answerOf(images.getKey(place))) === undefined) return null;
+          const book = answerOf(images.getKey(place));
+          // Its failure is that of the transaction.
+          book.catch(() => {});
           for (const [at, change] of changes.entries()) images.put(change, [place, id, first + at]);
-          return changes.length;
+          if ((await book) !== undefined) return changes.length;
+          // The browser or the person has cleared its storage under the open page.
+          images.delete(changesOf(place, id));
+          return null;
         });
       const blobs = sealed.map(({ bytes, ...seal }) => ({
         ...seal,

@@ -45,6 +45,8 @@ const BLOCKS_IN_PIECE = PART / BLOCK;
 const RUN = 2 ** 31;
 /** Of so many blocks it is known how they were. After a download, and where nothing is stored, there may be all. */
 const MOST_REMEMBERED = 2_048;
+/** A sale changes some hundred blocks. */
+const MOST_SPARE = 512;
 
 /** `isStored`: false when the stored book, if there is one, has nothing in common with this file. */
 export function openTracked(SQL: SqlJsStatic, file = emptyFile(SQL), { isStored = true } = {}): TrackedDatabase {
@@ -54,18 +56,26 @@ export function openTracked(SQL: SqlJsStatic, file = emptyFile(SQL), { isStored 
   const leaving = new Map<number, Bytes | null>();
   /** What has been written over since the last pieces were asked for. */
   let replaced: Map<number, Bytes> | null = null;
+  /** Blocks that nobody needs any more. To get new memory for each takes many times as long as to fill it. */
+  const spare: Bytes[] = [];
   file.beforeWrite = (start, end) => {
     for (let block = Math.floor(start / BLOCK); block * BLOCK < end; block += 1) {
       const isNew = !changed.has(block);
       const isAsked = replaced !== null && !replaced.has(block);
       if (!isNew && !isAsked) continue;
-      const before = isAsked || changed.size < MOST_REMEMBERED ? blockOf(block).slice() : null;
+      const before = isAsked || changed.size < MOST_REMEMBERED ? copyOf(blockOf(block)) : null;
       // An idle commit changes the first one, too, and isn't remembered.
       if (isNew) changed.set(block, block === 0 ? null : before);
       if (isAsked && before) replaced?.set(block, before);
     }
   };
   const blockOf = (block: number) => file.subarray(block * BLOCK, (block + 1) * BLOCK);
+  function copyOf(block: Bytes): Bytes {
+    const copy = block.length === BLOCK && spare.pop();
+    if (!copy) return block.slice();
+    copy.set(block);
+    return copy;
+  }
   // The engine takes as its file whatever the image gives it as a copy.
   const image = { length: { value: file.size }, slice: { value: () => file } };
   const database = new SQL.Database(Object.defineProperties(new Uint8Array(), image));
@@ -129,6 +139,9 @@ export function openTracked(SQL: SqlJsStatic, file = emptyFile(SQL), { isStored 
     },
     size: () => file.size,
     stored() {
+      for (const before of leaving.values()) {
+        if (before?.length === BLOCK && spare.length < MOST_SPARE) spare.push(before);
+      }
       leaving.clear();
       replaced = null;
     },

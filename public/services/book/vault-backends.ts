@@ -96,12 +96,15 @@ function indexedBackend({ timers }: Platform): Backend {
         });
       }
       await transact('readwrite', async (kv) => {
-        if (parts) {
-          const held = (await answerOf(kv.getAllKeys(partsOf(key)))).map((place) => String((place as string[])[1]));
-          for (const name of outdated(held, parts)) kv.delete([key, name]);
-          for (const [name, part] of added) kv.put(part, [key, name]);
-        }
-        await answerOf(kv.put(record, key));
+        const held = parts && answerOf(kv.getAllKeys(partsOf(key)));
+        // Its failure is that of the transaction.
+        held?.catch(() => {});
+        // All at once: whoever waits for a sale waits for one answer. A missing part undoes them.
+        for (const [name, part] of added) kv.put(part, [key, name]);
+        kv.put(record, key);
+        if (!held) return;
+        const names = (await held).map((place) => String((place as string[])[1]));
+        for (const name of outdated(names, parts)) kv.delete([key, name]);
       });
     },
     // Asked for one by one, each would have to wait for the browser's other work.

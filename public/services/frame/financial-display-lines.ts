@@ -1,3 +1,5 @@
+import { named } from '../../core/by-name.ts';
+
 export const AMOUNT_INPUT = 'input:is([inputmode="decimal"], [type="number"])';
 export const FULL_VALUE = '[data-financial-full-value]';
 
@@ -25,6 +27,8 @@ export function createFullValues(): FullValues {
     if (value.length > LONGEST_MEASURED) return true;
     const style = getComputedStyle(input);
     const room = input.clientWidth - Number.parseFloat(style.paddingLeft) - Number.parseFloat(style.paddingRight);
+    // To measure each digit takes longer, and hardly any figure needs it: none is wider than its font is high.
+    if (value.length * Number.parseFloat(style.fontSize) <= room && style.letterSpacing === 'normal') return false;
     return widthOf(value, style, pen) > room + 1;
   }
 
@@ -47,11 +51,13 @@ export function createFullValues(): FullValues {
   return {
     showFor,
     show(root) {
-      for (const line of root.querySelectorAll(FULL_VALUE)) {
+      for (const line of named(FULL_VALUE)) {
         const input = inputs.get(line);
         if (!input || !root.contains(input)) line.remove();
       }
-      for (const input of root.querySelectorAll<HTMLInputElement>(AMOUNT_INPUT)) showFor(input);
+      for (const input of named<HTMLInputElement>('input')) {
+        if (input.matches(AMOUNT_INPUT) && root.contains(input)) showFor(input);
+      }
     },
     clear(root) {
       for (const line of root.querySelectorAll(FULL_VALUE)) line.remove();

@@ -1,3 +1,4 @@
+import { named } from '../../core/by-name.ts';
 import { isRendered } from './financial-display-lines.ts';
 import { keepingFocus } from './financial-display-voice.ts';
 
@@ -25,15 +26,15 @@ export function fitTables(root: Element, { isPhone, isBlocked }: { isPhone: bool
     for (const hint of root.querySelectorAll(SCROLL_HINT)) hint.remove();
     return;
   }
-  for (const table of root.querySelectorAll('table')) {
+  const tables = named('table').filter((table) => root.contains(table));
+  for (const table of tables) {
     const isTooWide = isRendered(table) && table.getBoundingClientRect().width > innerWidth;
     if (isTooWide && !table.parentElement?.matches(BOX)) wrap(table);
   }
-  for (const hint of root.querySelectorAll(SCROLL_HINT)) {
+  for (const hint of named(SCROLL_HINT)) {
     if (!hint.nextElementSibling?.matches(`${BOX}:has(> table)`)) hint.remove();
   }
-  const boxes = new Set(Array.from(root.querySelectorAll('table'), ({ parentElement }) => parentElement));
-  for (const box of boxes) {
+  for (const box of new Set(tables.map(({ parentElement }) => parentElement))) {
     if (!box?.matches(BOX) || !isRendered(box)) continue;
     if (box.scrollWidth > box.clientWidth + 1) makeRegion(box);
     else endRegion(box);

@@ -246,6 +246,7 @@ test.each([
   expect(till.bill()).toEqual(bill);
   // The next visit doesn't hear of this sale again.
   const settled = bill.length ? drafts.saveCommandState : drafts.discardCommandState;
+  await till.platform.advance(1_000);
   await vi.waitFor(() => expect(settled).toHaveBeenCalledOnce());
   expect(JSON.stringify(settled.mock.calls)).not.toContain(SALE);
 });
@@ -264,6 +265,7 @@ test('a bill that lay on the counter when the page or the session ended lies the
   before.tap('[data-add="I0"]');
   before.holdBill();
   before.tap('[data-add="I1"]');
+  await before.platform.advance(1_000);
   await vi.waitFor(() => expect(kept).toHaveLength(2));
 
   const after = openCounter([{}, {}]);
@@ -286,6 +288,7 @@ test('a kept bill has the same goods and customer when others have their codes b
   before.tap('[data-add="I0"]');
   before.COUNTER_STATE.cust = 'CUST-001';
   before.holdBill();
+  await before.platform.advance(1_000);
   await vi.waitFor(() => expect(kept).toHaveLength(1));
 
   // A browser that stores no book begins with an empty one.

@@ -14,8 +14,8 @@ export interface HeldBillFunctions {
   holdBill(): void;
   /** Brings back the bill that was held last. */
   recallBill(): void;
-  /** Belongs after every change of the bill. Ends when it is on disk, or can't be. */
-  keepOpenBill(): Promise<void>;
+  /** Belongs after every change of the bill. It is on the screen first, and then on disk. */
+  keepOpenBill(): void;
   /** The next visit would find all bills as they are. */
   areBillsKept(): boolean;
   /** The id that the sale of the open bill gets. The bill is kept with it, long before the sale. Each is given once. */
@@ -47,6 +47,8 @@ const ENDED = 'saleEnded';
 const ENDED_MS = 10_000;
 const OPEN_AGAIN = 'The bill that was open when this page closed lies on the counter again: nothing was sold.';
 const LONGEST_KEEP_MS = 2_000;
+/** The bill is drawn first. It must be kept long before its sale, which would have to wait for that. */
+const KEEP_AFTER_MS = 20;
 
 export function installHeldBills(shell: Shell): HeldBillFunctions {
   const { $, D, COUNTER_STATE: bill, callIfThere, platform } = shell;
@@ -139,6 +141,16 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
     }
   }
 
+  let isKeptSoon = false;
+  function keepSoon(): void {
+    if (isKeptSoon) return;
+    isKeptSoon = true;
+    platform.timers.after(KEEP_AFTER_MS, () => {
+      isKeptSoon = false;
+      void keeper.keep();
+    });
+  }
+
   async function keep(): Promise<void> {
     reading ??= read();
     if (await reading) await keeper.keep();
@@ -217,7 +229,7 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
   return {
     holdBill,
     recallBill,
-    keepOpenBill: keeper.keep,
+    keepOpenBill: keepSoon,
     areBillsKept: keeper.isKept,
     takeSaleId() {
       const id = saleIdOfBill();
@@ -232,7 +244,7 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
     forgetBillOfSale() {
       if (!selling) return;
       selling = undefined;
-      void keeper.keep();
+      keepSoon();
     },
     keepBillItems(change) {
       const goods = [bill, ...bill.held].flatMap(({ cart }) =>

@@ -133,7 +133,7 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
 
   function posPay(): void {
     shell.withReadCache(drawPay);
-    void callIfThere('keepOpenBill');
+    callIfThere('keepOpenBill');
   }
 
   function drawPay(): void {
@@ -178,7 +178,7 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
       if (search && search.value !== bill.q) search.value = bill.q;
     }
     callIfThere('renderCounterSaleReview');
-    void callIfThere('keepOpenBill');
+    callIfThere('keepOpenBill');
   }
 
   function posSold(codes: readonly string[], version: number): void {
