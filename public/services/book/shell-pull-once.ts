@@ -163,17 +163,21 @@ async function takeFirstGoods(
   try {
     const goods = await globalThis.ZarlenFirstGoods?.take();
     if (!goods) return false;
+    // To enter the shell takes long enough for a tap to wait.
+    await nextTurn();
     let taken = 0;
     let began = clock.elapsed();
-    for await (const products of goods.portions()) {
+    for await (const products of goods.portions) {
       if (!isCurrent()) return false;
       keepBillItems(() => applyFirstGoods(goods, products, D, taken));
-      // Whoever has come to the till already sees the first of them at once.
-      if (taken === 0) redrawPage('pos');
+      const isFirst = taken === 0;
       taken += products.length;
-      if (clock.elapsed() - began < LONGEST_TAKE_MS) continue;
-      await nextTurn();
-      began = clock.elapsed();
+      if (clock.elapsed() - began >= LONGEST_TAKE_MS) {
+        await nextTurn();
+        began = clock.elapsed();
+      }
+      // Whoever has come to the till already sees them at once.
+      if (isFirst) redrawPage('pos');
     }
     return isCurrent() && taken > 0;
   } catch (error) {

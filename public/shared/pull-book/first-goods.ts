@@ -16,10 +16,10 @@ export interface FirstGoods {
   /** What the values of a product are. */
   readonly fields: readonly string[];
   /**
-   * The products, some hundred at a time: to read all at once would let taps wait, and the first are at the till before. Fails
-   * where the end is missing.
+   * The products, once, some hundred at a time: to read all at once would let taps wait, and the first are at the till before.
+   * Fails where the end is missing.
    */
-  portions(): AsyncIterable<readonly Values[]>;
+  readonly portions: AsyncIterable<readonly Values[]>;
 }
 
 type Values = readonly unknown[];
@@ -27,22 +27,21 @@ type Values = readonly unknown[];
 /** Undefined where the server gives none, as earlier ones do, or those of another business. */
 export async function readFirstGoods(file: unknown, tenantId: string | undefined): Promise<FirstGoods | undefined> {
   if (!(file instanceof Blob) || !tenantId) return undefined;
-  const { value: head } = await linesOf(file).next();
+  const lines = linesOf(file);
+  const { value: head } = await lines.next();
   const answer: unknown = head?.endsWith('[') ? JSON.parse(`${head}]}`) : undefined;
   if (!isRecord(answer) || answer.tenant_id !== tenantId) return undefined;
   const { data_epoch, upto, categories, fields } = answer;
   if (!Number.isSafeInteger(upto) || !Array.isArray(fields) || !isListOf(categories, isRecord)) return undefined;
-  const portions = () => portionsOf(file);
+  const portions = portionsOf(lines);
   return { epoch: Number(data_epoch ?? 0), upto: Number(upto), categories, fields: fields.map(String), portions };
 }
 
-async function* portionsOf(file: Blob): AsyncIterable<readonly Values[]> {
-  let isHead = true;
-  for await (const line of linesOf(file)) {
-    const products: unknown = isHead ? [] : JSON.parse(`[${line.replace(/^,/, '')}]`);
-    isHead = false;
+async function* portionsOf(lines: AsyncIterable<string>): AsyncIterable<readonly Values[]> {
+  for await (const line of lines) {
+    const products: unknown = JSON.parse(`[${line.replace(/^,/, '')}]`);
     if (!isListOf(products, Array.isArray)) throw new Error('The goods are not written as lists');
-    if (products.length > 0) yield products;
+    yield products;
   }
 }
 

@@ -77,7 +77,7 @@ const goodsFile = async (owner: Client) => (await owner.send('GET', '/sync/goods
 async function takeGoods(goods: FirstGoods | undefined, book: ShellBook): Promise<void> {
   if (!goods) throw new Error('The server gave no goods');
   let taken = 0;
-  for await (const products of goods.portions()) {
+  for await (const products of goods.portions) {
     applyFirstGoods(goods, products, book, taken);
     taken += products.length;
   }
@@ -281,10 +281,10 @@ test('ready-made lists are those that the feed makes, also beside what was enter
   const { owner } = await openBusiness();
   await trade(owner);
   const { tenant_id } = await owner.get('/auth/me');
-  const goods = await readFirstGoods(await goodsFile(owner), tenant_id);
+  const file = await goodsFile(owner);
   const newDevice = async (more: Partial<ShellBook> = {}) => {
     const book = openShellBook(structuredClone(more));
-    await takeGoods(goods, book);
+    await takeGoods(await readFirstGoods(file, tenant_id), book);
     return book;
   };
 

@@ -272,8 +272,9 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     stopTimer?.();
     const wait = shell.bookSessionOnly() && report ? COPY_AFTER_MS : SAVE_AFTER_MS;
     stopTimer = platform.timers.after(wait, () => {
-      // Each save holds the whole book: one that would only wait for another is put off until that has landed.
-      if (isSaving) saveSoon();
+      // Each save holds the whole book: one that would only wait for another is put off until that has landed. A new device's
+      // goods are saved once all are there.
+      if (isSaving || globalThis.ZarlenFirstGoods?.underWay()) saveSoon();
       else void persistNow();
     });
   }
