@@ -78,6 +78,8 @@ function sortBook(needs: BucketNeeds): SyncBuckets {
   }
 
   function isInOpenPeriod(entry: ReadyEntry): boolean {
+    // Who was hired, or what was bought, in a closed month posts nothing there. Nobody could give it another day.
+    if (entry.kind === 'asset' || entry.kind === 'employee') return true;
     if (!('e' in entry) || !('dt' in entry.e)) return true;
     const { dt } = entry.e;
     const period = closedPeriodFor(dt);

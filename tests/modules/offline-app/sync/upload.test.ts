@@ -108,11 +108,15 @@ describe('a record is held back, with what to mend,', () => {
       ['Scale has no useful life yet — open it and set one, then sync again'],
     ],
     [
-      'when its period is closed',
+      'when its period is closed, unless it posts nothing there',
       {
         periods: [{ n: 'February', from: '2026-02-01', to: '2026-02-28', st: 'closed' }],
         invoices: [{ no: 'I', dt: '2026-02-28', ln: [bag] }],
-        assets: [{ c: 'A', n: 'Scale' }],
+        assets: [
+          { c: 'A', n: 'Scale' },
+          { c: 'B', n: 'Van', life: 5, dt: '2026-02-28' },
+        ],
+        employees: [{ c: 'E', n: 'Bilal', dt: '2026-02-28' }],
       },
       [
         'Scale has no useful life yet — open it and set one, then sync again',
