@@ -24,7 +24,7 @@ const refusalOf = ({ reason }: Pick<SyncConflict, 'reason'>) =>
 
 /** By the number on its paper, or the name, as far as the device gave it one. */
 function nameOf({ entity_type: kind, op_id, original_payload }: SyncConflict): TrustedMarkup {
-  const { notes, name } = fieldsOf(original_payload);
+  const { notes, display_name, name = display_name } = fieldsOf(original_payload);
   const known = receiptNumberIn(notes) ?? (typeof name === 'string' ? name : `#${op_id}`);
   return safeHtml(html`${inMarkup(kind)} ${ownText(known)}`);
 }

@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest';
+import { detailMarkup } from '../../public/modules/conflicts/markup.ts';
+
+test.each([
+  ['party', { display_name: 'Bilal Tandoor' }, 'Bilal Tandoor'],
+  ['product', { name: 'Rice' }, 'Rice'],
+  ['sale', { notes: 'Receipt INV-1043' }, 'INV-1043'],
+  ['opening_stock', {}, '#op-1'],
+])('a refused %s is called as people know it', (entity_type, original_payload, name) => {
+  const refused = {
+    id: 'c',
+    op_id: 'op-1',
+    reason: 'rejected',
+    created_at: '2026-03-10T07:00:00Z',
+    server_message: '',
+  };
+  expect(detailMarkup({ ...refused, entity_type, original_payload })).toContain(`${name}</bdi>`);
+});
