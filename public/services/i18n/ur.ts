@@ -148,7 +148,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Enter an opening balance of zero or more.': 'شروع کا بقایا صفر یا زیادہ لکھیں۔',
   'Choose a main location for the stock first.': 'پہلے مال کی مرکزی جگہ چنیں۔',
   'Opening stock needs a quantity above zero.': 'شروع کے مال کی مقدار صفر سے زیادہ لکھیں۔',
-  'The opening stock of this product has been posted already.': 'اس چیز کا شروع کا مال پہلے ہی درج ہے۔',
+  'The opening stock of {name} has been posted already.': '{name} کا شروع کا مال پہلے ہی درج ہے۔',
   'There is no such fiscal period.': 'ایسی کوئی مالی مدت نہیں۔',
   'Only a year has months.': 'مہینے صرف سال کے ہوتے ہیں۔',
   'This year is closed.': 'یہ سال بند ہے۔',

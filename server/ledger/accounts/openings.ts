@@ -151,10 +151,13 @@ export function postOpeningStock(call: LedgerCall, id: string, { date, items }: 
 /** Refuses a second opening of a product. */
 export function needUnopened({ book, tenant }: LedgerCall, productId: string): void {
   const opened = book.get(
-    "SELECT 1 FROM stock_movements WHERE tenant_id = ? AND product_id = ? AND movement_type = 'opening_stock'",
+    `SELECT p.name FROM stock_movements m JOIN products p ON p.id = m.product_id
+     WHERE m.tenant_id = ? AND m.product_id = ? AND m.movement_type = 'opening_stock'`,
     [tenant.id, productId],
   );
-  if (opened) refuse(409, 'OPENING_STOCK_EXISTS', 'The opening stock of this product has been posted already.');
+  if (!opened) return;
+  const name = String(opened.name);
+  refuse(409, 'OPENING_STOCK_EXISTS', ['The opening stock of {name} has been posted already.', { name }]);
 }
 
 export const hasOpeningStock = ({ book, tenant }: LedgerCall, id: string): boolean =>
