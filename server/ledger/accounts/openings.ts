@@ -149,15 +149,20 @@ export function postOpeningStock(call: LedgerCall, id: string, { date, items }: 
 }
 
 /** Refuses a second opening of a product. */
-export function needUnopened({ book, tenant }: LedgerCall, productId: string): void {
+export function needUnopened(call: LedgerCall, productId: string): void {
+  if (openedWith(call, productId) === undefined) return;
+  const name = String(call.book.get('SELECT name FROM products WHERE id = ?', [productId])?.name);
+  refuse(409, 'OPENING_STOCK_EXISTS', ['The opening stock of {name} has been posted already.', { name }]);
+}
+
+/** How much of a product was there when the book began, in ten-thousandths; nothing where nobody has said it yet. */
+export function openedWith({ book, tenant }: LedgerCall, productId: string): bigint | undefined {
   const opened = book.get(
-    `SELECT p.name FROM stock_movements m JOIN products p ON p.id = m.product_id
-     WHERE m.tenant_id = ? AND m.product_id = ? AND m.movement_type = 'opening_stock'`,
+    `SELECT qty_delta_scaled AS qty FROM stock_movements
+     WHERE tenant_id = ? AND product_id = ? AND movement_type = 'opening_stock'`,
     [tenant.id, productId],
   );
-  if (!opened) return;
-  const name = String(opened.name);
-  refuse(409, 'OPENING_STOCK_EXISTS', ['The opening stock of {name} has been posted already.', { name }]);
+  return opened && BigInt(Number(opened.qty));
 }
 
 export const hasOpeningStock = ({ book, tenant }: LedgerCall, id: string): boolean =>

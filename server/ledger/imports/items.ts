@@ -3,7 +3,7 @@ import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { emptyOr, id, Misfit, oneOf, optional, record, text } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call, Reader } from '../../http/route.ts';
-import { postOpeningStock } from '../accounts/openings.ts';
+import { openedWith, postOpeningStock } from '../accounts/openings.ts';
 import { amount, priceOf } from '../amounts.ts';
 import { categoryNamed } from '../categories.ts';
 import { editMaster, findMaster, stated } from '../masters.ts';
@@ -61,13 +61,9 @@ interface Opening {
 export function openStock(call: Call, productId: string, { name, qty, cost, date = call.today }: Opening): boolean {
   const scaled = qtyToScaled(qty);
   if (scaled === 0n) return false;
-  const posted = call.book.get(
-    `SELECT qty_delta_scaled AS qty FROM stock_movements
-     WHERE tenant_id = ? AND product_id = ? AND movement_type = 'opening_stock'`,
-    [call.tenant.id, productId],
-  );
-  if (posted) {
-    if (BigInt(Number(posted.qty)) === scaled) return false;
+  const opened = openedWith(call, productId);
+  if (opened !== undefined) {
+    if (opened === scaled) return false;
     refuse(409, 'OPENING_STOCK_EXISTS', [
       'The opening stock of {name} is posted with another quantity. Correct it with a stock adjustment.',
       { name },

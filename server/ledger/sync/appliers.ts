@@ -12,7 +12,7 @@ import { refuse } from '../../http/refusal.ts';
 import type { Call, Reader } from '../../http/route.ts';
 import { accountTerms, codeOfNew, moveAccount, openAccount, removeAccount } from '../accounts/accounts.ts';
 import { accountNamed } from '../accounts/journal.ts';
-import { hasOpeningStock, postOpeningStock, postPartyOpening, stateOpening } from '../accounts/openings.ts';
+import { hasOpeningStock, openedWith, postOpeningStock, postPartyOpening, stateOpening } from '../accounts/openings.ts';
 import { categoryNamed, findCategory } from '../categories.ts';
 import {
   findDocument,
@@ -291,8 +291,10 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
   }),
 
   opening_stock: document('/opening-stock', (call, payload) => {
-    const { id, opening_date: date = call.today, items } = readBody(openingStock, payload);
-    if (hasOpeningStock(call, id)) return { id, replayed: true };
+    const { id, opening_date: date = call.today, items: counted } = readBody(openingStock, payload);
+    // The same list may have come from another device, or by an import, while this waited.
+    const items = counted.filter(({ product_id, qty }) => openedWith(call, product_id) !== qtyToScaled(qty));
+    if (items.length === 0 || hasOpeningStock(call, id)) return { id, replayed: true };
     postOpeningStock(call, id, {
       date,
       items: items.map((item) => ({ productId: item.product_id, qty: item.qty, unitCostMinor: item.unit_cost_minor })),

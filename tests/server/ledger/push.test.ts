@@ -155,6 +155,14 @@ test('what two devices gave one code by themselves stays two things, with the st
   const head = (name: string, code: string) => ['account', { id: randomUUID(), code, name, type: 'Asset' }] as const;
   await phone.do(...made('Rice', 'ITM-001', '7'), head('Safe at home', '1020'), ...made('Ghee', '8964000', '1'));
   await office.do(...made('Salt', 'ITM-001', '5'), head('Loan to driver', '1020'));
+  // The same list on another device counts the same bags; another count can't be told from a mistake.
+  for (const [qty, status] of [
+    ['7', 'duplicate'],
+    ['8', 'rejected'],
+  ] as const) {
+    const again = made('Rice', 'ITM-001', qty).map(([kind, terms]) => office.operation(kind, terms));
+    expect((await office.push(again)).results).toMatchObject([{ status: 'duplicate' }, { status }]);
+  }
   // A barcode means one thing, and so does a name.
   const known = [...made('Ghee 1 kg', '8964000', '1').slice(0, 1), ...made(' rice ', 'ITM-001', '1').slice(0, 1)];
   await office.push(known.map(([kind, terms]) => office.operation(kind, terms)));
