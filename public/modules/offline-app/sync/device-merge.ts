@@ -179,7 +179,12 @@ export function installDeviceMerge(shell: Shell): DeviceMergeFunctions {
       return;
     }
     if (!besides) following = newFollowing(db, []);
-    for (const { merged } of listeners) merged(own.total, own.isWhole ? null : own.news);
+    const tell = () => {
+      for (const { merged } of listeners) merged(own.total, own.isWhole ? null : own.news);
+    };
+    // To draw what has come may take as long again.
+    if (clock.elapsed() - began < LONGEST_TURN_MS) tell();
+    else timers.after(0, () => readableBook()?.db === db && tell());
   }
 
   const refreshOfflineSalesBook = (isAnew = false) =>

@@ -112,6 +112,7 @@ test('a large book comes in portions, and what is sold meanwhile comes first', a
 
   db.writtenRows.mockReturnValueOnce(rows(10));
   page.shell.runSyncRefresh();
+  await page.platform.advance(1);
   expect([merged(), page.text('#toast')]).toEqual([[10], '1 record synced from your other devices']);
 });
 
