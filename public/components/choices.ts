@@ -109,7 +109,14 @@ export function offered(
   { saved, textOf = ({ name }) => name }: OfferOptions = {},
 ): SearchedChoice[] {
   const open = choices.filter(({ active, archived }) => active !== false && active !== 0 && !archived);
-  const texts = open.map((choice) => [choice.id, textOf(choice), codesOf(choice)] as const);
+  const alike = new Set<string>();
+  const written = new Set<string>();
+  for (const text of open.map(textOf)) (written.has(text) ? alike : written).add(text);
+  const texts = open.map((choice) => {
+    const [text, codes] = [textOf(choice), codesOf(choice)];
+    // Two people of one name are told apart by their telephones.
+    return [choice.id, alike.has(text) && codes ? `${text} · ${codes}` : text, codes] as const;
+  });
   if (!saved?.id || open.some(({ id }) => id === saved.id)) return texts;
   const gone = choices.find(({ id }) => id === saved.id);
   const name = gone ? textOf(gone) : (saved.name ?? '—');
