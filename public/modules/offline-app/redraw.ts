@@ -29,6 +29,8 @@ export interface RedrawFunctions {
   /** Somebody comes to a page: what it shows of the book, and once it is on the screen the rest. */
   drawArrival(id: string): void;
   drawAfterPaint(id: string): void;
+  /** What stands further down, once that which the page has just drawn is on the screen. */
+  drawRest(id: string): void;
   /** Somebody has come in, and the page on which they arrive is next. */
   drawEntered(): void;
 
@@ -205,6 +207,19 @@ export function installRedraw(shell: Shell): RedrawFunctions {
     });
   }
 
+  let stopRest = () => {};
+  function drawRest(id: string): void {
+    const { nextFrame, after } = platform.timers;
+    const draw = () => {
+      const section = $(`#p-${id}`);
+      if (section && isOnScreen(id)) keepingFocus(section, () => drawInTurn(SHELL_PAGES[id]?.rest ?? []));
+    };
+    stopRest();
+    stopRest = nextFrame(() => {
+      stopRest = after(0, draw);
+    });
+  }
+
   return {
     bookChanged,
     bookVersion,
@@ -222,12 +237,16 @@ export function installRedraw(shell: Shell): RedrawFunctions {
       version += 1;
       drawInTurn([['apply'], ...ALWAYS_SHOWN, ['syncUI']]);
       // The bill and the taxes are also drawn without a visit.
-      for (const id of new Set(['pos', 'settings', ...drawnAt.keys()])) draw(id);
+      for (const id of new Set(['pos', 'settings', ...drawnAt.keys()])) {
+        draw(id);
+        drawInTurn(SHELL_PAGES[id]?.rest ?? []);
+      }
       drawnAt.clear();
     },
 
     drawArrival,
     drawAfterPaint,
+    drawRest,
     drawEntered() {
       const id = shell.callIfThere('shownPage') ?? '';
       drawArrival(id);

@@ -26,6 +26,8 @@ export type Render = {
 export interface ShellPage {
   /** What the page shows of the book. */
   readonly draws: readonly Render[];
+  /** What stands below. A page that has shown its first figures says `drawRest`. */
+  readonly rest?: readonly Render[];
   /**
    * When a visit draws it again. By default once the book has changed; `always` where it shows more than the book. `server`:
    * it shows what only the server knows, and is drawn anew, too, when something was written there or the connection changes.
@@ -41,9 +43,16 @@ const parties: ShellPage = { draws: [['renderParties']] };
 
 export const SHELL_PAGES: Readonly<Record<string, ShellPage>> = {
   dashboard: {
-    draws: [['renderDateLines'], ['renderDashboard'], ['renderAttention'], ['renderBriefing'], ['renderDailyHome']],
+    draws: [['renderDateLines'], ['renderDailyHome'], ['renderDashboard']],
+    rest: [
+      ['refreshFromLedger'],
+      ['renderAttention'],
+      ['renderBriefing'],
+      ['renderDirectorView'],
+      ['deferDashboardTrends'],
+    ],
     redraw: 'server',
-    asks: [['renderAttentionNow'], ['refreshFromLedgerNow'], ['renderDirectorView', true], ['exchangeOwnChoices']],
+    asks: [['askForDashboard']],
   },
   // The bill on it is no part of the book.
   pos: { draws: [['posAll']], redraw: 'always', isHeavy: true },

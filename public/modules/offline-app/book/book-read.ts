@@ -13,6 +13,8 @@ export interface BookRead {
   isCurrent(): boolean;
   /** Reads, and tells. While it reads already, it does so once more after that. */
   ask(): void;
+  /** Does it once what is being read has been told and painted, or at once. Not when the person has left meanwhile. */
+  afterwards(work: () => void): void;
 }
 
 interface BookQuestion<Figures> {
@@ -38,6 +40,7 @@ export function bookRead<Figures>(
   let readFor: OwnerSnapshot | undefined;
   let isReading = false;
   let isAskedAgain = false;
+  let next: (() => void) | undefined;
   onRelease(platform.page, 'identity', () => {
     readFor = undefined;
   });
@@ -66,10 +69,21 @@ export function bookRead<Figures>(
     });
     isReading = false;
     for (const part of parts) part.removeAttribute('aria-busy');
-    if (isWanted()) tell(outcome);
-    else readFor = undefined;
+    const work = next;
+    next = undefined;
+    if (isWanted()) {
+      tell(outcome);
+      if (work) platform.timers.nextFrame(() => platform.timers.after(0, () => isWanted() && work()));
+    } else readFor = undefined;
     if (isAskedAgain) platform.timers.after(asker.holds() ? READ_AGAIN_MS : 0, () => isShown() && ask());
   }
 
-  return { isCurrent: () => !isReading && readFor?.holds() === true, ask };
+  return {
+    isCurrent: () => !isReading && readFor?.holds() === true,
+    ask,
+    afterwards(work) {
+      if (isReading) next = work;
+      else work();
+    },
+  };
 }

@@ -21,6 +21,8 @@ import type { DeviceFigures } from './ledger-warnings.ts';
 /** The home of owners and accountants: how the business stands, by the book on this device and at once. */
 export interface DashboardFunctions {
   renderDashboard(): void;
+  /** Somebody opens it: asks the server for all that only it knows. */
+  askForDashboard(): void;
   /** Draws the figures of all time anew, from what the device and the ledger have said. */
   drawFigures(): void;
   /** The dashboard is the page on the screen. */
@@ -90,15 +92,24 @@ export function installDashboard(shell: Shell): DashboardFunctions {
   function renderDashboard(): void {
     bindCards();
     shell.composeDashboard();
-    shell.refreshFromLedger();
     // The simple layout has a home of its own.
-    if (shell.phoneSimple()) return;
-    if (!book.isCurrent()) {
+    const hasCards = !shell.phoneSimple();
+    if (hasCards && !book.isCurrent()) {
       book.ask();
       return;
     }
-    drawFigures();
-    drawPanels();
+    if (hasCards) drawFigures();
+    shell.drawRest('dashboard');
+  }
+
+  /** Its answers would hold up the cards of a phone, which come first. */
+  function askForDashboard(): void {
+    book.afterwards(() => {
+      shell.renderAttentionNow();
+      shell.refreshFromLedgerNow();
+      shell.renderDirectorView(true);
+      shell.exchangeOwnChoices();
+    });
   }
 
   const attempt = <Value>(ask: () => Value): Read<Value> => {
@@ -156,16 +167,10 @@ export function installDashboard(shell: Shell): DashboardFunctions {
     read = fresh;
     drawCards();
     drawAgeing();
-    drawPanels();
+    shell.drawRest('dashboard');
     if (!known(read.expenses)) return;
     globalThis.DodevaVtartup?.mark('dashboard-usable');
     send(platform.page, 'zarlen:workspace-ready');
-  }
-
-  /** They read the same book: the cards come first. */
-  function drawPanels(): void {
-    shell.renderDirectorView();
-    shell.deferDashboardTrends();
   }
 
   const ageing = bookRead<string[]>(shell, {
@@ -350,7 +355,7 @@ export function installDashboard(shell: Shell): DashboardFunctions {
     });
   }
 
-  return { renderDashboard, drawFigures, dashboardShown };
+  return { renderDashboard, askForDashboard, drawFigures, dashboardShown };
 }
 
 type Notes = Readonly<Record<'revenue' | 'spent' | 'gross', Phrase>>;

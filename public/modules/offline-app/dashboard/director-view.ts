@@ -70,10 +70,12 @@ export function installDirectorView(shell: Shell): DirectorViewFunctions {
       await rest();
       const days = balancedReport(calendarShift(today, -29), today);
       await rest();
-      const flow = shell.canonicalRead().cashFlow({ cashCodes: bookCashCodes(D), from: monthStart, to: today });
+      // What there is tonight, tomorrow begins with: so no movement of the month has to be looked through.
+      const tonight = { from: calendarShift(today, 1), to: today };
+      const { openingMinor: cash } = shell.canonicalRead().cashFlow({ cashCodes: bookCashCodes(D), ...tonight });
       const costs = month.rows.filter(({ code }) => isCostOfSales({ code, group: shell.acctOf(code)?.s }));
       return {
-        cash: whole(flow.closingMinor),
+        cash: whole(cash),
         profit: whole(month.netMinor),
         revenueMtd: whole(month.revenueMinor),
         cogs: costs.reduce((sum, { periodNetDebitMinor }) => sum + whole(periodNetDebitMinor), 0n),
