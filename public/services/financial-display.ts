@@ -1,3 +1,4 @@
+import { isOfLongList } from '../core/long-list.ts';
 import type { Platform } from '../platform/platform.ts';
 import { listen } from '../shared/events.ts';
 import type { FinancialDisplay } from '../shared/financial-display.ts';
@@ -6,6 +7,9 @@ import { AMOUNT_INPUT, createFullValues, FULL_VALUE } from './frame/financial-di
 import { fitTables, SCROLL_HINT } from './frame/financial-display-tables.ts';
 import { placeVoiceButton } from './frame/financial-display-voice.ts';
 import { mediaCondition, PHONE_SCREEN, whenParsed } from './frame/forest-ledger-page.ts';
+
+/** Without new rows. */
+const AT_REST_MS = 100;
 
 export function installFinancialDisplay(platform: Platform): void {
   if (globalThis.ZarlenFinancialDisplay) return;
@@ -76,8 +80,14 @@ function createFinancialDisplay({ page, timers }: Platform) {
     if (!root) return;
     placeVoice = placeVoiceButton(root);
 
+    let stopWaiting = () => {};
     const followChanges = (changes: readonly MutationRecord[]) => {
-      if (!changes.every(isOwnChange)) refresh();
+      const others = changes.filter((change) => !isOwnChange(change));
+      if (others.length === 0) return;
+      stopWaiting();
+      // Rows come with each frame while somebody scrolls, and measuring has the browser lay out all of them at once.
+      if (others.every(isOfLongList)) stopWaiting = timers.after(AT_REST_MS, refresh);
+      else refresh();
     };
     const everywhere = { childList: true, subtree: true, attributeFilter: ['value'] };
     new MutationObserver(followChanges).observe(root, everywhere);

@@ -128,8 +128,12 @@ export function installAccessibility({ timers }: Platform): void {
         renamed.clear();
       });
     }
-    for (const { target } of changes) {
-      if (target instanceof Element) renamed.add(target.closest(ICON_CONTROLS) ?? target);
+    for (const { type, target, addedNodes } of changes) {
+      if (!(target instanceof Element)) continue;
+      const control = target.closest(ICON_CONTROLS);
+      // Around those that came, controls are named as before.
+      if (control || type === 'attributes' || addedNodes.length > MANY) renamed.add(control ?? target);
+      else for (const node of addedNodes) if (node instanceof Element) renamed.add(node);
     }
   }
 

@@ -110,6 +110,14 @@ export class WrittenJson {
   }
 }
 
+/** A long list for whoever reads it line by line, up to an empty one. It belongs at the end of an answer. */
+export function inLines(values: readonly unknown[]): WrittenJson {
+  const lines = Array.from({ length: Math.ceil(values.length / MEMBERS_AT_ONCE) }, (_, at) =>
+    JSON.stringify(values.slice(at * MEMBERS_AT_ONCE, (at + 1) * MEMBERS_AT_ONCE)).slice(1, -1),
+  );
+  return new WrittenJson(Buffer.from(`[\n${lines.join('\n,')}\n\n]`));
+}
+
 /** The text of `JSON.stringify` for plain values, some members at a time: in one piece it may be too long for a text. */
 export function* piecesOf(value: unknown): Generator<string> {
   if (value instanceof WrittenJson) yield value.text;

@@ -1,4 +1,5 @@
 import { writeValuedItem } from '../../public/shared/stock-lines.ts';
+import { inLines } from '../http/json.ts';
 import { day, id, oneOf, optional, record, text } from '../http/read.ts';
 import { defineRoutes, get, Reply } from '../http/route.ts';
 import { readStockHistory } from '../ledger/stock/stock-history.ts';
@@ -19,7 +20,9 @@ export default defineRoutes(
   get('/reports/inventory/items', { apart: true, query }, (call) => {
     const valuation = readStockValuation(call);
     if (call.query.items === 'none') return { ...valuation, items: [] };
-    return call.query.items === 'lines' ? { ...valuation, items: valuation.items.map(writeValuedItem) } : valuation;
+    if (call.query.items !== 'lines') return valuation;
+    const { items, ...head } = valuation;
+    return { ...head, items: inLines(items.map(writeValuedItem)) };
   }),
   get('/reports/stock-history', { apart: true, query: history }, (call) => readStockHistory(call, call.query)),
 );

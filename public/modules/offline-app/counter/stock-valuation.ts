@@ -2,6 +2,7 @@ import { isRecord } from '../../../../packages/shared/record.ts';
 import { panelRead, type Settled } from '../../../services/reports/panel-read.ts';
 import type { StockValuation } from '../../../services/shell-stock.ts';
 import { listen } from '../../../shared/events.ts';
+import { linesOf } from '../../../shared/pull-book/lines-of.ts';
 import { productIn } from '../../../shared/stock-lines.ts';
 import type { Shell } from '../context.ts';
 import { OUTDATED_BY } from './counter-stock.ts';
@@ -37,8 +38,8 @@ export function installStockValuation(shell: Shell): StockValuationFunctions {
         valuation: null,
         read: { state: 'loading', message: 'Loading current server cost layers…' },
       });
-      const answer = await globalThis.ZarlenUploader?.get('/reports/inventory?items=lines', { isLarge: true });
-      return valuationOf(answer, S.cur, platform);
+      const answer = await globalThis.ZarlenUploader?.get('/reports/inventory?items=lines', { asFile: true });
+      return valuationOf(answer, S.cur, platform.clock.now()).catch(() => null);
     },
     tell(outcome) {
       Object.assign(state, read(outcome));
@@ -76,25 +77,25 @@ export function installStockValuation(shell: Shell): StockValuationFunctions {
   };
 }
 
-/** So many goods are read in one go: all of a large shop's would hold up whoever scrolls meanwhile. */
-const TOGETHER = 2_000;
-
-async function valuationOf(
-  answer: unknown,
-  currency: string,
-  { clock, timers }: Pick<Shell['platform'], 'clock' | 'timers'>,
-): Promise<StockValuation | null> {
-  if (!isRecord(answer) || answer.currency !== currency || !isRecord(answer.totals)) return null;
-  const { items, totals, reconciliation } = answer;
-  if (!Array.isArray(items) || !items.every((line) => typeof line === 'string')) return null;
-  const lines = new Map<string, string>();
-  for (let from = 0; from < items.length; from += TOGETHER) {
-    for (const line of items.slice(from, from + TOGETHER)) lines.set(productIn(line), line);
-    if (items.length > TOGETHER) await timers.wait(0);
+/** Line by line: all goods of a large shop in one go would hold up whoever scrolls meanwhile. */
+async function valuationOf(file: unknown, currency: string, now: number): Promise<StockValuation | null> {
+  if (!(file instanceof Blob)) return null;
+  const items = new Map<string, string>();
+  let head: Record<string, unknown> | undefined;
+  for await (const line of linesOf(file)) {
+    if (head) {
+      for (const item of JSON.parse(`[${line.replace(/^,/, '')}]`)) items.set(productIn(String(item)), String(item));
+      continue;
+    }
+    const answer: unknown = JSON.parse(`${line}]}`);
+    if (!isRecord(answer) || answer.currency !== currency || !isRecord(answer.totals)) return null;
+    head = answer;
   }
+  if (!head || !isRecord(head.totals)) return null;
+  const { totals, reconciliation } = head;
   return {
-    at: timeOf(clock.now()),
-    items: lines,
+    at: timeOf(now),
+    items,
     total: totals.cost_value,
     units: totals.units_exact ?? totals.units,
     ...(isRecord(reconciliation) && { reconciliation }),

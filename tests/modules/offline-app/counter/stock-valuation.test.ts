@@ -2,16 +2,17 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { installStockValuation } from '../../../../public/modules/offline-app/counter/stock-valuation.ts';
 import { send } from '../../../../public/shared/events.ts';
+import { inLines, piecesOf } from '../../../../server/http/json.ts';
 import { openCounter } from '../counter.ts';
 
 afterEach(() => vi.unstubAllGlobals());
 
-const worth = (cost_value: string, currency = 'PKR') => ({
-  currency,
-  totals: { cost_value, units_exact: '5', units: 9 },
-  items: [],
-  reconciliation: { difference: '0.00' },
-});
+/** As the server writes it. */
+const worth = (cost_value: string, currency = 'PKR') => {
+  const items = inLines(Array.from({ length: 1200 }, (_, at) => `item-${at}\t5`));
+  const totals = { cost_value, units_exact: '5', units: 9 };
+  return new Blob([...piecesOf({ currency, totals, reconciliation: { difference: '0.00' }, items })]);
+};
 
 function openStock() {
   const answers: ((answer: unknown) => void)[] = [];
@@ -40,7 +41,9 @@ test('only the last word of the server counts, and a busy till asks for it at mo
   await platform.settle();
   answers[1]?.(worth('90.00'));
   await platform.settle();
-  expect([state(), shell.STOCK_VALUATION_STATE.valuation?.units]).toEqual([['ready', '90.00'], '5']);
+  const { valuation } = shell.STOCK_VALUATION_STATE;
+  expect([state(), valuation?.units, valuation?.items.size]).toEqual([['ready', '90.00'], '5', 1200]);
+  expect(valuation?.items.get('item-1199')).toBe('item-1199\t5');
   for (let sale = 0; sale < 5; sale += 1) send(platform.page, 'zarlen:server-write');
   await platform.advance(5_900);
   expect(answers.length).toBe(2);
