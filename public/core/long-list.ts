@@ -220,7 +220,7 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
     const isSeen = mayWait && blocks.some(({ isInSight }) => isInSight);
     for (const [at, block] of blocks.entries()) {
       if (!isEnd(at) && !wasDrawn.has(at)) continue;
-      if (isSeen && block.drawn && !block.isInSight && !isEnd(at)) block.isOld = true;
+      if (isSeen && block.drawn && !block.isInSight) block.isOld = true;
       else drawBlock(at);
     }
     keepPlaces();
@@ -297,7 +297,7 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
       next = bottom === undefined ? top + heightOf(block) : bottom + space;
       const isWithin = (around: number) => top < screen + around && next > -around;
       block.isInSight = isWithin(0);
-      const isWanted = isWithin(margin) || used.has(at);
+      const isWanted = isWithin(margin) || used.has(at) || (isEnd(at) && ready === READY);
       if (isWanted && (!rows || block.isOld)) coming.push(at);
       // What is still old after the last step comes anew when somebody is near.
       const isFar = !isWithin(block.isOld && ready === READY ? margin : screen * 1.5);
