@@ -165,19 +165,15 @@ export function installSession(shell: Shell): SessionFunctions {
     if (!S.offlineSession) void callIfThere('refreshMerchantModules');
   }
 
-  /** The bars come first, then the page, then what stands beside it: on a phone each is work enough, and a tap finds its turn. */
+  /** The bars come first, then the page: on a phone each is work enough, and a tap finds its turn. */
   function showInSteps(): void {
     const { classList } = frame() ?? {};
-    classList?.add('entering', 'arriving');
+    classList?.add('entering');
     classList?.remove('locked');
     onceShown(timers, () => {
       classList?.remove('entering');
-      // Before the page is drawn: what fails there must not hide the rest.
-      onceShown(timers, () => {
-        classList?.remove('arriving');
-        // What the person opens first needs the page and the line more.
-        whenIdle(timers, () => isOpen() && askServer(), ASK_SERVER);
-      });
+      // What the person opens first needs the page and the line more.
+      whenIdle(timers, () => isOpen() && askServer(), ASK_SERVER);
       callIfThere('drawEntered');
     });
   }
