@@ -17,6 +17,7 @@ import type {
   SyncMarks,
 } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
+import { tellLostRole } from './write-through.ts';
 
 /** What waits to be sent, and sending it. */
 export interface UploadFunctions {
@@ -227,6 +228,7 @@ export function installUpload(shell: Shell): UploadFunctions {
       if (mayUpload() && queueSnapshot().pending) autoUpload();
     } catch (error) {
       console.warn('[upload] automatic upload stopped:', reasonOf(error, String(error)));
+      if (owner.holds()) tellLostRole(shell, error);
       if (isJoining && owner.holds()) autoUpload();
     }
   }

@@ -47,6 +47,11 @@ declare module '../context.ts' {
 const ROLE_LOST =
   'Not uploaded: your role was changed. Sell no more on this page, and keep it open until the owner has given you your role back.';
 
+/** Every later upload would end so too, and what was entered here would be missed in the evening. */
+export function tellLostRole({ toast }: Pick<Shell, 'toast'>, error: unknown): void {
+  if (codeOf(error) === 'HOSTED_ACCESS_REQUIRED') toast(ROLE_LOST);
+}
+
 const NOT_LOADED: AuthorityResult = { ok: false, reason: 'no-bridge', engaged: false };
 
 export function installWriteThrough(shell: Shell): WriteThroughFunctions {
@@ -138,8 +143,7 @@ export function installWriteThrough(shell: Shell): WriteThroughFunctions {
         const result = await seam.drainOutbox(book, (operations) => {
           onStatus?.(say(['Uploading {count} from the sync engine…', { count: operations.length }]));
           return uploader.pushRaw(operations).catch((error: unknown) => {
-            // Every later attempt would end so too, and the sales would be missed in the evening.
-            if (codeOf(error) === 'HOSTED_ACCESS_REQUIRED') shell.toast(ROLE_LOST);
+            tellLostRole(shell, error);
             throw error;
           });
         });

@@ -333,6 +333,15 @@ describe('by itself,', () => {
     expect(told).toHaveLength(1);
   });
 
+  test('who has lost the right to keep the books hears that new customers no longer arrive', async () => {
+    const { shell, platform, network } = sender;
+    const body = { code: 'HOSTED_ACCESS_REQUIRED', error: 'Owners only' };
+    network.answer('POST /api/sync/handshake', { status: 403, body });
+    change();
+    await platform.advance(1_500);
+    expect(shell.$('#toast')?.textContent).toMatch(/^Not uploaded: your role was changed/);
+  });
+
   test.each(['online', 'autoUp'] as const)('nothing goes up while "%s" is off', async (setting) => {
     sender.shell.S[setting] = false;
     change();
