@@ -90,6 +90,28 @@ test('a cashier who becomes manager has the pages of a manager, on the phone wit
   await page.locator('#authCard').waitFor({ state: 'hidden' });
 });
 
+test.for([true, false])(
+  'an accountant who becomes cashier has no books on the screen any more (phone: %s)',
+  async (phone, { shop }) => {
+    shop.expectError(/status of (401|403)/);
+    const accountant = await shop.server.hire(shop.owner, 'accountant');
+    const page = await shop.open({ signedIn: false, phone });
+    await signIn(page, accountant);
+    await shellOf(page, 'Corner shop');
+    await page.waitForFunction(() => globalThis.__ZARLEN_V6_LOCAL__);
+    await shop.owner.post('/test/staff', { email: accountant.email, role: 'cashier' });
+    // Whatever was asked a moment ago is answered from memory.
+    const till = page.locator('.till [name="search"]');
+    await expect
+      .poll(async () => {
+        await page.evaluate(() => window.dispatchEvent(new Event('focus'))).catch(() => {});
+        return till.isVisible();
+      })
+      .toBe(true);
+    await page.locator('#zarlenRoot').waitFor({ state: 'hidden' });
+  },
+);
+
 test('a till sells nothing in the name of who signed in in another tab', async ({ shop }) => {
   shop.expectError(/status of (401|403|409)/);
   const tea = { name: 'Tea', sku: 'TEA', selling_price: '120', purchase_price: '50', opening_qty: '9' };

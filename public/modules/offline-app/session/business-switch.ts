@@ -1,8 +1,10 @@
 import { say } from '../../../core/phrases.ts';
 import { confirm } from '../../../core/questions.ts';
+import { listen } from '../../../shared/events.ts';
 import { fullBookAllowed } from '../../../shared/offline-access.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import type { Shell } from '../context.ts';
+import { ROLE_LOST } from '../sync/write-through.ts';
 
 /** Going on in another business of the same person. */
 export interface BusinessSwitchFunctions {
@@ -36,38 +38,51 @@ export function installBusinessSwitch(shell: Shell): BusinessSwitchFunctions {
     });
   }
 
-  return {
-    async switchBusiness(tenantId) {
-      const uploader = globalThis.ZarlenUploader;
-      const owner = businessOwner();
-      if (shell.bookLocked() || !S.online || !uploader) {
-        throw new Error('Unlock this book and reconnect before switching.');
-      }
-      if (!isEverythingSent()) {
-        throw new Error(
-          'Sync the pending records in this business before switching. If the queue is unavailable, reconnect and retry.',
-        );
-      }
-      if (!(await mayLoseHeldRecords())) return;
-      const keepsBook = fullBookAllowed(globalThis.ZarlenTenantSession?.context()?.role);
-      if (keepsBook && !(await shell.saveBooks())) {
-        throw new Error('The current book could not be saved. Switching was stopped.');
-      }
-      if (!owner.holds() || !isEverythingSent()) {
-        throw new Error('The book or pending queue changed. Review it before switching.');
-      }
-      // A reload would take it away, and it may be of the very business that opens now.
-      const keepsWork = globalThis.ZarlenDB?.keepsUnsentWork() === true;
-      const reloads = !platform.phone && !keepsWork;
-      await uploader.switchShop(tenantId, { reloads });
-      if (reloads) {
-        callIfThere('leaveUnasked');
-        location.reload();
-        return;
-      }
-      const email = uploader.session()?.email ?? '';
-      S.user = { email, name: email.split('@')[0] ?? email };
-      shell.enterShell();
-    },
-  };
+  async function switchBusiness(tenantId: string): Promise<void> {
+    const uploader = globalThis.ZarlenUploader;
+    const owner = businessOwner();
+    if (shell.bookLocked() || !S.online || !uploader) {
+      throw new Error('Unlock this book and reconnect before switching.');
+    }
+    if (!isEverythingSent()) {
+      throw new Error(
+        'Sync the pending records in this business before switching. If the queue is unavailable, reconnect and retry.',
+      );
+    }
+    if (!(await mayLoseHeldRecords())) return;
+    const keepsBook = fullBookAllowed(globalThis.ZarlenTenantSession?.context()?.role);
+    if (keepsBook && !(await shell.saveBooks())) {
+      throw new Error('The current book could not be saved. Switching was stopped.');
+    }
+    if (!owner.holds() || !isEverythingSent()) {
+      throw new Error('The book or pending queue changed. Review it before switching.');
+    }
+    // A reload would take it away, and it may be of the very business that opens now.
+    const keepsWork = globalThis.ZarlenDB?.keepsUnsentWork() === true;
+    const reloads = !platform.phone && !keepsWork;
+    await uploader.switchShop(tenantId, { reloads });
+    if (reloads) {
+      callIfThere('leaveUnasked');
+      location.reload();
+      return;
+    }
+    const email = uploader.session()?.email ?? '';
+    S.user = { email, name: email.split('@')[0] ?? email };
+    shell.enterShell();
+  }
+
+  /** Somebody has taken the books from the person, who goes on with the pages of the new role. */
+  async function followRole(): Promise<void> {
+    const person = globalThis.ZarlenTenantSession?.context();
+    const role = globalThis.ZarlenBusinessAccess?.snapshot()?.role;
+    if (!S.authed || !person || !fullBookAllowed(person.role) || !role || fullBookAllowed(role)) return;
+    try {
+      await switchBusiness(person.tenantId);
+    } catch {
+      shell.toast(ROLE_LOST);
+    }
+  }
+  listen(platform.page, 'zarlen:capabilities-changed', () => void followRole());
+
+  return { switchBusiness };
 }

@@ -44,7 +44,7 @@ declare module '../context.ts' {
   interface ShellFunctions extends WriteThroughFunctions {}
 }
 
-const ROLE_LOST =
+export const ROLE_LOST =
   'Not uploaded: your role was changed. Sell no more on this page, and keep it open until the owner has given you your role back.';
 
 /** Every later upload would end so too, and what was entered here would be missed in the evening. */
