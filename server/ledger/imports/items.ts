@@ -42,6 +42,8 @@ export const importItems = rowImport(item, (call) => (row) => {
   const byId = row.id && findMaster(call, 'product', row.id);
   const { known, sku } = byId ? { known: byId, sku: '' } : meantBySku(call, row.sku.trim(), row.name);
   const productId = known ? String(known.id) : uuidv7();
+  if (known && findMaster(call, 'product', productId)?.active === 0)
+    refuse(409, 'PRODUCT_ARCHIVED', ['{name} is archived.', { name: String(known.name) }]);
   const isChanged = known !== undefined && editMaster(call, 'product', productId, fields);
   if (!known) createProduct(call, productId, { ...fields, sku });
   const isOpened = openStock(call, productId, { name: row.name, qty: opening_qty, cost: price(purchase_price) ?? 0 });

@@ -149,6 +149,14 @@ describe('records that are there already', () => {
     expect(toast()).toContain('1 opening balance(s) or stock left out');
   });
 
+  test('stay archived, and get no twin under their code', async () => {
+    const salt = { c: 'SALT', n: 'Salt', p: '50', s: '0', uid: 's', sy: 'now', arch: 1 as const };
+    shell.D.items.push({ ...salt });
+    expect(await shell.importCSV('items', 'name,sku,sale_price\nSalt,SALT,55')).toMatchObject({ skipped: 1 });
+    expect(shell.D.items).toEqual([salt]);
+    expect(toast()).toContain('1 archived item(s) left as they are, such as Salt');
+  });
+
   test('are found again where two of them bear one name', async () => {
     shell.S.online = false;
     const file = 'name,sale_price\nLays,30\nLays,50';

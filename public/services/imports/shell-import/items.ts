@@ -1,5 +1,6 @@
 import { divRound, powerOfTen } from '../../../../packages/shared/decimal.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
+import { isOtherItem } from '../../../shared/own-codes.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import { documentMoney } from '../../values/shell-document-money.ts';
 import {
@@ -50,6 +51,8 @@ function itemFile(ground: ImportGround): ImportFile {
   const codes = codeKeeper('sku');
   const rows: ItemRow[] = [];
   let openingsLeft = 0;
+  /** The names of items that people have put away: a list doesn't bring them back. */
+  const archived: string[] = [];
 
   function toRequest({ sku, name, category, price, cost, quantity = 0n, taxClass, item }: ItemRow): object {
     const amount = (minor: number | undefined) => (minor === undefined ? null : importMoneyText(minor));
@@ -77,6 +80,10 @@ function itemFile(ground: ImportGround): ImportFile {
   }
 
   function change(item: StockItem, { name, category, price, cost, quantity, taxClass }: ItemRow): Kept {
+    if (item.arch) {
+      archived.push(item.n);
+      return 'skipped';
+    }
     const terms: Partial<StockItem> = { n: name };
     if (category) terms.g = category;
     if (taxClass !== undefined) terms.t = taxClass;
@@ -132,6 +139,8 @@ function itemFile(ground: ImportGround): ImportFile {
 
     remark() {
       const count = rows.filter(({ item, price }) => !item && !price).length;
+      const [name] = archived;
+      if (name) return ['{count} archived item(s) left as they are, such as {name}', { count: archived.length, name }];
       return (
         leftOut(openingsLeft) ?? (count > 0 ? ['{count} new item(s) have no selling price', { count }] : undefined)
       );
@@ -140,6 +149,7 @@ function itemFile(ground: ImportGround): ImportFile {
     async match() {
       const live = D.items.filter(({ arch }) => !arch);
       const byCode = new Map(live.map((item) => [item.c, item]));
+      const byOldCode = new Map(D.items.map((item) => [item.c, item]));
       // Two items of one name are two items, also when their list comes again.
       const byName = new Map<string, StockItem[]>();
       for (const item of live) byName.set(normName(item.n), [...(byName.get(normName(item.n)) ?? []), item]);
@@ -150,7 +160,11 @@ function itemFile(ground: ImportGround): ImportFile {
         Object.assign(row, { item, sku: item.c });
         found.add(item);
       };
-      for (const row of rows) if (!row.isCodeless) find(row, byCode.get(row.sku));
+      for (const row of rows) {
+        if (row.isCodeless) continue;
+        const old = byOldCode.get(row.sku);
+        find(row, byCode.get(row.sku) ?? (old && !isOtherItem(row.sku, old.n, row.name) ? old : undefined));
+      }
       for (const row of rows) {
         if (!row.isCodeless) continue;
         find(
@@ -160,7 +174,7 @@ function itemFile(ground: ImportGround): ImportFile {
         if (!row.item) row.sku = nextFree(row.sku, taken);
       }
       return rows.flatMap(({ item, name }) =>
-        item && normName(item.n) !== normName(name) ? [{ from: item.n, to: name }] : [],
+        item && !item.arch && normName(item.n) !== normName(name) ? [{ from: item.n, to: name }] : [],
       );
     },
   };
