@@ -112,6 +112,24 @@ test.for([true, false])(
   },
 );
 
+test.for([true, false])('an accountant who becomes owner can sell at once (phone: %s)', async (phone, { shop }) => {
+  shop.expectError(/status of (401|403)/);
+  const accountant = await shop.server.hire(shop.owner, 'accountant');
+  const page = await shop.open({ signedIn: false, phone });
+  await signIn(page, accountant);
+  await shellOf(page, 'Corner shop');
+  await page.waitForFunction(() => globalThis.__ZARLEN_V6_LOCAL__);
+  await shop.owner.post('/test/staff', { email: accountant.email, role: 'owner' });
+  await expect
+    .poll(async () => {
+      await page.evaluate(() => window.dispatchEvent(new Event('focus'))).catch(() => {});
+      await page.evaluate(() => ZarlenOpeningBooks?.go?.('pos')).catch(() => {});
+      return page.locator('#p-pos').isVisible();
+    })
+    .toBe(true);
+  await page.waitForFunction(() => globalThis.__ZARLEN_V6_LOCAL__ && D?.accounts.some(({ c }) => c === '6200'));
+});
+
 test('a till sells nothing in the name of who signed in in another tab', async ({ shop }) => {
   shop.expectError(/status of (401|403|409)/);
   const tea = { name: 'Tea', sku: 'TEA', selling_price: '120', purchase_price: '50', opening_qty: '9' };

@@ -1,5 +1,6 @@
 import { say } from '../../../core/phrases.ts';
 import { confirm } from '../../../core/questions.ts';
+import { holdsDraft } from '../../../services/live-sale-review.ts';
 import { listen } from '../../../shared/events.ts';
 import { fullBookAllowed } from '../../../shared/offline-access.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
@@ -15,6 +16,8 @@ export interface BusinessSwitchFunctions {
 declare module '../context.ts' {
   interface ShellFunctions extends BusinessSwitchFunctions {}
 }
+
+const IN_HAND = '.overlay, dialog[open], .sheetwrap.on';
 
 export function installBusinessSwitch(shell: Shell): BusinessSwitchFunctions {
   const { S, callIfThere, platform } = shell;
@@ -71,15 +74,17 @@ export function installBusinessSwitch(shell: Shell): BusinessSwitchFunctions {
     shell.enterShell();
   }
 
-  /** Somebody has taken the books from the person, who goes on with the pages of the new role. */
+  /** Somebody has given the person another role, who goes on with its pages. For more rights nobody loses what is half entered. */
   async function followRole(): Promise<void> {
     const person = globalThis.ZarlenTenantSession?.context();
     const role = globalThis.ZarlenBusinessAccess?.snapshot()?.role;
-    if (!S.authed || !person || !fullBookAllowed(person.role) || !role || fullBookAllowed(role)) return;
+    if (!S.authed || !person || !fullBookAllowed(person.role) || !role || role === person.role) return;
+    const keepsBooks = fullBookAllowed(role);
+    if (keepsBooks && (holdsDraft(platform.page) || document.querySelector(IN_HAND))) return;
     try {
       await switchBusiness(person.tenantId);
     } catch {
-      shell.toast(ROLE_LOST);
+      if (!keepsBooks) shell.toast(ROLE_LOST);
     }
   }
   listen(platform.page, 'zarlen:capabilities-changed', () => void followRole());
