@@ -61,6 +61,8 @@ export interface HeldKey {
 export interface BookLock {
   /** Selects the business. Fails when its lock record can't be read: nobody knows then whether a PIN is set. */
   configure(scope: string): Promise<BookLockStatus>;
+  /** Somebody is typing this PIN: what takes longest in trying it is done meanwhile. It is not tried, nor counted. */
+  prepareUnlock(pin: string): void;
   unlock(pin: string): Promise<BookLockStatus>;
   /** Sets the first PIN or changes it. What was sealed before still opens. */
   setPin(pin: string): Promise<BookLockStatus>;

@@ -88,6 +88,11 @@ test('a large book that lies in parts comes back whole, also where no worker rea
     await ZarlenVault?.save('book', book);
     const fetching = workers.length;
     const ahead = (await isSame()) && workers.length === fetching;
+    ZarlenBookLock?.lock();
+    await ZarlenVault?.readAhead('book');
+    const locked = workers.length;
+    await ZarlenBookLock?.unlock('482916');
+    const afterPin = (await isSame()) && workers.length === locked;
     globalThis.Worker = class extends Real {
       constructor() {
         super(URL.createObjectURL(new Blob(['postMessage(null)'], { type: 'text/javascript' })));
@@ -101,9 +106,9 @@ test('a large book that lies in parts comes back whole, also where no worker rea
       }
     };
     await ZarlenVault?.readAhead('book');
-    return { beside, workers: workers.length > 0, ahead, inPage: inPage && (await isSame()) };
+    return { beside, workers: workers.length > 0, ahead, afterPin, inPage: inPage && (await isSame()) };
   });
-  expect(read).toEqual({ beside: true, workers: true, ahead: true, inPage: true });
+  expect(read).toEqual({ beside: true, workers: true, ahead: true, afterPin: true, inPage: true });
 });
 
 test('two tabs that keep a person’s first drafts at once agree on one key, which never leaves the browser', async ({

@@ -44,9 +44,12 @@ export async function wrapKey(key: CryptoKey, pin: string, scope: string, random
   };
 }
 
-/** Fails when the PIN is wrong. */
-export async function unwrapKey(wrapped: WrappedKey, pin: string, scope: string): Promise<CryptoKey> {
-  const pinKey = await passwordKey(pin, fromBase64(wrapped.salt), wrapped.iterations);
+/** What a PIN stands for, whether it is right or wrong. To make it takes long on purpose. */
+export const pinKeyOf = ({ salt, iterations }: WrappedKey, pin: string): Promise<CryptoKey> =>
+  passwordKey(pin, fromBase64(salt), iterations);
+
+/** Fails when the PIN was wrong. */
+export async function unwrapKey(wrapped: WrappedKey, pinKey: CryptoKey, scope: string): Promise<CryptoKey> {
   return importBookKey(await decrypt(pinKey, fromBase64(wrapped.iv), 'key', scope, fromBase64(wrapped.data)));
 }
 

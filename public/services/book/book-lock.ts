@@ -4,10 +4,10 @@ import { fromBase64, toBase64 } from '../../shared/base64.ts';
 import type { BookLock, BookLockStatus, Bytes, SealedBytes, SealedValue } from '../../shared/book-lock.ts';
 import { send } from '../../shared/events.ts';
 import { publish } from '../../shared/publish.ts';
-import { decrypt, encrypt, importBookKey, unwrapKey, wrapKey } from './book-lock-key.ts';
+import { decrypt, encrypt, importBookKey, pinKeyOf, unwrapKey, wrapKey } from './book-lock-key.ts';
 import { createLockRecords, type LockRecord, PinRefused } from './book-lock-record.ts';
 import { openPieces } from './open-pieces.ts';
-import { openRecords } from './open-records.ts';
+import { dropAhead, openAhead, openRecords } from './open-records.ts';
 
 /** The business whose book is selected. Selecting another one makes a new object, so that late answers find out. */
 interface Selection {
@@ -16,6 +16,8 @@ interface Selection {
   key: CryptoKey | null;
   record: LockRecord | null;
   configuring: Promise<BookLockStatus> | null;
+  /** The PIN that somebody is typing. Nothing was tried with it yet. */
+  typed: { readonly pin: string; readonly salt: string; readonly pinKey: Promise<CryptoKey> } | null;
   /** Why the lock couldn't be read. Nobody knows then whether the book has a key, so it counts as locked. */
   unreadable: unknown;
 }
@@ -109,9 +111,13 @@ export function createBookLock(platform: Platform): BookLock {
     if (own?.unreadable) throw own.unreadable;
     if (!own?.record) throw new CodedError('LOCK_NOT_SET', 'No PIN is set for this shop');
     requireCrypto();
+    const { typed } = own;
+    own.typed = null;
     const record = await records.countAttempt(own.record);
     if (!record) return selectAgain(own.scope);
-    const key = await unwrapKey(record.pin, pin, own.scope).catch(() => null);
+    const isTyped = typed?.pin === pin && typed.salt === record.pin.salt;
+    const pinKey = isTyped ? typed.pinKey : pinKeyOf(record.pin, pin);
+    const key = await pinKey.then((made) => unwrapKey(record.pin, made, own.scope)).catch(() => null);
     if (key) await records.forgetFailures(own.scope);
     if (selected !== own) throw new CodedError('LOCK_SCOPE_CHANGED', 'The shop changed while unlocking');
     if (!key) {
@@ -121,7 +127,19 @@ export function createBookLock(platform: Platform): BookLock {
     }
     own.record = { ...record, failures: 0, retryAt: 0 };
     own.key = key;
+    openAhead(key);
     return notify();
+  }
+
+  function prepareUnlock(pin: string): void {
+    const { record, typed } = selected ?? {};
+    if (!selected || !record || !locked() || !globalThis.crypto?.subtle) return;
+    if (pin.length < MIN_PIN) selected.typed = null;
+    else if (typed?.pin !== pin) {
+      const pinKey = pinKeyOf(record.pin, pin);
+      pinKey.catch(() => {});
+      selected.typed = { pin, salt: record.pin.salt, pinKey };
+    }
   }
 
   async function setPin(pin: string): Promise<BookLockStatus> {
@@ -196,10 +214,12 @@ export function createBookLock(platform: Platform): BookLock {
 
   return {
     configure,
+    prepareUnlock,
     unlock,
     setPin,
     discardPin,
     lock() {
+      dropAhead();
       if (selected) selected.key = null;
       return notify();
     },
@@ -264,6 +284,7 @@ const select = (scope: string): Selection => ({
   key: null,
   record: null,
   configuring: null,
+  typed: null,
   unreadable: null,
 });
 

@@ -38,8 +38,8 @@ export const hydration = {
 
 export const installHydration = () => publish('ZarlenHydrate', hydration, { freeze: false });
 
-/** As many rows as are merged before a tap has waited too long. The first of a list has it indexed, so none is small. */
-const PORTION = 500;
+/** As many rows as a slow phone merges before a tap has waited too long. */
+const PORTION = 100;
 /** Of more rows it takes longer to find their products than to read all of these. */
 const MOST_MOVED = 1_500;
 

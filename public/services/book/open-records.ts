@@ -29,36 +29,68 @@ interface Reader extends ReturnType<typeof startWorker> {
 
 const WORKERS = 3;
 
-/** They have read what is sealed, and wait for the key. */
-let ahead: readonly Reader[] = [];
+interface Ahead {
+  readonly stored: StoredRecords;
+  readonly readers: readonly Reader[];
+  /** The JSON of each record by its place, once there is the key. */
+  readonly opened?: ReadonlyMap<string, Promise<Bytes>>;
+}
+
+/** What is read before anybody asks for it. */
+let ahead: Ahead | undefined;
 
 /** Reads sealed records while somebody still types the PIN. Each is found by its place alone, and never changes there. */
-export function readAhead({ database, store }: Store, places: readonly IDBValidKey[]): void {
+export function readAhead(stored: StoredRecords): void {
   dropAhead();
-  ahead = Array.from({ length: Math.min(WORKERS, places.length) }, (_, first) => {
-    const own = places.filter((_place, at) => at % WORKERS === first);
-    const reader = startReader(new Set(own.map(String)));
-    reader.worker.postMessage({ database, store, places: own } satisfies Work);
+  const { database, store, records } = stored;
+  const readers = Array.from({ length: Math.min(WORKERS, records.length) }, (_, first) => {
+    const places = records.filter((_record, at) => at % WORKERS === first).map(({ at }) => at);
+    const reader = startReader(new Set(places.map(String)));
+    reader.worker.postMessage({ database, store, places } satisfies Work);
     return reader;
   });
+  ahead = { stored, readers };
+}
+
+/** The PIN was right: what was read is opened while the page still makes itself ready. */
+export function openAhead(key: CryptoKey): void {
+  if (!ahead || ahead.opened) return;
+  const { stored, readers } = ahead;
+  const texts = openWith(readers, key, stored);
+  // Whoever takes one hears of its failure.
+  for (const text of texts) text.catch(() => {});
+  const opened = new Map(stored.records.map(({ at }, number) => [String(at), texts[number] as Promise<Bytes>]));
+  ahead = { stored, readers, opened };
 }
 
 export function dropAhead(): void {
-  for (const { stop } of ahead) stop();
-  ahead = [];
+  for (const { stop } of ahead?.readers ?? []) stop();
+  ahead = undefined;
 }
 
 /**
  * Reads sealed records, and gives the JSON of each as soon as it is there. Workers do it, while the page goes on. It takes over
  * their bytes at no cost, and makes rows of JSON several times faster than it would take over the rows.
  */
-export function openRecords(key: CryptoKey, { database, store, records }: StoredRecords): Promise<Bytes>[] {
-  const readers = [...ahead];
-  ahead = [];
+export function openRecords(key: CryptoKey, stored: StoredRecords): Promise<Bytes>[] {
+  const { readers = [], opened } = ahead ?? {};
+  ahead = undefined;
+  const missing = stored.records.filter(({ at }) => !opened?.has(String(at)));
+  const others = openWith(opened ? [] : readers, key, { ...stored, records: missing }).values();
+  return stored.records.map(({ at }) => opened?.get(String(at)) ?? (others.next().value as Promise<Bytes>));
+}
+
+/** Those that hold a record already open it. */
+function openWith(
+  held: readonly Reader[],
+  key: CryptoKey,
+  { database, store, records }: StoredRecords,
+): Promise<Bytes>[] {
+  const readers = [...held];
   while (readers.length < Math.min(WORKERS, records.length)) readers.push(startReader());
   const tasks = readers.map((): Task[] => []);
   for (const [number, { at, place }] of records.entries()) {
-    const holder = readers.findIndex(({ held }) => held.has(String(at)));
+    const holder = readers.findIndex((reader) => reader.held.has(String(at)));
     tasks[holder < 0 ? number % readers.length : holder]?.push({ number, at, additionalData: labelOf('value', place) });
   }
   const answers: Promise<Bytes>[] = [];

@@ -43,7 +43,7 @@ interface Place {
 export interface Backend extends Place {
   /** Where workers find the parts by themselves, each under the key of its record and its name. */
   readonly stored?: Pick<StoredRecords, 'database' | 'store'> & {
-    partsOf(key: string): Promise<readonly IDBValidKey[]>;
+    partsOf(key: string): Promise<readonly string[]>;
   };
   /** With `parts` it keeps these and no others; fails with `PartsGone`, and changes nothing, when one is missing. */
   put(key: string, record: VaultRecord, parts?: RecordParts): Promise<void>;
@@ -85,7 +85,11 @@ function indexedBackend({ timers }: Platform): Backend {
 
   return {
     name: 'indexeddb',
-    stored: { database: VAULT, store: KV, partsOf: (key) => ask((kv) => kv.getAllKeys(partsOf(key))) },
+    stored: {
+      database: VAULT,
+      store: KV,
+      partsOf: async (key) => namesOf(await ask((kv) => kv.getAllKeys(partsOf(key)))),
+    },
     async put(key, record, parts) {
       let added = [...(parts?.added ?? [])];
       // The page stands still while the browser takes a record: many go by turns, and count only with the last ones.
@@ -103,8 +107,7 @@ function indexedBackend({ timers }: Platform): Backend {
         for (const [name, part] of added) kv.put(part, [key, name]);
         kv.put(record, key);
         if (!held) return;
-        const names = (await held).map((place) => String((place as string[])[1]));
-        for (const name of outdated(names, parts)) kv.delete([key, name]);
+        for (const name of outdated(namesOf(await held), parts)) kv.delete([key, name]);
       });
     },
     // Asked for one by one, each would have to wait for the browser's other work.
@@ -124,6 +127,7 @@ function indexedBackend({ timers }: Platform): Backend {
 }
 
 const partsOf = (key: string) => IDBKeyRange.bound([key], [key, []]);
+const namesOf = (places: readonly IDBValidKey[]) => places.map((place) => String((place as string[])[1]));
 
 /** What a place holds beyond these parts. */
 function outdated(held: readonly string[], { names, added }: RecordParts): string[] {

@@ -2,7 +2,7 @@ import { CodedError } from '../../../packages/shared/coded-error.ts';
 import { nextTurn } from '../../platform/next-turn.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { toBase64 } from '../../shared/base64.ts';
-import type { Bytes } from '../../shared/book-lock.ts';
+import type { Bytes, StoredRecords } from '../../shared/book-lock.ts';
 import { listen } from '../../shared/events.ts';
 import { publish } from '../../shared/publish.ts';
 import { messageOf } from '../../shared/reason-of.ts';
@@ -212,8 +212,7 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
   }
 
   /**
-   * Puts a book together that lies in parts, whose rows come as they are or as JSON. The page answers in between: each is
-   * opened in a turn of its own.
+   * Puts a book together that lies in parts, whose rows come as they are or as JSON. The page answers in between.
    */
   async function wholeOf(
     key: string,
@@ -225,16 +224,24 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
     if (!isHead(head)) return { payload: head };
     const named = Object.entries(head.parts).flatMap(([list, names]) => names.map((name) => ({ list, name })));
     const reading = rowsOf(named.map(({ name }) => name));
-    const parts = await Promise.all(
-      named.map(async ({ list, name }, at) => {
-        const given = await reading[at];
-        const isJson = given instanceof Uint8Array;
-        if (isJson && mayWait(head, list)) return makeLaterPart(list, given, name);
-        const rows = isJson ? readJson(given) : given;
-        if (!Array.isArray(rows)) throw new CodedError('BOOK_NOT_READ', 'A part of the saved books is missing');
-        return makePart(list, rows, name);
-      }),
-    );
+    // One that fails is told when its turn has come.
+    for (const one of reading) one.catch(() => {});
+    const parts: Part[] = [];
+    let began = clock.elapsed();
+    for (const [at, { list, name }] of named.entries()) {
+      const given = await reading[at];
+      const isJson = given instanceof Uint8Array;
+      if (isJson && mayWait(head, list)) {
+        parts.push(makeLaterPart(list, given, name));
+        continue;
+      }
+      const rows = isJson ? readJson(given) : given;
+      if (!Array.isArray(rows)) throw new CodedError('BOOK_NOT_READ', 'A part of the saved books is missing');
+      parts.push(makePart(list, rows, name));
+      if (clock.elapsed() - began < LONGEST_TURN_MS) continue;
+      await nextTurn();
+      began = clock.elapsed();
+    }
     books.set(key, parts);
     const later = parts.filter(({ list }) => mayWait(head, list));
     const readOn = () => later.shift()?.rows !== undefined;
@@ -277,9 +284,8 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
       const inPage = (some: readonly string[]) =>
         getParts(key, some).map(async (part, at) => open(partKey(key, some[at] ?? ''), await part));
       if (!stored || !('sealed' in record) || !lock || !globalThis.Worker) return inPage(names);
-      const records = names.map((name) => ({ at: [key, name], place: partKey(key, name) }));
       try {
-        const opened = lock.openRecords({ ...stored, records });
+        const opened = lock.openRecords(recordsAt(stored, key, names));
         return opened.map((json, at) => json.catch(() => inPage([names[at] ?? ''])[0]));
       } catch {
         // Some pages may start no workers.
@@ -350,8 +356,8 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
       if (!stored || !globalThis.Worker || fetched === key) return;
       fetched = key;
       try {
-        const places = await stored.partsOf(key);
-        if (fetched === key) readAhead(stored, places);
+        const names = await stored.partsOf(key);
+        if (fetched === key) readAhead(recordsAt(stored, key, names));
       } catch {
         // It is read once the book is open.
       }
@@ -400,6 +406,15 @@ const NOT_GRANTED =
 
 /** Under which a part is sealed: a part of another book doesn't open in its place. */
 const partKey = (key: string, name: string) => `${key}.part.${name}`;
+
+const recordsAt = (
+  { database, store }: Pick<StoredRecords, 'database' | 'store'>,
+  key: string,
+  names: readonly string[],
+): StoredRecords => ({
+  ...{ database, store },
+  records: names.map((name) => ({ at: [key, name], place: partKey(key, name) })),
+});
 
 /** As it stood when the save was asked for. */
 const asTaken = (part: Part): Part => ({ ...part, rows: copiesOf(part) });

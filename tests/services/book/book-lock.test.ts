@@ -142,6 +142,21 @@ describe('wrong PINs', () => {
     expect(await lock.unlock(PIN)).toMatchObject({ locked: false });
   });
 
+  test('are not tried before somebody asks, nor is the right one', async () => {
+    const otherTab = createBookLock(platform.otherTab());
+    await otherTab.configure('shop');
+    for (const typed of ['12345', '123456', 'wrong!', PIN]) lock.prepareUnlock(typed);
+    expect(lock.status()).toMatchObject({ locked: true, failures: 0 });
+    await expect(lock.unlock('wrong!')).rejects.toEqual(refused('LOCK_WRONG_PIN', { retryAt: null }));
+
+    lock.prepareUnlock(PIN);
+    await otherTab.unlock(PIN);
+    await otherTab.setPin('918273');
+    await expect(lock.unlock(PIN)).rejects.toEqual(refused('LOCK_WRONG_PIN', { retryAt: null }));
+    lock.prepareUnlock('918273');
+    expect(await lock.unlock('918273')).toMatchObject({ locked: false, failures: 0 });
+  });
+
   test('can’t be tried side by side', async () => {
     const tabs = await Promise.all(
       Array.from({ length: 8 }, async () => {

@@ -329,7 +329,7 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     await nextTurn();
     if (!reader.holds()) return false;
     if (!apply(copy.payload, copy.saved_at)) throw new CodedError('BOOK_UNKNOWN', 'The saved book has an unknown form');
-    let began = platform.clock.elapsed();
+    let began = Number.NEGATIVE_INFINITY;
     readingOn = readPutOff(D, copy, async () => {
       if (platform.clock.elapsed() - began < READ_ON_MS) return true;
       // Whoever has just come in sees the first pages before that, and a tap is heard.

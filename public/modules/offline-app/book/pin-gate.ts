@@ -267,7 +267,9 @@ export function installPinGate(shell: Shell): PinGateFunctions {
 
   $('#pinIn')?.addEventListener('input', () => {
     const key = shell.STORE_STATE.STORE_KEY;
-    if (key && go?.dataset.mode === 'unlock') void globalThis.ZarlenVault?.readAhead(key);
+    if (!key || go?.dataset.mode !== 'unlock') return;
+    void globalThis.ZarlenVault?.readAhead(key);
+    lock()?.prepareUnlock(typed('#pinIn'));
   });
 
   // The other tab, which had the books, may just have been closed.

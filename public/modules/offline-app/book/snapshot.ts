@@ -101,7 +101,9 @@ export async function readPutOff(
   { payload, readOn }: Pick<FoundCopy, 'payload' | 'readOn'>,
   rest: () => Promise<boolean>,
 ): Promise<void> {
-  while (readOn?.()) if (!(await rest())) return;
+  do {
+    if (!(await rest())) return;
+  } while (readOn?.());
   if (!isSnapshot(payload)) return;
   for (const name of FOLDED) {
     const folding = makerOf(book, name) && foldRepeated<BookDocument>(payload.data[name] ?? []);

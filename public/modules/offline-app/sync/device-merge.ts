@@ -61,7 +61,7 @@ const LONGEST_TURN_MS = 10;
 /** So many times as long as a turn took, the next one waits. */
 const REST = 3;
 /** Portions that keep a laptop busy for half a second. */
-const LONG_WAY = 60;
+const LONG_WAY = 300;
 const SERVED_MS = 2_000;
 /** After a key or a tap the next one is likely. */
 const AT_WORK_MS = 1_500;

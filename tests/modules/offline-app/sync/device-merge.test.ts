@@ -120,7 +120,7 @@ test('what is sold while a large shop is read after its start is listed at once'
   const page = await openSyncing();
   const rows = (...numbers: number[]) => new Map([['sales', new Set(numbers)]]);
   const db = Object.assign(page.device.db, { writtenRows: vi.fn(() => rows()) });
-  const allRows = () => rows(...Array.from({ length: 60 }, (_, at) => at + 1));
+  const allRows = () => rows(...Array.from({ length: 300 }, (_, at) => at + 1));
   const portionsOf = (_: unknown, all: ReturnType<typeof rows>) =>
     [...(all.get('sales') ?? [])].map((row) => rows(row));
   vi.stubGlobal('ZarlenHydrate', { hydrate, allRows, portionsOf });
@@ -133,5 +133,5 @@ test('what is sold while a large shop is read after its start is listed at once'
   send(page.platform.page, 'zarlen:offline-sale-saved', { id: 'sale', tenantId: karim.tenantId });
   expect(merged()).toEqual([99]);
   await page.platform.advance(10_000);
-  expect(merged()).toHaveLength(60);
+  expect(merged()).toHaveLength(300);
 });
