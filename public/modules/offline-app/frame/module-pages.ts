@@ -40,6 +40,8 @@ interface ModuleInfo {
 }
 
 const SCROLL_AFTER_MS = 700;
+/** Whoever goes back and forth between two windows asks no more often. */
+const ASK_AGAIN_MS = 30_000;
 const CHOSEN_IN_SETTINGS = 'The business type in Settings decides what there is.';
 
 const modulePages = new Map(MODULE_PAGES.map((page) => [page.id, page]));
@@ -62,10 +64,15 @@ export function installModulePageSection(shell: Shell): ModulePageFunctions {
   let info: Readonly<Record<string, Partial<ModuleInfo>>> = {};
   /** Under which key the information above is kept. */
   let infoKey: string | null = null;
+  let askedAt = 0;
 
   publish('ZarlenBusinessPageRoutes', Object.fromEntries(MODULE_PAGES.map(({ id, path }) => [id, path])));
   if (globalThis.DodevaVhell) globalThis.DodevaVhell.applyModuleVisibility = applyModuleVisibility;
   listen(platform.page, 'zarlen:capabilities-changed', redrawBusiness);
+  // Modules may have been turned on or off on another device.
+  listen(platform.page, 'focus', () => {
+    if (platform.clock.elapsed() - askedAt >= ASK_AGAIN_MS) void refreshMerchantModules();
+  });
 
   function moduleInfoKey(): string | null {
     const business = globalThis.ZarlenTenantSession?.context()?.tenantId;
@@ -149,6 +156,7 @@ export function installModulePageSection(shell: Shell): ModulePageFunctions {
     const uploader = globalThis.ZarlenUploader;
     if (!S.authed || !S.online || !uploader?.isAuthenticated()) return;
     const owner = businessOwner();
+    askedAt = platform.clock.elapsed();
     globalThis.ZarlenBusinessAccess?.refresh().catch(() => {});
     try {
       const rows = await uploader.get('/modules');

@@ -52,6 +52,19 @@ test('what the business has switched off leaves the menu, and whoever asks for i
   expect(platform.storage.local.read('zarlen-module-info|t1')).toContain('Ask support.');
 });
 
+test('a module that was switched on on another device is there when somebody comes back to this one', async () => {
+  let modules = MODULES;
+  const { shell, platform } = openPages({ get: async () => modules });
+  await shell.refreshMerchantModules();
+  modules = MODULES.map((module) => ({ ...module, enabled: true }));
+  const isOn = () => shell.moduleIsEnabled('inventory');
+  platform.page.window.dispatchEvent(new Event('focus'));
+  await platform.advance(30_000);
+  expect(isOn()).toBe(false);
+  platform.page.window.dispatchEvent(new Event('focus'));
+  await vi.waitFor(() => expect(isOn()).toBe(true));
+});
+
 test('the reason is known after a reload, before the server has answered', () => {
   const { shell, platform } = openPages();
   expect(shell.moduleGateText(null, 'stock', 'advanced-accounting')).toBe(
