@@ -106,7 +106,7 @@ export const redrawRow = (host: Element | null, row: unknown): boolean =>
   (host && lists.get(host)?.redraw(row)) === true;
 
 /** Rows came or went while somebody scrolls: whoever watches the whole page for dialogs and the like needn't look again. */
-export const isOfLongList = ({ target }: MutationRecord): boolean =>
+export const isOfLongList = ({ target }: MutationRecord | Event): boolean =>
   target instanceof Element && target.closest('[data-long-list]') !== null;
 
 /** Does something with a part of the page while all rows of its long lists stand there. */
@@ -501,7 +501,8 @@ function startWatching(): IntersectionObserver {
     getReady();
   };
   document.addEventListener('scroll', follow, { capture: true, passive: true });
-  document.addEventListener('focusin', follow);
+  // Somebody goes through the rows by keyboard. A field elsewhere needs none of them.
+  document.addEventListener('focusin', (event) => isOfLongList(event) && follow());
   window.addEventListener('resize', follow);
   window.addEventListener('beforeprint', () => {
     for (const host of document.querySelectorAll('[data-long-list]')) {

@@ -3,7 +3,7 @@ import type { Platform } from '../platform/platform.ts';
 import { listen } from '../shared/events.ts';
 import type { FinancialDisplay } from '../shared/financial-display.ts';
 import { publish } from '../shared/publish.ts';
-import { AMOUNT_INPUT, createFullValues, FULL_VALUE } from './frame/financial-display-lines.ts';
+import { createFullValues, FULL_VALUE } from './frame/financial-display-lines.ts';
 import { fitTables, SCROLL_HINT } from './frame/financial-display-tables.ts';
 import { placeVoiceButton } from './frame/financial-display-voice.ts';
 import { mediaCondition, PHONE_SCREEN, whenParsed } from './frame/forest-ledger-page.ts';
@@ -70,11 +70,6 @@ function createFinancialDisplay({ page, timers }: Platform) {
     else refresh();
   }
 
-  function followInput({ target }: Event): void {
-    if (target instanceof HTMLInputElement && target.matches(AMOUNT_INPUT) && isShowing()) fullValues.showFor(target);
-    refresh();
-  }
-
   function start(): void {
     root = document.getElementById('zarlenRoot');
     if (!root) return;
@@ -92,7 +87,7 @@ function createFinancialDisplay({ page, timers }: Platform) {
     const everywhere = { childList: true, subtree: true, attributeFilter: ['value'] };
     new MutationObserver(followChanges).observe(root, everywhere);
     if (globalThis.ResizeObserver) new ResizeObserver(refresh).observe(root);
-    for (const name of ['input', 'change', 'focusin']) root.addEventListener(name, followInput);
+    for (const name of ['input', 'change', 'focusin']) root.addEventListener(name, refresh);
     page.window.addEventListener('resize', refresh);
     phone?.addEventListener('change', () => {
       wipe();

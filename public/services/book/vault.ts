@@ -117,10 +117,11 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
     if (lock?.locked()) throw new CodedError('BOOK_LOCKED', 'The books are locked on this device');
     const held = lock?.holdKey();
 
-    async function seal(place: string, value: unknown): Promise<Pick<Entry, 'record' | 'digest'>> {
+    async function seal(place: string, value: unknown, text?: string): Promise<Pick<Entry, 'record' | 'digest'>> {
       if (!held) return { record: { v: 1, saved_at, payload: structuredClone(value) } };
-      const json = new TextEncoder().encode(JSON.stringify(value));
-      const [sealed, digest] = await Promise.all([held.sealJson(place, json), digestOf(json)]);
+      const json = new TextEncoder().encode(text ?? JSON.stringify(value));
+      // A part is known by its name.
+      const [sealed, digest] = await Promise.all([held.sealJson(place, json), place === key ? digestOf(json) : '']);
       return { record: { v: 2, saved_at, sealed }, digest };
     }
 
@@ -128,7 +129,7 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
     const head = JSON.stringify(payload);
     const recordOf = async (part: Part) => (await seal(partKey(key, part.name), copiesOf(part))).record;
     const whole = async () => (await seal(key, joinParts(JSON.parse(head), parts.map(asTaken)))).record;
-    return { ...(await seal(key, payload)), inParts: { parts, recordOf, whole } };
+    return { ...(await seal(key, payload, head)), inParts: { parts, recordOf, whole } };
   }
 
   /** A later save holds all that an earlier one does, so of those that wait only the last is written. */
@@ -207,7 +208,12 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
   async function recordsOf({ inParts }: Entry, known: ReadonlySet<string> = new Set()) {
     const added = new Map<string, VaultRecord>();
     const { parts = [], recordOf } = inParts ?? {};
-    for (const part of parts) if (recordOf && !known.has(part.name)) added.set(part.name, await recordOf(part));
+    const missing = parts.filter(({ name }) => !known.has(name));
+    // A sale changes the goods and the invoices. More at once would hold up the page.
+    for (let at = 0; recordOf && at < missing.length; at += 2) {
+      const some = missing.slice(at, at + 2);
+      await Promise.all(some.map(async (part) => added.set(part.name, await recordOf(part))));
+    }
     return { names: parts.map(({ name }) => name), added } satisfies RecordParts;
   }
 

@@ -1,6 +1,6 @@
 import { named } from '../../core/by-name.ts';
 
-export const AMOUNT_INPUT = 'input:is([inputmode="decimal"], [type="number"])';
+const AMOUNT_INPUT = 'input:is([inputmode="decimal"], [type="number"])';
 export const FULL_VALUE = '[data-financial-full-value]';
 
 /** Longer than any figure that fits: not worth measuring. */
@@ -9,7 +9,6 @@ const LONGEST_MEASURED = 80;
 interface FullValues {
   /** Shows the whole value below each amount input that cuts it off. */
   show(root: Element): void;
-  showFor(input: HTMLInputElement): void;
   clear(root: Element): void;
 }
 
@@ -49,7 +48,6 @@ export function createFullValues(): FullValues {
   }
 
   return {
-    showFor,
     show(root) {
       for (const line of named(FULL_VALUE)) {
         const input = inputs.get(line);

@@ -1,3 +1,4 @@
+import { afterQuiet } from '../../platform/after-quiet.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 
 /** Between two keys of a scanner. A hand takes longer, but for a slip of two fingers. */
@@ -16,13 +17,12 @@ export interface ScannedKeys {
  * that follows. Once Enter tells where it goes, mostly nobody has to write it at all.
  */
 export function takeTogether(field: HTMLInputElement): ScannedKeys {
-  const { timers } = browserPlatform();
+  const quiet = afterQuiet(browserPlatform(), SCANNER_MS, write);
   let lastAt = Number.NEGATIVE_INFINITY;
   let waiting = '';
-  let stopTimer = () => {};
 
   function forget(): string {
-    stopTimer();
+    quiet.stop();
     const text = waiting;
     waiting = '';
     return text;
@@ -52,8 +52,7 @@ export function takeTogether(field: HTMLInputElement): ScannedKeys {
       if (!isQuick || key.length !== 1 || !isPlain) return write();
       event.preventDefault();
       waiting += key;
-      stopTimer();
-      stopTimer = timers.after(SCANNER_MS, write);
+      quiet.wait();
     },
 
     take() {

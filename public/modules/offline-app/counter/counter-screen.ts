@@ -2,6 +2,7 @@ import { anyPlace } from '../../../components/page.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, say } from '../../../core/phrases.ts';
 import { write, writeText } from '../../../core/write-list.ts';
+import { afterQuiet } from '../../../platform/after-quiet.ts';
 import type { SearchedChoice } from '../../../services/dialogs/narrow-choices.ts';
 import { customerChoices } from '../../../services/till/shell-pos/payment.ts';
 import { attempt, type CounterValues } from '../../../services/till/shell-pos/values.ts';
@@ -38,7 +39,6 @@ const MARKS = ['data-add', 'data-inc', 'data-dec', 'data-quantity', 'data-pcat',
 
 export function installCounterScreen(shell: Shell): CounterScreenFunctions {
   const { $, $$, D, S, COUNTER_STATE: bill, callIfThere } = shell;
-  const { timers } = shell.platform;
   const page = $('#p-pos');
   const grid = $('#posGrid');
   let isScrolled = false;
@@ -48,8 +48,8 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
   let sold: readonly string[] = [];
   /** The customers of this book, among whom an archived one stands only while he is chosen. */
   let offered: { version: number; archived: string | null; choices: readonly SearchedChoice[] } | undefined;
-  /** There while other goods wait for a pause in the typing. */
-  let stopWaiting: (() => void) | undefined;
+  /** Other goods wait for a pause in the typing. */
+  const typing = afterQuiet(shell.platform, TYPING_PAUSE_MS, drawOtherGoods);
 
   const values: CounterValues = {
     $,
@@ -90,16 +90,14 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
       drawOtherGoods();
       return;
     }
-    stopWaiting?.();
-    stopWaiting = undefined;
+    typing.stop();
     const isDrawn = changed.length > 0 && changed.every((code) => posScreen.posTile(values, code));
     if (!isDrawn) posScreen.posGrid(values);
   }
 
   /** Other goods: from their beginning. */
   function drawOtherGoods(): void {
-    stopWaiting?.();
-    stopWaiting = undefined;
+    typing.stop();
     shownFor = wanted();
     posScreen.posGrid(values);
     // Asking where it stands would lay out the page with every letter.
@@ -288,7 +286,7 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
   const TYPED: Readonly<Record<string, (field: HTMLInputElement) => void>> = {
     posQ({ value }) {
       bill.q = value;
-      awaitPause();
+      typing.wait();
     },
     posTender({ value }) {
       bill.tender = value.trim() || 0;
@@ -304,16 +302,11 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
       posPay();
     },
   };
-  function awaitPause(): void {
-    stopWaiting?.();
-    stopWaiting = timers.after(TYPING_PAUSE_MS, drawOtherGoods);
-  }
-
   // Who goes on to the goods by a key must find those that were looked for. Enter looks in the book itself.
   const toTheGoods = ({ key }: KeyboardEvent) => {
-    if (!stopWaiting) return;
+    if (!typing.isWaiting()) return;
     if (key === 'Tab' || key.startsWith('Arrow')) drawOtherGoods();
-    else awaitPause();
+    else typing.wait();
   };
   page?.addEventListener('keydown', toTheGoods, { capture: true });
   page?.addEventListener('input', ({ target }) => {

@@ -49,11 +49,15 @@ const REFUSED_SALE: Readonly<Record<string, string>> = {
 
 export function installLocalDocuments(shell: Shell): LocalDocumentFunctions {
   const { D, SEQ } = shell;
-  const lastReceipt = (prefix: string) =>
-    D.invoices.reduce((last, { ref = '' }) => {
-      const number = ref.startsWith(`${prefix}-`) ? Number(ref.slice(prefix.length + 1)) : 0;
-      return Number.isSafeInteger(number) && number > last ? number : last;
-    }, 0);
+  function lastReceipt(prefix: string): number {
+    const start = `${prefix}-`;
+    let last = 0;
+    for (const { ref } of D.invoices) {
+      const number = ref?.startsWith(start) ? Number(ref.slice(start.length)) : 0;
+      if (number > last && Number.isSafeInteger(number)) last = number;
+    }
+    return last;
+  }
 
   /**
    * Other devices count too, and a browser that keeps no book begins anew each time. Two receipts should not have one number:

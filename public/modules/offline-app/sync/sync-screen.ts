@@ -33,10 +33,13 @@ const KINDS: Readonly<Record<string, readonly [one: string, many: string]>> = {
   journal_entry: ['1 journal', '{count} journals'],
 };
 const REASONS_SHOWN = 5;
-/** A sync tells of each of its steps. So many times as long as the last look took, the next one waits. */
-const REST = 20;
+/**
+ * A sync tells of each of its steps, and who sells is at the next bill by then. So many times as long as the last look took,
+ * the next one waits.
+ */
+const REST = 100;
 /** Also after a look that something else held up: what waits is right a moment later. */
-const LONGEST_REST_MS = 1_000;
+const LONGEST_REST_MS = 2_000;
 const OTHER = ['1 other operation', '{count} other operations'] as const;
 
 const ROLES: Readonly<Record<string, string>> = { owner: 'Owner', accountant: 'Accountant' };
