@@ -283,11 +283,11 @@ async function trade(
   const accounts = await owner.get('/accounts');
   const idOf = (code: string) => accounts.find((one: Answer) => one.code === code).id;
   const { id: mill } = await owner.post('/suppliers', { name: 'Ravi Mills', opening_balance: '70.25' });
-  for (const [rate_percent, valid_from] of [
-    ['18', '2026-01-01'],
-    ['17', '2026-03-01'],
+  for (const [rate_percent, valid_from, mode] of [
+    ['18', '2026-01-01', 'exclusive'],
+    ['17', '2026-03-01', 'inclusive'],
   ]) {
-    await owner.post('/tax/rates', { tax_code: 'STD', rate_percent, valid_from });
+    await owner.post('/tax/rates', { tax_code: 'STD', rate_percent, valid_from, mode });
   }
   // The business began earlier in its year, with another program.
   const opened = [
