@@ -9,6 +9,7 @@ import {
 } from '../services/dialogs/narrow-choices.ts';
 import { pagedList } from '../services/response-validators.ts';
 import { type Fields, isIdentityText, must, recordOf } from '../services/values/answer-reading.ts';
+import { repeated } from '../shared/repeated.ts';
 import type { Place } from './page.ts';
 
 /** A record that a form can choose, with all that the server says of it. */
@@ -109,9 +110,7 @@ export function offered(
   { saved, textOf = ({ name }) => name }: OfferOptions = {},
 ): SearchedChoice[] {
   const open = choices.filter(({ active, archived }) => active !== false && active !== 0 && !archived);
-  const alike = new Set<string>();
-  const written = new Set<string>();
-  for (const text of open.map(textOf)) (written.has(text) ? alike : written).add(text);
+  const alike = repeated(open.map(textOf));
   const texts = open.map((choice) => {
     const [text, codes] = [textOf(choice), codesOf(choice)];
     // Two people of one name are told apart by their telephones.

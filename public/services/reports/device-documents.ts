@@ -1,9 +1,11 @@
+import { isUuid } from '../../../packages/shared/uuid.ts';
 import { say } from '../../core/phrases.ts';
 import type { ReportRow } from '../../shared/drawn-report.ts';
 import { pageMoney } from '../../shared/money.ts';
-import type { BookDocument, Party, PurchaseBill } from '../../shared/shell-records.ts';
+import { repeated } from '../../shared/repeated.ts';
+import type { BookDocument, Party } from '../../shared/shell-records.ts';
 import { documentMoney } from '../values/shell-document-money.ts';
-import { amountsIn, warning } from './report.ts';
+import { amountsIn, NONE, warning } from './report.ts';
 
 /** The sales and purchases that stand in the shell's lists, also those that the server doesn't have yet. */
 
@@ -71,13 +73,23 @@ export const UNSYNCED_BILLS = {
 };
 
 /**
- * Tells whose bill it is. A bill names its supplier by id or, as this device wrote it, by code; one that names neither is
- * told by a name that only one supplier has.
+ * Tells whose document it is. One names its customer or supplier by id or, as this device wrote it, by code; one that names
+ * neither is told by a name that only one of them has.
  */
-export function supplierFinder(suppliers: readonly Party[]): (bill: PurchaseBill) => Party | undefined {
-  const byId = new Map(suppliers.map((party) => [party.uid, party]));
-  const byCode = new Map(suppliers.map((party) => [party.c, party]));
+export function partyFinder(parties: readonly Party[]): (id: string | undefined, name?: string) => Party | undefined {
+  const byId = new Map(parties.map((party) => [party.uid, party]));
+  const byCode = new Map(parties.map((party) => [party.c, party]));
   const byName = new Map<string, Party | null>();
-  for (const party of suppliers) byName.set(party.n, byName.has(party.n) ? null : party);
-  return ({ sup, party = '' }) => (sup ? (byId.get(sup) ?? byCode.get(sup)) : (byName.get(party) ?? undefined));
+  for (const party of parties) byName.set(party.n, byName.has(party.n) ? null : party);
+  return (id, name = '') => (id ? (byId.get(id) ?? byCode.get(id)) : (byName.get(name) ?? undefined));
+}
+
+/** How each is called: two of one name are told apart by their telephones or, without these, by their codes. */
+export function partyNames(parties: readonly Party[]): (party: Party) => string {
+  const alike = repeated(parties.map(({ n }) => n));
+  const codeOf = ({ c }: Party) => (isUuid(c) ? c.slice(-6).toUpperCase() : c);
+  return (party) => {
+    if (!alike.has(party.n)) return party.n;
+    return `${party.n} · ${party.p && party.p !== NONE ? party.p : codeOf(party)}`;
+  };
 }

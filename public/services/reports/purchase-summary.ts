@@ -1,6 +1,13 @@
 import { say } from '../../core/phrases.ts';
 import type { Party } from '../../shared/shell-records.ts';
-import { documentAmounts, isLive, supplierFinder, UNSYNCED_BILLS, unsyncedWarning } from './device-documents.ts';
+import {
+  documentAmounts,
+  isLive,
+  partyFinder,
+  partyNames,
+  UNSYNCED_BILLS,
+  unsyncedWarning,
+} from './device-documents.ts';
 import {
   allDates,
   amountsIn,
@@ -23,7 +30,8 @@ export const purchaseSummary: ReportMaker = (needs) => {
   const { D, currency } = needs;
   const { plain, orNone } = amountsIn(currency);
   const read = documentAmounts(currency);
-  const supplierOf = supplierFinder(D.suppliers);
+  const supplierOf = partyFinder(D.suppliers);
+  const nameOf = partyNames(D.suppliers);
   const bills = D.bills.filter(isLive);
   const all: Bought = { count: 0, value: 0n };
   const bySupplier = new Map<Party, Bought>();
@@ -31,7 +39,7 @@ export const purchaseSummary: ReportMaker = (needs) => {
   const others = new Map<string, Bought>();
   const forCash: Bought = { count: 0, value: 0n };
   for (const bill of bills) {
-    const supplier = supplierOf(bill);
+    const supplier = supplierOf(bill.sup, bill.party);
     const value = read.total(bill);
     const name = bill.sup || (bill.party === NONE ? '' : bill.party);
     const sums = supplier ? sumsIn(bySupplier, supplier) : name ? sumsIn(others, name) : forCash;
@@ -58,7 +66,7 @@ export const purchaseSummary: ReportMaker = (needs) => {
         lateRow(() => {
           const { count, value } = bySupplier.get(supplier) ?? { count: 0, value: 0n };
           const balance = balances[at];
-          return [supplier.n, String(count), orNone(value), balance === undefined ? unavailable : plain(balance)];
+          return [nameOf(supplier), String(count), orNone(value), balance === undefined ? unavailable : plain(balance)];
         }, `su:${supplier.c}`),
       ),
       ...[...others.values()].map(({ count, value }) =>

@@ -1,8 +1,15 @@
 import { say } from '../../core/phrases.ts';
-import type { SalesInvoice } from '../../shared/shell-records.ts';
+import type { Party, SalesInvoice } from '../../shared/shell-records.ts';
 import { percentage } from '../ledger-summary-contract.ts';
 import { documentMoney } from '../values/shell-document-money.ts';
-import { documentAmounts, isLive, UNSYNCED_INVOICES, unsyncedWarning } from './device-documents.ts';
+import {
+  documentAmounts,
+  isLive,
+  partyFinder,
+  partyNames,
+  UNSYNCED_INVOICES,
+  unsyncedWarning,
+} from './device-documents.ts';
 import {
   allSalesDates,
   amountsIn,
@@ -52,17 +59,21 @@ export const salesSummary: ReportMaker = (needs) => {
 export const salesByCustomer: ReportMaker = (needs) => {
   const { plain } = amountsIn(needs.currency);
   const read = documentAmounts(needs.currency);
-  const customers = new Map<string, Sums>();
+  const customerOf = partyFinder(needs.D.customers);
+  const customers = new Map<Party | string, Sums>();
   const all: Sums = { count: 0, gross: 0n, tax: 0n };
   for (const invoice of needs.D.invoices) {
     if (!isLive(invoice)) continue;
     const gross = read.total(invoice);
-    for (const sums of [all, sumsIn(customers, buyerOf(invoice))]) {
+    const buyer = buyerOf(invoice);
+    for (const sums of [all, sumsIn(customers, customerOf(invoice.cust, buyer) ?? buyer)]) {
       sums.count += 1;
       sums.gross += gross;
     }
   }
   const sorted = [...customers].sort(([, one], [, other]) => largerFirst(one.gross, other.gross));
+  const nameOf = partyNames(needs.D.customers);
+  const written = (buyer: Party | string) => (typeof buyer === 'string' ? buyer || say('Walk-in') : nameOf(buyer));
   return {
     // The ledger's revenue is without it.
     sub: needs.taxRates.some((rate) => rate > 0)
@@ -71,8 +82,8 @@ export const salesByCustomer: ReportMaker = (needs) => {
     cols: columns('Customer', 'Invoices*', 'Revenue*', 'Share*'),
     rows: [
       ...unsynced(needs, 4),
-      ...sorted.map(([name, { count, gross }]) =>
-        lateRow(() => [name || say('Walk-in'), String(count), plain(gross), percentage(gross, all.gross)]),
+      ...sorted.map(([buyer, { count, gross }]) =>
+        lateRow(() => [written(buyer), String(count), plain(gross), percentage(gross, all.gross)]),
       ),
       ...(sorted.length === 0 ? [row(say('No sales yet'), '0', NONE, NONE)] : []),
       total(say('Total'), String(all.count), plain(all.gross), all.gross === 0n ? NONE : '100%'),
@@ -135,7 +146,7 @@ interface Sums {
   tax: bigint;
 }
 
-function sumsIn(groups: Map<string, Sums>, key: string): Sums {
+function sumsIn<Key>(groups: Map<Key, Sums>, key: Key): Sums {
   const sums = groups.get(key) ?? { count: 0, gross: 0n, tax: 0n };
   groups.set(key, sums);
   return sums;

@@ -87,6 +87,28 @@ test.each<[string, ReportKey, Partial<ShellBook>, string[], ReportNeeds['stock']
     ['Mill | 2 | 10.00 | 5.00', 'No supplier | 1 | 0.50 | —', 'Total | 3 | 10.50 | 5.00'],
   ],
   [
+    'two customers of one name are two, by whichever mark a sale names them',
+    'sale-cust',
+    {
+      customers: [
+        { c: 'CUST-1', n: 'Ali', uid: 'ali', p: '0300-1' },
+        { c: 'CUST-2', n: 'Ali', uid: 'other', p: '—' },
+      ],
+      invoices: [
+        { no: '1', party: 'Ali', cust: 'ali', amtm: '500', sy: 'now' },
+        { no: '2', party: 'Ali', cust: 'CUST-1', amtm: '100', sy: 'now' },
+        { no: '3', party: 'Ali', cust: 'other', amtm: '300', sy: 'now' },
+        { no: '4', amtm: '100', sy: 'now' },
+      ],
+    },
+    [
+      'Ali · 0300-1 | 2 | 6.00 | 60.0%',
+      'Ali · CUST-2 | 1 | 3.00 | 30.0%',
+      'Walk-in | 1 | 1.00 | 10.0%',
+      'Total | 4 | 10.00 | 100%',
+    ],
+  ],
+  [
     'what was taken back is no sale, but still waits to be sent; nor is a draft',
     'sale-sum',
     {
