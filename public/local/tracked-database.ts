@@ -52,8 +52,10 @@ const MOST_SPARE = 512;
 export function openTracked(SQL: SqlJsStatic, file = emptyFile(SQL), { isStored = true } = {}): TrackedDatabase {
   /** Each block as it was when the book was last stored. Null where nobody remembers. */
   const changed = new Map<number, Bytes | null>();
-  if (!isStored) for (let block = 0; block * BLOCK < file.size; block += 1) changed.set(block, null);
   const leaving = new Map<number, Bytes | null>();
+  /** Nothing of the file is stored. To note each of its blocks would hold up a phone for longer than a tap may wait. */
+  let isAllNew = !isStored;
+  let isLeavingWhole = false;
   /** What has been written over since the last pieces were asked for. */
   let replaced: Map<number, Bytes> | null = null;
   /** Blocks that nobody needs any more. To get new memory for each takes many times as long as to fill it. */
@@ -63,7 +65,7 @@ export function openTracked(SQL: SqlJsStatic, file = emptyFile(SQL), { isStored 
       const isNew = !changed.has(block);
       const isAsked = replaced !== null && !replaced.has(block);
       if (!isNew && !isAsked) continue;
-      const before = isAsked || changed.size < MOST_REMEMBERED ? copyOf(blockOf(block)) : null;
+      const before = isAsked || (!isAllNew && changed.size < MOST_REMEMBERED) ? copyOf(blockOf(block)) : null;
       // An idle commit changes the first one, too, and isn't remembered.
       if (isNew) changed.set(block, block === 0 ? null : before);
       if (isAsked && before) replaced?.set(block, before);
@@ -106,6 +108,8 @@ export function openTracked(SQL: SqlJsStatic, file = emptyFile(SQL), { isStored 
   function take(): void {
     for (const [block, before] of changed) if (!leaving.has(block)) leaving.set(block, before);
     changed.clear();
+    isLeavingWhole ||= isAllNew;
+    isAllNew = false;
   }
 
   /** Reads blocks of the file as they stand now. */
@@ -120,7 +124,7 @@ export function openTracked(SQL: SqlJsStatic, file = emptyFile(SQL), { isStored 
     changes({ most = Infinity, inBlocks = false } = {}) {
       const isKnown = isInUse();
       take();
-      if (!isKnown || leaving.size * ENTRY > most) return null;
+      if (!isKnown || isLeavingWhole || leaving.size * ENTRY > most) return null;
       return entriesOf(inBlocks ? [...leaving.keys()].map((block) => [block, null]) : [...leaving], blocksNow());
     },
     image() {
@@ -130,7 +134,7 @@ export function openTracked(SQL: SqlJsStatic, file = emptyFile(SQL), { isStored 
       return isKnown ? imageOf(file.size, blocksNow()) : piecesOf(database.export() as Bytes);
     },
     storedPart(start, end) {
-      if (changed.size > 0 || leaving.size > 0 || !isInUse()) return null;
+      if (isAllNew || isLeavingWhole || changed.size > 0 || leaving.size > 0 || !isInUse()) return null;
       const parts: Bytes[] = [];
       for (let at = start; at < Math.min(end, file.size); at += PART) {
         parts.push(file.subarray(at, Math.min(at + PART, end)).slice());
@@ -143,6 +147,7 @@ export function openTracked(SQL: SqlJsStatic, file = emptyFile(SQL), { isStored 
         if (before?.length === BLOCK && spare.length < MOST_SPARE) spare.push(before);
       }
       leaving.clear();
+      isLeavingWhole = false;
       replaced = null;
     },
     writtenRows() {

@@ -52,6 +52,21 @@ test('an image and its later changes make up the book, whatever was written, und
   }
 });
 
+test('a book in a new file is stored whole, also after a save that failed, and then by its changes', () => {
+  const file = fileOf(`CREATE TABLE note (id INTEGER PRIMARY KEY, n, t); ${FILL}`);
+  const tracked = openTracked(SQL, file, { isStored: false });
+  expect([tracked.storedPart(0, 0), tracked.changes()]).toEqual([null, null]);
+  expect(sizeOf(tracked.image())).toBe(tracked.size());
+  tracked.database.run(FILL);
+  expect([tracked.storedPart(0, 0), tracked.changes()]).toEqual([null, null]);
+  const stored = BookFile.of(Buffer.concat([...tracked.image()]));
+  tracked.stored();
+  expect(tracked.storedPart(0, 0)).toEqual([]);
+  tracked.database.run(FILL);
+  writeChanges(stored, [...(tracked.changes() ?? [])]);
+  expect(contentOf(stored.subarray(0, stored.size))).toEqual(sumOf(tracked.database));
+});
+
 test('what turns back to what it was is stored as it is now, whichever saves failed and whatever was stored whole', () => {
   const tracked = openTracked(SQL);
   const { database } = tracked;
