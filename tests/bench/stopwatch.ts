@@ -31,7 +31,18 @@ export const longestWait = (page: Page) =>
 
 /** Ends with the frame in which it is there. A locator's own wait looks only twice a second, and each look takes the page's time. */
 export const appears = (page: Page, selector: string) =>
-  page.waitForFunction((wanted) => document.querySelector(wanted)?.checkVisibility(), selector);
+  // What `waitForFunction` brings into a new page would itself hold up a tap.
+  page.evaluate(
+    (wanted) =>
+      new Promise<void>((resolve) => {
+        const look = () => {
+          if (document.querySelector(wanted)?.checkVisibility()) resolve();
+          else requestAnimationFrame(look);
+        };
+        look();
+      }),
+    selector,
+  );
 
 /** From the last tap or key of `act` until what `selector` finds has been painted, in milliseconds. */
 export async function timeToSee(page: Page, selector: string, act: () => Promise<unknown>): Promise<number> {

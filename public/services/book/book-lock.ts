@@ -118,7 +118,10 @@ export function createBookLock(platform: Platform): BookLock {
     const isTyped = typed?.pin === pin && typed.salt === record.pin.salt;
     const pinKey = isTyped ? typed.pinKey : pinKeyOf(record.pin, pin);
     const key = await pinKey.then((made) => unwrapKey(record.pin, made, own.scope)).catch(() => null);
-    if (key) await records.forgetFailures(own.scope);
+    if (key) {
+      openAhead(key);
+      await records.forgetFailures(own.scope);
+    }
     if (selected !== own) throw new CodedError('LOCK_SCOPE_CHANGED', 'The shop changed while unlocking');
     if (!key) {
       own.record = record;
@@ -127,7 +130,6 @@ export function createBookLock(platform: Platform): BookLock {
     }
     own.record = { ...record, failures: 0, retryAt: 0 };
     own.key = key;
-    openAhead(key);
     return notify();
   }
 

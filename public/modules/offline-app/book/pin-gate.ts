@@ -1,6 +1,7 @@
 import { busy } from '../../../core/busy-button.ts';
 import { type Phrase, say, tell } from '../../../core/phrases.ts';
 import { confirm } from '../../../core/questions.ts';
+import { nextTurn } from '../../../platform/next-turn.ts';
 import { discardDeviceCopy } from '../../../services/book/device-copy.ts';
 import { isLargeBook } from '../../../shared/device-book.ts';
 import { listen } from '../../../shared/events.ts';
@@ -62,6 +63,7 @@ export function installPinGate(shell: Shell): PinGateFunctions {
   const isShown = () => sheet?.classList.contains('on') ?? false;
   const refuse = (message: string) => shell.err('pinErr', message);
   const close = () => shell.sheet('#pinSheet', false);
+  let timesShown = 0;
 
   function leadOf(form: GateForm, detail: string): Phrase {
     if (form === 'set') {
@@ -75,6 +77,7 @@ export function installPinGate(shell: Shell): PinGateFunctions {
   }
 
   function showPinGate(form: GateForm, detail = ''): void {
+    timesShown += 1;
     const { title, fields, main, second } = GATES[form];
     tell($('#pinTitle'), title);
     tell($('#pinSub'), leadOf(form, detail));
@@ -160,10 +163,14 @@ export function installPinGate(shell: Shell): PinGateFunctions {
       fill('#pinIn', '');
       throw error;
     }
-    close();
     const key = shell.STORE_STATE.STORE_KEY;
     // Without a business the book opens as soon as one is active.
     if (key) void shell.readBook(key);
+    const own = timesShown;
+    // To close it takes as long again as what the open lock has brought.
+    await nextTurn();
+    // A book that can't be read has said so there.
+    if (timesShown === own) close();
   }
 
   async function retry(): Promise<void> {
