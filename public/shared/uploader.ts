@@ -102,6 +102,8 @@ export interface Uploader {
   phoneTimeZone(): string;
   /** Moves the business day to the zone of this device. */
   setBusinessTimeZone(): Promise<{ timezone: string; today: string }>;
+  /** The business's zone as the server has it now: another device may have moved it. */
+  followTimeZone(timezone: string): void;
   /** False when they were not saved; never fails. */
   saveSettings(values: Fields): Promise<boolean>;
   /** Sets the new password with a one-time code and signs in; `remaining` codes are left. */

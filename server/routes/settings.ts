@@ -4,6 +4,7 @@ import { readChanges, readSettings, saveSettings, settingsMigration } from '../b
 import { record } from '../http/read.ts';
 import { timeZone } from '../http/read-place.ts';
 import { defineRoutes, get, post, put } from '../http/route.ts';
+import { wake } from '../ledger/sync/listeners.ts';
 import { saveProfile } from '../store/businesses.ts';
 
 export const migrations = [settingsMigration];
@@ -24,6 +25,8 @@ export default defineRoutes(
         before: { timezone: tenant.timezone },
         after: { timezone: body.timezone },
       });
+      // Devices read the settings together with the taxes.
+      wake(tenant.id, 'tax');
     }
     return { timezone: body.timezone, today: businessDay(now, body.timezone) };
   }),

@@ -59,6 +59,7 @@ export function createUploader(platform: Platform, loadFrontEnd: () => Promise<u
     signUp: signIn.signUp,
     phoneTimeZone,
     setBusinessTimeZone: account.setBusinessTimeZone,
+    followTimeZone: account.followTimeZone,
     saveSettings: account.saveSettings,
     recoverWithCode: signIn.recoverWithCode,
     recoveryCodesRemaining: account.recoveryCodesRemaining,

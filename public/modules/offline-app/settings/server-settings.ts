@@ -45,5 +45,11 @@ export function installServerSettings({ S, platform, callIfThere }: Shell): Serv
   listen(page, 'zarlen:tenant-reset', () => {
     state.settings = {};
   });
-  return { adoptSettings: adopt };
+  return {
+    adoptSettings(settings) {
+      adopt(settings);
+      const { timezone } = settings;
+      if (typeof timezone === 'string' && timezone) globalThis.ZarlenUploader?.followTimeZone(timezone);
+    },
+  };
 }

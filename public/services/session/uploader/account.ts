@@ -19,6 +19,7 @@ export type Account = Pick<
   | 'mfaEnable'
   | 'mfaDisable'
   | 'setBusinessTimeZone'
+  | 'followTimeZone'
   | 'saveSettings'
   | 'recoveryCodesRemaining'
   | 'newRecoveryCodes'
@@ -97,6 +98,8 @@ export function createAccount(
       send(page, 'zarlen:business-time-zone', confirmed);
       return confirmed;
     },
+
+    followTimeZone: moveIdentity,
 
     async ping() {
       try {

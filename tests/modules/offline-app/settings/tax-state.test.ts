@@ -32,6 +32,7 @@ function openTax(person: Client) {
   vi.stubGlobal('ZarlenTenantSession', { context: () => identity, generation: () => 1 });
   vi.stubGlobal('ZarlenUploader', {
     isAuthenticated: () => true,
+    followTimeZone() {},
     get(path: string) {
       line.reads += 1;
       return over(() => person.get(path));

@@ -62,6 +62,10 @@ test('the business day moves to the zone that the server confirmed', async () =>
   expect([globalThis.__ZARLEN_ME__, globalThis.__ZARLEN_AUTH_CONTEXT, kept]).toEqual(
     Array(3).fill(expect.objectContaining({ timezone: 'Asia/Dubai' })),
   );
+
+  // And back again, on another device.
+  uploader.followTimeZone('Asia/Karachi');
+  expect(globalThis.__ZARLEN_ME__?.timezone).toBe('Asia/Karachi');
 });
 
 test('a ping knows an answer from a failure', async () => {
