@@ -6,6 +6,7 @@ import { fullBookAllowed } from '../../../shared/offline-access.ts';
 import { messageOf } from '../../../shared/reason-of.ts';
 import { sessionKeys } from '../../../shared/storage-keys.ts';
 import type { TenantIdentity } from '../../../shared/tenant-identity.ts';
+import { fiscalToday } from '../../fiscal-date.ts';
 import type { LiveSession, UploaderSession } from './session.ts';
 import { SIGN_IN_DEADLINE_MS, type Transport } from './transport.ts';
 
@@ -71,6 +72,8 @@ export function createPublishIdentity(
 
     await keepOfflineIdentity(identity, verify);
     if (!opens) return identity;
+    // The first day of a time zone takes a phone long to tell, and the turn in which the shell opens has enough to do.
+    fiscalToday();
     if (!globalThis.__zarlenBootCanonicalDatabase) await loadFrontEnd();
     verify();
     if (fullBookAllowed(identity.role)) {
