@@ -1,6 +1,7 @@
 import type { BookAdapter, LocalBook } from '../../../packages/database/open-book.ts';
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
 import { MAX_PULL_CHANGES } from '../../../packages/sync/wire.ts';
+import { nextTurn } from '../../platform/next-turn.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { send } from '../../shared/events.ts';
 import { messageOf } from '../../shared/reason-of.ts';
@@ -107,6 +108,8 @@ async function openCopy(
 ): Promise<BookBeside | null> {
   const file = new BookFile();
   for (const piece of pieces) file.append(piece);
+  // To open so large a book takes long enough for a tap to wait.
+  await nextTurn();
   const beside = (await db.openBeside?.(file)) ?? null;
   if (!beside) return null;
   try {
