@@ -2,6 +2,7 @@ import { element } from '../../core/element.ts';
 import { keepingFocus } from '../../core/keep-focus.ts';
 import { esc, html } from '../../core/markup.ts';
 import { say, tell } from '../../core/phrases.ts';
+import { onceShown } from '../../platform/once-shown.ts';
 import { onLanguageChange } from '../../services/i18n/merchant-i18n-redraw.ts';
 import { isUploaderNotice, listen } from '../../shared/events.ts';
 import { messageOf } from '../../shared/reason-of.ts';
@@ -250,7 +251,8 @@ export function installRedraw(shell: Shell): RedrawFunctions {
     drawEntered() {
       const id = shell.callIfThere('shownPage') ?? '';
       drawArrival(id);
-      drawAfterPaint(id);
+      if (!SHELL_PAGES[id]?.isHeavy) return drawAfterPaint(id);
+      onceShown(platform.timers, () => id === shell.callIfThere('shownPage') && drawAfterPaint(id));
     },
 
     esc,

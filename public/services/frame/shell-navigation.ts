@@ -1,4 +1,6 @@
 import type { Phrase } from '../../core/phrases.ts';
+import { PHONE } from '../../core/widths.ts';
+import { onceShown } from '../../platform/once-shown.ts';
 import type { Platform } from '../../platform/platform.ts';
 import type { ModulePage } from '../../shared/module-page.ts';
 import { businessOwner, type OwnerSnapshot } from '../../shared/owner-snapshot.ts';
@@ -62,6 +64,7 @@ const SECTIONS: Readonly<Record<string, string>> = {
 };
 
 export function createShellNavigation({ page: events, timers, phone }: Platform): ShellNavigation {
+  const isPhone = () => phone?.platform === 'android' || globalThis.matchMedia?.(PHONE).matches === true;
   let revision = 0;
   let places = new WeakMap<Element, Place>();
   let owner: OwnerSnapshot | null = null;
@@ -148,7 +151,7 @@ export function createShellNavigation({ page: events, timers, phone }: Platform)
         restore();
         if (drawing instanceof Promise) void drawing.then(restore, restore);
       };
-      if (phone?.platform === 'android') timers.nextFrame(() => timers.after(0, run));
+      if (isPhone()) onceShown(timers, run);
       else run();
     };
 
