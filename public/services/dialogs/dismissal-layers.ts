@@ -31,7 +31,7 @@ export const showsCodes = (): boolean => {
   return codes !== null && isShown(codes);
 };
 
-export const currentPage = (): HTMLElement | null => document.querySelector('.page.on');
+export const currentPage = (): HTMLElement | null => byName('.page', '.on')[0] ?? null;
 
 export const isPage = (element: Element): boolean => element.classList.contains('page');
 
