@@ -69,6 +69,8 @@ export interface CanonicalReader {
   goodsSold(): GoodsSold;
   /** How much came in with a purchase, all goods together, in ten-thousandths. Fails while the book has none of them. */
   goodsReceived(purchaseId: string): number;
+  /** How much of each product was there when the book began, by id in ten-thousandths. */
+  openedStock(): Map<string, bigint>;
   /** By id. Who was never posted to isn't in it. */
   owedToSuppliers(): Map<string, bigint>;
 
@@ -264,6 +266,11 @@ export function canonicalReads(
       if (!goods?.lines) throw new Error('This device has no goods of this purchase');
       return safeAmount(goods.quantity);
     },
+    openedStock() {
+      const { db, identity } = canonicalBook();
+      const rows = db.all(OPENED_STOCK, [identity.tenantId]);
+      return new Map(rows.map(({ id, quantity }) => [String(id), BigInt(String(quantity))]));
+    },
     owedToSuppliers() {
       const { db, identity } = canonicalBook();
       return owedToSuppliers(db, identity.tenantId);
@@ -327,6 +334,10 @@ const OTHER_INCOME_TO = `
 const RECEIVED = `
   SELECT COUNT(*) AS lines, CAST(SUM(qty_scaled) AS TEXT) AS quantity
   FROM purchase_items WHERE tenant_id = ? AND purchase_id = ?`;
+
+const OPENED_STOCK = `
+  SELECT product_id AS id, CAST(SUM(qty_delta_scaled) AS TEXT) AS quantity FROM stock_movements
+  WHERE tenant_id = ? AND movement_type = 'opening_stock' GROUP BY product_id`;
 
 const LINES_OF_ENTRY = `
   SELECT a.code AS accountCode, a.name AS accountName, p.display_name AS partyName, l.memo,

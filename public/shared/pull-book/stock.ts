@@ -46,7 +46,8 @@ export const STOCK_CHANGES = {
     moves: linesOf(opening)
       // What this device sent itself is in its items already, also when the server's answer to it was lost.
       .filter((line) => itemOf(book, line)?.oso_doc !== opening.id)
-      .map((line) => [line, quantityOf(line.qty)]),
+      // An item has one opening. That of the server takes the place of what was counted here.
+      .map((line) => [line, quantityOf(line.qty) - onHand(itemOf(book, line)?.oq)]),
   })),
 
   stock_movement: stockChange('stockMoves', (movement, { operation, counts }) => {

@@ -147,13 +147,20 @@ describe('records that are there already', () => {
       { ...known, c: 'B', n: 'Rice', p: '60.00' },
     ]);
     expect(toast()).toContain('1 opening balance(s) or stock left out');
+    // By the device book, just that was posted.
+    const book = { available: () => true, openedStock: () => new Map([['b', 990_000n]]) };
+    vi.stubGlobal('__ZarlenCanonicalRead', book);
+    await shell.importCSV('items', file);
+    expect(toast()).not.toContain('left out');
   });
 
   test('stay archived, and get no twin under their code', async () => {
     const salt = { c: 'SALT', n: 'Salt', p: '50', s: '0', uid: 's', sy: 'now', arch: 1 as const };
     shell.D.items.push({ ...salt });
-    expect(await shell.importCSV('items', 'name,sku,sale_price\nSalt,SALT,55')).toMatchObject({ skipped: 1 });
-    expect(shell.D.items).toEqual([salt]);
+    for (const file of ['name,sku,sale_price\nSalt,SALT,55', 'name,sale_price\nSalt,55']) {
+      expect(await shell.importCSV('items', file)).toMatchObject({ skipped: 1 });
+      expect(shell.D.items).toEqual([salt]);
+    }
     expect(toast()).toContain('1 archived item(s) left as they are, such as Salt');
   });
 

@@ -195,6 +195,12 @@ test('opening stock that this device sent itself is not added to what it counted
   expect(book.items.map(({ s }) => s)).toEqual([0.1, '5.1']);
 });
 
+test('opening stock that came from another device takes the place of what was counted here, less what was sold since', () => {
+  const book = openShellBook({ items: [salt({ s: '6', oq: '7.5', oso_doc: 'refused' })] });
+  apply([change('opening_stock:CREATE', { id: 'o1', items: [{ product_id: 'i1', qty: '7' }] })], book);
+  expect(book.items[0]?.s).toBe('5.5');
+});
+
 test('a new device counts what others sell and buy, and its own sales once', () => {
   const book = openShellBook({ warehouses: places });
   const goods = (qty: string, more = {}) => ({ total_minor: '1', items: [{ product_id: 'i1', qty }], ...more });

@@ -51,6 +51,7 @@ function itemFile(ground: ImportGround): ImportFile {
   const codes = codeKeeper('sku');
   const rows: ItemRow[] = [];
   let openingsLeft = 0;
+  let opened: ReadonlyMap<string, bigint> | undefined;
   /** The names of items that people have put away: a list doesn't bring them back. */
   const archived: string[] = [];
 
@@ -79,6 +80,13 @@ function itemFile(ground: ImportGround): ImportFile {
     return 'created';
   }
 
+  /** By the device book, where there is one: the list that brought the items may come again. */
+  function openedWith({ uid = '' }: StockItem): bigint | undefined {
+    const book = globalThis.__ZarlenCanonicalRead;
+    opened ??= (book?.available?.() && book.openedStock()) || new Map();
+    return opened.get(uid);
+  }
+
   function change(item: StockItem, { name, category, price, cost, quantity, taxClass }: ItemRow): Kept {
     if (item.arch) {
       archived.push(item.n);
@@ -89,7 +97,7 @@ function itemFile(ground: ImportGround): ImportFile {
     if (taxClass !== undefined) terms.t = taxClass;
     if (price !== undefined) terms.p = importMoneyText(price);
     // What the server knows of an item's cost and stock comes from its documents.
-    if (isOnServer(item)) openingsLeft += quantity ? 1 : 0;
+    if (isOnServer(item)) openingsLeft += quantity && openedWith(item) !== quantity ? 1 : 0;
     else {
       if (cost) terms.k = importMoneyText(cost);
       if (quantity !== undefined && !item.so && !item.oso_id) Object.assign(terms, openingOf(item, quantity));
@@ -150,10 +158,14 @@ function itemFile(ground: ImportGround): ImportFile {
       const live = D.items.filter(({ arch }) => !arch);
       const byCode = new Map(live.map((item) => [item.c, item]));
       const byOldCode = new Map(D.items.map((item) => [item.c, item]));
-      // Two items of one name are two items, also when their list comes again.
+      // Two items of one name are two items, also when their list comes again. An archived one is meant last.
       const byName = new Map<string, StockItem[]>();
-      for (const item of live) byName.set(normName(item.n), [...(byName.get(normName(item.n)) ?? []), item]);
-      const taken = new Set([...byCode.keys(), ...rows.filter(({ isCodeless }) => !isCodeless).map(({ sku }) => sku)]);
+      for (const item of [...live, ...D.items.filter(({ arch }) => arch)])
+        byName.set(normName(item.n), [...(byName.get(normName(item.n)) ?? []), item]);
+      const taken = new Set([
+        ...byOldCode.keys(),
+        ...rows.filter(({ isCodeless }) => !isCodeless).map(({ sku }) => sku),
+      ]);
       const found = new Set<StockItem>();
       const find = (row: ItemRow, item: StockItem | undefined) => {
         if (!item || found.has(item)) return;
