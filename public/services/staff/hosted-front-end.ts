@@ -55,6 +55,8 @@ export function setUpFrame(platform: Platform): void {
     markActive(hashParts().path);
     void updateLowStockBadge();
   });
+  // Who had a bill in hand when the role changed.
+  listen(platform.page, 'focus', () => void takesNewRole(platform));
 }
 
 /** Somebody has given the person another role meanwhile, which changes every page. Nobody loses what is half entered. */

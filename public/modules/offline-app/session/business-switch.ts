@@ -22,6 +22,9 @@ const IN_HAND = '.overlay, dialog[open], .sheetwrap.on';
 export function installBusinessSwitch(shell: Shell): BusinessSwitchFunctions {
   const { S, callIfThere, platform } = shell;
   const isEverythingSent = () => callIfThere('pendingCount') === 0;
+  /** The role to whose pages the person is on the way, or would rather not go. */
+  let followed: string | null = null;
+  let hasLostRole = false;
 
   /** What the server refused goes with the page where the browser keeps no book. */
   async function mayLoseHeldRecords(): Promise<boolean> {
@@ -78,16 +81,31 @@ export function installBusinessSwitch(shell: Shell): BusinessSwitchFunctions {
   async function followRole(): Promise<void> {
     const person = globalThis.ZarlenTenantSession?.context();
     const role = globalThis.ZarlenBusinessAccess?.snapshot()?.role;
-    if (!S.authed || !person || !fullBookAllowed(person.role) || !role || role === person.role) return;
+    if (!S.authed || !person || !fullBookAllowed(person.role) || !role) return;
+    if (role === person.role) {
+      // What was refused meanwhile goes up as soon as the role is back.
+      if (hasLostRole) callIfThere('autoUpload');
+      hasLostRole = false;
+      followed = null;
+      return;
+    }
+    if (role === followed) return;
     const keepsBooks = fullBookAllowed(role);
     if (keepsBooks && (holdsDraft(platform.page) || document.querySelector(IN_HAND))) return;
+    followed = role;
     try {
       await switchBusiness(person.tenantId);
     } catch {
-      if (!keepsBooks) shell.toast(ROLE_LOST);
+      followed = null;
+      if (keepsBooks || isEverythingSent()) return;
+      hasLostRole = true;
+      shell.toast(ROLE_LOST);
     }
   }
-  listen(platform.page, 'zarlen:capabilities-changed', () => void followRole());
+  // Who couldn't follow at once, with a form in hand or a sale to be sent, does when they come back to the page.
+  for (const event of ['zarlen:capabilities-changed', 'focus'] as const) {
+    listen(platform.page, event, () => void followRole());
+  }
 
   return { switchBusiness };
 }

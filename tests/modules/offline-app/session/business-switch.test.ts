@@ -6,11 +6,12 @@ import { openShell } from '../shell.ts';
 afterEach(() => void vi.unstubAllGlobals());
 
 function openShop({ locked = false, pending = [0], held = 0, saved = true, sessionOnly = false }) {
+  const autoUpload = vi.fn();
   const switchShop = vi.fn(async () => {});
   vi.stubGlobal('ZarlenTenantSession', { context: () => null, generation: () => 1 });
   vi.stubGlobal('ZarlenUploader', { switchShop });
   const reload = vi.spyOn(location, 'reload').mockReturnValue();
-  const context = { role: 'owner' };
+  const context = { role: 'owner', tenantId: 't1' };
   vi.stubGlobal('ZarlenTenantSession', { context: () => context, generation: () => 1 });
   const shell = openShell('', [
     installBusinessSwitch,
@@ -20,9 +21,10 @@ function openShop({ locked = false, pending = [0], held = 0, saved = true, sessi
       pendingCount: () => pending.shift() ?? 0,
       queueSnapshot: () => ({ pending: 0, held, retrying: 0, byType: {} }),
       saveBooks: async () => saved,
+      autoUpload,
     }),
   ]);
-  return { shell, switchShop, reload };
+  return { shell, switchShop, reload, autoUpload };
 }
 
 test.each([
@@ -52,4 +54,21 @@ test('records that only this page holds are named before they are left behind', 
   dialogs.replaceChildren();
   await answer('1');
   expect([switchShop.mock.calls, reload.mock.calls.length]).toEqual([[['t2', { reloads: true }]], 1]);
+});
+
+test('what waits when a role is taken away stays, and goes up once the role is back', async () => {
+  const { shell, switchShop, autoUpload } = openShop({ pending: [1, 1] });
+  shell.S.authed = true;
+  const look = (role: string) => {
+    vi.stubGlobal('ZarlenBusinessAccess', { snapshot: () => ({ role }) });
+    shell.platform.page.window.dispatchEvent(new Event('focus'));
+  };
+  look('cashier');
+  await vi.waitFor(() => expect(shell.$('#toast')?.textContent).toMatch(/^Not uploaded: your role was changed/));
+  expect([switchShop, autoUpload].map(({ mock }) => mock.calls.length)).toEqual([0, 0]);
+  look('owner');
+  expect(autoUpload).toHaveBeenCalledOnce();
+  // Nothing waits any more.
+  look('cashier');
+  await vi.waitFor(() => expect(switchShop).toHaveBeenCalledWith('t1', { reloads: true }));
 });
