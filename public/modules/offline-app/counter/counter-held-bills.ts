@@ -48,7 +48,7 @@ const ENDED_MS = 10_000;
 const OPEN_AGAIN = 'The bill that was open when this page closed lies on the counter again: nothing was sold.';
 const LONGEST_KEEP_MS = 2_000;
 /** The bill is drawn first. It must be kept long before its sale, which would have to wait for that. */
-const KEEP_AFTER_MS = 20;
+const KEEP_AFTER_MS = 60;
 
 export function installHeldBills(shell: Shell): HeldBillFunctions {
   const { $, D, COUNTER_STATE: bill, callIfThere, platform } = shell;
