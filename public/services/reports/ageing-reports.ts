@@ -1,6 +1,7 @@
 import { say } from '../../core/phrases.ts';
 import { accountName } from '../ledger/account-name.ts';
 import { type Ageing, isListed, readAgeing } from '../parties/ageing.ts';
+import { partyNames } from './device-documents.ts';
 import {
   amountsIn,
   columns,
@@ -33,6 +34,7 @@ const ageing =
   (needs) => {
     const { plain } = amountsIn(needs.currency);
     const { rows, totals, total: all, unavailable } = ageingOf(needs, list);
+    const nameOf = partyNames(needs.D[list]);
     const owing = rows.filter((listed) => isListed(listed) && !listed.isNew);
     return {
       sub: say(['Control account {account} · as at {day}', { account: controlOf(list), day: needs.day }]),
@@ -40,8 +42,8 @@ const ageing =
       rows: [
         ...owing.map(({ party, buckets, total: owed = 0n }) =>
           buckets
-            ? lateRow(() => [party.n, ...[...buckets, owed].map(plain)], SIDES[list].prefix + party.c)
-            : warning(party.n, say('Pending sync: aging unavailable'), NONE, NONE, NONE, NONE),
+            ? lateRow(() => [nameOf(party), ...[...buckets, owed].map(plain)], SIDES[list].prefix + party.c)
+            : warning(nameOf(party), say('Pending sync: aging unavailable'), NONE, NONE, NONE, NONE),
         ),
         ...(owing.length === 0 ? [row(say('No balances'), NONE, NONE, NONE, NONE, NONE)] : []),
         total(say('Total'), ...[...totals, all].map((minor) => (unavailable > 0 ? NONE : plain(minor)))),
@@ -54,14 +56,15 @@ export const creditorsAgeing = ageing('suppliers');
 
 export const lateDebtors: ReportMaker = (needs) => {
   const { plain } = amountsIn(needs.currency);
+  const nameOf = partyNames(needs.D.customers);
   return {
     sub: say('Custom · runs on the debtors ledger'),
     cols: columns('Customer', '61–90*', '90+*', 'Total*'),
     rows: ageingOf(needs, 'customers').rows.flatMap(({ party, buckets }) => {
-      if (!buckets) return [warning(party.n, say('Pending sync'), NONE, NONE)];
+      if (!buckets) return [warning(nameOf(party), say('Pending sync'), NONE, NONE)];
       const [, , late = 0n, later = 0n] = buckets;
       return late + later > 0n
-        ? [{ ...row(party.n, plain(late), plain(later), plain(late + later)), led: `cu:${party.c}` }]
+        ? [{ ...row(nameOf(party), plain(late), plain(later), plain(late + later)), led: `cu:${party.c}` }]
         : [];
     }),
   };
