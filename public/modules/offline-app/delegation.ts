@@ -279,7 +279,8 @@ export function installDelegation(shell: Shell): DelegationFunctions {
     globalThis.ZarlenBusinessAccess?.apply();
 
     const need = PAGE_NEEDS[shell.shownPage() as keyof typeof PAGE_NEEDS];
-    if (need && !has[need]) shell.go(shell.mayOpen('settings') ? 'settings' : 'dashboard', false);
+    if (need && !has[need] && !callIfThere('finishesBill'))
+      shell.go(shell.mayOpen('settings') ? 'settings' : 'dashboard', false);
   }
 
   function showSwitch(setting: Switch): void {

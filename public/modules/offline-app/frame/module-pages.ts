@@ -16,6 +16,8 @@ export interface ModulePageFunctions {
   /** Shows what these modules offer. Null: nobody knows, so everything. */
   applyModuleVisibility(modules: readonly string[] | null): void;
   refreshMerchantModules(): Promise<void>;
+  /** Whoever has a customer before them stays at the till, also when its module is turned off. */
+  finishesBill(): boolean;
   moduleGateText(configured: ModulePage | null, id: string, moduleId: string): string;
   /** Says on a page why it stands there in the place of another. */
   showModuleGate(id: string, gate: { text: string; module: string }): void;
@@ -107,6 +109,8 @@ export function installModulePageSection(shell: Shell): ModulePageFunctions {
     return info[moduleId]?.name || words;
   }
 
+  const finishesBill = () => shell.shownPage() === 'pos' && shell.COUNTER_STATE.cart.length > 0;
+
   function applyModuleVisibility(modules: readonly string[] | null): void {
     const before = JSON.stringify(globalThis.__ZARLEN_MODULES__);
     globalThis.__ZARLEN_MODULES__ = Array.isArray(modules) ? modules.map(String) : null;
@@ -120,13 +124,18 @@ export function installModulePageSection(shell: Shell): ModulePageFunctions {
       if (module) entry.style.display = isThere ? '' : 'none';
       if (ownModule) writeTag(entry, ownModule);
     }
+    const shown = shell.shownPage() ?? '';
+    const stays = finishesBill();
     for (const page of $$('.page')) {
       const id = page.id.slice('p-'.length);
       const module = neededFor(id);
-      if (module) page.setAttribute('aria-hidden', String(!moduleIsEnabled(module)));
+      if (module) page.setAttribute('aria-hidden', String(!moduleIsEnabled(module) && !(stays && id === shown)));
     }
-    const shown = shell.shownPage() ?? '';
-    if (!moduleIsEnabled(neededFor(shown))) shell.go('dashboard', false);
+    const lacking = neededFor(shown);
+    if (lacking && !moduleIsEnabled(lacking) && !stays) {
+      shell.go('dashboard', false);
+      shell.toast(moduleGateText(modulePages.get(shown) ?? null, shown, lacking));
+    }
     redrawBusiness();
     // Whoever hears it asks for the person's rights again.
     if (JSON.stringify(globalThis.__ZARLEN_MODULES__) !== before) send(platform.page, 'zarlen:modules-changed');
@@ -214,6 +223,7 @@ export function installModulePageSection(shell: Shell): ModulePageFunctions {
     installModulePages,
     applyModuleVisibility,
     refreshMerchantModules,
+    finishesBill,
     moduleGateText,
     showModuleGate,
     moduleIsEnabled,

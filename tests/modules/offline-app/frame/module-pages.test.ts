@@ -65,6 +65,18 @@ test('a module that was switched on on another device is there when somebody com
   await vi.waitFor(() => expect(isOn()).toBe(true));
 });
 
+test('whoever has a customer before them finishes the bill when the till is turned off elsewhere', async () => {
+  const { shell, shown, said } = openPages({ get: async () => MODULES });
+  shell.go('pos');
+  shell.COUNTER_STATE.cart = [{ c: 'TEA', q: '1' }];
+  await shell.refreshMerchantModules();
+  expect([shown(), shell.$('#p-pos')?.getAttribute('aria-hidden')]).toEqual(['pos', 'false']);
+  shell.COUNTER_STATE.cart = [];
+  await shell.refreshMerchantModules();
+  expect(shown()).not.toBe('pos');
+  expect(said()).toContain('this module is off for this business');
+});
+
 test('the reason is known after a reload, before the server has answered', () => {
   const { shell, platform } = openPages();
   expect(shell.moduleGateText(null, 'stock', 'advanced-accounting')).toBe(
