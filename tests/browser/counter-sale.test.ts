@@ -178,14 +178,12 @@ test('what stands against a sale is named in its order, and nothing is posted', 
     revision: location?.revision ?? 0,
   });
   await stockShop(shop);
+  const [year] = await owner.get('/fiscal-periods');
+  await owner.post(`/fiscal-periods/${year.id}/close`, {});
   const till = await openCounter(shop);
-  const setPeriods = (status: 'open' | 'closed') =>
-    till.evaluate((to) => {
-      const { rates, location, settings, periodPolicy } = __ZarlenOfflineSales?.context() ?? {};
-      const periods = [{ start_date: '2000-01-01', end_date: '2999-12-31', status: to }];
-      __ZarlenOfflineSales?.cacheContext({ rates, location, settings, periods, periodPolicy });
-    }, status);
-  await setPeriods('closed');
+  /** What was settled on another device is known here as soon as somebody comes back to the till. */
+  const comeBack = () =>
+    till.evaluate(() => void document.dispatchEvent(new Event('visibilitychange', { bubbles: true })));
   const complete = till.locator('#posComplete');
   const toast = till.locator('#toast');
   const warnings = till.locator('#posPayWarn');
@@ -217,7 +215,10 @@ test('what stands against a sale is named in its order, and nothing is posted', 
   await complete.click();
   await toast.getByText('closed or locked').waitFor();
 
-  await setPeriods('open');
+  await owner.post(`/fiscal-periods/${year.id}/reopen`, { reason: 'Closed too early' });
+  await comeBack();
+  const isOpen = () => till.evaluate(() => JSON.stringify(__ZarlenOfflineSales?.context().periods).includes('"open"'));
+  await expect.poll(isOpen, UPLOAD).toBe(true);
   await complete.click();
   await isPointedAt('Record the STD tax rule review');
   expect(await warnings.innerText()).toContain('Sale cannot be posted yet.');
@@ -227,8 +228,7 @@ test('what stands against a sale is named in its order, and nothing is posted', 
     const proof = { source_type: 'authority', source_reference: 'Sales Tax Act', review_note: 'Checked' };
     await owner.post('/tax/rate-reviews', { ...proof, ...row, expected_review_id: null, confirmed: true });
   }
-  // Reviewed on another device: the till learns of it when somebody comes back to it.
-  await till.evaluate(() => document.dispatchEvent(new Event('visibilitychange', { bubbles: true })));
+  await comeBack();
   await expect.poll(() => warnings.innerText(), UPLOAD).toBe('');
   await complete.click();
   await till.getByText('Sale complete').waitFor();

@@ -94,6 +94,9 @@ const learnModule = shellFunctionModule(
 
 export const installLearnServerTaxRate = () => publish('DodevaVhellLearnServerTaxRate', learnModule);
 
+/** Readings overtake each other. What an earlier one brings then is older: a month that was closed since would be open again. */
+const readings = { begun: 0, kept: 0 };
+
 async function learn(needs: LearnNeeds, uploader: Uploader): Promise<unknown> {
   const { RATE_SEQ_STATE, TAX_LEARN_STATE } = needs;
   const owner = businessOwner();
@@ -101,10 +104,13 @@ async function learn(needs: LearnNeeds, uploader: Uploader): Promise<unknown> {
   const { biz, taxExcl } = needs.S;
   let purchaseRules: Promise<void>;
   let isNews: boolean;
+  readings.begun += 1;
+  const reading = readings.begun;
   const isLatest = () => owner.holds() && RATE_SEQ_STATE.rateSeq === rateSeq;
   try {
     const answers = await readConfiguration(uploader);
-    if (!owner.holds()) return undefined;
+    if (!owner.holds() || reading < readings.kept) return undefined;
+    readings.kept = reading;
     const rulesBefore = rulesOfDevice();
     await keepForOfflineSales(uploader, answers, owner.holds);
     if (!owner.holds()) return undefined;

@@ -175,3 +175,25 @@ test('an answer from before a change of the tax location is dropped', async ({ s
   expect(shell.S).toMatchObject({ gst: 18, serverStd: null });
   expect(shell.S.taxReviewedRates).toBeUndefined();
 });
+
+test('a slow answer takes back nothing that a later question has brought', async ({ server }) => {
+  const { shell } = openTax(await server.signUp());
+  const kept: unknown[] = [];
+  const cacheContext = ({ periods }: { periods: unknown }) => kept.push(periods);
+  vi.stubGlobal('__ZarlenOfflineSales', { cacheContext, refreshStockPolicy() {}, context: () => undefined });
+  vi.stubGlobal('__ZARLEN_V6_LOCAL__', {});
+  vi.stubGlobal('ZarlenDB', { db: { flush: async () => false } });
+  const { get } = globalThis.ZarlenUploader ?? {};
+  let answerSlowly = () => {};
+  const slow = new Promise<string>((resolve) => {
+    answerSlowly = () => resolve('open');
+  });
+  const answer = (periods: unknown) => (path: string) => (path === '/fiscal-periods' ? periods : get?.(path));
+  Object.assign(globalThis.ZarlenUploader ?? {}, { get: answer(slow) });
+  const early = shell.learnServerTaxRate();
+  Object.assign(globalThis.ZarlenUploader ?? {}, { get: answer('closed') });
+  await shell.learnServerTaxRate();
+  answerSlowly();
+  await early;
+  expect(kept).toEqual(['closed']);
+});
