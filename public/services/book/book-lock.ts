@@ -17,7 +17,10 @@ interface Selection {
   record: LockRecord | null;
   configuring: Promise<BookLockStatus> | null;
   /** The PIN that somebody is typing. Nothing was tried with it yet. */
+  typing: string | null;
+  /** The latest that has a key, or is about to. */
   typed: { readonly pin: string; readonly salt: string; readonly pinKey: Promise<CryptoKey> } | null;
+  isMakingKey: boolean;
   /** Why the lock couldn't be read. Nobody knows then whether the book has a key, so it counts as locked. */
   unreadable: unknown;
 }
@@ -112,7 +115,7 @@ export function createBookLock(platform: Platform): BookLock {
     if (!own?.record) throw new CodedError('LOCK_NOT_SET', 'No PIN is set for this shop');
     requireCrypto();
     const { typed } = own;
-    own.typed = null;
+    Object.assign(own, { typing: null, typed: null });
     const record = await records.countAttempt(own.record);
     if (!record) return selectAgain(own.scope);
     const isTyped = typed?.pin === pin && typed.salt === record.pin.salt;
@@ -134,14 +137,23 @@ export function createBookLock(platform: Platform): BookLock {
   }
 
   function prepareUnlock(pin: string): void {
-    const { record, typed } = selected ?? {};
-    if (!selected || !record || !locked() || !globalThis.crypto?.subtle) return;
-    if (pin.length < MIN_PIN) selected.typed = null;
-    else if (typed?.pin !== pin) {
-      const pinKey = pinKeyOf(record.pin, pin);
-      pinKey.catch(() => {});
-      selected.typed = { pin, salt: record.pin.salt, pinKey };
+    const own = selected;
+    if (!own?.record || !locked() || !globalThis.crypto?.subtle) return;
+    own.typing = pin.length < MIN_PIN ? null : pin;
+    if (!own.typing) own.typed = null;
+    if (!own.isMakingKey) void makeTypedKey(own);
+  }
+
+  /** A browser makes one key after the other: with one for each letter of a long PIN, its person would wait for all of them. */
+  async function makeTypedKey(own: Selection): Promise<void> {
+    own.isMakingKey = true;
+    while (own.record && own.typing && own.typing !== own.typed?.pin) {
+      const { pin: wrapped } = own.record;
+      const pinKey = pinKeyOf(wrapped, own.typing);
+      own.typed = { pin: own.typing, salt: wrapped.salt, pinKey };
+      await pinKey.catch(() => {});
     }
+    own.isMakingKey = false;
   }
 
   async function setPin(pin: string): Promise<BookLockStatus> {
@@ -286,7 +298,9 @@ const select = (scope: string): Selection => ({
   key: null,
   record: null,
   configuring: null,
+  typing: null,
   typed: null,
+  isMakingKey: false,
   unreadable: null,
 });
 

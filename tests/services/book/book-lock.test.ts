@@ -157,6 +157,18 @@ describe('wrong PINs', () => {
     expect(await lock.unlock('918273')).toMatchObject({ locked: false, failures: 0 });
   });
 
+  test('a long PIN costs no key for each of its letters', async () => {
+    const long = `${PIN} and more`;
+    await lock.unlock(PIN);
+    await lock.setPin(long);
+    lock.lock();
+    const makes = vi.spyOn(crypto.subtle, 'deriveKey');
+    for (let typed = 6; typed <= long.length; typed += 1) lock.prepareUnlock(long.slice(0, typed));
+    expect(await lock.unlock(long)).toMatchObject({ locked: false });
+    expect(makes.mock.calls.length).toBeLessThanOrEqual(2);
+    makes.mockRestore();
+  });
+
   test('can’t be tried side by side', async () => {
     const tabs = await Promise.all(
       Array.from({ length: 8 }, async () => {

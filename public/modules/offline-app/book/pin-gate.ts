@@ -169,8 +169,8 @@ export function installPinGate(shell: Shell): PinGateFunctions {
     const own = timesShown;
     // To close it takes as long again as what the open lock has brought.
     await nextTurn();
-    // A book that can't be read has said so there.
-    if (timesShown === own) close();
+    // A book that can't be read has said so there. And another tab may have changed the PIN meanwhile.
+    if (timesShown === own && !shell.bookLocked()) close();
   }
 
   async function retry(): Promise<void> {

@@ -27,6 +27,9 @@ declare module '../context.ts' {
   interface ShellFunctions extends RoutingFunctions {}
 }
 
+/** Whoever taps on a dead line hears soon that the page isn't there. */
+const LONGEST_WAIT_MS = 3_000;
+
 export function installRouting(shell: Shell): RoutingFunctions {
   const { $, $$, S, callIfThere, platform } = shell;
   const { toast, drawers, bookVersion, modulePage, mountedAt, mountModule, drawArrival, drawAfterPaint } = shell;
@@ -60,7 +63,8 @@ export function installRouting(shell: Shell): RoutingFunctions {
     const rights = globalThis.ZarlenBusinessAccess;
     if (rights && !rights.snapshot() && !rights.pageAllowed(id, modulePage(id)?.path)) {
       const refuse = () => globalThis.DodevaVhellNavigation?.go(needs, id, push);
-      void onceAnswered(rights.refresh(), (policy) => (policy ? goAgain() : refuse()));
+      const inTime = Promise.race([rights.refresh(), platform.timers.wait(LONGEST_WAIT_MS)]);
+      void onceAnswered(inTime, (policy) => (policy ? goAgain() : refuse()));
       return;
     }
     if (id !== 'selectedrecord') callIfThere('forgetSelectedRecord');

@@ -27,6 +27,7 @@ test.each([
   ['allowed', ['pos'], 'pos', undefined],
   ['refused', [], 'dashboard', 'This feature is disabled for this business or role.'],
   ['unknown still', null, 'dashboard', 'This feature is disabled for this business or role.'],
+  ['no answer for seconds', undefined, 'dashboard', 'This feature is disabled for this business or role.'],
 ])('a page that is opened before the device knows the rights waits for them: %s', async (_, rights, ends, says) => {
   const { shell, platform, shown, said } = openPages();
   let known: readonly string[] | null = null;
@@ -37,12 +38,13 @@ test.each([
   vi.stubGlobal('ZarlenBusinessAccess', {
     snapshot: () => known,
     pageAllowed: (id: string) => id === 'dashboard' || known?.includes(id) === true,
-    refresh: () => answered.then(() => (known = rights)),
+    refresh: () => answered.then(() => (known = rights ?? null)),
   });
   shell.go('stock');
   shell.go('pos');
   expect([shown(), said() || undefined]).toEqual(['dashboard', undefined]);
-  answer();
+  if (rights === undefined) await platform.advance(3_000);
+  else answer();
   await platform.settle();
   expect([shown(), said() || undefined]).toEqual([ends, says]);
 });
