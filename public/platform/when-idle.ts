@@ -17,3 +17,7 @@ export function whenIdle(
   const handle = requestIdleCallback(work, withinMs === undefined ? undefined : { timeout: withinMs });
   return () => cancelIdleCallback(handle);
 }
+
+/** Belongs between two steps of work for which nobody waits: whatever the page has to do comes first. */
+export const idleTurn = (timers: Pick<Timers, 'after'>): Promise<void> =>
+  new Promise((resolve) => void whenIdle(timers, resolve, { withinMs: 1_000, otherwiseMs: 0 }));

@@ -1,5 +1,6 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import { browserPlatform } from '../platform/browser-platform.ts';
+import { idleTurn } from '../platform/when-idle.ts';
 import type { OwnerSnapshot } from '../shared/owner-snapshot.ts';
 import { publish } from '../shared/publish.ts';
 import { messageOf } from '../shared/reason-of.ts';
@@ -100,11 +101,11 @@ async function refresh(needs: CounterStockNeeds): Promise<number> {
   if (!Array.isArray(rows)) return 0;
   // Reading a long answer was work enough for one moment: a tap or a scroll finds its turn.
   const { timers } = browserPlatform();
-  await timers.wait(0);
+  await idleTurn(timers);
   const byId: Places = new Map();
   for (let from = 0; from < items.length; from += TOGETHER) {
     notePlaces(byId, items, ({ uid }) => uid, from, from + TOGETHER);
-    await timers.wait(0);
+    await idleTurn(timers);
   }
   state.counterStockOwed = pendingCount() !== 0 || !needs.stockReadIsCurrent(read) || tillLocation() !== location;
   if (state.counterStockOwed) return 0;
@@ -115,7 +116,7 @@ async function refresh(needs: CounterStockNeeds): Promise<number> {
   let changed = 0;
   for (const [place, told] of rows.entries()) {
     if (place > 0 && place % TOGETHER === 0) {
-      await timers.wait(0);
+      await idleTurn(timers);
       state.counterStockOwed = !needs.stockReadIsCurrent(read) || tillLocation() !== location;
       if (state.counterStockOwed) break;
     }

@@ -3,6 +3,7 @@ import { writeRows } from '../core/long-list.ts';
 import { html } from '../core/markup.ts';
 import { inMarkup, type Phrase, say, tell } from '../core/phrases.ts';
 import { browserPlatform } from '../platform/browser-platform.ts';
+import { idleTurn } from '../platform/when-idle.ts';
 import type { ExactMoney } from '../shared/money.ts';
 import { groupThousands } from '../shared/pay-block.ts';
 import { publish } from '../shared/publish.ts';
@@ -105,7 +106,7 @@ async function addUp(items: readonly StockItem[], rowOf: (item: StockItem) => Ro
   const own = newest;
   let totals = NOTHING;
   for (let at = 0; at < items.length; at += TOGETHER) {
-    await timers.wait(0);
+    await idleTurn(timers);
     if (own !== newest) return;
     totals = totalsOf(items.slice(at, at + TOGETHER), rowOf, totals);
   }

@@ -129,6 +129,11 @@ async function pull(needs: PullNeeds, time: Time, onStatus: (message: string) =>
     if (ready.count > 0) await needs.prepareSave(goesOn);
     const { changed: later, position, isBehind } = await download(needs, time, ready, goesOn, onStatus);
     const changed = ready.count + later;
+    if (changed > 0) {
+      // To save what has come takes a turn of its own, too.
+      await nextTurn();
+      if (!goesOn()) throw new Error('Session changed during pull');
+    }
     const isStored = changed === 0 ? notePosition(needs, position) : await store(needs, position, owner.holds);
     // To compare so large a book and to draw its page each take long enough for a tap to wait.
     if (ready.count > 0) await nextTurn();

@@ -65,7 +65,8 @@ const LONG_WAY = 300;
 const SERVED_MS = 2_000;
 /** After a key or a tap the next one is likely. */
 const AT_WORK_MS = 1_500;
-const MOST_WAITS = 40;
+/** Five minutes without a pause. */
+const MOST_WAITS = 200;
 const LOOK_EVERY_MS = 250;
 const LONGEST_WAIT_MS = 10_000;
 
@@ -77,7 +78,8 @@ export function installDeviceMerge(shell: Shell): DeviceMergeFunctions {
 
   /** When somebody last used the page. */
   let usedAt = Number.NEGATIVE_INFINITY;
-  for (const input of ['pointerdown', 'keydown']) {
+  // A screen reader only clicks, and who scrolls on may not touch the page again.
+  for (const input of ['pointerdown', 'keydown', 'click', 'scroll']) {
     page.window.addEventListener(input, () => (usedAt = clock.elapsed()), { capture: true, passive: true });
   }
 
