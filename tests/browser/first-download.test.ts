@@ -20,14 +20,14 @@ async function trade({ owner, server }: Shop): Promise<Answer> {
   return rice;
 }
 
-/** A line on which the download has brought the business, but nothing of its goods; `opens` lets it go on. */
+/** A line on which the download brings nothing, and when it is "slow" the business, but nothing of its goods. */
 async function slowLine(page: Page, { owner }: Shop) {
   const { changes }: SyncPullPage = await owner.get('/sync/pull?since=0');
   const last = changes.findIndex(({ op_type }) => op_type === 'product:CREATE');
-  let state: 'slow' | 'cut' | 'open' = 'slow';
+  let state: 'silent' | 'slow' | 'cut' | 'open' = 'silent';
   await page.context().route('**/api/sync/pull?*', async (route) => {
     const url = new URL(route.request().url());
-    while (state === 'slow' && Number(url.searchParams.get('since')) >= last) {
+    while (state === 'silent' || (state === 'slow' && Number(url.searchParams.get('since')) >= last)) {
       await new Promise((resolve) => setTimeout(resolve, 50));
     }
     if (state === 'cut') return route.abort();
@@ -39,7 +39,7 @@ async function slowLine(page: Page, { owner }: Shop) {
   };
 }
 
-async function sellRice(page: Page) {
+async function sellRice(page: Page, pressed = () => {}) {
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
   await page.evaluate(() => ZarlenOpeningBooks?.go?.('pos'));
   await page.locator('#posGrid [data-add="RICE"]:not([aria-disabled])').click();
@@ -47,6 +47,7 @@ async function sellRice(page: Page) {
   await page.getByText('Complete Sale · 236.00').waitFor(SLOW);
   await page.locator('#posTender').fill('500');
   await page.locator('#posComplete').click();
+  pressed();
   await page.locator('#posSaleDone').waitFor(SLOW);
   await page.locator('#posSaleDone').getByRole('button', { name: 'New sale' }).click();
 }
@@ -61,7 +62,7 @@ test('a new device sells before its first download has come to the goods, also a
   const page = await shop.open({ path: '/offline-fallback.html' });
   const line = await slowLine(page, shop);
   await page.goto('/app.html');
-  await sellRice(page);
+  await sellRice(page, () => line('slow'));
   expect(await inList(page)).toEqual([[200, '4']]);
   const onServer = async () => [
     (await shop.owner.get('/sales')).length,

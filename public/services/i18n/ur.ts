@@ -4517,6 +4517,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'یہ نام ابھی سرور پر نہیں پہنچا۔ انٹرنیٹ سے جڑیں، سنک میں سب بھیجے جانے تک رکیں، پھر دوبارہ کوشش کریں۔ کچھ محفوظ نہیں ہوا۔',
   "this name has not reached this phone's book yet. Wait for the download to finish (Sync shows it), then try again. Nothing was saved.":
     'یہ نام ابھی اس فون کے کھاتے میں نہیں پہنچا۔ ڈاؤن لوڈ مکمل ہونے دیں (سنک میں نظر آتا ہے)، پھر دوبارہ کوشش کریں۔ کچھ محفوظ نہیں ہوا۔',
+  "an item in this sale has not reached this phone's book yet. Wait for the download to finish (Sync shows it), then try again. Nothing was saved.":
+    'اس بل کا ایک آئٹم ابھی اس فون کے کھاتے میں نہیں پہنچا۔ ڈاؤن لوڈ مکمل ہونے دیں (سنک میں نظر آتا ہے)، پھر دوبارہ کوشش کریں۔ کچھ محفوظ نہیں ہوا۔',
+  "this business has not reached this phone's book yet. Wait for the download to finish (Sync shows it), then try again. Nothing was saved.":
+    'یہ کاروبار ابھی اس فون کے کھاتے میں نہیں پہنچا۔ ڈاؤن لوڈ مکمل ہونے دیں (سنک میں نظر آتا ہے)، پھر دوبارہ کوشش کریں۔ کچھ محفوظ نہیں ہوا۔',
   'Resolve conflicts between device and server': 'اس ڈیوائس اور سرور کے ٹکراؤ نمٹائیں',
   'Failed to load conflicts': 'ٹکراؤ کھل نہیں سکے',
   'All Conflicts Resolved': 'سب ٹکراؤ نمٹ گئے',

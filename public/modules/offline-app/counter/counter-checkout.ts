@@ -31,6 +31,9 @@ const NO_ZERO_CODE =
 const TOO_FEW =
   'only {quantity} of "{item}" in stock, less than this bill sells. Sell less of it, or receive the stock first.';
 
+const LONGEST_WAIT_MS = 5_000;
+const STEP_MS = 50;
+
 /** Complete Sale: tests the bill, names the first thing that stands against it, or posts it. */
 export function installCounterCheckout(shell: Shell): Record<string, never> {
   const { $, S, COUNTER_STATE: bill, toast } = shell;
@@ -171,7 +174,7 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
     // On disk before the sale can be: a power cut between the two would leave a sale of which nobody is told.
     const begun = { no, id: uid };
     bill.saleReview = begun;
-    await shell.keepBillOfSale(begun.id);
+    await Promise.all([shell.keepBillOfSale(begun.id), businessHasCome()]);
     if (bill.saleReview !== begun) return;
     bill.saleReview = null;
     if (!prepared.owns() || shell.bookLocked()) return;
@@ -193,6 +196,13 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
     bill.saleReview = review;
     holdUploads('sale', id);
     await shell.confirmCounterSaleStorage(review);
+  }
+
+  /** On a new device the goods are at the till a moment before the device book has the business, without which it posts nothing. */
+  async function businessHasCome(): Promise<void> {
+    const { clock, timers } = shell.platform;
+    const end = clock.elapsed() + LONGEST_WAIT_MS;
+    while (globalThis.ZarlenDB?.db?.cursor() === 0 && clock.elapsed() < end) await timers.wait(STEP_MS);
   }
 
   const exactAmount = (text: string) => shell.exactMoneyText(text, { required: true });

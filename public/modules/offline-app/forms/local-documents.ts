@@ -43,6 +43,8 @@ const REFUSED_SALE: Readonly<Record<string, string>> = {
   ...REFUSED,
   NO_PRODUCT:
     "an item in this sale has not reached this phone's book yet. Wait for the download to finish (Sync shows it), then try again. Nothing was saved.",
+  NO_WAREHOUSE:
+    "this business has not reached this phone's book yet. Wait for the download to finish (Sync shows it), then try again. Nothing was saved.",
   INSUFFICIENT_STOCK: 'the book has less in stock than this bill sells. Sell less of it, or receive the stock first.',
   TOO_FEW_LINES: 'the bill comes to 0, so there is nothing to post. Give it a price, or take the goods out of stock.',
 };

@@ -28,7 +28,7 @@ declare module '../context.ts' {
 }
 
 /** Whoever taps on a dead line hears soon that the page isn't there. */
-const LONGEST_WAIT_MS = 3_000;
+const LONGEST_WAIT_MS = 5_000;
 
 export function installRouting(shell: Shell): RoutingFunctions {
   const { $, $$, S, callIfThere, platform } = shell;

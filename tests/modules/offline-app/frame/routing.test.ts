@@ -43,7 +43,7 @@ test.each([
   shell.go('stock');
   shell.go('pos');
   expect([shown(), said() || undefined]).toEqual(['dashboard', undefined]);
-  if (rights === undefined) await platform.advance(3_000);
+  if (rights === undefined) await platform.advance(5_000);
   else answer();
   await platform.settle();
   expect([shown(), said() || undefined]).toEqual([ends, says]);
