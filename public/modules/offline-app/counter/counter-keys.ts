@@ -27,7 +27,8 @@ export function installCounterKeys(shell: Shell): CounterKeyFunctions {
   if (search) {
     bindTillKeys({
       search,
-      isAtWork: () => $('#p-pos')?.classList.contains('on') === true && !topLayer() && !bill.saleReview,
+      isAtWork: () =>
+        $('#p-pos')?.classList.contains('on') === true && !shell.root.inert && !topLayer() && !bill.saleReview,
       addTyped,
       stepLastLine(by) {
         const line = shell.lastChangedLine();

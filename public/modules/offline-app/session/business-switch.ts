@@ -17,6 +17,7 @@ declare module '../context.ts' {
   interface ShellFunctions extends BusinessSwitchFunctions {}
 }
 
+const STAYED_MS = 5_000;
 const IN_HAND = '.overlay, dialog[open], .sheetwrap.on';
 
 export function installBusinessSwitch(shell: Shell): BusinessSwitchFunctions {
@@ -60,18 +61,32 @@ export function installBusinessSwitch(shell: Shell): BusinessSwitchFunctions {
     if (keepsBook && !(await shell.saveBooks())) {
       throw new Error('The current book could not be saved. Switching was stopped.');
     }
-    if (!owner.holds() || !isEverythingSent()) {
-      throw new Error('The book or pending queue changed. Review it before switching.');
+    // A sale between the last look at the queue and the next pages would be in neither.
+    const uncover = () => {
+      shell.root.inert = false;
+    };
+    shell.root.inert = true;
+    let reloads = false;
+    try {
+      if (!owner.holds() || !isEverythingSent()) {
+        throw new Error('The book or pending queue changed. Review it before switching.');
+      }
+      // A reload would take it away, and it may be of the very business that opens now.
+      const keepsWork = globalThis.ZarlenDB?.keepsUnsentWork() === true;
+      reloads = !platform.phone && !keepsWork;
+      await uploader.switchShop(tenantId, { reloads });
+    } catch (error) {
+      uncover();
+      throw error;
     }
-    // A reload would take it away, and it may be of the very business that opens now.
-    const keepsWork = globalThis.ZarlenDB?.keepsUnsentWork() === true;
-    const reloads = !platform.phone && !keepsWork;
-    await uploader.switchShop(tenantId, { reloads });
     if (reloads) {
       callIfThere('leaveUnasked');
       location.reload();
+      // Whoever has told the browser to stay works on.
+      platform.timers.after(STAYED_MS, uncover);
       return;
     }
+    uncover();
     const email = uploader.session()?.email ?? '';
     S.user = { email, name: email.split('@')[0] ?? email };
     shell.enterShell();

@@ -68,7 +68,10 @@ test('what waits when a role is taken away stays, and goes up once the role is b
   expect([switchShop, autoUpload].map(({ mock }) => mock.calls.length)).toEqual([0, 0]);
   look('owner');
   expect(autoUpload).toHaveBeenCalledOnce();
-  // Nothing waits any more.
+  // Nothing waits any more, and nobody can sell while the pages change.
+  const isCovered = vi.fn(() => shell.root.inert);
+  switchShop.mockImplementation(async () => void isCovered());
   look('cashier');
   await vi.waitFor(() => expect(switchShop).toHaveBeenCalledWith('t1', { reloads: true }));
+  expect(isCovered).toHaveReturnedWith(true);
 });
