@@ -14,6 +14,9 @@ export interface GoodsAhead {
   readonly upto: number;
 }
 
+/** The first download has only begun, and hasn't brought what every document needs. */
+export const awaitsBusiness = (book: LocalBook): boolean => book.cursor() === 0 && !defaultWarehouse(book);
+
 /**
  * Posts a document with goods that are on their way into the book, and from a location that is. Each gets its row, older than
  * all that the server tells, so that the feed replaces it; the stock counts as the page has it until the book has come to the

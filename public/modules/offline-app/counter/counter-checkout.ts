@@ -1,4 +1,5 @@
 import { type Phrase, say } from '../../../core/phrases.ts';
+import { awaitsBusiness } from '../../../local/goods-ahead.ts';
 import { holdUploads } from '../../../local/unconfirmed-saves.ts';
 import { type CounterReceipt, counterPostedAmounts } from '../../../services/papers/shell-counter-receipt.ts';
 import type { PostedSale } from '../../../services/shell-confirm-counter-sale-storage.ts';
@@ -41,17 +42,38 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
   let draft: { readonly cart: string; readonly id: string } | undefined;
   const draftOfBill = () => (draft?.cart === shell.posCartKey() ? draft.id : undefined);
 
+  let isWaiting = false;
+
   $('#posComplete')?.addEventListener('click', () => {
-    if (bill.saleReview) return;
+    if (bill.saleReview || isWaiting) return;
     shell.tap();
     // Each test asks for the total and the tax rules.
-    shell.withReadCache(complete);
+    shell.withReadCache(() => complete());
   });
 
-  function complete(): void {
+  const lacksBusiness = () => {
+    const { __ZARLEN_V6_LOCAL__: book } = globalThis;
+    return book ? awaitsBusiness(book) : false;
+  };
+
+  /** On a new device the goods are at the till a moment before the device book has the business, without which it posts nothing. */
+  async function awaitBusiness({ totalMinor }: Quote): Promise<void> {
+    const { clock, timers } = shell.platform;
+    const cart = shell.posCartKey();
+    const end = clock.elapsed() + LONGEST_WAIT_MS;
+    isWaiting = true;
+    while (lacksBusiness() && clock.elapsed() < end) await timers.wait(STEP_MS);
+    isWaiting = false;
+    // Meanwhile the person may have changed the bill, and the download a price.
+    const isSame = shell.posCartKey() === cart && attempt(() => shell.calc().totalMinor) === totalMinor;
+    if (isSame && !bill.saleReview) shell.withReadCache(() => complete(false));
+  }
+
+  function complete(mayWait = true): void {
     const quote = readyBill();
     if (!quote || !mayBeOwed(quote) || !mayBeSold(quote) || !mayBePostedToday()) return;
     if (shell.billNeedsServer()) shell.sellByServer(quote, draftOfBill());
+    else if (mayWait && lacksBusiness()) void awaitBusiness(quote);
     else void post(quote);
   }
 
@@ -174,7 +196,7 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
     // On disk before the sale can be: a power cut between the two would leave a sale of which nobody is told.
     const begun = { no, id: uid };
     bill.saleReview = begun;
-    await Promise.all([shell.keepBillOfSale(begun.id), businessHasCome()]);
+    await shell.keepBillOfSale(begun.id);
     if (bill.saleReview !== begun) return;
     bill.saleReview = null;
     if (!prepared.owns() || shell.bookLocked()) return;
@@ -196,13 +218,6 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
     bill.saleReview = review;
     holdUploads('sale', id);
     await shell.confirmCounterSaleStorage(review);
-  }
-
-  /** On a new device the goods are at the till a moment before the device book has the business, without which it posts nothing. */
-  async function businessHasCome(): Promise<void> {
-    const { clock, timers } = shell.platform;
-    const end = clock.elapsed() + LONGEST_WAIT_MS;
-    while (globalThis.ZarlenDB?.db?.cursor() === 0 && clock.elapsed() < end) await timers.wait(STEP_MS);
   }
 
   const exactAmount = (text: string) => shell.exactMoneyText(text, { required: true });
