@@ -2,7 +2,7 @@ import type { SqlStatements } from '../../packages/database/sqlite-like.ts';
 import { nextTurn } from '../platform/next-turn.ts';
 
 /** To look into all of them takes a phone longer than a tap may wait. */
-const TABLES_AT_ONCE = 30;
+const TABLES_AT_ONCE = 10;
 
 /** Writes into a book whose it is, and refuses one that belongs to another business or holds any row of one. */
 export async function claimForTenant(db: SqlStatements, tenantId: string): Promise<void> {

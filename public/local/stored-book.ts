@@ -84,10 +84,13 @@ export async function openStoredBook(
     await startNewBook(plain, platform);
     isBroughtUpToDate = await inTurns(bringUpToDate(plain, identity.tenantId), platform);
   }
+  await nextTurn();
   book.migrate();
   if ('assertUsable' in book) book.assertUsable();
+  await nextTurn();
   onMigrated();
   createSyncCursor(plain);
+  await nextTurn();
 
   adapter = new LocalDatabaseAdapter(book, platform);
   adapter._rawDb = tracked.database;

@@ -38,7 +38,7 @@ export class SyncPullManager extends Transfer<'pulling', PullStatus> implements 
   pagesFetched = 0;
   rowsApplied = 0;
   /** How many changes, or lines of documents, this device takes in before a tap has waited too long. */
-  #portion = 50;
+  #portion = 10;
   readonly #db: BookAdapter;
   readonly #appliers: SyncAppliers;
   readonly #copy: BookCopy;

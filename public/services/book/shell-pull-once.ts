@@ -177,12 +177,14 @@ async function takeFirstGoods(
       keepBillItems(() => applyFirstGoods(goods, products, D, taken));
       const isFirst = taken === 0;
       taken += products.length;
-      if (clock.elapsed() - began >= LONGEST_TAKE_MS) {
+      if (isFirst) {
+        // Whoever has come to the till already sees them at once. To draw them takes long enough for a tap to wait.
         await nextTurn();
-        began = clock.elapsed();
+        if (isCurrent()) redrawPage('pos');
       }
-      // Whoever has come to the till already sees them at once.
-      if (isFirst) redrawPage('pos');
+      if (clock.elapsed() - began < LONGEST_TAKE_MS) continue;
+      await nextTurn();
+      began = clock.elapsed();
     }
     return isCurrent() && taken > 0;
   } catch (error) {

@@ -271,10 +271,16 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
   function saveSoon(): void {
     stopTimer?.();
     const wait = shell.bookSessionOnly() && report ? COPY_AFTER_MS : SAVE_AFTER_MS;
-    stopTimer = platform.timers.after(wait, () => {
+    stopTimer = platform.timers.after(wait, async () => {
       // Each save holds the whole book: one that would only wait for another is put off until that has landed. A new device's
       // goods are saved once all are there.
-      if (isSaving || globalThis.ZarlenFirstGoods?.underWay()) saveSoon();
+      const isTooEarly = () => isSaving || globalThis.ZarlenFirstGoods?.underWay();
+      if (isTooEarly()) return saveSoon();
+      const saver = owner();
+      // What fails here fails in the save, too, which tells it.
+      await prepareSave(saver.holds).catch(() => {});
+      if (!saver.holds()) return;
+      if (isTooEarly()) saveSoon();
       else void persistNow();
     });
   }
