@@ -96,8 +96,9 @@ function render(page: StockPage): void {
   void addUp(sorted, rowOf, tellTotals);
 }
 
-/** Goods that are added up before a tap has waited too long. */
+/** So few goods are added up at once; of more, a phone takes some and answers whoever taps in between. */
 const TOGETHER = 500;
+const STEP = 150;
 /** Counts the drawings: only the last one says its totals. */
 let newest = 0;
 
@@ -105,10 +106,10 @@ async function addUp(items: readonly StockItem[], rowOf: (item: StockItem) => Ro
   const { timers } = browserPlatform();
   const own = newest;
   let totals = NOTHING;
-  for (let at = 0; at < items.length; at += TOGETHER) {
+  for (let at = 0; at < items.length; at += STEP) {
     await idleTurn(timers);
     if (own !== newest) return;
-    totals = totalsOf(items.slice(at, at + TOGETHER), rowOf, totals);
+    totals = totalsOf(items.slice(at, at + STEP), rowOf, totals);
   }
   done(totals);
 }

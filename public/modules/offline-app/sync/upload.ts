@@ -103,6 +103,8 @@ export function installUpload(shell: Shell): UploadFunctions {
   let stopTimer = () => {};
   /** When the first of what waits now was written. */
   let waitingSince: number | null = null;
+  /** What waits was written at the till. */
+  let isFromTill = false;
 
   const lineQuantity = ({ q, qText }: Pick<DispatchNote, 'q' | 'qText'>) => documentMoney.positiveQuantity(qText ?? q);
   const sortBook = shellForwarder(() => globalThis.DodevaVhellSyncBuckets, shell);
@@ -198,15 +200,16 @@ export function installUpload(shell: Shell): UploadFunctions {
   function autoUpload(): void {
     stopTimer();
     waitingSince ??= platform.clock.elapsed();
+    isFromTill = callIfThere('shownPage') === 'pos';
     // Where the browser keeps no book, nobody else has it until it is sent.
     const [wait, work] = callIfThere('bookSessionOnly') ? [0, uploadWaiting] : [UPLOAD_AFTER_MS, uploadInPause];
     stopTimer = platform.timers.after(wait, work);
   }
 
-  /** What follows an upload would hold up whoever is filling the next bill. */
+  /** What follows an upload would hold up whoever is filling the next bill, or opens a page after the last one. */
   function uploadInPause(): void {
     const { clock, timers } = platform;
-    const isSelling = callIfThere('shownPage') === 'pos' && callIfThere('isAtWork');
+    const isSelling = isFromTill && callIfThere('isAtWork');
     const isLate = clock.elapsed() - (waitingSince ?? 0) >= TOGETHER_MS;
     if (isSelling && !isLate) stopTimer = timers.after(UPLOAD_AFTER_MS, uploadInPause);
     else void uploadWaiting();
