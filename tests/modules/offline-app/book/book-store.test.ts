@@ -13,10 +13,16 @@ afterEach(() => {
 
 const opened = ({ shell }: Page) => vi.waitFor(() => expect(shell.bookIsOpen()).toBe(true));
 
+/** A press while the last one is still at work does nothing. */
+async function pressGo(page: Page) {
+  await vi.waitFor(() => expect(page.shell.$('#pinGo')).toHaveProperty('disabled', false));
+  page.press('#pinGo');
+}
+
 async function unlock(page: Page, pin = PIN) {
   await vi.waitFor(() => expect(page.gate()).toBe('Enter your PIN'));
   page.type(pin);
-  page.press('#pinGo');
+  await pressGo(page);
 }
 
 test('a book comes back after a reload as it was left', async () => {
@@ -111,7 +117,7 @@ describe('a stored book outlives a page that', () => {
     await vi.waitFor(() => expect(page.gate()).toBe('The books cannot be opened'));
     await workOn(page);
     open.mockRestore();
-    page.press('#pinGo');
+    await pressGo(page);
     await opened(page);
     expect(customers(page)).toEqual(['Bilal']);
     await vi.waitFor(() => expect(page.gate()).toBeNull());
@@ -129,7 +135,7 @@ describe('a stored book outlives a page that', () => {
     });
     await unlock(page);
     await vi.waitFor(() => expect(page.gate()).toBe('The books cannot be opened'));
-    page.press('#pinGo');
+    await pressGo(page);
     await vi.waitFor(() => expect(page.text('#pinSub')).toContain('a second try has failed too'));
     await workOn(page);
     await expectKept(page);
@@ -147,7 +153,7 @@ describe('a stored book outlives a page that', () => {
     });
     await workOn(second);
     first.shell.releaseBookStore();
-    second.press('#pinGo');
+    await pressGo(second);
     await opened(second);
     expect(customers(second)).toEqual(['Bilal']);
   });
@@ -227,16 +233,16 @@ describe('a stored book outlives a page that', () => {
     await vi.waitFor(isGiven);
     await workOn(page);
 
-    page.press('#pinGo');
+    await pressGo(page);
     await page.platform.settle();
     expect(page.text('#pinErr')).toContain('signed in and online');
     vi.stubGlobal('ZarlenUploader', { isAuthenticated: () => true });
-    page.press('#pinGo');
+    await pressGo(page);
     await page.platform.settle();
     expect(page.pull.now).not.toHaveBeenCalled();
     // Nothing comes: the old copy stays.
     page.pull.now.mockImplementationOnce(async () => Number(await page.shell.persistNow()));
-    page.press('#pinGo');
+    await pressGo(page);
     await page.platform.settle();
     expect(page.text('#pinErr')).toContain('could not be downloaded');
     isGiven();
@@ -248,7 +254,7 @@ describe('a stored book outlives a page that', () => {
       page.pull.position = 7;
       return 1;
     });
-    page.press('#pinGo');
+    await pressGo(page);
     await vi.waitFor(() => expect(page.gate()).toBeNull());
     expect(await page.vault.load(BOOK)).toMatchObject({ payload: { data: { customers: [{ c: 'CUST-001' }] } } });
   });

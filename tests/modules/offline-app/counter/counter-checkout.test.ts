@@ -38,6 +38,7 @@ function openTill({ role = 'owner', settings = {}, goods = [{}] as Partial<Stock
   vi.stubGlobal('__ZarlenOfflineSales', { checkPeriod: () => {}, context: () => null });
   const book = {
     identity,
+    cursor: () => 1,
     raw: () => ({ get: () => (device.holdsSale ? { 1: 1 } : undefined) }),
   };
   vi.stubGlobal('__ZARLEN_V6_LOCAL__', book);
