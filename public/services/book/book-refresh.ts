@@ -5,6 +5,8 @@ import type { BookSync } from '../../shared/device-book.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { onRelease } from '../../shared/release-events.ts';
 
+const CUT_SHORT: ReadonlySet<unknown> = new Set(['SESSION_CHANGED', 'DEVICE_OFFLINE']);
+
 /**
  * Starts the first sync of a book that was just opened. A complete copy with nothing to send is drawn first; any other needs
  * the server at once. `generation` is that of the sign-in for which the book was opened. Gives back what calls the sync off
@@ -29,9 +31,9 @@ export function startBookRefresh(
     try {
       await sync.triggerManualSync({ byItself: true });
     } catch (error) {
-      // The sync's own events tell the screen. Whoever signs out or changes the business during a sync has broken nothing.
-      const isLeft = error instanceof ApiError && error.code === 'SESSION_CHANGED';
-      if (owner.holds() && !isLeft) console.error('[canonical background sync]', error);
+      // The sync's own events tell the screen. Nothing is broken where somebody signs out, changes the business or loses the line.
+      const isCutShort = error instanceof ApiError && CUT_SHORT.has(error.code);
+      if (owner.holds() && !isCutShort) console.error('[canonical background sync]', error);
     }
   }
 
