@@ -43,6 +43,7 @@ export function createTenantSession({ page, storage, timers }: Platform): Tenant
   let lastClosing: Promise<void> = Promise.resolve();
 
   function release(): Promise<void> {
+    if (active) send(page, 'zarlen:tenant-leaving');
     const shellSave = active && saveShell();
     generation += 1;
     const book = detachBook();

@@ -14,6 +14,8 @@ export interface PageTargets {
  */
 export interface PageEvents {
   // Sign-in and the business
+  /** The business and its book are about to be let go, and are still there. */
+  'zarlen:tenant-leaving': undefined;
   /** The business was let go; nobody is signed in to one at this moment. */
   'zarlen:tenant-reset': undefined;
   'zarlen:tenant-active': Readonly<TenantIdentity>;

@@ -50,12 +50,15 @@ export function installLeaving(shell: Shell): LeavingFunctions {
   // A session that ends may leave work behind, and the next sign-in opens the business that was used last.
 
   const waiting = new Map<string, Readonly<TenantIdentity>>();
-  listen(platform.page, 'zarlen:sync-presented', ({ pending }) => {
+  function note(pending: number | null): void {
     const business = globalThis.ZarlenTenantSession?.context();
     if (!business || pending === null) return;
     if (pending > 0) waiting.set(business.tenantId, business);
     else waiting.delete(business.tenantId);
-  });
+  }
+  listen(platform.page, 'zarlen:sync-presented', ({ pending }) => note(pending));
+  // What the screen says may be some seconds old, and the last sale younger.
+  listen(platform.page, 'zarlen:tenant-leaving', () => note(callIfThere('queueSnapshot')?.pending ?? null));
   listen(platform.page, 'zarlen:tenant-active', ({ tenantId, userId }) => {
     shell.$(`#${LEFT_BEHIND}`)?.remove();
     const left = [...waiting.values()].find((other) => other.userId === userId && other.tenantId !== tenantId);
