@@ -32,6 +32,17 @@ async function secondShop({ server, owner }: Shop): Promise<{ tenant_id: string 
 
 const customersOf = async ({ owner }: Shop) => (await owner.get('/customers')).map(({ name }: Answer) => name);
 
+/** Their role is about to change, and the server refuses what the page still asks for in the old one. */
+async function openAsAccountant(shop: Shop, phone: boolean) {
+  shop.expectError(/status of (401|403)/);
+  const accountant = await shop.server.hire(shop.owner, 'accountant');
+  const page = await shop.open({ signedIn: false, phone });
+  await signIn(page, accountant);
+  await shellOf(page, 'Corner shop');
+  await page.waitForFunction(() => globalThis.__ZARLEN_V6_LOCAL__);
+  return { accountant, page };
+}
+
 async function addCustomer(page: Page, name: string): Promise<void> {
   await page.click('#zarlenFab');
   const tile = page.locator('#createSheet [data-sheet="customer"]').first();
@@ -93,12 +104,7 @@ test('a cashier who becomes manager has the pages of a manager, on the phone wit
 test.for([true, false])(
   'an accountant who becomes cashier has no books on the screen any more (phone: %s)',
   async (phone, { shop }) => {
-    shop.expectError(/status of (401|403)/);
-    const accountant = await shop.server.hire(shop.owner, 'accountant');
-    const page = await shop.open({ signedIn: false, phone });
-    await signIn(page, accountant);
-    await shellOf(page, 'Corner shop');
-    await page.waitForFunction(() => globalThis.__ZARLEN_V6_LOCAL__);
+    const { accountant, page } = await openAsAccountant(shop, phone);
     await shop.owner.post('/test/staff', { email: accountant.email, role: 'cashier' });
     // Whatever was asked a moment ago is answered from memory.
     const till = page.locator('.till [name="search"]');
@@ -113,12 +119,7 @@ test.for([true, false])(
 );
 
 test.for([true, false])('an accountant who becomes owner can sell at once (phone: %s)', async (phone, { shop }) => {
-  shop.expectError(/status of (401|403)/);
-  const accountant = await shop.server.hire(shop.owner, 'accountant');
-  const page = await shop.open({ signedIn: false, phone });
-  await signIn(page, accountant);
-  await shellOf(page, 'Corner shop');
-  await page.waitForFunction(() => globalThis.__ZARLEN_V6_LOCAL__);
+  const { accountant, page } = await openAsAccountant(shop, phone);
   // An entry that is open stays until it is put away.
   await page.click('#zarlenFab');
   await page.click('#createSheet [data-sheet="jv"]');
