@@ -3,7 +3,7 @@ import { test } from 'vitest';
 import { openShop, type Shop } from '../browser/harness.ts';
 import { type Figure, median } from './figures.ts';
 import { barcodeOf, largeShop, SALES } from './large-shop.ts';
-import { appears, longestWait, timeToSee, watchTasks } from './stopwatch.ts';
+import { appears, longestWait, tap, timeToSee, watchTasks } from './stopwatch.ts';
 
 const PIN = '482913';
 const TRIES = 7;
@@ -127,11 +127,10 @@ async function setPin(page: Page): Promise<number> {
 /** To the item on the bill, tapped as soon as there is one. */
 async function unlock(page: Page): Promise<number> {
   const began = performance.now();
-  await page.locator('#pinIn').press('Enter');
+  await page.keyboard.press('Enter');
   await appears(page, '#dodevaVhell:not(.locked)');
   await page.evaluate(() => ZarlenOpeningBooks?.go?.('pos'));
-  await appears(page, '#posGrid [data-add]:not([aria-disabled])');
-  await page.locator('#posGrid [data-add]:not([aria-disabled])').first().click();
+  await tap(page, '#posGrid [data-add]:not([aria-disabled])');
   await appears(page, '#posCart [data-inc]');
   return performance.now() - began;
 }
@@ -210,7 +209,7 @@ async function sellInARow(page: Page, browser: CDPSession) {
     await scan(page, times.length);
     await page.locator('#posTender').fill('50000');
     await page.keyboard.press('Control+Enter');
-    await page.locator('#posSaleDone').waitFor();
+    await appears(page, '#posSaleDone');
     times.push(performance.now() - began);
     await page.locator('#posSaleDone').getByRole('button', { name: 'New sale' }).click();
   }

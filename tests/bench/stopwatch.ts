@@ -44,6 +44,16 @@ export const appears = (page: Page, selector: string) =>
     selector,
   );
 
+/** Taps it in the frame in which it is there, as a finger does that waits for it. A locator's own click first looks for several frames whether it moves. */
+export async function tap(page: Page, selector: string): Promise<void> {
+  await appears(page, selector);
+  const [x, y] = await page.evaluate((wanted) => {
+    const { left, top, width, height } = (document.querySelector(wanted) as Element).getBoundingClientRect();
+    return [left + width / 2, top + height / 2] as const;
+  }, selector);
+  await page.mouse.click(x, y);
+}
+
 /** From the last tap or key of `act` until what `selector` finds has been painted, in milliseconds. */
 export async function timeToSee(page: Page, selector: string, act: () => Promise<unknown>): Promise<number> {
   await page.evaluate((wanted) => {
