@@ -111,6 +111,7 @@ export const applyReturn: Apply = (db, change) => {
     sourceId: id,
     movementType: isPurchase ? 'purchase_return' : 'sales_return',
     date: optionalText(payload.return_date),
+    warehouseId: optionalText(payload.warehouse_id),
     currency: optionalText(payload.currency),
     lines: lines.map((line) => ({ productId: String(line.product_id), qty: sign * toQtyScaled(line.qty) })),
   });
@@ -126,6 +127,7 @@ export const applyDeliveryChallan: Apply = (db, change) => {
     sourceId: id,
     movementType: 'dispatch',
     date: optionalText(payload.dispatch_date),
+    warehouseId: optionalText(payload.warehouse_id),
     currency: optionalText(payload.currency),
     lines: lines.map((line) => ({
       productId: String(line.product_id),

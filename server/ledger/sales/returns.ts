@@ -5,6 +5,7 @@ import {
   QTY_SCALE,
 } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { exactToNumber, qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
+import { localStockOnHandScaled } from '../../../packages/database/offline/frame-stock.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { id, oneOf } from '../../http/read.ts';
@@ -39,6 +40,8 @@ interface Content {
   readonly sale_id: string | null;
   readonly purchase_id: string | null;
   readonly reason: string | null;
+  /** Returns of earlier releases went to the main place, and don't name it. */
+  readonly warehouse_id?: string;
   readonly settlement_id: string | null;
   /** Where the money goes: back over the counter, through the bank, or off the party's account. */
   readonly given_back?: 'cash' | 'bank' | 'account';
@@ -72,7 +75,7 @@ export function postReturn(call: LedgerCall, goods: GoodsReturn): Posted {
   if (date < String(isSale ? document.sale_date : document.purchase_date)) {
     refuse(422, 'RETURN_DATE', ["A return can't be earlier than its {kind}.", { kind: [source.kind] }]);
   }
-  const placeId = mainPlace(call);
+  const placeId = placeOfReturn(call, document, isSale ? [] : items);
   const lines = returnedLines(
     call,
     { id, source, placeId },
@@ -109,6 +112,7 @@ export function postReturn(call: LedgerCall, goods: GoodsReturn): Posted {
       sale_id: isSale ? source.id : null,
       purchase_id: isSale ? null : source.id,
       reason,
+      warehouse_id: placeId,
       settlement_id: settle(call, source, { amountMinor: total, date, number }),
       // Nothing goes back for what was free.
       ...(paid && total !== 0 && { given_back: paid.party_id ? 'account' : paid.code === '1000' ? 'cash' : 'bank' }),
@@ -156,6 +160,24 @@ export const returnedGoods = (call: LedgerCall, id: string) =>
     qty: qtyToScaled(item.qty),
     netMinor: BigInt(item.line_total_minor),
   }));
+
+/**
+ * Goods come back to the shop that sold them. They go back to a supplier from where he had brought them, unless that place
+ * has gone since, or has too little left of what `leaving` names.
+ */
+function placeOfReturn(
+  call: LedgerCall,
+  document: SqlRow,
+  leaving: readonly { readonly productId: string; readonly qty: bigint }[],
+): string {
+  const { book, tenant } = call;
+  const own = book.get("SELECT id FROM warehouses WHERE id = ? AND active = 1 AND sync_state <> 'deleted'", [
+    document.warehouse_id ?? null,
+  ]);
+  const isThere = ({ productId, qty }: (typeof leaving)[number]) =>
+    !readGoods(call, productId).isCounted || localStockOnHandScaled(book, productId, tenant.id, String(own?.id)) >= qty;
+  return own && leaving.every(isThere) ? String(own.id) : mainPlace(call);
+}
 
 interface ReturnedLine extends ReturnableLine {
   readonly isCounted: boolean;

@@ -47,7 +47,7 @@ export const OWN_KINDS = {
     'return',
     { number: 'return_no', date: 'return_date' },
     (row, content, party_name) => ({
-      ...pick(content, 'direction sale_id reason'),
+      ...pick(content, 'direction sale_id reason warehouse_id'),
       party_name,
       total_minor: String(row.total_minor),
       items: pickEach(content.items, 'product_id qty'),

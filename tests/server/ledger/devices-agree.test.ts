@@ -133,3 +133,27 @@ test('a device that pulls every kind of document has the same balances, stock an
     expect((id === mill ? -closing : closing) / 100, name).toBe(Number(balance));
   }
 });
+
+test('goods come back to the shop that sold them, and go back from where they lie, here and on devices', async () => {
+  const { owner, device, read } = await openBusiness();
+  const { rice, buyer } = await openShop(owner);
+  const { id: branch } = await owner.post('/locations', { name: 'Branch', code: 'B2' });
+  const { id: mill } = await owner.post('/suppliers', { name: 'Ravi Mills' });
+  const goods = (qty: string, more: object = {}) => ({ items: [{ product_id: rice, qty, ...more }] });
+  const here = { warehouse_id: branch, tax_rate_ppm: 0 };
+  const bill = await owner.post('/purchases', { supplier_id: mill, ...here, ...goods('6', { unit_cost: '90' }) });
+  const sale = await owner.post('/sales', { customer_id: buyer, ...here, ...goods('5', { unit_price: '150' }) });
+  await owner.post('/returns', { sale_id: sale.id, return_date: day, ...goods('2') });
+  await owner.post('/purchase-returns', { purchase_id: bill.id, return_date: day, ...goods('2') });
+  // The branch has one left: the others are brought from the main store.
+  await owner.post('/purchase-returns', { purchase_id: bill.id, return_date: day, ...goods('3') });
+  await owner.post('/delivery-challans', { reason: 'Sample', warehouse_id: branch, ...goods('0.5') });
+
+  const till = device('till');
+  await till.pull();
+  const sql = `SELECT w.code, SUM(m.qty_delta_scaled) AS qty FROM stock_movements m JOIN warehouses w ON w.id = m.warehouse_id
+    GROUP BY 1 ORDER BY w.is_default`;
+  const places = read((book) => book.all(sql));
+  expect(places[0]).toEqual({ code: 'B2', qty: 5_000 });
+  expect(till.db.all(sql)).toEqual(places);
+});
