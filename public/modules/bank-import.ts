@@ -68,9 +68,11 @@ export function mountBankImport(host: HTMLElement, { page, bankAccountId, curren
   host.replaceChildren(form);
   const isCurrent = () => form.isConnected && page.active();
   const preview = part(form, '[data-preview]');
+  const picker = part<HTMLInputElement>(form, '[type="file"]');
   const typed = (name: string) => String(new FormData(form).get(name) ?? '').trim();
-  let file: { readonly name: string; readonly content: string } | undefined;
-  let isReading = false;
+  let file: { readonly picked: File; readonly content: string } | undefined;
+  /** The file that is read now. */
+  let reading: File | undefined;
   let mapping: Partial<Record<BankColumn, string>> = {};
   let previewed: KeptPreview | undefined;
   /** Rises with everything that changes what would be read; an older answer is dropped. */
@@ -84,33 +86,37 @@ export function mountBankImport(host: HTMLElement, { page, bankAccountId, curren
 
   async function chooseFile(picked: File | undefined): Promise<void> {
     discard();
-    const own = revision;
     file = undefined;
     mapping = {};
-    isReading = picked !== undefined;
+    reading = picked;
     if (!picked) return;
     try {
       const content = base64(new Uint8Array(await picked.arrayBuffer()));
-      if (own === revision) file = { name: picked.name, content };
+      if (reading === picked) file = { picked, content };
     } catch (error) {
-      if (own === revision) page.toast(reasonOf(error), 'error');
+      if (reading === picked) page.toast(reasonOf(error), 'error');
     } finally {
-      if (own === revision) isReading = false;
+      if (reading === picked) reading = undefined;
     }
   }
 
   async function askPreview(): Promise<void> {
     const id = bankAccountId();
     const text = typed('paste');
-    if (isReading) return page.toast('Wait for the statement file to finish reading', 'warn');
+    if (reading) return page.toast('Wait for the statement file to finish reading', 'warn');
     if (!id) return page.toast('Select a bank account first', 'warn');
     if (!file && !text) return page.toast('Choose a file or paste the statement', 'warn');
+    if (file && !(await isUnchanged(file.picked))) {
+      picker.value = '';
+      void chooseFile(undefined);
+      return page.toast('The file has changed since you chose it. Choose it again.', 'warn');
+    }
     tell(preview, 'Reading the statement…');
     previewed = undefined;
     revision += 1;
     const own = revision;
     const isWanted = () => isCurrent() && own === revision && bankAccountId() === id;
-    const name = file?.name;
+    const name = file?.picked.name;
     try {
       const asked = importBody({
         bankAccountId: id,
@@ -179,38 +185,40 @@ export function mountBankImport(host: HTMLElement, { page, bankAccountId, curren
     preview.scrollIntoView({ block: 'nearest' });
   }
 
-  function showBalances(): void {
-    for (const name of ['opening', 'closing']) {
-      const text = typed(name);
-      const code = currency();
-      part(form, `[data-amount="${name}"]`).textContent = code && /^-?\d+$/.test(text) ? amountText(text, code) : '';
+  /** What is typed, also as it stands on the paper: an amount with its decimals. */
+  function typedMinor(name: string): string {
+    const [text, code] = [typed(name), currency()];
+    if (!code || !/^-?\d[\d,]*\.\d+$/.test(text)) return text;
+    try {
+      return String(amountMinor(text.replaceAll(',', ''), code));
+    } catch {
+      // The preview says what is wrong with it.
+      return text;
     }
   }
 
-  /** On the paper stands an amount with its decimals. */
-  function takeFromPaper(field: HTMLInputElement): void {
-    const code = currency();
-    const text = field.value.trim();
-    if (!code || !/^-?\d[\d,]*\.\d+$/.test(text)) return;
-    try {
-      field.value = String(amountMinor(text.replaceAll(',', ''), code));
-    } catch {
-      // The preview says what is wrong with it.
+  /** While it is typed: a line that appears later would move the button away from under a finger. */
+  function showBalances(): void {
+    for (const name of ['opening', 'closing']) {
+      const [minor, code] = [typedMinor(name), currency()];
+      part(form, `[data-amount="${name}"]`).textContent = code && /^-?\d+$/.test(minor) ? amountText(minor, code) : '';
     }
-    showBalances();
   }
 
   form.addEventListener('change', ({ target }) => {
     const field = target as HTMLInputElement;
-    if (/^(opening|closing|expected_net)$/.test(field.name)) takeFromPaper(field);
+    if (/^(opening|closing|expected_net)$/.test(field.name)) field.value = typedMinor(field.name);
   });
   form.addEventListener('input', ({ target }) => {
     const { name = '' } = target as HTMLInputElement;
     if (/^(paste|opening|closing|encoding|date_format|decimal_separator)$/.test(name)) discard();
     showBalances();
   });
-  part<HTMLInputElement>(form, '[type="file"]').addEventListener('change', ({ target }) => {
-    void chooseFile((target as HTMLInputElement).files?.[0]);
+  picker.addEventListener('change', () => chooseFile(picker.files?.[0]));
+  // So browsers call it when the same file is chosen again, which may be corrected by now.
+  picker.addEventListener('cancel', () => {
+    const [picked] = picker.files ?? [];
+    if (picked?.lastModified !== file?.picked.lastModified) void chooseFile(picked);
   });
   form.addEventListener('submit', (event) => event.preventDefault());
   serveActions(page, form, {
@@ -225,6 +233,16 @@ export function mountBankImport(host: HTMLElement, { page, bankAccountId, curren
 
 const UNCONFIRMED =
   'The server answer does not confirm the previewed lines were stored. Check the statement list before importing again.';
+
+/** Browsers refuse to read a file that was saved anew since it was chosen. */
+const isUnchanged = (picked: File) =>
+  picked
+    .slice(0, 1)
+    .arrayBuffer()
+    .then(
+      () => true,
+      () => false,
+    );
 
 const SLICE = 32_768;
 

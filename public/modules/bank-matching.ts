@@ -10,7 +10,7 @@ import { part } from '../core/part.ts';
 import { inMarkup, type Phrase, say, tell } from '../core/phrases.ts';
 import { fmt, html, safeHtml } from '../core.ts';
 import { browserPlatform } from '../platform/browser-platform.ts';
-import { type BankAccount, readRegister } from '../services/bank-account-contract.ts';
+import type { BankAccount, BankRegister } from '../services/bank-account-contract.ts';
 import { decimalString } from '../services/exact-input.ts';
 import { newRequestId } from '../services/reviews/held-form.ts';
 import { pageMoney } from '../shared/money.ts';
@@ -38,8 +38,10 @@ const USUAL_WINDOW = '5';
 
 interface MatchingOptions {
   readonly page: Place;
-  /** The register has changed. The panel waits for it before it reads anew. */
-  readonly onChange?: () => unknown;
+  /** That of the account, as the page shows it. */
+  readonly register: BankRegister;
+  /** Reads it again, also for the page. */
+  readonly refetch: () => Promise<BankRegister>;
   readonly notice?: Phrase;
 }
 
@@ -50,33 +52,26 @@ interface PendingMatch {
 }
 
 /** Links the lines of an account's statements with the postings that they stand for. Nothing is posted here. */
-export async function mountBankMatching(
-  host: HTMLElement,
-  bank: BankAccount,
-  { page, onChange, notice = '' }: MatchingOptions,
-): Promise<void> {
+export async function mountBankMatching(host: HTMLElement, bank: BankAccount, options: MatchingOptions): Promise<void> {
+  const { page, register, refetch, notice = '' } = options;
   const before = host.querySelector<HTMLSelectElement>('[data-statement]')?.value;
   const panel = element('section', { class: 'card' });
   // A later mount takes this one off the page.
   host.replaceChildren(panel);
   const isCurrent = () => panel.isConnected && page.active();
   tell(panel, 'Loading statement lines...');
-  const readPostings = async () =>
-    postingsOf(readRegister(await page.get(`/bank-accounts/${encodeURIComponent(bank.id)}/register`), bank).rows);
   let statements: ReturnType<typeof readStatements>;
   let postings: Posting[];
   try {
-    [statements, postings] = await Promise.all([
-      page.get(`/bank/statements?bank_account_id=${encodeURIComponent(bank.id)}`).then(readStatements),
-      readPostings(),
-    ]);
+    postings = postingsOf(register.rows);
+    statements = readStatements(await page.get(`/bank/statements?bank_account_id=${encodeURIComponent(bank.id)}`));
   } catch (error) {
     if (isCurrent()) unavailable('scale', 'Bank evidence unavailable')(panel, error, retry);
     return;
   }
   if (!isCurrent()) return;
   function retry(): void {
-    void mountBankMatching(host, bank, { page, notice, ...(onChange && { onChange }) });
+    void mountBankMatching(host, bank, options);
   }
 
   let window = keptWindow();
@@ -141,9 +136,9 @@ export async function mountBankMatching(
 
   async function refreshEvidence(): Promise<void> {
     try {
-      const [found] = await Promise.all([readPostings(), lines.reload()]);
+      const [found] = await Promise.all([refetch(), lines.reload()]);
       if (!isCurrent()) return;
-      postings = found;
+      postings = postingsOf(found.rows);
       drawPostingChoice();
       if (suggestions) await suggest();
     } catch (error) {
@@ -208,8 +203,7 @@ export async function mountBankMatching(
       if (!isCurrent()) return;
       markSaved(panel);
       tell(status, 'Saved');
-      await onChange?.();
-      if (isCurrent()) await refreshEvidence();
+      await refreshEvidence();
       // The reason stays for the next line. Nothing of it is unsaved.
       const screen = panel.closest('#zarlenRoot .page');
       if (screen) globalThis.ZarlenDismissal?.markClean(screen);

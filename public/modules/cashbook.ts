@@ -3,6 +3,7 @@ import { drawRows } from '../components/draw-rows.ts';
 import { keptChoices } from '../components/kept-choices.ts';
 import { anyPlace, definePage, fromServer, type Page } from '../components/page.ts';
 import { pageHead, pageName } from '../components/page-head.ts';
+import { readPermissions } from '../components/permissions.ts';
 import { recordTable } from '../components/record-table.ts';
 import { type Listed, openRegister, type Register } from '../components/register.ts';
 import { addStyle } from '../core/add-style.ts';
@@ -43,6 +44,8 @@ interface Account extends BankAccount {
 interface AccountList extends Listed<Account> {
   /** The accounts of the chart that hold money and have no register yet. */
   readonly linkable: PromiseSettledResult<readonly LedgerHead[]>;
+  /** Whether the person moves money between them. Who only takes payments sees what lies there. */
+  readonly mayMove: boolean;
 }
 
 /** The cash and bank accounts, what lies in each, and all that went through the one that is chosen. */
@@ -73,6 +76,9 @@ export const cashbookPage = definePage(async (page) => {
       tell(part(root, '[data-count]'), count === 1 ? '1 account' : ['{count} accounts', { count }]);
       part(root, '[data-funds]').innerHTML = shown ? fundsMarkup(shown.rows) : '';
       part(root, '[data-linkable]').innerHTML = shown ? linkableMarkup(shown) : '';
+      for (const act of ['record', 'transfer']) {
+        if (shown?.mayMove === false) part(root, `[data-act="${act}"]`).hidden = true;
+      }
       showSelected(shown?.rows ?? []);
     },
     actions: {
@@ -152,14 +158,13 @@ async function readAccounts(page: Page): Promise<AccountList> {
   const heads = Promise.all([mayLink ? page.get('/accounts') : [], listed]).then(([chart, banks]) =>
     linkableLedgerAccounts(chart, banks),
   );
-  const [linkable] = await Promise.allSettled([heads]);
-  const banks = await listed;
+  const [[linkable], may, banks] = await Promise.all([Promise.allSettled([heads]), readPermissions(page), listed]);
   const rows = banks.map(async (bank) => {
     const path = `/bank-accounts/${encodeURIComponent(bank.id)}/register?limit=${LATEST}`;
     const [register] = await Promise.allSettled([page.get(path).then((answer) => readRegister(answer, bank))]);
     return { ...bank, register };
   });
-  return { rows: await Promise.all(rows), linkable };
+  return { rows: await Promise.all(rows), linkable, mayMove: may('account.manage') };
 }
 
 /** Of a till that is used every day, more would only be waited for. The ledger has them all. */

@@ -96,34 +96,36 @@ export const reconciliationPage = definePage(async (page) => {
     registerSummary(of.register.rows, clearedIn(of), of.register.opening, statement, of.bank.currency);
 
   /** Account, register and figures change together, or none of them does. */
-  async function fetchRegister(bank = banks.find(({ id }) => id === select.value)): Promise<boolean> {
-    const statement = statementBalance();
-    if (statement === undefined) return false;
-    if (!bank) {
-      page.toast('Please select a bank account', 'warn');
-      return false;
-    }
+  async function fetchRegister(bank: BankAccount, statement: string): Promise<BankRegister> {
     newest += 1;
     const own = newest;
-    try {
-      const register = readRegister(await page.get(`/bank-accounts/${encodeURIComponent(bank.id)}/register`), bank);
-      if (own !== newest) return false;
-      const next = { bank, register };
-      const summary = summaryOf(next, statement);
-      fetched = next;
-      drawRegister(area, next, new Set(clearedIn(next)));
-      showSummary(root, bank, statement, summary);
-      return true;
-    } catch (error) {
-      if (own === newest) page.toast(['Failed to fetch register: {reason}', { reason: say(reasonOf(error)) }], 'error');
-      return false;
-    }
+    const register = readRegister(await page.get(`/bank-accounts/${encodeURIComponent(bank.id)}/register`), bank);
+    if (own !== newest) return register;
+    const next = { bank, register };
+    const summary = summaryOf(next, statement);
+    fetched = next;
+    drawRegister(area, next, new Set(clearedIn(next)));
+    showSummary(root, bank, statement, summary);
+    return register;
   }
 
   async function start(notice: Phrase = ''): Promise<void> {
-    if (!(await fetchRegister()) || !fetched) return;
-    const { bank } = fetched;
-    await mountBankMatching(part(root, '#recEvidence'), bank, { page, notice, onChange: () => fetchRegister(bank) });
+    const statement = statementBalance();
+    if (statement === undefined) return;
+    const bank = banks.find(({ id }) => id === select.value);
+    if (!bank) {
+      page.toast('Please select a bank account', 'warn');
+      return;
+    }
+    const own = newest + 1;
+    try {
+      const register = await fetchRegister(bank, statement);
+      if (own !== newest) return;
+      const refetch = () => fetchRegister(bank, statementBalance() ?? statement);
+      await mountBankMatching(part(root, '#recEvidence'), bank, { page, notice, register, refetch });
+    } catch (error) {
+      if (own === newest) page.toast(['Failed to fetch register: {reason}', { reason: say(reasonOf(error)) }], 'error');
+    }
   }
 
   async function finish(): Promise<void> {

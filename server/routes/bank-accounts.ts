@@ -43,10 +43,10 @@ export default defineRoutes(
 
   get(
     '/bank-accounts/:id/register',
-    { apart: true, query: record({ limit: optional(digits({ min: 1 })) }) },
+    { apart: true, query: record({ limit: optional(digits({ min: 1 })), from: optional(day), to: optional(day) }) },
     (call) => {
       const account = findBankAccount(call, call.params.id);
-      const { opening_balance, closing_balance, rows } = readRegister(call, account, call.query.limit);
+      const { opening_balance, closing_balance, rows } = readRegister(call, account, call.query);
       return { ba: { ...tellBank(account), opening_balance }, closing_balance, rows };
     },
   ),

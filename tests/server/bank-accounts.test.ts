@@ -27,6 +27,15 @@ test('the accounts of the chart get names, and new ones an opening balance', asy
     closing_balance: '1250.50',
     rows: [{ entry_date: '2026-03-01', in: '1250.50', balance: '1250.50', cleared: 1, match_remaining_minor: '0' }],
   });
+  await owner.post('/cashbook/transaction', {
+    type: 'charge',
+    bank_account_id: bank.id,
+    amount: '5',
+    date: '2026-03-04',
+  });
+  expect(await owner.get(`/bank-accounts/${bank.id}/register?from=2026-03-02&to=2026-03-03`)).toMatchObject({
+    ...{ ba: { opening_balance: '1250.50' }, closing_balance: '1250.50', rows: [] },
+  });
   expect((await owner.get('/payment-sources')).map(({ name }: Answer) => name)).toEqual([
     'Meezan',
     'Till',

@@ -92,10 +92,9 @@ export function renderClearedVsOutstandingReport(page: Place, host: HTMLElement)
 }
 
 async function linesOf(page: Place, bank: BankAccount, { from, to }: Scope): Promise<BankLine[]> {
-  const register = readRegister(await page.get(`/bank-accounts/${encodeURIComponent(bank.id)}/register`), bank);
-  return register.rows
-    .filter(({ entry_date }) => entry_date >= from && entry_date <= to)
-    .map((row) => ({ ...row, id: row.line_id, bank: bank.name }));
+  const path = `/bank-accounts/${encodeURIComponent(bank.id)}/register?from=${from}&to=${to}`;
+  const { rows } = readRegister(await page.get(path), bank);
+  return rows.map((row) => ({ ...row, id: row.line_id, bank: bank.name }));
 }
 
 function drawReport(

@@ -2370,6 +2370,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The file or settings changed. Preview again before importing.': 'فائل یا سیٹنگ بدل گئی۔ لانے سے پہلے دوبارہ دیکھیں۔',
   'Wait for the statement file to finish reading': 'فائل پڑھی جا رہی ہے، ذرا ٹھہریں',
   'Choose a file or paste the statement': 'فائل چنیں یا سٹیٹمنٹ پیسٹ کریں',
+  'The file has changed since you chose it. Choose it again.': 'چننے کے بعد فائل بدل گئی ہے۔ اسے دوبارہ چنیں۔',
   'Reading the statement…': 'سٹیٹمنٹ پڑھی جا رہی ہے…',
   'Preview the statement again before importing': 'لانے سے پہلے سٹیٹمنٹ دوبارہ دیکھیں',
   'The bank account changed since the preview. Preview again.': 'دیکھنے کے بعد بینک اکاؤنٹ بدل گیا۔ دوبارہ دیکھیں۔',

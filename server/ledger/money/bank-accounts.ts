@@ -119,21 +119,34 @@ export function setMainBankAccount(call: LedgerCall, id: string): void {
 export const bankParent = ({ book, tenant }: LedgerCall): string =>
   String(book.get('SELECT id FROM accounts WHERE tenant_id = ? AND code = ?', [tenant.id, BANK])?.id);
 
+/** Which lines of a register are wanted: those of some days, or the latest ones. */
+export interface RegisterPart {
+  readonly from?: string | undefined;
+  readonly to?: string | undefined;
+  readonly limit?: number | undefined;
+}
+
 /**
- * What came into an account and went out of it, all of it or the latest lines, with the balance after each line: that of the
- * ledger at the end of every day. A statement is matched with whole entries, so every line says what of its entry no statement
- * has shown yet.
+ * What came into an account and went out of it, all of it or a part, with the balance after each line: that of the ledger at the
+ * end of every day. A statement is matched with whole entries, so every line says what of its entry no statement has shown yet.
  */
-export function readRegister(call: BookRead, account: MoneyAccount, latest = ALL) {
+export function readRegister(
+  call: BookRead,
+  account: MoneyAccount,
+  { from = '', to = '~', limit = ALL }: RegisterPart = {},
+) {
   const lines = call.book
     .all(
       `SELECT l.id, l.journal_entry_id, e.entry_date, e.reference, COALESCE(l.memo, e.memo) AS memo,
          CAST(l.debit_minor AS TEXT) AS debit, CAST(l.credit_minor AS TEXT) AS credit
-       ${LINES} ORDER BY e.entry_date DESC, e.created_at DESC, e.rowid DESC, l.line_no DESC LIMIT ?`,
-      [account.id, latest],
+       ${LINES} AND e.entry_date >= ? ORDER BY e.entry_date DESC, e.created_at DESC, e.rowid DESC, l.line_no DESC LIMIT ?`,
+      [account.id, to, from, limit],
     )
     .reverse();
-  const sum = call.book.get(`SELECT CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS net ${LINES}`, [account.id]);
+  const sum = call.book.get(`SELECT CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS net ${LINES}`, [
+    account.id,
+    to,
+  ]);
   const opening = lines.reduce(
     (before, { debit, credit }) => before - BigInt(String(debit)) + BigInt(String(credit)),
     BigInt(String(sum?.net ?? 0)),
@@ -165,4 +178,4 @@ export function readRegister(call: BookRead, account: MoneyAccount, latest = ALL
 const ALL = -1;
 
 const LINES = `FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state <> 'superseded'
-  WHERE l.account_id = ?`;
+  WHERE l.account_id = ? AND e.entry_date <= ?`;
