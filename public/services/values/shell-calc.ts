@@ -1,4 +1,5 @@
 import type { ItemTax, TaxRules } from '../../../packages/accounting-core/item-tax.ts';
+import { sum } from '../../../packages/shared/decimal.ts';
 import type { CounterLine, CounterState } from '../../shared/counter-state.ts';
 import { publish } from '../../shared/publish.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
@@ -32,6 +33,9 @@ export interface QuoteLine {
   taxMinor: bigint;
   totalMinor: bigint;
 }
+
+/** The goods at their prices. With tax inside these, that is more than the subtotal, and all of it can be given away. */
+export const mostDiscount = ({ lines }: Quote): bigint => sum(lines.map(({ subtotalMinor }) => subtotalMinor));
 
 export interface CalcNeeds {
   P: CounterState;

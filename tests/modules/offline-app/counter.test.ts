@@ -134,28 +134,33 @@ test('the bill takes what the stock has', () => {
   expect(till.bill()).toEqual(['I2 2']);
 });
 
-test('a discount never exceeds the bill, and what can’t be priced still comes off it', () => {
-  const till = openCounter([{}], [rule('STD', STD)]);
-  for (let times = 0; times < 3; times += 1) till.addLine('I0');
-  till.type('#posDisc', '2.50');
-  till.type('#posDisc', '3.01');
-  expect(till.$('#posDisc')?.getAttribute('aria-invalid')).toBe('true');
-  expect(till.COUNTER_STATE.disc).toBe('2.50');
-  till.posAll();
-  expect(till.$<HTMLInputElement>('#posDisc')?.value).toBe('3.01');
-  till.chgLine('I0', -1);
-  expect([till.bill(), till.said()]).toEqual([['I0 3'], 'Reduce the bill discount before reducing item quantities.']);
+test.each(['exclusive', 'inclusive'] as const)(
+  'a discount never exceeds the bill, and what can’t be priced still comes off it: tax %s',
+  (mode) => {
+    const till = openCounter([{}], [rule('STD', STD, mode)]);
+    for (let times = 0; times < 3; times += 1) till.addLine('I0');
+    till.type('#posDisc', '2.9');
+    expect(till.COUNTER_STATE.disc).toBe('2.9');
+    till.type('#posDisc', '2.50');
+    till.type('#posDisc', '3.01');
+    expect(till.$('#posDisc')?.getAttribute('aria-invalid')).toBe('true');
+    expect(till.COUNTER_STATE.disc).toBe('2.50');
+    till.posAll();
+    expect(till.$<HTMLInputElement>('#posDisc')?.value).toBe('3.01');
+    till.chgLine('I0', -1);
+    expect([till.bill(), till.said()]).toEqual([['I0 3'], 'Reduce the bill discount before reducing item quantities.']);
 
-  till.S.taxReviewedRates = [rule('ZERO', 0)];
-  till.chgLine('I0', 1);
-  expect(till.said()).toMatch(/^Bill was not changed: Synchronize a unique reviewed STD/);
-  till.posAll();
-  expect(till.$('#posTotal')?.textContent).toBe('—');
-  expect(till.$('#posPayWarn')?.textContent).toContain('Synchronize a unique reviewed STD');
-  expect(till.$<HTMLButtonElement>('#posComplete')?.disabled).toBe(true);
-  till.chgLine('I0', -1);
-  expect(till.bill()).toEqual(['I0 2']);
-});
+    till.S.taxReviewedRates = [rule('ZERO', 0)];
+    till.chgLine('I0', 1);
+    expect(till.said()).toMatch(/^Bill was not changed: Synchronize a unique reviewed STD/);
+    till.posAll();
+    expect(till.$('#posTotal')?.textContent).toBe('—');
+    expect(till.$('#posPayWarn')?.textContent).toContain('Synchronize a unique reviewed STD');
+    expect(till.$<HTMLButtonElement>('#posComplete')?.disabled).toBe(true);
+    till.chgLine('I0', -1);
+    expect(till.bill()).toEqual(['I0 2']);
+  },
+);
 
 test('goods are drawn when the typing pauses, and at once for whoever goes on to them', async () => {
   const till = openCounter([{ n: 'Rice' }, { n: 'Tea' }, { n: 'Teapot' }]);

@@ -1,7 +1,7 @@
 import { say } from '../../../core/phrases.ts';
 import { typedNumber } from '../../../services/exact-input.ts';
 import { type Credit, posMoney } from '../../../services/till/shell-pos-money.ts';
-import type { Quote } from '../../../services/values/shell-calc.ts';
+import { mostDiscount, type Quote } from '../../../services/values/shell-calc.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { CounterLine } from '../../../shared/counter-state.ts';
 import { isBookOpening } from '../../../shared/device-book.ts';
@@ -113,8 +113,10 @@ export function installCounterBill(shell: Shell): CounterBillFunctions {
     // The bill is tested as a whole once there is a total.
     if (isBookOpening()) return null;
     try {
-      const tooLittle = discount > calc(cart, 0).subtotalMinor;
-      return tooLittle ? 'Reduce the bill discount before reducing item quantities.' : null;
+      const quote = calc(cart, 0);
+      return discount > 0n && discount > mostDiscount(quote)
+        ? 'Reduce the bill discount before reducing item quantities.'
+        : null;
     } catch (error) {
       // What can't be priced must still come off the bill.
       if (isSmaller(cart)) return null;

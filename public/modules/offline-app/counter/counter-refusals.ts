@@ -3,6 +3,7 @@ import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup } from '../../../core/phrases.ts';
 import { problemPhrase } from '../../../services/tax-review-policy.ts';
 import { attempt } from '../../../services/till/shell-pos/values.ts';
+import { mostDiscount } from '../../../services/values/shell-calc.ts';
 import type { BlockedSale } from '../../../shared/counter-state.ts';
 import { listen } from '../../../shared/events.ts';
 import type { Shell } from '../context.ts';
@@ -76,7 +77,7 @@ export function installCounterRefusals(shell: Shell): CounterRefusalFunctions {
     if (discount instanceof Error) return `Correct the bill discount: ${discount.message}`;
     if (discount === 0n) return null;
     const quote = attempt(() => shell.calc()) ?? attempt(() => shell.calc(bill.cart, 0));
-    const isTooMuch = quote !== undefined && discount > quote.subtotalMinor;
+    const isTooMuch = quote !== undefined && discount > mostDiscount(quote);
     return isTooMuch ? 'Correct the bill discount: it cannot exceed the subtotal.' : null;
   }
 

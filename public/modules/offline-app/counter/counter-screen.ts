@@ -7,6 +7,7 @@ import type { SearchedChoice } from '../../../services/dialogs/narrow-choices.ts
 import { customerChoices } from '../../../services/till/shell-pos/payment.ts';
 import { attempt, type CounterValues } from '../../../services/till/shell-pos/values.ts';
 import { posScreen } from '../../../services/till/shell-pos.ts';
+import { mostDiscount } from '../../../services/values/shell-calc.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import { openCashierSession, usesCashierSessions } from '../../pos/cashier-session.ts';
 import type { Shell } from '../context.ts';
@@ -295,8 +296,8 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
     posDisc(field) {
       const text = field.value.trim();
       const discount = shell.exactMoneyText(text);
-      const subtotal = (attempt(values.calc) ?? attempt(() => shell.calc(bill.cart, 0)))?.subtotalMinor;
-      const isBad = discount instanceof Error || (subtotal !== undefined && discount > subtotal);
+      const quote = attempt(values.calc) ?? attempt(() => shell.calc(bill.cart, 0));
+      const isBad = discount instanceof Error || (quote !== undefined && discount > mostDiscount(quote));
       field.setAttribute('aria-invalid', String(isBad));
       if (!isBad) bill.disc = text || 0;
       posPay();
