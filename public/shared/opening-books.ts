@@ -18,6 +18,8 @@ export interface OpeningBooks {
   isOnline(): boolean;
   /** Shows a page of the shell. */
   go?(page: string, push?: boolean, routeHash?: string): void;
+  /** Opens an entry form of the shell, such as `jv`. */
+  openForm?(form: string): void;
   /** Rises with every change of page that was not stopped. */
   navigationRevision(): number;
   /** Opens the sheet that signs in again and sends what waits. */

@@ -117,7 +117,9 @@ function reverseByHand(
   if (!sources.includes(original.source_type)) {
     refuse(409, 'DOCUMENT_ENTRY', 'This entry belongs to a document. Take back the document instead.');
   }
-  const reversal = reverseJournalEntry(call, entryId, terms);
+  // What is posted ahead is taken back on its own day: until then the books would hold the reversal alone.
+  const day = String(original.date);
+  const reversal = reverseJournalEntry(call, entryId, { date: day > call.today ? day : call.today, ...terms });
   if (!reversal.replayed) recordChange(call, { entity: 'journal_entry', id: entryId, action: 'reverse' });
   return reversal;
 }

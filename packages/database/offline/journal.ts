@@ -37,7 +37,10 @@ export function refuseStock(accounts: readonly string[], stock = STOCK): void {
   );
 }
 
-/** Where an amount goes from one account to another, the two must differ as well. */
+/**
+ * The same for an entry that names no customer or supplier: it must move its amount between two accounts. One that does may also
+ * move what one of them owes to another.
+ */
 export function checkManualAccounts(accounts: readonly string[], stock = STOCK): void {
   refuseStock(accounts, stock);
   if (new Set(accounts).size < 2) {
@@ -66,7 +69,7 @@ export function writeOfflineJournal(book: Posting, journal: OfflineJournal): Out
     return repeatOf(existing, { ...stated, memo, currency, lines });
   }
   if (lines.length < 2) throw new OutboxError('TOO_FEW_LINES', 'A journal entry needs at least two lines');
-  checkManualAccounts(lines.map((line) => line.account_code));
+  refuseStock(lines.map((line) => line.account_code));
 
   const reference = journal.reference || book.numberFor('JV', id);
   const { hlc } = book.sign();

@@ -6,7 +6,7 @@ import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
 import type { Dialog, Place } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, say, tell } from '../../core/phrases.ts';
-import { fmt, html, safeHtml, ui } from '../../core.ts';
+import { fmt, html, isOffline, safeHtml, ui } from '../../core.ts';
 import { commandReviewTransport } from '../../services/api.ts';
 import type { CommandDraft } from '../../services/command-draft-handoff.ts';
 import type { SearchedChoice } from '../../services/dialogs/narrow-choices.ts';
@@ -21,6 +21,7 @@ import type { ReviewedRequest } from '../../services/reviews/held-submission.ts'
 import { keepForm } from '../../services/reviews/kept-form.ts';
 import { type Fields, sameId } from '../../services/values/answer-reading.ts';
 import type { Transport } from '../../shared/http-client.ts';
+import { isHostedAccess } from '../../shared/offline-access.ts';
 import { headText } from '../accounts/account-row.ts';
 import { blankLine, type EntryLine, partyKindOf, postingLines, type Weighed, weigh } from './entry-lines.ts';
 
@@ -85,9 +86,13 @@ export function entryKind(path: unknown = NEW.path): EntryKind {
   return kind;
 }
 
-/** Opens a blank entry. */
-export const jeModal = (place: Place, changed?: () => unknown): Promise<void> =>
-  jeFormModal(place, NEW, changed ? { changed } : {});
+/** Opens a blank entry. Without a connection that of the shell, which posts into the device's own book. */
+export async function jeModal(place: Place, changed?: () => unknown): Promise<void> {
+  const books = isOffline() && !isHostedAccess() ? globalThis.ZarlenOpeningBooks : undefined;
+  // One whose outcome is open is only sent again.
+  if (books?.openForm && !heldEntry(NEW).intent) books.openForm('jv');
+  else await jeFormModal(place, NEW, changed ? { changed } : {});
+}
 
 /** Opens a posted entry to be put right: it is taken back, and what is written now takes its place, both or neither. */
 export function correctModal(
@@ -138,6 +143,8 @@ interface EntryRequest extends ReviewedRequest {
   readonly calls: Transport | undefined;
 }
 
+const heldEntry = ({ path }: EntryKind) => heldRecord<EntryRequest>(`journal:${path}`);
+
 /** The form in which an entry of any number of lines is written. */
 export async function jeFormModal(
   place: Place,
@@ -145,7 +152,7 @@ export async function jeFormModal(
   { draft = {}, changed, instruction }: EntryOptions = {},
 ): Promise<void> {
   const { originalId, types } = kind;
-  const held = heldRecord<EntryRequest>(`journal:${kind.path}`);
+  const held = heldEntry(kind);
   const { operation } = kind;
   const calls = held.intent
     ? held.intent.calls
@@ -189,6 +196,8 @@ export async function jeFormModal(
     texts: {
       send: originalId ? 'Post Correction' : 'Post Entry',
       retry: 'Retry same entry',
+      // A new entry is posted on the device.
+      ...(originalId && { offline: 'Reconnect before saving to the book.' }),
       unconfirmed: 'Posting result is unverified. Retry this same entry; do not enter it again.',
     },
     ready(form) {

@@ -29,6 +29,7 @@ export interface EntryViewOptions {
 /** An entry of a list, or one that was opened. */
 interface Posted {
   readonly id: string;
+  readonly date: string;
   readonly reference?: unknown;
   readonly ref?: unknown;
   readonly source_type?: unknown;
@@ -131,7 +132,9 @@ export function reverseEntry(place: Place, entry: Posted, { changed, instruction
   const calls = held.intent
     ? held.intent.calls
     : instruction && commandReviewTransport(instruction.command_review_id, { operation: 'journal.reverse' });
-  const facts = { document: entryName(entry), date: fmt.date(fiscalToday()) };
+  const today = fiscalToday();
+  // One that was posted ahead is taken back on its own day.
+  const facts = { document: entryName(entry), date: fmt.date(entry.date > today ? entry.date : today) };
   const isReplaced = !instruction && isManual(entry);
   openHeldForm<ReversalRequest>(place.dialog(calls), held, {
     title: 'Post a reversing entry?',
@@ -141,6 +144,7 @@ export function reverseEntry(place: Place, entry: Posted, { changed, instruction
     texts: {
       send: 'Post reversal',
       retry: 'Retry same reversal',
+      offline: 'Reconnect before saving to the book.',
       unconfirmed: 'Reversal result is unverified. Keep this UUID and retry the same reversal.',
     },
     request: () => ({ path: `/journal/${encodeURIComponent(id)}/reverse`, body: { id: newRequestId() }, calls }),

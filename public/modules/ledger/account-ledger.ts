@@ -25,7 +25,8 @@ export async function drawGL({ page, host, params, open, report }: StatementTab)
   let range: StatementScope = { from: params.get('from') ?? '', to: params.get('to') ?? '' };
 
   const load = open(async (request) => {
-    accounts = await choicesOf(page, 'accounts');
+    // One that is no longer in use keeps what was posted to it.
+    accounts = (await choicesOf(page, 'accounts')).map((account) => ({ ...account, active: true }));
     accountId ||= accounts[0]?.id ?? '';
     if (accountId) return drawAccountGl(request);
     host.innerHTML = ui.empty({ icon: 'book', title: 'No accounts in Chart of Accounts' });

@@ -14,6 +14,7 @@ const PASSED_ON = [
   'reverseDocument',
   'invByNo',
   'openEditor',
+  'openForm',
   'acctBalance',
   'uniqueAccounts',
   'isDebitNatured',

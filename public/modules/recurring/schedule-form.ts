@@ -1,3 +1,4 @@
+import { SystemAccount } from '../../../packages/accounting-core/chart.ts';
 import { choicesOf, recordChoice } from '../../components/choices.ts';
 import { wordOptions } from '../../components/filters.ts';
 import type { Place } from '../../components/page.ts';
@@ -11,6 +12,7 @@ import { fiscalToday } from '../../services/fiscal-date.ts';
 import { FREQUENCIES } from '../../services/recurring-values.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import { fieldsOf, sameId } from '../../services/values/answer-reading.ts';
+import { partyKindOf } from '../journal/entry-lines.ts';
 
 /** From where most people pay what comes again. */
 const BANK = '1010';
@@ -18,7 +20,10 @@ const BANK = '1010';
 /** Writes down an entry that comes again. It is posted when its day comes; one that is due already, with the next reading. */
 export async function newSchedule(place: Place, saved: () => unknown): Promise<void> {
   const dialog = place.dialog();
-  const accounts = await choicesOf(dialog, 'accounts');
+  // What one customer owes, or the stock is worth, isn't the same every month.
+  const accounts = (await choicesOf(dialog, 'accounts')).filter(
+    ({ role }) => !partyKindOf(role) && role !== SystemAccount.Inventory,
+  );
   const currency = summaryCurrency() ?? '';
   const textOf = ({ code, name, type }: (typeof accounts)[number]) => `${code} - ${name} (${say(String(type))})`;
   const account = (name: string, label: string, preset?: string) =>
@@ -45,6 +50,7 @@ export async function newSchedule(place: Place, saved: () => unknown): Promise<v
     texts: {
       send: 'Save Recurring Schedule',
       retry: 'Retry same schedule',
+      offline: 'Reconnect before saving this schedule.',
       failed: 'Failed to save recurring schedule:',
       unconfirmed: 'The saved schedule is unconfirmed. Keep its original request.',
     },

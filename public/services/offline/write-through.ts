@@ -138,8 +138,9 @@ function journalBody(spec: JournalSpec): JournalBody | null {
     ({ accountCode, debit_minor, credit_minor }) =>
       accountCode && isAmount(debit_minor) && isAmount(credit_minor) && (debit_minor === 0) !== (credit_minor === 0),
   );
-  const accounts = new Set(lines.map(({ accountCode }) => accountCode));
-  if (!isExact || accounts.size < 2 || total('debit_minor') !== total('credit_minor')) return null;
+  // What one customer owes may go to another: both stand on one account.
+  const ends = new Set(lines.map(({ accountCode, party_id = '' }) => `${accountCode} ${party_id}`));
+  if (!isExact || ends.size < 2 || total('debit_minor') !== total('credit_minor')) return null;
   const { id, entryDate, memo, reference, currency } = spec;
   return {
     ...(id && { id }),

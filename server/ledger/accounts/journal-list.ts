@@ -84,8 +84,8 @@ export function findAnomalies(call: LedgerCall) {
   const { book, tenant } = call;
   const entries = book.all(
     `SELECT r.id, r.entry_date, r.reference, r.created_at, CAST(${TOTAL} AS TEXT) AS total,
-       (SELECT GROUP_CONCAT(account_id || debit_minor || '/' || credit_minor) FROM
-         (SELECT * FROM journal_lines WHERE journal_entry_id = r.id ORDER BY account_id, debit_minor)) AS content
+       (SELECT GROUP_CONCAT(account_id || COALESCE(party_id, '') || debit_minor || '/' || credit_minor) FROM
+         (SELECT * FROM journal_lines WHERE journal_entry_id = r.id ORDER BY account_id, party_id, debit_minor)) AS content
      FROM journal_entries r
      WHERE r.tenant_id = ? AND r.source_type = 'manual' AND r.state = 'final'
        AND NOT EXISTS (SELECT 1 FROM journal_entries e

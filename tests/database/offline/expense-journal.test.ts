@@ -102,7 +102,6 @@ const [cash, equity] = journal.lines;
 test.each<[string, (object | undefined)[]]>([
   ['TOO_FEW_LINES', [cash]],
   ['STOCK_VALUE', [cash, { ...equity, accountCode: '1200' }]],
-  ['ONE_ACCOUNT', [cash, { ...equity, accountCode: cash?.accountCode }]],
   ['UNBALANCED', [cash, { ...equity, creditMinor: 400 }]],
   ['CHART_MISSING', [cash, { ...equity, accountCode: '9998' }]],
   ['SQLITE_CONSTRAINT_TRIGGER', [cash, equity, { accountCode: '1010' }]],

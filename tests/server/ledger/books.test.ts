@@ -177,6 +177,14 @@ test('what one customer owes can be moved to another', async ({ server }) => {
   expect(await owner.post('/journal', { lines: itself })).toMatchObject({ replayed: false });
 });
 
+test('an entry that is posted ahead is taken back on its own day', async ({ server }) => {
+  const owner = await server.signUp();
+  const { id } = await owner.post('/journal', await capital(owner, { date: '2026-03-16' }));
+  const reversal = await owner.post(`/journal/${id}/reverse`, {});
+  expect(await owner.get(`/journal/${reversal.id}`)).toMatchObject({ date: '2026-03-16' });
+  expect((await owner.get('/ledger/trial-balance?as_of=2026-03-12')).rows).toEqual([]);
+});
+
 test('a correction leaves every month with what was right', async ({ server }) => {
   const owner = await server.signUp();
   const accounts = await accountsOf(owner);

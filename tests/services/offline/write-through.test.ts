@@ -83,6 +83,16 @@ test('a journal is sent only if it is a balanced entry over two accounts', () =>
       { credit_minor: 100, party_id: null },
     ],
   });
+  const owed = (partyId: string) => ({ accountCode: '1100', partyId });
+  const moved = {
+    lines: [
+      { ...owed('ali'), creditMinor: 40 },
+      { ...owed('bilal'), debitMinor: 40 },
+    ],
+  };
+  expect(journalBody(moved), 'what one customer owes goes to another').toMatchObject({
+    lines: [{ party_id: 'ali' }, { party_id: 'bilal' }],
+  });
   for (const [what, spec] of Object.entries({
     'one line': { lines: [{ ...cash, debitMinor: 1 }] },
     'nothing at all': { lines: [] },
