@@ -22,3 +22,8 @@ export function calendarShift(day: string, days: number): string {
   date.setUTCDate(date.getUTCDate() + days);
   return date.toISOString().slice(0, 10);
 }
+
+export function laterOf(one: string, other: string): string {
+  if (one > other) return one;
+  return other;
+}

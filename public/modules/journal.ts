@@ -117,11 +117,12 @@ async function registerPage(page: Page): Promise<void> {
 const table = recordTable<Entry>('General Journal', [
   {
     title: 'Reference',
-    cell: ({ reference, suspicion }) => {
+    cell: ({ reference, suspicion, is_reversed: isReversed }) => {
       const warning =
         suspicion &&
         html`<span title="${say(['Suspicious pattern: {reason}', { reason: say(suspicion) }])}">${badge('Suspicious Pattern', 'danger', 'alert')}</span>`;
-      return safeHtml(html`<b>${ownText(sayNote(reference) || '—')}</b> ${safeHtml(warning)}`);
+      const reversed = isReversed === true ? badge('Reversed') : '';
+      return safeHtml(html`<b>${ownText(sayNote(reference) || '—')}</b> ${safeHtml(warning)} ${reversed}`);
     },
     below: { title: 'Memo', cell: ({ memo }) => sayNote(memo) },
   },
@@ -130,9 +131,9 @@ const table = recordTable<Entry>('General Journal', [
   {
     title: 'Source',
     cell: (entry) =>
-      safeHtml(
-        html`${isManual(entry) ? badge('manual', 'info') : badge(['auto · {source}', { source: say(inWords(entry.source_type)) }])} ${entry.is_reversed === true ? badge('Reversed') : ''}`,
-      ),
+      isManual(entry)
+        ? badge('manual', 'info')
+        : badge(['auto · {source}', { source: say(inWords(entry.source_type)) }]),
     isExtra: true,
   },
   {

@@ -1,3 +1,4 @@
+import { laterOf } from '../../packages/shared/calendar-day.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { recordChange } from '../business/audit.ts';
 import { day, id, list, optional, record, text } from '../http/read.ts';
@@ -118,8 +119,8 @@ function reverseByHand(
     refuse(409, 'DOCUMENT_ENTRY', 'This entry belongs to a document. Take back the document instead.');
   }
   // What is posted ahead is taken back on its own day: until then the books would hold the reversal alone.
-  const day = String(original.date);
-  const reversal = reverseJournalEntry(call, entryId, { date: day > call.today ? day : call.today, ...terms });
+  const date = laterOf(call.today, String(original.date));
+  const reversal = reverseJournalEntry(call, entryId, { date, ...terms });
   if (!reversal.replayed) recordChange(call, { entity: 'journal_entry', id: entryId, action: 'reverse' });
   return reversal;
 }

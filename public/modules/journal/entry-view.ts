@@ -1,3 +1,4 @@
+import { laterOf } from '../../../packages/shared/calendar-day.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { isUuid } from '../../../packages/shared/uuid.ts';
 import { actionButton } from '../../components/actions.ts';
@@ -132,9 +133,8 @@ export function reverseEntry(place: Place, entry: Posted, { changed, instruction
   const calls = held.intent
     ? held.intent.calls
     : instruction && commandReviewTransport(instruction.command_review_id, { operation: 'journal.reverse' });
-  const today = fiscalToday();
   // One that was posted ahead is taken back on its own day.
-  const facts = { document: entryName(entry), date: fmt.date(entry.date > today ? entry.date : today) };
+  const facts = { document: entryName(entry), date: fmt.date(laterOf(fiscalToday(), entry.date)) };
   const isReplaced = !instruction && isManual(entry);
   openHeldForm<ReversalRequest>(place.dialog(calls), held, {
     title: 'Post a reversing entry?',

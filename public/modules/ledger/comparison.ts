@@ -1,4 +1,5 @@
 import { cellAmount, longDate } from '../../components/statements/statement-header.ts';
+import type { TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup, ownText, type Phrase } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
 import type { DayRange, ProfitLossComparison } from '../../services/report-comparison.ts';
@@ -17,9 +18,17 @@ export function comparisonMarkup(comparison: ProfitLossComparison | undefined, e
   if (!comparison) return '';
   const { range, priorRange, currency, rows } = comparison;
   const days = ({ from, to }: DayRange) => ownText(`${longDate(from)} – ${longDate(to)}`);
-  const cell = (amount: string | null, day: string) =>
-    html`<td class="num">${amount === null ? inMarkup('Unavailable') : ownText(cellAmount(amount, currency, day))}</td>`;
+  const amountOn = (amount: string | null, day: string) =>
+    amount === null ? inMarkup('Unavailable') : ownText(cellAmount(amount, currency, day));
   const columns = ['Current period', 'Prior period', 'Variance', 'Variance %'];
+  // A phone shows the figures below each other.
+  const cells = (...figures: readonly TrustedMarkup[]) =>
+    figures
+      .map(
+        (figure, at) =>
+          html`<td class="num"><span class="report-cell-label" aria-hidden="true">${inMarkup(columns[at] ?? '')}</span>${figure}</td>`,
+      )
+      .join('');
   return html`<section>
     <h3>${inMarkup('Comparative P&L')}</h3>
     <p>${inMarkup('Current period')}: ${days(range)}<br>${inMarkup('Prior period')}: ${days(priorRange)}<br>
@@ -35,8 +44,14 @@ export function comparisonMarkup(comparison: ProfitLossComparison | undefined, e
             .map(
               ({ label, current, previous, variance, percent }) => html`<tr>
                 <th scope="row">${inMarkup(label)}</th>
-                ${safeHtml(cell(current, range.to) + cell(previous, priorRange.to) + cell(variance, range.to))}
-                <td class="num" data-no-i18n>${percent ?? '—'}</td>
+                ${safeHtml(
+                  cells(
+                    amountOn(current, range.to),
+                    amountOn(previous, priorRange.to),
+                    amountOn(variance, range.to),
+                    ownText(percent ?? '—'),
+                  ),
+                )}
               </tr>`,
             )
             .join(''),

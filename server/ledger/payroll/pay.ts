@@ -139,8 +139,3 @@ export function daysOf(start: string, end: string): string[] {
   for (let day = start; day <= end; day = calendarShift(day, 1)) days.push(day);
   return days;
 }
-
-export function laterOf(one: string, other: string): string {
-  if (one > other) return one;
-  return other;
-}

@@ -1,5 +1,6 @@
 import { insert } from '../../../packages/database/insert.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { laterOf } from '../../../packages/shared/calendar-day.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -9,7 +10,6 @@ import type { LedgerCall } from '../feed.ts';
 import { moneySource, type SourceChoice } from '../money/money-source.ts';
 import { nextNumber } from '../posting.ts';
 import { tell } from '../record.ts';
-import { laterOf } from './pay.ts';
 import { findRun, NET_PAY, setStatus, trail } from './runs.ts';
 
 /** Wages that were posted are paid here: by hand, or as one batch for the bank. Nothing sends money. */
