@@ -315,9 +315,14 @@ test('changes of the bill are undone until the sale is posted', () => {
   till.type('#posDisc', '1');
   const [undo, redo] = ['#p-pos [data-undo="undo"]', '#p-pos [data-undo="redo"]'] as const;
   expect(till.$(undo)?.title).toBe('Undo: Add Item 1');
+  const his = { cmode: 'credit', cust: 'CUST-001', pay: 'account' } as const;
+  Object.assign(till.COUNTER_STATE, his);
   till.tap('#posClear');
+  // Nobody buys on the account of the last customer.
+  expect(till.COUNTER_STATE).toMatchObject({ cmode: 'walkin', cust: null, pay: 'cash' });
   till.tap(undo);
   expect([till.bill(), till.COUNTER_STATE.disc, till.said()]).toEqual([['I0 1', 'I1 1'], '1', 'Undone: Clear bill']);
+  expect(till.COUNTER_STATE).toMatchObject(his);
   till.tap(undo);
   expect(till.bill()).toEqual(['I0 1']);
   till.tap(redo);

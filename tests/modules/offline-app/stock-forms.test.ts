@@ -42,7 +42,9 @@ function open() {
   ];
   D.customers = [{ c: 'CUST-001', n: 'Bilal', uid: 'bilal', sy: '1' }];
   D.suppliers = [{ c: 'SUPP-001', n: 'Ravi', uid: 'ravi', sy: '1' }];
-  D.invoices = [{ no: 'INV-7', uid: 'sale', sy: '1', party: 'Bilal', ln: [{ c: 'RICE', q: 2, r: '450' }] }];
+  // The same rice stands on it twice.
+  const ln = [1.25, '0.75'].map((q) => ({ c: 'RICE', q, r: '450' }));
+  D.invoices = [{ no: 'INV-7', uid: 'sale', sy: '1', party: 'Bilal', ln }];
   return {
     ...{ ...forms, post, get, buy },
     answer: (...answers: readonly (Answering | Error)[]) => {

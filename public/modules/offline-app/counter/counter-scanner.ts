@@ -104,8 +104,9 @@ export function installScanner(shell: Shell): ScannerFunctions {
   }
 
   function itemByBarcode(text: string): StockItem | string {
-    const found = shell.D.items.filter(({ c, bc, arch }) => (c === text || bc === text) && !arch);
-    const [item, another] = found;
+    const { items } = shell.D;
+    const found = items.filter(({ c, bc, arch }) => (c === text || bc === text) && !arch);
+    const [item, another] = found.length > 0 ? found : items.filter((one) => !one.arch && isCodeOf(one, text));
     if (another) return 'More than one item has this code. Search by SKU instead.';
     return item ?? 'No item with this barcode or SKU is on this device. Sync the item catalogue and try again.';
   }
@@ -149,3 +150,6 @@ export function installScanner(shell: Shell): ScannerFunctions {
 
   return { startPosScanner, stopPosScanner, addScannedItem, itemByBarcode };
 }
+
+/** As people type it: without capitals. */
+const isCodeOf = ({ c }: StockItem, text: string) => c.length === text.length && c.toLowerCase() === text.toLowerCase();

@@ -1,6 +1,6 @@
 import { anyPlace } from '../../../components/page.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
-import { inMarkup, say } from '../../../core/phrases.ts';
+import { inMarkup } from '../../../core/phrases.ts';
 import { write, writeText } from '../../../core/write-list.ts';
 import { afterQuiet } from '../../../platform/after-quiet.ts';
 import type { SearchedChoice } from '../../../services/dialogs/narrow-choices.ts';
@@ -8,6 +8,7 @@ import { customerChoices } from '../../../services/till/shell-pos/payment.ts';
 import { attempt, type CounterValues } from '../../../services/till/shell-pos/values.ts';
 import { posScreen } from '../../../services/till/shell-pos.ts';
 import { mostDiscount } from '../../../services/values/shell-calc.ts';
+import { nextBill } from '../../../shared/counter-state.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import { openCashierSession, usesCashierSessions } from '../../pos/cashier-session.ts';
 import type { Shell } from '../context.ts';
@@ -270,10 +271,7 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
   $('#posClear')?.addEventListener('click', () => {
     shell.tap();
     leaveDiscount();
-    const before = shell.counterUndoState();
-    Object.assign(bill, { cart: [], disc: 0, tender: 0 });
-    posAll();
-    shell.recordCounterUndo(say('Clear bill'), before);
+    shell.clearBill();
     if (page && !bill.saleReview) globalThis.ZarlenDismissal?.markClean(page);
     shell.toast('Bill cleared');
   });
@@ -335,7 +333,7 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
       },
       discard() {
         if (bill.saleReview) return;
-        Object.assign(bill, { cart: [], disc: 0, tender: 0 });
+        Object.assign(bill, nextBill());
         posAll();
       },
     });

@@ -1,13 +1,15 @@
 import { element } from '../../../core/element.ts';
 import { say } from '../../../core/phrases.ts';
 import { onLanguageChange } from '../../../services/i18n/merchant-i18n-redraw.ts';
-import type { CounterLine } from '../../../shared/counter-state.ts';
+import { type CounterLine, type HeldBill, nextBill } from '../../../shared/counter-state.ts';
 import { listen } from '../../../shared/events.ts';
 import type { Shell } from '../context.ts';
 
 /** Undo and redo of what isn't posted yet: the buttons, the steps of the bill and those of the money forms. */
 export interface UndoFunctions {
   counterUndoState(): CounterUndoState;
+  /** Empties the bill for whoever comes next. */
+  clearBill(): void;
   /** Records the change of the bill since `before`, if there was one. */
   recordCounterUndo(label: string, before: CounterUndoState): void;
   /** Belongs to every entry form that opens; only some have undo. */
@@ -22,6 +24,8 @@ export interface CounterUndoState {
   cart: CounterLine[];
   disc: string | 0;
   tender: string | 0;
+  /** Whose bill it was, where the step began or ended one. */
+  customer?: Pick<HeldBill, 'cmode' | 'cust' | 'pay'>;
 }
 
 declare module '../context.ts' {
@@ -54,7 +58,21 @@ export function installUnpostedUndo(shell: Shell): UndoFunctions {
     tender: bill.tender,
   });
 
-  function restoreBill({ cart, disc, tender }: CounterUndoState): string | undefined {
+  function clearBill(): void {
+    const wholeBill = (): CounterUndoState => {
+      const { cmode, cust, pay } = bill;
+      return { ...counterUndoState(), customer: { cmode, cust, pay } };
+    };
+    const before = wholeBill();
+    Object.assign(bill, nextBill(), { q: bill.q });
+    shell.posAll();
+    recordStep(say('Clear bill'), before, wholeBill());
+  }
+
+  const recordStep = (label: string, before: CounterUndoState, after: CounterUndoState) =>
+    history()?.record({ scope: 'pos', label, before, after, apply: restoreBill });
+
+  function restoreBill({ cart, disc, tender, customer }: CounterUndoState): string | undefined {
     if (bill.saleReview) return say('Finish or cancel the sale being completed first.');
     const present = bill.disc;
     bill.disc = disc;
@@ -63,7 +81,7 @@ export function installUnpostedUndo(shell: Shell): UndoFunctions {
       bill.disc = present;
       return say(refusal);
     }
-    Object.assign(bill, { cart, tender });
+    Object.assign(bill, { cart, tender, ...customer });
     callIfThere('hideCounterSaleDone');
     shell.posAll();
     return undefined;
@@ -165,9 +183,8 @@ export function installUnpostedUndo(shell: Shell): UndoFunctions {
 
   return {
     counterUndoState,
-    recordCounterUndo(label, before) {
-      history()?.record({ scope: 'pos', label, before, after: counterUndoState(), apply: restoreBill });
-    },
+    clearBill,
+    recordCounterUndo: (label, before) => recordStep(label, before, counterUndoState()),
     startFormUndo(kind) {
       isOn = FORM_UNDO_KINDS.includes(kind);
       restartFormUndo();

@@ -137,39 +137,39 @@ export function installReturnForm(shell: Shell): ReturnFunctions {
     if (decimalUnits(typed, 4) === undefined) {
       return refuse(['Return quantity for {code}: use a number with up to four decimal places', { code }]);
     }
-    const [returned, sold] = [readQuantity(typed), readQuantity(line.qText ?? line.q)];
-    if (returned === null || sold === null || line.left === null) {
+    const [returned, { sold, left }] = [readQuantity(typed), line];
+    if (returned === null || sold === null || left === null) {
       return refuse('Return quantity is invalid or unavailable');
     }
     const quantity = documentMoney.quantityText(returned);
-    if (returned <= line.left) return { c: code, q: quantity };
-    if (line.left < sold) {
-      const values = { name: nameOf(line), count: documentMoney.quantityText(line.left) };
+    if (returned <= left) return { c: code, q: quantity };
+    if (left < sold) {
+      const values = { name: nameOf(line), count: documentMoney.quantityText(left) };
       return refuse(['Of {name} no more than {count} can still be returned.', values]);
     }
     const values = { quantity, code, sold: documentMoney.quantityText(sold) };
     return refuse(['Cannot return {quantity} of {code} — the invoice had {sold}', values]);
   }
 
-  const nameOf = ({ c, n }: SoldLine) => shell.item(c)?.n ?? n ?? c;
+  const nameOf = ({ c, n }: OpenLine) => shell.item(c)?.n ?? n ?? c;
 
-  /** What of the sale hasn't come back yet, and all of it while a return is unsettled. */
+  /** What of the sale hasn't come back yet, and all of it while a return is unsettled. Its lines of one item are one. */
   function openLines(sale: SalesInvoice): OpenLine[] {
-    const returned = new Map<string, bigint>();
     const earlier = unsettled(sale) ? [] : (shell.D.returns ?? []);
-    for (const { c, q } of earlier
+    const returned = earlier
       .filter(({ saleUid, st }) => saleUid !== undefined && saleUid === sale.uid && st !== 'void')
-      .flatMap(({ back = [] }) => back)) {
-      returned.set(c, (returned.get(c) ?? 0n) + (readQuantity(q) ?? 0n));
+      .flatMap(({ back = [] }) => back);
+    const lines = new Map<string, OpenLine>();
+    for (const { c, n, q, qText } of linesOf(sale)) {
+      const [quantity, { sold: before } = { sold: 0n }] = [readQuantity(qText ?? q), lines.get(c)];
+      const sold = quantity === null || before === null ? null : before + quantity;
+      lines.set(c, { c, n, sold, left: sold });
     }
-    const lines = linesOf(sale).map((line): OpenLine => {
-      const [sold, before] = [readQuantity(line.qText ?? line.q), returned.get(line.c) ?? 0n];
-      if (sold === null) return { ...line, left: null };
-      const gone = before < sold ? before : sold;
-      returned.set(line.c, before - gone);
-      return { ...line, left: sold - gone };
-    });
-    return lines.filter(({ left }) => left !== 0n);
+    for (const { c, q } of returned) {
+      const line = lines.get(c);
+      if (line?.left) lines.set(c, { ...line, left: atLeastZero(line.left - (readQuantity(q) ?? 0n)) });
+    }
+    return [...lines.values()].filter(({ left }) => left !== 0n);
   }
 
   function drawLine(id: string, line: OpenLine, sent: UnsettledDocument | null): string {
@@ -251,9 +251,17 @@ export function installReturnForm(shell: Shell): ReturnFunctions {
 
 /** Sales of other devices have their lines as the server posted them. */
 const linesOf = ({ ln, sln }: SalesInvoice) => (ln?.length ? ln : (sln ?? []));
-type SoldLine = ReturnType<typeof linesOf>[number];
-/** With what is left to return; null when its quantity can't be read. */
-type OpenLine = SoldLine & { readonly left: bigint | null };
+
+/** An item of the sale. Quantities that can't be read are null. */
+interface OpenLine {
+  readonly c: string;
+  readonly n: string | undefined;
+  readonly sold: bigint | null;
+  /** What can still come back. */
+  readonly left: bigint | null;
+}
+
+const atLeastZero = (quantity: bigint) => (quantity > 0n ? quantity : 0n);
 
 function readQuantity(value: unknown): bigint | null {
   try {
