@@ -141,13 +141,23 @@ export function meantBySku(call: LedgerCall, sku: string, name: string): { known
   return { sku: nextOwnCode(sku, (next) => productBySku(call, next) !== undefined) ?? freeSku(call) };
 }
 
+/** Records whose goods must stay in the list, whether any have moved or not. */
+const NAMING_GOODS = [
+  'sale_items WHERE product_id = ?',
+  'purchase_items WHERE product_id = ?',
+  'server_menu_items WHERE product_id = ?',
+  'server_work_order_lines WHERE product_id = ?',
+  'boms WHERE product_id = ?',
+  'bom_lines WHERE component_product_id = ?',
+  // What is on order would come in for goods that nobody finds.
+  'server_documents WHERE instr(content, ?)',
+];
+
 /** Takes a product out of the book that no document and no stock knows. */
 export function removeProduct(call: LedgerCall, id: string): void {
   const { book } = call;
   const { name } = liveProduct(call, id);
-  const isNamed = ['sale_items', 'purchase_items', 'server_menu_items', 'server_work_order_lines'].some((table) =>
-    book.get(`SELECT 1 FROM ${table} WHERE product_id = ? LIMIT 1`, [id]),
-  );
+  const isNamed = NAMING_GOODS.some((where) => book.get(`SELECT 1 FROM ${where} LIMIT 1`, [id]));
   if (isNamed || hasMoved(call, id))
     refuse(409, 'PRODUCT_IN_USE', ['{name} has been in stock or on a document.', { name: String(name) }]);
   // Another product may take its code.

@@ -26,7 +26,8 @@ export default defineRoutes(
   post('/locations', { body: record({ name: text(120, { min: 1 }), code: text(20, { min: 1 }) }) }, (call) => {
     const id = uuidv7();
     const [name, code] = [call.body.name.trim(), call.body.code.trim()];
-    const taken = placesOf(call).some((place) => place.code === code || place.name === name);
+    const isSame = (one: unknown, other: string) => normalizeSearch(String(one)) === normalizeSearch(other);
+    const taken = placesOf(call).some((place) => isSame(place.code, code) || isSame(place.name, name));
     if (taken) refuse(409, 'LOCATION_EXISTS', 'There is a location with this name or code already.');
     createMaster(call, 'warehouse', id, { name, code });
     return listPlaces(call).find((place) => place.id === id);

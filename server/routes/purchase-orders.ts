@@ -76,7 +76,7 @@ export default defineRoutes(
       date,
       expectedDate: body.expected_date,
       taxCode: body.tax_code,
-      priceMode: body.price_mode ?? 'exclusive',
+      priceMode: body.price_mode,
       notes: body.notes,
       lines: body.items.map((item) => ({
         productId: item.product_id,

@@ -7,6 +7,7 @@ import { confirmDate } from '../ledger/accounts/periods.ts';
 import { minorOf } from '../ledger/amounts.ts';
 import { keepDetails } from '../ledger/document-details.ts';
 import { entriesOf, findDocument } from '../ledger/documents.ts';
+import { warnOfDouble, warnOfSameBill } from '../ledger/money/double-recordings.ts';
 import { documentPayment, partId, payDocument } from '../ledger/money/split-payments.ts';
 import { type PurchaseBody, purchaseBody, purchaseFromBody } from '../ledger/purchases/purchase-body.ts';
 import { PURCHASES, postPurchaseBill, readPurchase } from '../ledger/purchases/purchases.ts';
@@ -39,7 +40,11 @@ export default defineRoutes(
     askedBefore(call, purchase.id, call.body);
     confirmDate(call, purchase.purchaseDate);
     const { id: purchaseId, replayed } = postPurchaseBill(call, purchase);
-    if (!replayed) recordChange(call, { entity: 'purchase', id: purchaseId, action: 'post' });
+    if (!replayed) {
+      recordChange(call, { entity: 'purchase', id: purchaseId, action: 'post' });
+      warnOfDouble(call, 'purchase', purchaseId);
+      warnOfSameBill(call, purchaseId);
+    }
     const { initial_payment } = call.body;
     const paid = initial_payment && payAtOnce(call, purchaseId, purchase.purchaseDate, initial_payment);
     return { ...readPurchase(call, purchaseId), ...(paid && { initial_payment: paid }), replayed };

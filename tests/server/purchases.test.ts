@@ -77,6 +77,45 @@ test('what is paid with a purchase is paid once, also when nobody gave the payme
   expect(await balances(owner, '1000')).toEqual(['-50.00']);
 });
 
+test('an order is billed at the prices that were meant, no more comes than was ordered, and its goods stay', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '18', valid_from: '2026-01-01', mode: 'inclusive' });
+  const { id: supplier_id } = await owner.post('/suppliers', { name: 'Ravi Mills' });
+  const { id: product_id } = await owner.post('/products', { name: 'Rice', purchase_price: '118', min_stock: '5' });
+  // As the reorder desk sends it: the price is that of the item, tax and all.
+  const order = await owner.post('/purchase-orders', {
+    supplier_id,
+    items: [{ product_id, qty: '10', unit_price: '118' }],
+  });
+  await expect(owner.delete(`/products/${product_id}`)).rejects.toMatchObject({ code: 'PRODUCT_IN_USE' });
+  const line = (qty_receiving: string) => ({ order_line_id: order.items[0].id, qty_receiving });
+  const receive = (...items: object[]) => owner.post(`/purchase-orders/${order.id}/receive`, { items });
+  await expect(receive(line('6'), line('6'))).rejects.toMatchObject({ code: 'RECEIPT_EXCEEDS_ORDER' });
+  expect(await receive(line('6'), line('4'))).toMatchObject({ total: '1180.00', tax_amount: '180.00' });
+});
+
+test('whoever enters a bill of a supplier twice is told', async ({ server }) => {
+  const owner = await server.signUp();
+  const { body, mill, rice } = await openBuyingShop(owner);
+  const numbersOf = ({ warnings = [] }: Answer) =>
+    warnings.flatMap(({ matches }: Answer) => matches.map((one: Answer) => one.number));
+  const buy = async (more: object) => numbersOf(await owner.post('/purchases', body(more)));
+  expect(await buy({ supplier_bill_no: 'RM-7' })).toEqual([]);
+  expect(await buy({ supplier_bill_no: 'RM-8' })).toEqual([]);
+  expect(await buy({ supplier_bill_no: ' rm-7' })).toEqual(['BILL-000001']);
+  const { id: account_id } = (await owner.get('/accounts')).find((one: Answer) => one.code === '6000');
+  const terms = { party_id: mill, issue_date: '2026-03-09', due_date: '2026-03-20', currency: 'PKR' };
+  const bill = await owner.post('/bills', {
+    ...terms,
+    items: [{ description: 'Rice', quantity: '1', unit_price: '500', account_id }],
+  });
+  await owner.post(`/bills/${bill.id}/post`, {});
+  const items = [{ product_id: rice, qty: '1', unit_cost: '500' }];
+  expect(await buy({ items, tax_rate_ppm: 0 })).toEqual(['SBILL-000001']);
+});
+
 test('goods go back at what they had cost, and no more than came', async ({ server }) => {
   const owner = await server.signUp();
   const { rice, body, till } = await openBuyingShop(owner);

@@ -1633,6 +1633,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'اتنی ہی رقم کی ایک فروخت بھی درج ہے۔ اگر یہ ایک ہی ادھار ہے تو ایک کو واپس کریں۔',
   'There is a purchase of the same amount. If it is the same debt, reverse one of them.':
     'اتنی ہی رقم کی ایک خریداری بھی درج ہے۔ اگر یہ ایک ہی ادھار ہے تو ایک کو واپس کریں۔',
+  'There is a bill of the same amount. If it is the same debt, reverse one of them.':
+    'اتنی ہی رقم کا ایک بل بھی درج ہے۔ اگر یہ ایک ہی ادھار ہے تو ایک کو واپس کریں۔',
+  'A purchase with this invoice number of the supplier is there already. If it is the same bill, reverse one of them.':
+    'سپلائر کے اسی انوائس نمبر کی خریداری پہلے سے درج ہے۔ اگر یہ ایک ہی بل ہے تو ایک کو واپس کریں۔',
   '{number} ({day}) and {other} ({other_day}). If this is one debt, reverse one of them.':
     '{number} ({day}) اور {other} ({other_day})۔ اگر یہ ایک ہی ادھار ہے تو ایک کو واپس کریں۔',
   'Overdue customers': 'گاہکوں کی تاریخ گزر چکی',

@@ -25,25 +25,50 @@ export function readDoubleRecordings(call: LedgerCall) {
   };
 }
 
-/** What somebody should know who has just posted such an invoice or a bill. */
+/** What somebody should know who has just posted such a document. */
 export function warnOfDouble(
   call: Pick<Call, 'book' | 'tenant' | 'warnings'>,
-  kind: 'invoice' | 'bill',
+  kind: 'invoice' | 'bill' | 'purchase',
   id: string,
 ): void {
   const side = kind === 'invoice' ? 'receivables' : 'payables';
-  const { operational } = SIDES[side];
-  for (const pair of pairsOf(call, side, id)) {
+  const { formal, operational } = SIDES[side];
+  const [other, found] = kind === formal ? ([operational, 'operational'] as const) : ([formal, 'formal'] as const);
+  for (const pair of pairsOf(call, side, [kind === formal ? 'f.id' : 'g.id', id])) {
     call.warnings.push({
       code: 'POSSIBLE_DOUBLE_RECORDING',
-      message: `There is a ${operational} of the same amount. If it is the same debt, reverse one of them.`,
-      matches: [{ kind: operational, ...pair.operational }],
+      message: `There is a ${other} of the same amount. If it is the same debt, reverse one of them.`,
+      matches: [{ kind: other, ...pair[found] }],
     });
   }
 }
 
+/** What somebody should know who has just entered a supplier's bill that is in the books already, by its number. */
+export function warnOfSameBill({ book, warnings }: Pick<Call, 'book' | 'warnings'>, purchaseId: string): void {
+  const found = book.all(
+    `SELECT g.bill_no AS number, g.purchase_date AS date
+     FROM purchases p JOIN server_document_details own ON own.id = p.id
+     JOIN purchases g ON g.tenant_id = p.tenant_id AND g.supplier_id = p.supplier_id AND g.id <> p.id
+     JOIN server_document_details d ON d.id = g.id
+     WHERE p.id = ? AND g.status <> 'void' AND g.sync_state <> 'deleted'
+       AND trim(own.details ->> 'supplier_bill_no') <> ''
+       AND trim(d.details ->> 'supplier_bill_no') = trim(own.details ->> 'supplier_bill_no') COLLATE NOCASE
+     ORDER BY g.purchase_date DESC LIMIT 5`,
+    [purchaseId],
+  );
+  if (found.length === 0) return;
+  const matches = found.map(({ number, date }) => ({ kind: 'purchase', number: String(number), date: String(date) }));
+  const message =
+    'A purchase with this invoice number of the supplier is there already. If it is the same bill, reverse one of them.';
+  warnings.push({ code: 'POSSIBLE_DOUBLE_RECORDING', message, matches });
+}
+
 /** Of all documents, or of one. */
-function pairsOf({ book, tenant }: Pick<LedgerCall, 'book' | 'tenant'>, side: keyof typeof SIDES, id?: string) {
+function pairsOf(
+  { book, tenant }: Pick<LedgerCall, 'book' | 'tenant'>,
+  side: keyof typeof SIDES,
+  one?: readonly ['f.id' | 'g.id', string],
+) {
   const { formal, operational, table, number, day } = SIDES[side];
   const party = side === 'receivables' ? 'customer_id' : 'supplier_id';
   // Beside MIN the other columns are of the same row.
@@ -54,11 +79,11 @@ function pairsOf({ book, tenant }: Pick<LedgerCall, 'book' | 'tenant'>, side: ke
      CROSS JOIN ${table} g ON g.tenant_id = f.tenant_id AND g.${party} = f.party_id AND g.total_minor = f.total_minor
        AND g.${day} BETWEEN date(f.document_date, '-${DAYS_APART} days') AND date(f.document_date, '+${DAYS_APART} days')
      JOIN parties p ON p.id = f.party_id
-     WHERE f.tenant_id = ?1 ${id ? 'AND f.id = ?2' : ''} AND f.kind = '${formal}' AND f.status NOT IN ('void', 'draft')
+     WHERE f.tenant_id = ?1 ${one ? `AND ${one[0]} = ?2` : ''} AND f.kind = '${formal}' AND f.status NOT IN ('void', 'draft')
        AND g.status <> 'void' AND g.sync_state <> 'deleted'
        AND ${paidOf(formal, 'f.id')} + ${paidOf(operational, 'g.id')} < 2 * f.total_minor
      GROUP BY f.id ORDER BY f.document_date DESC, f.rowid DESC LIMIT ${MOST}`,
-    id ? [tenant.id, id] : [tenant.id],
+    one ? [tenant.id, one[1]] : [tenant.id],
   );
   const money = moneyWriter({ tenant });
   return rows.map((row) => ({
@@ -67,6 +92,6 @@ function pairsOf({ book, tenant }: Pick<LedgerCall, 'book' | 'tenant'>, side: ke
     currency: tenant.currency,
     total: money(row.total_minor),
     operational: { number: String(row.other_number), date: String(row.other_date) },
-    formal: { number: row.number, date: row.date },
+    formal: { number: String(row.number), date: String(row.date) },
   }));
 }

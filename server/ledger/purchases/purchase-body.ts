@@ -5,6 +5,7 @@ import { amount, minorOf, priceOf } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
 import { needCurrency } from '../money/money-source.ts';
 import { quantity } from '../read-amounts.ts';
+import { readGoods } from '../stock/stock-moves.ts';
 import type { Purchase } from './purchases.ts';
 
 const taxed = {
@@ -56,6 +57,8 @@ export function purchaseFromBody(call: LedgerCall, body: PurchaseBody): Purchase
   needCurrency(call, body.currency);
   const costOf = (terms: { [Name in 'unit_cost' | 'cost' | 'unit_price' | 'rate']: string | undefined }) =>
     priceOf(call, terms.unit_cost ?? terms.cost ?? terms.unit_price ?? terms.rate ?? '0');
+  // Somebody may have deleted one since the form was opened.
+  for (const { product_id } of body.items ?? []) readGoods(call, product_id);
   return {
     id: body.id ?? uuidv7(),
     supplierId: body.supplier_id,

@@ -33,7 +33,8 @@ export interface NewOrder {
   readonly date: string;
   readonly expectedDate?: string | undefined;
   readonly taxCode?: string | undefined;
-  readonly priceMode: 'exclusive' | 'inclusive';
+  /** Without one, the prices are as the business enters those of its suppliers. */
+  readonly priceMode?: 'exclusive' | 'inclusive' | undefined;
   readonly notes?: string | undefined;
   readonly lines: readonly NewOrderLine[];
 }
@@ -121,12 +122,18 @@ export function addOrder(call: LedgerCall, order: NewOrder): Posted {
     content: {
       expected_date: expectedDate ?? null,
       tax_code: taxCode ?? null,
-      price_mode: priceMode,
+      price_mode: priceMode ?? usualPriceMode(call, lines, date),
       notes: notes ?? null,
       lines,
     },
   });
   return { id, replayed: false };
+}
+
+/** A price holds a tax of 0 as much as it doesn't, so the first taxed line decides. */
+function usualPriceMode(call: LedgerCall, lines: readonly OrderLine[], date: string): Order['price_mode'] {
+  const rules = lines.map(({ tax_code }) => taxRuleOn(call, tax_code ?? 'STD', date));
+  return rules.find((rule) => rule?.rate_ppm)?.mode ?? 'exclusive';
 }
 
 const isZeroRated = ({ book }: LedgerCall, productId = '') =>
@@ -161,7 +168,7 @@ export function receiveOrder(call: LedgerCall, orderId: string, receipt: Receipt
   const order = readOwn<Order>(call, 'purchase_order', orderId);
   if (order.status === 'cancelled')
     refuse(409, 'ORDER_CANCELLED', ['{number} was cancelled.', { number: order.number }]);
-  const received = receivedOf(call, orderId);
+  const received = new Map(receivedOf(call, orderId));
   const lines = items.map(({ lineId, qty }) => {
     const line = order.content.lines.find((one) => one.id === lineId);
     if (!line) refuse(422, 'NOT_ON_DOCUMENT', 'One of these lines is not on this order.');
@@ -173,6 +180,7 @@ export function receiveOrder(call: LedgerCall, orderId: string, receipt: Receipt
         { name: line.name, count: textOf(left) },
       ]);
     }
+    received.set(lineId, (received.get(lineId) ?? 0n) + scaled);
     const taxCode = order.content.tax_code ?? line.tax_code ?? 'STD';
     // A rate that has changed since the order is that of the day on which the goods come.
     const taxRatePpm = taxRuleOn(call, taxCode, date)?.rate_ppm ?? line.tax_ppm;
