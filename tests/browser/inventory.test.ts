@@ -85,7 +85,7 @@ test('goods are found, changed and put right once, however often the answer is l
   await adjust();
   await again.click();
   await row.getByText('2.5', { exact: true }).waitFor();
-  expect(adjustments).toEqual([adjustments[0], adjustments[0]]);
+  expect(new Set(adjustments.map((sent) => JSON.stringify(sent))).size).toBe(1);
   expect(JSON.parse(adjustments[0]?.body ?? '')).toMatchObject({ delta: '-1.5', note: 'Broken' });
   expect(await owner.get('/stock-adjustments')).toHaveLength(1);
 

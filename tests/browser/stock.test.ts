@@ -194,6 +194,47 @@ test('goods go to the godown and back, and their value stays', async ({ shop }) 
   expect(await owner.get('/stock/by-location')).toMatchObject([{ qty: '10', value: '1000.00' }]);
 });
 
+test('a half-entered transfer or correction outlives the page, and is gone once posted', async ({ shop }) => {
+  const { owner } = shop;
+  const goods = { purchase_price: '100', selling_price: '120', opening_qty: '10' };
+  const { id: ghee } = await owner.post('/products', { name: 'Ghee', ...goods });
+  const { id: godown } = await owner.post('/locations', { name: 'Godown', code: 'GDN' });
+  const page = await openPage(shop, '/stock-transfers');
+  const stored = (id: 'stock-transfer-form' | 'stock-change-form') =>
+    page.evaluate(async (name) => JSON.stringify(await globalThis.ZarlenCommandDrafts?.loadCommandState(name)), id);
+  const transfer = page.getByRole('dialog', { name: 'New transfer' });
+  const open = (button: string) => page.getByRole('button', { name: button }).click();
+  await open('New transfer');
+  await transfer.getByLabel('Reason').fill('Shelf');
+  await transfer.getByLabel('Add product').selectOption(ghee);
+  await transfer.getByLabel('Quantity').fill('3.5');
+  await expect.poll(() => stored('stock-transfer-form')).toContain('"3.5"');
+  await page.reload();
+  await open('New transfer');
+  expect(await transfer.getByLabel('Quantity').inputValue()).toBe('3.5');
+  expect(await transfer.getByLabel('Reason').inputValue()).toBe('Shelf');
+
+  await page.reload();
+  await page.locator('#meChip').waitFor();
+  await go(page, '/stock-adjustments');
+  const change = page.getByRole('dialog', { name: 'New Stock Adjustment' });
+  await open('New Adjustment');
+  await change.getByLabel('Location').selectOption(godown);
+  await change.getByLabel('Reason *').fill('Found');
+  await change.getByLabel('Add product').selectOption(ghee);
+  await change.getByLabel('Change').fill('2');
+  await expect.poll(() => stored('stock-change-form')).toContain('"change":"2"');
+  await page.reload();
+  await open('New Adjustment');
+  await change.getByRole('button', { name: 'Post Adjustment' }).click();
+  await page.getByRole('button', { name: 'Confirm stock change' }).click();
+  await page.getByText('ADJ-000001').waitFor();
+  expect(await owner.get('/stock-adjustments')).toMatchObject([
+    { reason: 'Found', warehouse_id: godown, net_qty: '2' },
+  ]);
+  expect(await stored('stock-change-form')).toBeUndefined();
+});
+
 test('an owner corrects stock without a connection, and it is posted once', async ({ shop }) => {
   shop.expectError(/./);
   const { owner } = shop;

@@ -22,6 +22,7 @@ import { stepSaleQuantity } from '../../services/pos-cart-values.ts';
 import { validators } from '../../services/response-validators.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
+import { type FormDraft, keepForm } from '../../services/reviews/kept-form.ts';
 import { fieldsOf } from '../../services/values/answer-reading.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import type { Transport } from '../../shared/http-client.ts';
@@ -69,11 +70,18 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
       ? { location: place(), reason: typed('reason'), lines: lines.all(), sent }
       : undefined;
 
-  const [locations, count] = await Promise.all([
+  const [locations, count, draft] = await Promise.all([
     dialog.get('/locations'),
     isCount && !instruction ? keepCount(dialog, readCount) : undefined,
+    isCount
+      ? undefined
+      : keepForm<AdjustedLine>('stock-change-form', {
+          of: instruction?.command_review_id,
+          isSent: isHeld,
+          lines: () => lines.all(),
+        }),
   ]);
-  const before = isHeld ? undefined : count?.before;
+  const before = isHeld ? undefined : (count?.before ?? interrupted(draft?.before));
   const first = firstPlace(start, locations, isHeld ? held.intent?.body.warehouse_id : before?.location);
   const placeField = locationFieldRows('adjustmentLocation', say('Location'), locations, {
     name: 'warehouse_id',
@@ -91,6 +99,12 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
   };
   const isOpen = () => !held.intent && !held.busy && isReady;
   const find = () => findAmong(dialog, 'products', goods, { textOf: nameOf, ...(place() && { location: place() }) });
+
+  /** A count follows what has moved since only with the person's knowledge. */
+  function upToDate(line: AdjustedLine): AdjustedLine {
+    const product = goods.find(({ id }) => id === line.product_id);
+    return product ? { ...line, on_hand: adjustedLine(product).on_hand } : line;
+  }
 
   function drawLines(all: readonly AdjustedLine[]): void {
     if (!form) return;
@@ -191,6 +205,7 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
 
   const { el } = openHeldForm<AdjustmentRequest>(counting, held, {
     title: 'New Stock Adjustment',
+    draft,
     fields: adjustmentFields({ isCount, placeField, goods, reason: before?.reason, date: instruction?.date }),
     note: html`<p class="muted">${inMarkup(isCount ? ABOUT_COUNT : ABOUT_CHANGE)}</p>`,
     texts: {
@@ -204,7 +219,7 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
     },
     ready(opened) {
       form = opened;
-      drawLines(held.intent?.lines ?? before?.lines ?? instructed);
+      drawLines(held.intent?.lines ?? (isCount ? before?.lines : before?.lines.map(upToDate)) ?? instructed);
       const picker = part<HTMLSelectElement>(opened, '[name="add_product"]');
       const pick = (id: string) => add(goods.find((one) => one.id === id));
       pickLines(picker, pick, offered(goods, { textOf: nameOf }), find());
@@ -259,7 +274,7 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
       const { entry_id, line_count, replayed } = fieldsOf(answer);
       const what = say(entry_id ? 'Adjustment posted' : 'Stock quantity recorded; no financial journal');
       const again = replayed ? ` (${say('already recorded')})` : '';
-      drawLines([]);
+      if (isCount) drawLines([]);
       return { notice: `${what} · ${linesText(Number(line_count))}${again}`, after: done };
     },
   });
@@ -302,6 +317,14 @@ async function goodsAt(dialog: Dialog, place: string): Promise<Choice[]> {
   const goods = await choicesOf(dialog, 'products', place);
   return goods.filter(isCounted);
 }
+
+/** A change that a lock or a reload has ended, as a count is left. */
+const interrupted = (draft: FormDraft<AdjustedLine> | undefined): Count | undefined =>
+  draft && {
+    location: draft.fields.find(({ name }) => name === 'warehouse_id')?.value ?? '',
+    reason: '',
+    lines: draft.lines,
+  };
 
 /** Where the goods lie that the form begins with; undefined for the main location. */
 function firstPlace({ instruction }: AdjustmentStart, locations: unknown, before: unknown): string | undefined {

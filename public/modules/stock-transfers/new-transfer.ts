@@ -24,6 +24,7 @@ import { fiscalToday } from '../../services/fiscal-date.ts';
 import { saleQuantity } from '../../services/pos-cart-values.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
+import { keepForm } from '../../services/reviews/kept-form.ts';
 import { fieldsOf, isIdentityText } from '../../services/values/answer-reading.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { nameOf } from '../stock-adjustments/adjusted-line.ts';
@@ -60,10 +61,17 @@ export async function openNewTransfer(
   const goods = products.filter(isCounted);
   const instructed = instruction && !held.intent ? await instructedLines(dialog, instruction, goods, locations) : [];
   let lines: LineEditor<MovedLine>;
+  const draft = await keepForm<MovedLine>('stock-transfer-form', {
+    of: id,
+    isSent: held.intent !== null,
+    lines: () => lines.all(),
+  });
+  dialog.assertActive();
 
   openHeldForm<TransferRequest>(dialog, held, {
     title: 'New transfer',
     fields: fieldsFor(locations, goods, instruction),
+    draft,
     note: html`<p class="muted">${inMarkup('Moved at what the goods cost at the source location; no total changes.')}</p>`,
     texts: {
       send: 'Post transfer',
@@ -76,7 +84,7 @@ export async function openNewTransfer(
           { label: 'Product', isText: true, show: ({ name }) => name },
           { label: 'Quantity', field: 'qty', check: ({ qty }) => saleQuantity(qty) },
         ],
-        lines: held.intent?.lines ?? instructed,
+        lines: held.intent?.lines ?? draft.before?.lines ?? instructed,
         remove: 'Remove line',
       });
       const add = (chosen: string) => {

@@ -14,6 +14,8 @@ const RETAINED = [
   'entry-form',
   'unsettled-documents',
   'stock-count',
+  'stock-change-form',
+  'stock-transfer-form',
   'purchase-form',
   'purchase-order-form',
   'restaurant-order-form',

@@ -41,6 +41,7 @@ export const SUBMISSION_ROUTES = [
 
   // Returns, stock and what takes a document back
   ...rows({}, '/returns', '/purchase-returns', '/stock-adjustments', '/stock-transfers'),
+  ...rows({}, '/products/{id}/adjust'),
   ...rows(ONCE, '/sales/{id}/reverse', '/purchases/{id}/reverse', '/returns/{id}/reverse'),
   ...rows(ONCE, '/purchase-returns/{id}/reverse', '/stock-adjustments/{id}/reverse', '/journal/{id}/correct'),
   ...rows({}, '/stock-transfers/{id}/reverse', '/purchases/{id}/reverse-services', '/expenses/{id}/reverse'),

@@ -74,5 +74,6 @@ export const INVENTORY = {
     module: 'inventory',
     for: leads,
     permission: 'inventory.view',
+    staff: { place: 13.5, icon: 'truck' },
   },
 } as const satisfies PageRows;

@@ -13,6 +13,7 @@ test.each([
   ['POST', '/sales/7/pay', true],
   ['POST', '/sales/7/8/pay', false],
   ['POST', '/pos/checkout', false],
+  ['POST', '/products/7/adjust', true],
   ['PATCH', '/credit-notes/7/void', true],
   ['POST', '/credit-notes/7/void', false],
   ['PATCH', '/jobs/7/status', true],

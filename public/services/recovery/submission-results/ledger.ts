@@ -168,6 +168,7 @@ export const LEDGER_RESULTS: ResultRules = {
   '/cashbook/{id}/reverse': shows({ id: sentId(), original_id: pathId(), replayed: flag }),
 
   '/stock-adjustments': shows({ id: sentId(), replayed: flag, line_count: countsItems }),
+  '/products/{id}/adjust': shows({ id: sentId(), adjustmentNo: isIdentityText }),
   '/purchase-orders/{id}/receive': all(
     shows({
       id: sentId(),
