@@ -79,7 +79,8 @@ export const reconciliationPage = definePage(async (page) => {
 
   function statementBalance(): string | undefined {
     try {
-      const typed = decimalString(balance.value, '');
+      // Some currencies know no decimals.
+      const typed = decimalString(balance.value, '').replace(/\.0*$/, '');
       if (typed) return typed;
     } catch {
       // Said below.

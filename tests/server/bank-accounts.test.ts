@@ -47,6 +47,14 @@ test('the accounts of the chart get names, and new ones an opening balance', asy
   const [last] = (await device(owner).pull()).filter(({ entity_id }) => entity_id === bank.id).slice(-1);
   expect(last.payload).toMatchObject({ name: 'Meezan Bank', account_code: '1015', currency: 'PKR' });
 
+  // A main account that was out of use comes back as any other.
+  await owner.post(`/bank-accounts/${bank.id}/set-main`, {});
+  const head = (await owner.get('/accounts')).find(({ code }: Answer) => code === '1015');
+  await owner.put(`/accounts/${head.id}`, { ...head, active: false });
+  await owner.post(`/bank-accounts/${till.id}/set-main`, {});
+  await owner.put(`/accounts/${head.id}`, { ...head, active: true });
+  expect((await owner.get('/bank-accounts')).map(({ is_main }: Answer) => is_main)).toEqual([true, false]);
+
   const foreign = { ...terms, code: '1016', currency: 'USD' };
   await expect(owner.post('/bank-accounts', { ...foreign, opening_balance: '5' })).rejects.toMatchObject({
     status: 422,

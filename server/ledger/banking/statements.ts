@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import { insert } from '../../../packages/database/insert.ts';
+import { businessDay } from '../../../packages/shared/business-day.ts';
 import { exponentOf } from '../../../packages/shared/currency.ts';
 import { sum, writeDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
@@ -73,7 +74,7 @@ export function importStatement(call: Call, asked: StatementImport, { token, row
   if (importedAt) {
     refuse(409, 'STATEMENT_IMPORTED', [
       'This exact file was imported on {date}. Nothing was imported again.',
-      { date: importedAt.slice(0, 10) },
+      { date: importedAt },
     ]);
   }
   if (token !== plan.token) {
@@ -162,7 +163,8 @@ function planImport(call: Call, asked: StatementImport) {
     account.bank.id,
   ]);
   const { revision: token } = withRevision({ terms, digest, fresh: sorted.fresh, lines: stored?.lines, locked });
-  return { account, file, problems, ...sorted, digest, importedAt: before && String(before.imported_at), token };
+  const importedAt = before && businessDay(new Date(String(before.imported_at)), call.tenant.timezone);
+  return { account, file, problems, ...sorted, digest, importedAt, token };
 }
 
 /**

@@ -102,18 +102,16 @@ export function linkBankAccount(
       { name: String(head.name), other: account.bank.name },
     ]);
   const id = uuidv7();
-  const is_main = bankAccounts(call).length === 0 ? 1 : 0;
-  createMaster(call, 'bank_account', id, { account_id: accountId, name, institution, is_main });
+  const isFirst = bankAccounts(call).length === 0;
+  createMaster(call, 'bank_account', id, { account_id: accountId, name, institution, is_main: 0 });
+  if (isFirst) setMainBankAccount(call, id);
   return id;
 }
 
-/** Makes this the main account, and no other. */
+/** Makes this the main account, and no other: also one that is out of use now may come back. */
 export function setMainBankAccount(call: LedgerCall, id: string): void {
-  for (const { bank } of bankAccounts(call)) {
-    if (bank.is_main !== (bank.id === id)) {
-      editMaster(call, 'bank_account', bank.id, { is_main: bank.id === id ? 1 : 0 });
-    }
-  }
+  const wrong = call.book.all('SELECT id, is_main FROM server_bank_accounts WHERE is_main <> (id = ?)', [id]);
+  for (const bank of wrong) editMaster(call, 'bank_account', String(bank.id), { is_main: bank.is_main === 1 ? 0 : 1 });
 }
 
 export const bankParent = ({ book, tenant }: LedgerCall): string =>
