@@ -141,6 +141,8 @@ export function mountBankImport(host: HTMLElement, { page, bankAccountId, curren
     } catch (error) {
       if (isWanted()) preview.innerHTML = refusalMarkup(error, mapping);
     }
+    // On a phone it begins below what is seen.
+    if (isWanted()) preview.scrollIntoView();
   }
 
   async function bringIn(): Promise<void> {

@@ -4,7 +4,7 @@ import type { TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import type { Question } from '../../core/questions.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
-import { html, safeHtml } from '../../core.ts';
+import { fmt, html, safeHtml } from '../../core.ts';
 import { commandReviewTransport } from '../../services/api.ts';
 import { type BankAccount, bankAmount } from '../../services/bank-account-contract.ts';
 import type { CommandDraft } from '../../services/command-draft-handoff.ts';
@@ -153,7 +153,7 @@ const questionFor = ({ amount, date, transfer_fee: fee }: Terms, currency: strin
   title: 'Confirm bank movement',
   message: [
     fee ? TRANSFER_QUESTION : MOVEMENT_QUESTION,
-    { amount: `${currency} ${amount}`, date: String(date), fee: String(fee) },
+    { amount: `${currency} ${amount}`, date: fmt.date(date), fee: String(fee) },
   ],
   confirmText: 'Confirm movement',
 });

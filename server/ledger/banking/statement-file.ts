@@ -54,7 +54,8 @@ const NAMES: Readonly<Record<Column, readonly RegExp[]>> = {
     /^(transaction )?(description|details|narration|particulars)$/,
     /^(memo|remarks|narrative|payee|text)$/,
   ],
-  reference: [/^(reference|ref|cheque|check|instrument|chq)( (no|number))?$/],
+  // "Chq/Ref No." holds either.
+  reference: [/^((reference|ref|cheque|check|instrument|chq)( (no|number))?( |$))+$/],
   transaction_id: [/^(transaction|txn|trx|bank transaction|unique) id$/, /^(fitid|transaction reference)$/],
 };
 
