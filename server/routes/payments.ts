@@ -152,9 +152,14 @@ export default defineRoutes(
 
   post('/payments/:id/allocations/:allocationId/release', { body: reversal }, (call) => {
     const { id: paymentId, allocationId } = call.params;
-    const { replayed } = releaseAllocation(call, paymentId, allocationId);
-    if (!replayed) recordChange(call, { entity: 'payment_allocation', id: allocationId, action: 'reverse' });
-    return { id: paymentId, replayed, allocation_id: allocationId, released: true };
+    const release = releaseAllocation(call, paymentId, allocationId);
+    if (!release.replayed) {
+      const reference = String(readPayment(call, paymentId).payment_number);
+      const { reason = '' } = call.body;
+      const after = { ...release.released, reason: reason.trim() };
+      recordChange(call, { entity: 'payment_allocation', id: allocationId, action: 'reverse', reference, after });
+    }
+    return { id: paymentId, replayed: release.replayed, allocation_id: allocationId, released: true };
   }),
 );
 

@@ -31,6 +31,11 @@ test('a statement closes with what the server says is owed, and leaves as a PDF 
   };
   await press(page, 'Statement');
   await closing.getByText('PKR 1,275.60').waitFor();
+  await page.goBack();
+  await press(page, 'Statement');
+  await press(page, 'Back to party');
+  await press(page, 'Statement');
+  await closing.getByText('PKR 1,275.60').waitFor();
   expect((await shop.owner.get(`/customers/${id}/history`)).closing_balance).toBe('1275.60');
   expect(await download()).toBe('%PDF-');
 
@@ -66,7 +71,6 @@ test('an advance settles a sale once, though nobody heard that it had', async ({
   await form.getByRole('button', { name: 'Cancel' }).click();
   await press(page, 'Leave and keep recovery');
 
-  await press(page, 'Refresh advance');
   await page.getByRole('alert').getByText('The previous response was not confirmed').waitFor();
   expect(await page.getByRole('button', { name: 'Correct an allocation' }).count()).toBe(0);
   await press(page, 'Retry same settlement');

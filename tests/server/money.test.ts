@@ -50,6 +50,9 @@ test('one payment settles several documents, and an advance waits for its own', 
   expect(await balances(owner, '1100', '2170')).toEqual(['130.00', '-80.00']);
   await expect(owner.post(`/payments/${advance.id}/reverse`, {})).rejects.toMatchObject({ code: 'ADVANCE_APPLIED' });
   await proved(owner, `/payments/${advance.id}/allocations/${applied.id}/release`, { reason: 'Wrong invoice' });
+  const { logs } = await owner.get(`/audit-logs/payment_allocation/${applied.id}`);
+  const why = { document: 'INV-000002', amount: '120.00', reason: 'Wrong invoice' };
+  expect(logs).toMatchObject([{ reference: advance.payment_no, after_state: why }]);
   // Whoever never heard that it was applied sends it again.
   const late = await proved(owner, `/payments/${advance.id}/apply-advance`, applied);
   expect([late.released, ...(await balances(owner, '1100', '2170'))]).toEqual([true, '250.00', '-200.00']);

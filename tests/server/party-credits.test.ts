@@ -75,6 +75,26 @@ test('only credit is refunded, and only a debt is written off', async ({ server 
   expect(await balances(owner, '1100', '1000', '6500')).toEqual(['50.00', '250.00', '0']);
 });
 
+test('money that was paid back settles no document any more', async ({ server }) => {
+  const owner = await server.signUp();
+  const { sale, buyer, till } = await openShop(owner);
+  const ahead = await owner.post('/payments', { party_id: buyer, amount: '200', accounting_treatment: 'advance' });
+  const refund = await owner.post(`/customers/${buyer}/refund`, {
+    amount: '150',
+    reason: 'Not wanted',
+    method: 'cash',
+  });
+  const sold = sale('1');
+  await till.do(['sale', sold]);
+  const left = async () => (await owner.get(`/payments/${ahead.id}/advance`)).available_minor;
+  expect(await left()).toBe('5000');
+  const all = { id: randomUUID(), kind: 'sale', document_id: sold.id, amount: '150' };
+  const applied = owner.post(`/payments/${ahead.id}/apply-advance`, all);
+  await expect(applied).rejects.toMatchObject({ code: 'ADVANCE_EXCEEDED' });
+  await owner.post(`/refunds/${refund.id}/reverse`, {});
+  expect(await left()).toBe('20000');
+});
+
 test('what is written off an invoice is paid on it, and due again once she pays after all', async ({ server }) => {
   const owner = await server.signUp();
   const [{ id: other }, { id: party_id }] = [

@@ -88,7 +88,7 @@ test('money that was asked for is received once, on the invoice that it was aske
 
 test('a receipt that was posted otherwise pays one request at most', async ({ server }) => {
   const owner = await server.signUp();
-  const { party_id, cash, ask } = await requests(owner);
+  const { party_id, cash, received, ask } = await requests(owner);
   const pay = (reference = '') =>
     owner.post('/payments', { party_id, amount: '250', cash_account_id: cash, payment_date: day, reference });
   await pay();
@@ -102,6 +102,9 @@ test('a receipt that was posted otherwise pays one request at most', async ({ se
   const { payment_reference } = await owner.get(second);
   await pay();
   await pay(`bank, ${payment_reference.toLowerCase()}`);
+  // The same money isn't written down a second time.
+  const again = owner.post(`${first}/receive`, { ...received, amount: '250.00' });
+  await expect(again).rejects.toMatchObject({ code: 'RECEIPT_POSTED' });
   expect([await check(second), await check(first), await check(third)]).toEqual(['paid', 'paid', 'open']);
   const fourth = await ask({ amount: '250' });
   expect(await check(fourth)).toBe('open');

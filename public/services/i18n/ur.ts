@@ -422,6 +422,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{number} is {status} and stays so.': '{number} کی حالت {status} ہے اور یہی رہے گی۔',
   '{number} is {status}, so no salaries of it are due.':
     '{number} کی حالت {status} ہے، اس لیے اس کی کوئی تنخواہ دینی نہیں۔',
+  '{receipt} for {amount} is posted already. Choose Check payment to use it for {number}.':
+    '{amount} کی وصولی {receipt} پہلے سے درج ہے۔ اسے {number} کے لیے استعمال کرنے کو ”ادائیگی دیکھیں“ دبائیں۔',
   '{number} is {status}, so nothing is received.': '{number} کی حالت {status} ہے، اس لیے اس پر رقم وصول نہیں ہو سکتی۔',
   '{number} is {status}, so there is nothing to approve.':
     '{number} کی حالت {status} ہے، اس لیے منظور کرنے کو کچھ نہیں۔',
@@ -6590,7 +6592,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Nothing has to be made or bought.': 'نہ کچھ بنانا ہے، نہ خریدنا۔',
   Make: 'بنائیں',
   Buy: 'خریدیں',
-  Due: 'کب تک چاہیے',
+  Due: 'واجب الادا',
 
   // Refusals and other short messages it
   'There is a bill of materials with the code {code} already.': 'کوڈ {code} کی خام مال کی فہرست پہلے سے موجود ہے۔',

@@ -26,6 +26,8 @@ export interface PartyList {
   readonly isPaged?: true;
   /** So many of the latest at most. The page has all. */
   readonly latest?: { readonly most: number; readonly page: string };
+  /** Only a business that runs this module has such records. */
+  readonly module?: string;
   /** The title and name of the list that has the papers of goods: who finds nothing here may look for those. */
   readonly goods?: readonly [title: string, name: string];
 }
@@ -121,6 +123,7 @@ export const PARTY_LISTS = {
       number: 'order_no',
       day: 'order_date',
       latest: { most: 200, page: 'purchases' },
+      module: 'purchasing',
     },
   },
 } as const satisfies Readonly<Record<'customers' | 'suppliers', Readonly<Record<string, PartyList>>>>;

@@ -158,6 +158,14 @@ export function receiveRequested(call: Call, requestId: string, body: ReturnType
         { number, amount: majorText(call, totalMinor) },
       ]);
     }
+    const posted = receiptFor(call, request);
+    if (posted) {
+      const receipt = String(readPayment(call, posted).payment_number);
+      refuse(409, 'RECEIPT_POSTED', [
+        '{receipt} for {amount} is posted already. Choose Check payment to use it for {number}.',
+        { receipt, amount: majorText(call, totalMinor), number },
+      ]);
+    }
     confirmDate(call, body.payment_date);
     const source = moneySource(call, { payment_method: body.method, cash_account_id: body.cash_account_id });
     postAllocatedPayment(call, {

@@ -1,14 +1,17 @@
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { entryNote } from '../../../public/shared/entry-notes.ts';
+import type { AuditFields } from '../../business/audit.ts';
 import { listOf } from '../../http/list.ts';
 import { id, oneOf } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import { postJournalEntry, reverseJournalEntry } from '../accounts/journal.ts';
+import { postedOpenings } from '../accounts/posted-openings.ts';
 import { majorText, moneyWriter } from '../amounts.ts';
 import { readDetails } from '../document-details.ts';
 import { entriesOf, findDocument } from '../documents.ts';
 import { type LedgerCall, publishChange } from '../feed.ts';
+import { partyBalances } from '../parties.ts';
 import { askedBefore } from '../versions.ts';
 import {
   allocateTo,
@@ -109,8 +112,27 @@ function livePayment(call: LedgerCall, id: string) {
   if (!row) refuse(404, 'PAYMENT_NOT_FOUND', 'There is no such payment.');
   if (row.sync_state === 'deleted') refuse(409, 'PAYMENT_VOID', 'This payment was taken back.');
   const direction = row.direction === 'disbursement' ? 'disbursement' : 'receipt';
+  const partyId = String(row.party_id);
   const allocated = partsOf(call, id).reduce((sum, { amountMinor }) => sum + amountMinor, 0);
-  return { partyId: String(row.party_id), direction, availableMinor: Number(row.amount_minor) - allocated } as const;
+  const left = Number(row.amount_minor) - allocated;
+  return { partyId, direction, availableMinor: Math.min(left, creditLeft(call, partyId, direction)) } as const;
+}
+
+/** What was refunded settles nothing any more. A refund names no payment, so only the party's credit tells what is left. */
+function creditLeft(call: LedgerCall, partyId: string, direction: 'receipt' | 'disbursement'): number {
+  const hasRefund = call.book.get(
+    "SELECT 1 FROM server_documents WHERE party_id = ? AND kind = 'refund' AND status <> 'void'",
+    [partyId],
+  );
+  if (!hasRefund) return Infinity;
+  const isCustomer = direction === 'receipt';
+  const opening = postedOpenings(call).get(partyId) ?? 0;
+  const open = openDocuments(call, partyId, isCustomer).reduce(
+    (sum, { totalMinor, paidMinor }) => sum + totalMinor - paidMinor,
+    Math.max(0, isCustomer ? opening : -opening),
+  );
+  const balance = partyBalances(call, isCustomer ? 'customer' : 'supplier', partyId).get(partyId) ?? 0n;
+  return Math.max(0, open - Number(balance));
 }
 
 /** A payment and the tax that was kept back of it name each other. */
@@ -219,8 +241,11 @@ export function applyPart(
   });
 }
 
+/** `released` is told in the trail: what it had settled is gone from the books. */
+type Release = { readonly replayed: true } | { readonly replayed: false; readonly released: AuditFields };
+
 /** Takes a part of a payment off the document that it settled; the money stays with the payment. */
-export function releaseAllocation(call: LedgerCall, paymentId: string, id: string): { replayed: boolean } {
+export function releaseAllocation(call: LedgerCall, paymentId: string, id: string): Release {
   const settled = settledBy(call, paymentId).find((one) => one.id === id);
   if (!settled) {
     return wasReleased(call, id)
@@ -232,7 +257,9 @@ export function releaseAllocation(call: LedgerCall, paymentId: string, id: strin
   for (const payment of [paymentId, withheldOf(call, paymentId)]) {
     if (payment) publishChange(call, 'payment', 'UPDATE', payment);
   }
-  return { replayed: false };
+  const { kind, documentId, amountMinor } = settled;
+  const document = findPayable(call, kind, documentId).reference;
+  return { replayed: false, released: { document, amount: majorText(call, amountMinor) } };
 }
 
 /** What the part had settled is due again. Whoever calls it tells the devices of the payment. */

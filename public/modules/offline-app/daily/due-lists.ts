@@ -79,8 +79,6 @@ const SUPPLIERS = {
 
 type Side = typeof CUSTOMERS | typeof SUPPLIERS;
 
-/** Somebody in the list, with the whole balance: the same figure as on every other page. */
-
 export function installDueLists(shell: Shell): DueListFunctions {
   const { $, D, DAILY_STATE: STATE, DAILY_ACTIONS_STATE: ACTIONS, dailyButton } = shell;
   const reports = new Map<Side, CollectionReport>();

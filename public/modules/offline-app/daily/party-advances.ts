@@ -86,19 +86,15 @@ export function installPartyAdvances(shell: Shell): Record<string, never> {
     const { payment, owner, advance } = shown;
     if (!mayApply(payment) || (as === 'release' && !mayRelease())) return;
     const forms = await import('./party-advance-forms.ts');
-    const open = as === 'apply' ? forms.openApplication : forms.openRelease;
-    open(
-      {
-        owner,
-        advance,
-        record: advanceRecord(id),
-        payment: `${payment.reference} · ${payment.open.party.n}`,
-        amountOf,
-      },
-      // A released part can be applied to another document at once.
-      () =>
-        as === 'apply' ? shell.DAILY_ACTIONS_STATE.documents?.('payments', document.body) : dailyReviewAdvance(id),
-    );
+    const seen = {
+      ...{ owner, advance, amountOf },
+      record: advanceRecord(id),
+      payment: `${payment.reference} · ${payment.open.party.n}`,
+      review: () => dailyReviewAdvance(id),
+    };
+    // A released part can be applied to another document at once.
+    if (as === 'release') forms.openRelease(seen);
+    else forms.openApplication(seen, () => shell.DAILY_ACTIONS_STATE.documents?.('payments', document.body));
   }
 
   Object.assign(shell.DAILY_ACTIONS_STATE, {

@@ -262,7 +262,11 @@ export function installPartyDocuments(shell: Shell): PartyDocumentFunctions {
 
   PARTS[PLACE] = {
     title: 'Documents',
-    actions: (open) => Object.entries(listsOf(open)).map(([name, { title }]) => dailyButton(title, 'documents', name)),
+    actions: (open) =>
+      Object.entries(listsOf(open)).map(
+        ([name, { title, module }]) =>
+          (!module || shell.moduleIsEnabled(module)) && dailyButton(title, 'documents', name),
+      ),
     // Without a connection, what was read before is better than nothing.
     redraw: (place) => void (S.online && drawAgain?.(place)),
   };

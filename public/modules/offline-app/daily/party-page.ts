@@ -3,6 +3,7 @@ import { inMarkup, ownText, type Phrase, say } from '../../../core/phrases.ts';
 import { write, writeList } from '../../../core/write-list.ts';
 import { partyContext } from '../../../services/parties/party-context.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
+import { listen } from '../../../shared/events.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
 import { codeOf, reasonOf } from '../../../shared/reason-of.ts';
 import type { Uploader } from '../../../shared/uploader.ts';
@@ -82,12 +83,24 @@ export function installPartyPage(shell: Shell): PartyPageFunctions {
   const { $, S, DAILY_STATE, DAILY_ACTIONS_STATE: ACTIONS, PARTY_PARTS_STATE: PARTS, dailyButton } = shell;
   let view: PartyView | undefined;
 
+  // What stands in place of the page has an entry of its own in the browser's history: Back leads to the page.
+  const isViewEntry = () => Boolean(history.state?.zarlenPartyView);
+  listen(shell.platform.page, 'popstate', () => {
+    if (view && !isViewEntry() && shell.shownPage() === 'party') openParty(view.key);
+  });
+
   function openParty(key: string): void {
     const opener = view?.key === key ? view.opener : undefined;
     view = undefined;
     DAILY_STATE.dailySelectedParty = key;
     shell.go('party');
     opener?.focus();
+  }
+
+  function leaveView(key: string): void {
+    const isShown = view?.key === key && shell.shownPage() === 'party';
+    openParty(key);
+    if (isShown && isViewEntry()) globalThis.ZarlenDismissal?.traverseBack();
   }
 
   function renderDailyParty(): void {
@@ -307,7 +320,7 @@ export function installPartyPage(shell: Shell): PartyPageFunctions {
       });
   }
 
-  Object.assign(ACTIONS, { party: openParty } satisfies DailyActions);
+  Object.assign(ACTIONS, { party: leaveView } satisfies DailyActions);
 
   return {
     renderDailyParty,
@@ -317,6 +330,7 @@ export function installPartyPage(shell: Shell): PartyPageFunctions {
       const { activeElement: opener } = document;
       openParty(key);
       view = { key, draw, opener: opener instanceof HTMLElement ? opener : undefined };
+      if (!isViewEntry()) history.pushState({ ...history.state, zarlenPartyView: true }, '');
       renderDailyParty();
     },
 

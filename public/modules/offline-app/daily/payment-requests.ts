@@ -15,6 +15,7 @@ import type { DailyActions } from './daily-actions.ts';
 import { amountMarkup, cardMarkup, rowActions } from './party-markup.ts';
 import type { PartyPlace } from './party-page.ts';
 import { stepOn } from './party-step.ts';
+import { recipientOf } from './reminder-review.ts';
 
 const PLACE = 'dailyPaymentRequests';
 const OFFLINE = 'Connect and sign in to manage payment requests.';
@@ -46,6 +47,12 @@ export function installPaymentRequests(shell: Shell): Record<string, never> {
         host.innerHTML = cardMarkup(rows.map(rowMarkup), 'No payment requests yet.');
       },
     });
+  }
+
+  /** They stand below the invoice from which one was asked for. */
+  async function showSaved(open: PartyPlace): Promise<void> {
+    await dailyLoadPaymentRequests(open);
+    open.host.scrollIntoView({ block: 'nearest' });
   }
 
   const rowMarkup = (one: PaymentRequest) => html`<div class="daily-row">
@@ -113,7 +120,7 @@ export function installPaymentRequests(shell: Shell): Record<string, never> {
     ]);
     const note =
       'Edit before sharing. This message is not a payment link; the request stays open until a posted receipt is matched.';
-    shell.dailyOpenShareReview('Review payment request', [{ name: party.n, message, phone: party.p ?? null }], note);
+    shell.dailyOpenShareReview('Review payment request', [{ ...recipientOf(party), message }], note);
   }
 
   /** Opens a form that reads before it is shown. */
@@ -138,8 +145,7 @@ export function installPaymentRequests(shell: Shell): Record<string, never> {
   const dailyNewPaymentRequest = (invoiceId: string) =>
     openForm(
       placeToWrite(),
-      (forms, open) =>
-        forms.openNewRequest(open, ownerOf(open), { invoiceId, saved: () => dailyLoadPaymentRequests(open) }),
+      (forms, open) => forms.openNewRequest(open, ownerOf(open), { invoiceId, saved: () => showSaved(open) }),
       'Request unavailable: {reason}',
     );
 
@@ -150,7 +156,7 @@ export function installPaymentRequests(shell: Shell): Record<string, never> {
         forms.openReceipt(open, ownerOf(open), {
           id,
           today: shell.isoToday(),
-          saved: () => dailyLoadPaymentRequests(open),
+          saved: () => showSaved(open),
         }),
       'Receipt unavailable: {reason}',
     );
