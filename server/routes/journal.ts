@@ -8,6 +8,7 @@ import { type NewLine, reverseJournalEntry } from '../ledger/accounts/journal.ts
 import { findAnomalies, JOURNAL, readEntry } from '../ledger/accounts/journal-list.ts';
 import { confirmDate, isClosed } from '../ledger/accounts/periods.ts';
 import { amount, minorOf } from '../ledger/amounts.ts';
+import { needSameMoney, needUnseen } from '../ledger/banking/locks.ts';
 import { postJournal } from '../ledger/documents.ts';
 import { needCurrency } from '../ledger/money/money-source.ts';
 import { TAX_ENTRY } from '../ledger/uk/ct-books.ts';
@@ -52,6 +53,7 @@ export default defineRoutes(
     // Taxes that were paid and recurring entries have no document of their own that could take them back.
     const sources = ['manual', 'recurring_journal', 'payroll_tax', TAX_ENTRY];
     const reversal = reverseByHand(call, call.params.id, { id: call.body.id }, sources);
+    if (!reversal.replayed) needUnseen(call, call.params.id);
     return {
       id: reversal.id,
       original_id: call.params.id,
@@ -80,6 +82,7 @@ export default defineRoutes(
       // Both are found by the number of the original.
       reference: reference?.trim() || (original.reference ? `${original.reference}-C` : undefined),
     });
+    if (!replayed) needSameMoney(call, call.params.id, id);
     return { id, original_id: call.params.id, replacement_id: id, reversal_id: reversal.id, replayed };
   }),
 );

@@ -185,6 +185,36 @@ test('an Urdu statement is read with its invisible marks and digits, and as a sp
   expect(overlap).toMatchObject({ line_count: 1, stored_net_minor: '70000', duplicate_lines_collapsed: 1 });
 });
 
+test('a journal that the bank has shown may be explained anew, but its money stays', async ({ server }) => {
+  const owner = await server.signUp();
+  const bank = await openBank(owner);
+  const accounts: Answer[] = await owner.get('/accounts');
+  const spent = (code: string, amount: string) => ({
+    entry_date: '2026-01-11',
+    reason: 'Wrong',
+    lines: [
+      { account_id: accounts.find((account) => account.code === code).id, debit: amount },
+      { account_id: bank.account_id, credit: amount },
+    ],
+  });
+  const entry = await owner.post('/journal', spent('6100', '100'));
+  const content = 'Date,Description,Reference,Amount\n2026-01-11,A,,-100';
+  const { statement_id } = await bringIn(owner, terms(bank, { content, closing_balance_minor: '90000' }));
+  const [line] = await owner.get(`/bank/statements/${statement_id}/lines`);
+  const matched = { id: uuid(), bank_account_id: bank.id, statement_line_id: line.id, journal_entry_id: entry.id };
+  await owner.post('/bank/match-allocations', {
+    reason: 'Seen on the statement',
+    allocations: [{ ...matched, amount_minor: '-10000' }],
+  });
+
+  const correct = `/journal/${entry.id}/correct`;
+  for (const refused of [owner.post(`/journal/${entry.id}/reverse`, {}), owner.post(correct, spent('6100', '90'))]) {
+    await expect(refused).rejects.toMatchObject({ code: 'MOVEMENT_MATCHED' });
+  }
+  expect(await owner.get('/journal?account_type=Expense')).toHaveLength(1);
+  await owner.post(correct, spent('6200', '100'));
+});
+
 test('an account is locked at exactly the balance of its statement, and nothing changes that afterwards', async ({
   server,
 }) => {

@@ -35,3 +35,13 @@ export function needUnseen({ book }: Pick<ReadCall, 'book'>, entryId: string): v
     );
   }
 }
+
+/** The same where another entry takes its place: what the bank has shown may be explained anew, as long as the money stays. */
+export function needSameMoney(call: Pick<ReadCall, 'book'>, entryId: string, replacementId: string): void {
+  const [before, after] = [entryId, replacementId].map((id) => JSON.stringify(call.book.all(MOVED, [id])));
+  if (before !== after) needUnseen(call, entryId);
+}
+
+const MOVED = `SELECT l.account_id, CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS net
+  FROM journal_lines l JOIN server_bank_accounts b ON b.account_id = l.account_id
+  WHERE l.journal_entry_id = ? GROUP BY l.account_id ORDER BY l.account_id`;
