@@ -339,3 +339,37 @@ test('what no statement will ever show has cleared by itself', async ({ server }
   const outstanding = (await states()).filter(([, day]: Answer) => day === null);
   expect(outstanding).toEqual([['30.00', null]]);
 });
+
+test('what was left open when an account was locked is matched later', async ({ server }) => {
+  const owner = await server.signUp();
+  const bank = await openBank(owner);
+  const move = (type: string) =>
+    owner.post('/cashbook/transaction', { type, amount: '50', date: '2026-01-12', bank_account_id: bank.id });
+  const entries = [await move('withdrawal'), await move('deposit')];
+  const content = 'Date,Amount\n2026-01-11,-50\n2026-01-12,50';
+  const { statement_id } = await bringIn(owner, terms(bank, { content, closing_balance_minor: '100000' }));
+  const lock = async (statement_date: string) => {
+    const { rows } = await owner.get(`/bank-accounts/${bank.id}/register`);
+    const cleared_line_ids = rows.filter(({ cleared }: Answer) => cleared).map(({ line_id }: Answer) => line_id);
+    const balance = { bank_account_id: bank.id, statement_date, statement_balance: '1000' };
+    await owner.post('/reconciliation', { id: uuid(), ...balance, cleared_line_ids, notes: '' });
+    return cleared_line_ids.length;
+  };
+  // Together they come to nothing, so nobody missed them.
+  expect(await lock('2026-01-31')).toBe(1);
+
+  const path = `/bank/statements/${statement_id}`;
+  const { suggestions } = await owner.get(`${path}/suggestions`);
+  expect(suggestions).toMatchObject(entries.map(({ id }) => ({ journalId: id })));
+  const lines = await owner.get(`${path}/lines`);
+  const reason = 'Overlooked in January';
+  const allocations = lines.map(({ id, amount_minor }: Answer, at: number) => ({
+    ...{ id: uuid(), bank_account_id: bank.id, statement_line_id: id, journal_entry_id: entries[at].id, amount_minor },
+  }));
+  const takeBack = () => owner.post(`/bank/statement-lines/${lines[0].id}/unmatch`, { reason });
+  await owner.post('/bank/match-allocations', { reason, allocations });
+  expect(await takeBack()).toMatchObject({ removed: 1 });
+  await owner.post('/bank/match-allocations', { reason, allocations: [{ ...allocations[0], id: uuid() }] });
+  expect(await lock('2026-02-28')).toBe(3);
+  await expect(takeBack()).rejects.toMatchObject({ code: 'ACCOUNT_RECONCILED' });
+});

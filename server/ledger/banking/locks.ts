@@ -1,7 +1,7 @@
 import { refuse } from '../../http/refusal.ts';
 import type { ReadCall } from '../../http/route.ts';
 
-/** The last day through which an account is reconciled; empty text while it never was. Nothing of those days changes any more. */
+/** The last day through which an account is reconciled; empty text while it never was. What had cleared by then stays so. */
 export const lockedThrough = ({ book }: Pick<ReadCall, 'book'>, bankId: string): string =>
   String(
     book.get("SELECT COALESCE(MAX(statement_date), '') AS day FROM server_reconciliations WHERE bank_account_id = ?", [
@@ -9,12 +9,21 @@ export const lockedThrough = ({ book }: Pick<ReadCall, 'book'>, bankId: string):
     ])?.day,
   );
 
-export function needOpenDay(call: Pick<ReadCall, 'book'>, bankId: string, day: string): void {
-  const locked = lockedThrough(call, bankId);
-  if (day > locked) return;
+/**
+ * Refuses to take back matches by which an entry had cleared when its account was locked. What was left open then can still be
+ * matched: two lines that came to nothing together were easily overlooked.
+ */
+export function needUnlocked({ book }: Pick<ReadCall, 'book'>, lineId: string): void {
+  const locked = book.get(
+    `SELECT r.statement_date AS date FROM server_bank_matches m
+     JOIN server_reconciled_entries e ON e.bank_account_id = m.bank_account_id AND e.entry_id = m.entry_id
+     JOIN server_reconciliations r ON r.id = e.reconciliation_id WHERE m.line_id = ? LIMIT 1`,
+    [lineId],
+  );
+  if (!locked) return;
   refuse(409, 'ACCOUNT_RECONCILED', [
     'This account is reconciled through {date}. Nothing of it was changed.',
-    { date: locked },
+    { date: String(locked.date) },
   ]);
 }
 

@@ -6,7 +6,7 @@ import type { Call, ReadCall } from '../../http/route.ts';
 import { type BankAccount, findBankAccount } from '../money/bank-accounts.ts';
 import { needSame } from '../versions.ts';
 import { type Clearing, clearings } from './clearing.ts';
-import { lockedThrough, needOpenDay } from './locks.ts';
+import { needUnlocked } from './locks.ts';
 
 export const listStatements = (call: Call, bankId: string) =>
   call.book.all(
@@ -76,7 +76,6 @@ export function allocate(call: Call, reason: string, allocations: readonly Alloc
     if (line.bank_account_id !== account.bank.id || !entry) {
       refuse(422, 'MATCH_ACCOUNT', 'The statement line and the posting belong to different accounts.');
     }
-    needOpenDay(call, account.bank.id, String(line.line_date));
     needRoom(BigInt(String(line.remaining)), amount_minor, 'This is more than what is left of the statement line.');
     needRoom(entry.left, amount_minor, 'This is more than what is left of the posting.');
     insert(call.book, 'server_bank_matches', {
@@ -99,7 +98,7 @@ function needRoom(left: bigint, amount: number, refusal: string): void {
 export function unmatch(call: Call, lineId: string, reason: string): { id: string; removed: number } {
   const line = findLine(call, lineId);
   const bankId = String(line.bank_account_id);
-  needOpenDay(call, bankId, String(line.line_date));
+  needUnlocked(call, lineId);
   const removed = Number(call.book.get('SELECT COUNT(*) AS n FROM server_bank_matches WHERE line_id = ?', [lineId])?.n);
   if (removed === 0) return { id: lineId, removed };
   call.book.run('DELETE FROM server_bank_matches WHERE line_id = ?', [lineId]);
@@ -131,7 +130,6 @@ export function suggestMatches(call: ReadCall, statementId: string, days: number
   const [first] = lines;
   if (!first) return { suggestions: [] };
   const account = findBankAccount(call, String(first.bank_account_id));
-  const locked = lockedThrough(call, account.bank.id);
   const open = new Map<string, [id: string, entry: Clearing][]>();
   for (const [id, entry] of clearings(call, account)) {
     // What was taken back before the bank saw it will hardly stand on a statement.
@@ -143,7 +141,6 @@ export function suggestMatches(call: ReadCall, statementId: string, days: number
   }
 
   const pairs = lines
-    .filter(({ line_date }) => String(line_date) > locked)
     .flatMap((line) =>
       (open.get(String(line.remaining)) ?? []).flatMap(([journalId, entry]): Pair[] => {
         const apart = Math.abs(Date.parse(String(line.line_date)) - Date.parse(entry.date)) / DAY_MS;
