@@ -31,13 +31,20 @@ export function installPartyWork(shell: Shell): PartyWorkFunctions {
     if (!party || isSupplier) return shell.toast('Select a customer before creating a sale');
     if (S.biz === 'retail' && shell.merchantHasModule('pos')) {
       // Until the last sale is confirmed its bill stays as it was paid.
-      if (!bill.saleReview) Object.assign(bill, { cmode: 'credit', cust: party.c });
+      if (!bill.saleReview) ringUpFor(party.c);
       return shell.go('pos');
     }
     if (!isOnServer(party)) return shell.toast('Sync this customer before opening the online sale form');
     HAND_OFF_STATE.pendingSaleCustomer = handOver(party.uid);
     shell.go('salesnew');
     shell.applyPendingSaleCustomer();
+  }
+
+  /** What lies on the counter for another customer waits until he pays it himself. */
+  function ringUpFor(customer: string): void {
+    const isAnothers = () => bill.cmode === 'credit' && bill.cust !== customer && bill.cart.length > 0;
+    if (isAnothers()) shell.holdBill();
+    if (!isAnothers()) Object.assign(bill, { cmode: 'credit', cust: customer });
   }
 
   function openDailySupplierOrder(key: string) {

@@ -2,6 +2,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { CanonicalReader } from '../../../../public/local/canonical-reads.ts';
 import type { Section } from '../../../../public/modules/offline-app/context.ts';
+import { installHeldBills } from '../../../../public/modules/offline-app/counter/counter-held-bills.ts';
 import { installDailyControls } from '../../../../public/modules/offline-app/daily/daily-controls.ts';
 import { installDailyGuards } from '../../../../public/modules/offline-app/daily/daily-guards.ts';
 import { installDueLists } from '../../../../public/modules/offline-app/daily/due-lists.ts';
@@ -49,7 +50,7 @@ function open(dues = report({ A: ['150.50', '100'], B: ['20.00', '0'], C: ['-5.0
   const later: Section = () => ({
     pendingCount: () => server.pending,
     openForm() {},
-    ...{ gstUI() {}, buildHub() {} },
+    ...{ gstUI() {}, buildHub() {}, posAll() {} },
   });
   const sections = [installDailyControls, installDailyGuards, installCreateRights, installMessageSheet];
   const parties = [installPartyBalances, installKhata, installPartyPage, installPartyWork, installPartyNotes];
@@ -58,7 +59,7 @@ function open(dues = report({ A: ['150.50', '100'], B: ['20.00', '0'], C: ['-5.0
     if (path === '/reports/collections') return server.dues;
     return { page: 1, has_more: false, rows: [] };
   });
-  const pages = openPages({ more: [...sections, ...parties, installDueLists, later] });
+  const pages = openPages({ more: [...sections, ...parties, installDueLists, installHeldBills, later] });
   const put = vi.fn(async (path: string, { notes }: { notes: string }) => {
     server.notes = notes;
     return profile(path.slice(-1), notes);
@@ -221,4 +222,10 @@ test('a shop with a till sells there on account, everybody else on an invoice; a
   shell.applyModuleVisibility(['pos', 'inventory']);
   act('sale-party', 'cu:D');
   expect([shown(), shell.COUNTER_STATE.cmode, shell.COUNTER_STATE.cust]).toEqual(['pos', 'credit', 'D']);
+
+  // What was rung up for one isn't sold to the next.
+  const cart = [{ c: 'TEA', q: '1' }];
+  Object.assign(shell.COUNTER_STATE, { cart, pay: 'account', held: [] });
+  act('sale-party', 'cu:A');
+  expect(shell.COUNTER_STATE).toMatchObject({ cart: [], cust: 'A', pay: 'cash', held: [{ cart, cust: 'D' }] });
 });
