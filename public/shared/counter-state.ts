@@ -17,6 +17,8 @@ export interface HeldBill {
   bank: string;
   /** The discount as typed; 0 when there is none. */
   disc: string | 0;
+  /** The device has kept this bill as a draft, as it couldn't sell it. Sold later under the same id, it is a draft no more. */
+  draft?: { readonly cart: string; readonly id: string } | null;
 }
 
 /** What the counter knows between two taps. There is one such record for the life of the page. */
@@ -48,6 +50,7 @@ export const nextBill = (): Omit<HeldBill, 'bank'> & Pick<CounterState, 'tender'
   cmode: 'walkin',
   cust: null,
   pay: 'cash',
+  draft: null,
   q: '',
 });
 

@@ -93,6 +93,7 @@ export function installCounterBill(shell: Shell): CounterBillFunctions {
         return;
       }
       COUNTER_STATE.cart = lines;
+      if (lines.length === 0) COUNTER_STATE.draft = null;
       lastChanged = code;
     } catch {
       shell.toast(NO_STOCK);

@@ -38,9 +38,7 @@ const STEP_MS = 50;
 /** Complete Sale: tests the bill, names the first thing that stands against it, or posts it. */
 export function installCounterCheckout(shell: Shell): Record<string, never> {
   const { $, S, COUNTER_STATE: bill, toast } = shell;
-  /** The device has kept this bill as a draft, as it couldn't sell it. Sold later under the same id, it is a draft no more. */
-  let draft: { readonly cart: string; readonly id: string } | undefined;
-  const draftOfBill = () => (draft?.cart === shell.posCartKey() ? draft.id : undefined);
+  const draftOfBill = () => (bill.draft?.cart === shell.posCartKey() ? bill.draft.id : undefined);
 
   let isWaiting = false;
 
@@ -206,7 +204,7 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
       shell.forgetBillOfSale();
       // It may have been drawn while it had to stay as it was.
       shell.posAll();
-      if (answer.draftSave) draft = { cart: shell.posCartKey(), id: begun.id };
+      if (answer.draftSave) bill.draft = { cart: shell.posCartKey(), id: begun.id };
       return sayRefusal(answer);
     }
 

@@ -157,8 +157,8 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
   }
 
   function openBill(): HeldBill {
-    const { cart, disc, cmode, cust, pay, bank } = bill;
-    return { cart: cart.map((line) => ({ ...line })), disc, cmode, cust, pay, bank };
+    const { cart, disc, cmode, cust, pay, bank, draft } = bill;
+    return { cart: cart.map((line) => ({ ...line })), disc, cmode, cust, pay, bank, ...(draft && { draft }) };
   }
 
   /** As it lies open, so that it needn't be stored once more for its sale. */
@@ -200,7 +200,7 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
 
   function takeUp(last: HeldBill): void {
     const pay = last.cmode === 'credit' ? last.pay : 'cash';
-    Object.assign(bill, last, { pay, tender: 0, held: bill.held.slice(0, -1) });
+    Object.assign(bill, { draft: null }, last, { pay, tender: 0, held: bill.held.slice(0, -1) });
     globalThis.ZarlenUndo?.clear('pos');
     // What was typed there was meant for another bill.
     $('#posDisc')?.removeAttribute('aria-invalid');

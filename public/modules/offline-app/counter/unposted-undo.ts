@@ -25,7 +25,7 @@ export interface CounterUndoState {
   disc: string | 0;
   tender: string | 0;
   /** Whose bill it was, where the step began or ended one. */
-  customer?: Pick<HeldBill, 'cmode' | 'cust' | 'pay'>;
+  customer?: Pick<HeldBill, 'cmode' | 'cust' | 'pay' | 'draft'>;
 }
 
 declare module '../context.ts' {
@@ -60,8 +60,8 @@ export function installUnpostedUndo(shell: Shell): UndoFunctions {
 
   function clearBill(): void {
     const wholeBill = (): CounterUndoState => {
-      const { cmode, cust, pay } = bill;
-      return { ...counterUndoState(), customer: { cmode, cust, pay } };
+      const { cmode, cust, pay, draft = null } = bill;
+      return { ...counterUndoState(), customer: { cmode, cust, pay, draft } };
     };
     const before = wholeBill();
     Object.assign(bill, nextBill(), { q: bill.q });

@@ -181,6 +181,25 @@ test('a bill is on disk before its sale is posted, and is sold once however ofte
   expect([till.bill(), till.D.invoices.length]).toEqual([[], 1]);
 });
 
+test('a bill that was kept as a draft is sold under its id, and the same goods for the next customer are a sale of their own', async () => {
+  const { till, device, writeThroughSale, press } = openTill();
+  const ids: unknown[] = [];
+  writeThroughSale.mockImplementation(({ uid }) => {
+    ids.push(uid);
+    return device.answer;
+  });
+  device.answer = { ok: false, reason: 'Reconnect first', draftSave: Promise.resolve(true) };
+  await press();
+  device.answer = posted();
+  await press();
+  till.addLine('I0');
+  till.type('#posTender', '1000');
+  await press();
+  const [draft, sale, next] = ids;
+  expect([draft, ids.length]).toEqual([sale, 3]);
+  expect(next).not.toBe(draft);
+});
+
 test('a storage that gives no answer keeps nobody from selling', async () => {
   const { till, press, text } = openTill();
   const saveCommandState = () => new Promise(() => {});
