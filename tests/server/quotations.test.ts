@@ -109,3 +109,34 @@ test('a receipt that was posted otherwise pays one request at most', async ({ se
   const fourth = await ask({ amount: '250' });
   expect(await check(fourth)).toBe('open');
 });
+
+test('an invoice that was asked for is paid by whatever settled it, and by no money for something else', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const { party_id, cash, ask } = await requests(owner);
+  const account_id = (await owner.get('/accounts')).find((one: Answer) => one.code === '4000').id;
+  const items = [{ description: 'Repair', quantity: '1', unit_price: '500', account_id }];
+  const invoices = [randomUUID(), randomUUID(), randomUUID()];
+  const paths: string[] = [];
+  for (const id of invoices) {
+    await owner.post('/invoices', { id, party_id, issue_date: day, items });
+    await owner.post(`/invoices/${id}/post`, {});
+    paths.push(await ask({ amount: '500', invoice_id: id }));
+  }
+  const statuses = () =>
+    Promise.all(paths.map(async (path) => (await owner.post(`${path}/reconcile`, {})).status as string));
+  const pay = (amount: string, on: string[]) => {
+    const allocations = on.map((document_id) => ({ kind: 'invoice', document_id, amount: '500' }));
+    return owner.post('/payments', { party_id, amount, cash_account_id: cash, payment_date: day, allocations });
+  };
+  await pay('1000', invoices.slice(0, 2));
+  const { id: product_id } = await owner.post('/products', { name: 'Rice', opening_qty: '9', purchase_price: '5' });
+  const bought = { customer_id: party_id, items: [{ product_id, qty: '1', unit_price: '500' }] };
+  const { id: sale } = await owner.post('/sales', bought);
+  await owner.post(`/sales/${sale}/pay`, { amount: '500' });
+  expect(await statuses()).toEqual(['paid', 'paid', 'open']);
+  // Taken in without a word of the invoice.
+  await owner.post('/payments', { party_id, amount: '500', allocation_policy: 'on_account' });
+  expect(await statuses()).toEqual(['paid', 'paid', 'paid']);
+});

@@ -115,19 +115,29 @@ export function reconcilePaymentRequest(call: Call, requestId: string) {
 }
 
 /**
- * A receipt of that customer over that amount which no other request has: best one that names the request, else the first
- * that came after it. What was asked for an invoice is paid by what was received for that invoice.
+ * The receipt with which this customer paid: one that names the request or settles its invoice, else the first over that amount
+ * that came after it. What was paid on another invoice, or at the till for new goods, isn't for it. Nor is what pays another
+ * request, unless it settles the invoices of both.
  */
 function receiptFor({ book, tenant }: LedgerCall, request: PaymentRequest): string | undefined {
   const row = book.get(
-    `SELECT p.id, instr(upper(COALESCE(p.reference, '')), ?1) > 0 AS is_named FROM payments p
-     WHERE p.tenant_id = ?2 AND p.party_id = ?3 AND p.direction = 'receipt' AND p.sync_state <> 'deleted'
-       AND p.method <> ?4 AND p.amount_minor = ?5 AND p.currency = ?6
-       AND (is_named OR (p.hlc > ?7 AND (?8 IS NULL OR EXISTS (
-         SELECT 1 FROM payment_document_allocations a WHERE a.payment_id = p.id AND a.document_id = ?8))))
+    `WITH receipts AS (
+       SELECT p.id, p.hlc, p.amount_minor, instr(upper(COALESCE(p.reference, '')), ?1) > 0 AS is_named,
+         COALESCE((SELECT SUM(a.amount_minor) FROM payment_document_allocations a
+           WHERE a.payment_id = p.id AND a.document_id = ?8), 0) AS on_invoice,
+         EXISTS (SELECT 1 FROM payment_document_allocations a WHERE a.payment_id = p.id AND a.document_id <> ?8)
+           OR EXISTS (SELECT 1 FROM payment_allocations a JOIN sales s ON s.id = a.sale_id
+             WHERE a.payment_id = p.id AND s.hlc > ?7) AS is_for_others
+       FROM payments p
+       WHERE p.tenant_id = ?2 AND p.party_id = ?3 AND p.direction = 'receipt' AND p.sync_state <> 'deleted'
+         AND p.method <> ?4 AND p.currency = ?6)
+     SELECT id FROM receipts r
+     WHERE ((on_invoice >= ?5 AND hlc > ?7)
+         OR (amount_minor = ?5 AND (is_named OR (hlc > ?7 AND (on_invoice > 0 OR NOT is_for_others)))))
        AND NOT EXISTS (SELECT 1 FROM server_documents o
-         WHERE o.party_id = ?3 AND o.kind = '${KIND}' AND o.content ->> 'receipt_id' = p.id)
-     ORDER BY is_named DESC, p.hlc LIMIT 1`,
+         WHERE o.party_id = ?3 AND o.kind = '${KIND}' AND o.content ->> 'receipt_id' = r.id
+           AND (on_invoice < ?5 OR o.source_id IS NULL OR o.source_id = ?8))
+     ORDER BY is_named DESC, on_invoice DESC, hlc LIMIT 1`,
     [
       request.number,
       tenant.id,
@@ -160,10 +170,10 @@ export function receiveRequested(call: Call, requestId: string, body: ReturnType
     }
     const posted = receiptFor(call, request);
     if (posted) {
-      const receipt = String(readPayment(call, posted).payment_number);
+      const { payment_no: receipt, amount } = readPayment(call, posted);
       refuse(409, 'RECEIPT_POSTED', [
         '{receipt} for {amount} is posted already. Choose Check payment to use it for {number}.',
-        { receipt, amount: majorText(call, totalMinor), number },
+        { receipt: String(receipt), amount, number },
       ]);
     }
     confirmDate(call, body.payment_date);
