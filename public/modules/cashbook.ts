@@ -3,7 +3,7 @@ import { drawRows } from '../components/draw-rows.ts';
 import { keptChoices } from '../components/kept-choices.ts';
 import { anyPlace, definePage, fromServer, type Page } from '../components/page.ts';
 import { pageHead, pageName } from '../components/page-head.ts';
-import { readPermissions } from '../components/permissions.ts';
+import { mayReadJournal, readPermissions } from '../components/permissions.ts';
 import { recordTable } from '../components/record-table.ts';
 import { type Listed, openRegister, type Register } from '../components/register.ts';
 import { addStyle } from '../core/add-style.ts';
@@ -288,9 +288,11 @@ const registerTable = (currency: string) => {
 
 function textMarkup(line: Line): TrustedMarkup {
   if ('label' in line) return safeHtml(html`<b>${inMarkup(line.label)}</b>`);
-  const { ref, memo } = line;
+  const { entry_id: id, ref, memo } = line;
   const below = memo && memo !== ref ? safeHtml(html`<div class="cell-below">${ownText(sayNote(memo))}</div>`) : '';
-  return safeHtml(html`<b>${ref ? ownText(sayNote(ref)) : inMarkup('Journal entry')}</b>${below}`);
+  const name = safeHtml(html`<b>${ref ? ownText(sayNote(ref)) : inMarkup('Journal entry')}</b>`);
+  // There a wrong one is taken back.
+  return safeHtml(html`${mayReadJournal() ? safeHtml(html`<a href="#/journal?id=${id}">${name}</a>`) : name}${below}`);
 }
 
 function pageMarkup(): string {

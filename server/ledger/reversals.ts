@@ -1,5 +1,6 @@
 import { refuse } from '../http/refusal.ts';
-import { findDocument } from './documents.ts';
+import { reverseJournalEntry } from './accounts/journal.ts';
+import { entriesOf, findDocument } from './documents.ts';
 import type { LedgerCall } from './feed.ts';
 import { isAdvance, reopenPaid, SETTLEMENT } from './money/settlements.ts';
 import { reopenOrder } from './purchases/purchase-orders.ts';
@@ -16,6 +17,17 @@ export interface Reversal {
 export function needReversalDay({ today }: Pick<LedgerCall, 'today'>, expected: string | undefined): void {
   if (expected === undefined || expected === today) return;
   refuse(409, 'REVERSAL_DATE_CHANGED', ['The reversal would be dated {date}. Review it again.', { date: today }]);
+}
+
+/** What a bank took for a movement of money goes back with it. Gives those entries. */
+export function reverseFees(
+  call: LedgerCall,
+  movementId: string,
+  terms: Parameters<typeof reverseJournalEntry>[2],
+): string[] {
+  const fees = entriesOf(call, 'cashbook', movementId).filter((entry) => entry !== movementId);
+  for (const fee of fees) reverseJournalEntry(call, fee, terms);
+  return fees;
 }
 
 /** Takes a sale or a purchase back. What was returned, refunded or written off of it is to be taken back first. */

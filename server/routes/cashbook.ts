@@ -8,10 +8,10 @@ import { JOURNAL } from '../ledger/accounts/journal-list.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, minorOf } from '../ledger/amounts.ts';
 import { needUnseen } from '../ledger/banking/locks.ts';
-import { entriesOf, findDocument } from '../ledger/documents.ts';
+import { findDocument } from '../ledger/documents.ts';
 import { MOVEMENTS } from '../ledger/money/bank-accounts.ts';
 import { moneySource } from '../ledger/money/money-source.ts';
-import { needReversalDay } from '../ledger/reversals.ts';
+import { needReversalDay, reverseFees } from '../ledger/reversals.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
 /** Money between the business's own accounts, and what banks charge and pay. */
@@ -77,8 +77,7 @@ export default defineRoutes(
     if (askedId && reversal.id !== askedId) {
       refuse(409, 'ALREADY_REVERSED', 'This movement was taken back before. Nothing was posted again.');
     }
-    const fees = entriesOf(call, 'cashbook', entryId).filter((entry) => entry !== entryId);
-    for (const fee of fees) reverseJournalEntry(call, fee, { memo });
+    const fees = reverseFees(call, entryId, { memo });
     if (!reversal.replayed) {
       for (const entry of [entryId, ...fees]) needUnseen(call, entry);
       recordChange(call, { entity: 'journal_entry', id: entryId, action: 'reverse' });

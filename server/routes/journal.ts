@@ -11,6 +11,7 @@ import { amount, minorOf } from '../ledger/amounts.ts';
 import { needSameMoney, needUnseen } from '../ledger/banking/locks.ts';
 import { postJournal } from '../ledger/documents.ts';
 import { needCurrency } from '../ledger/money/money-source.ts';
+import { reverseFees } from '../ledger/reversals.ts';
 import { TAX_ENTRY } from '../ledger/uk/ct-books.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
@@ -50,10 +51,12 @@ export default defineRoutes(
   post('/loans/repayments', { body: record(entry) }, (call) => postNew(call, call.body)),
 
   post('/journal/:id/reverse', { body: record({ id: optional(id) }) }, (call) => {
-    // Taxes that were paid and recurring entries have no document of their own that could take them back.
-    const sources = ['manual', 'recurring_journal', 'payroll_tax', TAX_ENTRY];
+    // Taxes that were paid, recurring entries and bank movements have no document of their own that could take them back.
+    const sources = ['manual', 'recurring_journal', 'payroll_tax', TAX_ENTRY, 'cashbook'];
     const reversal = reverseByHand(call, call.params.id, { id: call.body.id }, sources);
-    if (!reversal.replayed) needUnseen(call, call.params.id);
+    if (!reversal.replayed) {
+      for (const entry of [call.params.id, ...reversal.fees]) needUnseen(call, entry);
+    }
     return {
       id: reversal.id,
       original_id: call.params.id,
@@ -124,8 +127,9 @@ function reverseByHand(
   // What is posted ahead is taken back on its own day: until then the books would hold the reversal alone.
   const date = laterOf(call.today, String(original.date));
   const reversal = reverseJournalEntry(call, entryId, { date, ...terms });
+  const fees = reverseFees(call, entryId, { date, memo: terms?.memo });
   if (!reversal.replayed) recordChange(call, { entity: 'journal_entry', id: entryId, action: 'reverse' });
-  return reversal;
+  return { ...reversal, fees };
 }
 
 const refuseUnknown = () => refuse(404, 'ENTRY_NOT_FOUND', 'There is no such journal entry.');

@@ -65,6 +65,13 @@ test('an account is opened, cash goes in, and money moves on with its fee, each 
   const register = page.getByRole('region', { name: 'Account register' });
   await register.getByText('Current book balance').waitFor();
   await shot('register');
+  // A wrong transfer is taken back from there, with its fee.
+  await register.getByRole('row').filter({ hasText: '350.00' }).getByRole('link').click();
+  await press('Reverse only');
+  await press('Post reversal');
+  await page.getByText('Reversal posted').waitFor();
+  expect(await balances(owner, '1000', '1015', '6350')).toEqual(['-100.00', '1350.50', '0']);
+  await page.evaluate(() => location.assign('#/cashbook'));
   await press('Set primary');
   await press('Edit account');
   await page.getByRole('dialog', { name: 'Edit account' }).getByLabel('Account name').fill('Meezan Gulberg');

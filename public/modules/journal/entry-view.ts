@@ -47,7 +47,8 @@ export const mayCorrect = (entry: Posted): boolean => isManual(entry) && entry.i
 /** These have no document that could do it. */
 export const mayReverse = (entry: Posted): boolean =>
   entry.is_reversed !== true &&
-  (isManual(entry) || ['corporation_tax', 'payroll_tax', 'recurring_journal'].includes(String(entry.source_type)));
+  (isManual(entry) ||
+    ['cashbook', 'corporation_tax', 'payroll_tax', 'recurring_journal'].includes(String(entry.source_type)));
 
 export const entryName = ({ id, reference, ref }: Posted): string => String(reference || ref || id);
 
