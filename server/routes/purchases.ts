@@ -62,6 +62,7 @@ export default defineRoutes(
         ...{ entity: 'purchase', id: params.id, action: 'update' },
         ...{ before: { supplier_bill_no: before }, after: { supplier_bill_no } },
       });
+      warnOfSameBill(call, params.id);
     }
     return readPurchase(call, params.id);
   }),

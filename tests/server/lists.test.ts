@@ -1,5 +1,5 @@
 import { expect } from 'vitest';
-import { type Client, test } from './harness.ts';
+import { type Answer, type Client, test } from './harness.ts';
 
 /** Seven sales on four days; the customer's name is written with Arabic letters. */
 async function openShop(owner: Client) {
@@ -92,4 +92,9 @@ test('an order lists how much of it has come, also once a delivery is taken back
   expect(await totals()).toEqual([0, 0, 1, 1]);
   await owner.post(`/purchases/${purchase}/reverse`, {});
   expect(await totals()).toEqual([0, 1, 0, 1]);
+  const { rows } = await owner.get('/delivery-notes');
+  expect(rows.map(({ dn_no, status }: Answer) => [dn_no, status])).toEqual([
+    ['GRN-000002', 'void'],
+    ['GRN-000001', 'posted'],
+  ]);
 });

@@ -4,9 +4,10 @@ import { unitsOf } from '../../components/goods-note.ts';
 import type { Page } from '../../components/page.ts';
 import { recordTable } from '../../components/record-table.ts';
 import { openRegister, type Register } from '../../components/register.ts';
+import { badge } from '../../core/badge.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
 import { inMarkup } from '../../core/phrases.ts';
-import { fmt } from '../../core.ts';
+import { fmt, html, safeHtml } from '../../core.ts';
 import { quantityTotal } from '../../services/pos-cart-values.ts';
 import { pagedList } from '../../services/response-validators.ts';
 import { fieldsOf, isIdentityText, must, readFields } from '../../services/values/answer-reading.ts';
@@ -34,7 +35,7 @@ export const deliveryList = (page: Page, host: HTMLElement, filters: () => Filte
   });
 
 const table = recordTable<Delivery>('Delivery Notes', [
-  { title: 'DN #', cell: ({ dn_no: number }) => number, isCode: true },
+  { title: 'DN #', cell: noteNumber, isCode: true },
   { title: 'PO Reference', cell: ({ order }) => order || '—', isCode: true },
   { title: 'Supplier', cell: ({ supplier }) => supplier || '—' },
   { title: 'Received Date', cell: ({ date }) => dateMarkup(date) },
@@ -56,6 +57,11 @@ const table = recordTable<Delivery>('Delivery Notes', [
   { title: 'Actions', cell: () => rowActions(rowAction('view-dn', 'View / Print')) },
 ]);
 
+/** What was taken back is no longer here. */
+export function noteNumber({ dn_no: number, status }: { readonly dn_no: string; readonly status: unknown }) {
+  return status === 'void' ? safeHtml(html`${number}<div class="cell-below">${badge('Reversed')}</div>`) : number;
+}
+
 const text = must(isIdentityText, 'Delivery note identity is unavailable');
 
 function readRow(row: unknown) {
@@ -64,6 +70,7 @@ function readRow(row: unknown) {
     ...readFields(note, { id: text, dn_no: text }),
     order: String(note.order_no ?? ''),
     supplier: String(note.supplier_name ?? ''),
+    status: note.status,
     date: note.delivery_date,
     carrier: String(note.carrier_name ?? ''),
     tracking: String(note.tracking_no ?? ''),

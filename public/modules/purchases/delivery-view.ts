@@ -1,5 +1,6 @@
 import { dayOnPaper, openGoodsNote, unitsOf } from '../../components/goods-note.ts';
 import type { Place } from '../../components/page.ts';
+import { badge } from '../../core/badge.ts';
 import { fmt } from '../../core.ts';
 import { readGoodsReceivedNote } from '../../services/purchase-values.ts';
 import { validators } from '../../services/response-validators.ts';
@@ -23,6 +24,7 @@ export async function viewDNModal(page: Place, id: string): Promise<void> {
       ['Purchase date', dayOnPaper(asOf)],
       ['Received Date', dayOnPaper(note.received)],
       ['Currency', currency],
+      ...(answer.status === 'void' ? [['Status', badge('Reversed')] as const] : []),
       ...(carrier ? [['Carrier:', carrier] as const] : []),
       ...(tracking ? [['Tracking #:', tracking] as const] : []),
       ...(notes ? [['Receiving Notes / Remarks:', notes] as const] : []),

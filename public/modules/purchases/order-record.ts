@@ -46,10 +46,11 @@ export function readOrder(order: Fields) {
     committed: String(order.committed_amount_exact),
     items: readRows(order.items as unknown[], readLine, 'items'),
     notes: readRows(notes, (row) => {
-      const { id, dn_no, delivery_date, carrier_name, tracking_no } = fieldsOf(row);
+      const { id, dn_no, status, delivery_date, carrier_name, tracking_no } = fieldsOf(row);
       return {
         id: text(id),
-        number: text(dn_no),
+        dn_no: text(dn_no),
+        status,
         date: delivery_date,
         carrier: String(carrier_name ?? ''),
         tracking: String(tracking_no ?? ''),

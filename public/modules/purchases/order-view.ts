@@ -10,6 +10,7 @@ import { bindReviewedDocumentActions, reviewedDocumentActions } from '../../serv
 import { purchaseOrderContent, RECEIPT_DECIDES } from '../../services/papers/commitment-document.ts';
 import { saleLineTotal } from '../../services/pos-cart-values.ts';
 import type { Fields } from '../../services/values/answer-reading.ts';
+import { noteNumber } from './delivery-list.ts';
 import { viewDNModal } from './delivery-view.ts';
 import { fetchOrder, isReceivable, type OrderedLine, type OrderRecord, readOrder } from './order-record.ts';
 import { stateBadge } from './order-states.ts';
@@ -80,7 +81,7 @@ export function viewPOModal(page: Page, given: Fields, changed: () => unknown): 
 }
 
 const deliveries = recordTable<OrderRecord['notes'][number]>('Delivery Notes', [
-  { title: 'DN #', cell: ({ number }) => number, isCode: true },
+  { title: 'DN #', cell: noteNumber, isCode: true },
   { title: 'Date', cell: ({ date }) => dateMarkup(date) },
   { title: 'Carrier', cell: ({ carrier }) => carrier || '—' },
   { title: 'Tracking #', cell: ({ tracking }) => tracking || '—' },

@@ -3,7 +3,7 @@ import { leaveRecord } from '../../components/leave-record.ts';
 import type { Page } from '../../components/page.ts';
 import { openRecordDialog } from '../../components/record-dialog.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
-import { html, safeHtml } from '../../core.ts';
+import { html, safeHtml, showServerWarnings } from '../../core.ts';
 import { isDocumentId } from '../../services/document-identity.ts';
 import {
   bindReviewedDocumentActions,
@@ -43,6 +43,7 @@ export async function purchaseDetailPage(page: Page, id: string): Promise<void> 
   serveActions(page, root, {
     'bill-no'() {
       const dialog = page.dialog();
+      let answer: unknown;
       openRecordDialog(dialog, {
         isNew: false,
         title: 'Supplier invoice number',
@@ -50,8 +51,13 @@ export async function purchaseDetailPage(page: Page, id: string): Promise<void> 
           <input name="supplier_bill_no" maxlength="200" dir="auto" value="${billNo}"></label>`,
         submit: 'Save',
         bodyOf: (typed) => ({ supplier_bill_no: String(typed.get('supplier_bill_no')) }),
-        save: (body) => dialog.put(`/purchases/${encodeURIComponent(id)}/supplier-bill`, body),
-        changed: page.redraw,
+        async save(body) {
+          answer = await dialog.put(`/purchases/${encodeURIComponent(id)}/supplier-bill`, body);
+        },
+        async changed() {
+          await page.redraw();
+          showServerWarnings(answer);
+        },
       });
     },
     back: () => leaveRecord('#/purchases'),

@@ -402,6 +402,8 @@ export function readDelivery(call: LedgerCall, id: string) {
 const tellDelivery = (call: LedgerCall, { id, number, date, partyName, content }: OwnDocument<Delivery>) => ({
   id,
   dn_no: number,
+  /** Of its purchase: what was taken back is no longer here. */
+  status: call.book.get('SELECT status FROM purchases WHERE id = ?', [content.purchase_id])?.status,
   purchase_id: content.purchase_id,
   order_no: content.order_no,
   delivery_date: date,
