@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import type { Answer } from '../server/harness.ts';
-import { businessDay, type Shop, test } from './harness.ts';
+import { businessDay, openByMenu, type Shop, test } from './harness.ts';
 import { cutFirstAnswer } from './lost-answers.ts';
 import { openScreen } from './screen-kit.ts';
 
@@ -110,6 +110,29 @@ test('an entry is taken back once, and what should have been written is asked fo
   expect(new Set(sent).size).toBe(1);
   await page.getByRole('dialog', { name: 'New Journal Entry' }).waitFor();
   expect(await owner.get('/journal')).toHaveLength(2);
+});
+
+test('what one customer owes is moved to another without a connection, by the form of the device', async ({ shop }) => {
+  const { owner } = shop;
+  for (const name of ['Ali', 'Bilal']) await owner.post('/customers', { name });
+  const page = await shop.open();
+  await openByMenu(page, 'journalvoucher');
+  await page.getByText('No matching journal entries').waitFor();
+  await page.context().setOffline(true);
+  await expect.poll(() => page.locator('#netLbl').textContent()).toBe('Offline');
+  await page.locator('.page.on').getByRole('button', { name: 'New Entry' }).click();
+  for (const [at, side, name] of [
+    [0, 'debit', 'Bilal'],
+    [1, 'credit', 'Ali'],
+  ]) {
+    await page.locator(`#jv-account-${at}`).selectOption('1100');
+    await page.locator(`#jv-${side}-${at}`).fill('40');
+    await page.locator(`#jv-party-${at}`).selectOption({ label: String(name) });
+  }
+  await page.locator('#formSave').click();
+  await page.getByText('Posted locally').waitFor();
+  await page.context().setOffline(false);
+  await expect.poll(async () => (await owner.get('/journal')).length, { timeout: 20_000 }).toBe(1);
 });
 
 test('an account is opened once with what it holds, changed, and deleted while nobody uses it', async ({ shop }) => {

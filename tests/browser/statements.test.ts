@@ -63,6 +63,11 @@ test('each statement opens from the menu as itself, and follows the books and th
   await row(page, 'Period totals').getByText('225.00').waitFor();
   await page.locator('.page.on').getByRole('link', { name: 'Open journal entry' }).first().click();
   await page.getByRole('dialog').getByText('Accounts Receivable').first().waitFor();
+  await page.keyboard.press('Escape');
+
+  await page.locator('.page.on').getByRole('tab', { name: 'Audit Trail' }).click();
+  await page.locator('#auditSearch').fill('inv-000001');
+  await expect.poll(() => page.locator('[data-logs] [data-record]').count()).toBe(1);
 });
 
 test('an asset is worn down month by month and disposed of, and customers age as the ledger says', async ({ shop }) => {

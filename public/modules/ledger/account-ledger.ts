@@ -58,10 +58,10 @@ export async function drawGL({ page, host, params, open, report }: StatementTab)
   });
   // Who looks at an entry goes on reading here.
   host.addEventListener('click', (event) => {
-    const link = event.target instanceof Element ? event.target.closest<HTMLElement>('[data-entry]') : null;
+    const link = event.target instanceof Element ? event.target.closest<HTMLElement>('[data-posting]') : null;
     if (!link || event.ctrlKey || event.metaKey || event.shiftKey) return;
     event.preventDefault();
-    viewJE(page, link.dataset.entry ?? '').catch((error) => page.toast(reasonOf(error), 'error'));
+    viewJE(page, link.dataset.posting ?? '').catch((error) => page.toast(reasonOf(error), 'error'));
   });
   await load();
 }
@@ -141,7 +141,7 @@ function postingMarkup(posting: Fields, figure: CellFigure): string {
   const id = String(entry_id ?? journal_entry_id ?? '');
   const entry = isDocumentId(id)
     ? safeHtml(
-        html`<a class="nowrap" href="#/journal?id=${encodeURIComponent(id)}" data-entry="${id}" title="${id}" aria-label="${say('Open journal entry')} …${id.slice(-8)}" data-no-i18n>…${id.slice(-8)}</a>`,
+        html`<a class="nowrap" href="#/journal?id=${encodeURIComponent(id)}" data-posting="${id}" title="${id}" aria-label="${say('Open journal entry')} …${id.slice(-8)}" data-no-i18n>…${id.slice(-8)}</a>`,
       )
     : inMarkup('Journal identity unavailable');
   const below =

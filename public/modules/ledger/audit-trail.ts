@@ -6,6 +6,7 @@ import { fmt, html, icons, safeHtml, ui } from '../../core.ts';
 import { changesMarkup, inWords } from '../../services/record-history.ts';
 import { validators } from '../../services/response-validators.ts';
 import { type Fields, fieldsOf, isPresent } from '../../services/values/answer-reading.ts';
+import { normalizeSearch } from '../../shared/search-text.ts';
 import look from '../../styles/statement.css';
 import { type StatementTab, showStatement } from './statement-tab.ts';
 
@@ -45,7 +46,7 @@ export async function drawAudit({ host, open, report }: StatementTab): Promise<v
   });
 
   function draw(): void {
-    const found = logs.filter((log) => holds(log, searched.toLowerCase()));
+    const found = logs.filter((log) => holds(log, normalizeSearch(searched)));
     const place = part(host, '[data-logs]');
     place.replaceChildren();
     if (found.length === 0) TABLE.drawMessage(place, NONE());
@@ -99,13 +100,18 @@ const NONE = () => ui.empty({ icon: 'shield', title: 'No audit logs found matchi
 const actorOf = ({ user_email, user_id }: Fields) => String(user_email || user_id || 'system');
 const changeOf = ({ before, after }: Fields) => JSON.stringify({ before, after });
 
-const holds = (log: Fields, wanted: string) =>
-  wanted === '' ||
-  [actorOf(log), log.user_id, log.action, log.entity_type, changeOf(log)].some((text) =>
-    String(text ?? '')
-      .toLowerCase()
-      .includes(wanted),
+const actionOf = ({ action }: Fields) => String(action).replaceAll('_', ' ').toUpperCase();
+const entityOf = ({ entity_type: type }: Fields) => (type ? inWords(String(type)) : 'N/A');
+
+/** What is searched is what stands in the row, also in the words of the books. */
+function holds(log: Fields, wanted: string): boolean {
+  if (wanted === '') return true;
+  const { id, user_id, action, entity_type, reference, entity_id } = log;
+  const shown = [`#${id}`, actorOf(log), say(actionOf(log)), say(entityOf(log)), reference];
+  return [...shown, user_id, action, entity_type, entity_id, changeOf(log)].some((text) =>
+    normalizeSearch(text).includes(wanted),
   );
+}
 
 const TONES: Readonly<Record<string, string>> = {
   ...{ INSERT: 'chip--ok', CREATE: 'chip--ok' },
@@ -122,14 +128,12 @@ const TABLE = recordTable<Row>('Financial statement rows', [
   { title: 'User / Actor', cell: actorOf },
   {
     title: 'Action',
-    cell: ({ action }) =>
-      safeHtml(
-        html`<span class="chip ${TONES[String(action).toUpperCase()]}">${inMarkup(String(action).replaceAll('_', ' ').toUpperCase())}</span>`,
-      ),
+    cell: (log) =>
+      safeHtml(html`<span class="chip ${TONES[String(log.action).toUpperCase()]}">${inMarkup(actionOf(log))}</span>`),
   },
   {
     title: 'Entity / Table',
-    cell: ({ entity_type }) => (entity_type ? inMarkup(inWords(String(entity_type))) : 'N/A'),
+    cell: (log) => inMarkup(entityOf(log)),
   },
   { title: 'Record ID', cell: ({ reference, entity_id }) => String(reference || entity_id || '—') },
   {
