@@ -20,6 +20,8 @@ export interface OpeningBooks {
   go?(page: string, push?: boolean, routeHash?: string): void;
   /** Opens an entry form of the shell, such as `jv`. */
   openForm?(form: string): void;
+  /** Shows an entry of the device's journal. */
+  openEntry?(entryId: string): void;
   /** Rises with every change of page that was not stopped. */
   navigationRevision(): number;
   /** Opens the sheet that signs in again and sends what waits. */

@@ -86,11 +86,14 @@ export function entryKind(path: unknown = NEW.path): EntryKind {
   return kind;
 }
 
+/** What the shell does with the device's own book, for whom has one and no connection. */
+export const deviceBook = () => (isOffline() && !isHostedAccess() ? globalThis.ZarlenOpeningBooks : undefined);
+
 /** Opens a blank entry. Without a connection that of the shell, which posts into the device's own book. */
 export async function jeModal(place: Place, changed?: () => unknown): Promise<void> {
-  const books = isOffline() && !isHostedAccess() ? globalThis.ZarlenOpeningBooks : undefined;
+  const device = deviceBook();
   // One whose outcome is open is only sent again.
-  if (books?.openForm && !heldEntry(NEW).intent) books.openForm('jv');
+  if (device?.openForm && !heldEntry(NEW).intent) device.openForm('jv');
   else await jeFormModal(place, NEW, changed ? { changed } : {});
 }
 

@@ -12,6 +12,7 @@ import { accountTitle } from '../../services/ledger/account-name.ts';
 import { validators } from '../../services/response-validators.ts';
 import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import { deviceBook } from '../journal/entry-form.ts';
 import { viewJE } from '../journal/entry-view.ts';
 import { type CellFigure, reportMoney } from './report-money.ts';
 import { queryOf, rangeText, type StatementScope, statementRange } from './statement-scope.ts';
@@ -61,7 +62,10 @@ export async function drawGL({ page, host, params, open, report }: StatementTab)
     const link = event.target instanceof Element ? event.target.closest<HTMLElement>('[data-posting]') : null;
     if (!link || event.ctrlKey || event.metaKey || event.shiftKey) return;
     event.preventDefault();
-    viewJE(page, link.dataset.posting ?? '').catch((error) => page.toast(reasonOf(error), 'error'));
+    const id = link.dataset.posting ?? '';
+    const device = deviceBook();
+    if (device?.openEntry) device.openEntry(id);
+    else viewJE(page, id).catch((error) => page.toast(reasonOf(error), 'error'));
   });
   await load();
 }

@@ -15,6 +15,7 @@ const PASSED_ON = [
   'invByNo',
   'openEditor',
   'openForm',
+  'openEntry',
   'acctBalance',
   'uniqueAccounts',
   'isDebitNatured',
