@@ -1,4 +1,5 @@
 import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { type EntryNote, entryNote } from '../../public/shared/entry-notes.ts';
 import { recordChange } from '../business/audit.ts';
 import { day, id, oneOf, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
@@ -38,7 +39,7 @@ export default defineRoutes(
     if (code === other) refuse(422, 'SAME_ACCOUNT', 'Cash is deposited into a bank account, or withdrawn from one.');
     const [debit, credit] = gains ? [account, other] : [other, account];
     const size = minorOf(call, sent);
-    const entry = postOnce(call, [
+    const entry = postOnce(call, NOTES[type], [
       { account: debit, debit: size },
       { account: credit, credit: size },
     ]);
@@ -53,6 +54,7 @@ export default defineRoutes(
     if (charge < 0) refuse(422, 'INVALID_AMOUNT', 'A fee is zero or more.');
     const entry = postOnce(
       call,
+      'Transfer between accounts',
       [
         { account: target, debit: size },
         { account: source, credit: size },
@@ -90,6 +92,14 @@ export default defineRoutes(
   }),
 );
 
+/** What a movement says of itself where nobody wrote anything. */
+const NOTES = {
+  deposit: 'Cash deposited to bank',
+  withdrawal: 'Cash withdrawn from bank',
+  charge: 'Bank charge',
+  interest: 'Interest received',
+} as const;
+
 /**
  * A movement is its journal entry, under the id that the form gave it. Its fee is an entry of its own: money that only
  * changes its place and money that is spent are told apart in reports.
@@ -98,6 +108,7 @@ function postOnce(
   call: Call & {
     readonly body: { id?: string | undefined; date?: string | undefined; memo?: string | undefined; amount: string };
   },
+  note: EntryNote,
   lines: NewLine[],
   fee: NewLine[] = [],
 ) {
@@ -105,9 +116,12 @@ function postOnce(
   if (askedBefore(call, entryId, { date, memo, lines, fee })) return { id: entryId, entry_id: entryId, replayed: true };
   if (minorOf(call, call.body.amount) <= 0) refuse(422, 'INVALID_AMOUNT', 'Enter an amount greater than zero.');
   confirmDate(call, date);
-  const movement = { date, memo, source: { type: 'cashbook', id: entryId } };
-  postJournalEntry(call, { ...movement, id: entryId, lines });
-  if (fee.some(({ debit }) => debit)) postJournalEntry(call, { ...movement, lines: fee });
+  const movement = { date, source: { type: 'cashbook', id: entryId } };
+  const written = memo?.trim();
+  postJournalEntry(call, { ...movement, id: entryId, memo: written || entryNote(note), lines });
+  if (fee.some(({ debit }) => debit)) {
+    postJournalEntry(call, { ...movement, memo: written || entryNote('Transfer fee'), lines: fee });
+  }
   recordChange(call, { entity: 'journal_entry', id: entryId, action: 'post' });
   return { id: entryId, entry_id: entryId, replayed: false };
 }
