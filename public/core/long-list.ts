@@ -149,11 +149,13 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
     return [...reader.children] as HTMLElement[];
   }
 
-  function drawBlock(at: number): void {
+  /** With `only`, the others of its rows are as they were. */
+  function drawBlock(at: number, only?: Row): void {
     const block = blocks[at];
     if (!block) return;
-    const entries = shown.slice(at * size, at * size + block.length).map(markupOf);
     const { rows: old = [], written = [] } = block.drawn ?? {};
+    const markup = (row: Row, index: number) => (only && row !== only && written[index]) || markupOf(row);
+    const entries = shown.slice(at * size, at * size + block.length).map(markup);
     let rows = old;
     if (old.length === entries.length) {
       const isOther = (at: number) => entries[at] !== written[at];
@@ -168,7 +170,7 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
       host.insertBefore(fragmentOf(rows), after?.gap ?? after?.drawn?.rows[0] ?? null);
     }
     block.drawn = { rows, written: entries };
-    block.isOld = false;
+    if (!only) block.isOld = false;
     for (const [index, row] of rows.entries()) {
       // The first row is that of the headings.
       if (row.localName === 'tr') row.ariaRowIndex = String(at * size + index + 2);
@@ -375,7 +377,7 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
       const place = shown.indexOf(row);
       if (place < 0 || !isOurs()) return false;
       const at = Math.floor(place / size);
-      if (blocks[at]?.drawn) keepingFocus(host, () => drawBlock(at));
+      if (blocks[at]?.drawn) keepingFocus(host, () => drawBlock(at, row));
       return true;
     },
     end() {
@@ -392,18 +394,34 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
 
 const tagOf = (markup = '') => markup.slice(0, markup.indexOf('>'));
 
-/** Of a row that is the same otherwise, only the cells that differ: the browser has to draw nothing else. */
+/**
+ * Of a row that is the same otherwise, only the cells that differ: the browser has to draw nothing else. A tile stays in any case,
+ * with the focus that a tap has given it.
+ */
 function renewed(row: HTMLElement, next: HTMLElement, hasSameTag: boolean): HTMLElement {
   const [cells, others] = [[...row.children], [...next.children]];
-  if (row.localName !== 'tr' || !hasSameTag || cells.length !== others.length) {
+  const isSameRow = row.localName === 'tr' && hasSameTag && cells.length === others.length;
+  if (!isSameRow && !(isTile(row) && isTile(next))) {
     row.replaceWith(next);
     return next;
   }
-  for (const [at, cell] of cells.entries()) {
-    const other = others[at];
-    if (other && !cell.isEqualNode(other)) cell.replaceWith(other);
+  if (!hasSameTag) takeAttributes(row, next);
+  for (const cell of cells.slice(others.length)) cell.remove();
+  for (const [at, other] of others.entries()) {
+    const cell = cells[at];
+    if (!cell) row.append(other);
+    else if (!cell.isEqualNode(other)) cell.replaceWith(other);
   }
   return row;
+}
+
+const isTile = ({ localName }: Element) => localName === 'button';
+
+function takeAttributes(element: Element, from: Element): void {
+  for (const name of element.getAttributeNames()) if (!from.hasAttribute(name)) element.removeAttribute(name);
+  for (const { name, value } of from.attributes) {
+    if (element.getAttribute(name) !== value) element.setAttribute(name, value);
+  }
 }
 
 function fragmentOf(nodes: readonly Node[]): DocumentFragment {

@@ -2,6 +2,8 @@ import type { ItemTax } from '../../../packages/accounting-core/item-tax.ts';
 import { html } from '../../core/markup.ts';
 import { type Phrase, say, tell } from '../../core/phrases.ts';
 import { writeList } from '../../core/write-list.ts';
+import { browserPlatform } from '../../platform/browser-platform.ts';
+import { idleTurn } from '../../platform/when-idle.ts';
 import { publish } from '../../shared/publish.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
 import type { ShellSettings } from '../../shared/shell-records.ts';
@@ -71,6 +73,8 @@ async function loadCatalogue(drawAgain: () => void): Promise<void> {
   if (!globalThis.ZarlenTenantSession?.context()) return;
   globalThis.__ZarlenTaxCatalogueLoading = true;
   try {
+    // Whoever has just entered the PIN waits for the till.
+    await idleTurn(browserPlatform().timers);
     globalThis.__ZarlenTaxCatalogue = await import('./tax-country-catalogue.ts');
     drawAgain();
   } catch {

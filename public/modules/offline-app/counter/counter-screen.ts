@@ -3,6 +3,7 @@ import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup } from '../../../core/phrases.ts';
 import { write, writeText } from '../../../core/write-list.ts';
 import { afterQuiet } from '../../../platform/after-quiet.ts';
+import { onceShown } from '../../../platform/once-shown.ts';
 import type { SearchedChoice } from '../../../services/dialogs/narrow-choices.ts';
 import { customerChoices } from '../../../services/till/shell-pos/payment.ts';
 import { attempt, type CounterValues } from '../../../services/till/shell-pos/values.ts';
@@ -45,6 +46,7 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
   const grid = $('#posGrid');
   let isScrolled = false;
   let shownFor: string | undefined;
+  let isPayDrawn = false;
   /** The version of the book that the counter shows, whole. */
   let shownVersion: number | undefined;
   let sold: readonly string[] = [];
@@ -108,13 +110,16 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
   }
 
   function posBill(...changed: readonly string[]): void {
+    const isOpening = shownFor === undefined && bill.cart.length === 0;
     shell.withReadCache(() =>
       keepingFocus(() => {
         drawGoods(changed);
         posScreen.posCart(values);
-        posPay();
+        if (!isOpening) posPay();
       }),
     );
+    // A phone has enough to do with the goods, which somebody is about to tap. Nothing is to be paid yet.
+    if (isOpening) onceShown(shell.platform.timers, () => isPayDrawn || posPay());
   }
 
   /** What the customer was told, and for which bill. */
@@ -132,6 +137,7 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
   }
 
   function posPay(): void {
+    isPayDrawn = true;
     shell.withReadCache(drawPay);
     callIfThere('keepOpenBill');
   }
