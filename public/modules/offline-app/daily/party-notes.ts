@@ -79,7 +79,7 @@ export function installPartyNotes(shell: Shell): Record<string, never> {
     } catch (error) {
       // What was refused may be written otherwise. What got no answer may stand there already.
       if (definiteRefusal(error)) open.held = null;
-      const reason = say(reasonOf(error));
+      const reason = say(reasonOf(error)).replace(/[.۔]$/, '');
       sheet.tell(
         open.held === null
           ? ['Notes not saved: {reason}', { reason }]
