@@ -2,6 +2,7 @@ import { refuse } from '../http/refusal.ts';
 import { reverseJournalEntry } from './accounts/journal.ts';
 import { entriesOf, findDocument } from './documents.ts';
 import type { LedgerCall } from './feed.ts';
+import { refundedOf } from './money/payments.ts';
 import { isAdvance, reopenPaid, SETTLEMENT } from './money/settlements.ts';
 import { reopenOrder } from './purchases/purchase-orders.ts';
 import { takeBackWithheld } from './tax/withholding.ts';
@@ -75,6 +76,9 @@ export function reversePayment(call: LedgerCall, id: string, reversal: Reversal 
   );
   if (isApplied && isAdvance(call, id)) {
     refuse(409, 'ADVANCE_APPLIED', 'This advance is applied to documents. Release it from them first.');
+  }
+  if (refundedOf(call, id) > 0) {
+    refuse(409, 'ADVANCE_REFUNDED', 'This advance was refunded. Take the refund back first.');
   }
   const voided = voidDocument(call, 'payment', id, reversal);
   reopenPaid(call, id);

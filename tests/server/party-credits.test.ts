@@ -84,6 +84,8 @@ test('money that was paid back settles no document any more', async ({ server })
     reason: 'Not wanted',
     method: 'cash',
   });
+  expect(await balances(owner, '1100', '2170')).toEqual(['0', '-50.00']);
+  await expect(owner.post(`/payments/${ahead.id}/reverse`, {})).rejects.toMatchObject({ code: 'ADVANCE_REFUNDED' });
   const sold = sale('1');
   await till.do(['sale', sold]);
   const left = async () => (await owner.get(`/payments/${ahead.id}/advance`)).available_minor;
@@ -93,6 +95,7 @@ test('money that was paid back settles no document any more', async ({ server })
   await expect(applied).rejects.toMatchObject({ code: 'ADVANCE_EXCEEDED' });
   await owner.post(`/refunds/${refund.id}/reverse`, {});
   expect(await left()).toBe('20000');
+  expect(await balances(owner, '1100', '2170')).toEqual(['150.00', '-200.00']);
 });
 
 test('what is written off an invoice is paid on it, and due again once she pays after all', async ({ server }) => {

@@ -215,6 +215,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'There is no such reminder.': 'ایسی کوئی یاد دہانی نہیں۔',
   'No money moved here. Take back the return, the credit or the write-off that it comes from.':
     'یہاں کوئی رقم نہیں آئی گئی۔ وہ واپسی، کریڈٹ یا معافی واپس لیں جس سے یہ بنا ہے۔',
+  'This advance was refunded. Take the refund back first.': 'یہ پیشگی رقم واپس کی جا چکی ہے۔ پہلے واپسی منسوخ کریں۔',
   'This advance is applied to documents. Release it from them first.':
     'یہ ایڈوانس بلوں پر لگ چکا ہے۔ پہلے اسے ان سے ہٹائیں۔',
   'One of these products is not on this order.': 'ان میں سے ایک چیز اس آرڈر میں نہیں۔',

@@ -8,7 +8,8 @@ import { keepDocument, readOwn, repeatedOwn, voidOwn } from '../own-documents.ts
 import { type PartyType, partyHistory, readParty } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
 import type { Reversal } from '../reversals.ts';
-import { type Payable, reopenPaid, settle } from './settlements.ts';
+import { type RefundedPart, refundAdvances } from './payments.ts';
+import { CONTROLS, type Payable, reopenPaid, settle } from './settlements.ts';
 
 interface Adjustment {
   readonly id: string;
@@ -36,6 +37,7 @@ interface Content {
   readonly method?: string;
   readonly reason: string;
   readonly settlement_id: string | null;
+  readonly refunded?: readonly RefundedPart[];
 }
 
 /** Pays a customer's credit out, or takes in what a supplier gives back. */
@@ -52,19 +54,26 @@ export function postRefund(call: LedgerCall, type: PartyType, refund: Refund) {
       ]);
     }
     const number = nextNumber(call, 'REF');
-    const content: Content = { method, reason, settlement_id: null };
+    const direction = type === 'customer' ? 'receipt' : 'disbursement';
+    const refunded = refundAdvances(call, partyId, direction, amountMinor);
+    const content: Content = { method, reason, settlement_id: null, refunded };
     keepDocument(call, { id, kind: 'refund', number, date, partyId, totalMinor: amountMinor, asked: refund, content });
-    const party = { account: type === 'customer' ? '1100' : '2000', party: partyId };
-    const money = { account: cashAccountId };
-    const [debit, credited] = type === 'customer' ? [party, money] : [money, party];
+    const ahead = refunded.reduce((sum, part) => sum + part.amount_minor, 0);
+    const { control, advance } = CONTROLS[direction];
+    const owed = [
+      { account: advance, party: partyId, amount: ahead },
+      { account: control, party: partyId, amount: amountMinor - ahead },
+    ].filter(({ amount }) => amount > 0);
+    const money = [{ account: cashAccountId, amount: amountMinor }];
+    const [debits, credits] = type === 'customer' ? [owed, money] : [money, owed];
     postJournalEntry(call, {
       date,
       reference: number,
       memo: reference ? `${reason} (${reference})` : reason,
       source: { type: 'refund', id },
       lines: [
-        { ...debit, debit: amountMinor },
-        { ...credited, credit: amountMinor },
+        ...debits.map(({ amount, ...line }) => ({ ...line, debit: amount })),
+        ...credits.map(({ amount, ...line }) => ({ ...line, credit: amount })),
       ],
     });
   }

@@ -114,11 +114,52 @@ function livePayment(call: LedgerCall, id: string) {
   const direction = row.direction === 'disbursement' ? 'disbursement' : 'receipt';
   const partyId = String(row.party_id);
   const allocated = partsOf(call, id).reduce((sum, { amountMinor }) => sum + amountMinor, 0);
-  const left = Number(row.amount_minor) - allocated;
+  const left = Number(row.amount_minor) - allocated - refundedOf(call, id);
   return { partyId, direction, availableMinor: Math.min(left, creditLeft(call, partyId, direction)) } as const;
 }
 
-/** What was refunded settles nothing any more. A refund names no payment, so only the party's credit tells what is left. */
+/** A part of a payment that went back. Only money that was paid ahead is named, because it stands on an account of its own. */
+export interface RefundedPart {
+  readonly payment_id: string;
+  readonly amount_minor: number;
+}
+
+/** What of a payment that was made ahead went back since. */
+export const refundedOf = ({ book }: LedgerCall, paymentId: string): number =>
+  Number(
+    book.get(
+      `SELECT COALESCE(SUM(part.value ->> 'amount_minor'), 0) AS refunded
+       FROM payments p JOIN server_documents d ON d.party_id = p.party_id AND d.kind = 'refund' AND d.status <> 'void',
+         json_each(d.content, '$.refunded') part
+       WHERE p.id = ?1 AND part.value ->> 'payment_id' = ?1`,
+      [paymentId],
+    )?.refunded,
+  );
+
+/** What a refund takes of the money that was paid ahead, the oldest first. */
+export function refundAdvances(
+  call: LedgerCall,
+  partyId: string,
+  direction: 'receipt' | 'disbursement',
+  amountMinor: number,
+): RefundedPart[] {
+  let rest = amountMinor;
+  return call.book
+    .all(
+      `SELECT id FROM payments WHERE party_id = ? AND direction = ? AND sync_state <> 'deleted' AND method <> ?
+       ORDER BY payment_date, hlc`,
+      [partyId, direction, SETTLEMENT],
+    )
+    .map(({ id }) => String(id))
+    .filter((id) => isAdvance(call, id))
+    .flatMap((payment_id) => {
+      const amount_minor = Math.min(rest, livePayment(call, payment_id).availableMinor);
+      rest -= amount_minor;
+      return amount_minor > 0 ? { payment_id, amount_minor } : [];
+    });
+}
+
+/** What was refunded settles nothing any more. Of other payments only the party's credit tells what is left. */
 function creditLeft(call: LedgerCall, partyId: string, direction: 'receipt' | 'disbursement'): number {
   const hasRefund = call.book.get(
     "SELECT 1 FROM server_documents WHERE party_id = ? AND kind = 'refund' AND status <> 'void'",
