@@ -55,6 +55,8 @@ const SCREEN_LEFT = ['zarlen:route-change', 'hashchange'] as const;
 
 interface SharedRead {
   readonly answer: Promise<unknown>;
+  /** For settings and the like. */
+  readonly isReference: boolean;
   /** The answer has arrived and serves a little longer. */
   kept: boolean;
   /** A second one has asked for it. */
@@ -90,13 +92,13 @@ export function createReads({ page, timers }: Platform, live: LiveSession, { req
       return joined.answer;
     }
 
-    const started: SharedRead = { answer: read(), kept: false };
+    const started: SharedRead = { answer: read(), isReference: keepMs > 0, kept: false };
     const forget = () => {
       if (reads.get(key) === started) reads.delete(key);
     };
     reads.set(key, started);
     started.answer.then((answer) => {
-      started.kept = keepMs > 0;
+      started.kept = started.isReference;
       if (started.kept) timers.after(keepMs, forget);
       else if (!started.isShared && lasts?.(answer)) waitForAnother(started);
       else forget();
@@ -144,7 +146,12 @@ export function createReads({ page, timers }: Platform, live: LiveSession, { req
     throw new ApiError(message, { code: 'REPORT_CHANGED' });
   }
 
+  /** What is still on its way may have been answered before the change that somebody wants to see. */
   function forgetKept(): void {
+    for (const [key, { isReference }] of reads) if (isReference) reads.delete(key);
+  }
+
+  function forgetArrived(): void {
     for (const [key, { kept }] of reads) if (kept) reads.delete(key);
   }
 
@@ -154,7 +161,7 @@ export function createReads({ page, timers }: Platform, live: LiveSession, { req
   }
 
   for (const event of BOOKS_CHANGED) listen(page, event, drop);
-  for (const event of SCREEN_LEFT) listen(page, event, forgetKept);
+  for (const event of SCREEN_LEFT) listen(page, event, forgetArrived);
 
   return {
     async get(given, options) {

@@ -38,6 +38,16 @@ test.each(['hashchange', 'zarlen:route-change', 'zarlen:remote-change', 'zarlen:
   },
 );
 
+test('who comes back to see what changed elsewhere joins no read that was on its way before', async () => {
+  const { uploader, network, sent } = await signedIn();
+  network.answer('GET /api/fiscal-periods', { body: ['closed'] }, { body: ['open'] });
+  const before = uploader.get('/fiscal-periods');
+  uploader.forgetKeptReads();
+  expect([await uploader.get('/fiscal-periods'), await before]).toEqual([['open'], ['closed']]);
+  expect(await uploader.get('/fiscal-periods')).toEqual(['open']);
+  expect(sent()).toBe(2);
+});
+
 test('a failed read serves nobody else, and a read with a query is nobody else’s', async () => {
   const { uploader, network, sent } = await signedIn();
   network.answer('GET /api/settings', { status: 503 }, { body: {} });
