@@ -1,3 +1,4 @@
+import { nextTurn } from '../../../platform/next-turn.ts';
 import { type Settled, settled } from '../../../services/reports/panel-read.ts';
 import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
 import { onRelease } from '../../../shared/release-events.ts';
@@ -31,6 +32,8 @@ interface BookQuestion<Figures> {
 
 /** While much is downloaded the book changes all the time. */
 const READ_AGAIN_MS = 1000;
+/** After such a time a question to the book leaves the next one to a turn of its own. */
+const LONGEST_TURN_MS = 10;
 
 export function bookRead<Figures>(
   shell: Shell,
@@ -58,8 +61,12 @@ export function bookRead<Figures>(
     readFor = businessOwner(() => [S.cur, shell.bookVersion(), ...about()]);
     const asker = businessOwner(() => [S.cur, ...about()]);
     const isWanted = () => asker.holds() && isShown();
+    let began = Number.NEGATIVE_INFINITY;
     const rest = async () => {
-      await platform.timers.wait(0);
+      if (platform.clock.elapsed() - began >= LONGEST_TURN_MS) {
+        await nextTurn();
+        began = platform.clock.elapsed();
+      }
       if (!isWanted()) throw new Error('Nobody waits for these figures any more');
     };
     await new Promise<void>((painted) => void platform.timers.nextFrame(painted));
