@@ -64,7 +64,7 @@ const SECTIONS: Readonly<Record<string, string>> = {
 };
 
 export function createShellNavigation({ page: events, timers, phone }: Platform): ShellNavigation {
-  const isPhone = () => phone?.platform === 'android' || globalThis.matchMedia?.(PHONE).matches === true;
+  const isNarrow = () => globalThis.matchMedia?.(PHONE).matches === true;
   let revision = 0;
   let places = new WeakMap<Element, Place>();
   let owner: OwnerSnapshot | null = null;
@@ -151,7 +151,8 @@ export function createShellNavigation({ page: events, timers, phone }: Platform)
         restore();
         if (drawing instanceof Promise) void drawing.then(restore, restore);
       };
-      if (isPhone()) onceShown(timers, run);
+      // Drawn again, a page costs less than a frame without its rows, and whatever waits would come before them.
+      if (phone?.platform === 'android' || (isNarrow() && !place)) onceShown(timers, run);
       else run();
     };
 
