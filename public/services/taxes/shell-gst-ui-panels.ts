@@ -73,6 +73,9 @@ export function mountSettingsPanels(screen: HTMLElement, S: ShellSettings, panel
   const canAsk = () =>
     S.online && !S.offlineSession && globalThis.ZarlenUploader?.isAuthenticated() === true && owner.holds();
 
+  /** The next visit fills what is still empty: it would only hold up the page that somebody went on to. */
+  const isLeft = () => screen.matches('.page:not(.on)');
+
   async function fill({ isOnline, offline, failed, load }: Panel, host: HTMLElement): Promise<void> {
     host.hidden = !load;
     if (!load) return;
@@ -83,7 +86,7 @@ export function mountSettingsPanels(screen: HTMLElement, S: ShellSettings, panel
     }
     try {
       const mount = await load();
-      if (mayFill()) await mount(host);
+      if (mayFill() && !isLeft()) await mount(host);
     } catch {
       tell(host, failed);
     }
