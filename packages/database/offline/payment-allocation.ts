@@ -52,16 +52,23 @@ export function outstandingDocuments(
     .filter(({ outstandingMinor }) => outstandingMinor > 0);
 }
 
-/** Settles the documents in their order until nothing is left of the amount. */
+/** Settles the documents in their order until nothing is left of the amount; first of all what it settled before. */
 export function spread(
   amountMinor: number,
   documents: readonly OutstandingDocument[],
   idColumn: 'sale_id' | 'purchase_id',
+  before: ReadonlyMap<string, number> = new Map(),
 ): Allocation[] {
   let left = amountMinor;
-  return documents.flatMap(({ id, outstandingMinor }) => {
-    const part = Math.min(left, outstandingMinor);
+  const take = (mostMinor: number) => {
+    const part = Math.max(0, Math.min(left, mostMinor));
     left -= part;
+    return part;
+  };
+  const again = documents.map(({ id, outstandingMinor }) => take(Math.min(before.get(id) ?? 0, outstandingMinor)));
+  return documents.flatMap(({ id, outstandingMinor }, at) => {
+    const settled = again[at] ?? 0;
+    const part = settled + take(outstandingMinor - settled);
     return part > 0 ? [{ [idColumn]: id, amount_minor: part }] : [];
   });
 }

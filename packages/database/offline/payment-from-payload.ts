@@ -1,11 +1,15 @@
 import { readPayload } from './frame-payload.ts';
 import type { OfflinePayment } from './payment.ts';
 
-/** The terms of a payment that a device pushed. One that names no document is spread again, by the same rule. */
+/**
+ * The terms of a payment that a device pushed. One that names no document is spread again by the same rule, beginning with
+ * what it settled there: the customer's other payments from that device count on the rest.
+ */
 export function paymentFromPayload(payload: unknown): OfflinePayment {
   const payment = readPayload(payload);
   const policy = payment.oneOf('allocation_policy', 'named', 'oldest-first', 'none');
-  const [named] = policy === 'named' ? payment.list('allocations') : [];
+  const settled = payment.list('allocations');
+  const [named] = policy === 'named' ? settled : [];
   return {
     id: payment.text('id'),
     direction: payment.oneOf('direction', 'receipt', 'disbursement'),
@@ -19,5 +23,8 @@ export function paymentFromPayload(payload: unknown): OfflinePayment {
     paymentDate: payment.day('payment_date'),
     reference: payment.text('reference'),
     allocationPolicy: policy === 'none' ? 'none' : 'oldest-first',
+    spreadBefore: new Map(
+      settled.map((one) => [one.text('sale_id') ?? one.text('purchase_id') ?? '', one.whole('amount_minor') ?? 0]),
+    ),
   };
 }

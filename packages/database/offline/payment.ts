@@ -36,6 +36,8 @@ export interface OfflinePayment {
   reference?: string | null | undefined;
   /** How a payment that names no document is spread over the open ones; "oldest-first" when absent. */
   allocationPolicy?: 'oldest-first' | 'none' | null | undefined;
+  /** What a payment without a document settled in the book that it comes from, by the document's id. */
+  spreadBefore?: ReadonlyMap<string, number> | undefined;
 }
 
 const MAX_REFERENCE = 200;
@@ -111,7 +113,7 @@ export function writeOfflinePayment<Written>(
     if (allocationPolicy === 'none') return [];
     const { table, partyColumn, idColumn } = side;
     const open = outstandingDocuments(book.raw(), table, partyColumn, partyId, idColumn, tenantId, currency);
-    return spread(amountMinor, open, idColumn);
+    return spread(amountMinor, open, idColumn, input.spreadBefore);
   };
   const payload = {
     id,

@@ -256,6 +256,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'سرور کا کھاتہ بحال یا نئے سرے سے شروع ہوا ہے۔ اس ڈیوائس کا کھاتہ دوبارہ بنانا ہو گا۔',
   'The change does not say which record it concerns.': 'پتا نہیں چلتا کہ یہ تبدیلی کس ریکارڈ کی ہے۔',
   'The content of the change cannot be read.': 'یہ تبدیلی پڑھی نہیں جا سکی۔',
+  'This payment settles a sale or purchase that was refused itself. Settle that one first, then try again.':
+    'یہ ادائیگی ایسی فروخت یا خریداری کی ہے جو خود نہیں لی گئی۔ پہلے اسے نمٹائیں، پھر دوبارہ کوشش کریں۔',
   'This change was dropped.': 'یہ تبدیلی چھوڑ دی گئی۔',
   'The server could not take this over. It will be tried again.': 'سرور اسے نہیں لے سکا۔ دوبارہ کوشش ہو گی۔',
   "A rate can't end before it starts.": 'ریٹ شروع ہونے سے پہلے ختم نہیں ہو سکتا۔',

@@ -1,12 +1,15 @@
 import { coversDay } from '../../../packages/accounting-core/tax-review.ts';
+import { saleFromPayload } from '../../../packages/database/offline/sale-from-payload.ts';
+import { priceSale } from '../../../packages/database/offline/sale-pricing.ts';
 import type { SaleReferences } from '../../../packages/database/offline/sale-references.ts';
 import { checkReviewedTax } from '../../../packages/database/offline/sale-tax-rules.ts';
 import type { OfflineSale } from '../../../packages/database/offline/sale-terms.ts';
+import { isRecord } from '../../../packages/shared/record.ts';
 import { shift } from '../accounts/periods.ts';
 import type { LedgerCall } from '../feed.ts';
 import { findService } from '../services.ts';
 import { taxLocations } from '../tax/tax-locations.ts';
-import { taxRates } from '../tax/tax-rates.ts';
+import { taxRateOn, taxRates } from '../tax/tax-rates.ts';
 
 /** What a sale is checked against on the server: the business's own rules and services, which devices hold copies of. */
 export const saleReferences = (call: LedgerCall): SaleReferences => ({
@@ -17,6 +20,27 @@ export const saleReferences = (call: LedgerCall): SaleReferences => ({
   }),
   service: (id) => findService(call, id),
 });
+
+/**
+ * The terms of a sale that a device has made. Where its lines name a tax code alone, they get the rate that the device still
+ * held: the one that gives what the customer was asked for.
+ */
+export function pushedSale(call: LedgerCall, payload: Readonly<Record<string, unknown>>): OfflineSale {
+  const saleBy = (day: string | undefined) =>
+    saleFromPayload(payload, (code, date = call.today) => taxRateOn(call, code, day ?? date));
+  const { client_computed: cameTo } = payload;
+  const isAsOnDevice = (sale: OfflineSale) => {
+    try {
+      return !isRecord(cameTo) || priceSale(sale).totalMinor === cameTo.total_minor;
+    } catch {
+      return false;
+    }
+  };
+  const sale = saleBy(call.doneOn);
+  if (isAsOnDevice(sale)) return sale;
+  const earlier = daysBeforeTaxChanges(call, call.doneOn ?? (sale.saleDate || call.today)).map(saleBy);
+  return earlier.find(isAsOnDevice) ?? sale;
+}
 
 /** The same for a sale that a device has made, by rules that it still held: the customer had paid and gone by then. */
 export function pushedSaleReferences(call: LedgerCall, sale: OfflineSale): SaleReferences {

@@ -3,7 +3,6 @@ import { exactToNumber, qtyToScaled } from '../../../packages/database/offline/f
 import { journalFromPayload } from '../../../packages/database/offline/journal-from-payload.ts';
 import { paymentFromPayload } from '../../../packages/database/offline/payment-from-payload.ts';
 import { purchaseFromPayload } from '../../../packages/database/offline/purchase-from-payload.ts';
-import { saleFromPayload } from '../../../packages/database/offline/sale-from-payload.ts';
 import type { OperationType } from '../../../packages/database/open-book.ts';
 import { decodeHlc, encodeHlc, type HlcStamp, MAX_DRIFT_MS } from '../../../packages/shared/hlc.ts';
 import { needPermission } from '../../business/roles.ts';
@@ -33,8 +32,8 @@ import { createProduct, meantBySku } from '../products.ts';
 import { pushedPurchaseRules } from '../purchases/pushed-purchase-rules.ts';
 import { minor, quantity } from '../read-amounts.ts';
 import { postReturn } from '../sales/returns.ts';
+import { pushedSale } from '../sales/sale-references.ts';
 import { mayDispatch, postChallan } from '../stock/challans.ts';
-import { taxRateOn } from '../tax/tax-rates.ts';
 import { keepAlias } from './aliases.ts';
 import type { Outcome } from './push.ts';
 
@@ -302,26 +301,28 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
     return { id, replayed: false };
   }),
 
-  sale: document('/sales', (call, payload, hlc) =>
-    postSale(
-      call,
-      saleFromPayload(payload, (code, date = call.today) => taxRateOn(call, code, call.doneOn ?? date)),
-      { hlc },
-    ),
-  ),
+  sale: document('/sales', (call, payload, hlc) => postSale(call, pushedSale(call, payload), { hlc })),
 
   payment: document('/payments', (call, payload, hlc) => {
     const { method = 'cash' } = readBody(record({ method: optional(text(20)) }), payload);
     const isPlain = method === 'cash' || method === 'bank';
     // What isn't handed over in cash goes through the bank.
     const terms = paymentFromPayload({ ...payload, method: method === 'cash' ? 'cash' : 'bank' });
+    const settled = [...(terms.spreadBefore?.keys() ?? [])];
+    if (settled.length > 0 && settled.every((one) => isRefused(call, one))) {
+      refuse(
+        409,
+        'DOCUMENT_WAITS',
+        'This payment settles a sale or purchase that was refused itself. Settle that one first, then try again.',
+      );
+    }
     return postPayment(call, terms, hlc, isPlain ? undefined : method);
   }),
 
   purchase: document('/purchases', (call, { tax_minor, ...payload }, hlc) => {
     // The shell says "no tax" by its amount.
     const purchase = purchaseFromPayload(tax_minor === 0 ? { tax_rate_ppm: 0, ...payload } : payload);
-    return postPurchase(call, purchase, pushedPurchaseRules(call, purchase), hlc);
+    return postPurchase(call, purchase, pushedPurchaseRules(call, purchase, payload.client_computed), hlc);
   }),
 
   return: document('/returns', (call, payload) => {
@@ -372,6 +373,16 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
     });
   }),
 };
+
+/**
+ * Whether a document waits for somebody's decision. Its money waits with it: it would go to others, and what was paid for these
+ * would find them settled.
+ */
+function isRefused(call: Call, documentId: string): boolean {
+  if (findDocument(call, 'sale', documentId) || findDocument(call, 'purchase', documentId)) return false;
+  const sql = `SELECT 1 FROM server_conflicts WHERE resolved_at IS NULL AND json_extract(operation, '$.entity_id') = ?`;
+  return call.book.get(sql, [documentId]) !== undefined;
+}
 
 const nulls = (fields: Readonly<Record<string, string | number | undefined>>): Fields =>
   Object.fromEntries(Object.entries(fields).map(([field, value]) => [field, value ?? null]));

@@ -204,7 +204,7 @@ withServer(
     await till.sync();
     expect(till.book.queueSummary()).toMatchObject({ pending: 3, held: 3 });
 
-    for (const { id } of (await owner.get('/sync/conflicts')).conflicts.reverse()) {
+    for (const { id } of (await owner.get('/sync/conflicts')).conflicts) {
       await owner.post(`/sync/conflicts/${id}/resolve`, { resolution: 'today' });
     }
     for (const device of [till, office]) await device.sync();

@@ -387,6 +387,55 @@ test('what was sold before its month was closed is posted today, once, at the ta
   await expectAgreement(owner);
 });
 
+test('what a device sold and bought by a tax that was changed since comes to what was paid', async ({ server }) => {
+  const owner = await server.signUp();
+  const { till, sale, rice } = await openShop(owner);
+  const rate = (rate_percent: string, mode: string, valid_from: string) =>
+    owner.post('/tax/rates', { tax_code: 'STD', rate_percent, mode, valid_from });
+  await rate('18', 'exclusive', '2026-01-01');
+  await rate('17', 'exclusive', '2026-02-01');
+  await rate('17', 'inclusive', '2026-03-01');
+  await rate('18', 'inclusive', '2026-03-05');
+  const line = { id: randomUUID(), product_id: rice, qty: '2' };
+  const sold = sale('2', {
+    tax_minor: undefined,
+    items: [{ ...line, unit_price_minor: 15_000, tax_code: 'STD' }],
+    client_computed: { total_minor: 35_100, tax_minor: 5_100 },
+  });
+  const bought = (total_minor: number, tax_minor: number) => ({
+    ...purchaseOf(rice, '2'),
+    tax_rate_ppm: 170_000,
+    client_computed: { total_minor, tax_minor },
+  });
+  await till.do(['sale', sold], ['purchase', bought(23_400, 3_400)], ['purchase', bought(20_000, 2_906)]);
+  expect((await owner.get('/sales')).map(({ total }: Answer) => total)).toEqual(['351.00']);
+  const bills: Answer[] = await owner.get('/purchases');
+  expect(bills.map(({ total }) => total).sort()).toEqual(['200.00', '234.00']);
+});
+
+test('money that settled a refused sale waits for it, and leaves others to what was paid for them', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const { till, sale, rice, buyer } = await openShop(owner);
+  // Of the first one more was sold than the server knows of.
+  const [large, small] = [sale('21'), sale('1')];
+  const pay = (of: { id: string }, amount_minor: number, allocation_policy: string) =>
+    till.operation('payment', {
+      ...{ id: randomUUID(), party_id: buyer, direction: 'receipt', payment_date: '2026-03-10', amount_minor },
+      ...{ allocation_policy, allocations: [{ sale_id: of.id, amount_minor }] },
+    });
+  const sales = [till.operation('sale', large), till.operation('sale', small)];
+  const payments = [pay(large, 315_000, 'oldest-first'), pay(small, 15_000, 'named')];
+  const statuses = async () =>
+    (await till.push([...sales, ...payments])).results.map(({ status }: Answer) => status).join(' ');
+  expect(await statuses()).toBe('rejected applied rejected applied');
+  await till.do(['purchase', purchaseOf(rice, '5')]);
+  expect(await statuses()).toBe('applied duplicate applied duplicate');
+  expect((await owner.get('/sales')).map(({ balance_due }: Answer) => balance_due)).toEqual(['0.00', '0.00']);
+  await expectAgreement(owner);
+});
+
 test('what can never be taken over is refused, and salaries in it are told to nobody who may not see them', async ({
   server,
 }) => {
