@@ -35,6 +35,10 @@ export interface OfflineRestaurantOrder {
   readonly price_checked: boolean;
   /** How many of the steps the server has confirmed. */
   readonly applied: number;
+  /** How many changes others have made to it there. */
+  readonly others?: number;
+  /** There may be more of them than we know. */
+  readonly is_behind?: boolean;
   readonly state: 'queued' | 'review' | 'done';
   /** Why it needs the person. */
   readonly error: Phrase | null;
@@ -56,6 +60,8 @@ export interface MenuLine {
   readonly unit_minor: string;
   readonly quantity: string;
   readonly preparation_note: string;
+  /** False for what is zero-rated. */
+  readonly is_taxable?: boolean;
 }
 
 export interface OfflineOrderStep {
@@ -118,7 +124,7 @@ export interface RestaurantOrders {
   take(order: NewOfflineOrder): Promise<OfflineRestaurantOrder>;
   move(order: OfflineRestaurantOrder, status: OrderStatus): Promise<OfflineRestaurantOrder>;
   pay(order: OfflineRestaurantOrder, payment: OrderPayment): Promise<OfflineRestaurantOrder>;
-  /** Queues an order that needed the person, with what the same guests ordered after it. Sends nothing. */
+  /** Queues an order that needed the person, with those that waited for it or for a till like it. Sends nothing. */
   retry(order: OfflineRestaurantOrder): Promise<OfflineRestaurantOrder>;
   /** Queues an order that the server refused for its table, for another one or for the guests who sit there. */
   seat(order: OfflineRestaurantOrder, table: OfferedTable): Promise<OfflineRestaurantOrder>;

@@ -40,6 +40,7 @@ test('half an hour without a connection: every order is cooked, billed and paid 
   shop.expectError(/status of 409|ERR_FAILED|sync failed|fetching the script/);
   const { owner } = shop;
   const menu = await openRestaurant(shop);
+  const terrace = await owner.post('/tables', { name: 'Terrace', seats: 2 });
   const till = await shop.open();
   await till.locator('[data-go="restaurantorders"]').first().click();
   const isKept = (path: string) => ZarlenOfflineCopies?.recallCopy(path).then(Boolean);
@@ -66,18 +67,18 @@ test('half an hour without a connection: every order is cooked, billed and paid 
   await dialogOf(till).getByText('The tendered amount is less than the total.').waitFor();
   await pay('2000');
 
-  // The next guests at the same table, and one who wants what will be gone from the menu by then.
+  // The next guests at the same table, and one whose table will be gone by then.
   await take(till, 'Next guests', BIRYANI, '1', 'Window');
-  await take(till, 'Late tea', TEA, '1');
+  await take(till, 'Late tea', TEA, '1', 'Terrace');
   await owner.post(`/menu/${menu.biryani.id}/price`, { expected_version: 1, unit_price: '500' });
-  await owner.post(`/menu/${menu.tea.id}/archive`, { expected_version: 1, reason: 'Out of milk' });
+  await owner.post(`/tables/${terrace.id}/archive`, { expected_version: 1, reason: 'Rain' });
 
   const payments = await cutFirstAnswer(till, '**/api/orders/*/settle');
   await till.context().setOffline(false);
   await expect.poll(() => payments.length).toBe(1);
   await shown(till).getByRole('button', { name: 'Upload now' }).click();
   await orderOf(till, 'Four guests').getByText('INV-000001').waitFor();
-  await orderOf(till, 'Late tea').getByText('Tea is no longer on the menu.').waitFor();
+  await orderOf(till, 'Late tea').getByText('Terrace is archived.').waitFor();
   expect(payments).toEqual([payments[0], payments[0]]);
   expect(await owner.get('/sales')).toMatchObject([{ total: '1800.00' }]);
   expect(await owner.get('/orders')).toMatchObject([

@@ -179,6 +179,10 @@ test('one order a table, each step once, and nothing from the menu of yesterday'
   await expect(owner.delete(`/products/${dish}`)).rejects.toMatchObject({ code: 'PRODUCT_IN_USE' });
   await done(owner, `/menu/${menu.tea}/archive`, archiving);
   await expect(waiter.post('/orders', lunch(menu))).rejects.toMatchObject({ code: 'MENU_ITEM_ARCHIVED' });
+  const eaten = { title: 'Eaten offline', lines: [{ menu_id: menu.tea, quantity: '1', unit_minor: '8050' }] };
+  expect(await done(waiter, '/orders', eaten)).toMatchObject({ net_minor: '8050' });
+  server.pass({ days: 8 });
+  await expect(waiter.post('/orders', eaten)).rejects.toMatchObject({ code: 'MENU_ITEM_ARCHIVED' });
 });
 
 test('the tax of an order is that of the day; what guests have paid already stands as it was charged', async ({
@@ -205,6 +209,10 @@ test('the tax of an order is that of the day; what guests have paid already stan
 
   const path = await served();
   expect((await owner.get(path.replace('/settle', ''))).taxable_minor).toBe('90000');
+  expect(await waiter.get('/menu'), 'for tills without a connection').toMatchObject([
+    { name: 'Biryani', is_taxable: true },
+    { name: 'Tea', is_taxable: false },
+  ]);
   for (const tax of ['0', '55.06', '45.01'])
     await expect(cashier.post(path, paid(tax)), tax).rejects.toMatchObject({ code: 'TAX_MISMATCH' });
   await done(cashier, path, paid('45'));

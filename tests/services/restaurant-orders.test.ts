@@ -115,11 +115,13 @@ function openKitchen({ network }: Page): Kitchen {
       });
     const net = String(terms.reduce((sum, { net_minor }) => sum + Number(net_minor), 0));
     let version = 1;
-    network.answer(`GET /api/orders/${id}`, () => ({ body: { id, version, net_minor: net } }));
+    let present = 'open';
+    network.answer(`GET /api/orders/${id}`, () => ({ body: { id, version, status: present, net_minor: net } }));
     for (const action of ['status', 'kitchen']) {
       serve(`POST /api/orders/${id}/${action}`, 'step', ({ expected_version, status, reason }) => {
         if (Number(expected_version) !== version) return refused('Somebody else changed this order');
         version += 1;
+        present = String(status);
         kitchen.done.push(`${title} ${action} ${status}`);
         return { body: { id, version, status, status_reason: reason } };
       });
@@ -128,6 +130,7 @@ function openKitchen({ network }: Page): Kitchen {
       if (Number(body.expected_version) !== version) return refused('Somebody else changed this order');
       if (body.session_id !== kitchen.till) return refused('This cashier session is closed');
       version += 1;
+      present = 'settled';
       kitchen.done.push(`${title} paid ${body.sale_date}`);
       const change = String(Number(body.tendered) * 100 - Number(net));
       const amounts = { net_minor: net, total_minor: net, tendered_minor: `${body.tendered}00`, change_minor: change };
@@ -236,6 +239,43 @@ test('at another price nothing is cooked before the person has seen it', async (
   if (order) await restaurant.retry(order);
   expect(await restaurant.replay()).toEqual({ ...COUNTS, done: 2 });
   expect(kitchen.done.at(-1)).toBe('Table by the door status sent');
+});
+
+test('what others did with an order meanwhile isn’t done again, and its payment still reaches the till', async ({
+  restaurant,
+}) => {
+  const { kitchen, page } = restaurant;
+  kitchen.mishaps.step = ['lost'];
+  await restaurant.pay(await restaurant.serve(), PAID);
+  await restaurant.replay();
+  const { server_id: id } = await restaurant.only();
+  // The lost step was taken; then another waiter, who had the connection, took the next one.
+  const next = { expected_version: 2, status: 'preparing', reason: 'Now' };
+  await page.client.post(`/orders/${id}/kitchen`, next);
+  expect(await restaurant.replay()).toMatchObject({ review: 1 });
+  await restaurant.retry(await restaurant.only());
+  expect(await restaurant.replay()).toMatchObject({ done: 1 });
+  expect(kitchen.done).toEqual(DINNER_DONE);
+});
+
+test('who opens a till sends all that waited for one, but no payment that was taken again meanwhile', async ({
+  restaurant,
+}) => {
+  restaurant.kitchen.till = null;
+  for (const title of ['First', 'Second', 'Third']) {
+    await restaurant.pay(await restaurant.serve(TO_TABLE, { title }), PAID);
+  }
+  await restaurant.serve([], { title: 'Next guests' });
+  const taken = { status: 409, body: { error: 'T1 has an open order.', code: 'TABLE_OCCUPIED' } };
+  restaurant.kitchen.mishaps.create = [async () => {}, async () => {}, async () => {}, taken];
+  expect(await restaurant.replay()).toMatchObject({ review: 4 });
+  restaurant.kitchen.till = TILL;
+  const [first, , third] = await restaurant.list();
+  const again = { expected_version: 5, session_id: TILL, sale_date: '2026-03-02', expected_net: '2295.75' };
+  await restaurant.page.client.post(`/orders/${third?.server_id}/settle`, { ...again, ...PAID });
+  if (first) await restaurant.retry(first);
+  expect(await restaurant.replay()).toMatchObject({ done: 3, review: 1 });
+  expect((await restaurant.list())[2]).toMatchObject({ error_code: 'ALREADY_BILLED', sale: null });
 });
 
 test('a refused checkout goes out anew to the till of then, one that may stand unchanged', async ({ restaurant }) => {

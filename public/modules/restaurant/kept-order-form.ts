@@ -45,7 +45,7 @@ export async function openNewKeptOrder(page: Page, changed: () => unknown, again
       const priced = lines.map((line) => {
         const item = menu.find((one) => one.id === line.menu_id);
         if (!item) throw new Error('Choose a menu item on every line.');
-        return { ...line, name: item.name, unit_minor: item.unit_minor };
+        return { ...line, name: item.name, unit_minor: item.unit_minor, is_taxable: item.is_taxable ?? true };
       });
       const table = id && guests?.table ? { id, name: guests.table.name } : tables.find((one) => one.id === id);
       // Others were seated there since this order was begun.

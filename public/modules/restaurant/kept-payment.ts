@@ -10,14 +10,16 @@ import {
   payOfflineOrder,
 } from '../../services/restaurant-offline-orders.ts';
 import { pageMoney } from '../../shared/money.ts';
+import { netMinor } from '../../shared/restaurant-orders.ts';
 import { paymentFields } from './payment-fields.ts';
 
 /** Notes the payment of an order that is kept on this device. The till posts it once it is uploaded. */
 export async function openKeptPayment(page: Page, order: OfflineRestaurantOrder, changed: () => unknown) {
-  const { title, currency, net_minor: net } = order;
+  const { title, currency, net_minor: net, lines } = order;
+  const taxable_minor = netMinor(lines.filter(({ is_taxable: isTaxable }) => isTaxable !== false));
   const minor = (amount: string) => pageMoney().toMinorExact(amount, currency);
   const dialog = page.dialog();
-  const { preview, fields, paymentOf } = await paymentFields(dialog, order);
+  const { preview, fields, paymentOf } = await paymentFields(dialog, { currency, net_minor: net, taxable_minor });
 
   const form = openRecordDialog(dialog, {
     isNew: true,

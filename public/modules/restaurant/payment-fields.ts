@@ -15,7 +15,7 @@ import { pageMoney } from '../../shared/money.ts';
 interface Payable {
   readonly currency: string;
   readonly net_minor: string;
-  /** Without its zero-rated dishes, of which only the server knows. */
+  /** Without its zero-rated dishes. */
   readonly taxable_minor?: string | null | undefined;
 }
 

@@ -3850,6 +3850,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{title} is no longer sent from this device.': '{title} اب اس ڈیوائس سے نہیں بھیجا جائے گا۔',
   'The server has the order as far as it was uploaded. Finish it on the Orders screen.':
     'آرڈر جتنا اپ لوڈ ہوا سرور پر ہے۔ اسے آرڈروں کی اسکرین پر مکمل کریں۔',
+  'The server has the order, and its payment.': 'آرڈر اور اس کی ادائیگی سرور پر موجود ہیں۔',
   'As far as this device knows, the server does not have the order.':
     'جہاں تک اس ڈیوائس کو معلوم ہے، سرور پر یہ آرڈر نہیں۔',
   'A payment of {amount} is recorded here only. Record it on the server, or it is lost.':

@@ -22,10 +22,20 @@ const FIRST_WAITS = 'The earlier order of these guests needs review first. Then 
 
 const NOT_NOW = 'This order cannot make that change.';
 
+const lacksTill = ({ error_code: code }: Order) => code === 'NO_SESSION' || code === 'SESSION_CLOSED';
+
+/** Its guests ordered again, others sat at their table after them, or one more payment lacked a till. */
+const waitedFor = (order: Order, next: Order) =>
+  next.create.body.joins === order.local_id ||
+  (next.error_code === 'TABLE_OCCUPIED' && next.table_id === order.table_id) ||
+  (lacksTill(next) && lacksTill(order));
+
 const isQueued = ({ state }: Order) => state === 'queued';
 
 const queued = (order: Order): Order => ({
   ...order,
+  // A checkout that may stand is asked for again as it was.
+  is_behind: order.server_id !== null && !order.settle?.session_id,
   state: 'queued',
   error: null,
   error_code: undefined,
@@ -115,10 +125,10 @@ export function createRestaurantOrders(platform: Platform): RestaurantOrders {
     }
   }
 
-  /** What the same guests ordered after an order has waited for that one only. */
-  async function retryOthers({ local_id }: Order): Promise<void> {
+  /** Others needed the person for nothing but this order. */
+  async function retryOthers(order: Order): Promise<void> {
     for (const next of await list()) {
-      if (next.create.body.joins !== local_id || next.state !== 'review') continue;
+      if (!waitedFor(order, next) || next.state !== 'review') continue;
       await kept.change(next, (newest) => (newest.state === 'review' ? queued(newest) : newest));
       await retryOthers(next);
     }

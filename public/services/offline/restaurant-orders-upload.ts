@@ -2,7 +2,7 @@ import { CodedError } from '../../../packages/shared/coded-error.ts';
 import type { Clock, Random } from '../../platform/platform.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { codeOf, reasonOf } from '../../shared/reason-of.ts';
-import { KITCHEN_STEPS } from '../../shared/restaurant-orders.ts';
+import { KITCHEN_STEPS, ORDER_STATUSES, type OrderStatus } from '../../shared/restaurant-orders.ts';
 import { get, getFromServer, postOnceToServer } from '../api.ts';
 import { fiscalToday } from '../fiscal-date.ts';
 import { confirmResult, unconfirmed } from '../recovery/submission-results/confirm-result.ts';
@@ -24,17 +24,19 @@ const BACKGROUND = { navigationTracked: true, recoveryWrapped: true };
 
 /** Takes the next step of an order on the server: it is made, its price compared, its status moved, and then it is paid. */
 export async function sendNext(order: Order, clock: Clock): Promise<Progress> {
-  const { server_id: id, price_checked: isChecked, applied, steps, settle } = order;
+  const { server_id: id, price_checked: isChecked, is_behind: isBehind, applied, steps, settle } = order;
   if (id === null) {
     const { id: made, terms, ...seat } = await post({ path: '/orders', ...order.create });
     return (newest) => ({ ...newest, ...seatedBy(seat), server_id: String(made), server_lines: terms });
   }
   if (!isChecked) return checkPrice(order, id);
+  if (isBehind) return catchUp(order, id);
   const step = steps[applied];
   if (step) {
     const { status, reason, key } = step;
     const action = KITCHEN_STEPS.has(status) ? 'kitchen' : 'status';
-    await post({ path: `/orders/${id}/${action}`, key, body: { expected_version: 1 + applied, status, reason } });
+    const expected_version = versionAfter(order, applied);
+    await post({ path: `/orders/${id}/${action}`, key, body: { expected_version, status, reason } });
     return (newest) => ({ ...newest, applied: Math.max(newest.applied, applied + 1) });
   }
   if (settle && !order.sale) {
@@ -82,6 +84,27 @@ async function checkPrice({ currency, net_minor: net }: Order, id: string): Prom
   return (newest) => ({ ...newest, price_checked: true, state: 'review', error });
 }
 
+/** Others went on with it, or seated its guests elsewhere: what is done already is left out, and the rest follows. */
+async function catchUp({ title, settle }: Order, id: string): Promise<Progress> {
+  const { version, status } = fieldsOf(await getFromServer(`/orders/${id}`));
+  if (settle && status === 'settled') {
+    const error = ['{name} is paid already. Take no money for it again.', { name: title }] as const;
+    return (newest) => ({ ...newest, state: 'review', error, error_code: 'ALREADY_BILLED' });
+  }
+  return (newest) => {
+    const applied = Math.max(newest.applied, 1 + newest.steps.findLastIndex((step) => isPast(step.status, status)));
+    return { ...newest, applied, others: Number(version) - versionAfter({}, applied), is_behind: false };
+  };
+}
+
+/** Nothing follows an end but the same end. */
+const isPast = (step: OrderStatus, present: unknown) =>
+  present === 'cancelled'
+    ? step === present
+    : ORDER_STATUSES.indexOf(step) <= ORDER_STATUSES.findIndex((status) => status === present);
+
+const versionAfter = ({ others = 0 }: Pick<Order, 'others'>, steps: number) => 1 + steps + others;
+
 /** The sale is posted to the till that is open now, on this day, and stays there however often it is sent. */
 async function findTill(clock: Clock): Promise<Progress> {
   const { id } = fieldsOf(await getFromServer('/cashier-sessions/current'));
@@ -96,13 +119,14 @@ async function findTill(clock: Clock): Promise<Progress> {
 }
 
 /** Nothing until the payment has its till. */
-function checkoutOf({ server_id: id, steps, settle, net_minor, currency }: Order): OrderRequest | undefined {
+function checkoutOf(order: Order): OrderRequest | undefined {
+  const { server_id: id, steps, settle, net_minor, currency } = order;
   if (!settle?.session_id) return undefined;
   const { key, session_id, sale_date, payment_method, tendered, tax_code, tax_amount } = settle;
   const expected_net = pageMoney().format(net_minor, currency);
   const paid = { payment_method, tendered, tax_code, tax_amount, paid_offline: true };
   const terms = { session_id, sale_date, expected_net, ...paid };
-  return { path: `/orders/${id}/settle`, key, body: { expected_version: 1 + steps.length, ...terms } };
+  return { path: `/orders/${id}/settle`, key, body: { expected_version: versionAfter(order, steps.length), ...terms } };
 }
 
 /**

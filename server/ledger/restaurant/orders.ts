@@ -25,7 +25,7 @@ import { tell } from '../record.ts';
 import { billingsOf, billSource, billTerms } from '../sales/billing.ts';
 import { needSession } from '../sales/cashier-sessions.ts';
 import { askedBefore, changeVersion, needLatest } from '../versions.ts';
-import { freeTable, liveMenuItem, menuPrice, TABLES } from './sources.ts';
+import { freeTable, orderedItem, TABLES } from './sources.ts';
 
 /** An order posts nothing until it is paid: then it is billed as one sale, which issues its goods. */
 interface Term {
@@ -186,11 +186,11 @@ function latestOfParty(call: LedgerCall, order: SqlRow): SqlRow {
 
 function termOf(call: Call, line: NewOrder['lines'][number]): Term {
   const { menu_id, quantity, preparation_note = '' } = line;
-  const item = liveMenuItem(call, menu_id);
+  const item = orderedItem(call, menu_id, line.unit_minor);
   const scaled = qtyToScaled(quantity);
   if (scaled <= 0n) refuse(422, 'BAD_QTY', 'Enter a quantity above zero.');
   const qty = writeShortDecimal(scaled, QTY_DECIMALS);
-  const price = menuPrice(call, item, line.unit_minor);
+  const price = Number(item.unit_minor);
   return {
     menu_id,
     product_id: String(item.product_id),

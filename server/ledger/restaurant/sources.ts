@@ -26,7 +26,11 @@ export const TABLES = listOf(
 
 export const MENU = listOf(
   'server_menu_items',
-  { search: ['r.name'], order: 'r.active DESC, r.name COLLATE NOCASE, r.rowid' },
+  {
+    columns: "r.*, COALESCE((SELECT tax_class FROM server_products WHERE id = r.product_id), '') <> 'zero' AS is_taxable",
+    search: ['r.name'],
+    order: 'r.active DESC, r.name COLLATE NOCASE, r.rowid',
+  },
   (call) => (row) => tellMenuItem(call, row),
 );
 
@@ -36,6 +40,8 @@ const tellTable = (row: SqlRow) => tell(row, 'id version name seats active order
 
 const tellMenuItem = ({ tenant }: ReadCall, row: SqlRow) => ({
   ...tell(row, 'id version name product_id unit_minor active archive_reason'),
+  // Without a connection a till charges no tax on what is zero-rated.
+  is_taxable: row.is_taxable === 1,
   currency: tenant.currency,
 });
 
@@ -68,27 +74,34 @@ interface Pricing {
 export function priceMenuItem(call: Call, id: string, { expected_version: seen, unit_minor }: Pricing) {
   const item = liveMenuItem(call, id);
   changeVersion(call, { ...MENU_ITEM, name: String(item.name) }, item, { unit_minor }, { seen });
-  const ended_at = call.now.toISOString();
-  insert(call.book, 'server_former_menu_prices', { menu_id: id, unit_minor: item.unit_minor ?? 0, ended_at });
+  keepFormerPrice(call, item);
   return tellMenuItem(call, findMenuItem(call, id));
 }
+
+const keepFormerPrice = ({ book, now }: Call, { id, unit_minor }: SqlRow) =>
+  insert(book, 'server_former_menu_prices', {
+    menu_id: id ?? null,
+    unit_minor: unit_minor ?? 0,
+    ended_at: now.toISOString(),
+  });
 
 const WEEK_MS = 7 * 24 * 60 * 60_000;
 
 /**
- * What an item costs in an order. One that was taken without a connection names the price that its guests were told: it holds
- * if it was on the menu within the last week.
+ * An item as it is ordered. An order that was taken without a connection names the price that its guests were told: it holds
+ * if it was on the menu within the last week. They may have eaten and paid, so this goes for what is no longer offered, too.
  */
-export function menuPrice({ book, now }: Call, item: SqlRow, told: number | undefined): number {
+export function orderedItem(call: Call, id: string, told: number | undefined): SqlRow {
+  const { book, now } = call;
   const since = new Date(now.getTime() - WEEK_MS).toISOString();
   const held =
     told !== undefined &&
     book.get('SELECT 1 FROM server_former_menu_prices WHERE menu_id = ? AND ended_at > ? AND unit_minor = ?', [
-      item.id ?? null,
+      id,
       since,
       told,
     ]);
-  return held ? told : Number(item.unit_minor);
+  return held ? { ...findMenuItem(call, id), unit_minor: told } : liveMenuItem(call, id);
 }
 
 interface Archiving {
@@ -103,7 +116,9 @@ export function archiveTable(call: Call, id: string, archiving: Archiving) {
 
 /** Orders that were taken before keep its price. */
 export function archiveMenuItem(call: Call, id: string, archiving: Archiving) {
-  archive(call, MENU_ITEM, liveMenuItem(call, id), archiving);
+  const item = liveMenuItem(call, id);
+  archive(call, MENU_ITEM, item, archiving);
+  keepFormerPrice(call, item);
   return tellMenuItem(call, findMenuItem(call, id));
 }
 
@@ -125,7 +140,7 @@ export function freeTable(call: LedgerCall, id: string): SqlRow {
   return table;
 }
 
-export function liveMenuItem(call: LedgerCall, id: string): SqlRow {
+function liveMenuItem(call: LedgerCall, id: string): SqlRow {
   const item = findMenuItem(call, id);
   if (item.active !== 1)
     refuse(409, 'MENU_ITEM_ARCHIVED', ['{name} is no longer on the menu.', { name: String(item.name) }]);
