@@ -13,10 +13,11 @@ import { element } from '../core/element.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, tell } from '../core/phrases.ts';
 import { fmt, html, isOffline, safeHtml } from '../core.ts';
+import { fiscalToday } from '../services/fiscal-date.ts';
 import { listen } from '../shared/events.ts';
 import { isHostedAccess } from '../shared/offline-access.ts';
 import type { PageFunction } from '../shared/page.ts';
-import { KITCHEN_STEPS, nextStatuses, ORDER_STATUSES } from '../shared/restaurant-orders.ts';
+import { KITCHEN_STEPS, ORDER_STATUSES } from '../shared/restaurant-orders.ts';
 import { mountKeptOrders } from './restaurant/kept-orders.ts';
 import { openNewOrder } from './restaurant/order-form.ts';
 import { openStep, STEPS, stepsFor } from './restaurant/order-step.ts';
@@ -114,7 +115,7 @@ function ordersPage(path: '/orders' | '/kitchen'): PageFunction {
           lines: [
             [
               namesTable(title, table) ? '' : seatOf(table),
-              (nextStatuses(order).length > 0 ? fmt.time : fmt.moment)(taken),
+              (isOfToday(taken) ? fmt.time : fmt.moment)(taken),
               stateBadge(status),
             ],
             ...(terms ?? []).map(({ name, quantity, preparation_note: note }) => [`${quantity} × ${name}`, note]),
@@ -161,6 +162,9 @@ const orderFilters = () =>
       ...ORDER_STATUSES.map((status) => [status, stateWord(status)] as const),
     ]),
   );
+
+/** An order of yesterday that nobody has paid must not look like one of now. */
+const isOfToday = (moment: string | null | undefined) => !!moment && fiscalToday(Date.parse(moment)) === fiscalToday();
 
 const newOrderLabel = () => (isOffline() && !isHostedAccess() ? 'New order on this device' : 'New restaurant order');
 

@@ -122,6 +122,11 @@ test('an order is paid as it was reviewed, into an open till, by whom the till i
   });
   const taken = { cash_minor: '0', bank_minor: '120125', currency: 'PKR' };
   expect(await cashier.get('/cashier-sessions/current')).toMatchObject(taken);
+  const [{ product_id }] = await owner.get('/menu?q=biryani');
+  const back = await owner.post('/returns', { sale_id, items: [{ product_id, qty: '1' }] });
+  const current = await cashier.get('/cashier-sessions/current');
+  expect(current, 'a dish was given back with its tax').toMatchObject({ bank_minor: '71038' });
+  await owner.post(`/returns/${back.id}/reverse`, {});
   await owner.post(`/sales/${sale_id}/reverse`, {});
   expect(await cashier.get('/cashier-sessions/current')).toMatchObject({ bank_minor: '0' });
   expect(await owner.get(`/orders/${id}`)).toMatchObject({ status: 'settled', settlement: { status: 'void' } });

@@ -257,14 +257,14 @@ const noticeOf = ({ done, review, waiting }: ReplayCounts): Phrase[] => [
 ];
 
 /** What the server will never take has to be put right there by hand. */
-function confirmGivingUp(page: Page, { title, settle, server_id: id, currency }: KeptOrder): Promise<boolean> {
+function confirmGivingUp(page: Page, order: KeptOrder): Promise<boolean> {
+  const { title, settle, currency, error_code: code } = order;
+  const isPaidThere = code === 'ALREADY_BILLED';
   const sentences: Phrase[] = [
     ['{title} is no longer sent from this device.', { title }],
-    id
-      ? 'The server has the order as far as it was uploaded. Finish it on the Orders screen.'
-      : 'As far as this device knows, the server does not have the order.',
+    isPaidThere ? 'The server has the order, and its payment.' : whatServerHas(order),
   ];
-  if (settle) {
+  if (settle && !isPaidThere) {
     const amount = fmt.money(settle.tendered, currency);
     sentences.push([
       'A payment of {amount} is recorded here only. Record it on the server, or it is lost.',
@@ -278,3 +278,8 @@ function confirmGivingUp(page: Page, { title, settle, server_id: id, currency }:
     danger: true,
   });
 }
+
+const whatServerHas = ({ server_id: id }: KeptOrder) =>
+  id
+    ? 'The server has the order as far as it was uploaded. Finish it on the Orders screen.'
+    : 'As far as this device knows, the server does not have the order.';

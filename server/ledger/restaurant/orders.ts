@@ -115,10 +115,12 @@ export function readOrder(call: LedgerCall, id: string) {
   };
 }
 
-/** What the guests have paid into a cashier session, for whoever counts its cash. What was taken back since isn't in it. */
+/** What the guests have paid into a cashier session, for whoever counts its cash. What they got back since isn't in it. */
 export function takingsOf(call: Call, session: unknown) {
   const rows = call.book.all(
-    `SELECT r.payment_method AS method, SUM(s.total_minor) AS total
+    `SELECT r.payment_method AS method, SUM(s.total_minor - COALESCE((
+        SELECT SUM(d.total_minor) FROM server_documents d
+        WHERE d.source_id = s.id AND +d.kind = 'return' AND d.status <> 'void'), 0)) AS total
       FROM server_restaurant_orders r
       JOIN server_billings b ON b.kind = ? AND b.source_id = r.id
       JOIN sales s ON s.id = b.sale_id

@@ -27,7 +27,8 @@ export const TABLES = listOf(
 export const MENU = listOf(
   'server_menu_items',
   {
-    columns: "r.*, COALESCE((SELECT tax_class FROM server_products WHERE id = r.product_id), '') <> 'zero' AS is_taxable",
+    columns:
+      "r.*, COALESCE((SELECT tax_class FROM server_products WHERE id = r.product_id), '') <> 'zero' AS is_taxable",
     search: ['r.name'],
     order: 'r.active DESC, r.name COLLATE NOCASE, r.rowid',
   },
