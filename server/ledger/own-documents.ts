@@ -167,7 +167,7 @@ export const followersOf = <Content>(
     .map((row) => documentOf<Content>(row));
 
 /**
- * Takes a document back today: its entries by their opposites, its stock by opposite movements. `settlementId` is the
+ * Takes a document back: its entries by their opposites, its stock by opposite movements. `settlementId` is the
  * settlement that came with it, which goes too.
  */
 export function voidOwn(

@@ -1,5 +1,6 @@
+import { laterOf } from '../../packages/shared/calendar-day.ts';
 import { refuse } from '../http/refusal.ts';
-import { reverseJournalEntry } from './accounts/journal.ts';
+import { type ReversalTerms, reverseJournalEntry } from './accounts/journal.ts';
 import { entriesOf, findDocument } from './documents.ts';
 import type { LedgerCall } from './feed.ts';
 import { refundedOf } from './money/payments.ts';
@@ -14,21 +15,21 @@ export interface Reversal {
   readonly memo?: string | undefined;
 }
 
-/** Refuses a reversal that the person confirmed for another day: it is always dated today. */
-export function needReversalDay({ today }: Pick<LedgerCall, 'today'>, expected: string | undefined): void {
-  if (expected === undefined || expected === today) return;
-  refuse(409, 'REVERSAL_DATE_CHANGED', ['The reversal would be dated {date}. Review it again.', { date: today }]);
+/** Refuses a reversal that the person confirmed for another day: it is dated today, or as what was posted ahead. */
+export function needReversalDay(
+  { today }: Pick<LedgerCall, 'today'>,
+  expected: string | undefined,
+  documentDay: unknown,
+): void {
+  const date = laterOf(today, String(documentDay ?? ''));
+  if (expected === undefined || expected === date) return;
+  refuse(409, 'REVERSAL_DATE_CHANGED', ['The reversal would be dated {date}. Review it again.', { date }]);
 }
 
-/** What a bank took for a movement of money goes back with it. Gives those entries. */
-export function reverseFees(
-  call: LedgerCall,
-  movementId: string,
-  terms: Parameters<typeof reverseJournalEntry>[2],
-): string[] {
+/** What a bank took for a movement of money goes back with it. */
+export function reverseFees(call: LedgerCall, movementId: string, terms: Pick<ReversalTerms, 'memo'>): void {
   const fees = entriesOf(call, 'cashbook', movementId).filter((entry) => entry !== movementId);
   for (const fee of fees) reverseJournalEntry(call, fee, terms);
-  return fees;
 }
 
 /** Takes a sale or a purchase back. What was returned, refunded or written off of it is to be taken back first. */

@@ -2,10 +2,11 @@ import { insert } from '../../packages/database/insert.ts';
 import { exactToNumber } from '../../packages/database/offline/frame-amounts.ts';
 import { localStockOnHandScaled } from '../../packages/database/offline/frame-stock.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
+import { laterOf } from '../../packages/shared/calendar-day.ts';
 import { magnitude } from '../../packages/shared/decimal.ts';
 import { entryNote } from '../../public/shared/entry-notes.ts';
 import { refuse } from '../http/refusal.ts';
-import { postJournalEntry, reversalOf, reverseJournalEntry } from './accounts/journal.ts';
+import { postJournalEntry, type ReversalTerms, reversalOf, reverseJournalEntry } from './accounts/journal.ts';
 import { type DocumentKind, entriesOf, findDocument } from './documents.ts';
 import { type LedgerCall, publishChange, stamp } from './feed.ts';
 import { valueOfReversal } from './stock/stock-cost.ts';
@@ -25,14 +26,18 @@ export interface Voided {
 const KEEPS_STATUS: readonly Voidable[] = ['sale', 'purchase'];
 
 /**
- * Takes a document back today: its entries by their opposites, its stock by opposite movements, and what was paid for
- * it becomes the party's credit. `reversalId` is the id that the screen gave to the first reversing entry.
+ * Takes a document back: its entries by their opposites, its stock by opposite movements, and what was paid for it
+ * becomes the party's credit. `reversalId` is the id that the screen gave to the first reversing entry.
  */
 export function voidDocument(
   call: LedgerCall,
   kind: Voidable,
   id: string,
-  { reversalId, memo }: { reversalId?: string | undefined; memo?: string | undefined } = {},
+  {
+    reversalId,
+    memo,
+    despite,
+  }: { reversalId?: string | undefined; memo?: string | undefined } & Pick<ReversalTerms, 'despite'> = {},
 ): Voided {
   const document =
     findDocument(call, kind, id) ?? refuse(404, 'DOCUMENT_NOT_FOUND', ['There is no such {kind}.', { kind: [kind] }]);
@@ -43,7 +48,7 @@ export function voidDocument(
   returnStock(call, kind, id);
   releasePayments(call, kind, id);
   const reversalIds = entries.map(
-    (entry, index) => reverseJournalEntry(call, entry, { id: index === 0 ? reversalId : undefined, memo }).id,
+    (entry, index) => reverseJournalEntry(call, entry, { id: index === 0 ? reversalId : undefined, memo, despite }).id,
   );
   if (!KEEPS_STATUS.includes(kind)) {
     publishChange(call, kind, 'DELETE', id);
@@ -70,6 +75,7 @@ export function returnStock(call: LedgerCall, kind: string, id: string): void {
      WHERE tenant_id = ? AND source_type = ? AND source_id = ? AND sync_state <> 'deleted' ORDER BY +rowid DESC`,
     [tenant.id, kind, id],
   );
+  const date = movements.map(({ movement_date }) => String(movement_date)).reduce(laterOf, today);
   const hlc = stamp(call);
   let difference = 0n;
   for (const movement of movements) {
@@ -81,23 +87,28 @@ export function returnStock(call: LedgerCall, kind: string, id: string): void {
     insert(book, 'stock_movements', {
       ...reversal,
       id: `${id}:void:${String(movement.id).split(':').at(-1)}`,
-      movement_date: today,
+      movement_date: date,
       total_cost_minor: movement.total_cost_minor == null ? null : exactToNumber(value, 'A cost'),
       hlc,
       server_seq: null,
     });
   }
-  if (difference !== 0n) postCostDifference(call, kind, id, difference);
+  if (difference !== 0n) postCostDifference(call, kind, id, { date, difference });
 }
 
 /** The entries of a document are taken back as they were posted; what its goods are worth otherwise stands beside them. */
-function postCostDifference(call: LedgerCall, kind: string, id: string, difference: bigint): void {
+function postCostDifference(
+  call: LedgerCall,
+  kind: string,
+  id: string,
+  { date, difference }: { date: string; difference: bigint },
+): void {
   const [entry = null] = entriesOf(call, kind, id);
   const posted = call.book.get('SELECT reference FROM journal_entries WHERE id = ?', [entry]);
   const [debit, credit] = difference > 0n ? ['1200', '5000'] : ['5000', '1200'];
   const size = magnitude(difference);
   postJournalEntry(call, {
-    date: call.today,
+    date,
     ...(posted && { reference: String(posted.reference) }),
     memo: entryNote('Cost of goods that were sold before their document was taken back'),
     source: { type: 'stock_cost', id },

@@ -8,7 +8,6 @@ import { type NewLine, postJournalEntry, reverseJournalEntry } from '../ledger/a
 import { JOURNAL } from '../ledger/accounts/journal-list.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, minorOf } from '../ledger/amounts.ts';
-import { needUnseen } from '../ledger/banking/locks.ts';
 import { findDocument } from '../ledger/documents.ts';
 import { MOVEMENTS } from '../ledger/money/bank-accounts.ts';
 import { moneySource } from '../ledger/money/money-source.ts';
@@ -69,19 +68,19 @@ export default defineRoutes(
 
   post('/cashbook/:id/reverse', { body: reversal }, (call) => {
     const { id: entryId } = call.params;
-    if (findDocument(call, 'journal_entry', entryId)?.source_type !== 'cashbook') {
+    const movement = findDocument(call, 'journal_entry', entryId);
+    if (movement?.source_type !== 'cashbook') {
       refuse(404, 'ENTRY_NOT_FOUND', 'There is no such movement in the cash book.');
     }
     const { id: askedId, reason: memo, expected_reversal_date: expected } = call.body;
-    needReversalDay(call, expected);
+    needReversalDay(call, expected, movement.entry_date);
     const reversal = reverseJournalEntry(call, entryId, { id: askedId, memo });
     // Whoever asks under another id has to hear that nothing of theirs was posted.
     if (askedId && reversal.id !== askedId) {
       refuse(409, 'ALREADY_REVERSED', 'This movement was taken back before. Nothing was posted again.');
     }
-    const fees = reverseFees(call, entryId, { memo });
     if (!reversal.replayed) {
-      for (const entry of [entryId, ...fees]) needUnseen(call, entry);
+      reverseFees(call, entryId, { memo });
       recordChange(call, { entity: 'journal_entry', id: entryId, action: 'reverse' });
     }
     return {

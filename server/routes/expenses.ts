@@ -72,7 +72,11 @@ export default defineRoutes(
     correction('/expenses/:id/reverse', (call) => {
       const { id: askedId, reason: memo } = call.body;
       const { id: expenseId } = call.params;
-      const { reversalIds, replayed } = voidDocument(call, 'expense', expenseId, { reversalId: askedId, memo });
+      const { reversalIds, replayed } = voidDocument(call, 'expense', expenseId, {
+        ...{ reversalId: askedId, memo },
+        // The right expense is entered next.
+        despite: 'lock',
+      });
       if (!replayed) recordChange(call, { entity: 'expense', id: expenseId, action: 'reverse' });
       const [reversal] = reversalIds;
       return {

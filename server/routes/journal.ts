@@ -1,14 +1,13 @@
-import { laterOf } from '../../packages/shared/calendar-day.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { recordChange } from '../business/audit.ts';
 import { day, id, list, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
-import { type NewLine, reverseJournalEntry } from '../ledger/accounts/journal.ts';
+import { type NewLine, type ReversalTerms, reverseJournalEntry } from '../ledger/accounts/journal.ts';
 import { findAnomalies, JOURNAL, readEntry } from '../ledger/accounts/journal-list.ts';
 import { confirmDate, isClosed } from '../ledger/accounts/periods.ts';
 import { amount, minorOf } from '../ledger/amounts.ts';
-import { needSameMoney, needUnseen } from '../ledger/banking/locks.ts';
+import { needSameMoney } from '../ledger/banking/locks.ts';
 import { postJournal } from '../ledger/documents.ts';
 import { needCurrency } from '../ledger/money/money-source.ts';
 import { reverseFees } from '../ledger/reversals.ts';
@@ -54,9 +53,6 @@ export default defineRoutes(
     // Taxes that were paid, recurring entries and bank movements have no document of their own that could take them back.
     const sources = ['manual', 'recurring_journal', 'payroll_tax', TAX_ENTRY, 'cashbook'];
     const reversal = reverseByHand(call, call.params.id, { id: call.body.id }, sources);
-    if (!reversal.replayed) {
-      for (const entry of [call.params.id, ...reversal.fees]) needUnseen(call, entry);
-    }
     return {
       id: reversal.id,
       original_id: call.params.id,
@@ -75,6 +71,7 @@ export default defineRoutes(
     const reversal = reverseByHand(call, call.params.id, {
       date: isClosed(call, originalDay) ? date : originalDay,
       memo: reason,
+      despite: 'statement',
     });
     if (reversal.replayed && !readEntry(call, replacement)) {
       refuse(409, 'ALREADY_REVERSED', 'This entry was reversed before. Post the replacement as a new entry.');
@@ -114,22 +111,17 @@ function postByHand(call: Call, body: Entry) {
   return posted;
 }
 
-function reverseByHand(
-  call: Call,
-  entryId: string,
-  terms: Parameters<typeof reverseJournalEntry>[2],
-  sources: readonly unknown[] = ['manual'],
-) {
+function reverseByHand(call: Call, entryId: string, terms: ReversalTerms, sources: readonly unknown[] = ['manual']) {
   const original = readEntry(call, entryId) ?? refuseUnknown();
   if (!sources.includes(original.source_type)) {
     refuse(409, 'DOCUMENT_ENTRY', 'This entry belongs to a document. Take back the document instead.');
   }
-  // What is posted ahead is taken back on its own day: until then the books would hold the reversal alone.
-  const date = laterOf(call.today, String(original.date));
-  const reversal = reverseJournalEntry(call, entryId, { date, ...terms });
-  const fees = reverseFees(call, entryId, { date, memo: terms?.memo });
-  if (!reversal.replayed) recordChange(call, { entity: 'journal_entry', id: entryId, action: 'reverse' });
-  return { ...reversal, fees };
+  const reversal = reverseJournalEntry(call, entryId, terms);
+  if (!reversal.replayed) {
+    reverseFees(call, entryId, { memo: terms.memo });
+    recordChange(call, { entity: 'journal_entry', id: entryId, action: 'reverse' });
+  }
+  return reversal;
 }
 
 const refuseUnknown = () => refuse(404, 'ENTRY_NOT_FOUND', 'There is no such journal entry.');

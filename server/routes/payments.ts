@@ -7,7 +7,7 @@ import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post, type Reader } from '../http/route.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, majorText, minorOf } from '../ledger/amounts.ts';
-import { type Posted, postPayment } from '../ledger/documents.ts';
+import { findDocument, type Posted, postPayment } from '../ledger/documents.ts';
 import { moneySource, needCurrency } from '../ledger/money/money-source.ts';
 import { applyAdvance, PAYMENTS, readAdvance, readPayment, releaseAllocation } from '../ledger/money/payments.ts';
 import { type AllocatedPayment, openDocuments, postAllocatedPayment } from '../ledger/money/settlements.ts';
@@ -131,7 +131,7 @@ export default defineRoutes(
     { body: reversal },
     correction('/payments/:id/reverse', (call) => {
       const { id: reversalId, reason: memo, expected_reversal_date: expected } = call.body;
-      needReversalDay(call, expected);
+      needReversalDay(call, expected, findDocument(call, 'payment', call.params.id)?.payment_date);
       const voided = reversePayment(call, call.params.id, { reversalId, memo });
       if (!voided.replayed) recordChange(call, { entity: 'payment', id: voided.id, action: 'reverse' });
       return tellReversal(voided, reversalId);

@@ -4,6 +4,7 @@ import { day, digits, id, oneOf, optional, record, text } from '../http/read.ts'
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import {
+  advanceDay,
   listAdvances,
   postAdvance,
   readEmployeeAdvance,
@@ -72,7 +73,7 @@ export default defineRoutes(
 
   post('/payroll/advances/:id/reverse', { body: reversal }, (call) => {
     const { id: reversalId, reason: memo, expected_reversal_date: expected } = call.body;
-    needReversalDay(call, expected);
+    needReversalDay(call, expected, advanceDay(call, call.params.id));
     const reversed = reverseAdvance(call, call.params.id, { reversalId, memo });
     if (!reversed.replayed) trail(call, 'reverse', reversed);
     return reversed;

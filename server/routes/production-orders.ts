@@ -7,6 +7,7 @@ import {
   applyOverhead,
   bookLabour,
   completeProduction,
+  findCompletion,
   issueMaterial,
   reverseCompletion,
 } from '../ledger/production/production-costs.ts';
@@ -18,6 +19,7 @@ import {
   releaseProductionOrder,
 } from '../ledger/production/production-orders.ts';
 import { exactAboveZero, minor } from '../ledger/read-amounts.ts';
+import { needReversalDay } from '../ledger/reversals.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
 /** What is being made, and what it costs. */
@@ -138,13 +140,8 @@ export default defineRoutes(
   }),
 
   post('/production-completions/:id/reverse', { body: reversal }, (call) => {
-    const { id: reversalId = uuidv7(), reason, expected_reversal_date: expected = call.today } = call.body;
-    if (expected !== call.today) {
-      refuse(409, 'REVERSAL_DATE_CHANGED', [
-        'The reversal would be dated {date}. Review it again.',
-        { date: call.today },
-      ]);
-    }
+    const { id: reversalId = uuidv7(), reason, expected_reversal_date: expected } = call.body;
+    needReversalDay(call, expected, findCompletion(call, call.params.id).completed_date);
     return reverseCompletion(call, call.params.id, reversalId, reason.trim());
   }),
 );

@@ -97,7 +97,7 @@ export default defineRoutes(
 
 function reversePurchase(call: Call, purchaseId: string, body: ReturnType<typeof reversal>) {
   const { id: reversalId, reason: memo, with_payments: withPayments } = body;
-  needReversalDay(call, body.expected_reversal_date);
+  needReversalDay(call, body.expected_reversal_date, findDocument(call, 'purchase', purchaseId)?.purchase_date);
   const voided = reverseTrade(call, 'purchase', purchaseId, { reversalId, memo, withPayments });
   if (!voided.replayed) recordChange(call, { entity: 'purchase', id: purchaseId, action: 'reverse' });
   return voided;

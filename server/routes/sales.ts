@@ -4,7 +4,7 @@ import { recordChange } from '../business/audit.ts';
 import { day, flag, id, optional, record, text } from '../http/read.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
-import { postSale } from '../ledger/documents.ts';
+import { findDocument, postSale } from '../ledger/documents.ts';
 import { documentPayment, payDocument } from '../ledger/money/split-payments.ts';
 import { needReversalDay, reverseTrade, tellReversal } from '../ledger/reversals.ts';
 import { billingsMigration } from '../ledger/sales/billing.ts';
@@ -51,7 +51,7 @@ export default defineRoutes(
     { body: reversal },
     correction('/sales/:id/reverse', (call) => {
       const { id: reversalId, reason, with_payments: withPayments, expected_reversal_date: expected } = call.body;
-      needReversalDay(call, expected);
+      needReversalDay(call, expected, findDocument(call, 'sale', call.params.id)?.sale_date);
       const voided = reverseTrade(call, 'sale', call.params.id, { reversalId, memo: reason, withPayments });
       if (!voided.replayed) recordChange(call, { entity: 'sale', id: voided.id, action: 'reverse' });
       return tellReversal(voided, reversalId);

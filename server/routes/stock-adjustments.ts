@@ -61,7 +61,7 @@ export default defineRoutes(
     { body: record({ id: optional(id), reason: optional(text(1000)), expected_reversal_date: optional(day) }) },
     (call) => {
       const { id: reversalId, reason: memo, expected_reversal_date: expected } = call.body;
-      needReversalDay(call, expected);
+      needReversalDay(call, expected, readStockAdjustment(call, call.params.id).date);
       const voided = reverseStockAdjustment(call, call.params.id, { reversalId, memo });
       if (!voided.replayed) recordChange(call, { entity: 'stock_adjustment', id: voided.id, action: 'reverse' });
       return tellReversal(voided, reversalId);

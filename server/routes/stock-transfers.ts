@@ -48,7 +48,8 @@ export default defineRoutes(
     '/stock-transfers/:id/reverse',
     { body: record({ id: optional(id), expected_reversal_date: optional(day) }) },
     (call) => {
-      needReversalDay(call, call.body.expected_reversal_date);
+      const { transfer_date } = readStockTransfer(call, call.params.id);
+      needReversalDay(call, call.body.expected_reversal_date, transfer_date);
       const { id: reversal, replayed } = reverseStockTransfer(call, call.params.id, call.body.id);
       // Whoever asked for another one would wait for it in vain.
       if (call.body.id && reversal !== call.body.id) {

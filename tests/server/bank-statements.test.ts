@@ -215,6 +215,61 @@ test('a journal that the bank has shown may be explained anew, but its money sta
   await owner.post(correct, spent('6200', '100'));
 });
 
+test('money that the bank has shown is taken back once it went back, and a correction behind a lock leaves nothing open', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const bank = await openBank(owner);
+  const buyer = await owner.post('/customers', { name: 'Ayesha Traders' });
+  const by = { payment_method: 'bank', bank_account_id: bank.id };
+  const spend = (amount: string, account_code: string) =>
+    owner.post('/expenses', { ...by, expense_date: '2026-01-12', amount, account_code });
+  const cheque = await owner.post('/payments', {
+    ...{ ...by, party_id: buyer.id, direction: 'receipt', payment_date: '2026-01-11', amount: '500' },
+  });
+  const rent = await spend('200', '6200');
+  const content = 'Date,Description,Amount\n2026-01-11,A,500\n2026-01-12,B,-200';
+  const { statement_id } = await bringIn(owner, terms(bank, { content, closing_balance_minor: '130000' }));
+  const matchAll = async (statement: string) => {
+    const { suggestions } = await owner.get(`/bank/statements/${statement}/suggestions?date_window_days=90`);
+    const lines: Answer[] = await owner.get(`/bank/statements/${statement}/lines`);
+    const allocations = suggestions.map(({ lineId, journalId }: Answer) => ({
+      ...{ id: uuid(), bank_account_id: bank.id, statement_line_id: lineId, journal_entry_id: journalId },
+      amount_minor: lines.find(({ id }) => id === lineId).amount_minor,
+    }));
+    await owner.post('/bank/match-allocations', { reason: 'Seen on the statement', allocations });
+    return allocations.length;
+  };
+  expect(await matchAll(statement_id)).toBe(2);
+  const [returned, wrong] = [`/payments/${cheque.id}/reverse`, `/expenses/${rent.id}/reverse`];
+  for (const path of [returned, wrong]) {
+    await expect(owner.post(path, {})).rejects.toMatchObject({ code: 'MOVEMENT_MATCHED' });
+  }
+
+  const open = async () => {
+    const { rows } = await owner.get(`/bank-accounts/${bank.id}/register`);
+    return rows.filter((row: Answer) => !row.cleared).length;
+  };
+  const { rows } = await owner.get(`/bank-accounts/${bank.id}/register`);
+  await owner.post('/reconciliation', {
+    ...{ id: uuid(), bank_account_id: bank.id, statement_date: '2026-01-31', statement_balance: '1300', notes: '' },
+    cleared_line_ids: rows.map((row: Answer) => row.line_id),
+  });
+  await expect(owner.post(returned, {})).rejects.toMatchObject({ code: 'MOVEMENT_RECONCILED' });
+
+  await owner.post(wrong, {});
+  expect(await open()).toBe(1);
+  await spend('200', '6300');
+  expect(await open()).toBe(0);
+
+  const back = { content: 'Date,Description,Amount\n2026-02-02,Cheque returned,-500', opening_balance_minor: '130000' };
+  const february = await bringIn(owner, terms(bank, { ...back, closing_balance_minor: '80000' }));
+  await owner.post(returned, {});
+  expect(await open()).toBe(1);
+  expect(await matchAll(february.statement_id)).toBe(1);
+  expect(await open()).toBe(0);
+});
+
 test('an account is locked at exactly the balance of its statement, and nothing changes that afterwards', async ({
   server,
 }) => {

@@ -6,6 +6,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
 import { settingsMigration } from '../../server/business/settings.ts';
 import { refusalOf } from '../../server/http/errors.ts';
+import { bankingMigration } from '../../server/ledger/banking/banking-migration.ts';
 import { postPurchase, postSale } from '../../server/ledger/documents.ts';
 import { createMaster } from '../../server/ledger/masters.ts';
 import { createProduct } from '../../server/ledger/products.ts';
@@ -27,7 +28,7 @@ const DAYS = ['2026-03-08', '2026-03-09', TODAY] as const;
 
 async function openShop(method: Method) {
   const folder = await mkdtemp(join(tmpdir(), 'zarlen-'));
-  const businesses = createBusinesses(folder, [settingsMigration]);
+  const businesses = createBusinesses(folder, [settingsMigration, bankingMigration]);
   onTestFinished(async () => {
     businesses.close();
     await rm(folder, { recursive: true });
@@ -120,11 +121,11 @@ test.for((['FIFO', 'LIFO', 'WAC'] as const).flatMap((method) => [11, 12].map((se
             () => void postReturn(call, { ...goods, items: [{ productId: rice, qty: back }] }),
             () => {
               const returned = taken.splice(-back).reverse();
-              keeper.giveBack(main, returnId, returned);
+              keeper.giveBack(place, returnId, returned);
               const undone = { document: returnId, brought: worth(returned) };
               mayUndo(
                 () => void reverseReturn(call, returnId),
-                () => void taken.push(...keeper.take(main, back, id, undone)),
+                () => void taken.push(...keeper.take(place, back, id, undone)),
               );
             },
           );

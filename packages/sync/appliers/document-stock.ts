@@ -2,6 +2,7 @@ import { divRoundHalfAwayFromZero, QTY_SCALE } from '../../accounting-core/calcu
 import { insertAll } from '../../database/insert.ts';
 import { businessToday } from '../../database/offline/frame.ts';
 import type { SqliteLike, SqlValue } from '../../database/sqlite-like.ts';
+import { laterOf } from '../../shared/calendar-day.ts';
 import type { SyncChange } from '../wire.ts';
 import { type Apply, authoritativeTenant, parsePayload, signedBy, WAITS } from './change.ts';
 import { keepForLater } from './held-changes.ts';
@@ -121,12 +122,13 @@ export function reverseDocumentStock(db: SqliteLike, change: SyncChange, sourceT
   if (!id || status !== 'void') return false;
   const tenant = authoritativeTenant(change);
   const movements = db.all(
-    `SELECT id, product_id, warehouse_id, qty_delta_scaled, unit_cost_minor, total_cost_minor, currency
+    `SELECT id, movement_date, product_id, warehouse_id, qty_delta_scaled, unit_cost_minor, total_cost_minor, currency
      FROM stock_movements
      WHERE tenant_id = ? AND source_type = ? AND source_id = ? AND instr(id, ':void:') = 0 AND sync_state <> 'deleted'`,
     [tenant, sourceType, String(id)],
   );
-  const today = receivedOn(db, change);
+  // What was dated ahead is taken back on its own day, as in the journal.
+  const date = movements.map(({ movement_date }) => String(movement_date)).reduce(laterOf, receivedOn(db, change));
   const reversals = movements.map((movement): Movement => {
     const { total_cost_minor: value, unit_cost_minor: unitCost } = movement;
     return {
@@ -139,7 +141,7 @@ export function reverseDocumentStock(db: SqliteLike, change: SyncChange, sourceT
       currency: String(movement.currency),
     };
   });
-  const by = { movement_date: today, movement_type: 'reversal', source_type: sourceType, source_id: String(id) };
+  const by = { movement_date: date, movement_type: 'reversal', source_type: sourceType, source_id: String(id) };
   addMovements(db, change, by, reversals);
   return true;
 }

@@ -1,3 +1,4 @@
+import { laterOf } from '../../../packages/shared/calendar-day.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import type { Modal } from '../../core/modal.ts';
 import { inMarkup } from '../../core/phrases.ts';
@@ -40,7 +41,7 @@ export async function reviewProductionCompletion(
     operation: 'manufacturing.completionreverse',
     parentActive,
     async prepare({ draft, held, get }) {
-      const { completion_id: id, order_id, order_no, quantity, total_cost_minor: cost, currency, date } = draft;
+      const { completion_id: id, order_id, order_no, quantity, total_cost_minor: cost, currency } = draft;
       const { production_order, completions } = fieldsOf(await get(`/production-orders/${order_id}`));
       const completion = isList(completions) && completions.find((one) => isRecord(one) && one.id === id);
       const isSame =
@@ -52,6 +53,8 @@ export async function reviewProductionCompletion(
       if (!isSame || (completion.reversal_id && !held)) {
         throw new Error('The actual completion changed or already reversed. Review its production history.');
       }
+      // What was dated ahead is taken back on its own day.
+      const date = laterOf(String(draft.date), String(completion.completed_date ?? ''));
       const values = {
         order: order_no,
         quantity,

@@ -2766,8 +2766,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{journals} journals, {lines} lines exported (debits {debits} = credits {credits} {currency}).':
     '{journals} جرنل، {lines} لائنیں محفوظ ہوئیں (ڈیبٹ {debits} = کریڈٹ {credits} {currency})۔',
 
-  'The bank has confirmed this movement, and the account is locked. Record a new movement to correct it.':
-    'بینک اس لین دین کی تصدیق کر چکا ہے اور اکاؤنٹ بند ہے۔ درستی کے لیے نیا اندراج کریں۔',
+  'The bank has confirmed this movement, and the account is locked. Record a new movement to correct it. If the bank has undone it, such as a returned cheque, import the statement that shows that first.':
+    'بینک اس لین دین کی تصدیق کر چکا ہے اور اکاؤنٹ بند ہے۔ درستی کے لیے نیا اندراج کریں۔ اگر بینک نے رقم واپس کر دی ہو، جیسے چیک واپس ہو گیا ہو، تو پہلے وہ سٹیٹمنٹ لائیں جس میں یہ درج ہے۔',
   'This movement is matched with a bank statement. Unmatch it there before you take it back.':
     'یہ لین دین بینک سٹیٹمنٹ سے ملایا ہوا ہے۔ واپس لینے سے پہلے وہاں ملان ہٹائیں۔',
 

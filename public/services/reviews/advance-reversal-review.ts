@@ -1,3 +1,4 @@
+import { laterOf } from '../../../packages/shared/calendar-day.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { html } from '../../core/markup.ts';
 import type { Modal } from '../../core/modal.ts';
@@ -28,8 +29,13 @@ export const reviewAdvanceReversal = (
     operation: 'payroll.advancereverse',
     parentActive,
     async prepare({ draft, get }) {
-      const { advance_id: id, advance_no, currency, date } = draft;
-      const { employee_name, principal_minor, reference } = findUnrecovered(await get('/payroll/advances'), draft);
+      const { advance_id: id, advance_no, currency } = draft;
+      const { employee_name, principal_minor, reference, advance_date } = findUnrecovered(
+        await get('/payroll/advances'),
+        draft,
+      );
+      // What was dated ahead is taken back on its own day.
+      const date = laterOf(draft.date, String(advance_date ?? ''));
       // The id that the screen gave it says nothing to people.
       const number = isText(reference) ? reference : advance_no;
       const amount = `${currency} ${pageMoney().format(BigInt(String(principal_minor)), currency, date)}`;

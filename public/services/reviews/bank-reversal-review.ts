@@ -1,3 +1,4 @@
+import { laterOf } from '../../../packages/shared/calendar-day.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { html } from '../../core/markup.ts';
 import type { Modal } from '../../core/modal.ts';
@@ -21,8 +22,10 @@ export async function reviewBankReversal(given: Omit<ReversalDraft, 'action'>): 
     kind: `bank-reversal:${id}`,
     operation: 'bank.reverse',
     forgetsWithLease: true,
-    async prepare({ draft: { date, currency, source_reference }, get }) {
+    async prepare({ draft: { date: today, currency, source_reference }, get }) {
       const entry = readJournalDetail(await get(`/journal/${id}`), id, currency);
+      // What was dated ahead is taken back on its own day.
+      const date = laterOf(today, entry.date);
       // The book's own number: an instruction may have named it another way.
       const reference = String(entry.reference || source_reference);
       const amount = `${currency} ${entry.debit}`;

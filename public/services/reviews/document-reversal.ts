@@ -1,3 +1,4 @@
+import { laterOf } from '../../../packages/shared/calendar-day.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { fmt } from '../../core/fmt.ts';
 import { html, safeHtml } from '../../core/markup.ts';
@@ -74,7 +75,7 @@ export async function openReversalReview<Draft extends ReversalDraft>(
     operation,
     forgetsWithLease: true,
     async prepare({ draft, held, get }) {
-      const { source_id: id, source_reference: reference, date } = draft;
+      const { source_id: id, source_reference: reference } = draft;
       const find = async (statuses: readonly string[]) => {
         const document = await read(draft, get);
         const isSame = isRecord(document) && document.id === id && isMeant(document, draft);
@@ -89,7 +90,10 @@ export async function openReversalReview<Draft extends ReversalDraft>(
         throw new Error(`The selected posted ${noun} changed. Re-enter the instruction.`);
       }
 
-      const { figures, effect, note, warning, href, ...rest } = form(document, draft);
+      // What was dated ahead is taken back on its own day.
+      const own = document[`${noun}_date`] ?? document.transfer_date ?? document.date;
+      const date = laterOf(draft.date, financialDate(own) ?? '');
+      const { figures, effect, note, warning, href, ...rest } = form(document, { ...draft, date });
       return {
         ...rest,
         title: `Review ${noun} reversal`,

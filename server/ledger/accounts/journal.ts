@@ -1,8 +1,10 @@
 import { idOfNamed } from '../../../packages/database/offline/frame-accounts.ts';
 import { postEntry } from '../../../packages/database/offline/frame-entries.ts';
+import { laterOf } from '../../../packages/shared/calendar-day.ts';
 import { isUuid, uuidv7 } from '../../../packages/shared/uuid.ts';
 import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { refuse } from '../../http/refusal.ts';
+import { type Despite, needUnseen } from '../banking/locks.ts';
 import { checkBudgets } from '../budgets/budget-control.ts';
 import { type LedgerCall, publishChange, stamp } from '../feed.ts';
 import { listWhoOwes } from '../parties.ts';
@@ -77,6 +79,15 @@ export function publishEntry(call: LedgerCall, id: string, facts: AgeingFacts = 
   publishChange(call, 'journal_entry', 'CREATE', id);
 }
 
+/** How an entry is taken back. */
+export interface ReversalTerms {
+  readonly id?: string | undefined;
+  /** Today, unless told otherwise; what was posted ahead, on its own day: until then the books would hold the reversal alone. */
+  readonly date?: string | undefined;
+  readonly memo?: string | null | undefined;
+  readonly despite?: Despite | undefined;
+}
+
 /**
  * Takes a posted entry back by its opposite. Gives the id of the reversing entry; `replayed` when the entry had been
  * reversed before, and nothing was posted again.
@@ -84,18 +95,19 @@ export function publishEntry(call: LedgerCall, id: string, facts: AgeingFacts = 
 export function reverseJournalEntry(
   call: LedgerCall,
   entryId: string,
-  { id, date = call.today, memo }: { id?: string | undefined; date?: string; memo?: string | null | undefined } = {},
+  { id, date, memo, despite }: ReversalTerms = {},
 ): { id: string; replayed: boolean } {
   const { book, tenant } = call;
   const entry = book.get('SELECT * FROM journal_entries WHERE id = ? AND tenant_id = ?', [entryId, tenant.id]);
   if (!entry) refuse(404, 'ENTRY_NOT_FOUND', 'There is no such journal entry.');
   const before = reversalOf(call, entryId);
   if (before) return { id: before, replayed: true };
+  needUnseen(call, entryId, despite);
   const lines = book.all('SELECT * FROM journal_lines WHERE journal_entry_id = ? ORDER BY line_no', [entryId]);
   const text = (value: unknown) => (value == null ? null : String(value));
   const reversal = postJournalEntry(call, {
     ...(id && { id }),
-    date,
+    date: date ?? laterOf(call.today, String(entry.entry_date)),
     reference: String(entry.reference),
     memo: memo ?? entryNote('Reversal of {reference}', { reference: String(entry.reference ?? 'an entry') }),
     source: { type: 'reversal', id: entryId },

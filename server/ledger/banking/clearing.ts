@@ -1,3 +1,4 @@
+import { laterOf } from '../../../packages/shared/calendar-day.ts';
 import type { ReadCall } from '../../http/route.ts';
 import type { MoneyAccount } from '../money/bank-accounts.ts';
 import { lockedThrough } from './locks.ts';
@@ -17,8 +18,8 @@ export interface Clearing {
 /**
  * The entries of an account with what became of them at the bank, by their ids. An entry has cleared once its matches come to all
  * of it. Some never stand on a statement as a line, and clear by themselves: the balance with which the account came into the
- * books, an entry that was taken back before the bank saw it, and what lies before the first statement, if that begins with the
- * very balance of the books.
+ * books, an entry that was taken back before the bank saw it, a reversal with the entry that was posted in place of one that the bank had
+ * seen, and what lies before the first statement, if that begins with the very balance of the books.
  */
 export function clearings(
   call: Pick<ReadCall, 'book'>,
@@ -30,7 +31,7 @@ export function clearings(
   const bankId = bank?.id ?? null;
   // The plus sign keeps SQLite to the lines of the one entry.
   const rows = book.all(
-    `SELECT e.id, e.entry_date, e.reference, e.memo, e.source_type, e.source_id,
+    `SELECT e.id, e.entry_date, e.reference, e.memo, e.source_type, e.source_id, e.created_at,
        CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS net, CAST(COALESCE(m.matched, 0) AS TEXT) AS matched,
        m.day, r.cleared_on, MAX(l.memo) AS line_memo
      FROM journal_lines l
@@ -50,6 +51,8 @@ export function clearings(
     date: String(row.entry_date),
     reference: text(row.reference) ?? '',
     memo: [row.memo, row.line_memo].filter(Boolean).join(' '),
+    source: String(row.source_type),
+    postedAt: Date.parse(String(row.created_at)),
     isOpening: row.source_type === 'opening_balance',
     takesBack: row.source_type === 'reversal' ? text(row.source_id) : undefined,
     net: BigInt(String(row.net)),
@@ -59,12 +62,30 @@ export function clearings(
   }));
 
   const byId = new Map(entries.map((entry) => [entry.id, entry]));
-  const reversed = new Map<string, string>();
+  const settled = new Map<string, string>();
+  const settle = (one: { id: string; date: string }, other: { id: string; date: string }) => {
+    for (const { id } of [one, other]) settled.set(id, laterOf(one.date, other.date));
+  };
+  const isSeen = ({ day, lockedOn }: { day?: string | undefined; lockedOn?: string | undefined }) =>
+    Boolean(day || lockedOn);
+  const corrections = [];
   for (const reversal of entries) {
     const original = byId.get(reversal.takesBack ?? '');
-    if (!original || [original, reversal].some(({ day, lockedOn }) => day || lockedOn)) continue;
-    const [, later = ''] = [original.date, reversal.date].sort();
-    for (const one of [original, reversal]) reversed.set(one.id, later);
+    if (!original || isSeen(reversal)) continue;
+    if (!isSeen(original)) settle(original, reversal);
+    else if (CORRECTED.includes(original.source)) corrections.push({ original, reversal });
+  }
+  for (const { original, reversal } of corrections) {
+    const replacement = entries.find(
+      (entry) =>
+        entry.source === original.source &&
+        entry.net === original.net &&
+        Math.abs(entry.postedAt - reversal.postedAt) < SOON_MS &&
+        entry.id !== original.id &&
+        !isSeen(entry) &&
+        !settled.has(entry.id),
+    );
+    if (replacement) settle(reversal, replacement);
   }
 
   const locked = lockedThrough(call, bankId ?? '');
@@ -79,10 +100,14 @@ export function clearings(
       // What is posted into a locked time wasn't part of it.
       const isBrought = matched === 0n && date > locked && (entry.isOpening || date < start);
       if (isBrought) return [entry.id, { ...about, left: 0n, clearedOn: date }];
-      return [entry.id, { ...about, left, clearedOn: left === 0n ? (day ?? date) : reversed.get(entry.id) }];
+      return [entry.id, { ...about, left, clearedOn: left === 0n ? (day ?? date) : settled.get(entry.id) }];
     }),
   );
 }
+
+/** What is put right by its opposite and a new one, which follows soon. */
+const CORRECTED = ['manual', 'expense', 'payroll_payment'];
+const SOON_MS = 3 * 86_400_000;
 
 /**
  * The first day of the first statement, if the books had its opening balance by then. Nobody adds it up where nothing that is

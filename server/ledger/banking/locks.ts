@@ -27,16 +27,28 @@ export function needUnlocked({ book }: Pick<ReadCall, 'book'>, lineId: string): 
   ]);
 }
 
-/** Refuses to take back a movement that a statement has shown: the money did move. */
-export function needUnseen({ book }: Pick<ReadCall, 'book'>, entryId: string): void {
-  if (book.get('SELECT 1 FROM server_reconciled_entries WHERE entry_id = ?', [entryId])) {
+/**
+ * What a reversal may go against, where something else takes the place of the original: what a statement has shown, or only the
+ * lock of the account, as nothing can be unmatched behind it.
+ */
+export type Despite = 'statement' | 'lock';
+
+/**
+ * Refuses to take back a movement that a statement has shown: the money did move. Unless it went back, such as a cheque that the
+ * bank returned, and a statement shows that, too.
+ */
+export function needUnseen({ book }: Pick<ReadCall, 'book'>, entryId: string, despite?: Despite): void {
+  if (despite === 'statement') return;
+  const seen = book.all(SEEN, [entryId]);
+  if (seen.some(({ locked }) => locked)) {
+    if (despite === 'lock') return;
     refuse(
       409,
       'MOVEMENT_RECONCILED',
-      'The bank has confirmed this movement, and the account is locked. Record a new movement to correct it.',
+      'The bank has confirmed this movement, and the account is locked. Record a new movement to correct it. If the bank has undone it, such as a returned cheque, import the statement that shows that first.',
     );
   }
-  if (book.get('SELECT 1 FROM server_bank_matches WHERE entry_id = ?', [entryId])) {
+  if (seen.length > 0) {
     refuse(
       409,
       'MOVEMENT_MATCHED',
@@ -44,6 +56,21 @@ export function needUnseen({ book }: Pick<ReadCall, 'book'>, entryId: string): v
     );
   }
 }
+
+/** The accounts whose statements have shown an entry, and nothing yet that takes it back. */
+const SEEN = `SELECT moved.locked FROM (
+    SELECT b.id, e.entry_date, SUM(l.debit_minor - l.credit_minor) AS net,
+      EXISTS (SELECT 1 FROM server_reconciled_entries r WHERE r.bank_account_id = b.id AND r.entry_id = e.id) AS locked,
+      EXISTS (SELECT 1 FROM server_bank_matches m WHERE m.bank_account_id = b.id AND m.entry_id = e.id) AS matched
+    FROM journal_entries e JOIN journal_lines l ON l.journal_entry_id = e.id
+    JOIN server_bank_accounts b ON b.account_id = l.account_id
+    WHERE e.id = ? GROUP BY b.id
+  ) moved
+  WHERE (moved.locked OR moved.matched) AND NOT EXISTS (
+    SELECT 1 FROM server_bank_lines s
+    WHERE s.bank_account_id = moved.id AND s.line_date >= moved.entry_date AND s.amount_minor = -moved.net
+      AND NOT EXISTS (SELECT 1 FROM server_bank_matches m WHERE m.line_id = s.id)
+  )`;
 
 /** The same where another entry takes its place: what the bank has shown may be explained anew, as long as the money stays. */
 export function needSameMoney(call: Pick<ReadCall, 'book'>, entryId: string, replacementId: string): void {

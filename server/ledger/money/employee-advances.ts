@@ -108,6 +108,8 @@ export const listAdvances = (call: LedgerCall) =>
 export const readEmployeeAdvance = (call: LedgerCall, advanceNo: string) =>
   tellAdvance(call, findAdvance(call, 'advance_no', advanceNo));
 
+export const advanceDay = (call: LedgerCall, id: string): string => String(findAdvance(call, 'id', id).advance_date);
+
 const SELECT = `SELECT a.*, a.principal_minor AS amount_minor, e.name AS employee_name
   FROM server_employee_advances a JOIN employees e ON e.id = a.employee_id`;
 

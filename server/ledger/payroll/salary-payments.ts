@@ -5,7 +5,7 @@ import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
-import { accountByCode, postJournalEntry, reverseJournalEntry } from '../accounts/journal.ts';
+import { accountByCode, postJournalEntry, type ReversalTerms, reverseJournalEntry } from '../accounts/journal.ts';
 import type { LedgerCall } from '../feed.ts';
 import { moneySource, type SourceChoice } from '../money/money-source.ts';
 import { nextNumber } from '../posting.ts';
@@ -62,7 +62,12 @@ export const findPayment = ({ book }: LedgerCall, id: string): SqlRow =>
 export function reversePayment(
   call: Call,
   id: string,
-  { reason, date, reversalId }: { reason: string; date?: string; reversalId?: string | undefined },
+  {
+    reason,
+    date,
+    reversalId,
+    despite,
+  }: { reason: string; date?: string; reversalId?: string | undefined } & Pick<ReversalTerms, 'despite'>,
 ): string {
   const payment = findPayment(call, id);
   if (payment.reversal_entry_id) return String(payment.reversal_entry_id);
@@ -70,6 +75,7 @@ export function reversePayment(
     id: reversalId,
     date: laterOf(date ?? call.today, String(payment.payment_date)),
     memo: reason,
+    despite,
   });
   call.book.run('UPDATE server_payroll_payments SET reversal_entry_id = ? WHERE id = ?', [reversal, id]);
   call.book.run("UPDATE server_payroll_batches SET status = 'cancelled' WHERE payment_id = ?", [id]);
@@ -78,12 +84,12 @@ export function reversePayment(
   return reversal;
 }
 
-/** All that was paid of a run. */
+/** All that was paid of a run. The corrected one is paid anew. */
 export function reversePayments(call: Call, runId: string, reversal: { reason: string; date: string }): void {
   const paid = call.book.all('SELECT id FROM server_payroll_payments WHERE run_id = ? AND reversal_entry_id IS NULL', [
     runId,
   ]);
-  for (const { id } of paid) reversePayment(call, String(id), reversal);
+  for (const { id } of paid) reversePayment(call, String(id), { ...reversal, despite: 'lock' });
   call.book.run(`UPDATE server_payroll_batches SET status = 'cancelled' WHERE run_id = ? AND status IN (${OPEN})`, [
     runId,
   ]);

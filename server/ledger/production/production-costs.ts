@@ -2,6 +2,7 @@ import { insert } from '../../../packages/database/insert.ts';
 import { exactToNumber } from '../../../packages/database/offline/frame-amounts.ts';
 import { localStockOnHandScaled } from '../../../packages/database/offline/frame-stock.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { laterOf } from '../../../packages/shared/calendar-day.ts';
 import { divRound, sum } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { type EntryNote, entryNote } from '../../../public/shared/entry-notes.ts';
@@ -350,7 +351,7 @@ export function completionDraft(call: Call, id: string): object | string {
   };
 }
 
-const findCompletion = ({ book, tenant }: LedgerCall, id: string): SqlRow =>
+export const findCompletion = ({ book, tenant }: LedgerCall, id: string): SqlRow =>
   book.get('SELECT * FROM production_completions WHERE id = ? AND tenant_id = ?', [id, tenant.id]) ??
   refuse(404, 'COMPLETION_NOT_FOUND', 'There is no such completion.');
 
@@ -358,6 +359,7 @@ const findCompletion = ({ book, tenant }: LedgerCall, id: string): SqlRow =>
 export function reverseCompletion(call: Call, id: string, reversalId: string, reason: string) {
   const { book, tenant, today } = call;
   const completion = findCompletion(call, id);
+  const reversedOn = laterOf(today, String(completion.completed_date));
   const orderId = String(completion.production_order_id);
   const [entry] = entriesOf(call, 'production_completion', id);
   const answer = { id, order_id: orderId, reversal_id: reversalId, reversal_entry_id: entry ? reversalId : null };
@@ -375,8 +377,8 @@ export function reverseCompletion(call: Call, id: string, reversalId: string, re
   returnStock(call, 'production_completion', id);
   publishMovements(call, 'production_completion', id);
   if (entry) reverseJournalEntry(call, entry, { id: reversalId, memo: reason });
-  else checkPeriod(call, today);
-  insert(book, 'server_completion_reversals', { completion_id: id, reversal_id: reversalId, reversed_on: today });
+  else checkPeriod(call, reversedOn);
+  insert(book, 'server_completion_reversals', { completion_id: id, reversal_id: reversalId, reversed_on: reversedOn });
   book.run(
     `UPDATE production_orders SET completed_qty_scaled = completed_qty_scaled - ?, status = 'in_progress',
        actual_end = NULL WHERE id = ?`,

@@ -1,5 +1,6 @@
 import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { exactToNumber, qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
+import { laterOf } from '../../../packages/shared/calendar-day.ts';
 import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -71,7 +72,7 @@ export function postStockTransfer(call: LedgerCall, transfer: StockTransfer): Po
 
 /** Moves the goods back by a transfer of their own. Gives its id. */
 export function reverseStockTransfer(call: LedgerCall, transferId: string, id: string = uuidv7()): Posted {
-  const { status, number, content } = readOwn<Content>(call, 'stock_transfer', transferId);
+  const { status, number, date, content } = readOwn<Content>(call, 'stock_transfer', transferId);
   if (content.reverses_id) refuse(409, 'IS_REVERSAL', 'This transfer took another one back. Enter a new transfer.');
   if (status === 'void') {
     const [reversal] = followersOf(call, 'stock_transfer', transferId);
@@ -80,7 +81,7 @@ export function reverseStockTransfer(call: LedgerCall, transferId: string, id: s
   const { from_warehouse_id, to_warehouse_id } = content;
   move(
     call,
-    { id, date: call.today, asked: { reverses: transferId }, sourceId: transferId },
+    { id, date: laterOf(call.today, date), asked: { reverses: transferId }, sourceId: transferId },
     {
       from_warehouse_id: to_warehouse_id,
       to_warehouse_id: from_warehouse_id,

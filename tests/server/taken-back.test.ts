@@ -1,0 +1,133 @@
+import { randomUUID } from 'node:crypto';
+import { expect } from 'vitest';
+import { calendarShift } from '../../packages/shared/calendar-day.ts';
+import { dice } from '../fakes/dice.ts';
+import { type Answer, type Client, RefusedCall, test } from './harness.ts';
+import { openShop } from './ledger/device.ts';
+import { balances, expectAgreement } from './proved.ts';
+
+test.for([3, 8])(
+  'whatever is posted and taken back in a month, by whom and behind a closed one, on no day do the books hold a reversal alone (seed %i)',
+  { timeout: 120_000 },
+  async (seed, { server }) => {
+    const { below, pick } = dice(seed);
+    const owner = await server.signUp({ country_code: 'PK' });
+    const [manager, accountant, cashier] = [
+      await server.hire(owner, 'manager'),
+      await server.hire(owner, 'accountant'),
+      await server.hire(owner, 'cashier'),
+    ];
+    const { rice, buyer } = await openShop(owner);
+    const mill = await owner.post('/suppliers', { name: 'Ravi Mills' });
+    const bank = await owner.post('/bank-accounts', {
+      ...{ name: 'Meezan', code: '1015', currency: 'PKR', opening_balance: '1000', opening_balance_date: '2026-03-01' },
+    });
+    const other = await owner.post('/bank-accounts', { name: 'HBL', code: '1016', currency: 'PKR' });
+    const accounts: Answer[] = await owner.get('/accounts');
+    const account = (code: string) => accounts.find((one) => one.code === code).id;
+    const [year] = await owner.get('/fiscal-periods');
+    await owner.post(`/fiscal-periods/${year.id}/months`, {});
+
+    const today = () => server.now().toISOString().slice(0, 10);
+    const day = () => calendarShift(today(), below(12) - 5);
+    const money = () => String(10 + below(500));
+    const from = () => pick([{ payment_method: 'cash' }, { payment_method: 'bank', bank_account_id: bank.id }]);
+    const posted: string[] = [];
+    const sold: string[] = [];
+    const documents: Readonly<Record<string, () => object>> = {
+      sales: () => ({
+        ...{
+          sale_date: day(),
+          currency: 'PKR',
+          items: [{ product_id: rice, qty: String(1 + below(4)), unit_price: '150' }],
+        },
+        ...pick([{ customer_id: buyer }, { payment_method: 'cash' }, { payment_method: 'bank' }]),
+      }),
+      purchases: () => ({
+        ...{ supplier_id: mill.id, purchase_date: day(), currency: 'PKR', tax_rate_ppm: 0, discount: '0' },
+        items: [{ product_id: rice, qty: String(1 + below(9)), unit_cost: String(80 + below(50)) }],
+        ...pick([{}, { initial_payment: { amount: '50', ...from() } }]),
+      }),
+      payments: () => ({
+        ...pick([
+          { party_id: buyer, direction: 'receipt' },
+          { party_id: mill.id, direction: 'disbursement' },
+        ]),
+        ...{ payment_date: day(), amount: money(), currency: 'PKR', ...from() },
+        ...pick([{}, { accounting_treatment: 'advance' }]),
+      }),
+      [`customers/${buyer}/refund`]: () => ({ amount: money(), date: day(), reason: 'Paid too much' }),
+      [`customers/${buyer}/write-off`]: () => ({ amount: money(), date: day(), reason: 'Gone away' }),
+      returns: () => ({ sale_id: pick(sold), items: [{ product_id: rice, qty: '1' }], reason: 'Broken' }),
+      expenses: () => ({ expense_date: day(), amount: money(), account_code: '6200', ...from() }),
+      'cashbook/transaction': () => ({
+        ...{ type: pick(['deposit', 'withdrawal', 'charge', 'interest']), bank_account_id: bank.id },
+        ...{ amount: money(), date: day() },
+      }),
+      'cashbook/move': () => ({ from: bank.id, to: other.id, amount: money(), transfer_fee: '5', date: day() }),
+      journal: () => {
+        const amount = money();
+        const lines = [
+          { account_id: account('6200'), debit: amount },
+          { account_id: bank.account_id, credit: amount },
+        ];
+        return { entry_date: day(), lines };
+      },
+    };
+
+    const outcomes: Record<string, number> = {};
+    /** What is refused changes nothing, and says why. */
+    const attempt = async (what: string, act: () => Promise<Answer>) => {
+      const answer = await act().catch((error: unknown) => {
+        if (!(error instanceof RefusedCall) || error.status >= 500) throw error;
+        outcomes[`${what} ${error.code}`] = (outcomes[`${what} ${error.code}`] ?? 0) + 1;
+      });
+      if (answer) outcomes[what] = (outcomes[what] ?? 0) + 1;
+      return answer;
+    };
+
+    for (let at = 0; at < 30; at += 1) {
+      server.pass({ days: 1 });
+      for (let step = 0; step < 5; step += 1) {
+        const kind = pick(Object.keys(documents));
+        const body = { id: randomUUID(), ...documents[kind]?.() };
+        const saved = await attempt(kind, () => owner.post(`/${kind}`, body));
+        if (saved)
+          posted.push(`/${REVERSED_AS[kind.split('/').at(-1) ?? ''] ?? kind.split('/')[0]}/${saved.id}/reverse`);
+        if (saved && kind === 'sales') sold.push(saved.id);
+        if (below(2) === 0 || posted.length === 0) continue;
+        const path = pick(posted);
+        const terms = { id: randomUUID(), reason: 'Entered wrongly', with_payments: below(2) === 0 };
+        const who: Client = pick([owner, manager, accountant, cashier]);
+        await attempt(`reverse ${path.split('/')[1]}`, () => who.post(path, terms));
+      }
+      for (const { id } of (await manager.get('/correction-approvals')).items) {
+        await attempt('approve', () => manager.post(`/correction-approvals/${id}/approve`, {}));
+      }
+      if (today() === '2026-04-02') {
+        const periods: Answer[] = await owner.get('/fiscal-periods');
+        for (const { id } of periods.filter(({ kind, end_date }) => kind !== 'year' && end_date < today()).reverse()) {
+          await owner.post(`/fiscal-periods/${id}/close`, {});
+        }
+      }
+      await expectAgreement(owner);
+    }
+
+    const { lines } = await owner.get('/reports/journal-lines?from=2026-01-01&to=2026-06-30');
+    const days = new Map<string, string>(lines.map((line: Answer) => [line.journal_id, line.entry_date]));
+    const alone = lines.filter(
+      (line: Answer) => line.reversal_of && line.entry_date < String(days.get(line.reversal_of)),
+    );
+    expect(alone).toEqual([]);
+    for (let at = -25; at < 9; at += 4) {
+      const as_of = calendarShift(today(), at);
+      expect(await owner.get(`/ledger/trial-balance?as_of=${as_of}`), as_of).toMatchObject({ balanced: true });
+      expect(await owner.get(`/reports/stock-history?as_of=${as_of}`), as_of).toMatchObject({ difference: '0.00' });
+    }
+    const register = await owner.get(`/bank-accounts/${bank.id}/register`);
+    expect([register.closing_balance]).toEqual(await balances(owner, '1015'));
+    expect(outcomes).toMatchObject({ sales: expect.any(Number), approve: expect.any(Number) });
+  },
+);
+
+const REVERSED_AS: Readonly<Record<string, string>> = { refund: 'refunds', 'write-off': 'write-offs' };
