@@ -1,5 +1,5 @@
 import { minorMoney } from '../../components/operations/amounts.ts';
-import { reviewedOperationForm } from '../../components/operations/operation-form.ts';
+import { heldBody, reviewedOperationForm } from '../../components/operations/operation-form.ts';
 import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { fieldsOf, isIdentityText } from '../../services/values/answer-reading.ts';
@@ -8,6 +8,11 @@ import { openCashierSession } from '../pos/cashier-session.ts';
 import type { OrderChange } from './order-view.ts';
 import { paymentFields } from './payment-fields.ts';
 import { whereOf } from './rows.ts';
+
+const keyOf = (id: string) => `restaurant-settle:${id}`;
+
+/** Whether a payment was sent from here whose outcome nobody knows yet. */
+export const isCheckoutOpen = (id: string): boolean => heldBody(keyOf(id)) !== undefined;
 
 /** Takes the payment of a served order, into the till that the person has open. */
 export async function openCheckout(change: OrderChange): Promise<void> {
@@ -26,7 +31,7 @@ export async function openCheckout(change: OrderChange): Promise<void> {
   const { day, bill, fields, preview, changeOf, paymentOf } = payment;
   reviewedOperationForm(dialog, {
     title: 'Review restaurant checkout',
-    key: `restaurant-settle:${id}`,
+    key: keyOf(id),
     path: `/orders/${id}/settle`,
     terms: html`<p>${safeHtml(whereOf(title, table?.name))} · ${ownText(minorMoney(net, currency, day))}</p>
       ${safeHtml(others.length > 0 ? html`<p class="note">${inMarkup(['Also to be paid at this table: {names}', { names: others.join(', ') }])}</p>` : '')}

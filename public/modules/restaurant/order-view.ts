@@ -10,7 +10,7 @@ import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { html, isOffline, safeHtml } from '../../core.ts';
 import { savedSalePapers } from '../../services/papers/saved-sale-papers.ts';
 import { fieldsOf } from '../../services/values/answer-reading.ts';
-import { openCheckout } from './checkout.ts';
+import { isCheckoutOpen, openCheckout } from './checkout.ts';
 import { readFreeTables } from './order-fields.ts';
 import { openNewOrder } from './order-form.ts';
 import { openStep, STEPS, stepsFor } from './order-step.ts';
@@ -33,6 +33,8 @@ const ASIDE = ['cancelled', 'more', 'move'];
 export async function openPayment(page: Page, id: string, may: Permits, changed: () => unknown): Promise<void> {
   const order = readOrder(await page.get(`/orders/${encodeURIComponent(id)}`));
   const saved = () => Promise.all([changed(), openOrder(page, id, may, changed)]);
+  // Another cashier was faster: nobody must be asked for the money again.
+  if (order.status !== 'served' && !isCheckoutOpen(id)) return void (await saved());
   await openCheckout({ page, order, leave() {}, saved });
 }
 
