@@ -258,6 +258,46 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The content of the change cannot be read.': 'یہ تبدیلی پڑھی نہیں جا سکی۔',
   'This payment settles a sale or purchase that was refused itself. Settle that one first, then try again.':
     'یہ ادائیگی ایسی فروخت یا خریداری کی ہے جو خود نہیں لی گئی۔ پہلے اسے نمٹائیں، پھر دوبارہ کوشش کریں۔',
+  'This allocation exceeds the current amount due; review the payment or record the excess separately':
+    'اس بل پر اتنی رقم باقی نہیں۔ ادائیگی دوبارہ دیکھیں یا زیادہ رقم الگ درج کریں',
+  "Payment requires the document's party and currency":
+    'یہ ادائیگی اسی بل کے گاہک یا سپلائر اور اسی کرنسی میں ہونی چاہیے',
+  'Payment requires a customer or supplier in this tenant': 'ادائیگی کے لیے اس کاروبار کا گاہک یا سپلائر چنیں',
+  'The selected cash/bank source is unavailable or not verified locally':
+    'چنا ہوا نقد یا بینک کھاتہ یہاں استعمال نہیں ہو سکتا',
+  'A sale needs at least one line': 'فروخت میں کم از کم ایک آئٹم چاہیے',
+  'A purchase needs at least one line': 'خریداری میں کم از کم ایک آئٹم چاہیے',
+  'This bill comes to 0, so there is nothing to post. Give it a price, or take the goods out of stock.':
+    'اس بل کی رقم صفر ہے، اس لیے درج کرنے کو کچھ نہیں۔ قیمت لکھیں، یا مال سٹاک سے نکال دیں۔',
+  'This purchase comes to 0, so there is nothing to post. Give it a price, or bring the goods in by a stock count.':
+    'اس خریداری کی رقم صفر ہے، اس لیے درج کرنے کو کچھ نہیں۔ قیمت لکھیں، یا مال گنتی کے ذریعے سٹاک میں لائیں۔',
+  'Expense amount must be positive': 'خرچ کی رقم صفر سے زیادہ ہونی چاہیے',
+  'The value of the stock moves with the goods. Record a purchase, opening stock or a stock adjustment instead.':
+    'سٹاک کی مالیت مال کے ساتھ بدلتی ہے۔ اس کے بجائے خریداری، شروع کا سٹاک یا سٹاک کی درستی درج کریں۔',
+  'An entry moves an amount between two accounts at least.': 'اندراج میں رقم کم از کم دو کھاتوں کے درمیان جاتی ہے۔',
+  'This document id belongs to different reviewed terms': 'یہ اندراج پہلے ہی دوسری رقم یا تفصیل کے ساتھ موجود ہے',
+  'This payment id belongs to different reviewed terms': 'یہ ادائیگی پہلے ہی دوسری رقم یا تفصیل کے ساتھ موجود ہے',
+  'The fiscal period is closed or locked. Choose an open date; your draft is kept.':
+    'اس تاریخ کا مالی دور بند ہے۔ کھلی تاریخ چنیں؛ آپ کا مسودہ محفوظ ہے۔',
+  'The fiscal period is closed or locked. Choose an open sale date; your draft is kept.':
+    'اس تاریخ کا مالی دور بند ہے۔ فروخت کی کھلی تاریخ چنیں؛ آپ کا مسودہ محفوظ ہے۔',
+  'A partially paid sale requires a customer account': 'پوری رقم نہ ملے تو بتائیں کہ باقی کس گاہک کے ذمے ہے',
+  'Use Cash, Bank or customer Credit for an offline sale. This tender needs a connection; your draft is kept.':
+    'انٹرنیٹ کے بغیر نقد، بینک یا گاہک کے ادھار پر بیچیں۔ ادائیگی کے اس طریقے کے لیے انٹرنیٹ چاہیے؛ آپ کا مسودہ محفوظ ہے۔',
+  'This selected payment source needs an online review. No default source was substituted; your draft is kept.':
+    'اس کھاتے میں رقم لینے کے لیے انٹرنیٹ چاہیے۔ کوئی دوسرا کھاتہ خود سے نہیں چنا گیا؛ آپ کا مسودہ محفوظ ہے۔',
+  'This payment chooses its documents or stays on account. Reconnect before recording it; your draft is kept.':
+    'اس ادائیگی میں بل چنے گئے ہیں یا رقم کھاتے میں رہتی ہے۔ پہلے انٹرنیٹ سے جڑیں؛ آپ کا مسودہ محفوظ ہے۔',
+  'Multiple payment sources and named bank accounts require an online settlement. Reconnect before recording this payment.':
+    'کئی کھاتوں سے یا چنے ہوئے بینک کھاتے سے ادائیگی کے لیے انٹرنیٹ چاہیے۔ پہلے انٹرنیٹ سے جڑیں۔',
+  'This expense needs an online supplier, tax or named settlement-account review. Your draft is kept; reconnect and save this same expense.':
+    'سپلائر، ٹیکس یا چنے ہوئے کھاتے والے خرچ کے لیے انٹرنیٹ چاہیے۔ آپ کا مسودہ محفوظ ہے؛ انٹرنیٹ سے جڑ کر یہی خرچ محفوظ کریں۔',
+  'This purchase has payment, service, note or discount terms that need online review. Keep this original draft; nothing was posted.':
+    'ادائیگی، سروس، نوٹ یا رعایت والی خریداری کے لیے انٹرنیٹ چاہیے۔ یہ مسودہ رکھیں؛ کچھ درج نہیں ہوا۔',
+  'The due date and the supplier bill number need a connection. Reconnect before recording this purchase; your draft is kept.':
+    'ادائیگی کی آخری تاریخ اور سپلائر کے بل نمبر کے لیے انٹرنیٹ چاہیے۔ پہلے انٹرنیٹ سے جڑیں؛ آپ کا مسودہ محفوظ ہے۔',
+  'Service sales are not enabled for this business. Reconnect to review business access; your draft is kept.':
+    'اس کاروبار میں سروس کی فروخت چالو نہیں۔ انٹرنیٹ سے جڑ کر دیکھیں؛ آپ کا مسودہ محفوظ ہے۔',
   'This change was dropped.': 'یہ تبدیلی چھوڑ دی گئی۔',
   'The server could not take this over. It will be tried again.': 'سرور اسے نہیں لے سکا۔ دوبارہ کوشش ہو گی۔',
   "A rate can't end before it starts.": 'ریٹ شروع ہونے سے پہلے ختم نہیں ہو سکتا۔',

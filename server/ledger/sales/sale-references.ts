@@ -44,7 +44,7 @@ export function pushedSale(call: LedgerCall, payload: Readonly<Record<string, un
 
 /** The same for a sale that a device has made, by rules that it still held: the customer had paid and gone by then. */
 export function pushedSaleReferences(call: LedgerCall, sale: OfflineSale): SaleReferences {
-  const present = saleReferences(call);
+  const present: SaleReferences = { ...saleReferences(call), service: (id) => asHeld(findService(call, id)) };
   const date = sale.saleDate || call.today;
   const isTaxedBy = (references: SaleReferences) => {
     try {
@@ -58,6 +58,9 @@ export function pushedSaleReferences(call: LedgerCall, sale: OfflineSale): SaleR
   const earlier = daysBeforeTaxChanges(call, date).map((day) => ({ ...present, taxContext: () => taxAsOf(call, day) }));
   return earlier.find(isTaxedBy) ?? present;
 }
+
+/** A service may have gone out of use since. */
+const asHeld = (service: ReturnType<typeof findService>) => service && { ...service, active: true };
 
 /**
  * The last day before each change of the taxes up to a date, the latest first: by the rules of such a day a device goes on

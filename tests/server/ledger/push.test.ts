@@ -387,7 +387,9 @@ test('what was sold before its month was closed is posted today, once, at the ta
   await expectAgreement(owner);
 });
 
-test('what a device sold and bought by a tax that was changed since comes to what was paid', async ({ server }) => {
+test('what a device sold and bought by a tax or with a service that was changed since comes to what was paid', async ({
+  server,
+}) => {
   const owner = await server.signUp();
   const { till, sale, rice } = await openShop(owner);
   const rate = (rate_percent: string, mode: string, valid_from: string) =>
@@ -396,11 +398,15 @@ test('what a device sold and bought by a tax that was changed since comes to wha
   await rate('17', 'exclusive', '2026-02-01');
   await rate('17', 'inclusive', '2026-03-01');
   await rate('18', 'inclusive', '2026-03-05');
+  await owner.post('/modules/enable', { modules: ['services'] });
+  const { id: service_id } = await owner.post('/services', { name: 'Delivery', price: '10' });
+  await owner.put(`/services/${service_id}`, { name: 'Delivery', price: '10', active: false });
   const line = { id: randomUUID(), product_id: rice, qty: '2' };
   const sold = sale('2', {
     tax_minor: undefined,
     items: [{ ...line, unit_price_minor: 15_000, tax_code: 'STD' }],
-    client_computed: { total_minor: 35_100, tax_minor: 5_100 },
+    service_items: [{ id: randomUUID(), service_id, qty: '1.0000', unit_price_minor: 1000, tax_rate_ppm: 0 }],
+    client_computed: { total_minor: 36_100, tax_minor: 5_100 },
   });
   const bought = (total_minor: number, tax_minor: number) => ({
     ...purchaseOf(rice, '2'),
@@ -408,7 +414,7 @@ test('what a device sold and bought by a tax that was changed since comes to wha
     client_computed: { total_minor, tax_minor },
   });
   await till.do(['sale', sold], ['purchase', bought(23_400, 3_400)], ['purchase', bought(20_000, 2_906)]);
-  expect((await owner.get('/sales')).map(({ total }: Answer) => total)).toEqual(['351.00']);
+  expect((await owner.get('/sales')).map(({ total }: Answer) => total)).toEqual(['361.00']);
   const bills: Answer[] = await owner.get('/purchases');
   expect(bills.map(({ total }) => total).sort()).toEqual(['200.00', '234.00']);
 });
