@@ -82,6 +82,8 @@ export default defineRoutes(
   get('/payroll/summary', listRuns),
   post('/payroll/runs/calculate', { body: calculation }, (call) => {
     const { period_id, period_window } = call.body;
+    // Wages of a mistyped year would be posted in it.
+    if (period_window) confirmDate(call, period_window.period_start);
     const periodId = period_window ? periodOf(call, readPeriod(period_window)) : period_id;
     if (!periodId) refuse(422, 'PERIOD_MISSING', 'Give a period start, end and payment date');
     return readRun(call, calculateRun(call, periodId));

@@ -216,7 +216,7 @@ test('a month is worked out anew until it is posted, and its days are paid once'
     { id: again.id, status: 'posted' },
     { id: first.id, status: 'cancelled' },
   ]);
-  await expect(calculate(owner, { ...MARCH, period_start: '2026-03-31' })).rejects.toMatchObject({
+  await expect(calculate(owner, { ...MARCH, period_start: '2026-03-16' })).rejects.toMatchObject({
     code: 'PAYROLL_POSTED',
   });
 
@@ -387,6 +387,13 @@ test('nobody is paid by guesswork: pay and tax of the day must be known', async 
   await expect(late).rejects.toMatchObject({ code: 'PAYROLL_TAX_STALE' });
   expect(await calculate(owner)).toMatchObject({ tax_withheld_minor: '400000' });
   const april = { period_start: '2026-04-01', period_end: '2026-04-30', payment_date: '2026-04-30' };
+  const mistyped = calculate(owner, {
+    period_start: '2062-03-01',
+    period_end: '2062-03-31',
+    payment_date: '2026-03-31',
+  });
+  await expect(mistyped).rejects.toMatchObject({ code: 'FUTURE_DATE_CONFIRMATION_REQUIRED' });
+  server.pass({ days: 21 });
   expect(await calculate(owner, april)).toMatchObject({ tax_withheld_minor: '800000' });
 });
 

@@ -15,7 +15,7 @@ import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/h
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { fieldsOf, isFilledText, isList, must, recordOf } from '../../services/values/answer-reading.ts';
 import { amountField, choiceField, dayField, employeeField, readEmployees } from './people.ts';
-import { majorText, money } from './run-rows.ts';
+import { majorText, money, OFFLINE } from './run-rows.ts';
 
 const LACKING = 'Advances unavailable';
 const minor = (value: unknown) => payrollMinor(value, LACKING);
@@ -100,7 +100,12 @@ export async function disburse(
     fields: html`<div class="grid2">${employeeField(employees, draft.employee_id)}${amountField('amount', 'Amount', String(draft.amount ?? ''))}
       ${amountField('installment', 'Recovered per run', String(draft.installment ?? ''))}${dayField('date', 'Date', draft.date ?? fiscalToday(), true)}
       ${choiceField('source', 'Paid from', SOURCES, draft.source)}</div>`,
-    texts: { send: 'Disburse', retry: 'Retry same advance', unconfirmed: 'Advance was not confirmed' },
+    texts: {
+      send: 'Disburse',
+      retry: 'Retry same advance',
+      unconfirmed: 'Advance was not confirmed',
+      offline: OFFLINE,
+    },
     request(typed) {
       const text = (name: string) => String(typed.get(name)).trim();
       const read = (name: string) => checked(name, () => amountMinor(text(name), currency, text('date')));
@@ -145,7 +150,12 @@ function writeOff(page: Page, advance: Advance, changed: () => unknown): void {
     terms: html`<p>${inMarkup(['{name} · Outstanding {amount}', terms])}</p>`,
     reason: { label: 'Reason', min: 1, max: 500, short: true, refusal: 'Give a reason' },
     fields: dayField('date', 'Date', fiscalToday(), true).markup,
-    texts: { send: 'Write off', retry: 'Retry same request', unconfirmed: 'Advance was not confirmed' },
+    texts: {
+      send: 'Write off',
+      retry: 'Retry same request',
+      unconfirmed: 'Advance was not confirmed',
+      offline: OFFLINE,
+    },
     request(typed, reason) {
       const id = newRequestId();
       return {
@@ -183,7 +193,12 @@ export function remit(page: Page, changed: () => unknown, draft: Draft = {}, dia
     title: 'Remit withheld tax',
     fields: html`<div class="grid2">${amountField('amount', 'Amount withheld to remit', String(draft.amount ?? ''))}
       ${dayField('date', 'Payment date', draft.date, true)}${choiceField('source', 'Paid from', SOURCES, draft.source)}</div>`,
-    texts: { send: 'Remit', retry: 'Retry same remittance', unconfirmed: 'Remittance was not confirmed' },
+    texts: {
+      send: 'Remit',
+      retry: 'Retry same remittance',
+      unconfirmed: 'Remittance was not confirmed',
+      offline: OFFLINE,
+    },
     request(typed) {
       const text = (name: string) => String(typed.get(name)).trim();
       if (!text('date')) throw new Error('State the actual remittance date.');

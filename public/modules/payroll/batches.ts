@@ -12,7 +12,7 @@ import { fiscalToday } from '../../services/fiscal-date.ts';
 import { payrollMinor } from '../../services/papers/payroll-run.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import { dayOr, fieldsOf, isFilledText, isList, must, recordOf } from '../../services/values/answer-reading.ts';
-import { money, readRuns, remaining, runPath } from './run-rows.ts';
+import { money, OFFLINE, readRuns, remaining, runPath } from './run-rows.ts';
 
 const LACKING = 'Payroll records unavailable';
 
@@ -25,7 +25,8 @@ const readBatch = recordOf(
 );
 type Batch = ReturnType<typeof readBatch>;
 
-const CANCEL = ['cancel', 'Cancel'] as const;
+// Beside the button that only closes the question.
+const CANCEL = ['cancel', 'Cancel batch'] as const;
 const STEPS: Readonly<Record<string, readonly (readonly [step: string, label: string])[]>> = {
   draft: [['approve', 'Approve'], CANCEL],
   approved: [['submit', 'Mark submitted'], CANCEL],
@@ -100,7 +101,12 @@ export async function prepareBatch(
       <label class="f">${inMarkup('Payment date')}<input type="date" name="payment_date" required value="${draft.date ?? fiscalToday()}"></label>
       <label class="f">${inMarkup('Bank reference')}<input name="reference" maxlength="120" autocomplete="off"></label>
     </div>`,
-    texts: { send: 'Prepare batch', retry: 'Retry same batch', unconfirmed: 'Batch action was not confirmed' },
+    texts: {
+      send: 'Prepare batch',
+      retry: 'Retry same batch',
+      unconfirmed: 'Batch action was not confirmed',
+      offline: OFFLINE,
+    },
     request: (typed) => ({
       path: runPath(String(typed.get('run')), '/payment-batch'),
       key: newRequestId(),
@@ -121,13 +127,19 @@ function move(
   { step, label }: { step: string; label: string },
   changed: () => unknown,
 ): void {
-  const terms = { run: batch.run_no, amount: money(batch.total_minor), status: say(batch.status) };
+  const { run_no: run, payment_date: date } = batch;
+  const terms = { run, date, amount: money(batch.total_minor), status: say(batch.status) };
   openHeldForm(page.dialog(), heldRecord(`payroll-batch-${step}-${batch.id}`), {
     title: label,
     danger: step === 'cancel',
-    terms: html`<p>${inMarkup(['{run} · {amount} · current status {status}.', terms])}</p>
+    terms: html`<p>${inMarkup(['{run} · {date} · {amount} · current status {status}.', terms])}</p>
       <p class="muted">${inMarkup('Recording payment settles accrued net wages. Confirm actual bank evidence; no provider transfer is sent.')}</p>`,
-    texts: { send: label, retry: 'Retry same request', unconfirmed: 'Batch action was not confirmed' },
+    texts: {
+      send: label,
+      retry: 'Retry same request',
+      unconfirmed: 'Batch action was not confirmed',
+      offline: OFFLINE,
+    },
     endsWithRefusal: true,
     request: () => ({
       path: `/payroll/payment-batches/${encodeURIComponent(batch.id)}/${step}`,

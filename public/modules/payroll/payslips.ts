@@ -10,7 +10,7 @@ import { readPayrollRun } from '../../services/papers/payroll-run.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import { type Fields, fieldsOf, isFilledText, isList } from '../../services/values/answer-reading.ts';
 import { documentButtons, payrollDocuments } from './documents.ts';
-import { money, type RunRow, runPath, TONES } from './run-rows.ts';
+import { money, OFFLINE, type RunRow, runPath, TONES } from './run-rows.ts';
 
 const NOT_POSTED = 'This calculation has not posted wages or moved cash.';
 const MEANING: Readonly<Record<string, string>> = {
@@ -115,7 +115,12 @@ function reversePayment(dialog: Dialog, id: string, changed: () => unknown): voi
       label: 'Reason (at least eight characters)',
       ...{ min: 8, max: 500, short: true, refusal: 'Give a reason of at least eight characters' },
     },
-    texts: { send: 'Reverse payment', retry: 'Retry same reversal', unconfirmed: 'Payroll action was not confirmed' },
+    texts: {
+      send: 'Reverse payment',
+      retry: 'Retry same reversal',
+      unconfirmed: 'Payroll action was not confirmed',
+      offline: OFFLINE,
+    },
     request: (_, reason) => ({
       path: `/payroll/settlements/${encodeURIComponent(id)}/reverse`,
       ...{ key: newRequestId(), body: { reason } },

@@ -56,4 +56,7 @@ export function majorText(value: unknown): string {
 
 export const money = (value: unknown): string => fmt.money(majorText(value));
 
+/** Wages are worked out and posted by the server alone. */
+export const OFFLINE = 'Reconnect before changing wages. This is never queued offline.';
+
 export const runPath = (id: string, step = '') => `/payroll/runs/${encodeURIComponent(id)}${step}`;

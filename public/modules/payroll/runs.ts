@@ -11,7 +11,7 @@ import { WITHOUT_PAY, withoutPay } from '../../services/payroll/without-pay.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import { dayOr, fieldsOf, isFilledText } from '../../services/values/answer-reading.ts';
 import { openPayslips } from './payslips.ts';
-import { money, periodText, type RunRow, readRuns, remaining, runPath, TONES } from './run-rows.ts';
+import { money, OFFLINE, periodText, type RunRow, readRuns, remaining, runPath, TONES } from './run-rows.ts';
 import { openSalaryPayment } from './salary-payment.ts';
 
 /** Each step of a month's wages is one of its own: worked out, approved, posted, paid. */
@@ -90,6 +90,7 @@ export function openCalculation(
       send: 'Calculate',
       retry: 'Retry same calculation',
       unconfirmed: 'Calculated run was not confirmed.',
+      offline: OFFLINE,
     },
     request(typed) {
       const date = (name: string) => dayOr('Give a period start, end and payment date')(typed.get(name));
@@ -147,7 +148,7 @@ async function decide(page: Page, { id }: RunRow, step: keyof typeof STEPS, chan
     terms: html`<p>${inMarkup(['{run}: gross {gross}, deductions {deductions}, tax {tax}, net {net}.', figures])}</p>
       <p>${inMarkup(meaning)}</p>
       ${safeHtml(unpaid.length > 0 ? html`<p class="note">${inMarkup([WITHOUT_PAY, { names: unpaid.join(', ') }])}</p>` : '')}`,
-    texts: { send, retry: 'Retry same request', unconfirmed: 'Payroll action was not confirmed' },
+    texts: { send, retry: 'Retry same request', unconfirmed: 'Payroll action was not confirmed', offline: OFFLINE },
     endsWithRefusal: true,
     request: () => ({ path: runPath(id, `/${step}`), body: {}, key: newRequestId() }),
     accepts: (answer) => fieldsOf(answer).id === id && fieldsOf(answer).status === status,
@@ -163,7 +164,12 @@ function reverse(page: Page, run: RunRow, changed: () => unknown): void {
       <p>${inMarkup('Salary payments recorded for it are taken back too, today or on the reversal date. Record what was really paid against the corrected run with that same date: cash and bank of earlier days then stay as they were.')}</p>`,
     reason: { label: 'Reason', min: 8, max: 500, short: true, refusal: 'Give a reason of at least eight characters' },
     fields: html`<label class="f">${inMarkup('Reversal date (optional)')}<input type="date" name="reversal_date"></label>`,
-    texts: { send: 'Reverse run', retry: 'Retry same reversal', unconfirmed: 'Payroll action was not confirmed' },
+    texts: {
+      send: 'Reverse run',
+      retry: 'Retry same reversal',
+      unconfirmed: 'Payroll action was not confirmed',
+      offline: OFFLINE,
+    },
     request(typed, reason) {
       const reversal_date = String(typed.get('reversal_date') ?? '');
       return {

@@ -7,7 +7,7 @@ import { fiscalToday } from '../../services/fiscal-date.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { fieldsOf } from '../../services/values/answer-reading.ts';
-import { majorText, money, type RunRow, remaining, runPath } from './run-rows.ts';
+import { majorText, money, OFFLINE, type RunRow, remaining, runPath } from './run-rows.ts';
 
 interface Payment extends ReviewedRequest {
   readonly run_id: string;
@@ -44,7 +44,12 @@ export function openSalaryPayment(
         <option value="cash">${inMarkup('Cash')}</option>
         <option value="bank" ${source === 'bank' ? safeHtml('selected') : ''}>${inMarkup('Bank')}</option></select></label>
     </div>`,
-    texts: { send: 'Record payment', retry: 'Retry same payment', unconfirmed: 'Salary payment was not confirmed' },
+    texts: {
+      send: 'Record payment',
+      retry: 'Retry same payment',
+      unconfirmed: 'Salary payment was not confirmed',
+      offline: OFFLINE,
+    },
     request(typed) {
       const [paid, payment_date] = [String(typed.get('amount')).trim(), String(typed.get('payment_date'))];
       const minor = checked('amount', () => amountMinor(paid, currency, payment_date));

@@ -6,7 +6,8 @@ import { openRegister, type Register, unavailable } from '../../components/regis
 import { badge } from '../../core/badge.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
 import { part } from '../../core/part.ts';
-import { inMarkup } from '../../core/phrases.ts';
+import { inMarkup, say } from '../../core/phrases.ts';
+import { isOffline } from '../../core/state.ts';
 import { html, safeHtml } from '../../core.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
@@ -53,6 +54,8 @@ export function readSchedules(answer: unknown): Schedules {
 }
 
 const MOST_BRACKETS = 100;
+const UNSENT =
+  'Reconnect before saving a payroll schedule. Your draft remains here; this change is never queued offline.';
 
 /** What is kept back from wages, from which day on. What posted runs went by stays in the list. */
 export function openSchedule(page: Page, host: HTMLElement, about: (list?: Schedules) => void): Register {
@@ -136,6 +139,7 @@ export async function editSchedule(page: Page, changed: () => unknown): Promise<
       };
     },
     async save(body) {
+      if (isOffline()) throw new Error(UNSENT);
       try {
         await dialog.put('/payroll/tax-rules', { ...body, expected_revision: seen });
       } catch (error) {
@@ -148,10 +152,7 @@ export async function editSchedule(page: Page, changed: () => unknown): Promise<
           message: [
             'Your entered draft is unchanged. Compare the latest saved rules before continuing to edit. This records nothing. {rules}',
             {
-              rules: latest.rows
-                .filter(({ active }) => active)
-                .map(ruleText)
-                .join('\n'),
+              rules: ['', ...latest.rows.filter(({ active }) => active).map(ruleText)].join('\n'),
             },
           ],
           confirmText: 'Continue editing my draft',
@@ -176,18 +177,29 @@ export async function editSchedule(page: Page, changed: () => unknown): Promise<
   });
 }
 
-const ruleText = (rule: Rule) =>
-  `${rule.effective_from} – ${rule.effective_to ?? ''} · ${money(rule.threshold_minor)} · ${percent(rule.rate_bps)}% + ${money(rule.fixed_minor)}`;
+const ruleText = ({ effective_from, effective_to, threshold_minor, rate_bps, fixed_minor }: Rule) =>
+  say([
+    '{from} – {to}: income from {income}, rate {rate}%, fixed tax {fixed}',
+    {
+      ...{ from: effective_from, to: effective_to ? String(effective_to) : say('open') },
+      ...{ income: money(threshold_minor), rate: percent(rate_bps), fixed: money(fixed_minor) },
+    },
+  ]);
 
-/** Whether these brackets, and no others, hold from that day on. */
-function isSaved(
-  { rows }: Schedules,
-  { effective_from, brackets }: { effective_from: string; brackets: readonly Fields[] },
-) {
+/** Whether these brackets, and no others, hold from that day on, as long as was entered. */
+function isSaved({ rows }: Schedules, { brackets, effective_from, effective_to, tax_year }: Entered) {
   const texts = (list: readonly Fields[]) =>
     list.map(({ threshold_minor, rate_bps, fixed_minor }) => `${threshold_minor} ${rate_bps} ${fixed_minor}`).sort();
   const held = rows.filter((rule) => rule.active && rule.effective_from === effective_from);
-  return texts(held).join() === texts(brackets).join();
+  const isOfThatTime = held.every((rule) => rule.effective_to === effective_to && rule.tax_year === tax_year);
+  return isOfThatTime && texts(held).join() === texts(brackets).join();
+}
+
+interface Entered {
+  readonly brackets: readonly Fields[];
+  readonly effective_from: string;
+  readonly effective_to: string | null;
+  readonly tax_year: number;
 }
 
 function bracketMarkup({ threshold_minor, rate_bps, fixed_minor = '0' }: Fields): string {

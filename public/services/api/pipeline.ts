@@ -2,6 +2,7 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import type { PageTargets } from '../../shared/events.ts';
 import { sendServerWrite } from '../../shared/events.ts';
+import { dayAsked } from '../../shared/far-date.ts';
 import type { RequestOptions } from '../../shared/http-client.ts';
 import { businessOwner, type OwnerSnapshot } from '../../shared/owner-snapshot.ts';
 import type { SubmissionRequest } from '../recovery/submission-intents.ts';
@@ -120,7 +121,7 @@ export function createPipeline(page: PageTargets, mode: OfflineMode, exchange: E
 
   async function repeatWithDate(error: object, path: string, options: RequestOptions, verify: () => void) {
     const dates = globalThis.ZarlenFutureDate;
-    const date = options.futureDateConfirmed ? null : dates?.dateOf(options.body);
+    const date = options.futureDateConfirmed ? null : (dayAsked(error) ?? dates?.dateOf(options.body));
     const message = error instanceof Error ? error.message : '';
     if (!date || !(await dates?.confirm(message, date))) throw error;
     verify();

@@ -3057,7 +3057,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Batch action was not confirmed': 'بینک ادائیگی کی تصدیق نہیں ہوئی',
   'Choose a run and date': 'حساب اور تاریخ چنیں',
   'Payment batch prepared': 'بینک ادائیگی تیار ہو گئی',
-  '{run} · {amount} · current status {status}.': '{run} · {amount} · موجودہ حالت {status}۔',
+  '{run} · {date} · {amount} · current status {status}.': '{run} · {date} · {amount} · موجودہ حالت {status}۔',
+  'Cancel batch': 'ادائیگی منسوخ کریں',
   'Recording payment settles accrued net wages. Confirm actual bank evidence; no provider transfer is sent.':
     'ادائیگی درج کرنے سے واجب تنخواہیں ادا ہو جاتی ہیں۔ بینک کا ثبوت دیکھ لیں؛ یہاں سے کوئی رقم نہیں جاتی۔',
   'Latest 100 runs; calculated and reversed runs are excluded. Accrued wages and recorded cash settlement are shown separately.':
@@ -3305,6 +3306,12 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Review changed withholding history': 'بدلے ہوئے شیڈول دیکھیں',
   'Your entered draft is unchanged. Compare the latest saved rules before continuing to edit. This records nothing. {rules}':
     'آپ کا لکھا ہوا ویسے ہی ہے۔ آگے بڑھنے سے پہلے تازہ محفوظ شیڈول دیکھ لیں۔ اس سے کچھ درج نہیں ہوتا۔ {rules}',
+  '{from} – {to}: income from {income}, rate {rate}%, fixed tax {fixed}':
+    '{from} سے {to}: آمدنی {income} سے، شرح {rate}%، مقررہ ٹیکس {fixed}',
+  'Reconnect before changing wages. This is never queued offline.':
+    'تنخواہوں میں تبدیلی کے لیے انٹرنیٹ چاہیے۔ یہ بعد کے لیے جمع نہیں رہتی۔',
+  'Reconnect before saving a payroll schedule. Your draft remains here; this change is never queued offline.':
+    'شیڈول محفوظ کرنے کے لیے انٹرنیٹ چاہیے۔ آپ کا لکھا یہیں ہے؛ یہ تبدیلی بعد کے لیے جمع نہیں رہتی۔',
   'Continue editing my draft': 'اپنا شیڈول جاری رکھیں',
   'Latest history reviewed. Check your preserved draft and save when ready.':
     'تازہ شیڈول دیکھ لیے۔ اپنا لکھا ہوا دیکھیں اور محفوظ کریں۔',

@@ -39,6 +39,7 @@ const ACCRUED = 'Wages are accrued; this payslip is not proof of an individual s
 const MEANING: Readonly<Record<PayrollStatus, string>> = {
   calculated: CALCULATED,
   approved: CALCULATED,
+  cancelled: CALCULATED,
   posted: ACCRUED,
   paid: ACCRUED,
   reversed: 'This payroll run was reversed. This payslip is a historical record, not a payment receipt.',

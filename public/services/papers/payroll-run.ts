@@ -44,7 +44,7 @@ export interface PayrollPeriod {
   readonly payday: string;
 }
 
-const STATUSES = ['calculated', 'approved', 'posted', 'paid', 'reversed'] as const;
+const STATUSES = ['calculated', 'approved', 'posted', 'paid', 'reversed', 'cancelled'] as const;
 export type PayrollStatus = (typeof STATUSES)[number];
 
 /** Fails unless every payslip comes to its gross pay, and all of them to the totals of the run, which it gives. */

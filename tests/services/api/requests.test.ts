@@ -170,6 +170,12 @@ describe('what the server first wants to hear from the person', () => {
     page.network.answer('POST /api/sales', wantsDate);
     await expect(page.client.postToServer('/sales', {})).rejects.toThrow('Far ahead');
     expect(confirm).toHaveBeenCalledTimes(1);
+
+    // The server names the day, whatever the form calls it.
+    const named = { ...wantsDate.body, phrase: ['{date} is far ahead', { date: '2027-02-01' }] };
+    page.network.answer('POST /api/payroll/advances', { ...wantsDate, body: named }, { body: { id: 'a1' } });
+    await page.client.postToServer('/payroll/advances', { advance_date: '2027-02-01' });
+    expect(page.network.requests.at(-1)?.headers.get('x-confirm-future-date')).toBe('2027-02-01');
   });
 
   test('a manager: nothing is posted and nothing is left to send', async ({ page }) => {

@@ -42,6 +42,8 @@ test('a payslip shows how the pay came about', () => {
     ...['9.00', '1.00', '0.00', '0.00', '10.00', '0.50', '0.30', '0.20', '9.00', '0.70'],
   ]);
   expect(notes).toMatch(/^This payroll run was reversed\..* Status: reversed\. Scheduled payment date: 2026-04-05\.$/);
+  // A run that was calculated again for other days stays in the list.
+  expect(payslip({ status: 'cancelled' }).notes).toMatch(/^Calculation only; .* Status: cancelled\./);
 });
 
 const INVALID = 'Payroll contains an invalid amount';
