@@ -220,7 +220,10 @@ test('the tax of an order is that of the day; what guests have paid already stan
   ]);
   for (const tax of ['0', '55.06', '45.01'])
     await expect(cashier.post(path, paid(tax)), tax).rejects.toMatchObject({ code: 'TAX_MISMATCH' });
-  await done(cashier, path, paid('45'));
+  const { sale_id } = await done(cashier, path, paid('45'));
+  const back = await owner.post('/returns', { sale_id, items: [{ product_id: tea.id, qty: '1' }] });
+  expect(await owner.get(`/returns/${back.id}`), 'no tax was on the tea').toMatchObject({ total: '80.50' });
+  await owner.post(`/returns/${back.id}/reverse`, {});
   await done(cashier, await served(), paid('100', { paid_offline: true }));
   expect(await balances(owner, '4000', '2100')).toEqual(['-2202.50', '-145.00']);
 

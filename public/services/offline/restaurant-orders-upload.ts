@@ -2,7 +2,7 @@ import { CodedError } from '../../../packages/shared/coded-error.ts';
 import type { Clock, Random } from '../../platform/platform.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { codeOf, reasonOf } from '../../shared/reason-of.ts';
-import { KITCHEN_STEPS, ORDER_STATUSES, type OrderStatus } from '../../shared/restaurant-orders.ts';
+import { isOrderStatus, KITCHEN_STEPS, ORDER_STATUSES, type OrderStatus } from '../../shared/restaurant-orders.ts';
 import { get, getFromServer, postOnceToServer } from '../api.ts';
 import { fiscalToday } from '../fiscal-date.ts';
 import { confirmResult, unconfirmed } from '../recovery/submission-results/confirm-result.ts';
@@ -99,9 +99,8 @@ async function catchUp({ title, settle }: Order, id: string): Promise<Progress> 
 
 /** Nothing follows an end but the same end. */
 const isPast = (step: OrderStatus, present: unknown) =>
-  present === 'cancelled'
-    ? step === present
-    : ORDER_STATUSES.indexOf(step) <= ORDER_STATUSES.findIndex((status) => status === present);
+  isOrderStatus(present) &&
+  (present === 'cancelled' ? step === present : ORDER_STATUSES.indexOf(step) <= ORDER_STATUSES.indexOf(present));
 
 const versionAfter = ({ others = 0 }: Pick<Order, 'others'>, steps: number) => 1 + steps + others;
 

@@ -24,6 +24,7 @@ import { liveProduct } from '../products.ts';
 import { tell } from '../record.ts';
 import { billingsOf, billSource, billTerms } from '../sales/billing.ts';
 import { needSession } from '../sales/cashier-sessions.ts';
+import { keepTaxOfLines } from '../sales/returnable.ts';
 import { askedBefore, changeVersion, needLatest } from '../versions.ts';
 import { freeTable, orderedItem, TABLES } from './sources.ts';
 
@@ -315,6 +316,10 @@ function payOrder(call: Call, order: SqlRow, payment: Payment): void {
     },
     minorOf(call, payment.expected_net),
   );
+  if ('taxMinor' in terms) {
+    const taxable = termsOf(order).map((term) => (isTaxable(call, term) ? BigInt(term.net_minor) : 0n));
+    keepTaxOfLines(call, billed.sale_id, terms.taxMinor, taxable);
+  }
   const tendered_minor = minorOf(call, payment.tendered);
   const change = tendered_minor - Number(billed.total_minor);
   if (change < 0 || (change > 0 && payment_method === 'bank')) {

@@ -40,6 +40,15 @@ interface TaxedLines {
 export const keepLineTaxes = (call: LedgerCall, documentId: string, { lines }: TaxedLines): void =>
   keepDetails(call, documentId, { line_taxes: lines.map(({ taxMinor }) => taxMinor) } satisfies Partial<LineFigures>);
 
+/**
+ * Who brings something back gets the tax that was on it: what was charged on the whole bill lies on the `taxable` part of each
+ * line, which is 0 for some.
+ */
+export function keepTaxOfLines(call: LedgerCall, saleId: string, taxMinor: number, taxable: readonly bigint[]): void {
+  if (sum(taxable) === 0n) return;
+  keepLineTaxes(call, saleId, { lines: share(BigInt(taxMinor), taxable).map((tax) => ({ taxMinor: Number(tax) })) });
+}
+
 /** The part of a figure that falls on a further quantity: whatever is returned in parts adds up to the whole. */
 export function partOf(whole: bigint, line: Pick<ReturnableLine, 'qty'>, before: bigint, qty: bigint): bigint {
   const until = (quantity: bigint) => divRoundHalfAwayFromZero(whole * quantity, line.qty);

@@ -1,4 +1,3 @@
-import { allocateProportionalMinor } from '../../../packages/accounting-core/calculators/allocation.ts';
 import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { insert } from '../../../packages/database/insert.ts';
 import { exactToNumber } from '../../../packages/database/offline/frame-amounts.ts';
@@ -16,7 +15,7 @@ import { findPractitioner } from '../jobs/practitioners.ts';
 import { liveProduct } from '../products.ts';
 import { tell } from '../record.ts';
 import { type BillBody, billingsOf, billSource, billTerms } from '../sales/billing.ts';
-import { keepLineTaxes } from '../sales/returnable.ts';
+import { keepTaxOfLines } from '../sales/returnable.ts';
 import { type EnteredLine, priceWork } from '../sales/work-line.ts';
 import { findService } from '../services.ts';
 import { needPlace } from '../stock/stock-moves.ts';
@@ -220,19 +219,13 @@ export function billWorkOrder(call: Call, id: string, bill: Bill) {
   );
   if (!isBilled) {
     // Where prices include their tax, each line has its own.
-    if ('taxMinor' in terms) keepTaxes(call, billed.sale_id, lines, terms.taxMinor);
+    if ('taxMinor' in terms) keepTaxOfLines(call, billed.sale_id, terms.taxMinor, lines.map(taxablePart));
     changeOrder(call, order, { status: 'invoiced' }, String(billed.invoice_no));
   }
   return { card_id: id, ...billed };
 }
 
-/** Who brings a part back gets the tax that was on it, and none of the labour's. */
-function keepTaxes(call: LedgerCall, saleId: string, lines: readonly SqlRow[], taxMinor: number): void {
-  if (taxableOf(lines) === 0) return;
-  const weights = lines.map(({ taxable, net_minor }) => (taxable === 1 ? BigInt(Number(net_minor)) : 0n));
-  const taxes = allocateProportionalMinor(BigInt(taxMinor), weights);
-  keepLineTaxes(call, saleId, { lines: taxes.map((tax) => ({ taxMinor: Number(tax) })) });
-}
+const taxablePart = ({ taxable, net_minor }: SqlRow) => (taxable === 1 ? BigInt(Number(net_minor)) : 0n);
 
 const changeOrder = (call: Call, order: SqlRow, terms: Parameters<typeof changeVersion>[3], reason: string): void =>
   changeVersion(call, { entity: 'work_order', table: 'server_work_orders', name: String(order.title) }, order, terms, {
