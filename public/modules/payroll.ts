@@ -6,7 +6,7 @@ import type { Register } from '../components/register.ts';
 import { openTabs, tabBar } from '../components/tabs.ts';
 import { addStyle } from '../core/add-style.ts';
 import { part } from '../core/part.ts';
-import { inMarkup, say } from '../core/phrases.ts';
+import { inMarkup, ownText } from '../core/phrases.ts';
 import { html, safeHtml } from '../core.ts';
 import { takeCommandDraft } from '../services/command-draft-handoff.ts';
 import { enabledModules } from '../services/session/enabled-modules.ts';
@@ -72,16 +72,13 @@ export const payrollPage = definePage(async (page) => {
     allRuns = now;
     const [latest] = now;
     const figures = [
-      ['Active employees', staff === undefined ? say('Not available for your role') : String(staff)],
-      ['Latest run', latest ? say(latest.status) : '—'],
-      ['Latest gross', latest ? money(latest.gross_minor) : '—'],
-      ['Pay frequency', say(String(settings.pay_frequency ?? 'monthly'))],
+      ['Active employees', staff === undefined ? inMarkup('Not available for your role') : ownText(String(staff))],
+      ['Latest run', latest ? inMarkup(latest.status) : '—'],
+      ['Latest gross', latest ? ownText(money(latest.gross_minor)) : '—'],
+      ['Pay frequency', inMarkup(String(settings.pay_frequency ?? 'monthly'))],
     ] as const;
     part(root, '[data-figures]').innerHTML = figures
-      .map(
-        ([label, figure]) =>
-          html`<div class="tile"><small>${inMarkup(label)}</small><b data-no-i18n>${figure}</b></div>`,
-      )
+      .map(([label, figure]) => html`<div class="tile"><small>${inMarkup(label)}</small><b>${figure}</b></div>`)
       .join('');
   };
   const showNotice = (hasSchedule: boolean) => {

@@ -167,13 +167,18 @@ export async function editSchedule(page: Page, changed: () => unknown): Promise<
   });
   const list: HTMLElement = part(form, '[data-brackets]');
   if (draft.before) tellUnfinished(form, 'Default employee withholding');
+  // Whoever is interrupted finds the brackets as they are now.
+  const keepNow = () => form.dispatchEvent(new Event('input'));
   part(form, '[data-add]').addEventListener('click', () => {
     if (list.children.length >= MOST_BRACKETS) return dialog.toast('A schedule supports at most 100 brackets', 'error');
     list.insertAdjacentHTML('beforeend', bracketMarkup({}));
     list.lastElementChild?.querySelector('input')?.focus();
+    keepNow();
   });
   list.addEventListener('click', ({ target }) => {
-    if (target instanceof Element && target.closest('[data-remove]')) target.closest('fieldset')?.remove();
+    if (!(target instanceof Element && target.closest('[data-remove]'))) return;
+    target.closest('fieldset')?.remove();
+    keepNow();
   });
 }
 
