@@ -125,6 +125,28 @@ test('an open invoice survives a reload, and one whose answer was lost is offere
   await expect.poll(isKept).toBeUndefined();
 });
 
+test('who gives up the request of a saved invoice after a reload, and saves the invoice again, has sold once', async ({
+  shop,
+}) => {
+  const page = await openForm(shop);
+  await tap(page, 'Rice');
+  await page.selectOption('#saleCustomer', { label: 'Haji Karim · 0300 1234567' });
+  await page.getByRole('button', { name: 'Credit' }).click();
+  await loseAnswer(page);
+  await page.reload();
+  await showForm(page);
+  await page.getByRole('button', { name: 'Retry same sale' }).waitFor();
+  await page.getByRole('button', { name: /^Pending/ }).click();
+  const pending = page.getByRole('dialog', { name: 'Pending submissions' });
+  await pending.getByRole('button', { name: 'Discard after checking records' }).click();
+  await page.getByRole('button', { name: 'Discard', exact: true }).click();
+  await pending.getByText('Discarded on this device').waitFor();
+  await pending.getByRole('button', { name: 'Close' }).click();
+  await page.getByRole('button', { name: 'Save Invoice' }).click();
+  await page.getByRole('dialog', { name: 'Successfully posted' }).waitFor();
+  expect(await shop.owner.get('/sales')).toHaveLength(1);
+});
+
 test('without a connection an invoice is saved on this device, and reaches the server once', async ({ shop }) => {
   const page = await openForm(shop);
   const mayStandIn = () =>

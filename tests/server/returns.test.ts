@@ -113,6 +113,8 @@ test('what comes back over several days takes its own discount, tax and cost alo
 
   expect(await takeBack([rice, '1'])).toMatchObject({ total: '110.21', tax: '16.81' });
   expect(await figures()).toEqual(['407.23', '960.00', '-33.63', '93.40', '240.00']);
+  // She has paid nothing yet.
+  expect(await owner.get(`/sales/${sale_id}`)).toMatchObject({ paid: '110.21', credited_exact: '110.21' });
   await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '25', valid_from: '2026-03-12' });
   // Prices have risen, too.
   await owner.post('/purchases', { items: [{ product_id: rice, qty: '1', unit_cost: '90', tax_code: 'ZERO' }] });

@@ -169,6 +169,7 @@ export function posTax({ cart, date, discount, tax, treatment, percent: typed }:
 export function ticketFigures(ticket: OpenTicket): SaleBreakdown {
   const { cart, date, discount, tender } = ticket;
   if (!date) throw new Error('Choose the sale date');
+  if (ticket.dueDate && ticket.dueDate < date) throw new Error("The due date can't be before the date.");
   const currency = summaryCurrency();
   for (const line of cart) {
     lineQuantity(line);

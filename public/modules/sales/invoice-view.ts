@@ -137,6 +137,7 @@ function showInvoice(
         ['Tax', money(sale.tax_amount_exact)],
         ['Total', money(shown.total), 'totals__row--total'],
         ['Received', money(shown.paid)],
+        ...(shown.credited ? [['Returns and credits', money(shown.credited)] as const] : []),
         ...(isOpen ? [['Balance due', money(shown.balance)] as const] : []),
       ];
       body.insertAdjacentHTML(

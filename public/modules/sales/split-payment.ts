@@ -9,6 +9,7 @@ import { newDocumentId } from '../../services/document-identity.ts';
 import { typedNumber } from '../../services/exact-input.ts';
 import { amountMinor, financialDate, summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
+import { receivedOf } from '../../services/papers/receipt-share.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import {
@@ -40,7 +41,8 @@ export async function openSplitPaymentModal(page: Page, sale: Fields, paid: () =
   const currency = String(sale.currency);
   const day = financialDate(sale.sale_date);
   if (sale.status !== 'posted') throw new Error('Select a posted sale with a balance due');
-  const { total, paid: before, due } = invoicePaymentDue(sale, currency);
+  const { total, paid: settled, due } = invoicePaymentDue(sale, currency);
+  const { paid: before, credited } = receivedOf({ ...sale, paid_exact: settled });
   if (amountMinor(due, currency, day) === 0n) throw new Error('This sale has no balance due');
   const dialog = page.dialog();
   const held = heldRecord<PaymentRequest>(`sale-payment:${sale.id}`);
@@ -66,7 +68,7 @@ export async function openSplitPaymentModal(page: Page, sale: Fields, paid: () =
   openHeldForm<PaymentRequest>(dialog, held, {
     title: 'Record customer payment',
     terms: html`<p><b data-no-i18n>${sale.invoice_no}</b> <span dir="auto" data-no-i18n>${sale.customer_name}</span></p>
-      <div>${safeHtml(row('Invoice Total', money(total)) + row('Already Paid', money(before)) + row('Balance Due', money(due)))}</div>
+      <div>${safeHtml(row('Invoice Total', money(total)) + row('Already Paid', money(before)) + (credited ? row('Returns and credits', money(credited)) : '') + row('Balance Due', money(due)))}</div>
       <p class="muted">${inMarkup('Record money already received. This does not initiate or confirm a provider transfer.')}</p>`,
     fields: html`<label class="f">${inMarkup('Payment date')}<input type="date" name="payment_date" required value="${fiscalToday()}"></label>
       ${safeHtml(bankProblem && html`<p>${bankProblem} ${inMarkup('Cash receipts remain available.')}</p>`)}

@@ -6030,6 +6030,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Collect / Split Payment': 'رقم وصول کریں',
   'Invoice Total': 'انوائس کی کل رقم',
   'Already Paid': 'پہلے وصول',
+  'Returns and credits': 'واپسی اور کریڈٹ',
   'Balance Due': 'بقایا',
   'Record money already received. This does not initiate or confirm a provider transfer.':
     'وہ رقم لکھیں جو مل چکی ہے۔ اس سے بینک یا والٹ سے کوئی رقم نہیں منگائی جاتی۔',
@@ -6139,6 +6140,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'No.': 'نمبر',
   'Amounts in': 'رقوم',
   'Paid:': 'وصول:',
+  'Returns and credits:': 'واپسی اور کریڈٹ:',
   'Balance due:': 'باقی:',
   'Tax status:': 'ٹیکس:',
   'Taxable / standard': 'عام ٹیکس',

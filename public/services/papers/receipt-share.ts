@@ -11,6 +11,8 @@ export interface SharedSale {
   readonly customer_name?: unknown;
   readonly total_exact?: unknown;
   readonly paid_exact?: unknown;
+  /** The part of it that no money came for. A device's own book doesn't tell it. */
+  readonly credited_exact?: unknown;
   readonly items?: unknown;
 }
 
@@ -19,6 +21,7 @@ export interface SaleDisplay {
   items: { product_name: string; qty: string; rate: string; amount: string }[];
   total: string;
   paid: string;
+  credited?: string;
   balance: string;
 }
 
@@ -38,6 +41,15 @@ export function receiptBalanceExact({ total_exact, paid_exact }: SharedSale): st
   return writeDecimal(total - paid, decimals);
 }
 
+/** What came in as money, and what returns and credits took off beside it, if they did. */
+export function receivedOf({
+  paid_exact: paid,
+  credited_exact: credited,
+}: SharedSale): Pick<SaleDisplay, 'paid' | 'credited'> {
+  if (!/[1-9]/.test(String(credited ?? ''))) return { paid: String(paid) };
+  return { paid: receiptBalanceExact({ total_exact: paid, paid_exact: credited }), credited: String(credited) };
+}
+
 /** A proposal: the person reads and changes it before anything is sent. */
 export const buildReceiptShareText = (sale: SharedSale, settings: { business_name?: unknown } = {}): string =>
   shareText(RECEIPT, sale, settings);
@@ -51,7 +63,7 @@ export function canonicalSaleDisplay(sale: SharedSale): SaleDisplay {
   return {
     items: sale.items.map(displayLine),
     total: String(sale.total_exact),
-    paid: String(sale.paid_exact),
+    ...receivedOf(sale),
     balance,
   };
 }
@@ -64,13 +76,14 @@ export function reviewedWhatsAppUrl(suggested: string, message: string): string 
 }
 
 function shareText(pattern: string, sale: SharedSale, settings: { business_name?: unknown }): string {
-  const { invoice_no: number, currency, customer_id, customer_name, total_exact, paid_exact } = sale;
+  const { invoice_no: number, currency, customer_id, customer_name, total_exact } = sale;
   if (!number || !currency) throw new Error(INCOMPLETE);
   const balance = receiptBalanceExact(sale);
   const business = String(settings.business_name ?? '').trim();
   if (!business) throw new Error('Business identity is unavailable for sharing');
   const unnamed = customer_id ? 'Customer name unavailable' : 'Walk-in customer';
-  return say([
+  const { paid, credited } = receivedOf(sale);
+  const text = say([
     pattern,
     {
       business,
@@ -78,10 +91,11 @@ function shareText(pattern: string, sale: SharedSale, settings: { business_name?
       customer: customer_name ? String(customer_name) : say(unnamed),
       currency: String(currency),
       total: String(total_exact),
-      paid: String(paid_exact),
+      paid,
       balance,
     },
   ]);
+  return credited ? `${text} · ${say('Returns and credits')} ${currency} ${credited}` : text;
 }
 
 function displayLine(line: Record<string, unknown> | null): SaleDisplay['items'][number] {

@@ -9,7 +9,7 @@ import { saleQuantity } from '../pos-cart-values.ts';
 import { savedTaxLabel, type TaxSnapshot } from '../tax-review-policy.ts';
 import { isFilledList, isIdentityText } from '../values/answer-reading.ts';
 import { documentIdentity, type LetterheadSettings, pdfIdentityLines } from './letterhead.ts';
-import { receiptBalanceExact } from './receipt-share.ts';
+import { receiptBalanceExact, receivedOf } from './receipt-share.ts';
 
 /** A saved sale as it is printed. All amounts are the saved texts, never below zero. */
 export interface SaleDocument {
@@ -30,6 +30,8 @@ export interface SaleDocument {
   readonly tax: string;
   readonly total: string;
   readonly paid: string;
+  /** What returns and credits took off; empty for most sales. */
+  readonly credited: string;
   readonly balance: string;
 }
 
@@ -59,6 +61,7 @@ export interface SavedSale {
   readonly tax_amount_exact?: unknown;
   readonly total_exact?: unknown;
   readonly paid_exact?: unknown;
+  readonly credited_exact?: unknown;
   readonly tax_snapshot?: TaxSnapshot | null;
 }
 
@@ -120,6 +123,7 @@ export function saleDocument(
   };
   const lines = items.map((item) => documentLine(item as SavedItem, exact));
   const identity = documentIdentity(settings);
+  const { paid, credited = '' } = receivedOf(sale);
   return {
     kind,
     paper,
@@ -140,7 +144,8 @@ export function saleDocument(
     discount: exact(sale.discount_exact),
     tax: exact(sale.tax_amount_exact),
     total: exact(sale.total_exact),
-    paid: exact(sale.paid_exact),
+    paid: exact(paid),
+    credited: credited && exact(credited),
     balance: receiptBalanceExact(sale),
   };
 }

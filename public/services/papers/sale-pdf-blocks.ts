@@ -102,6 +102,7 @@ export function totals(sheet: Sheet, document: SaleDocument): Block {
       },
     },
     row(words.paid, document.paid),
+    ...(document.credited ? [row(words.credited, document.credited)] : []),
     row(words.balance, document.balance),
     gap(4),
   ]);

@@ -20,6 +20,7 @@ export const saleWords = () => ({
   tax: label('Tax'),
   total: say('Total'),
   paid: label('Paid'),
+  credited: label('Returns and credits'),
   balance: label('Balance due'),
 });
 

@@ -52,13 +52,13 @@ export async function renderSalePdf(
 /** With their thousands apart, but on the narrowest roll, which has no room for that. */
 function withWrittenAmounts(document: SaleDocument): SaleDocument {
   if (paperOf(document) === '58mm') return document;
-  const { lines, subtotal, discount, tax, total, paid, balance } = document;
+  const { lines, subtotal, discount, tax, total, paid, credited, balance } = document;
   const write = (amount: string) => writtenAmount(amount, document);
   return {
     ...document,
     lines: lines.map((line) => ({ ...line, rate: write(line.rate), amount: write(line.amount) })),
     ...{ subtotal: write(subtotal), discount: write(discount), tax: write(tax) },
-    ...{ total: write(total), paid: write(paid), balance: write(balance) },
+    ...{ total: write(total), paid: write(paid), credited: credited && write(credited), balance: write(balance) },
   };
 }
 

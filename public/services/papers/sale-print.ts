@@ -15,7 +15,7 @@ import {
   type LetterheadSettings,
 } from './letterhead.ts';
 import { preparePrintArea } from './print-area.ts';
-import { receiptBalanceExact } from './receipt-share.ts';
+import { receiptBalanceExact, receivedOf } from './receipt-share.ts';
 import { type SavedSale, salePaper, saleTitle } from './sale-document.ts';
 import { writtenAmount } from './written-document.ts';
 
@@ -76,12 +76,14 @@ export function fillPrintArea(
   const discounted = exact(discount);
   minor(sale.total_exact);
   const total = figure(fmt.money(String(sale.total_exact), String(currency), date));
+  const { paid, credited } = receivedOf(sale);
   const totals = [
     row('Subtotal:', exact(sale.subtotal_exact ?? sale.subtotal)),
     minor(discount) > 0n ? row('Discount:', safeHtml(html`<bdi dir="ltr">−${discounted}</bdi>`)) : '',
     row('Tax:', exact(sale.tax_amount_exact ?? sale.tax_amount)),
     row('TOTAL:', total, 'sale-paper__total'),
-    row('Paid:', exact(sale.paid_exact)),
+    row('Paid:', exact(paid)),
+    credited ? row('Returns and credits:', exact(credited)) : '',
     row('Balance due:', exact(receiptBalanceExact(sale))),
   ];
   const columns = [...(isInvoice ? ['#'] : []), 'Item', 'Qty', 'Rate', 'Amount'];

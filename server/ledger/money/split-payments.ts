@@ -10,6 +10,7 @@ import { findDocument, postPayment } from '../documents.ts';
 import { splits } from '../sales/sale-body.ts';
 import { askedBefore } from '../versions.ts';
 import { moneySource, needCurrency } from './money-source.ts';
+import { findPayable } from './settlements.ts';
 
 /** Money on one sale or purchase, as its dialog states it. */
 export const documentPayment = record({
@@ -43,7 +44,13 @@ export function payDocument(call: Call, kind: 'sale' | 'purchase', documentId: s
   if (parts.reduce((sum, { amountMinor }) => sum + amountMinor, 0) !== total) {
     refuse(422, 'BAD_SPLITS', 'The parts of this payment do not add up to its amount.');
   }
-  askedBefore(call, paymentId, { kind, documentId, ...payment });
+  if (!askedBefore(call, paymentId, { kind, documentId, ...payment })) {
+    const { reference: number, totalMinor, paidMinor } = findPayable(call, kind, documentId);
+    // Somebody else may have taken the money meanwhile.
+    if (total > totalMinor - paidMinor) {
+      refuse(409, 'OVER_ALLOCATED_DOCUMENT', ['This is more than is due on {document}.', { document: number }]);
+    }
+  }
   const posted = parts.map(({ source, amountMinor }, at) =>
     postPayment(call, {
       id: at === 0 ? paymentId : partId(paymentId, at),

@@ -72,6 +72,10 @@ export function readSale(call: LedgerCall, saleId: string) {
     [saleId],
   );
   const leftOf = leftToReturn(call, saleId);
+  const credited = book.get(
+    `SELECT ${paidOf('sale', 'r.id', `p.method = '${SETTLEMENT}'`)} AS minor FROM sales r WHERE r.id = ?`,
+    [saleId],
+  );
   const services = book.all(
     `SELECT i.*, s.name AS service_name FROM sale_service_items i LEFT JOIN server_services s ON s.id = i.service_id
      WHERE i.sale_id = ? ORDER BY i.line_no`,
@@ -79,6 +83,8 @@ export function readSale(call: LedgerCall, saleId: string) {
   );
   return {
     ...tellSale(row, money),
+    /** Of what is paid, the part that returns, credit notes and write-offs took off. */
+    credited_exact: money(credited?.minor),
     customer_name: row.customer_name ?? guestsOf(call, saleId),
     customer_phone: row.customer_phone,
     tax_snapshot: taxSnapshotOf(call, saleId),

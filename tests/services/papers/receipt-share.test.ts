@@ -25,6 +25,10 @@ test('the text to share names the shop, the customer and what is left', () => {
   expect(buildReceiptShareText({ ...sale, customer_name: 'Ahmed {x}' }, shop)).toBe(
     'Karim & Sons · Receipt INV-7 · Ahmed {x} · PKR 100.5 · Paid PKR 20.25 · Balance due PKR 80.25',
   );
+  // What was brought back is no money.
+  expect(buildReceiptShareText({ ...sale, credited_exact: '20.00' }, shop)).toContain(
+    'Paid PKR 0.25 · Balance due PKR 80.25 · Returns and credits PKR 20.00',
+  );
   expect(buildReceiptShareText({ ...sale, customer_id: 'x' }, shop)).toContain('Customer name unavailable');
   expect(buildReceiptShareText(sale, shop)).toContain('Walk-in customer');
   expect(() => buildReceiptShareText(sale, { business_name: ' ' })).toThrow('Business identity is unavailable');

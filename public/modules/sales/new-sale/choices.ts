@@ -97,9 +97,11 @@ export function bindPlace(root: HTMLElement, changed: () => void): PlaceField {
         host.innerHTML = locationFieldRows('saleLocation', 'Sell from', locations, { selected: chosen });
       } catch (error) {
         problem = reasonOf(error);
-        host.innerHTML = locationFieldRows('saleLocation', 'Sell from', locations);
-        const none = element('option', { value: '', selected: '' }, say('Choose a current location'));
-        host.querySelector('select')?.prepend(none);
+        // Also when only one place is left: the goods on the bill were counted in another.
+        const current = locations.map(fieldsOf).map(({ id, name }) => new Option(String(name), String(id)));
+        const none = new Option(say('Choose a current location'), '', true, true);
+        const select = element('select', { id: 'saleLocation', 'data-no-i18n': '' }, none, ...current);
+        host.replaceChildren(element('label', { class: 'f' }, say('Sell from'), select));
       }
     },
     tellFailed() {

@@ -172,6 +172,8 @@ export async function keepSale(
     }
     const isRestored = isFound && !isOpen;
     if (isRestored && ticket) {
+      // Given up by mistake and saved anew, it is still the same sale.
+      restoreDocumentId(review, ticket.body.id);
       review.intent = intentOf(ticket);
     } else if (isRestored && form) {
       restoreDocumentId(review, form.id);
