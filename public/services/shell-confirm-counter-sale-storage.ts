@@ -32,7 +32,7 @@ export interface ConfirmSaleNeeds {
   D: ShellBook;
   bookLocked(): boolean;
   captureWriteView(): () => boolean;
-  persistNow(current: () => boolean, changed?: ReadonlySet<unknown>): Promise<boolean>;
+  persistNow(current: () => boolean, changed?: Iterable<unknown>): Promise<boolean>;
   queue(isSaved: boolean): void;
   redrawPage(id: string): void;
   renderCounterSaleReview(): void;

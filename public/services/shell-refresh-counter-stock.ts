@@ -26,7 +26,7 @@ export interface CounterStockNeeds {
   S: ShellSettings;
   /** What waits to be sent; null when nobody knows. */
   pendingCount(): number | null;
-  persist(): void;
+  persist(changed: Iterable<unknown>): void;
   /** For whom stock is read now; null when nobody can. */
   stockReadContext(): OwnerSnapshot | null;
   stockReadIsCurrent(read: OwnerSnapshot): boolean;
@@ -113,7 +113,7 @@ async function refresh(needs: CounterStockNeeds): Promise<number> {
 
   // Seldom asked.
   let byCode: Places | undefined;
-  let changed = 0;
+  const changed: StockItem[] = [];
   for (const [place, told] of rows.entries()) {
     if (place > 0 && place % TOGETHER === 0) {
       await idleTurn(timers);
@@ -134,11 +134,10 @@ async function refresh(needs: CounterStockNeeds): Promise<number> {
     const quantity = sellable(row);
     if (quantity === null || item.s === quantity) continue;
     item.s = quantity;
-    changed += 1;
+    changed.push(item);
   }
-  if (changed === 0) return 0;
-  needs.persist();
-  return changed;
+  if (changed.length > 0) needs.persist(changed);
+  return changed.length;
 }
 
 /** Where the items stand, by a key. One that two items share finds neither. */

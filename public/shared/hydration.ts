@@ -14,6 +14,8 @@ export interface Hydration {
     book: ShellBook,
     /** A portion; without it everything is read at once, and the page stands still. */
     only?: BookRows,
+    /** Gets the rows that came, went or changed. */
+    touched?: Set<unknown>,
   ): HydrationCounts & { readonly changed?: number };
   allRows(db: Pick<BookAdapter, 'all'>): BookRows;
   /** Rows to merge one after the other, so that the page answers in between. */

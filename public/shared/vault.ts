@@ -74,6 +74,11 @@ export interface Vault {
   /** Does beforehand what takes longest in the first save of a large book, a little at a time. Saves nothing. */
   prepare(key: string, payload: unknown, isCurrent: () => boolean): Promise<void>;
   /**
+   * Whether the rows of long lists say what they said at the last save, also those that no save was told of. The page answers
+   * meanwhile.
+   */
+  isAsSaved(key: string, isCurrent: () => boolean): Promise<boolean>;
+  /**
    * Somebody types the PIN: a large sealed book is fetched meanwhile, and stays sealed. The next `load` of its key takes it.
    * Never fails.
    */

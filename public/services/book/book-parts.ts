@@ -155,7 +155,7 @@ function partsOf(
   changed?: ReadonlySet<unknown>,
 ): (Part | readonly Row[])[] {
   const beginning = new Map(before.map((part) => [part.rows[0], part]));
-  const places = changed && [...changed].map((row) => rows.indexOf(row as Row));
+  const isLeftAlone = changed ? leavesAlone(rows, changed) : () => false;
   const found: (Part | readonly Row[])[] = [];
   let loose: Row[] = [];
   // New records come one by one, at either end. They join parts no larger than themselves, so each is seldom written again.
@@ -181,8 +181,7 @@ function partsOf(
     }
     const from = at;
     at += part.rows.length;
-    const isLeftAlone = places?.every((place) => place < from || place >= at);
-    const isSame = isLeftAlone || isAsItWas(part);
+    const isSame = isLeftAlone(part, from) || isAsItWas(part);
     if (isSame && fits(part)) {
       loose.push(...part.rows);
       continue;
@@ -195,13 +194,22 @@ function partsOf(
   return found;
 }
 
+/** Few rows are quickly found in the list; of many, each row of the list is asked for. */
+const FEW = 30;
+
+function leavesAlone(rows: readonly Row[], changed: ReadonlySet<unknown>): (part: Part, from: number) => boolean {
+  if (changed.size > FEW) return (part) => !part.rows.some((row) => changed.has(row));
+  const places = [...changed].map((row) => rows.indexOf(row as Row));
+  return (part, from) => places.every((place) => place < from || place >= from + part.rows.length);
+}
+
 function isThere({ rows: own }: Part, rows: readonly Row[], from: number): boolean {
   for (let at = 0; at < own.length; at += 1) if (rows[from + at] !== own[at]) return false;
   return true;
 }
 
 /** Each save asks it of the whole book, so it makes nothing and looks nothing up. */
-function isAsItWas({ rows, fields, values }: Part): boolean {
+export function isAsItWas({ rows, fields, values }: Part): boolean {
   let from = 0;
   for (let at = 0; at < rows.length; at += 1) {
     const row = rows[at] as Row;

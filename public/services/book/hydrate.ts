@@ -123,7 +123,7 @@ function isNewsInJournal(journal: object = []): (entry: SqlRow) => boolean {
 }
 const readJournals = new WeakSet<object>();
 
-function hydrate(db: Book, D: ShellBook, only?: BookRows): ReturnType<Hydration['hydrate']> {
+function hydrate(db: Book, D: ShellBook, only?: BookRows, touched?: Set<unknown>): ReturnType<Hydration['hydrate']> {
   if (!db || !D) return {};
   const at = new Date().toISOString();
   let changed = 0;
@@ -150,6 +150,8 @@ function hydrate(db: Book, D: ShellBook, only?: BookRows): ReturnType<Hydration[
     const numbers = numbersIn(table);
     const unsent = unsentIn(table);
     const rows = heldRows(list);
+    // The journal isn't saved with the other lists.
+    rows.touched = table === 'journal_entries' ? undefined : touched;
     let count = 0;
     for (const record of read(db, reading(only !== undefined), numbers ? [numbers] : [])) {
       const content = JSON.stringify(record);
@@ -161,7 +163,7 @@ function hydrate(db: Book, D: ShellBook, only?: BookRows): ReturnType<Hydration[
       const before = rows.changes;
       if (record.gone) {
         // The engine's document was taken back or dropped before this list heard of its upload: it waits no more.
-        if (held && 'v6' in held && held.v6) held.fresh = false;
+        if (held && 'v6' in held && held.v6) rows.update(held, { fresh: false });
         count += removeRecord(rows, String(record.id));
       } else if (held && isAsMerged(held, content)) count += 1;
       else if (merge(rows, record, at)) {

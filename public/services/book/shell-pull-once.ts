@@ -28,7 +28,7 @@ interface PullNeeds {
   headHasActivity(code: string): boolean;
   /** Does what may give items other codes; nothing on a bill becomes something else by it. */
   keepBillItems<Result>(change: () => Result): Result;
-  persistNow(current?: () => boolean): Promise<boolean>;
+  persistNow(current?: () => boolean, changed?: Iterable<unknown>): Promise<boolean>;
   prepareSave(current: () => boolean): Promise<void>;
   pullCursor(): number;
   pullNow(): Promise<number>;
@@ -37,6 +37,7 @@ interface PullNeeds {
   setPullCursor(position: number): void;
   syncUI(): void;
   unmarkCleared(): void;
+  unsavedRows(): Set<unknown>;
 }
 
 /** Gives the number of records that changed; never fails. */
@@ -74,6 +75,7 @@ const USES = {
   setPullCursor: true,
   syncUI: true,
   unmarkCleared: true,
+  unsavedRows: true,
 } as const;
 
 const PAGE_SIZE = 500;
@@ -134,7 +136,8 @@ async function pull(needs: PullNeeds, time: Time, onStatus: (message: string) =>
       await nextTurn();
       if (!goesOn()) throw new Error('Session changed during pull');
     }
-    const isStored = changed === 0 ? notePosition(needs, position) : await store(needs, position, owner.holds);
+    const isStored =
+      changed === 0 ? notePosition(needs, position) : await store(needs, position, owner.holds, from === 0);
     // To compare so large a book and to draw its page each take long enough for a tap to wait.
     if (ready.count > 0) await nextTurn();
     // Another business's book is open by now. The next pull of this one goes on from what was stored.
@@ -306,7 +309,7 @@ interface Merging extends Pick<Time, 'clock'> {
 /** What it can't finish comes again with its page, and changes nothing then where it has been taken over already. */
 async function merge(
   changes: SyncPullPage['changes'],
-  { D, headHasActivity: accountInUse, keepBillItems }: PullNeeds,
+  { D, headHasActivity: accountInUse, keepBillItems, unsavedRows }: PullNeeds,
   merging: Merging,
   isCurrent: () => boolean,
 ): Promise<number> {
@@ -317,7 +320,8 @@ async function merge(
   for (let rest = book.categoriesFirst(changes); rest.length > 0; ) {
     const began = clock.elapsed();
     const portion = rest.slice(0, countWithin(rest, merging.portion));
-    const { cursor: _, skipped, ...counts } = keepBillItems(() => book.apply(portion, D, { accountInUse, known }));
+    const options = { accountInUse, known, touched: unsavedRows() };
+    const { cursor: _, skipped, ...counts } = keepBillItems(() => book.apply(portion, D, options));
     merging.portion = portionAfter(merging.portion, clock.elapsed() - began, LEAST_PORTION);
     changed += Object.values(counts).reduce((sum, count) => sum + count, 0);
     rest = rest.slice(portion.length);
@@ -339,13 +343,14 @@ function notePosition({ PULL_STATE, pullCursor, setPullCursor }: PullNeeds, posi
 
 /**
  * Saves the book with the position that it has reached, and only then tells the device. A position ahead of the stored book
- * would leave changes out for good; one behind it only fetches them again.
+ * would leave changes out for good; one behind it only fetches them again. What `merge` changed has its names already, what a
+ * first download brought before it has none.
  */
-async function store(needs: PullNeeds, position: number, isCurrent: () => boolean): Promise<boolean> {
+async function store(needs: PullNeeds, position: number, isCurrent: () => boolean, isFirst: boolean): Promise<boolean> {
   const { PULL_STATE, persistNow, pullCursor, setPullCursor, unmarkCleared } = needs;
   const before = PULL_STATE.bookCursor ?? null;
   PULL_STATE.bookCursor = position;
-  const isSaved = await persistNow(isCurrent);
+  const isSaved = await persistNow(isCurrent, isFirst ? undefined : []);
   if (!isCurrent()) return false;
   if (isSaved) {
     setPullCursor(position);

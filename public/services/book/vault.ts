@@ -1,6 +1,7 @@
 import { CodedError } from '../../../packages/shared/coded-error.ts';
 import { nextTurn } from '../../platform/next-turn.ts';
 import type { Platform } from '../../platform/platform.ts';
+import { idleTurn } from '../../platform/when-idle.ts';
 import { toBase64 } from '../../shared/base64.ts';
 import type { Bytes, StoredRecords } from '../../shared/book-lock.ts';
 import { listen } from '../../shared/events.ts';
@@ -16,6 +17,7 @@ import type {
 } from '../../shared/vault.ts';
 import {
   copiesOf,
+  isAsItWas,
   isHead,
   joinParts,
   makeLaterPart,
@@ -338,6 +340,22 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
         began = clock.elapsed();
       }
       if (made.length > 0) books.set(key, [...(before ?? []), ...made]);
+    },
+    async isAsSaved(key, isCurrent) {
+      let parts = books.get(key);
+      let began = Number.NEGATIVE_INFINITY;
+      for (let at = 0; at < (parts?.length ?? 0); at += 1) {
+        if (clock.elapsed() - began >= LONGEST_TURN_MS) {
+          await idleTurn(platform.timers);
+          if (!isCurrent()) return true;
+          began = clock.elapsed();
+          // Another save has taken some anew.
+          if (parts !== books.get(key)) [parts, at] = [books.get(key), 0];
+        }
+        const part = parts?.[at];
+        if (part && !isAsItWas(part)) return false;
+      }
+      return true;
     },
     async save(key, payload, changed) {
       const saved_at = nextStamp(key);

@@ -14,6 +14,8 @@ export interface PullOptions {
   readonly accountInUse?: (code: string) => boolean;
   /** The same for all portions of a download: none of them has to look through whole lists again. */
   readonly known?: KnownRows;
+  /** Gets the rows that came, went or changed, also those before a change that can't be applied. */
+  readonly touched?: Set<unknown>;
 }
 
 const KINDS: Readonly<Record<EntityName, PulledKind>> = { ...DOCUMENTS, ...MASTER_DATA, ...STOCK_CHANGES };
@@ -45,9 +47,9 @@ const LATER_LISTS = [
 export function applyChanges(
   changes: readonly SyncChange[],
   D: ShellBook,
-  { accountInUse, known }: PullOptions = {},
+  { accountInUse, known, touched }: PullOptions = {},
 ): PullBookCounts {
-  const book = new PulledBook(D, accountInUse ?? (() => true), known);
+  const book = new PulledBook(D, accountInUse ?? (() => true), known, touched);
   if (!Array.isArray(changes) || !D) return book.counts;
   const missing = LATER_LISTS.filter((name) => !D[name]);
   Object.assign(D, Object.fromEntries(missing.map((name) => [name, []])));

@@ -8,6 +8,8 @@ import type { SyncMarks } from '../shell-records.ts';
 export class HeldRows<Row extends SyncMarks = SyncMarks> {
   /** How many rows came, went or say something else than before. How far a row has come on its way doesn't count. */
   changes = 0;
+  /** Gets each row that comes, goes or changes here, by whichever field: the next save needs no other. */
+  touched: Set<unknown> | undefined;
   readonly #list: Row[];
   readonly #found = new Map<string, Found<Row>>();
   #withoutId: Row[] | undefined;
@@ -70,6 +72,7 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
   }
 
   add(row: Row): void {
+    this.touched?.add(row);
     this.#list.push(row);
     this.#rows.push(row);
     if (!row.uid) this.#withoutId?.push(row);
@@ -102,10 +105,12 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
       this.#values.get(field)?.splice(this.#rows.indexOf(row), 1, value);
     }
     Object.assign(row, Object.fromEntries(altered));
+    this.touched?.add(row);
   }
 
   remove(row: Row): void {
     const at = this.#list.indexOf(row);
+    this.touched?.add(row);
     for (const rows of [this.#list, this.#rows, ...this.#values.values()]) rows.splice(at, 1);
     this.#withoutId = undefined;
     this.changes += 1;

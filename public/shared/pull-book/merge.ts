@@ -101,12 +101,16 @@ export function putParty(
 
 /** Marks the parties that share a name, for a person to decide whether they are one. */
 export function markNameCollisions(rows: Rows<Party>, key: string): number {
-  const same = held(rows).find('n', key);
+  const list = held(rows);
+  const same = list.find('n', key);
+  const isShared = same.length > 1;
   for (const party of same) {
-    if (same.length > 1) party.nameDup = 1;
+    if (Boolean(party.nameDup) === isShared) continue;
+    if (isShared) party.nameDup = 1;
     else delete party.nameDup;
+    list.touched?.add(party);
   }
-  return same.length > 1 ? same.length : 0;
+  return isShared ? same.length : 0;
 }
 
 /** None also means that two have the name: nobody can tell then who is meant. */

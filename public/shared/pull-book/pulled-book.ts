@@ -35,11 +35,18 @@ export class PulledBook {
   seq = 0;
   readonly #rows = new Map<BookListName, HeldRows>();
   readonly #known: KnownRows;
+  readonly #touched: Set<unknown> | undefined;
 
-  constructor(lists: ShellBook, accountInUse: (code: string) => boolean, known: KnownRows = new Map()) {
+  constructor(
+    lists: ShellBook,
+    accountInUse: (code: string) => boolean,
+    known: KnownRows = new Map(),
+    touched?: Set<unknown>,
+  ) {
     this.lists = lists;
     this.accountInUse = accountInUse;
     this.#known = known;
+    this.#touched = touched;
   }
 
   rows<Name extends PulledList>(name: Name): HeldRows<RowOf<Name>> {
@@ -49,6 +56,7 @@ export class PulledBook {
       const known = this.#known.get(name);
       rows = known?.stillFits(list) ? known : heldRows(list);
       rows.putAside();
+      rows.touched = this.#touched;
       this.#rows.set(name, rows);
       this.#known.set(name, rows);
     }

@@ -73,6 +73,7 @@ export async function openPuller() {
       return true;
     }),
     prepareSave: vi.fn(async () => {}),
+    unsavedRows: () => new Set(),
     renderAll: vi.fn(),
     syncUI: vi.fn(),
     shownPage: () => 'dashboard',

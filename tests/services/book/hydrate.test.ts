@@ -6,7 +6,7 @@ import type { BookRows } from '../../../packages/database/open-book.ts';
 import { hydration } from '../../../public/services/book/hydrate.ts';
 import type { ShellBook } from '../../../public/shared/shell-records.ts';
 import { idOf } from '../../database/book.ts';
-import { openShellBook } from '../../shared/pull-book/shell-book.ts';
+import { hydrate, openShellBook } from '../../shared/pull-book/shell-book.ts';
 import { change, entry, openDevice, product, sale } from '../../sync/appliers/feed.ts';
 
 afterEach(() => void vi.unstubAllGlobals());
@@ -34,7 +34,7 @@ const named = (name: string) => expect.objectContaining({ uid: idOf(name) });
 test('what was posted without the server shows at once, and only what the server has is marked so', () => {
   const device = openTrading();
   const book = openShellBook({ journal: [] });
-  const counts = hydration.hydrate(device.db, book);
+  const counts = hydrate(device.db, book);
   const one = { items: 1, customers: 1, suppliers: 1, invoices: 1, bills: 1, payments: 1 };
   expect(counts).toEqual({ ...one, journal: book.journal?.length });
   // The journal is read anew after every start, and then it is no news.
@@ -45,7 +45,7 @@ test('what was posted without the server shows at once, and only what the server
   for (const document of [...book.invoices, ...book.payments]) expect(document).not.toHaveProperty('sy');
   expect(book.bills).toMatchObject([{ party: 'Ravi Mills', res: 'purchase', sy: expect.any(String) }]);
 
-  const again = hydration.hydrate(device.db, book);
+  const again = hydrate(device.db, book);
   expect(again).toEqual(counts);
   expect(again.changed).toBe(0);
 });
@@ -56,7 +56,7 @@ test('an item that the device book knows first has its group and its tax at once
     change('product:CREATE', product('flour', { category_id: idOf('grain'), tax_class: 'zero', unit: 'kg' })),
   );
   const book = openShellBook({ categories: [{ c: idOf('grain'), n: 'Grain' }] });
-  hydration.hydrate(device.db, book);
+  hydrate(device.db, book);
   expect(book.items).toMatchObject([
     { c: 'RICE-5', g: 'General', t: 1 },
     { c: 'FLOUR', g: 'Grain', t: 0 },
@@ -68,17 +68,17 @@ test('a sale waits under its own number until the device book has heard of it fr
   const own = { uid: idOf('sale'), no: 'INV-1043', cust: 'CUST-1', amt: '15.01', v6: true, fresh: true };
   const invoices = [{ ...own, ln: [{ c: 'RICE-5', q: '0.5' }] }];
   const book = openShellBook({ invoices });
-  hydration.hydrate(device.db, book);
+  hydrate(device.db, book);
   expect(invoices).toEqual([{ ...own, ln: expect.anything() }]);
 
   const [operation] = device.pending().filter(({ entity_type }) => entity_type === 'sale');
   device.acknowledge(String(operation?.op_id));
   // What comes back of the person's own sale is no news.
-  expect(hydration.hydrate(device.db, book).changed).toBe(0);
+  expect(hydrate(device.db, book).changed).toBe(0);
   expect(invoices).toMatchObject([{ no: 'INV-1043', fresh: false, sy: expect.any(String) }]);
 
   device.receive(change('sale:CREATE', sale()));
-  expect(hydration.hydrate(device.db, book).changed).toBe(0);
+  expect(hydrate(device.db, book).changed).toBe(0);
   expect(invoices).toMatchObject([{ no: 'INV-000001', cust: 'CUST-1', amt: 30, ln: [{ c: 'RICE-5' }] }]);
 });
 
@@ -90,7 +90,7 @@ test('a document that was taken back before the list heard of its upload leaves 
     payments: [{ no: 'RCT-907', uid: payment, dir: 1, v6: true, fresh: true }],
   });
   for (const table of ['sales', 'payments']) device.db.run(`UPDATE ${table} SET sync_state = 'deleted'`);
-  hydration.hydrate(device.db, book);
+  hydrate(device.db, book);
   expect([book.invoices, book.payments]).toEqual([[], []]);
 });
 
@@ -101,7 +101,7 @@ test('what the shell knows better stays: quantities, codes, ageing and unsent ed
     customers: [{ c: 'CUST-1', uid: idOf('buyer'), n: 'Ayesha', a: ['5', 30, 20, 10] }],
     suppliers: [{ c: 'SUPP-1', uid: idOf('mill'), n: 'Edited here', fresh: true }],
   });
-  hydration.hydrate(device.db, book);
+  hydrate(device.db, book);
   expect(book.items).toMatchObject([{ c: 'RICE-5', n: 'Rice 5 kg', s: 7 }]);
   expect(book.customers).toMatchObject([{ c: 'CUST-1', n: 'Ayesha Traders', a: [0, 30, 20, 10] }]);
   expect(book.suppliers).toEqual([{ c: 'SUPP-1', uid: idOf('mill'), n: 'Edited here', fresh: true }]);
@@ -110,9 +110,9 @@ test('what the shell knows better stays: quantities, codes, ageing and unsent ed
 test('an item that was entered here is no news when it comes back, though its cost stands as it was typed', () => {
   const { db } = openTrading();
   const book = openShellBook();
-  hydration.hydrate(db, book);
+  hydrate(db, book);
   book.items = book.items.map((item) => ({ ...item, k: '10.00' }));
-  expect(hydration.hydrate(db, book).changed).toBe(0);
+  expect(hydrate(db, book).changed).toBe(0);
   expect(book.items).toMatchObject([{ k: 10 }]);
 });
 
@@ -120,21 +120,21 @@ test('an unsent item makes room for another one that got its code first', () => 
   const device = openTrading();
   device.db.run("UPDATE products SET sku = 'SKU-1001'");
   const book = openShellBook({ items: [{ c: 'SKU-1001', n: 'Salt', s: '5', oq: '5' }] });
-  hydration.hydrate(device.db, book);
+  hydrate(device.db, book);
   expect(book.items.map(({ c, n }) => `${c} ${n}`)).toEqual(['SKU-1002 Salt', 'SKU-1001 Rice 5 kg']);
 });
 
 test('what the server deleted or replaced leaves the lists', () => {
   const device = openTrading();
   const book = openShellBook({ journal: [] });
-  hydration.hydrate(device.db, book);
+  hydrate(device.db, book);
   const provisional = book.journal?.length ?? 0;
   device.receive(
     change('sale:CREATE', sale()),
     change('journal_entry:CREATE', entry()),
     change('sale:DELETE', { id: idOf('sale') }),
   );
-  expect(hydration.hydrate(device.db, book).changed).toBeGreaterThan(0);
+  expect(hydrate(device.db, book).changed).toBeGreaterThan(0);
   expect(book.invoices).toEqual([]);
   expect(book.journal).toContainEqual(named('entry'));
   expect(book.journal).toHaveLength(provisional);
@@ -144,7 +144,7 @@ test('amounts are read in the currency of their record', () => {
   const { db } = openTrading();
   db.run("UPDATE products SET currency = 'JPY'");
   const book = openShellBook();
-  hydration.hydrate(db, book);
+  hydrate(db, book);
   expect(book.items[0]?.p).toBe(150_000);
   expect(() => hydration.fromMinor('90071992547409931')).toThrow('cannot be represented exactly');
   expect(() => hydration.fromMinor(null)).toThrow('A required exact hydration amount is unavailable');
@@ -155,7 +155,7 @@ test('a table that the book does not have yet costs nothing else', () => {
   const { db } = openTrading();
   const all = (sql: string, params: []) => db.all(sql.replace('FROM payments', 'FROM missing'), params);
   const book: ShellBook = openShellBook();
-  expect(hydration.hydrate({ all }, book)).toMatchObject({ invoices: 1, payments: 0 });
+  expect(hydrate({ all }, book)).toMatchObject({ invoices: 1, payments: 0 });
   expect(warn).toHaveBeenCalledExactlyOnceWith('[hydrate] skipped a query:', expect.any(String));
 });
 
@@ -163,10 +163,10 @@ test('goods are worth what was paid for them last, also where their record has n
   const device = openTrading();
   device.db.run('UPDATE products SET cost_price_minor = 0');
   const book = openShellBook();
-  hydration.hydrate(device.db, book);
+  hydrate(device.db, book);
   expect(book.items).toMatchObject([{ uid: idOf('rice'), k: 10 }]);
   device.db.run("UPDATE purchases SET status = 'void'");
-  hydration.hydrate(device.db, book);
+  hydrate(device.db, book);
   expect(book.items).toMatchObject([{ k: 0 }]);
 });
 
@@ -174,14 +174,14 @@ test('portion by portion the lists become the same, and later need only what was
   const device = openTrading();
   const { db } = device;
   const inPortions = (book: ShellBook, rows: BookRows) => {
-    for (const portion of hydration.portionsOf(db, rows)) hydration.hydrate(db, book, portion);
+    for (const portion of hydration.portionsOf(db, rows)) hydrate(db, book, portion);
     return book;
   };
   const written = (rows: Record<string, string>): BookRows =>
     new Map(Object.entries(rows).map(([table, id]) => [table, new Set([Number(rowOf(table, id))])]));
   const rowOf = (table: string, id: string) => db.get(`SELECT rowid AS row FROM ${table} WHERE id = ?`, [id])?.row;
   const whole = openShellBook({ journal: [] });
-  hydration.hydrate(db, whole);
+  hydrate(db, whole);
   const book = inPortions(openShellBook({ journal: [] }), hydration.allRows(db));
   const times = { sy: expect.toSatisfy(() => true) };
   expect(book.invoices).toEqual(whole.invoices);

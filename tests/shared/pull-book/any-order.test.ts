@@ -2,14 +2,12 @@ import { randomUUID } from 'node:crypto';
 import { afterEach, expect, test, vi } from 'vitest';
 import { offlineSale } from '../../../packages/database/offline/sale.ts';
 import type { SyncPullPage } from '../../../packages/sync/wire.ts';
-import { hydration } from '../../../public/services/book/hydrate.ts';
-import { pullBook } from '../../../public/services/book/pull-book.ts';
 import type { ShellBook, SyncMarks } from '../../../public/shared/shell-records.ts';
 import { type Dice, dice } from '../../fakes/dice.ts';
 import { type Client, RefusedCall } from '../../server/harness.ts';
 import { openBusiness } from '../../sync/appliers/devices.ts';
 import { applyPage } from '../../sync/appliers/feed.ts';
-import { openShellBook } from './shell-book.ts';
+import { apply, hydrate, openShellBook } from './shell-book.ts';
 
 afterEach(() => void vi.unstubAllGlobals());
 
@@ -94,7 +92,7 @@ test.each([4, 6])(
       const ways = {
         async shell(limit: number) {
           const { changes, cursor, has_more } = await read(since, limit);
-          pullBook.apply(changes, book, { accountInUse: () => false });
+          apply(changes, book, { accountInUse: () => false });
           since = cursor;
           return has_more;
         },
@@ -104,7 +102,7 @@ test.each([4, 6])(
           return has_more;
         },
         async merge() {
-          hydration.hydrate(till.db, book);
+          hydrate(till.db, book);
           return false;
         },
       };

@@ -2,11 +2,11 @@ import { afterEach, expect, test, vi } from 'vitest';
 import type { SyncChange } from '../../../packages/sync/wire.ts';
 import { pullBook } from '../../../public/services/book/pull-book.ts';
 import type { SalesInvoice, ShellBook } from '../../../public/shared/shell-records.ts';
-import { change, contentOf, openShellBook } from './shell-book.ts';
+import { apply, change, contentOf, openShellBook } from './shell-book.ts';
 
 afterEach(() => void vi.unstubAllGlobals());
 
-const { apply, fromMinor, putDoc, putParty } = pullBook;
+const { fromMinor, putDoc, putParty } = pullBook;
 
 test.each([
   [500, 'JPY', 500],

@@ -5,8 +5,6 @@ import { syncAppliers } from '../../../packages/sync/appliers/sync-appliers.ts';
 import type { EntityName } from '../../../packages/sync/entity-kinds.ts';
 import type { SyncPullPage } from '../../../packages/sync/wire.ts';
 import { createFirstGoodsRequest } from '../../../public/services/book/first-goods.ts';
-import { hydration } from '../../../public/services/book/hydrate.ts';
-import { pullBook } from '../../../public/services/book/pull-book.ts';
 import { applyFirstGoods, type FirstGoods, readFirstGoods } from '../../../public/shared/pull-book/first-goods.ts';
 import { createLists, readListsState, takeLists } from '../../../public/shared/pull-book/ready-lists.ts';
 import type { ShellBook, SyncMarks } from '../../../public/shared/shell-records.ts';
@@ -14,7 +12,7 @@ import { fakePlatform } from '../../fakes/platform.ts';
 import type { Answer, Client } from '../../server/harness.ts';
 import { digestOf } from '../../server/ledger/digest.ts';
 import { openBusiness } from '../../sync/appliers/devices.ts';
-import { contentOf, openShellBook } from './shell-book.ts';
+import { apply, contentOf, hydrate, openShellBook } from './shell-book.ts';
 
 afterEach(() => void vi.unstubAllGlobals());
 
@@ -87,7 +85,7 @@ async function takeGoods(goods: FirstGoods | undefined, book: ShellBook): Promis
 async function pull(owner: Client, book: ShellBook, size = 500): Promise<number> {
   for (let since = 0; ; ) {
     const page: SyncPullPage = await owner.get(`/sync/pull?since=${since}&limit=${size}`);
-    expect(pullBook.apply(page.changes, book, { accountInUse: () => false }).cursor).toBe(page.cursor);
+    expect(apply(page.changes, book, { accountInUse: () => false }).cursor).toBe(page.cursor);
     since = page.cursor;
     if (!page.has_more) return since;
   }
@@ -172,7 +170,7 @@ test('the shell holds what the server holds, however the feed is cut and however
   const till = device('till-1');
   await till.pull();
   const hydrated = openShellBook();
-  hydration.hydrate(till.db, hydrated);
+  hydrate(till.db, hydrated);
   expect(shownIn(hydrated)).toEqual(shownIn(book));
   expect(stockOf(hydrated)).toEqual(stock);
   // What the device book counted already isn't added when the shell's own pull gets there.
@@ -180,18 +178,18 @@ test('the shell holds what the server holds, however the feed is cut and however
   expect(stockOf(hydrated)).toEqual(stock);
   expect(shownIn(hydrated)).toEqual(shownIn(book));
 
-  hydration.hydrate(till.db, book);
+  hydrate(till.db, book);
   const complete = contentOf(book);
-  expect(hydration.hydrate(till.db, book).changed).toBe(0);
+  expect(hydrate(till.db, book).changed).toBe(0);
   expect(contentOf(book)).toEqual(complete);
   expect(manifestOf(book, entities)).toEqual(entities);
 
   // Earlier releases kept nothing beside the quantity.
   const older = { ...structuredClone(book), items: book.items.map(({ fed, upto, ...item }) => item) };
-  hydration.hydrate(till.db, older);
+  hydrate(till.db, older);
   // Others missed a change.
   const behind = { ...structuredClone(book), items: book.items.map((item) => ({ ...item, fed: '0.5' })) };
-  hydration.hydrate(till.db, behind);
+  hydrate(till.db, behind);
 
   const rice = products.find(({ sku }) => sku === 'RICE');
   await owner.post('/sales', { items: [{ product_id: rice.id, qty: '5', unit_price: '150.50' }] });
@@ -236,8 +234,8 @@ test('a till has its goods as they are now, whatever the feed still tells of the
   for (let since = 0; since < goods.upto; ) {
     const page: SyncPullPage = await owner.get(`/sync/pull?since=${since}&limit=7`);
     till.applyServerPage(page.changes, page.cursor, (db, change) => syncAppliers[change.op_type]?.(db, change));
-    hydration.hydrate(till.db, book);
-    pullBook.apply(page.changes, book, { accountInUse: () => false });
+    hydrate(till.db, book);
+    apply(page.changes, book, { accountInUse: () => false });
     since = page.cursor;
     if (since <= goods.upto) expect(forSale(book)).toEqual(before);
   }

@@ -22,13 +22,18 @@ export interface BookStoreFunctions {
   snapshot(): BookSnapshot;
   /**
    * Saves now; false when the save did not land. Never fails. Say nothing to the person once `current` answers false.
-   * With `changed` only these rows are looked at, unless others wait to be saved: to compare a whole shop's would hold up a sale.
+   * Whoever can name all rows that he has changed does: to compare a whole shop's would hold up a tap.
    */
-  persistNow(current?: () => boolean, changed?: ReadonlySet<unknown>): Promise<boolean>;
+  persistNow(current?: () => boolean, changed?: Iterable<unknown>): Promise<boolean>;
+  /**
+   * Rows that changed since the last save. Who changes some long before he saves puts them in here at once, or a save in between
+   * would have half of it. Ask for it anew after each wait.
+   */
+  unsavedRows(): Set<unknown>;
   /** Belongs before the save of a first download, which would hold up the page. Saves nothing. */
   prepareSave(current: () => boolean): Promise<void>;
-  /** The book has changed: pages show it, and it is saved soon. Promises nothing. `isSaved`: what changed has been saved. */
-  persist(isSaved?: boolean): void;
+  /** The book has changed: pages show it, and it is saved soon. Promises nothing. `changed` names the rows, as above. */
+  persist(changed?: Iterable<unknown>): void;
   /** Says that a change is saved, once it is. Belongs after every change that this book alone has. */
   saySaved(phrase: Phrase, ms?: number): Promise<void>;
   /** The latest save did not land: what was entered since the last one that did lies in this page alone. */
@@ -88,8 +93,8 @@ export const CLEARABLE: Readonly<
 const SAVE_AFTER_MS = 400;
 /** Where the browser may keep nothing, the copy goes with the page as the lists do; letting the book go makes a last one. */
 const COPY_AFTER_MS = 30_000;
-/** After sales that were saved row by row, the whole book is compared. */
-const COMPARE_AFTER_MS = 10_000;
+/** After saves of named rows, the whole book is looked through for one that somebody forgot to name. */
+const LOOK_AFTER_MS = 10_000;
 const SAVE_AGAIN_MS = 60_000;
 const READ_ON_MS = 8;
 const READ_ON_AFTER = { withinMs: 200, otherwiseMs: READ_ON_MS };
@@ -103,7 +108,7 @@ const STILL_NOT_READ =
   'The books saved on this device could not be read, and a second try has failed too. Reload the page to try once more. Discarding this copy downloads the books again; records that never uploaded from this device are lost.';
 
 export function installBookStore(shell: Shell): BookStoreFunctions {
-  const { D, STORE_STATE, PULL_STATE, platform } = shell;
+  const { D, STORE_STATE, PULL_STATE, platform, callIfThere } = shell;
   const { local } = platform.storage;
   const claims = createBookClaims(platform);
   /** Without it another tab would save its older lists over these. */
@@ -122,8 +127,10 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
   /** When the book in memory was saved: only a later copy replaces it. */
   let savedAt = '';
   let stopTimer: (() => void) | undefined;
-  /** Something has changed that no save has taken yet. */
-  let hasNews = false;
+  let stopLook: (() => void) | undefined;
+  /** Something may have changed that nobody has named: the next save compares all. */
+  let isUnnamed = false;
+  let unsaved = new Set<unknown>();
   let report: VaultSaveResult | null = null;
   /** Why the latest save did not land. */
   let failure: string | undefined;
@@ -140,6 +147,8 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
   function close(): void {
     stopTimer?.();
     stopTimer = undefined;
+    stopLook?.();
+    stopLook = undefined;
     stopWaiting();
     claim?.release(null, lastSave);
     claim = null;
@@ -150,10 +159,16 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     opening = null;
     readingOn = undefined;
     sealAgain = false;
-    hasNews = false;
+    isUnnamed = false;
+    unsaved = new Set();
     savedAt = '';
     report = null;
     failure = undefined;
+  }
+
+  function note(changed?: Iterable<unknown>): void {
+    if (!changed) isUnnamed = true;
+    for (const row of changed ?? []) unsaved.add(row);
   }
 
   /** Whoever waits for the book hears at once when its business goes: a slow storage must hold up no sign-out. */
@@ -181,18 +196,19 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     return true;
   }
 
-  async function persistNow(current = () => true, changed?: ReadonlySet<unknown>): Promise<boolean> {
+  async function persistNow(current = () => true, changed?: Iterable<unknown>): Promise<boolean> {
     const key = STORE_STATE.STORE_KEY;
     if (!key || !business() || shell.bookLocked()) return false;
     if (isDownloading && PULL_STATE.bookCursor === null) return false;
     if (!isOpen) return (await opening) === true && current() && isOpen && persistNow(current);
-    // One change is never saved in part: a document without the stock that it moved, say.
-    const rows = hasNews || PULL_STATE.pullInFlight ? undefined : changed;
-    if (!rows) {
-      stopTimer?.();
-      stopTimer = undefined;
-      hasNews = false;
-    }
+    note(changed);
+    // One change is never saved in part: a document without the stock that it moved, say. A first download names nothing.
+    const rows = isUnnamed || callIfThere('pullCursor') === 0 ? undefined : unsaved;
+    stopTimer?.();
+    stopTimer = undefined;
+    isUnnamed = false;
+    unsaved = new Set();
+    if (rows && rows.size > 0) lookLater();
     try {
       const taken = snapshot();
       savedAt = taken.saved_at;
@@ -204,6 +220,7 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
       if (lastSave === saving) isSaving = false;
       return isSaved;
     } catch (error) {
+      isUnnamed = true;
       console.warn('[store] could not serialise the books:', reasonOf(error, String(error)));
       return false;
     }
@@ -246,7 +263,7 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
   /** The storage may have room again before anything else changes. */
   function failed(reason: string, current: () => boolean): void {
     failure = reason;
-    hasNews = true;
+    isUnnamed = true;
     stopTimer ??= platform.timers.after(SAVE_AGAIN_MS, persistNow);
     if (current()) shell.toast(reason);
   }
@@ -260,12 +277,11 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     return done;
   }
 
-  function persist(isSaved = false): void {
+  function persist(changed?: Iterable<unknown>): void {
     shell.bookChanged();
     if (!STORE_STATE.STORE_KEY || !business()) return;
-    hasNews ||= !isSaved;
-    if (isSaved) stopTimer ??= platform.timers.after(COMPARE_AFTER_MS, saveSoon);
-    else saveSoon();
+    note(changed);
+    if (isUnnamed || unsaved.size > 0) saveSoon();
   }
 
   function saveSoon(): void {
@@ -281,8 +297,24 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
       await prepareSave(saver.holds).catch(() => {});
       if (!saver.holds()) return;
       if (isTooEarly()) saveSoon();
-      else void persistNow();
+      else void persistNow(undefined, []);
     });
+  }
+
+  const lookLater = () => {
+    stopLook ??= platform.timers.after(LOOK_AFTER_MS, look);
+  };
+
+  /** It goes on in steps, so it saves nothing by itself: a change that it came upon may be half made. */
+  async function look(): Promise<void> {
+    stopLook = undefined;
+    const key = STORE_STATE.STORE_KEY;
+    const looker = owner();
+    const isSame = !key || (await globalThis.ZarlenVault?.isAsSaved(key, looker.holds));
+    if (!looker.holds()) return;
+    // What is just coming in has its names, and is saved soon.
+    if (!isSame && unsaved.size > 0) lookLater();
+    else void persistNow(undefined, isSame ? [] : undefined);
   }
 
   async function saySaved(phrase: Phrase, ms?: number): Promise<void> {
@@ -376,6 +408,7 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     shell.bookChanged();
     shell.callIfThere('refreshOfflineSalesBook', true);
     shell.lockUI();
+    lookLater();
     tellListed();
     if (sealAgain) void persistNow();
     sealAgain = false;
@@ -473,6 +506,7 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
   return {
     snapshot,
     persistNow,
+    unsavedRows: () => unsaved,
     prepareSave,
     persist,
     saySaved,

@@ -151,11 +151,15 @@ function* foldRepeated<Document extends BookDocument>(documents: Document[]): Ge
     if (!keeper || keeper.fresh || document.fresh || !document.sy) kept.push(document);
     else repeated.push([keeper, document]);
   }
+  // A row of its own: the next save has it whole, without comparing it.
+  const joined = new Map<Document, Document>();
   for (const [keeper, document] of repeated) {
-    const { cust, sup, party } = keeper;
-    Object.assign(keeper, document, cust && { cust }, sup && { sup }, party && { party });
+    const row = joined.get(keeper) ?? keeper;
+    const { cust, sup, party } = row;
+    const own = { ...(cust && { cust }), ...(sup && { sup }), ...(party && { party }) };
+    joined.set(keeper, { ...row, ...document, ...own });
   }
-  return kept;
+  return joined.size > 0 ? kept.map((document) => joined.get(document) ?? document) : kept;
 }
 
 const isSnapshot = (value: unknown): value is Partial<BookSnapshot> & Pick<BookSnapshot, 'data'> =>

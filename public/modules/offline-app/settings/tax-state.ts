@@ -94,13 +94,13 @@ export function installTaxState(shell: Shell): TaxStateFunctions {
 
   function setServerStd(percent: number | null, isSaved = false): void {
     S.serverStd = percent;
-    shell.persist(isSaved);
+    shell.persist(isSaved ? [] : undefined);
   }
 
   function setZeroCode(isKnown: boolean, isSaved = false): void {
     globalThis.__zarlenZeroTaxCode = isKnown;
     S.zeroTaxCode = isKnown;
-    shell.persist(isSaved);
+    shell.persist(isSaved ? [] : undefined);
   }
 
   // Learning from the server

@@ -161,7 +161,7 @@ export function installDeviceMerge(shell: Shell): DeviceMergeFunctions {
     try {
       while (portions.length > 0) {
         const [portion] = portions;
-        const hydrate = () => open.hydration.hydrate(db, D, ...(portion ? [portion] : []));
+        const hydrate = () => open.hydration.hydrate(db, D, portion, shell.unsavedRows());
         const counts = shell.offers('keepBillItems') ? shell.keepBillItems(hydrate) : hydrate();
         portions.shift();
         const total = Object.values(counts).reduce((sum, count) => sum + count, 0);
@@ -192,7 +192,7 @@ export function installDeviceMerge(shell: Shell): DeviceMergeFunctions {
   const refreshOfflineSalesBook = (isAnew = false) =>
     mergeDeviceBook(
       {
-        merged: () => shell.persist(),
+        merged: () => shell.persist([]),
         failed(error) {
           console.error('[shell] local sale refresh failed:', error);
           shell.toast('The sale is saved in the local ledger. Reopen the book to refresh its lists.');
@@ -204,7 +204,7 @@ export function installDeviceMerge(shell: Shell): DeviceMergeFunctions {
   const runSyncRefresh = () =>
     mergeDeviceBook({
       merged(total, news) {
-        if (total > 0) shell.persist();
+        if (total > 0) shell.persist([]);
         // Balances come from the device book itself.
         else shell.bookChanged();
         // What comes back of this device's own sales has lowered the stock already.

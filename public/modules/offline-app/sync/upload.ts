@@ -290,7 +290,7 @@ export function installUpload(shell: Shell): UploadFunctions {
     },
 
     queue(isSaved) {
-      shell.persist(isSaved);
+      shell.persist(isSaved ? [] : undefined);
       if (mayUpload()) autoUpload();
     },
   };

@@ -111,7 +111,7 @@ export function installWriteThrough(shell: Shell): WriteThroughFunctions {
     const taken = new Set(queued.filter((id) => !left.has(id)));
     const settled = [D.invoices, D.bills, D.payments].flat().filter(({ fresh, uid = '' }) => fresh && taken.has(uid));
     for (const document of settled) document.fresh = false;
-    if (settled.length > 0) shell.persist();
+    if (settled.length > 0) shell.persist(settled);
   }
 
   return {

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { IDBKeyRange } from 'fake-indexeddb';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import type { SalesInvoice } from '../../../../public/shared/shell-records.ts';
+import type { SalesInvoice, StockItem } from '../../../../public/shared/shell-records.ts';
 import { karim, otherShop } from '../../../fakes/karim.ts';
 import { BOOK, customers, newBrowser, openPage, openShop, type Page, PIN } from '../owner.ts';
 
@@ -294,21 +294,72 @@ test('a burst of changes is saved once, and a save that is asked for now covers 
   expect(save).toHaveBeenCalledTimes(2);
 });
 
-test('rows that are named are saved alone, unless something else waits to be saved', async () => {
-  const page = await openShop();
-  const save = vi.spyOn(page.vault, 'save');
-  const rows = new Set([{}]);
-  await page.shell.persistNow(undefined, rows);
-  page.shell.persist(true);
-  await page.shell.persistNow(undefined, rows);
-  page.shell.persist();
-  await page.shell.persistNow(undefined, rows);
-  await page.shell.persistNow(undefined, rows);
-  expect(save.mock.calls.map(([, , changed]) => changed)).toEqual([rows, rows, undefined, rows]);
-  // What nobody named is compared some time later.
-  page.shell.persist(true);
-  await page.platform.advance(11_000);
-  expect(save.mock.calls.slice(4).map(([, , changed]) => changed)).toEqual([undefined]);
+describe('in a large shop', () => {
+  /** It has had its first download. */
+  async function openLargeShop() {
+    vi.stubGlobal('IDBKeyRange', IDBKeyRange);
+    const page = await openShop();
+    page.pull.position = 7;
+    page.shell.D.items = Array.from({ length: 3_000 }, (_, at) => ({ c: `I-${at}`, n: 'Tea', uid: `i${at}`, s: '5' }));
+    await page.shell.persistNow();
+    const save = vi.spyOn(page.vault, 'save');
+    const item = (at: number) => page.shell.D.items[at] as StockItem;
+    return {
+      ...page,
+      item,
+      /** How many rows each save since the last call was told of; all where nobody named any. */
+      told: () => save.mock.calls.splice(0).map(([, , changed]) => changed?.size ?? 'all'),
+      async stockAfterReload(...places: number[]) {
+        const later = await page.reload();
+        await later.session.activate(karim);
+        await unlock(later);
+        await opened(later);
+        return places.map((at) => later.shell.D.items[at]?.s);
+      },
+    };
+  }
+
+  test('rows that are named are saved alone, together with those that wait, unless something else does', async () => {
+    const { shell, platform, item, told } = await openLargeShop();
+    await shell.persistNow(undefined, [item(1)]);
+    shell.persist([]);
+    shell.persist([item(2)]);
+    shell.unsavedRows().add(item(3));
+    await shell.persistNow(undefined, [item(4)]);
+    shell.persist([item(5)]);
+    await platform.advance(400);
+    expect(told()).toEqual([1, 3, 1]);
+    shell.persist();
+    await shell.persistNow(undefined, [item(1)]);
+    await shell.persistNow(undefined, [item(1)]);
+    await shell.persistNow();
+    expect(told()).toEqual(['all', 1, 'all']);
+  });
+
+  test('a change that nobody named is there after a reload all the same', async () => {
+    const page = await openLargeShop();
+    const { shell, platform, item, told } = page;
+    for (const at of [700, 2_100]) item(at).s = '4';
+    await shell.persistNow(undefined, [item(700)]);
+    expect(told()).toEqual([1]);
+    await platform.advance(10_000);
+    await vi.waitFor(() => expect(told()).toEqual(['all']));
+    await shell.persistNow(undefined, []);
+    expect(await page.stockAfterReload(1, 700, 2_100)).toEqual(['5', '4', '4']);
+  });
+
+  test('until the first download is complete, and after a save that failed, all is compared', async () => {
+    const { shell, pull, vault, item, told } = await openLargeShop();
+    pull.position = 0;
+    await shell.persistNow(undefined, [item(1)]);
+    pull.position = 7;
+    expect(told()).toEqual(['all']);
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    vi.mocked(vault.save).mockRejectedValueOnce(new Error('broken'));
+    expect(await shell.persistNow(undefined, [item(1)])).toBe(false);
+    await shell.persistNow(undefined, [item(2)]);
+    expect(told()).toEqual([1, 'all']);
+  });
 });
 
 test.each([

@@ -57,7 +57,10 @@ test.each([
   [{ items: 0 }, 0, '', 0],
 ])('of %j, of which %i arrived, the person hears “%s”', async (lists, changed, told, saves) => {
   const page = await openSyncing();
-  hydrate.mockImplementation(() => counts(lists, changed));
+  hydrate.mockImplementation((_db, _book, _only, touched: Set<unknown>) => {
+    if (saves > 0) touched.add({});
+    return counts(lists, changed);
+  });
   page.shell.toast('');
   const before = page.shell.lastSaveReport();
   page.shell.runSyncRefresh();
@@ -76,7 +79,7 @@ test('a sale of this business shows at once; one of another, or of another perso
   expect(hydrate).not.toHaveBeenCalled();
   vi.stubGlobal('__ZARLEN_V6_LOCAL__', { identity: karim });
   saved(karim.tenantId);
-  expect(hydrate).toHaveBeenCalledWith(page.device.db, page.shell.D);
+  expect(hydrate).toHaveBeenCalledWith(page.device.db, page.shell.D, undefined, expect.any(Set));
 
   vi.spyOn(console, 'error').mockImplementation(() => {});
   hydrate.mockImplementation(() => {
