@@ -18,7 +18,7 @@ export interface RowsOptions<Row> {
 export interface ListView {
   typed?: string;
   rowHeight?: number;
-  drawn?: ReadonlySet<number>;
+  drawn?: ReadonlySet<number> | undefined;
 }
 
 /** A list up to this length stands on the page whole. */
@@ -137,7 +137,7 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
   watch(host);
 
   const isOurs = () => blocks[0]?.drawn?.rows[0]?.parentNode === host;
-  const drawnBlocks = () => new Set(blocks.flatMap(({ drawn }, at) => (drawn ? at : [])));
+  const drawnBlocks = () => new Set([...blocks.keys()].filter((at) => blocks[at]?.drawn));
   const heightOf = ({ height, length }: Block) => height ?? rowHeight * length;
   /** The first and the last row are always there, for who comes to the list by keyboard from either side. */
   const isEnd = (at: number) => at === 0 || at === blocks.length - 1;
@@ -165,7 +165,9 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
         return next ? renewed(row, next, tagOf(written[index]) === tagOf(entries[index])) : row;
       });
     } else {
-      const after = blocks.slice(at + 1).find(({ drawn }) => drawn);
+      let next = at + 1;
+      while (next < blocks.length && !blocks[next]?.drawn) next += 1;
+      const after = blocks[next];
       rows = read(entries.join(''));
       host.insertBefore(fragmentOf(rows), after?.gap ?? after?.drawn?.rows[0] ?? null);
     }
@@ -513,14 +515,16 @@ function getReady(ready = READY_STEP, wait = AT_REST_MS): void {
   });
 }
 
+const isByKeyboard = ({ target }: Event) => target instanceof Element && target.matches(':focus-visible');
+
 function startWatching(): IntersectionObserver {
   const follow = () => {
     updateAll(READY_STEP);
     getReady();
   };
   document.addEventListener('scroll', follow, { capture: true, passive: true });
-  // Somebody goes through the rows by keyboard. A field elsewhere needs none of them.
-  document.addEventListener('focusin', (event) => isOfLongList(event) && follow());
+  // Somebody goes through the rows by keyboard. A field elsewhere needs none of them, nor does a tap: it finds what is there.
+  document.addEventListener('focusin', (event) => isOfLongList(event) && isByKeyboard(event) && follow());
   window.addEventListener('resize', follow);
   window.addEventListener('beforeprint', () => {
     for (const host of document.querySelectorAll('[data-long-list]')) {

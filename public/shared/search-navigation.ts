@@ -30,6 +30,8 @@ export interface SearchNavigation {
   navigate(page: string): void;
   /** False when no earlier page stands behind this one. */
   backPage(): boolean;
+  /** The page's first address names something that is still to be opened. */
+  hasInitial(): boolean;
   /** Opens what the page's first address names; once, after the sign-in. */
   restoreInitial(): void;
 }

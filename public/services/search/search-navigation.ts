@@ -192,6 +192,7 @@ export function createSearchNavigation(
   }
 
   return {
+    hasInitial: () => isInitialPending && authenticated() && initialHash.startsWith('#/'),
     restoreInitial,
 
     open(row) {

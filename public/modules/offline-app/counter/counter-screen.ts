@@ -63,7 +63,6 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
     item: shell.item,
     cust: shell.cust,
     inCart: shell.inCart,
-    liveItems: shell.liveItems,
     partyLabel: shell.partyLabel,
     customerChoices() {
       const archived = shell.cust(bill.cust)?.arch ? bill.cust : null;

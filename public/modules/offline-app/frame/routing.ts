@@ -43,6 +43,7 @@ export function installRouting(shell: Shell): RoutingFunctions {
   let revision = 0;
 
   const isSignedIn = () => S.authed || S.offlineSession;
+  const isInside = () => isSignedIn() && !callIfThere('bookLocked');
   const identity = () => globalThis.ZarlenTenantSession?.context();
   const shownPage = () => $('.page.on')?.id.slice('p-'.length);
 
@@ -67,6 +68,7 @@ export function installRouting(shell: Shell): RoutingFunctions {
       void onceAnswered(inTime, (policy) => (policy ? goAgain() : refuse()));
       return;
     }
+    if (openedInitial()) return;
     if (id !== 'selectedrecord') callIfThere('forgetSelectedRecord');
     if (push || routeHash !== undefined) openWith(id, routeHash?.split('?')[1]);
 
@@ -82,7 +84,16 @@ export function installRouting(shell: Shell): RoutingFunctions {
     if (gate && shown) shell.showModuleGate(shown, gate);
     callIfThere('updateWorkspaceMenu');
     if (target === 'dashboard') callIfThere('deferDashboardTrends');
-    if (isSignedIn() && !callIfThere('bookLocked')) globalThis.DodevaVearchNavigation?.restoreInitial();
+    if (isInside()) globalThis.DodevaVearchNavigation?.restoreInitial();
+  }
+
+  /** After a reload the page that was open comes in place of the first one, not after it. */
+  function openedInitial(): boolean {
+    const navigation = globalThis.DodevaVearchNavigation;
+    if (!navigation?.hasInitial() || !isInside()) return false;
+    const before = revision;
+    navigation.restoreInitial();
+    return revision !== before;
   }
 
   /** A new device first hears from the server what its person may see. Whoever has gone elsewhere meanwhile stays there. */

@@ -1,6 +1,7 @@
 import { redrawRow, writeRows } from '../../../core/long-list.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
+import { PHONE } from '../../../core/widths.ts';
 import { writeList } from '../../../core/write-list.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import { categoryMarkup } from '../../stock/category-name.ts';
@@ -11,14 +12,17 @@ import { attempt, type CounterValues, taxNotes } from './values.ts';
 const LOW = 50_000n;
 /** Of the letters of a price, on a small phone. */
 const MOST_IN_TILE = 10;
+/** Whoever has just entered the PIN waits for the first goods: no more than a phone shows. */
+const ON_A_PHONE: ReadonlySet<number> = new Set([0, 1]);
+const isNarrow = () => globalThis.matchMedia?.(PHONE).matches === true;
 /** A longer name may need more than three lines. */
 const MOST_IN_NAME = 28;
 
 export const posCatOf = ({ g }: Pick<StockItem, 'g'>): string => g || 'General';
 
-export function posCats({ $, COUNTER_STATE, D, liveItems }: CounterValues): void {
+export function posCats({ $, COUNTER_STATE, D }: CounterValues): void {
   const own = new Set<string>();
-  for (const item of liveItems()) own.add(posCatOf(item));
+  for (const item of D.items) if (!item.arch) own.add(posCatOf(item));
   const chip = (category: string, text: unknown) => {
     const isOn = category === COUNTER_STATE.cat;
     return html`<button type="button" class="tab${isOn ? ' on' : ''}" aria-pressed="${isOn}" data-pcat="${category}">${text}</button>`;
@@ -28,15 +32,16 @@ export function posCats({ $, COUNTER_STATE, D, liveItems }: CounterValues): void
 }
 
 /** The goods that the person looks for, in the order of the book. What has no price, such as material, comes last. */
-export function goodsOnShow({ COUNTER_STATE: { cat, q }, liveItems }: CounterValues): StockItem[] {
+export function goodsOnShow({ COUNTER_STATE: { cat, q }, D }: CounterValues): StockItem[] {
   const wanted = q.trim().toLowerCase();
   const holds = (text: string | undefined) => text?.toLowerCase().includes(wanted) ?? false;
-  const found = liveItems().filter(
-    (item) =>
-      (cat === 'All' || posCatOf(item) === cat) && (!wanted || holds(item.n) || holds(item.c) || holds(item.bc)),
-  );
-  const priceless = found.filter(hasNoPrice);
-  return priceless.length === 0 ? found : [...found.filter((item) => !hasNoPrice(item)), ...priceless];
+  const [priced, priceless]: [StockItem[], StockItem[]] = [[], []];
+  for (const item of D.items) {
+    if (item.arch || (cat !== 'All' && posCatOf(item) !== cat)) continue;
+    if (wanted && !holds(item.n) && !holds(item.c) && !holds(item.bc)) continue;
+    (hasNoPrice(item) ? priceless : priced).push(item);
+  }
+  return priceless.length === 0 ? priced : [...priced, ...priceless];
 }
 
 /** Each drawing asks it of all goods, and reading a number takes ten times as long as its first digit. */
@@ -56,7 +61,7 @@ export function posGrid(values: CounterValues): void {
   }
   const noteOf = taxNotes(values);
   const tileOf = (item: StockItem) => tile(values, item, item.t === 0 ? 'Zero-rated' : noteOf(item));
-  writeRows(grid, goods, tileOf, { isSearched: true });
+  writeRows(grid, goods, tileOf, { isSearched: true, view: { drawn: isNarrow() ? ON_A_PHONE : undefined } });
 }
 
 export const posTile = ({ $, item }: CounterValues, code: string): boolean => redrawRow($('#posGrid'), item(code));

@@ -15,7 +15,6 @@ export interface CounterValues {
   item(code: string): StockItem | undefined;
   cust(code: string | null): Party | undefined;
   inCart(code: string): CounterLine | undefined;
-  liveItems(): StockItem[];
   customerChoices(): readonly SearchedChoice[];
   partyLabel(list: readonly Party[], party: Party): string;
   rateFor(item: Pick<StockItem, 't'>): number;

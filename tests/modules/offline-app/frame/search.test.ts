@@ -11,7 +11,7 @@ async function openSearch() {
   let lent: SearchNavigationOptions | undefined;
   const navigation = {
     ...{ open: vi.fn(), back: vi.fn(), navigate: vi.fn() },
-    ...{ backPage: vi.fn(() => false), restoreInitial: vi.fn() },
+    ...{ backPage: vi.fn(() => false), restoreInitial: vi.fn(), hasInitial: vi.fn(() => false) },
   };
   const installSearchNavigation = (options: SearchNavigationOptions) => {
     lent = options;
