@@ -45,7 +45,8 @@ test('the registers show what was sold, bought, paid and posted, the latest firs
       [dated('INV-000002'), 'Ayesha', '—', '3,003.50', sent, expect.stringContaining('Return')],
       [dated('INV-000001'), 'Ayesha', '—', '300.35', sent, expect.stringContaining('Return')],
     ]);
-  expect(await page.locator('#invSub').innerText()).toBe('2 invoices · 3,228.60 receivable');
+  // The first download brings the lists a moment before the postings.
+  await expect.poll(() => page.locator('#invSub').innerText()).toBe('2 invoices · 3,228.60 receivable');
   await go(page, 'bills');
   await expect
     .poll(() => rows(page, '#billTable'))
