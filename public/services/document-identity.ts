@@ -84,7 +84,7 @@ const RENAMED_FIELDS = [
 ];
 
 const stickyIds = new WeakMap<object, string>();
-/** Payments that came without an id of their own: the sale or the content that tells them, and the id they got. */
+/** Payments that came without an id of their own: the content that tells them, and the id they got. */
 const paymentIds = new Map<string, string>();
 
 /** Tells a document id by its form. Records are matched by this id, never by their amount. */
@@ -120,7 +120,7 @@ export function clearStickyDocumentId(holder: unknown): void {
   if (typeof holder !== 'object' || holder === null) return;
   const confirmed = stickyIds.get(holder) ?? fieldsOf(holder)?.id;
   stickyIds.delete(holder);
-  for (const [payment, id] of paymentIds) if (confirmed === payment || confirmed === id) paymentIds.delete(payment);
+  for (const [payment, id] of paymentIds) if (confirmed === id) paymentIds.delete(payment);
 }
 
 export function isDocumentCreatePath(path: unknown): boolean {
@@ -184,7 +184,7 @@ export function applyCreateAliases<Body>(path: string, body: Body): Body {
   }
   const takesMoney = (endsIn('sales') || endsIn('pos/checkout')) && Number(fields.amount_received) > 0;
   if (takesMoney && !isDocumentId(fields.payment_id)) {
-    fields.payment_id = isDocumentId(fields.id) ? keptPaymentId(fields.id) : newDocumentId();
+    fields.payment_id = isDocumentId(fields.id) ? receiptIdFor(fields.id) : newDocumentId();
   }
   return body;
 }
@@ -205,6 +205,12 @@ export function stampCreateBody<Body>(path: string, body: Body): Body {
   ensureDocumentId(body);
   ensureDistinctPaymentId(body, parentIdOf(path));
   return applyCreateAliases(path, body);
+}
+
+/** Formed from the sale's own id: built anew after a reload, the sale is still the same request. */
+function receiptIdFor(saleId: string): string {
+  const tail = 0xffff_ffff_ffff - Number.parseInt(saleId.slice(-12), 16);
+  return saleId.slice(0, -12) + tail.toString(16).padStart(12, '0');
 }
 
 function keptPaymentId(payment: string): string {

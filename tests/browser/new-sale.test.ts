@@ -125,14 +125,8 @@ test('an open invoice survives a reload, and one whose answer was lost is offere
   await expect.poll(isKept).toBeUndefined();
 });
 
-test('who gives up the request of a saved invoice after a reload, and saves the invoice again, has sold once', async ({
-  shop,
-}) => {
-  const page = await openForm(shop);
-  await tap(page, 'Rice');
-  await page.selectOption('#saleCustomer', { label: 'Haji Karim · 0300 1234567' });
-  await page.getByRole('button', { name: 'Credit' }).click();
-  await loseAnswer(page);
+/** After a reload the person gives up the request that the invoice went out with. */
+async function giveUpAfterReload(page: Page): Promise<void> {
   await page.reload();
   await showForm(page);
   await page.getByRole('button', { name: 'Retry same sale' }).waitFor();
@@ -142,9 +136,48 @@ test('who gives up the request of a saved invoice after a reload, and saves the 
   await page.getByRole('button', { name: 'Discard', exact: true }).click();
   await pending.getByText('Discarded on this device').waitFor();
   await pending.getByRole('button', { name: 'Close' }).click();
+}
+
+test('who gives up the request of a saved and paid invoice after a reload, and saves the invoice again, has sold once', async ({
+  shop,
+}) => {
+  const page = await openForm(shop);
+  await tap(page, 'Rice');
+  await page.selectOption('#saleCustomer', { label: 'Haji Karim · 0300 1234567' });
+  await page.fill('#saleReceived', '100');
+  await loseAnswer(page);
+  await giveUpAfterReload(page);
   await page.getByRole('button', { name: 'Save Invoice' }).click();
+  await page.getByRole('dialog', { name: 'Successfully posted' }).getByText('Balance due: PKR 18.00').waitFor();
+  expect(await shop.owner.get('/sales')).toMatchObject([{ total: '118.00', paid: '100.00' }]);
+  expect(await shop.owner.get('/payments')).toHaveLength(1);
+});
+
+test('an invoice that was saved, given up and changed is not sold a second time, however often it is saved', async ({
+  shop,
+}) => {
+  const page = await openForm(shop);
+  await tap(page, 'Rice');
+  await page.getByRole('button', { name: 'EXACT' }).click();
+  await loseAnswer(page);
+  await giveUpAfterReload(page);
+  await tap(page, 'Bread');
+  await page.getByRole('button', { name: 'EXACT' }).click();
+  const [{ invoice_no: number, id }] = await shop.owner.get('/sales');
+  const told = page.getByRole('dialog', { name: 'This sale is already saved' });
+  for (const answer of ['Cancel', 'Start the next sale']) {
+    await page.getByRole('button', { name: 'Save Invoice' }).click();
+    await told.getByText(`The first try was saved as ${number}, for PKR 118.00.`).waitFor();
+    await told.getByRole('button', { name: answer }).click();
+  }
+  await page.getByText('Tap a product to add it').waitFor();
+  expect(await shop.owner.get('/sales')).toMatchObject([{ id, total: '118.00' }]);
+
+  await tap(page, 'Bread');
+  await page.getByRole('button', { name: 'EXACT' }).click();
+  await save(page).click();
   await page.getByRole('dialog', { name: 'Successfully posted' }).waitFor();
-  expect(await shop.owner.get('/sales')).toHaveLength(1);
+  expect(await shop.owner.get('/sales')).toHaveLength(2);
 });
 
 test('without a connection an invoice is saved on this device, and reaches the server once', async ({ shop }) => {

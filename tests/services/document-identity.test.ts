@@ -85,6 +85,8 @@ describe('a create body', () => {
     const sale = () => stampCreateBody('/sales', { id, amount_received: '500', payment_id: undefined });
     const { payment_id: receipt } = sale();
     expect(isDocumentId(receipt) && receipt !== id).toBe(true);
+    // Also after a reload, which forgets all that this page knew.
+    clearStickyDocumentId({ id });
     expect(sale().payment_id).toBe(receipt);
     expect(stampCreateBody('/pos/checkout', { id, amount_received: '0' })).toEqual({ id, amount_received: '0' });
   });

@@ -1,4 +1,5 @@
 import { isRecord } from '../../../packages/shared/record.ts';
+import { say } from '../../core/phrases.ts';
 import { clearStickyDocumentId, getV6OfflineCreate, stickyDocumentId } from '../../services/document-identity.ts';
 import { validateCartReceipt } from '../../services/pos-cart-values.ts';
 import { type SubmissionResult, sendThrough, submitHeld } from '../../services/reviews/held-submission.ts';
@@ -10,6 +11,7 @@ import type { Bill } from './bill.ts';
 import type { Goods } from './goods.ts';
 import { field, part, type TillPage } from './page.ts';
 import type { CompletedSale } from './receipt.ts';
+import { isSoldBefore, leavesSoldBill, readSoldBefore, type SoldBefore } from './sold-before.ts';
 import { type PosSale, saleOf, tenderProblem } from './ticket.ts';
 
 /** What a form does in its own way. */
@@ -27,7 +29,8 @@ export interface CheckoutForm {
   showSaved(sale: CompletedSale): void;
 }
 
-export type SaleStage = 'validating' | 'sending' | 'response' | Exclude<SubmissionResult['end'], 'nothing'> | 'editing';
+export type SaleStage =
+  'validating' | 'sending' | 'response' | Exclude<SubmissionResult['end'], 'nothing'> | 'editing' | 'next';
 
 const TAX_CHANGED = 'The tax rules have changed. Nothing was posted. Check the new total before you complete the sale.';
 
@@ -66,6 +69,7 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
     if (complete.disabled) return;
     let sent: PosSale | undefined;
     let refusal: string | undefined;
+    let before: SoldBefore | undefined;
     // What is scanned while the server answers is the next customer's.
     const early: string[] = [];
     const saving = new AbortController();
@@ -86,6 +90,7 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
           return await sendThrough(form.transport, ticket);
         } catch (error) {
           if (isTaxRefusal(error)) refusal = await priceAnew();
+          if (isSoldBefore(error)) before = await readSoldBefore(page, ticket.body.id);
           throw error;
         }
       },
@@ -97,7 +102,8 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
       unconfirmed: '',
     }).finally(() => saving.abort());
     const isSettled = result.end === 'saved' || result.end === 'refused' || result.end === 'approval';
-    if (isSettled) clearStickyDocumentId(review);
+    const isInBooks = result.end === 'refused' && isSoldBefore(result) && !before?.isReversed;
+    if (isSettled && !isInBooks) clearStickyDocumentId(review);
     if (!page.active()) return;
     form.stage(result.end === 'nothing' ? 'editing' : result.end);
     if (result.end === 'nothing') return;
@@ -111,7 +117,13 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
       page.toast(result.message, 'info');
       return startNext(undefined, undefined);
     }
-    const reason = (result.end === 'refused' && refusal) || result.message;
+    if (isInBooks && before && (await leavesSoldBill(page, before))) {
+      clearStickyDocumentId(review);
+      form.stage('next');
+      return startNext(undefined, undefined);
+    }
+    if (!page.active()) return;
+    const reason = (result.end === 'refused' && (refusal ?? (before && say(before.told)))) || result.message;
     page.toast(reason, 'error');
     bill.fail(reason);
     const wrong = page.root.querySelector<HTMLElement>('[aria-invalid="true"]');

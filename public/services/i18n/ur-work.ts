@@ -543,6 +543,12 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '📍 LOCAL': '📍 اسی ڈیوائس پر',
   Paper: 'کاغذ',
   'New Invoice': 'نیا بل',
+  'This sale is already saved': 'یہ بل پہلے ہی درج ہو چکا ہے',
+  'Start the next sale': 'اگلا بل شروع کریں',
+  'The first try was saved as {number}, for {total}. Changes made since then were not saved, and nothing was sold twice. To correct that invoice, open it under Invoices.':
+    'پہلی کوشش {number} کے نام سے درج ہو گئی تھی، رقم {total}۔ اس کے بعد کی تبدیلیاں محفوظ نہیں ہوئیں، اور کچھ دو بار نہیں بکا۔ وہ بل درست کرنا ہو تو اسے بلوں میں کھولیں۔',
+  '{number} was saved from this bill before, and has been reversed. Nothing was saved now. Save again to sell what is on the bill.':
+    'اس بل سے پہلے {number} درج ہوا تھا، جو واپس لے لیا گیا ہے۔ ابھی کچھ محفوظ نہیں ہوا۔ بل پر جو کچھ ہے اسے بیچنے کے لیے دوبارہ محفوظ کریں۔',
   'The saved offline draft uses another book currency. Reconcile it before starting another ticket.':
     'محفوظ کیا ہوا آف لائن بل کسی اور کرنسی میں ہے۔ نیا بل شروع کرنے سے پہلے اسے نمٹائیں۔',
   'Reconcile the original saved or uncertain sale before editing this ticket.':

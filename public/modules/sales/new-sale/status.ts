@@ -25,6 +25,7 @@ const TOLD: Readonly<Record<SaleStage, Told>> = {
   refused: ['attention', 'Requires attention — review the invoice.'],
   held: ['uncertain', 'Confirmation pending — retry the same invoice.'],
   editing: ['editing', 'Invoice kept for editing. Nothing was submitted.'],
+  next: ['navigation', ''],
 };
 
 /** Without the server. */
