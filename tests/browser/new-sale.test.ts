@@ -180,6 +180,24 @@ test('an invoice that was saved, given up and changed is not sold a second time,
   expect(await shop.owner.get('/sales')).toHaveLength(2);
 });
 
+test('an invoice that was saved, given up and taken back is not called saved again: only the next press sells it', async ({
+  shop,
+}) => {
+  const page = await openForm(shop);
+  await tap(page, 'Rice');
+  await page.getByRole('button', { name: 'EXACT' }).click();
+  await loseAnswer(page);
+  await giveUpAfterReload(page);
+  const [{ invoice_no: number, id }] = await shop.owner.get('/sales');
+  await shop.owner.post(`/sales/${id}/reverse`, { reason: 'Not sure about it', with_payments: true });
+  await page.getByRole('button', { name: 'Save Invoice' }).click();
+  await page.locator('#saleTotalsProblem').getByText(`${number} was saved from this bill before`).waitFor();
+  await save(page).click();
+  await page.getByRole('dialog', { name: 'Successfully posted' }).waitFor();
+  const sales = await shop.owner.get('/sales');
+  expect(sales.map(({ status }: { status: string }) => status).sort()).toEqual(['posted', 'void']);
+});
+
 test('without a connection an invoice is saved on this device, and reaches the server once', async ({ shop }) => {
   const page = await openForm(shop);
   const mayStandIn = () =>

@@ -11,7 +11,7 @@ import type { Bill } from './bill.ts';
 import type { Goods } from './goods.ts';
 import { field, part, type TillPage } from './page.ts';
 import type { CompletedSale } from './receipt.ts';
-import { isSoldBefore, leavesSoldBill, readSoldBefore, type SoldBefore } from './sold-before.ts';
+import { isSoldBefore, leavesSoldBill, needUnreversed, readSoldBefore, type SoldBefore } from './sold-before.ts';
 import { type PosSale, saleOf, tenderProblem } from './ticket.ts';
 
 /** What a form does in its own way. */
@@ -83,14 +83,19 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
       ...(form.confirm && { confirm: form.confirm }),
       async send(ticket) {
         sent = ticket;
+        const { id } = ticket.body;
+        const wasSent = review.sentId === id;
+        review.sentId = id;
         form.stage('sending');
         // What may be sold by now must not wait for the next visit.
         await review.keep?.();
         try {
-          return await sendThrough(form.transport, ticket);
+          const answer = await sendThrough(form.transport, ticket);
+          if (wasSent) await needUnreversed(page, id);
+          return answer;
         } catch (error) {
           if (isTaxRefusal(error)) refusal = await priceAnew();
-          if (isSoldBefore(error)) before = await readSoldBefore(page, ticket.body.id);
+          if (isSoldBefore(error)) before = await readSoldBefore(page, id);
           throw error;
         }
       },

@@ -25,6 +25,8 @@ export interface TillReview extends ReviewRecord<PosSaleIntent> {
   openTicket?: () => OpenTicket;
   /** Belongs after every change of the bill: it outlives the session, too. Ends when it is kept as it is, or can't be. */
   keep?: () => Promise<void>;
+  /** The sale that went out last, or may have: it was found after a reload. */
+  sentId?: string;
 }
 
 /** A part of the till's own markup. */

@@ -1,7 +1,8 @@
-import type { Phrase } from '../../core/phrases.ts';
+import { type Phrase, say } from '../../core/phrases.ts';
 import { fmt } from '../../core.ts';
 import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
 import { fieldsOf } from '../../services/values/answer-reading.ts';
+import { ApiError } from '../../shared/api-error.ts';
 import { codeOf } from '../../shared/reason-of.ts';
 import type { TillPage } from './page.ts';
 
@@ -12,7 +13,7 @@ export interface SoldBefore {
 }
 
 /** The books have this very sale with other content. Under another id it would be sold a second time. */
-export const isSoldBefore = (failure: unknown): boolean => codeOf(failure) === 'IDEMPOTENCY_CONFLICT';
+export const isSoldBefore = (failure: unknown): boolean => codeOf(failure) === SOLD_BEFORE;
 
 /** Nothing when it can't be read now. */
 export async function readSoldBefore({ get }: TillPage, id: string): Promise<SoldBefore | undefined> {
@@ -27,6 +28,12 @@ export async function readSoldBefore({ get }: TillPage, id: string): Promise<Sol
   }
 }
 
+/** The server repeats its first answer also for a sale that was taken back since: nothing of this one is in the books. */
+export async function needUnreversed(page: TillPage, id: string): Promise<void> {
+  const before = await readSoldBefore(page, id);
+  if (before?.isReversed) throw new ApiError(say(before.told), { status: 409, code: SOLD_BEFORE, settled: true });
+}
+
 /** True when the person goes on with the next sale; otherwise the bill stays as it is. */
 export const leavesSoldBill = ({ active }: TillPage, { told }: SoldBefore): Promise<boolean> =>
   confirmReviewedAction(active, {
@@ -35,6 +42,7 @@ export const leavesSoldBill = ({ active }: TillPage, { told }: SoldBefore): Prom
     confirmText: 'Start the next sale',
   });
 
+const SOLD_BEFORE = 'IDEMPOTENCY_CONFLICT';
 const IN_BOOKS =
   'The first try was saved as {number}, for {total}. Changes made since then were not saved, and nothing was sold twice. To correct that invoice, open it under Invoices.';
 const REVERSED =

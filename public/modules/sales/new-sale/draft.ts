@@ -174,9 +174,11 @@ export async function keepSale(
     if (isRestored && ticket) {
       // Given up by mistake and saved anew, it is still the same sale.
       restoreDocumentId(review, ticket.body.id);
+      review.sentId = ticket.body.id;
       review.intent = intentOf(ticket);
     } else if (isRestored && form) {
       restoreDocumentId(review, form.id);
+      review.sentId = form.id;
       const open = ticketOf(form);
       review.openTicket = () => open;
     } else if (isOver && !isOpen) {
