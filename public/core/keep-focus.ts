@@ -3,6 +3,12 @@ const CONTROLS = 'a[href], button, input, select, textarea, [tabindex]';
 /** What says which one of its kind an element is. */
 const isName = ({ name }: Attr) => /^(id|name|href)$|^data-(?!i18n|no-|voice-)/.test(name);
 
+const namesOf = ({ attributes }: Element) =>
+  [...attributes].filter(isName).map(({ name, value }) => `[${name}="${CSS.escape(value)}"]`);
+
+/** Both stand for the same thing. */
+export const haveSameNames = (one: Element, other: Element): boolean => String(namesOf(one)) === String(namesOf(other));
+
 /**
  * Belongs after a part has been drawn anew: gives the focus to the control that stands for the old one now, or, where that
  * has gone, to the next one that is still there.
@@ -42,8 +48,7 @@ function finderOf(control: Element, before: Element): (now: Element) => HTMLElem
 
 /** By the names of the element and of all around it: the second button of a row has a row of its own name. */
 function wayTo(element: Element, host: Element): string {
-  const names = [...element.attributes].filter(isName).map(({ name, value }) => `[${name}="${CSS.escape(value)}"]`);
-  const own = element.localName + names.join('');
+  const own = element.localName + namesOf(element).join('');
   const parent = element.parentElement;
   // A field that has just been drawn has no microphone yet, and nothing around it.
   if (parent?.matches('.voice-wrap'))

@@ -1,5 +1,5 @@
 import { browserPlatform } from '../platform/browser-platform.ts';
-import { keepingFocus } from './keep-focus.ts';
+import { haveSameNames, keepingFocus } from './keep-focus.ts';
 import { type ListSearch, openListSearch } from './list-search.ts';
 import { writeList } from './write-list.ts';
 
@@ -397,13 +397,13 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
 const tagOf = (markup = '') => markup.slice(0, markup.indexOf('>'));
 
 /**
- * Of a row that is the same otherwise, only the cells that differ: the browser has to draw nothing else. A tile stays in any case,
- * with the focus that a tap has given it.
+ * Of a row that is the same otherwise, only the cells that differ: the browser has to draw nothing else. A tile of the same goods
+ * stays, with the focus that a tap has given it; for others it never does: the finger may still be on it.
  */
 function renewed(row: HTMLElement, next: HTMLElement, hasSameTag: boolean): HTMLElement {
   const [cells, others] = [[...row.children], [...next.children]];
   const isSameRow = row.localName === 'tr' && hasSameTag && cells.length === others.length;
-  if (!isSameRow && !(isTile(row) && isTile(next))) {
+  if (!isSameRow && !(isTile(row) && isTile(next) && haveSameNames(row, next))) {
     row.replaceWith(next);
     return next;
   }

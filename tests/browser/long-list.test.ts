@@ -123,6 +123,40 @@ test('when all goods have changed, those out of sight follow by themselves, and 
   expect(await change(true)).toBe(1000);
 });
 
+test('goods that move up at the till take neither the tap nor the Enter that was meant for their neighbour', async ({
+  shop,
+}) => {
+  const page = await shop.open();
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await page.evaluate(() => {
+    for (let at = 1; at <= 1000; at += 1)
+      D?.items.push({ c: `G${at}`, n: `Item ${at}`, s: 90, k: '12.50', p: '15', g: 'General' });
+    ZarlenOpeningBooks?.go?.('pos');
+  });
+  const third = page.locator('[data-add="G3"]');
+  /** The first of the goods leaves the menu on another device. */
+  const drop = () =>
+    page.evaluate(() => {
+      const first = D?.items.find(({ arch }) => !arch);
+      if (first) first.arch = 1;
+      dispatchEvent(new CustomEvent('zarlen:remote-change'));
+      ZarlenOpeningBooks?.go?.('pos');
+    });
+  const bill = () =>
+    page.locator('#posCart [data-inc]').evaluateAll((all) => all.map((one) => one.getAttribute('data-inc')));
+  await third.hover();
+  await page.mouse.down();
+  await drop();
+  await page.locator('[data-add="G1"]').waitFor({ state: 'detached' });
+  await page.mouse.up();
+  expect(await bill()).not.toContain('G4');
+  await third.focus();
+  await drop();
+  await page.locator('[data-add="G2"]').waitFor({ state: 'detached' });
+  await page.keyboard.press('Enter');
+  await expect.poll(bill).toEqual(['G3']);
+});
+
 test('one of 5,000 customers is found, chosen and put back, on the bill and in a form', async ({ shop }) => {
   const page = await shop.open();
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
