@@ -270,6 +270,30 @@ test('money that the bank has shown is taken back once it went back, and a corre
   expect(await open()).toBe(0);
 });
 
+test('rent that the bank sent back and that was paid again the same day is matched as what it was', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const bank = await openBank(owner);
+  const rent = { payment_method: 'bank', bank_account_id: bank.id, amount: '200', account_code: '6200' };
+  const spend = () => owner.post('/expenses', { ...rent, expense_date: '2026-01-12' });
+  const suggested = async (statement: string) =>
+    (await owner.get(`/bank/statements/${statement}/suggestions?date_window_days=90`)).suggestions;
+  const first = await spend();
+  const content = 'Date,Description,Amount\n2026-01-12,Rent,-200';
+  const { statement_id } = await bringIn(owner, terms(bank, { content, closing_balance_minor: '80000' }));
+  const [{ lineId: statement_line_id, journalId: journal_entry_id }] = await suggested(statement_id);
+  const match = { id: uuid(), bank_account_id: bank.id, statement_line_id, journal_entry_id, amount_minor: '-20000' };
+  await owner.post('/bank/match-allocations', { reason: 'Seen on the statement', allocations: [match] });
+
+  const more = { content: 'Date,Description,Amount\n2026-01-13,Returned,200\n2026-01-14,Rent,-200' };
+  const balances = { opening_balance_minor: '80000', closing_balance_minor: '80000' };
+  const next = await bringIn(owner, terms(bank, { ...more, ...balances }));
+  await owner.post(`/expenses/${first.id}/reverse`, {});
+  await spend();
+  expect(await suggested(next.statement_id)).toHaveLength(2);
+});
+
 test('an account is locked at exactly the balance of its statement, and nothing changes that afterwards', async ({
   server,
 }) => {

@@ -1,7 +1,7 @@
 import { laterOf } from '../../../packages/shared/calendar-day.ts';
 import type { ReadCall } from '../../http/route.ts';
 import type { MoneyAccount } from '../money/bank-accounts.ts';
-import { lockedThrough } from './locks.ts';
+import { lockedThrough, wentBack } from './locks.ts';
 
 /** How far the bank's statements have shown a journal entry. Amounts are its whole effect on the account, in minor units. */
 export interface Clearing {
@@ -73,7 +73,10 @@ export function clearings(
     const original = byId.get(reversal.takesBack ?? '');
     if (!original || isSeen(reversal)) continue;
     if (!isSeen(original)) settle(original, reversal);
-    else if (CORRECTED.includes(original.source)) corrections.push({ original, reversal });
+    // What the bank did send back stands on its statement, and so does what was paid anew.
+    else if (CORRECTED.includes(original.source) && !wentBack({ book }, bankId ?? '', original)) {
+      corrections.push({ original, reversal });
+    }
   }
   for (const { original, reversal } of corrections) {
     const replacement = entries.find(

@@ -37,9 +37,11 @@ export type Despite = 'statement' | 'lock';
  * Refuses to take back a movement that a statement has shown: the money did move. Unless it went back, such as a cheque that the
  * bank returned, and a statement shows that, too.
  */
-export function needUnseen({ book }: Pick<ReadCall, 'book'>, entryId: string, despite?: Despite): void {
+export function needUnseen(call: Pick<ReadCall, 'book'>, entryId: string, despite?: Despite): void {
   if (despite === 'statement') return;
-  const seen = book.all(SEEN, [entryId]);
+  const seen = call.book
+    .all(SEEN, [entryId])
+    .filter(({ bank_id, date, net }) => !wentBack(call, String(bank_id), { date: String(date), net: Number(net) }));
   if (seen.some(({ locked }) => locked)) {
     if (despite === 'lock') return;
     refuse(
@@ -57,20 +59,27 @@ export function needUnseen({ book }: Pick<ReadCall, 'book'>, entryId: string, de
   }
 }
 
-/** The accounts whose statements have shown an entry, and nothing yet that takes it back. */
-const SEEN = `SELECT moved.locked FROM (
-    SELECT b.id, e.entry_date, SUM(l.debit_minor - l.credit_minor) AS net,
+/** The accounts whose statements have shown an entry. */
+const SEEN = `SELECT * FROM (
+    SELECT b.id AS bank_id, e.entry_date AS date, SUM(l.debit_minor - l.credit_minor) AS net,
       EXISTS (SELECT 1 FROM server_reconciled_entries r WHERE r.bank_account_id = b.id AND r.entry_id = e.id) AS locked,
       EXISTS (SELECT 1 FROM server_bank_matches m WHERE m.bank_account_id = b.id AND m.entry_id = e.id) AS matched
     FROM journal_entries e JOIN journal_lines l ON l.journal_entry_id = e.id
     JOIN server_bank_accounts b ON b.account_id = l.account_id
     WHERE e.id = ? GROUP BY b.id
-  ) moved
-  WHERE (moved.locked OR moved.matched) AND NOT EXISTS (
-    SELECT 1 FROM server_bank_lines s
-    WHERE s.bank_account_id = moved.id AND s.line_date >= moved.entry_date AND s.amount_minor = -moved.net
-      AND NOT EXISTS (SELECT 1 FROM server_bank_matches m WHERE m.line_id = s.id)
-  )`;
+  ) WHERE locked OR matched`;
+
+/** Whether a statement shows the opposite of a movement, and nobody has said yet what that was. */
+export const wentBack = (
+  { book }: Pick<ReadCall, 'book'>,
+  bankId: string,
+  { date, net }: { readonly date: string; readonly net: number | bigint },
+): boolean =>
+  book.get(
+    `SELECT 1 FROM server_bank_lines s WHERE s.bank_account_id = ? AND s.line_date >= ? AND s.amount_minor = ?
+       AND NOT EXISTS (SELECT 1 FROM server_bank_matches m WHERE m.line_id = s.id)`,
+    [bankId, date, -Number(net)],
+  ) !== undefined;
 
 /** The same where another entry takes its place: what the bank has shown may be explained anew, as long as the money stays. */
 export function needSameMoney(call: Pick<ReadCall, 'book'>, entryId: string, replacementId: string): void {
