@@ -54,9 +54,7 @@ const keepPrinted = (page: Page) =>
   });
 const printed = (page: Page) => page.evaluate(() => document.body.dataset.printed);
 
-test('goods go on a bill while the device book still opens, and it is priced and sold once that is there', async ({
-  shop,
-}) => {
+test('a bill is priced while the device book still opens, and sold once that is there', async ({ shop }) => {
   await stockShop(shop);
   const page = await openCounter(shop);
   await page.evaluate(async () => {
@@ -81,14 +79,13 @@ test('goods go on a bill while the device book still opens, and it is priced and
   await page.locator('#posGrid [data-add="RICE5"]').click();
   await page.locator('#posCart [data-inc="RICE5"]').click();
   await page.locator('#posCart [data-dec="RICE5"]').click();
-  await page.getByText('Your books are still opening. The total comes in a moment.').waitFor();
-  expect(await page.locator('#posTotal').textContent()).toBe('—');
-  expect(await page.locator('#posComplete').isDisabled()).toBe(true);
-
-  await page.evaluate(() => dispatchEvent(new Event('test-opens')));
   await page.getByText('Complete Sale · 1,770.00').waitFor();
   await page.locator('#posTender').fill('2000');
-  await page.locator('#posComplete').click();
+  await page.keyboard.press('Control+Enter');
+  await page.getByText('The sale is completed as soon as they are open.').waitFor();
+  expect(await page.evaluate(() => __ZARLEN_V6_LOCAL__)).toBeNull();
+
+  await page.evaluate(() => dispatchEvent(new Event('test-opens')));
   await page.locator('#posSaleDone').waitFor();
   await expect.poll(() => salesOnServer(shop), UPLOAD).toEqual(['1770.00']);
 });

@@ -6178,6 +6178,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Switch business': 'کاروبار بدلیں',
   'Your books are still opening. The total comes in a moment.':
     'کھاتہ ابھی کھل رہا ہے۔ کل رقم تھوڑی دیر میں آ جائے گی۔',
+  'Your books are still opening. The sale is completed as soon as they are open.':
+    'کھاتہ ابھی کھل رہا ہے۔ کھلتے ہی فروخت مکمل ہو جائے گی۔',
+  'The bill has changed meanwhile. Check it, then complete the sale.':
+    'اس دوران بل بدل گیا ہے۔ اسے دیکھ لیں، پھر فروخت مکمل کریں۔',
   'Opening your books…': 'کھاتہ کھل رہا ہے…',
   'The books are not open yet. Your draft is kept.': 'کھاتہ ابھی نہیں کھلا۔ جو آپ نے لکھا وہ موجود ہے۔',
   'Enter your password to continue.': 'جاری رکھنے کے لیے پاس ورڈ لکھیں۔',

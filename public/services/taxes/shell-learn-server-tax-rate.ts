@@ -84,6 +84,7 @@ const learnModule = shellFunctionModule(
   },
   (needs: LearnNeeds) =>
     function learnServerTaxRate() {
+      giveToBook();
       const uploader = globalThis.ZarlenUploader;
       if (!needs.S.online || !uploader) return undefined;
       if (uploader.isAuthenticated()) return learn(needs, uploader);
@@ -96,6 +97,22 @@ export const installLearnServerTaxRate = () => publish('DodevaVhellLearnServerTa
 
 /** Readings overtake each other. What an earlier one brings then is older: a month that was closed since would be open again. */
 const readings = { begun: 0, kept: 0 };
+
+/** What the server said before the device book was open. */
+let early: { readonly answers: SalesConfiguration; readonly isOwned: () => boolean } | undefined;
+
+/** The till has told totals by it already: as soon as the book is open, it must not sell by what it kept before. */
+function giveToBook(): void {
+  const { __ZarlenOfflineSales: sales, __ZARLEN_V6_LOCAL__: book } = globalThis;
+  if (!early || !sales || !book) return;
+  const { answers, isOwned } = early;
+  early = undefined;
+  try {
+    if (isOwned()) sales.cacheContext(answers);
+  } catch (error) {
+    console.warn('[shell] the device book did not take the tax rules:', messageOf(error));
+  }
+}
 
 async function learn(needs: LearnNeeds, uploader: Uploader): Promise<unknown> {
   const { RATE_SEQ_STATE, TAX_LEARN_STATE } = needs;
@@ -155,7 +172,11 @@ async function readConfiguration(uploader: Uploader): Promise<SalesConfiguration
 /** The shell must never know more than the device book, by which the engine tests a sale. */
 async function keepForOfflineSales(uploader: Uploader, answers: SalesConfiguration, isOwned: () => boolean) {
   const { __ZarlenOfflineSales: sales, __ZARLEN_V6_LOCAL__: book } = globalThis;
-  if (!sales || !book) return;
+  early = undefined;
+  if (!sales || !book) {
+    early = { answers, isOwned };
+    return;
+  }
   sales.cacheContext(answers);
   await sales.refreshStockPolicy();
   if (!isOwned()) return;

@@ -52,9 +52,10 @@ export function installCounterBill(shell: Shell): CounterBillFunctions {
   const { D, S, COUNTER_STATE, callIfThere } = shell;
   const { quantity, signedQuantity, quantityText } = documentMoney;
   const price = shellForwarder(() => globalThis.DodevaVhellCalc, shell, { P: COUNTER_STATE });
-  /** The rules of the device book decide what a bill comes to: before it is there, no total is told. */
+  /** Until the device book is there, the rules that the shell learned last decide. On a new device it may have none yet. */
+  const lacksRules = () => isBookOpening() && !(S.taxReviewedRates && S.taxLocationPolicy);
   const calc: typeof price = (cart = COUNTER_STATE.cart, discount = COUNTER_STATE.disc) => {
-    if (isBookOpening()) throw new Error(BOOK_OPENING);
+    if (lacksRules()) throw new Error(BOOK_OPENING);
     const cache = shell.readCache();
     const known = (cache && priced.get(cache)) ?? [];
     const before = known.find((one) => one.cart === cart && one.discount === String(discount));
@@ -112,7 +113,7 @@ export function installCounterBill(shell: Shell): CounterBillFunctions {
     const discount = shell.exactMoneyText(COUNTER_STATE.disc);
     if (discount instanceof Error) return 'Correct the bill discount before changing items.';
     // The bill is tested as a whole once there is a total.
-    if (isBookOpening()) return null;
+    if (lacksRules()) return null;
     try {
       const quote = calc(cart, 0);
       return discount > 0n && discount > mostDiscount(quote)

@@ -8,6 +8,7 @@ import { attempt } from '../../../services/till/shell-pos/values.ts';
 import { posMoney } from '../../../services/till/shell-pos-money.ts';
 import type { Quote } from '../../../services/values/shell-calc.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
+import { isBookOpening } from '../../../shared/device-book.ts';
 import type { SaleDraft } from '../../../shared/document-posting.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
 import { ownerSnapshot } from '../../../shared/owner-snapshot.ts';
@@ -32,6 +33,9 @@ const NO_ZERO_CODE =
 const TOO_FEW =
   'only {quantity} of "{item}" in stock, less than this bill sells. Sell less of it, or receive the stock first.';
 
+const BOOK_OPENING = 'Your books are still opening. The sale is completed as soon as they are open.';
+const OTHER_BILL = 'The bill has changed meanwhile. Check it, then complete the sale.';
+
 const LONGEST_WAIT_MS = 5_000;
 const STEP_MS = 50;
 
@@ -40,10 +44,11 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
   const { $, S, COUNTER_STATE: bill, toast } = shell;
   const draftOfBill = () => (bill.draft?.cart === shell.posCartKey() ? bill.draft.id : undefined);
 
-  let isWaiting = false;
+  /** The last press that waits until the device book can post. */
+  let waiting: object | undefined;
 
   $('#posComplete')?.addEventListener('click', () => {
-    if (bill.saleReview || isWaiting) return;
+    if (bill.saleReview) return;
     shell.tap();
     // Each test asks for the total and the tax rules.
     shell.withReadCache(() => complete());
@@ -54,24 +59,37 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
     return book ? awaitsBusiness(book) : false;
   };
 
-  /** On a new device the goods are at the till a moment before the device book has the business, without which it posts nothing. */
-  async function awaitBusiness({ totalMinor }: Quote): Promise<void> {
+  /**
+   * The goods are at the till before the device book is open, and on a new device before that has the business, without which
+   * it posts nothing.
+   */
+  async function completeLater({ totalMinor }: Quote): Promise<void> {
     const { clock, timers } = shell.platform;
     const cart = shell.posCartKey();
+    const owner = ownerSnapshot(personAndBusiness);
+    const isTheirs = () => owner.holds() && !shell.bookLocked();
+    const press = {};
+    waiting = press;
+    if (isBookOpening()) toast(BOOK_OPENING);
+    while (isBookOpening() && isTheirs()) await timers.wait(STEP_MS);
     const end = clock.elapsed() + LONGEST_WAIT_MS;
-    isWaiting = true;
     while (lacksBusiness() && clock.elapsed() < end) await timers.wait(STEP_MS);
-    isWaiting = false;
+    if (waiting !== press || bill.saleReview || !isTheirs()) return;
+    waiting = undefined;
     // Meanwhile the person may have changed the bill, and the download a price.
     const isSame = shell.posCartKey() === cart && attempt(() => shell.calc().totalMinor) === totalMinor;
-    if (isSame && !bill.saleReview) shell.withReadCache(() => complete(false));
+    if (isSame) shell.withReadCache(() => complete(false));
+    else if (bill.cart.length > 0) toast(OTHER_BILL);
   }
 
   function complete(mayWait = true): void {
     const quote = readyBill();
-    if (!quote || !mayBeOwed(quote) || !mayBeSold(quote) || !mayBePostedToday()) return;
+    if (!quote) return;
+    // What follows is read from the device book.
+    if (mayWait && isBookOpening()) return void completeLater(quote);
+    if (!mayBeOwed(quote) || !mayBeSold(quote) || !mayBePostedToday()) return;
     if (shell.billNeedsServer()) shell.sellByServer(quote, draftOfBill());
-    else if (mayWait && lacksBusiness()) void awaitBusiness(quote);
+    else if (mayWait && lacksBusiness()) void completeLater(quote);
     else void post(quote);
   }
 

@@ -21,7 +21,7 @@ export function installCounterKeys(shell: Shell): CounterKeyFunctions {
   const { $, COUNTER_STATE: bill } = shell;
   const search = $<HTMLInputElement>('#posQ');
   const tender = $<HTMLInputElement>('#posTender');
-  const complete = $('#posComplete');
+  const complete = $<HTMLButtonElement>('#posComplete');
   complete?.setAttribute('aria-keyshortcuts', 'Control+Enter');
 
   if (search) {
@@ -103,6 +103,9 @@ export function installCounterKeys(shell: Shell): CounterKeyFunctions {
     if (isShort) {
       tender?.focus();
       tender?.select();
+    } else if (complete?.disabled) {
+      // Beside it stands why.
+      $('#posPayWarn')?.focus();
     } else {
       complete?.click();
     }

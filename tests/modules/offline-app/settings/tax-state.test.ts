@@ -197,3 +197,17 @@ test('a slow answer takes back nothing that a later question has brought', async
   await early;
   expect(kept).toEqual(['closed']);
 });
+
+test('what was learned while the device book was opening is in it before anything can be sold by older rules', async ({
+  server,
+}) => {
+  const { shell, platform } = openTax(await server.signUp());
+  await shell.learnServerTaxRate();
+  const cacheContext = vi.fn();
+  vi.stubGlobal('__ZarlenOfflineSales', { cacheContext, refreshStockPolicy() {}, context: () => undefined });
+  vi.stubGlobal('__ZARLEN_V6_LOCAL__', {});
+  shell.S.online = false;
+  send(platform.page, 'zarlen:offline-sales-ready');
+  expect(cacheContext).toHaveBeenCalledOnce();
+  expect(cacheContext.mock.lastCall?.[0]).toMatchObject({ periods: expect.anything(), rates: expect.anything() });
+});
