@@ -61,7 +61,8 @@ function followSession(shell: Shell): void {
   listen(page, 'zarlen:book-ready', () => callIfThere('bookChanged'));
   // Figures end with the old lock, also where the book stays open under a new one.
   listen(page, 'zarlen:book-lock', ({ locked }) => locked || callIfThere('bookChanged'));
-  listen(page, 'zarlen:device-copy-ready', () => callIfThere('redrawPage', 'dashboard'));
+  // Figures that were refused until then are read again.
+  listen(page, 'zarlen:device-copy-ready', () => callIfThere('bookChanged'));
   listen(page, 'zarlen:book-error', () => callIfThere('redrawPage', 'reports'));
   listen(page, 'pageshow', () => callIfThere('checkShownPage'));
 }
