@@ -153,14 +153,20 @@ test('who gives up the request of a saved and paid invoice after a reload, and s
   expect(await shop.owner.get('/payments')).toHaveLength(1);
 });
 
-test('an invoice that was saved, given up and changed is not sold a second time, however often it is saved', async ({
-  shop,
-}) => {
+/** The form with a bill that the server has saved, unknown to the person. */
+async function openGivenUp(shop: Shop): Promise<Page> {
   const page = await openForm(shop);
   await tap(page, 'Rice');
   await page.getByRole('button', { name: 'EXACT' }).click();
   await loseAnswer(page);
   await giveUpAfterReload(page);
+  return page;
+}
+
+test('an invoice that was saved, given up and changed is not sold a second time, however often it is saved', async ({
+  shop,
+}) => {
+  const page = await openGivenUp(shop);
   await tap(page, 'Bread');
   await page.getByRole('button', { name: 'EXACT' }).click();
   const [{ invoice_no: number, id }] = await shop.owner.get('/sales');
@@ -183,11 +189,7 @@ test('an invoice that was saved, given up and changed is not sold a second time,
 test('an invoice that was saved, given up and taken back is not called saved again: only the next press sells it', async ({
   shop,
 }) => {
-  const page = await openForm(shop);
-  await tap(page, 'Rice');
-  await page.getByRole('button', { name: 'EXACT' }).click();
-  await loseAnswer(page);
-  await giveUpAfterReload(page);
+  const page = await openGivenUp(shop);
   const [{ invoice_no: number, id }] = await shop.owner.get('/sales');
   await shop.owner.post(`/sales/${id}/reverse`, { reason: 'Not sure about it', with_payments: true });
   await page.getByRole('button', { name: 'Save Invoice' }).click();
