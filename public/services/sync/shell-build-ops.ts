@@ -209,7 +209,7 @@ function stampsOf({ srv, ed }: SyncMarks, now: string, names: Readonly<Record<st
 }
 
 function partyContent({ sum, toMinor }: BuildNeeds, party: Party, stamp: string): object {
-  const { n, p, a = [], obm, clm } = party;
+  const { n, p, a = [], obm, clm, ed } = party;
   const bands = a.map(toMinor);
   const opening = bands.includes(null) ? null : sum(bands.map(Number));
   return {
@@ -220,6 +220,8 @@ function partyContent({ sum, toMinor }: BuildNeeds, party: Party, stamp: string)
     field_hlc: stampsOf(party, stamp, {
       ...{ n: 'display_name', p: 'phone' },
       ...(clm !== undefined && { clm: 'credit_limit_minor' }),
+      // The server may have posted what was entered first, and its answer got lost.
+      ...(ed?.obm && { obm: 'opening_balance_minor' }),
     }),
   };
 }

@@ -24,6 +24,16 @@ export function postPartyOpening(
   postOpening(call, party, control, isCustomer ? amountMinor : -amountMinor, date);
 }
 
+/** Makes up what is missing: somebody mended the amount before they could know that it was posted. */
+export function correctPartyOpening(
+  call: LedgerCall,
+  party: Parameters<typeof postPartyOpening>[1],
+  amountMinor: number,
+): void {
+  const net = postedOpenings(call).get(party.id) ?? 0;
+  postPartyOpening(call, party, amountMinor - (party.type === 'customer' ? net : -net));
+}
+
 type OpenedAccount = Readonly<Record<'id' | 'code' | 'name' | 'type', string>>;
 
 const GROWS_ON_THE_LEFT = ['Asset', 'Expense'];

@@ -11,7 +11,14 @@ import { refuse } from '../../http/refusal.ts';
 import type { Call, Reader } from '../../http/route.ts';
 import { accountTerms, codeOfNew, moveAccount, openAccount, removeAccount } from '../accounts/accounts.ts';
 import { accountNamed } from '../accounts/journal.ts';
-import { hasOpeningStock, openedWith, postOpeningStock, postPartyOpening, stateOpening } from '../accounts/openings.ts';
+import {
+  correctPartyOpening,
+  hasOpeningStock,
+  openedWith,
+  postOpeningStock,
+  postPartyOpening,
+  stateOpening,
+} from '../accounts/openings.ts';
 import { categoryNamed, findCategory } from '../categories.ts';
 import {
   findDocument,
@@ -220,7 +227,15 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
       if (type === 'DELETE') return retire(call, 'party', id, { archived_at: call.now.toISOString() });
       const { party_type, opening_balance_minor = 0, ...terms } = readBody(party, payload);
       const fields = nulls(terms);
-      if (findMaster(call, 'party', id)) return merge(call, 'party', id, change, fields);
+      const known = findMaster(call, 'party', id);
+      if (known) {
+        const outcome = merge(call, 'party', id, change, fields);
+        const isMended = Object.hasOwn(stampsOf(call, change, fields), 'opening_balance_minor');
+        if (!isMended || !editMaster(call, 'party', id, { opening_balance_minor })) return outcome;
+        const { party_type, display_name } = known;
+        correctPartyOpening(call, { id, type: String(party_type), name: String(display_name) }, opening_balance_minor);
+        return { entityId: id };
+      }
       if (!party_type || !terms.display_name) {
         refuse(422, 'PARTY_INCOMPLETE', 'A new customer or supplier needs its kind and a name.');
       }

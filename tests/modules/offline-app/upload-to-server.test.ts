@@ -146,6 +146,30 @@ test('the balance with which an account begins is posted with it, once', async (
   expect(await balances(owner)).toEqual({ 1020: 5000, 2010: 20.5, 3900: -5020.5 });
 });
 
+test('a balance that is mended before the server’s answer is here is posted as mended', async ({ server }) => {
+  const owner = await server.signUp();
+  const { shell, network } = await openSender();
+  const { forward, unheard } = connect(owner);
+  const ali: Party = { c: 'CUST-001', n: 'Ali', p: '—', obm: '50000' };
+  const ravi: Party = { c: 'SUP-001', n: 'Ravi Mills', p: '—', obm: '7000' };
+  shell.D.customers.push(ali);
+  shell.D.suppliers.push(ravi);
+  network.answer('POST /api/sync/push', unheard, async (request: FakeRequest) => {
+    shell.editRecord(ravi, { obm: '9000' });
+    return forward(request);
+  });
+  await shell.uploadNow();
+  shell.editRecord(ali, { obm: '80000' });
+  await shell.uploadNow();
+  expect(await shell.uploadNow()).toMatchObject({ applied: 1, rejected: 0, failed: 0 });
+  expect(await balances(owner)).toEqual({ 1100: 800, 2000: -90, 3900: -710 });
+  // What the office has changed since is nobody's to undo with another edit.
+  shell.editRecord(ali, { n: 'Ali Traders' });
+  await shell.uploadNow();
+  expect(await balances(owner)).toEqual({ 1100: 800, 2000: -90, 3900: -710 });
+  expect(shell.pendingCount()).toBe(0);
+});
+
 test('an edit made offline changes what was edited, and no price that the office set meanwhile', async ({ server }) => {
   const owner = await server.signUp();
   const sender = await openSender();
