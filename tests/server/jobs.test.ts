@@ -72,6 +72,24 @@ test('a completed job is invoiced once, as it was saved', async ({ server }) => 
   expect(await read()).toMatchObject({ status: 'completed', sale_id: null });
 });
 
+test('a job at prices that hold their tax is invoiced with it', async ({ server }) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const { customer_id } = await openSalon(owner);
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '10', valid_from: '2026-01-01', mode: 'inclusive' });
+  const invoice = async (taxable: boolean, price: string) => {
+    const { id: service_id } = await owner.post('/services', { name: 'Work', price, taxable });
+    const line = { service_id, quantity: '2', unit_price: price, discount: '100', tax_amount: '0' };
+    const { id } = await owner.post('/jobs', { title: 'Work', customer_id, lines: [line] });
+    await owner.patch(`/jobs/${id}/status`, { status: 'completed' });
+    return proved(owner, `/jobs/${id}/invoice`, { invoice_date: '2026-03-10' });
+  };
+  expect(await invoice(true, '600')).toMatchObject({ total_minor: '110000' });
+  expect(await balances(owner, '1100', '4000', '2100')).toEqual(['1100.00', '-1000.00', '-100.00']);
+  await invoice(false, '300');
+  expect(await balances(owner, '1100', '4000', '2100'), 'of untaxed work').toEqual(['1600.00', '-1500.00', '-100.00']);
+  await expectAgreement(owner);
+});
+
 test('nobody is promised to two customers at once, or outside their hours', async ({ server }) => {
   const owner = await server.signUp({ currency: 'PKR' });
   const salon = await openSalon(owner);

@@ -10,7 +10,8 @@ import { majorText } from '../amounts.ts';
 import { keepDocument, type OwnDocument, ownList, readOwn, repeatedOwn, updateDocument } from '../own-documents.ts';
 import { readParty } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
-import { billingsOf, billSource } from '../sales/billing.ts';
+import { billingsOf, billSource, billTerms } from '../sales/billing.ts';
+import { keepLineTaxes } from '../sales/returnable.ts';
 import { type EnteredLine, priceWork } from '../sales/work-line.ts';
 import { findService } from '../services.ts';
 import { worthOf } from '../stock/stock-moves.ts';
@@ -109,22 +110,29 @@ export function invoiceJob(call: Call, id: string, date: string, seen: string | 
   if (job.status !== 'completed')
     refuse(409, 'JOB_NOT_COMPLETED', ['Complete {number} first.', { number: job.number }]);
   const { lines } = job.content;
+  const isTaxable = ({ service_id }: JobLine) => findService(call, service_id)?.taxable === true;
+  const taxable = lines.filter(isTaxable).reduce((sum, line) => sum + worth(line) - line.tax_minor, 0);
+  const taxMinor = lines.reduce((sum, line) => sum + line.tax_minor, 0);
+  const bill = { invoice_date: date, tax_code: 'STD', tax_amount: majorText(call, taxMinor) };
+  // The tax stands as it was saved. Where none comes on top, prices that hold theirs are posted without it.
+  const { terms, lineTax } = billTerms(call, bill, taxable, { isCharged: true });
   const billed = billSource(
     call,
     { kind: 'job', id, name: job.number },
     {
+      ...terms,
       customerId: job.partyId,
-      saleDate: date,
       notes: `${job.number} · ${job.content.title}`,
-      taxMinor: lines.reduce((sum, line) => sum + line.tax_minor, 0),
-      serviceLines: lines.map(({ service_id, qty, price_minor, discount_minor }) => ({
-        serviceId: service_id,
-        qty,
-        unitPriceMinor: price_minor,
-        discountMinor: discount_minor,
+      serviceLines: lines.map((line) => ({
+        serviceId: line.service_id,
+        qty: line.qty,
+        unitPriceMinor: line.price_minor,
+        discountMinor: line.discount_minor,
+        ...lineTax(isTaxable(line)),
       })),
     },
   );
+  if (taxMinor > 0) keepLineTaxes(call, billed.sale_id, { lines: lines.map((line) => ({ taxMinor: line.tax_minor })) });
   return { job_id: id, ...billed };
 }
 

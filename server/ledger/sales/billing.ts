@@ -127,7 +127,8 @@ export function billTerms(
   const taxMinor = priceOf(call, tax_amount);
   const rule = taxRuleOn(call, tax_code, invoice_date);
   const ppm = Number(rule?.rate_ppm);
-  const isIncluded = rule?.mode === 'inclusive';
+  // What isn't taxed needs no rule for it.
+  const isIncluded = rule?.mode === 'inclusive' && taxableMinor > 0;
   const onTop = isIncluded ? 0 : Number(divRound(BigInt(taxableMinor) * BigInt(ppm || 0), 1_000_000n));
   const due = rule ? onTop : taxMinor;
   if (taxMinor !== due && !isCharged) {
