@@ -127,6 +127,26 @@ test('who is meant is asked where several fit, and a choice ends with the name t
   expect(await paid('Al Noor Mills')).toMatchObject({ status: 'ready' });
 });
 
+test('what somebody unknown pays goes where the review says', async ({ server }) => {
+  const owner = await server.signUp();
+  await openShop(owner);
+  const opening = { opening_balance: '0', opening_balance_date: '2026-03-01' };
+  await owner.post('/bank-accounts', { name: 'Meezan', code: '1015', currency: 'PKR', is_main: 1, ...opening });
+  const sold = (terms: object) => prepare(owner, said('sale.create', { lines: rice('2'), ...terms }));
+  const byBank = await sold({ payment_method: 'bank' });
+  expect(entryOf(byBank)[0]).toBe('1010 200.00 0');
+  expect(byBank.draft).toMatchObject({ party_id: null, payment_method: 'bank', paid: '200.00' });
+  // Only a receipt of a customer's can stand on an account of its own.
+  const payments = [{ amount: '200', source_name: 'Meezan', method: 'bank' }];
+  const named = await sold({ payment_method: 'bank', payments });
+  expect(named).toMatchObject({
+    status: 'needs_clarification',
+    requirements: [expect.stringMatching(/Choose the customer\.$/)],
+  });
+  const known = await sold({ payment_method: 'bank', payments, party_name: 'Bilal' });
+  expect(entryOf(known)).toContain('1015 200.00 0');
+});
+
 test('a total that the price list does not come to is asked about', async ({ server }) => {
   const owner = await server.signUp();
   await openShop(owner);

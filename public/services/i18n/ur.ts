@@ -233,7 +233,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'This note applies to every business.': 'یہ نوٹ ہر کاروبار کے لیے ضروری ہے۔',
   'Say why the goods leave without an invoice.': 'لکھیں کہ مال انوائس کے بغیر کیوں جا رہا ہے۔',
   'One of these products is not on this invoice.': 'ان میں سے ایک چیز اس انوائس میں نہیں۔',
-  'More would leave than this invoice has sold.': 'یہ مال انوائس میں بکے ہوئے مال سے زیادہ ہے۔',
+  'Only a known customer can pay in parts or into an account of its own. Choose the customer.':
+    'قسطوں میں یا کسی خاص اکاؤنٹ میں رقم صرف معلوم گاہک دے سکتا ہے۔ گاہک چنیں۔',
   'Stock has moved under the present costing method, so it stays as it is.':
     'لاگت کے موجودہ طریقے سے مال آ جا چکا ہے، اس لیے یہ طریقہ نہیں بدل سکتا۔',
   'Give either the counted quantity or the change of each product.':

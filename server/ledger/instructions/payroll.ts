@@ -4,13 +4,14 @@ import type { Operation } from '../../../public/shared/instructions/workflows.ts
 import { checkAccess, mayRead } from '../../business/access.ts';
 import { Refusal } from '../../http/refusal.ts';
 import { majorText, minorOf } from '../amounts.ts';
+import { isUsualSource } from '../money/bank-accounts.ts';
 import { listAdvances } from '../money/employee-advances.ts';
 import { listRuns } from '../payroll/runs.ts';
 import { showPage } from './assets.ts';
 import { findNamed, type Named } from './names.ts';
 import { numberOf, wordsFor } from './payments.ts';
 import type { Posting, Preparation, Preparer } from './preparation.ts';
-import { isBank, isCash, isUsualSource, partiesOf, sourcesOf, staffOf, staffRow, wayOf } from './records.ts';
+import { isBank, isCash, partiesOf, sourcesOf, staffOf, staffRow, wayOf } from './records.ts';
 
 /** Wages, for the forms of Payroll. Its page takes every draft, and posts only what the person confirms there. */
 export const PAYROLL = {

@@ -4,7 +4,7 @@ import type { KnownNames } from '../../../public/shared/instructions/known-names
 import { mayRead } from '../../business/access.ts';
 import { minorOf } from '../amounts.ts';
 import { listEmployees } from '../employees.ts';
-import { BANK, CASH, type MoneyAccount, moneyAccounts } from '../money/bank-accounts.ts';
+import { BANK, CASH, isUsualSource, type MoneyAccount, moneyAccounts } from '../money/bank-accounts.ts';
 import { liveParties, type PartyType } from '../parties.ts';
 import { SERVICES } from '../services.ts';
 import { type Found, findNamed, type Named } from './names.ts';
@@ -93,17 +93,23 @@ function assetsIn(call: Preparation['call'], said: string): string[] {
 
 export type Source = Named & Pick<MoneyAccount, 'method' | 'code' | 'bank'>;
 
-/** Where money comes from or goes to: cash, where nothing else was said. */
+/**
+ * Where money comes from or goes to: cash, where nothing else was said. With `isPlain` the form names no more than cash or bank,
+ * unless the person has named an account.
+ */
 export function findSource(
   preparation: Preparation,
   key: string,
   said: string | null | undefined,
   method?: 'cash' | 'bank',
+  isPlain = false,
 ): Source | undefined {
   // "From the bank" says which kind, and names none.
   const way = said && isCash(said) ? 'cash' : said && isBank(said) ? 'bank' : method;
   const isNamed = said && !isCash(said) && !isBank(said);
-  const accounts = sourcesOf(preparation).filter((one) => !way || one.method === way);
+  const accounts = sourcesOf(preparation)
+    .filter((one) => !way || one.method === way)
+    .filter((one) => isNamed || !isPlain || isUsualSource(one));
   const usual = usualSource(accounts, way ?? 'cash');
   const terms = { key, kind: 'Cash or bank account', said: isNamed ? said : null, words: said } as const;
   const source = preparation.find({ ...terms, rows: accounts, usual });
@@ -133,9 +139,6 @@ function usualSource(accounts: readonly Source[], method: 'cash' | 'bank'): Sour
   if (named.length > 1) return method === 'cash' ? own.find(({ code }) => code === CASH) : undefined;
   return named[0] ?? own.find(({ code }) => code === CASH || code === BANK) ?? own[0];
 }
-
-/** The account to which a form posts that names only cash or bank. */
-export const isUsualSource = ({ code, method }: Source): boolean => code === (method === 'cash' ? CASH : BANK);
 
 /** Accounts of the chart that are in use, by their types. */
 export const accountsOf = ({ call }: Pick<Preparation, 'call'>, ...types: readonly string[]): Named[] =>

@@ -5,10 +5,11 @@ import type { Operation } from '../../../public/shared/instructions/workflows.ts
 import { refusalOf } from '../../http/errors.ts';
 import { readBody } from '../../http/read.ts';
 import { majorText, minorOf } from '../amounts.ts';
-import { saleBody, saleFromBody } from '../sales/sale-body.ts';
+import { isUsualSource } from '../money/bank-accounts.ts';
+import { NEEDS_CUSTOMER, saleBody, saleFromBody } from '../sales/sale-body.ts';
 import type { Named } from './names.ts';
 import type { Posting, Preparation, Preparer, Proposal } from './preparation.ts';
-import { findParty, findSource, type Item, isUsualSource, itemsOf, type Source, saidSource, wayOf } from './records.ts';
+import { findParty, findSource, type Item, itemsOf, type Source, saidSource, wayOf } from './records.ts';
 
 /** Goods and work that are sold, bought or ordered, and the papers that are written for them. */
 export const TRADE = {
@@ -32,10 +33,14 @@ function sale(preparation: Preparation): Proposal | undefined {
   const customer = findParty(preparation, 'customer', isOwed ? undefined : WALK_IN);
   const lines = linesOf(preparation, itemsOf(preparation), ({ price }) => price);
   const terms = commonTerms(preparation);
-  const parts = receiptsOf(preparation);
+  const isUnknown = customer === WALK_IN;
+  const parts = receiptsOf(preparation, isUnknown);
   if (!customer || !lines || !parts || !preparation.isComplete) return undefined;
 
-  const party_id = customer === WALK_IN ? null : customer.id;
+  const [first] = parts;
+  const isPlain = !first || (parts.length === 1 && isUsualSource(first.source));
+  if (isUnknown && !isPlain) return preparation.need(NEEDS_CUSTOMER);
+  const party_id = isUnknown ? null : customer.id;
   const body = {
     ...{ customer_id: party_id, sale_date: date, discount: terms.discount ?? '0' },
     ...taxOf(terms),
@@ -63,8 +68,6 @@ function sale(preparation: Preparation): Proposal | undefined {
     call,
     receipts.reduce((sum, { amount }) => sum + minorOf(call, amount), 0),
   );
-  const [first] = parts;
-  const isPlain = !first || (parts.length === 1 && isUsualSource(first.source));
   const way = first?.source.method ?? 'credit';
   return {
     draft: {
@@ -79,7 +82,10 @@ function sale(preparation: Preparation): Proposal | undefined {
 }
 
 /** What the customer pays at once, and into which accounts; nothing for a sale on credit. Without an amount it is all. */
-function receiptsOf(preparation: Preparation): { source: Source; amount: string | null }[] | undefined {
+function receiptsOf(
+  preparation: Preparation,
+  isUnknown: boolean,
+): { source: Source; amount: string | null }[] | undefined {
   const { command } = preparation;
   if (command.payment_method === 'credit') return [];
   const named = command.payments ?? [];
@@ -87,12 +93,12 @@ function receiptsOf(preparation: Preparation): { source: Source; amount: string 
   if (named.length === 0) {
     // Who pays a part chooses the account in the review.
     if (!way && command.payment_method !== 'split') return preparation.need(NO_WAY);
-    const source = findSource(preparation, 'payment', saidSource(command), way);
+    const source = findSource(preparation, 'payment', saidSource(command), way, isUnknown);
     const amount = preparation.figure(command.paid);
     return source && [{ source, amount: amount === '0' ? null : amount }];
   }
   const receipts = named.flatMap(({ amount: said, source_name: name, method }, at) => {
-    const source = findSource(preparation, `payment:${at}`, name, method);
+    const source = findSource(preparation, `payment:${at}`, name, method, isUnknown);
     const amount = preparation.amount(said);
     return source && amount ? [{ source, amount }] : [];
   });

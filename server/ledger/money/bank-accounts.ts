@@ -23,6 +23,10 @@ export const MOVEMENTS = {
   interest: ['4270', true],
 } as const;
 
+/** The account to which a form posts that names only cash or bank. */
+export const isUsualSource = ({ code, method }: Pick<MoneyAccount, 'code' | 'method'>): boolean =>
+  code === (method === 'cash' ? CASH : BANK);
+
 type BookRead = Pick<ReadCall, 'book' | 'tenant'>;
 
 /** An account of the chart that holds money. */

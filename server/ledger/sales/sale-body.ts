@@ -17,7 +17,8 @@ import { refuse } from '../../http/refusal.ts';
 import type { Reader } from '../../http/route.ts';
 import { amount, minorOf, priceOf } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
-import { isCash, moneySource, needCurrency } from '../money/money-source.ts';
+import { isUsualSource } from '../money/bank-accounts.ts';
+import { isCash, moneySource, needCurrency, type SourceChoice } from '../money/money-source.ts';
 import { quantity } from '../read-amounts.ts';
 import { taxRates } from '../tax/tax-rates.ts';
 
@@ -159,6 +160,7 @@ const furtherReceiptId = (paymentId: string, at: number) =>
 /** What a customer paid with the sale. Who isn't named pays all of it at once. */
 export function receiptOf(call: LedgerCall, body: Partial<SaleBody>): SaleReceipt | undefined {
   const { customer_id, payment_id: id = uuidv7(), payment_splits, payment_method } = body;
+  if (!customer_id && payment_splits) needUsualSource(call, payment_splits);
   const amountMinor = priceOf(call, body.amount_received ?? '0');
   if (!customer_id || amountMinor === 0) return undefined;
   const parts = payment_splits ?? [{ payment_method, amount: body.amount_received ?? '0' }];
@@ -176,6 +178,15 @@ export function receiptOf(call: LedgerCall, body: Partial<SaleBody>): SaleReceip
     }),
   };
 }
+
+/** Without a customer there is no payment of its own: the sale itself goes to the account of its method. */
+function needUsualSource(call: LedgerCall, parts: readonly SourceChoice[]): void {
+  const isUsual = parts.length === 1 && parts.every((part) => isUsualSource(moneySource(call, part)));
+  if (!isUsual) refuse(422, 'CUSTOMER_REQUIRED', NEEDS_CUSTOMER);
+}
+
+export const NEEDS_CUSTOMER =
+  'Only a known customer can pay in parts or into an account of its own. Choose the customer.';
 
 /** Nobody owes what a walk-in customer didn't pay. */
 export function needFullPayment(call: LedgerCall, sale: OfflineSale, received: string): void {
