@@ -60,6 +60,9 @@ test('an order is delivered and invoiced in parts that come to its total, and mo
   const invoices = [await proved(owner, `${path}/invoice`, half)];
   expect(invoices[0]).toMatchObject({ id: half.id, payment_method: 'cash', item_count: 1, paid: '100.00' });
   expect(await stockOf(owner, rice)).toBe('18.5');
+  // Its goods have left with the order.
+  const anew = owner.post('/delivery-challans', { sale_id: half.id, items: [{ product_id: rice, qty: '1' }] });
+  await expect(anew).rejects.toMatchObject({ code: 'DELIVERY_EXCEEDS_SALE' });
   await proved(owner, `${path}/deliver`, deliver(first, rice, '1.5'));
   await proved(owner, `${path}/deliver`, deliver(second, tea, '3'));
   expect(await owner.get(path)).toMatchObject({ status: 'Fully Delivered', total_remaining: '0' });

@@ -136,11 +136,11 @@ test('goods leave with a note, at their cost where no invoice took them', async 
   const challan = { id: randomUUID(), reason: 'Samples', dispatch_date: day, items: [{ product_id: rice, qty: '2' }] };
   const sent = await proved(owner, '/delivery-challans', challan);
   expect(sent).toMatchObject({ challan_no: 'DC-000001', cost: '200.00', status: 'posted' });
-  const sold = sale('1');
+  const sold = sale('2');
   await till.do(['sale', sold], ['delivery_challan', { ...challan, id: randomUUID(), customer_id: buyer }]);
   const delivery = { id: randomUUID(), sale_id: sold.id, dispatch_date: day, items: [{ product_id: rice, qty: '1' }] };
   expect(await owner.post('/delivery-challans', delivery)).toMatchObject({ cost: '0.00', customer_id: buyer });
-  expect(await balances(owner, '1200', '5000')).toEqual(['1500.00', '500.00']);
+  expect(await balances(owner, '1200', '5000')).toEqual(['1400.00', '600.00']);
   expect(await owner.get(`/delivery-challans/${sent.id}`)).toMatchObject({ items: [{ qty_dispatched: '2' }] });
 
   // Whoever may not adjust stock takes nothing out of it alone.
@@ -148,9 +148,14 @@ test('goods leave with a note, at their cost where no invoice took them', async 
   const asked = await cashier.post('/delivery-challans', { ...challan, id: randomUUID() });
   expect(asked).toMatchObject({ pending_approval: true });
   await cashier.post('/delivery-challans', { ...delivery, id: randomUUID() });
-  expect(await balances(owner, '1200')).toEqual(['1500.00']);
+  expect(await balances(owner, '1200')).toEqual(['1400.00']);
   await owner.post(`/correction-approvals/${asked.approval_id}/approve`);
-  expect(await balances(owner, '1200')).toEqual(['1300.00']);
+  expect(await balances(owner, '1200')).toEqual(['1200.00']);
+
+  // What was sold once leaves once.
+  expect(await owner.get(`/sales/${sold.id}`)).toMatchObject({ items: [{ undelivered_qty: '0' }] });
+  const again = owner.post('/delivery-challans', { ...delivery, id: randomUUID() });
+  await expect(again).rejects.toMatchObject({ code: 'DELIVERY_EXCEEDS_SALE' });
 });
 
 test('a count never brings back what was sold while somebody counted', async ({ server }) => {

@@ -179,11 +179,11 @@ async function readSource({ get }: Dialog, { sale_id, sales_order_id }: ChallanS
   return validators.itemWithChildren(await get(`/sales/${encodeURIComponent(sale_id)}`), `GET /sales/${sale_id}`);
 }
 
-/** Services stay where they are, and of an order only what is left goes out. */
+/** Services stay where they are, and only what is left goes out. */
 function readGoods({ items }: Fields, kind: Kind): Line[] {
   return readRows(items as unknown[], (row) => {
     const item = fieldsOf(row);
-    const qty = kind === 'order' ? item.remaining_qty : item.qty;
+    const qty = kind === 'order' ? item.remaining_qty : (item.undelivered_qty ?? item.qty);
     return { product_id: String(item.product_id ?? ''), name: String(item.product_name), qty: String(qty) };
   })
     .filter(({ product_id, qty }) => product_id !== '' && /[1-9]/.test(qty))

@@ -101,6 +101,9 @@ export function invoiceOrder(call: Call, order: CustomerOrder, invoice: OrderInv
     return { line, before, now };
   });
   const part = priceOfPart(lines, order, invoiced, BigInt(priceOf(call, invoice.discount)));
+  if (BigInt(priceOf(call, invoice.received)) > part.total) {
+    refuse(422, 'PAYMENT_EXCEEDS_SALE', 'Payment exceeds this sale. Review the payment amount before saving.');
+  }
   const sale = {
     id: invoice.id,
     customerId: partyId,

@@ -67,13 +67,17 @@ export function returnedBefore(call: Pick<LedgerCall, 'book'>, sourceId: string)
 }
 
 /** Tells of each line of a document, in their order, how much can still be returned. */
-export function leftToReturn(call: Pick<LedgerCall, 'book'>, sourceId: string): (line: SqlRow) => string {
-  const returned = returnedBefore(call, sourceId);
+export const leftToReturn = (call: Pick<LedgerCall, 'book'>, sourceId: string): ((line: SqlRow) => string) =>
+  leftOf(returnedBefore(call, sourceId));
+
+/** Tells of each line, in their order, what is left of it once so much of its product is `gone`. */
+export function leftOf(gone: ReadonlyMap<string, bigint>): (line: SqlRow) => string {
+  const open = new Map(gone);
   return ({ product_id: id, qty_scaled }) => {
-    const [qty, before] = [BigInt(Number(qty_scaled)), returned.get(String(id)) ?? 0n];
-    const gone = before < qty ? before : qty;
-    returned.set(String(id), before - gone);
-    return writeShortDecimal(qty - gone, QTY_DECIMALS);
+    const [qty, before] = [BigInt(Number(qty_scaled)), open.get(String(id)) ?? 0n];
+    const here = before < qty ? before : qty;
+    open.set(String(id), before - here);
+    return writeShortDecimal(qty - here, QTY_DECIMALS);
   };
 }
 

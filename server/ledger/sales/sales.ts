@@ -10,8 +10,9 @@ import type { ReadCall } from '../../http/route.ts';
 import { moneyWriter } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
 import { paidOf, SETTLEMENT } from '../money/settlements.ts';
+import { settledOf } from '../stock/challans.ts';
 import { taxSnapshotOf } from '../tax/tax-snapshot.ts';
-import { leftToReturn, withGoods } from './returnable.ts';
+import { leftOf, leftToReturn, withGoods } from './returnable.ts';
 
 /** Who isn't named has paid at once. */
 const paidWith = (fits?: string) =>
@@ -71,7 +72,8 @@ export function readSale(call: LedgerCall, saleId: string) {
      WHERE i.sale_id = ? ORDER BY i.line_no`,
     [saleId],
   );
-  const leftOf = leftToReturn(call, saleId);
+  const returnable = leftToReturn(call, saleId);
+  const undelivered = leftOf(settledOf(call, saleId));
   const credited = book.get(
     `SELECT ${paidOf('sale', 'r.id', `p.method = '${SETTLEMENT}'`)} AS minor FROM sales r WHERE r.id = ?`,
     [saleId],
@@ -93,7 +95,8 @@ export function readSale(call: LedgerCall, saleId: string) {
         ...tellLine(line, money),
         product_name: line.product_name,
         sku: line.sku,
-        returnable_qty: leftOf(line),
+        returnable_qty: returnable(line),
+        undelivered_qty: undelivered(line),
       })),
       ...services.map((line) => {
         const service_name = line.description ?? line.service_name ?? 'Service';

@@ -11,6 +11,7 @@ import type { LedgerCall } from '../feed.ts';
 import { followersOf, keepDocument, type OwnDocument, ownList, readOwn, repeatedOwn } from '../own-documents.ts';
 import { readParty } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
+import { returnedBefore } from '../sales/returnable.ts';
 import { mainPlace } from './stock.ts';
 import { costedLines } from './stock-cost.ts';
 import { moveStock, needPlace, readGoods } from './stock-moves.ts';
@@ -135,19 +136,47 @@ export function postChallan(call: LedgerCall, challan: Challan): Posted {
   return { id, replayed: false };
 }
 
-/** No note lets more leave than the invoice that it belongs to has sold. */
-function needSold({ book }: LedgerCall, saleId: string, items: readonly ChallanItem[]): void {
+/** All notes of an invoice together let no more leave than it has sold. */
+function needSold(call: LedgerCall, saleId: string, items: readonly ChallanItem[]): void {
+  const settled = settledOf(call, saleId);
   for (const { productId } of items) {
-    const sold = book.get('SELECT SUM(qty_scaled) AS qty FROM sale_items WHERE sale_id = ? AND product_id = ?', [
-      saleId,
-      productId,
-    ]);
+    const sold = soldOf(call, saleId).get(productId);
     const wanted = sum(items.filter((item) => item.productId === productId).map(({ qty }) => qtyToScaled(qty)));
-    if (sold?.qty == null) refuse(422, 'NOT_ON_DOCUMENT', 'One of these products is not on this invoice.');
-    if (wanted > BigInt(Number(sold.qty))) {
-      refuse(409, 'DELIVERY_EXCEEDS_SALE', 'More would leave than this invoice has sold.');
+    if (sold === undefined) refuse(422, 'NOT_ON_DOCUMENT', 'One of these products is not on this invoice.');
+    const left = sold - (settled.get(productId) ?? 0n);
+    if (wanted > left) {
+      const { name } = readGoods(call, productId);
+      refuse(409, 'DELIVERY_EXCEEDS_SALE', [
+        'Of {name} no more than {count} is left to deliver.',
+        { name, count: writeShortDecimal(left, QTY_DECIMALS) },
+      ]);
     }
   }
+}
+
+function soldOf({ book }: Pick<LedgerCall, 'book'>, saleId: string): ReadonlyMap<string, bigint> {
+  const rows = book.all('SELECT product_id, SUM(qty_scaled) AS qty FROM sale_items WHERE sale_id = ? GROUP BY 1', [
+    saleId,
+  ]);
+  return new Map(rows.map(({ product_id, qty }) => [String(product_id), BigInt(Number(qty))]));
+}
+
+/**
+ * What of a sale's goods needn't be delivered any more: they have left, or the customer gave them up. What an order's invoice
+ * bills has left with the order.
+ */
+export function settledOf(call: Pick<LedgerCall, 'book'>, saleId: string): ReadonlyMap<string, bigint> {
+  const order = call.book.get("SELECT 1 FROM server_billings WHERE sale_id = ? AND kind = 'customer_po'", [saleId]);
+  if (order) return soldOf(call, saleId);
+  const settled = returnedBefore(call, saleId);
+  const delivered = new Map<string, bigint>();
+  for (const { status, content } of followersOf<Content>(call, 'delivery_challan', saleId)) {
+    for (const { product_id: id, qty } of status === 'void' ? [] : content.items) {
+      delivered.set(id, (delivered.get(id) ?? 0n) + qtyToScaled(qty));
+    }
+  }
+  for (const [id, qty] of delivered) if (qty > (settled.get(id) ?? 0n)) settled.set(id, qty);
+  return settled;
 }
 
 export const CHALLANS = ownList(
