@@ -158,6 +158,15 @@ test('a list of what lay on the shelves brings new goods and first stock, and ch
 
   // Also without a code, and whatever became of the first answer.
   expect(counted(await owner.post('/products/bulk-import', { products }))).toEqual([0, 0, 2, 1]);
+
+  const { id } = await owner.post('/products', { ...known, name: 'Old soap', sku: 'OLD' });
+  await owner.patch(`/products/${id}/status`, { active: false });
+  const late = { ...products[1], name: 'Oil', opening_date: '2062-03-01' };
+  const lost = [{ ...products[0], name: 'Old soap', sku: 'OLD', purchase_price: '30.00' }, late];
+  expect((await owner.post('/products/bulk-import', { products: lost })).errors).toMatchObject([
+    { row: 1, code: 'PRODUCT_ARCHIVED' },
+    { row: 2, code: 'FUTURE_DATE_CONFIRMATION_REQUIRED' },
+  ]);
   expect(await balances(owner)).toEqual({ 1200: 870, 3900: -870 });
 });
 

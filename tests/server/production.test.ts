@@ -97,6 +97,25 @@ test('materials that nobody issues by hand leave the stock with the finished goo
   await expectAgreement(owner);
 });
 
+test('no cost goes to an account that has left the chart: another one has to be chosen first', async ({ server }) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const shop = await openWorkshop(owner);
+  const { id } = await owner.post('/production-orders', orderFor(shop, '1'));
+  await owner.post(`/production-orders/${id}/release`, {});
+  const { default_wip_account_id: wip, ...others } = await owner.get('/manufacturing/settings');
+  await owner.delete(`/accounts/${wip}`);
+  await owner.put(`/accounts/${others.default_labor_payable_account_id}`, {
+    ...{ code: '2210', name: 'Production Wages Payable', type: 'Liability', active: false },
+  });
+  expect(await owner.get('/manufacturing/settings')).toMatchObject({
+    ...{ default_wip_account_id: null, default_labor_payable_account_id: null },
+    default_overhead_applied_account_id: others.default_overhead_applied_account_id,
+  });
+  await expect(
+    owner.post(`/production-orders/${id}/material-issue`, { product_id: shop.leg, quantity: '4' }),
+  ).rejects.toMatchObject({ code: 'PRODUCTION_ACCOUNTS' });
+});
+
 test('goods that cost nothing are received only with a reason', async ({ server }) => {
   const owner = await server.signUp({ currency: 'PKR' });
   const shop = await openWorkshop(owner);

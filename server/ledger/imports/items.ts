@@ -4,6 +4,7 @@ import { emptyOr, id, Misfit, oneOf, optional, record, text } from '../../http/r
 import { refuse } from '../../http/refusal.ts';
 import type { Call, Reader } from '../../http/route.ts';
 import { openedWith, postOpeningStock } from '../accounts/openings.ts';
+import { confirmDate } from '../accounts/periods.ts';
 import { amount, priceOf } from '../amounts.ts';
 import { categoryNamed } from '../categories.ts';
 import { editMaster, findMaster, stated } from '../masters.ts';
@@ -42,8 +43,7 @@ export const importItems = rowImport(item, (call) => (row) => {
   const byId = row.id && findMaster(call, 'product', row.id);
   const { known, sku } = byId ? { known: byId, sku: '' } : meantBySku(call, row.sku.trim(), row.name);
   const productId = known ? String(known.id) : uuidv7();
-  if (known && findMaster(call, 'product', productId)?.active === 0)
-    refuse(409, 'PRODUCT_ARCHIVED', ['{name} is archived.', { name: String(known.name) }]);
+  if (known) needUnarchived(call, productId);
   const isChanged = known !== undefined && editMaster(call, 'product', productId, fields);
   if (!known) createProduct(call, productId, { ...fields, sku });
   const isOpened = openStock(call, productId, { name: row.name, qty: opening_qty, cost: price(purchase_price) ?? 0 });
@@ -71,9 +71,17 @@ export function openStock(call: Call, productId: string, { name, qty, cost, date
       { name },
     ]);
   }
+  // Nobody would find what came in for one that is out of use.
+  needUnarchived(call, productId);
+  confirmDate(call, date);
   if (cost === 0) {
     refuse(422, 'COST_REQUIRED', "Opening stock needs its cost, or it can't be valued or sold at a cost.");
   }
   postOpeningStock(call, uuidv7(), { date, items: [{ productId, qty, unitCostMinor: cost }] });
   return true;
+}
+
+function needUnarchived(call: Call, productId: string): void {
+  const product = findMaster(call, 'product', productId);
+  if (product?.active === 0) refuse(409, 'PRODUCT_ARCHIVED', ['{name} is archived.', { name: String(product.name) }]);
 }

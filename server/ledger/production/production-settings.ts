@@ -6,6 +6,7 @@ import type { Migration } from '../../store/migrations.ts';
 import { liveAccount } from '../accounts/accounts.ts';
 import { accountByCode } from '../accounts/journal.ts';
 import type { LedgerCall } from '../feed.ts';
+import { findMaster } from '../masters.ts';
 
 /** What production posts to, and which type of account each of them is. */
 const ACCOUNTS = {
@@ -25,12 +26,16 @@ export type ProductionSettings = Readonly<
 /** Where all stock stands, also that of materials and of what was made. */
 export const STOCK = '1200';
 
-/** A business that makes goods has the module on. */
+/** A business that makes goods has the module on. An account that went out of use since has to be chosen anew. */
 export function readProductionSettings(call: LedgerCall) {
   const row = call.book.get('SELECT settings FROM server_production_settings');
   const kept: ProductionSettings = row ? JSON.parse(String(row.settings)) : {};
+  const inUse = (id: string | null | undefined) => {
+    const account = id && findMaster(call, 'account', id);
+    return account && account.active === 1 && account.sync_state !== 'deleted' ? id : null;
+  };
   return {
-    ...Object.fromEntries(PRODUCTION_ACCOUNTS.map((name) => [name, kept[name] ?? null])),
+    ...Object.fromEntries(PRODUCTION_ACCOUNTS.map((name) => [name, inUse(kept[name])])),
     planning_horizon_days: kept.planning_horizon_days ?? 30,
     enabled: enabledModules(call.book).includes(MODULE),
   };
