@@ -43,6 +43,7 @@ export interface OfflineResult {
   readonly number: unknown;
   readonly total: unknown;
   readonly version: unknown;
+  readonly revision: unknown;
   /** The server had it already and posted nothing twice. */
   readonly replayed: boolean;
   readonly at: string;
@@ -65,7 +66,8 @@ export interface OfflineCommandCounts {
 
 /**
  * The changes that one person made without a connection and the server has still to post. They are sent one at a time,
- * oldest first, always unchanged. A refused one waits for the person and lets the others pass.
+ * oldest first, always unchanged: only the version that an edit was built on follows their own edits before it. A refused one
+ * waits for the person and lets the others pass.
  */
 export interface OfflineCommands {
   /** In the order in which they were made. */

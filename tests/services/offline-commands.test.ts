@@ -177,6 +177,22 @@ test('a conflict ends with the change that the person chooses', async ({ queue }
   expect(await queue.counts()).toEqual({ queued: 0, review: 0, done: 1 });
 });
 
+test('a second edit of a record follows the first one, unless somebody else came between', async ({ queue }) => {
+  const { network } = queue.page;
+  const path = `/jobs/${ID}/status`;
+  const step = (status: string, expected_revision: string) =>
+    queue.keep({ method: 'PATCH', path, key: status, body: { status, expected_revision } });
+  await step('in_progress', 'seen');
+  await step('completed', 'seen');
+  await step('cancelled', 'seen by another tab');
+  const answers = ['second', 'third', 'fourth'].map((revision) => ({ body: { id: ID, revision } }));
+  network.answer(`PATCH /api${path}`, ...answers);
+  expect(await queue.replay()).toMatchObject({ done: 3 });
+  expect(network.requests.map(({ body }) => (body as { expected_revision: string }).expected_revision)).toEqual([
+    ...['seen', 'second', 'seen by another tab'],
+  ]);
+});
+
 test('a browser without a PIN keeps changes until one is set, and then on disk', async ({ queue }) => {
   await queue.lock.configure('another');
   queue.page.signIn('owner');

@@ -4,8 +4,14 @@ import type { Platform } from '../../platform/platform.ts';
 import { listen, type ReplayCounts, send } from '../../shared/events.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { publish } from '../../shared/publish.ts';
-import type { OfflineChange, OfflineCommand, OfflineCommandCounts, OfflineCommands } from '../offline-commands.ts';
-import { type OfflineRoute, offlineRoute } from './offline-commands-routes.ts';
+import type {
+  OfflineChange,
+  OfflineCommand,
+  OfflineCommandCounts,
+  OfflineCommands,
+  OfflineResult,
+} from '../offline-commands.ts';
+import { idInPath, type OfflineRoute, offlineRoute } from './offline-commands-routes.ts';
 import { sendCommand } from './offline-commands-send.ts';
 import { createOfflineRecords, keeping, recordsOwner } from './offline-records.ts';
 import { sendByItself } from './send-by-itself.ts';
@@ -107,9 +113,24 @@ export function createOfflineCommands(platform: Platform): OfflineCommands {
     const outcome = await sendCommand(command, clock.iso);
     if (!isCurrent()) return 'queued';
     // Discarded meanwhile: then only that it was posted after all is worth telling.
+    if (outcome.result) await followed(command, outcome.result);
     const isKept = outcome.state === 'done' || (await current(command));
     if (isKept) await save({ ...command, ...outcome }).catch(() => {});
     return outcome.state;
+  }
+
+  /** Who edits a record twice without a connection has built the second edit on the first: it conflicts with nobody's. */
+  async function followed({ path, body }: OfflineCommand, { version, revision }: OfflineResult): Promise<void> {
+    const made = { expected_version: version, expected_revision: revision };
+    for (const next of await list()) {
+      const isOfSame = next.confirm === 'target' && idInPath(next.path) === idInPath(path);
+      if (!isOfSame || next.state !== 'queued' || next.sent) continue;
+      const renewed = Object.entries(made).filter(
+        ([name, value]) => value && body[name] && next.body[name] === body[name],
+      );
+      if (renewed.length > 0)
+        await save({ ...next, body: { ...next.body, ...Object.fromEntries(renewed) } }).catch(() => {});
+    }
   }
 
   const replay = repeatable(sendAll);

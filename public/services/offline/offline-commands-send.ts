@@ -44,8 +44,8 @@ function confirmed(command: OfflineCommand, answer: unknown, at: string): Offlin
   const expected = { document: command.body.id, target: idInPath(command.path), created: id }[command.confirm];
   if (id !== expected) return null;
   const number = NUMBERS.map((name) => fields[name]).find(Boolean) ?? null;
-  const { total = null, version = null, replayed } = fields;
-  return { id, number, total, version, replayed: replayed === true, at };
+  const { total = null, version = null, revision = null, replayed } = fields;
+  return { id, number, total, version, revision, replayed: replayed === true, at };
 }
 
 function judge(command: OfflineCommand, error: unknown): Outcome {
