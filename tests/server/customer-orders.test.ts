@@ -83,6 +83,31 @@ test('an order is delivered and invoiced in parts that come to its total, and mo
   expect(await stockOf(owner, tea)).toBe('20');
 });
 
+test('what comes back of an order brings what was agreed for its own line', async ({ server }) => {
+  const owner = await server.signUp(TAXES);
+  const { customer_id, rice, tea } = await openShop(owner);
+  const order = await owner.post('/customer-pos', {
+    customer_id,
+    items: [
+      { product_id: rice, ordered_qty: '2', unit_price: '100', discount: '20', tax_percent: '17' },
+      { product_id: tea, ordered_qty: '2', unit_price: '100' },
+    ],
+  });
+  const path = `/customer-pos/${order.id}`;
+  await owner.post(`${path}/deliver`, {
+    items: [rice, tea].map((product_id) => ({ product_id, qty: '2' })),
+  });
+  const sale = await owner.post(`${path}/invoice`, {
+    ...{ payment_method: 'Credit', discount: '38' },
+    items: order.items.map(({ id }: Answer) => ({ line_id: id, qty: '2' })),
+  });
+  // 180.00 with 17 per cent and 200.00, both less a tenth.
+  expect(sale.total).toBe('369.54');
+  const back = (product_id: string) =>
+    owner.post('/returns', { sale_id: sale.id, reason: 'Wet', items: [{ product_id, qty: '1' }] });
+  expect([(await back(tea)).total, (await back(rice)).total]).toEqual(['90.00', '94.77']);
+});
+
 test('a sales order goes by the word that was last chosen, and not by one that was chosen unseen', async ({
   server,
 }) => {

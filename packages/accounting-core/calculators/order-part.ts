@@ -1,4 +1,5 @@
 import { sum } from '../../shared/decimal.ts';
+import { allocateProportionalMinor } from './allocation.ts';
 import { divRoundHalfAwayFromZero, QTY_SCALE } from './exact-units.ts';
 
 /** A line of an order of which some is invoiced. Quantities are scaled, amounts minor units. */
@@ -24,6 +25,8 @@ export interface OrderTerms {
 export interface OrderPart {
   /** What each line comes to, without tax and before what is taken off the whole. */
   readonly nets: bigint[];
+  /** The same after everything that is taken off, and the tax that lies on each line: what comes back for its goods. */
+  readonly charged: readonly { readonly net: bigint; readonly tax: bigint }[];
   readonly discount: bigint;
   readonly tax: bigint;
   readonly total: bigint;
@@ -45,10 +48,16 @@ export function orderPart(lines: readonly OrderPartLine[], order: OrderTerms, fu
   const ofOrder = shareOf(order.net, order.invoicedNet, net);
   const taxable = net - ofOrder(order.discount);
   if (further < 0n || further > taxable) throw new Error('The discount exceeds what is invoiced.');
-  const agreedTax = sum(parts.map((part) => part.tax)) + ofOrder(order.tax);
+  const nets = parts.map((part) => part.net);
+  const taxOfOrder = allocateProportionalMinor(ofOrder(order.tax), nets);
+  const taxes = parts.map((part, at) => part.tax + (taxOfOrder[at] ?? 0n));
+  const agreedTax = sum(taxes);
   const tax = taxable > 0n ? divRoundHalfAwayFromZero(agreedTax * (taxable - further), taxable) : agreedTax;
+  const offs = allocateProportionalMinor(net - taxable + further, nets);
+  const taxOf = allocateProportionalMinor(tax, taxes);
   return {
-    nets: parts.map((part) => part.net),
+    nets,
+    charged: nets.map((one, at) => ({ net: one - (offs[at] ?? 0n), tax: taxOf[at] ?? 0n })),
     discount: sum(parts.map((part) => part.off)) + net - taxable + further,
     tax,
     total: taxable - further + tax,

@@ -12,6 +12,7 @@ import { needCurrency } from '../money/money-source.ts';
 import { deliveredOf } from '../stock/challans.ts';
 import { billingsOf, billSource } from './billing.ts';
 import type { CustomerOrder, OrderContent, OrderLine } from './customer-orders.ts';
+import { keepCharged } from './returnable.ts';
 import { needFullPayment, receiptOf } from './sale-body.ts';
 
 export interface OrderInvoice {
@@ -133,6 +134,7 @@ export function invoiceOrder(call: Call, order: CustomerOrder, invoice: OrderInv
     return { line_id: line.id, qty: textOf(now), net_minor: Number(part.nets[at]) };
   });
   keepDetails(call, invoice.id, { order_lines: taken });
+  keepCharged(call, invoice.id, part.charged);
 }
 
 interface Taken {

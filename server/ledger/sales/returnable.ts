@@ -33,6 +33,17 @@ export const keepLineNets = (call: LedgerCall, saleId: string, { lines }: Priced
     line_nets: lines.map(({ netMinor }) => Number(netMinor)),
   } satisfies Partial<LineFigures>);
 
+/** Of lines whose discounts and taxes were agreed one by one. */
+export const keepCharged = (
+  call: LedgerCall,
+  saleId: string,
+  lines: readonly { readonly net: bigint; readonly tax: bigint }[],
+): void =>
+  keepDetails(call, saleId, {
+    line_nets: lines.map(({ net }) => Number(net)),
+    line_taxes: lines.map(({ tax }) => Number(tax)),
+  } satisfies LineFigures);
+
 interface TaxedLines {
   readonly lines: readonly { readonly taxMinor: number }[];
 }
