@@ -103,6 +103,11 @@ test('what comes back of an order brings what was agreed for its own line', asyn
   });
   // 180.00 with 17 per cent and 200.00, both less a tenth.
   expect(sale.total).toBe('369.54');
+  const { output } = await owner.get('/reports/tax?from=2026-03-01&to=2026-03-31');
+  expect(output.rates.map(({ taxable, tax }: Answer) => [taxable, tax])).toEqual([
+    ['162.00', '27.54'],
+    ['180.00', '0.00'],
+  ]);
   const back = (product_id: string) =>
     owner.post('/returns', { sale_id: sale.id, reason: 'Wet', items: [{ product_id, qty: '1' }] });
   expect([(await back(tea)).total, (await back(rice)).total]).toEqual(['90.00', '94.77']);

@@ -44,9 +44,9 @@ const TAXED = `
 const LINES = `
   SELECT t.kind, t.sign, t.claimed, CASE t.kind
     WHEN 'sale' THEN (SELECT json_array(total_minor - tax_minor, tax_minor, json(COALESCE(d.details -> 'line_nets', '[]')),
-      (SELECT json_group_array(tax ORDER BY line) FROM (
+      json(COALESCE(d.details -> 'line_taxes', (SELECT json_group_array(tax ORDER BY line) FROM (
         SELECT line_no AS line, tax_minor AS tax FROM sale_items WHERE tenant_id = ?1 AND sale_id = s.id
-        UNION ALL SELECT line_no, tax_minor FROM sale_service_items WHERE tenant_id = ?1 AND sale_id = s.id)))
+        UNION ALL SELECT line_no, tax_minor FROM sale_service_items WHERE tenant_id = ?1 AND sale_id = s.id)))))
       FROM sales s WHERE s.id = t.document)
     WHEN 'purchase' THEN (SELECT json_array(total_minor - tax_minor, tax_minor,
       (SELECT json_group_array(net ORDER BY line) FROM (
