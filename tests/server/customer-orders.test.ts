@@ -83,6 +83,24 @@ test('an order is delivered and invoiced in parts that come to its total, and mo
   expect(await stockOf(owner, tea)).toBe('20');
 });
 
+test('goods that were delivered from another location are taken out of its stock', async ({ server }) => {
+  const owner = await server.signUp(TAXES);
+  const { customer_id, rice } = await openShop(owner);
+  const [main] = await owner.get('/locations');
+  const { id: godown } = await owner.post('/locations', { name: 'Godown', code: 'GD' });
+  await owner.post('/stock-transfers', {
+    ...{ from_warehouse_id: main.id, to_warehouse_id: godown, reason: 'Room' },
+    items: [{ product_id: rice, qty: '20' }],
+  });
+  const line = { product_id: rice, ordered_qty: '2', unit_price: '100' };
+  const order = await owner.post('/customer-pos', { customer_id, items: [line] });
+  const path = `/customer-pos/${order.id}`;
+  await owner.post(`${path}/deliver`, { warehouse: 'godown ', items: [{ product_id: rice, qty: '2' }] });
+  const items = [{ line_id: order.items[0].id, qty: '2' }];
+  const sale = await owner.post(`${path}/invoice`, { payment_method: 'Credit', items });
+  expect(sale.warehouse_id).toBe(godown);
+});
+
 test('what comes back of an order brings what was agreed for its own line', async ({ server }) => {
   const owner = await server.signUp(TAXES);
   const { customer_id, rice, tea } = await openShop(owner);

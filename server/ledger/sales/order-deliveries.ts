@@ -4,6 +4,7 @@ import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { LedgerCall } from '../feed.ts';
 import { type ChallanItem, type ChallanPapers, deliveredOf, postChallan } from '../stock/challans.ts';
+import { placeNamed } from '../stock/stock.ts';
 import { type CustomerOrder, keepDeliveryStatus } from './customer-orders.ts';
 
 export interface OrderDelivery {
@@ -63,6 +64,7 @@ export function deliverOrder(call: LedgerCall, order: CustomerOrder, { id, date,
     date,
     customerId: customerId ?? undefined,
     order: { id: order.id, number },
+    placeId: placeNamed(call, papers.warehouse),
     papers,
     items: goods,
   });

@@ -9,7 +9,7 @@ import { moneyWriter, priceOf } from '../amounts.ts';
 import { keepDetails, readDetails } from '../document-details.ts';
 import type { LedgerCall } from '../feed.ts';
 import { needCurrency } from '../money/money-source.ts';
-import { deliveredOf } from '../stock/challans.ts';
+import { deliveredOf, dispatchPlace } from '../stock/challans.ts';
 import { billingsOf, billSource } from './billing.ts';
 import type { CustomerOrder, OrderContent, OrderLine } from './customer-orders.ts';
 import { keepCharged } from './returnable.ts';
@@ -108,6 +108,7 @@ export function invoiceOrder(call: Call, order: CustomerOrder, invoice: OrderInv
   const sale = {
     id: invoice.id,
     customerId: partyId,
+    warehouseId: dispatchPlace(call, order.id),
     saleDate: invoice.date,
     notes: invoice.notes.trim() || null,
     paymentMethod: invoice.method === 'Bank' ? ('bank' as const) : ('cash' as const),

@@ -204,6 +204,13 @@ export function deliveredOf(call: Pick<LedgerCall, 'book'>, orderId: string): Re
   return delivered;
 }
 
+/** The place that all goods of an order have left from, if it is one. */
+export function dispatchPlace(call: Pick<LedgerCall, 'book'>, orderId: string): string | undefined {
+  const challans = followersOf<Content>(call, 'delivery_challan', orderId).filter(({ status }) => status !== 'void');
+  const places = new Set(challans.map(({ content }) => content.warehouse_id));
+  return places.size === 1 ? [...places][0] : undefined;
+}
+
 export const challansOf = (call: LedgerCall, orderId: string) =>
   followersOf<Content>(call, 'delivery_challan', orderId).map(({ id, number, date, status, content }) => ({
     id,

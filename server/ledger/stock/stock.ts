@@ -53,6 +53,15 @@ export function mainPlace({ book, tenant }: LedgerCall): string {
   return place ? String(place.id) : refuse(409, 'NO_WAREHOUSE', 'Choose a main location for the stock first.');
 }
 
+/** The place of this name, which people write on papers as they like. */
+export function placeNamed({ book, tenant }: LedgerCall, name = ''): string | undefined {
+  const places = book.all(
+    "SELECT id FROM warehouses WHERE tenant_id = ? AND active = 1 AND sync_state <> 'deleted' AND name = ? COLLATE NOCASE",
+    [tenant.id, name.trim()],
+  );
+  return places.length === 1 ? String(places[0]?.id) : undefined;
+}
+
 /** Whether any stock has come or gone, of one product or at all. */
 export function hasMoved({ book, tenant }: LedgerCall, productId?: string): boolean {
   const sql = 'SELECT 1 FROM stock_movements WHERE tenant_id = ?1 AND (?2 IS NULL OR product_id = ?2) LIMIT 1';
