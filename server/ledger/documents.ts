@@ -1,7 +1,6 @@
 import { type OfflineExpense, writeOfflineExpense } from '../../packages/database/offline/expense.ts';
 import { isReplay, type Posting } from '../../packages/database/offline/frame.ts';
 import { refuseStock } from '../../packages/database/offline/journal.ts';
-import { type OfflinePayment, writeOfflinePayment } from '../../packages/database/offline/payment.ts';
 import { writeOfflinePurchase } from '../../packages/database/offline/purchase.ts';
 import { pricePurchase, type TaxRules } from '../../packages/database/offline/purchase-pricing.ts';
 import type { OfflinePurchase } from '../../packages/database/offline/purchase-terms.ts';
@@ -53,7 +52,7 @@ export function postSale(call: LedgerCall, sale: OfflineSale, { hlc, isPricedByB
   }
   const receipts = sale.receipt?.splits ?? [];
   const references = hlc === undefined ? saleReferences(call) : pushedSaleReferences(call, sale);
-  const posted = post(call, 'sale', sale.saleDate, (book) => writeOfflineSale(book, sale, references), hlc);
+  const posted = postDocument(call, 'sale', sale.saleDate, (book) => writeOfflineSale(book, sale, references), hlc);
   keepTaxSnapshot(call, posted.id, sale);
   keepLineNets(call, posted.id, priceSale(sale));
   keepDetails(call, posted.id, { payment_method: tenderOf(sale) });
@@ -69,23 +68,6 @@ function tenderOf({ customerId, paymentMethod, receipt }: OfflineSale): 'cash' |
   return methods.size > 1 ? 'split' : method;
 }
 
-/** Posts money from a customer or to a supplier. `tender` is how it was paid where that is more than cash or bank. */
-export function postPayment(call: LedgerCall, payment: OfflinePayment, hlc?: string, tender?: string): Posted {
-  const known = findDocument(call, 'payment', payment.id);
-  if (known) return repeated(known, { amount_minor: payment.amountMinor, direction: payment.direction ?? 'receipt' });
-  return post(
-    call,
-    'payment',
-    payment.paymentDate,
-    (book) => {
-      const written = writeOfflinePayment(book, payment, book.write);
-      if (tender) call.book.run('UPDATE payments SET method = ? WHERE id = ?', [tender, written.entity_id]);
-      return written;
-    },
-    hlc,
-  );
-}
-
 /** Posts a supplier's bill for goods, with the stock that it brought. */
 export function postPurchase(call: LedgerCall, purchase: OfflinePurchase, taxRule: TaxRules, hlc?: string): Posted {
   const known = findDocument(call, 'purchase', purchase.id);
@@ -93,7 +75,7 @@ export function postPurchase(call: LedgerCall, purchase: OfflinePurchase, taxRul
     const { totalMinor } = pricePurchase(purchase, taxRule);
     return repeated(known, { supplier_id: purchase.supplierId || null, total_minor: totalMinor });
   }
-  const posted = post(
+  const posted = postDocument(
     call,
     'purchase',
     purchase.purchaseDate,
@@ -111,7 +93,7 @@ export function postExpense(call: LedgerCall, expense: OfflineExpense, hlc?: str
   const { expenseAccountId: id, expenseAccountCode: code } = expense;
   // A device may not have heard yet that the account was deleted.
   if (code) liveAccount(call, accountNamed(call, { id, code }));
-  return post(call, 'expense', expense.expenseDate, (book) => writeOfflineExpense(book, expense), hlc);
+  return postDocument(call, 'expense', expense.expenseDate, (book) => writeOfflineExpense(book, expense), hlc);
 }
 
 /** Posts a journal written by hand; its document and its entry are one. */
@@ -151,7 +133,8 @@ export function repeated(known: SqlRow, terms: Readonly<Record<string, string | 
   return { id: String(known.id), replayed: true };
 }
 
-function post(
+/** Posts what a writer of the engine writes. Payments have a way of their own, `post-payment.ts`. */
+export function postDocument(
   call: LedgerCall,
   kind: Exclude<DocumentKind, 'journal_entry'>,
   date: string | null | undefined,

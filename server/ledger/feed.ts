@@ -23,8 +23,8 @@ import { wake } from './sync/listeners.ts';
  * its own adds one; what devices push of it is taken over by an entry in `appliers.ts`.
  *
  * These publish what they write, so nothing more is to be said after them: `createMaster` and `editMaster`
- * (`masters.ts`), `postSale`, `postPurchase`, `postPayment` and `postExpense` (`documents.ts`), `voidDocument`
- * (`voids.ts`), and `postJournalEntry` (`journal.ts`) for documents that the engine has no writer for.
+ * (`masters.ts`), `postSale`, `postPurchase` and `postExpense` (`documents.ts`), `postPayment` (`post-payment.ts`),
+ * `voidDocument` (`voids.ts`), and `postJournalEntry` (`journal.ts`) for documents that the engine has no writer for.
  *
  * Gives the number of the change.
  */

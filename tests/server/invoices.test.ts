@@ -123,3 +123,36 @@ test('a bill is written, posted, paid and taken back as its screens prove it', a
   const reversal = { id: randomUUID() };
   confirmBillReversed(await proved(owner, `${path}/reverse`, reversal), bill, reversal.id);
 });
+
+test('money that names no document settles invoices and bills too, once nothing older is left', async ({ server }) => {
+  const owner = await server.signUp();
+  const accounts = await owner.get('/accounts');
+  const idOf = (code: string) => accounts.find((one: Answer) => one.code === code).id;
+  for (const [path, party, code, direction] of [
+    ['/invoices', '/customers', '4900', 'receipt'],
+    ['/bills', '/suppliers', '6000', 'disbursement'],
+  ] as const) {
+    const { id: party_id } = await owner.post(party, { name: 'Ayesha' });
+    const write = async (issue_date: string) => {
+      const items = [{ description: 'Repair', quantity: '1', unit_price: '100', account_id: idOf(code) }];
+      const { id } = await owner.post(path, { party_id, issue_date, items });
+      return owner.post(`${path}/${id}/post`);
+    };
+    const [later, earlier] = [await write(day), await write('2026-03-01')];
+    const due = async () => {
+      const documents = await Promise.all([earlier, later].map(({ id }) => owner.get(`${path}/${id}`)));
+      return documents.map(({ status, amount_due }) => `${status} ${amount_due}`);
+    };
+    const unpaid = `${later.status} 100.00`;
+    await owner.post('/payments', { party_id, direction, amount: '5', allocation_policy: 'on_account' });
+    expect(await due()).toEqual([unpaid, unpaid]);
+    const { id } = await owner.post('/payments', { party_id, direction, amount: '130' });
+    expect(await due()).toEqual(['paid 0.00', 'partial 70.00']);
+    await owner.post(`/payments/${id}/reverse`, {});
+    expect(await due()).toEqual([unpaid, unpaid]);
+  }
+  // Without a day of its own an invoice is due at once.
+  expect(readInvoiceList(await owner.get('/invoices'))).toMatchObject(
+    [{ due_date: '2026-03-01' }, { due_date: day }].reverse(),
+  );
+});

@@ -6,10 +6,11 @@ import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { confirmDate } from '../accounts/periods.ts';
 import { amount, majorText, minorOf } from '../amounts.ts';
-import { findDocument, postPayment } from '../documents.ts';
+import { findDocument } from '../documents.ts';
 import { splits } from '../sales/sale-body.ts';
 import { askedBefore } from '../versions.ts';
 import { moneySource, needCurrency } from './money-source.ts';
+import { postPayment } from './post-payment.ts';
 import { findPayable } from './settlements.ts';
 
 /** Money on one sale or purchase, as its dialog states it. */

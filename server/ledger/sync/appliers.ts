@@ -20,20 +20,13 @@ import {
   stateOpening,
 } from '../accounts/openings.ts';
 import { categoryNamed, findCategory } from '../categories.ts';
-import {
-  findDocument,
-  type Posted,
-  postExpense,
-  postJournal,
-  postPayment,
-  postPurchase,
-  postSale,
-} from '../documents.ts';
+import { findDocument, type Posted, postExpense, postJournal, postPurchase, postSale } from '../documents.ts';
 import { addEmployee, employeeNumbers } from '../employees.ts';
 import { stamp } from '../feed.ts';
 import { registerAsset } from '../fixed-assets.ts';
 import { createMaster, editMaster, type FieldStamps, type Fields, findMaster, type MasterKind } from '../masters.ts';
 import { needCurrency } from '../money/money-source.ts';
+import { postPayment } from '../money/post-payment.ts';
 import { freeCode } from '../next-code.ts';
 import { createProduct, meantBySku } from '../products.ts';
 import { pushedPurchaseRules } from '../purchases/pushed-purchase-rules.ts';

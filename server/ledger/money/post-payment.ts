@@ -1,0 +1,42 @@
+import { type OfflinePayment, writeOfflinePayment } from '../../../packages/database/offline/payment.ts';
+import { findDocument, type Posted, postDocument, repeated } from '../documents.ts';
+import type { LedgerCall } from '../feed.ts';
+import { partsOf } from './payments.ts';
+import { allocateTo, openDocuments } from './settlements.ts';
+
+/** Posts money from a customer or to a supplier. `tender` is how it was paid where that is more than cash or bank. */
+export function postPayment(call: LedgerCall, payment: OfflinePayment, hlc?: string, tender?: string): Posted {
+  const known = findDocument(call, 'payment', payment.id);
+  if (known) return repeated(known, { amount_minor: payment.amountMinor, direction: payment.direction ?? 'receipt' });
+  return postDocument(
+    call,
+    'payment',
+    payment.paymentDate,
+    (book) => {
+      const written = writeOfflinePayment(book, payment, book.write);
+      const { entity_id: id } = written;
+      if (tender) call.book.run('UPDATE payments SET method = ? WHERE id = ?', [tender, id]);
+      const isForAll = !payment.saleId && !payment.purchaseId && payment.allocationPolicy !== 'none';
+      if (isForAll) settleFurther(call, id);
+      return written;
+    },
+    hlc,
+  );
+}
+
+/**
+ * The engine settles sales and purchases, the only documents that devices write. What they leave settles the party's invoices
+ * and bills, the oldest first: nobody is asked for that money again.
+ */
+function settleFurther(call: LedgerCall, id: string): void {
+  const payment = findDocument(call, 'payment', id);
+  const partyId = String(payment?.party_id);
+  let left = partsOf(call, id).reduce((rest, part) => rest - part.amountMinor, Number(payment?.amount_minor));
+  if (left <= 0) return;
+  for (const document of openDocuments(call, partyId, payment?.direction === 'receipt')) {
+    const amountMinor = Math.min(left, document.totalMinor - document.paidMinor);
+    allocateTo(call, { id, partyId }, { kind: document.kind, id: document.id, amountMinor });
+    left -= amountMinor;
+    if (left === 0) return;
+  }
+}
