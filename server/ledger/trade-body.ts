@@ -46,7 +46,8 @@ type TradeBody = ReturnType<ReturnType<typeof record<typeof tradeBody>>>;
 export const draftOf = (call: LedgerCall, kind: TradeKind, body: TradeBody): TradeDraft => ({
   partyId: body.party_id,
   date: body.issue_date,
-  dueDate: body.due_date ?? null,
+  // Customers are told by when to pay.
+  dueDate: body.due_date ?? (kind === 'invoice' ? body.issue_date : null),
   notes: body.notes ?? null,
   poReference: body.po_reference ?? null,
   lines: body.items.map((item) => ({

@@ -121,7 +121,7 @@ export async function invoiceModal(
     const party_id = typed('party_id');
     if (!party_id) throw new WrongField('party_id', 'Choose a customer');
     const items = lines.all().map((line) => invoiceItem(line, currency, issue_date));
-    return { party_id, issue_date, due_date, notes: typed('notes') || null, items };
+    return { party_id, issue_date, due_date, notes: typed('notes').trim() ? typed('notes') : null, items };
   }
 
   const modal = openHeldForm<InvoiceRequest>(dialog, held, {

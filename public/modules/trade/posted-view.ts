@@ -96,7 +96,8 @@ export function openPostedDocument<Document extends TradeDocument & { readonly l
     });
   };
 
-  const isReversible = (canBeReversed(document) && !isBlocked) || held.intent !== null;
+  const mayReverse = globalThis.ZarlenBusinessAccess?.may('POST', `${kind.path}/:id/reverse`) !== false;
+  const isReversible = (canBeReversed(document) && mayReverse && !isBlocked) || held.intent !== null;
   if (!isReversible) return void openRecordView(dialog, { title, state, draw });
 
   openHeldForm(dialog, held, {

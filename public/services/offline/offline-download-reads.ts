@@ -20,7 +20,7 @@ const FORM_READS: Readonly<Record<string, readonly string[]>> = {
     '/locations',
     '/payment-sources',
   ],
-  billsserver: ['/suppliers', '/accounts', '/tax/codes'],
+  billsserver: ['/suppliers', '/accounts', '/tax/codes', '/tax/rates'],
   stockadj: ['/locations', PRODUCTS],
   projects: ['/services', CUSTOMERS],
   workshop: WORK_ORDERS,
