@@ -33,6 +33,7 @@ export const isSwitchedOff = (tenant: { book: SqliteLike }, feature: string): bo
 export function checkAccess(tenant: Tenant, role: string, method: string, path: string, body: unknown): void {
   const keys = requestCapabilityKeys(method, path, body);
   checkKeys(tenant, role, keys);
+  if (method !== 'GET') checkPolicy(tenant, role, keys.flatMap(keyInCatalogue));
   const permission = routePermission(method, path);
   if (permission) needPermission(role, permission);
   const modules = enabledModules(tenant.book);
@@ -162,6 +163,18 @@ const TOOL_MODULES: Readonly<Record<string, string>> = {
   'tools.reorder': 'inventory',
   'tools.work-centers': 'manufacturing',
 };
+
+/** What people switch and narrow under another name than that of its path. */
+const IN_CATALOGUE: Readonly<Record<string, string>> = {
+  'tools.boms': 'manufacturing.bom',
+  'tools.production-completions': 'operations.manufacturing',
+  'tools.work-centers': 'operations.manufacturing',
+};
+
+function keyInCatalogue(key: string): string[] {
+  const feature = IN_CATALOGUE[featureOfKey(key)];
+  return feature ? [feature + key.slice(key.lastIndexOf('.'))] : [];
+}
 
 const MODULE_OF = new Map([
   ...BUSINESS_FEATURES.map(({ id, module }) => [id, module] as const),

@@ -4,15 +4,16 @@ import { localStockOnHandScaled } from '../../packages/database/offline/frame-st
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { writeShortDecimal } from '../../packages/shared/decimal.ts';
 import { isOtherItem, nextOwnCode } from '../../public/shared/own-codes.ts';
+import { checkPolicy } from '../business/access.ts';
 import { anyNameOf } from '../business/audit.ts';
 import { toldTo } from '../business/roles.ts';
 import { type Condition, type Given, listOf } from '../http/list.ts';
 import { id, oneOf } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
-import type { ReadCall } from '../http/route.ts';
+import type { Call, ReadCall } from '../http/route.ts';
 import { moneyWriter } from './amounts.ts';
 import { type LedgerCall, publishChange } from './feed.ts';
-import { createMaster, type FieldStamps, type Fields } from './masters.ts';
+import { createMaster, editMaster, type FieldStamps, type Fields } from './masters.ts';
 import { nextNumber } from './posting.ts';
 import { tell } from './record.ts';
 import { costingMethod } from './stock/costing-method.ts';
@@ -122,6 +123,15 @@ export function createProduct(call: LedgerCall, id: string, fields: Fields, stam
     created_at: call.now.toISOString(),
   };
   createMaster(call, 'product', id, { ...common, ...fields, sku: fields.sku || freeSku(call) }, stamps);
+}
+
+/** Changes what is said of a product. False where nothing differs. A business can keep its prices from a role. */
+export function editProduct(call: Call, id: string, fields: Fields): boolean {
+  const before = liveProduct(call, id);
+  const isOther = (field: string) => fields[field] !== undefined && Number(fields[field]) !== Number(before[field]);
+  if (['selling_price_minor', 'cost_price_minor'].some(isOther))
+    checkPolicy(call.tenant, call.role, ['catalog.prices.edit']);
+  return editMaster(call, 'product', id, fields);
 }
 
 /** The least that there should be of a product, as its column holds it. */

@@ -1,5 +1,5 @@
 import { isRecord } from '../../packages/shared/record.ts';
-import { checkAccess } from '../business/access.ts';
+import { checkAccess, checkPolicy } from '../business/access.ts';
 import { refusalOf } from '../http/errors.ts';
 import { list, optional, record, text } from '../http/read.ts';
 import { type Call, defineRoutes, LISTS, post, type Reader, Reply } from '../http/route.ts';
@@ -55,11 +55,14 @@ export default defineRoutes(
   post(
     '/products/bulk-import',
     { bodyLimit: LISTS, body: record({ import_id: optional(text(100)), products: list(row, { max: MOST_ROWS }) }) },
-    (call) =>
-      once(call, '/products/bulk-import', call.body.import_id, call.body.products, () => {
+    (call) => {
+      // Its path is that of the goods.
+      checkPolicy(call.tenant, call.role, ['data.import.import']);
+      return once(call, '/products/bulk-import', call.body.import_id, call.body.products, () => {
         const { counts, results } = takeRows(call, importGoods, call.body.products);
         return { ...counts, errors: results.filter(({ ok }) => !ok), products: results.filter(({ ok }) => ok) };
-      }),
+      });
+    },
   ),
 );
 

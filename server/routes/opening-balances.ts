@@ -7,7 +7,7 @@ import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, LISTS, post, type Reader } from '../http/route.ts';
 import { needParty } from '../ledger/accounts/control-parties.ts';
 import { accountByCode, accountNamed, postJournalEntry } from '../ledger/accounts/journal.ts';
-import { needUnopened } from '../ledger/accounts/openings.ts';
+import { needOpeningRight, needUnopened } from '../ledger/accounts/openings.ts';
 import { checkPeriod, confirmDate } from '../ledger/accounts/periods.ts';
 import { postedOpenings } from '../ledger/accounts/posted-openings.ts';
 import { amount, majorText, minorOf, priceOf } from '../ledger/amounts.ts';
@@ -159,6 +159,7 @@ const stockValue = (call: Call, { items = [] }: Line): number =>
 function bringStock(call: OpeningCall, entryId: string, date: string): void {
   const items = call.body.lines.flatMap((terms) => terms.items ?? []);
   if (items.length === 0) return;
+  needOpeningRight(call);
   const placeId = needPlace(call, call.body.warehouse_id ?? mainPlace(call));
   const moves = items.map(({ product_id, qty, unit_cost }) => {
     const { name, isCounted } = readGoods(call, product_id);

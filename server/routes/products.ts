@@ -18,13 +18,14 @@ import {
   type Reader,
   Reply,
 } from '../http/route.ts';
-import { postOpeningStock } from '../ledger/accounts/openings.ts';
+import { needOpeningRight, postOpeningStock } from '../ledger/accounts/openings.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, priceOf } from '../ledger/amounts.ts';
 import { liveCategory } from '../ledger/categories.ts';
 import { editMaster, type Fields, stated } from '../ledger/masters.ts';
 import {
   createProduct,
+  editProduct,
   FEW,
   levelOf,
   liveProduct,
@@ -109,6 +110,7 @@ export default defineRoutes(
       if (unitCostMinor === 0) {
         refuse(422, 'COST_REQUIRED', "Opening stock needs its cost, or it can't be valued or sold at a cost.");
       }
+      needOpeningRight(call);
       postOpeningStock(call, uuidv7(), { date: opening_date, items: [{ productId, qty, unitCostMinor }] });
     }
     return readProduct(call, productId);
@@ -119,7 +121,7 @@ export default defineRoutes(
     const { expected_version, ...body } = call.body;
     const { name, base_version } = liveProduct(call, id);
     needLatest(name, Number(base_version ?? 1), expected_version);
-    editMaster(call, 'product', id, fieldsOf(call, body));
+    editProduct(call, id, fieldsOf(call, body));
     return readProduct(call, id);
   }),
 

@@ -1,7 +1,9 @@
 import { insert } from '../../../packages/database/insert.ts';
 import { exactMoneyTimesQty, exactToNumber, qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
 import { entryNote } from '../../../public/shared/entry-notes.ts';
+import { checkPolicy } from '../../business/access.ts';
 import { refuse } from '../../http/refusal.ts';
+import type { Call } from '../../http/route.ts';
 import { type LedgerCall, publishChange, stamp } from '../feed.ts';
 import { needParty } from './control-parties.ts';
 import { postJournalEntry } from './journal.ts';
@@ -157,6 +159,10 @@ export function postOpeningStock(call: LedgerCall, id: string, { date, items }: 
     ],
   });
 }
+
+/** A business can keep opening stock from a role, whatever the goods come with: a new item, a list or other balances. */
+export const needOpeningRight = ({ tenant, role }: Call): void =>
+  checkPolicy(tenant, role, ['inventory.opening.create']);
 
 /** Refuses a second opening of a product. */
 export function needUnopened(call: LedgerCall, productId: string): void {

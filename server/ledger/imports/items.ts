@@ -3,12 +3,12 @@ import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { emptyOr, id, Misfit, oneOf, optional, record, text } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call, Reader } from '../../http/route.ts';
-import { openedWith, postOpeningStock } from '../accounts/openings.ts';
+import { needOpeningRight, openedWith, postOpeningStock } from '../accounts/openings.ts';
 import { confirmDate } from '../accounts/periods.ts';
 import { amount, priceOf } from '../amounts.ts';
 import { categoryNamed } from '../categories.ts';
-import { editMaster, findMaster, stated } from '../masters.ts';
-import { createProduct, meantBySku } from '../products.ts';
+import { findMaster, stated } from '../masters.ts';
+import { createProduct, editProduct, meantBySku } from '../products.ts';
 import { quantity } from '../read-amounts.ts';
 import { rowImport } from './row-import.ts';
 
@@ -44,7 +44,7 @@ export const importItems = rowImport(item, (call) => (row) => {
   const { known, sku } = byId ? { known: byId, sku: '' } : meantBySku(call, row.sku.trim(), row.name);
   const productId = known ? String(known.id) : uuidv7();
   if (known) needUnarchived(call, productId);
-  const isChanged = known !== undefined && editMaster(call, 'product', productId, fields);
+  const isChanged = known !== undefined && editProduct(call, productId, fields);
   if (!known) createProduct(call, productId, { ...fields, sku });
   const isOpened = openStock(call, productId, { name: row.name, qty: opening_qty, cost: price(purchase_price) ?? 0 });
   if (!known) return 'created';
@@ -77,6 +77,7 @@ export function openStock(call: Call, productId: string, { name, qty, cost, date
   if (cost === 0) {
     refuse(422, 'COST_REQUIRED', "Opening stock needs its cost, or it can't be valued or sold at a cost.");
   }
+  needOpeningRight(call);
   postOpeningStock(call, uuidv7(), { date, items: [{ productId, qty, unitCostMinor: cost }] });
   return true;
 }

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { beforeEach, describe, expect, test as plain } from 'vitest';
 import { checkAccess, policyMigration, readPolicy, savePolicy } from '../../../server/business/access.ts';
 import { modulesMigration } from '../../../server/business/modules.ts';
@@ -6,6 +7,7 @@ import { openSqlite } from '../../../server/sqlite.ts';
 import type { Tenant } from '../../../server/store/businesses.ts';
 import { migrate } from '../../../server/store/migrations.ts';
 import { test } from '../harness.ts';
+import { openWorkshop } from '../workshop.ts';
 import { actAs } from './act-as.ts';
 
 describe('what a role may ask of the server', () => {
@@ -164,4 +166,44 @@ test('the page reads its access and an administrator narrows a role', async ({ s
     status: 422,
   });
   await expect(owner.put('/capabilities', { ...narrowed, revision: 1 })).rejects.toMatchObject({ code: 'FORBIDDEN' });
+});
+
+test('what goods are made of, and taking finished ones back, can be kept from managers', async ({ server }) => {
+  const owner = await server.signUp();
+  const { bom } = await openWorkshop(owner);
+  const manager = await server.hire(owner, 'manager');
+  const { policy } = await owner.get('/capabilities');
+  await manager.post('/boms', { ...bom, code: 'FIRST' });
+  const role_denied = { manager: ['manufacturing.bom.create', 'operations.manufacturing.reverse'] };
+  await owner.put('/capabilities', { ...policy, role_denied });
+  await expect(manager.post('/boms', { ...bom, code: 'SECOND' })).rejects.toMatchObject({ code: 'FORBIDDEN' });
+  const undo = manager.post(`/production-completions/${randomUUID()}/reverse`, { reason: 'Counted wrongly' });
+  await expect(undo).rejects.toMatchObject({ code: 'FORBIDDEN' });
+  expect(await manager.get('/boms')).toHaveLength(2);
+  await manager.post('/work-centers', { code: 'SAW', name: 'Saw' });
+});
+
+test('opening stock, prices and lists that are kept from managers have no back door', async ({ server }) => {
+  const owner = await server.signUp();
+  const item = { name: 'Ghee', sku: 'GHEE', purchase_price: '500', selling_price: '550' };
+  const { id } = await owner.post('/products', item);
+  const manager = await server.hire(owner, 'manager');
+  const { policy } = await owner.get('/capabilities');
+  const keep = async (revision: number, ...manager_denied: string[]) =>
+    owner.put('/capabilities', { ...policy, revision, role_denied: { manager: manager_denied } });
+  await keep(0, 'inventory.opening.create', 'catalog.prices.edit', 'data.import.import');
+
+  const forbidden = { status: 403, code: 'FORBIDDEN' };
+  const stocked = { ...item, sku: 'OIL', opening_qty: '5' };
+  const products = [{ ...item, selling_price: '1' }, stocked];
+  await expect(manager.post('/products', stocked)).rejects.toMatchObject(forbidden);
+  await expect(manager.put(`/products/${id}`, { ...item, selling_price: '1' })).rejects.toMatchObject(forbidden);
+  await expect(manager.post('/products/bulk-import', { products })).rejects.toMatchObject(forbidden);
+  await manager.post('/products', { ...stocked, opening_qty: '0' });
+  expect(await manager.put(`/products/${id}`, { ...item, name: 'Pure ghee' })).toMatchObject({ name: 'Pure ghee' });
+
+  await keep(1, 'inventory.opening.create', 'catalog.prices.edit');
+  expect(await manager.post('/products/bulk-import', { products })).toMatchObject({
+    errors: [{ code: 'FORBIDDEN' }, { code: 'FORBIDDEN' }],
+  });
 });
