@@ -337,3 +337,36 @@ test('the list of pending submissions opens in the tab that is sent there, too',
   await second.locator('#till-problem').getByText('Open Pending submissions').waitFor();
   await second.getByRole('button', { name: 'Pending (1)' }).click();
 });
+
+test('a till that is open over midnight sells on the new day, and knows what came in and what was sold elsewhere', async ({
+  shop,
+}) => {
+  shop.expectError(/status of 422/);
+  const till = await openTill(shop);
+  const midnight = Date.parse(`${businessDay()}T00:00+05:00`);
+  await till.clock.setFixedTime(midnight - 120_000);
+  await till.reload();
+  const soap = till.locator('.till [data-product]', { hasText: 'Soap' });
+  await soap.waitFor();
+  await till.clock.setFixedTime(midnight + 120_000);
+  await soap.click();
+  expect(await till.inputValue('.till [name="date"]')).toBe(businessDay());
+
+  const count = async (qty_delta: string) => {
+    const [{ id: product_id }] = await shop.owner.get('/products?q=soap');
+    await shop.owner.post('/stock-adjustments', { reason: 'Count', items: [{ product_id, qty_delta }] });
+  };
+  const problem = till.locator('#till-problem');
+  await till.getByLabel('Quantity', { exact: true }).fill('25');
+  await problem.getByText('Quantity exceeds available stock').waitFor();
+  await count('10');
+  await till.fill('.till [name="search"]', 'soap');
+  await soap.getByText('30 pcs').waitFor();
+  expect(await problem.innerText()).toBe('');
+
+  await count('-20');
+  await till.locator('[data-exact]').click();
+  await till.locator('[data-complete]').click();
+  await soap.getByText('10 pcs').waitFor();
+  await problem.getByText('Quantity exceeds available stock').waitFor();
+});

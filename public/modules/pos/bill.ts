@@ -14,7 +14,7 @@ import { field, part, type TillPage, taxSettingsLink, UNKNOWN } from './page.ts'
 import { type CartLine, type OpenTicket, posTax, type TaxReads, ticketFigures } from './ticket.ts';
 
 /** The current sale: its lines, its terms, and what it comes to. */
-export interface Bill extends Pick<Lines, 'add' | 'stepLast'> {
+export interface Bill extends Pick<Lines, 'add' | 'stepLast' | 'restock'> {
   /** False while a sale is being sent or its outcome is open: then nothing may change. */
   isOpen(): boolean;
   ticket(): OpenTicket;
@@ -278,9 +278,26 @@ export function createBill(page: TillPage, form: BillForm = TILL): Bill {
   review.hasDraft = () => !review.intent && lines.all().length > 0;
   review.refresh = recalc;
 
+  /** After midnight the date moves on, and the tax with it, unless somebody chose another one. */
+  function followDay(): void {
+    const now = fiscalToday();
+    if (date.value !== today || today === now) return;
+    today = now;
+    date.value = now;
+    date.dispatchEvent(new Event('input', { bubbles: true }));
+  }
+
   return {
-    add: lines.add,
+    add(line) {
+      if (lines.all().length === 0) followDay();
+      return lines.add(line);
+    },
     stepLast: lines.stepLast,
+    restock(goods) {
+      if (!isOpen()) return;
+      lines.restock(goods);
+      recalc();
+    },
     isOpen,
     ticket,
     preview,
@@ -300,14 +317,10 @@ export function createBill(page: TillPage, form: BillForm = TILL): Bill {
       renderCart();
     },
     clear() {
-      // After midnight the date moves on, unless somebody chose another one.
-      if (date.value === today) {
-        today = fiscalToday();
-        date.value = today;
-      }
       lines.replace([]);
       tender.value = '0';
       discount.value = '0';
+      followDay();
       if (form.clear) {
         form.clear();
         customer.value = '';

@@ -128,6 +128,8 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
       return startNext(undefined, undefined);
     }
     if (!page.active()) return;
+    // Somebody else may have sold them, or changed them.
+    if (result.end === 'refused') void goods.refresh();
     const reason = (result.end === 'refused' && (refusal ?? (before && say(before.told)))) || result.message;
     page.toast(reason, 'error');
     bill.fail(reason);

@@ -73,6 +73,7 @@ export function createGoods(
   function show(text: string, found: readonly TillProduct[]): void {
     shown = found.slice(0, MOST_TILES);
     shownFor = text;
+    bill.restock(found);
     tiles.removeAttribute('aria-busy');
     const end = shown.length === MOST_TILES ? moreGoods(text) : '';
     const markup = shown.length === 0 ? noProducts(text, toAdd) : shown.map(productTile).join('') + end;
@@ -111,7 +112,9 @@ export function createGoods(
   async function look(text: string, add: (found: readonly TillProduct[]) => void): Promise<void> {
     try {
       const found = await ask(text);
-      if (bill.isOpen()) add(found);
+      if (!bill.isOpen()) return;
+      bill.restock(found);
+      add(found);
     } catch (error) {
       toast(['Search error: {reason}', { reason: reasonOf(error) }], 'error');
     }

@@ -6,6 +6,7 @@ import { stepCartQuantity, stepSaleQuantity } from '../../services/pos-cart-valu
 import { reasonOf } from '../../shared/reason-of.ts';
 import { cartRow, emptyCart } from './markup.ts';
 import { field, part, type TillPage, UNKNOWN } from './page.ts';
+import type { TillProduct } from './products.ts';
 import { type CartLine, lineQuantity, lineTotal, soldId } from './ticket.ts';
 
 /** The lines of the current sale, as they are and as they are drawn. */
@@ -16,6 +17,8 @@ export interface Lines {
   add(line: CartLine): boolean;
   /** Of the line that was changed last; false when there is none. */
   stepLast(step: 1 | -1): boolean;
+  /** Takes over what there is of these goods now: some come in, and some are sold elsewhere, while the bill is open. */
+  restock(goods: readonly Pick<TillProduct, 'id' | 'stock'>[]): void;
   draw(): void;
 }
 
@@ -68,6 +71,13 @@ export function createLines(page: TillPage, { hasRates, day, isOpen, changed }: 
     input?.setCustomValidity(say(refusal));
   }
 
+  /** Only the line itself changes: the caret stays where it is. */
+  function refresh(line: CartLine): void {
+    checkQuantity(line);
+    const total = rows.querySelector(`${rowOf(soldId(line))} .cart-row__total`);
+    if (total) total.textContent = lineDisplay(line);
+  }
+
   function step(line: CartLine, by: 1 | -1): boolean {
     try {
       const { qty: before, stock } = line;
@@ -97,17 +107,14 @@ export function createLines(page: TillPage, { hasRates, day, isOpen, changed }: 
     else remove(line);
   });
 
-  // Only the line itself changes: the caret stays where it is.
   rows.addEventListener('input', ({ target }) => {
-    const row = target instanceof Element ? target.closest<HTMLElement>('[data-line]') : null;
-    const line = lineOf(row?.dataset.line);
-    if (!row || !line || !(target instanceof HTMLInputElement) || !isOpen()) return;
+    if (!(target instanceof HTMLInputElement) || !isOpen()) return;
+    const line = lineOf(target.closest<HTMLElement>('[data-line]')?.dataset.line);
+    if (!line) return;
     if (target.matches('.rate-in')) line.unit_price = typedNumber(target.value);
     else line.qty = typedNumber(target.value);
     lastChanged = soldId(line);
-    checkQuantity(line);
-    const total = row.querySelector('.cart-row__total');
-    if (total) total.textContent = lineDisplay(line);
+    refresh(line);
   });
 
   return {
@@ -128,6 +135,14 @@ export function createLines(page: TillPage, { hasRates, day, isOpen, changed }: 
       const line = lineOf(lastChanged);
       if (line && isOpen()) step(line, by);
       return line !== undefined;
+    },
+    restock(goods) {
+      for (const line of cart) {
+        const now = goods.find(({ id }) => id === soldId(line));
+        if (!now || now.stock === line.stock) continue;
+        line.stock = now.stock;
+        refresh(line);
+      }
     },
     draw,
   };

@@ -31,7 +31,7 @@ interface BillLine {
   readonly name: string;
   readonly unit: string;
   /** All there is of it; absent where nobody counts it. */
-  readonly stock?: string | undefined;
+  stock?: string | undefined;
   unit_price: string;
   readonly zero_rated: boolean;
   qty: string;
