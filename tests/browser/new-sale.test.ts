@@ -234,7 +234,7 @@ test('a reviewed instruction opens as an invoice of its own, and goes only after
     paid: '200',
     stated_total: '236',
     memo: 'Two bags',
-    lines: [{ product_id: rice.id, quantity: '2', unit_price: '100' }],
+    lines: [{ product_id: rice.id, quantity: '200', unit_price: '100' }],
   };
   await page.evaluate(async (given) => {
     const handoff = { operation: 'sale.create', draft: given, route: '/sales/new' };
@@ -242,6 +242,9 @@ test('a reviewed instruction opens as an invoice of its own, and goes only after
     location.hash = `#/sales/new?command=${given.command_review_id}`;
   }, draft);
   await page.getByText('Instruction stated PKR 236.').waitFor();
+  // A slip of the tongue is put right here.
+  await page.locator('#saleTotalsProblem').getByText('Quantity exceeds available stock').waitFor();
+  await page.locator('.new-sale .stepper input').fill('2');
   await expect.poll(() => total(page).innerText()).toBe('PKR 236.00');
   await save(page).click();
   const question = page.getByRole('dialog', { name: 'Confirm sale and receipts' });

@@ -78,8 +78,9 @@ export function bindFields(page: TillPage, { isInstructed, rules, placeChanged }
       place.check();
       if (!date.value) throw new Error('Choose the invoice date');
     },
-    drawn({ method }) {
+    drawn({ method, tender }) {
       const isNamed = receipts.all().length > 0;
+      if (isNamed) part<HTMLInputElement>(root, '[data-paid] input').value = tender;
       part(root, '#saleChangeRow').hidden = method !== 'Cash' || isNamed;
       const ways = '#payMethod button, [data-paid] :is(input, button)';
       for (const control of root.querySelectorAll<HTMLButtonElement>(ways)) control.disabled = isNamed;

@@ -5,12 +5,12 @@ import type { CommandDraft } from '../../../services/command-draft-handoff.ts';
 import type { SaleBreakdown } from '../../../services/exact-sale-total.ts';
 import { summaryCurrency } from '../../../services/financial-summary.ts';
 import { fiscalToday } from '../../../services/fiscal-date.ts';
-import type { TenderMethod } from '../../../services/pos-cart-values.ts';
+import { saleQuantity, type TenderMethod } from '../../../services/pos-cart-values.ts';
 import { validators } from '../../../services/response-validators.ts';
 import { fieldsOf } from '../../../services/values/answer-reading.ts';
 import { ApiError } from '../../../shared/api-error.ts';
 import { productLine, readProducts } from '../../pos/products.ts';
-import { type CartLine, lineQuantity, type NamedReceipt, type OpenTicket } from '../../pos/ticket.ts';
+import type { CartLine, NamedReceipt, OpenTicket } from '../../pos/ticket.ts';
 import { readService, serviceLine } from './services.ts';
 
 /** The operations that this form finishes. */
@@ -34,8 +34,8 @@ export async function instructedTicket(draft: CommandDraft): Promise<OpenTicket>
   const cart = await Promise.all(
     lines.map(async ({ service_id, product_id, quantity, unit_price }) => {
       const line = service_id ? serviceNow(services, service_id, draft.currency) : await productNow(String(product_id));
-      const wanted: CartLine = { ...line, qty: String(quantity), unit_price: String(unit_price) };
-      return { ...wanted, qty: lineQuantity(wanted) };
+      // Where there is too little of something the form says so, and takes another quantity or place.
+      return { ...line, qty: saleQuantity(quantity), unit_price: String(unit_price) };
     }),
   );
   return {
@@ -92,8 +92,10 @@ export function questionOf(
   { currency, total }: SaleBreakdown,
   paid: string,
 ): Question {
-  const parts = receipts.length > 0 ? receipts.map((part) => [part.payment_method, part.amount]) : [[method, paid]];
-  const received = parts.map(([way, amount]) => `${say(way === 'cash' ? 'Cash' : (way ?? ''))} ${currency} ${amount}`);
+  const parts = receipts.map(({ payment_method: way, amount }) => [way === 'cash' ? 'Cash' : 'Bank', amount] as const);
+  const received = (parts.length > 0 ? parts : [[method, paid] as const]).map(
+    ([way, amount]) => `${say(way)} ${currency} ${amount}`,
+  );
   const hasStock = cart.some(({ stock }) => stock !== undefined);
   return {
     title: 'Confirm sale and receipts',
