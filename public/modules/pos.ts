@@ -1,9 +1,7 @@
-import { isRecord } from '../../packages/shared/record.ts';
 import { actionButton, serveActions } from '../components/actions.ts';
 import { keepFresh } from '../components/keep-fresh.ts';
 import { definePage, type Page } from '../components/page.ts';
 import { addStyle } from '../core/add-style.ts';
-import { html } from '../core.ts';
 import { browserPlatform } from '../platform/browser-platform.ts';
 import { isOfflineSalesSession } from '../services/api.ts';
 import { addCalendarDays, fiscalToday } from '../services/fiscal-date.ts';
@@ -15,6 +13,7 @@ import look from '../styles/till.css';
 import { type Bill, createBill } from './pos/bill.ts';
 import { openCashierSession, usesCashierSessions } from './pos/cashier-session.ts';
 import { bindCheckout } from './pos/checkout.ts';
+import { offerCustomers } from './pos/customers.ts';
 import { createGoods } from './pos/goods.ts';
 import { keepBill } from './pos/kept-bill.ts';
 import { bindKeys } from './pos/keys.ts';
@@ -86,12 +85,7 @@ function isComputed({ preview }: Bill): boolean {
 }
 
 async function loadCustomers({ root, get }: Page): Promise<void> {
-  const customers = validators.array(await get('/customers'), 'GET /customers');
-  const options = customers.filter(isRecord).map(({ id, name, phone }) => {
-    const text = phone ? `${name} · ${phone}` : name;
-    return html`<option value="${id}" data-name="${name}" data-no-i18n>${text}</option>`;
-  });
-  root.querySelector('[name="customer"]')?.insertAdjacentHTML('beforeend', options.join(''));
+  offerCustomers(root, validators.array(await get('/customers'), 'GET /customers'));
 }
 
 async function readRules({ get }: Page): Promise<TaxRules> {

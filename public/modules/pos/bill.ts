@@ -9,6 +9,7 @@ import { fiscalToday } from '../../services/fiscal-date.ts';
 import { cartChange, cartPaymentAmount, type TenderMethod } from '../../services/pos-cart-values.ts';
 import { TREATMENT_NEEDED } from '../../services/tax-review-policy.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import { buyerName } from './customers.ts';
 import { createLines, type Lines } from './lines.ts';
 import { field, part, type TillPage, taxSettingsLink, UNKNOWN } from './page.ts';
 import { type CartLine, type OpenTicket, posTax, type TaxReads, ticketFigures } from './ticket.ts';
@@ -131,8 +132,7 @@ export function createBill(page: TillPage, form: BillForm = TILL): Bill {
     lockReviewedTicket();
     void review.keep?.();
     // The next sale begins with the last one's customer, and the list may be out of sight.
-    const [buyer] = customer.value ? customer.selectedOptions : [];
-    part(page, '[data-buyer]').textContent = buyer ? (buyer.dataset.name ?? buyer.text) : '';
+    part(page, '[data-buyer]').textContent = buyerName(customer);
     const kept = review.intent;
     const day = kept?.body.sale_date ?? date.value;
     try {

@@ -2,6 +2,7 @@ import { pageHead } from '../../components/page-head.ts';
 import type { TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { fmt, html, icons, safeHtml, ui } from '../../core.ts';
+import { narrowingField } from '../../services/dialogs/narrow-choices.ts';
 import type { TenderMethod } from '../../services/pos-cart-values.ts';
 import { hasScreen } from '../../services/staff/hosted-menu.ts';
 import type { TillProduct } from './products.ts';
@@ -45,7 +46,9 @@ export const tillMarkup = ({ today, due, links }: Record<'today' | 'due' | 'link
             aria-label="Search products" placeholder="Scan barcode or search…" data-no-voice /></div>
           <button type="button" class="btn" id="posCamBtn" data-scan title="Scan barcode with camera">${safeHtml(icons.camera)}<span>Scan</span></button>
         </div>
-        <label class="f"><span>Customer</span><select name="customer"><option value="" data-i18n="Walk-in">Walk-in</option></select></label>
+        <div class="f"><label for="posCustomer">Customer</label>
+          <div data-customer-search hidden>${safeHtml(narrowingField('posCustomer', 'Customer: Search…'))}</div>
+          <select id="posCustomer" name="customer"><option value="" data-i18n="Walk-in">Walk-in</option></select></div>
         <div class="tiles" data-tiles aria-busy="true">${safeHtml('<span class="tile skeleton" aria-hidden="true"></span>'.repeat(8))}</div>
       </fieldset>
       <section class="panel" data-bill>

@@ -1,10 +1,11 @@
 import { element } from '../../../core/element.ts';
 import { part as partOf } from '../../../core/part.ts';
 import { say, tell } from '../../../core/phrases.ts';
-import { isOffered, LONG_LIST, offerChoices } from '../../../services/dialogs/narrow-choices.ts';
+import { isOffered } from '../../../services/dialogs/narrow-choices.ts';
 import { locationFieldRows } from '../../../services/location-field.ts';
 import { fieldsOf } from '../../../services/values/answer-reading.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
+import { offerCustomers } from '../../pos/customers.ts';
 
 /** A choice that a sale must not be saved without, as long as it is one that the business has. */
 interface Checked {
@@ -29,15 +30,10 @@ export function bindCustomer(root: HTMLElement): CustomerField {
 
   return {
     show(customers, chosen) {
-      const choices = customers.map(fieldsOf).map(({ id, name, phone }) => {
-        const text = phone ? `${name} · ${phone}` : String(name);
-        return [String(id), text, String(phone ?? '')] as const;
-      });
       expected?.remove();
       expected = undefined;
-      offerChoices(field, choices);
-      partOf(root, '[data-customer-search]').hidden = choices.length <= LONG_LIST;
-      const isThere = !chosen || choices.some(([id]) => id === chosen);
+      offerCustomers(root, customers);
+      const isThere = !chosen || customers.map(fieldsOf).some(({ id }) => id === chosen);
       gone = isThere ? '' : chosen;
       if (gone && !isOffered(field, gone)) {
         field.add(new Option(say('Previously selected customer — review availability'), gone));
