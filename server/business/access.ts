@@ -167,7 +167,11 @@ const TOOL_MODULES: Readonly<Record<string, string>> = {
 /** What people switch and narrow under another name than that of its path. */
 const IN_CATALOGUE: Readonly<Record<string, string>> = {
   'tools.boms': 'manufacturing.bom',
+  'tools.budget-plans': 'accounting.budgets',
+  'tools.credit-notes': 'sales.returns',
   'tools.production-completions': 'operations.manufacturing',
+  'tools.recurring-bills': 'accounting.recurring',
+  'tools.recurring-invoices': 'accounting.recurring',
   'tools.work-centers': 'operations.manufacturing',
 };
 

@@ -123,6 +123,19 @@ describe('what a role may ask of the server', () => {
     expect(outcome('owner', 'POST', '/quotations')).toBe('allowed');
     expect(outcome('owner', 'POST', '/pos/checkout'), 'the till rests on invoices').toBe('MODULE_NOT_ENABLED');
   });
+
+  plain('what has another name in the list of features than in its address is kept from a role as well', () => {
+    const manager = ['accounting.budgets.edit', 'accounting.recurring.create', 'sales.returns.create'];
+    savePolicy(shop, readPolicy({ revision: 0, disabled: [], role_denied: { manager } }));
+    for (const [method, path] of [
+      ['PATCH', '/budget-plans/5'],
+      ['POST', '/recurring-bills'],
+      ['POST', '/credit-notes'],
+    ] as const) {
+      expect([path, outcome('manager', method, path)]).toEqual([path, 'FORBIDDEN']);
+      expect([path, outcome('admin', method, path)]).not.toEqual([path, 'FORBIDDEN']);
+    }
+  });
 });
 
 test('the page reads its access and an administrator narrows a role', async ({ server }) => {
