@@ -3,6 +3,7 @@ import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText, say, tell } from '../../../core/phrases.ts';
 import { writeList, writeText } from '../../../core/write-list.ts';
 import type { Shell } from '../context.ts';
+import { newRows } from '../registers/new-rows.ts';
 import type { DailyParty, PartyBalance } from './party-balances.ts';
 import { amountMarkup, archivedMarkup, codeMarkup, namesakeMarkup } from './party-markup.ts';
 
@@ -47,14 +48,15 @@ const PILLS = { owed: 'pill p2', ahead: 'pill p4', settled: 'pill p4', unknown: 
 
 export function installPartyRegisters(shell: Shell): PartyRegisterFunctions {
   const { $, D } = shell;
+  const newIn = newRows();
 
-  function rowMarkup({ states, form, page }: Register, one: DailyParty): string {
+  function rowMarkup({ states, form, page }: Register, one: DailyParty, isNew: boolean): string {
     const { key, isSupplier, party } = one;
     const balance = shell.dailyBalance(one);
     const pill = shell.hasNamesake(D[page], party) ? namesakeMarkup(isSupplier) : '';
     const edit = say(['Edit {name}', { name: party.n }]);
     const opensLedger = safeHtml(shell.offers('openLedger') ? html`data-led="${key}"` : '');
-    return html`<tr class="${party.fresh ? 'new' : ''}" ${opensLedger}>
+    return html`<tr class="${isNew ? 'new' : ''}" ${opensLedger}>
       <td>${codeMarkup(party.c)}</td>
       <td><b>${ownText(party.n)}</b> ${pill} ${archivedMarkup(party)}</td>
       <td>${ownText(party.p ?? '')}</td>
@@ -74,12 +76,11 @@ export function installPartyRegisters(shell: Shell): PartyRegisterFunctions {
         const people = shell.dailyParties(page === 'suppliers');
         if (people.length > 0 && shell.shownPage() !== page) continue;
         const body = $(table);
-        const row = (one: DailyParty) => rowMarkup(register, one);
+        const added = newIn(people.map(({ party }) => party));
+        const row = (one: DailyParty) => rowMarkup(register, one, added.has(one.party));
         if (people.length === 0) writeList(body, [shell.noRows(6, say(none))]);
         else writeRows(body, people, row, { textOf: ({ party }) => `${party.n} ${party.p ?? ''} ${party.c}` });
         tell($(subtitle), [people.length === 1 ? one : many, { count: people.length }]);
-        // Whoever was added or changed is pointed out once.
-        for (const { party } of people) delete party.fresh;
       }
     },
 

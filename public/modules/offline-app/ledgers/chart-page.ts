@@ -7,6 +7,7 @@ import { isDebitKind, whole } from '../../../services/reports/book-accounts.ts';
 import { CLS } from '../../../shared/account-classes.ts';
 import type { AccountClass, AccountHead } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
+import { newRows } from '../registers/new-rows.ts';
 
 /** The chart of accounts, with what each of them holds today. A row opens the account's form, its balance the ledger. */
 export interface ChartPageFunctions {
@@ -21,6 +22,7 @@ const CLASSES = Object.keys(CLS) as AccountClass[];
 
 export function installChartPage(shell: Shell): ChartPageFunctions {
   const { $, D, S } = shell;
+  const newIn = newRows();
 
   /** Debit less credit by code; nothing while there is no book. */
   function readBalances(): ReadonlyMap<string, bigint> {
@@ -39,11 +41,11 @@ export function installChartPage(shell: Shell): ChartPageFunctions {
       ${inMarkup(label)}</button>`;
   }
 
-  function headMarkup(head: AccountHead, net: bigint | undefined): string {
+  function headMarkup(head: AccountHead, net: bigint | undefined, isNew: boolean): string {
     const { c: code, k: kind, s: group } = head;
     const balance = net === undefined ? '—' : shell.dailyMinorDisplay(isDebitKind(kind) ? net : -net);
     const name = `${say('Balance')} · ${S.cur} ${balance}`;
-    return html`<tr data-acc="${code}" class="${head.fresh ? 'new' : ''}">
+    return html`<tr data-acc="${code}" class="${isNew ? 'new' : ''}">
       <td>${code}</td>
       <td><button type="button" class="link" data-acc="${code}"><b>${ownText(accountName(head))}</b></button></td>
       <td>${group ? inMarkup(group) : ''}</td>
@@ -62,6 +64,7 @@ export function installChartPage(shell: Shell): ChartPageFunctions {
       );
       const balances = readBalances();
       const heads = shell.uniqueAccounts().filter(({ k }) => S.coaFilter === 'all' || k === S.coaFilter);
+      const added = newIn(heads);
       const rows = heads.flatMap((head, at) => (head.k === heads[at - 1]?.k ? [head] : [head.k, head]));
       writeRows(
         $('#coaTable tbody'),
@@ -69,13 +72,11 @@ export function installChartPage(shell: Shell): ChartPageFunctions {
         (row) =>
           typeof row === 'string'
             ? html`<tr class="grp"><td colspan="4">${inMarkup(CLS[row].label)}</td></tr>`
-            : headMarkup(row, balances.get(row.c)),
+            : headMarkup(row, balances.get(row.c), added.has(row)),
         { textOf: (row) => (typeof row === 'string' ? say(CLS[row].label) : `${row.c} ${accountName(row)} ${row.s}`) },
       );
       const counted: Phrase = ['{count} accounts across 5 classifications', { count: D.accounts.length }];
       tell($('#coaSub'), counted, '·', ['balances as at {day}', { day: shell.isoToday() }]);
-      // It is pointed out once.
-      for (const head of heads) delete head.fresh;
     },
   };
 }

@@ -11,6 +11,7 @@ import { documentMoney } from '../../../services/values/shell-document-money.ts'
 import { directionOf } from '../../../shared/pull-book/documents.ts';
 import type { BookPayment, PurchaseBill, SalesInvoice } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
+import { newRows } from './new-rows.ts';
 import { isUnsent } from './reversals.ts';
 
 /** What was sold, bought and paid, the latest first, and how far each has come on its way to the server. */
@@ -80,8 +81,7 @@ const STATES: Readonly<Record<string, readonly [word: string, colour: string]>> 
 
 export function installDocumentLists(shell: Shell): DocumentListFunctions {
   const { $, D } = shell;
-  /** What was just entered stands out the first time. */
-  const seen = new WeakSet<Row>();
+  const newIn = newRows();
 
   /** Documents name their party by its code on this device or by its id on the server. */
   function partyNames(): (row: Row) => string {
@@ -213,8 +213,7 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
       writeList(body, [shell.noRows(6, say(register.none))]);
       return;
     }
-    const added = new Set(rows.filter((row) => row.fresh && !seen.has(row)));
-    for (const row of added) seen.add(row);
+    const added = newIn(rows);
     const drawing: Drawing = {
       nameOf: partyNames(),
       paintBadge: badgePainter(say),

@@ -11,6 +11,7 @@ import { installMessageSheet } from '../../../../public/modules/offline-app/dail
 import { installPartyBalances } from '../../../../public/modules/offline-app/daily/party-balances.ts';
 import { installPartyNotes } from '../../../../public/modules/offline-app/daily/party-notes.ts';
 import { installPartyPage } from '../../../../public/modules/offline-app/daily/party-page.ts';
+import { installPartyRegisters } from '../../../../public/modules/offline-app/daily/party-registers.ts';
 import { installPartyWork } from '../../../../public/modules/offline-app/daily/party-work.ts';
 import { installCreateRights } from '../../../../public/modules/offline-app/session/create-rights.ts';
 import { ApiError } from '../../../../public/shared/api-error.ts';
@@ -53,7 +54,14 @@ function open(dues = report({ A: ['150.50', '100'], B: ['20.00', '0'], C: ['-5.0
     ...{ gstUI() {}, buildHub() {}, posAll() {} },
   });
   const sections = [installDailyControls, installDailyGuards, installCreateRights, installMessageSheet];
-  const parties = [installPartyBalances, installKhata, installPartyPage, installPartyWork, installPartyNotes];
+  const parties = [
+    installPartyBalances,
+    installKhata,
+    installPartyPage,
+    installPartyWork,
+    installPartyNotes,
+    installPartyRegisters,
+  ];
   const get = vi.fn(async (path: string): Promise<unknown> => {
     if (path.startsWith('/parties/')) return profile(path.slice(-1), server.notes);
     if (path === '/reports/collections') return server.dues;
@@ -135,6 +143,18 @@ test('what somebody works at on a customer’s page stays through every redraw, 
   expect([isCovered(), place().innerHTML]).toEqual([false, '<input>']);
   shell.openParty('cu:B');
   expect(place().innerHTML).toBe('');
+});
+
+test('whoever was edited here is pointed out once, and no download may take the edit back for that', async () => {
+  const { shell } = open();
+  const [edited] = shell.D.customers;
+  if (edited) Object.assign(edited, { sy: undefined, srv: 'x', fresh: true, ed: { p: 'now' } });
+  const pointedOut = () => shell.$$('#custTable tr.new').length;
+  shell.go('customers');
+  expect(pointedOut()).toBe(1);
+  shell.renderParties();
+  expect(pointedOut()).toBe(0);
+  expect(edited?.fresh).toBe(true);
 });
 
 test('somebody who was removed has no page any more', async () => {
