@@ -136,7 +136,10 @@ test('an invoice that was asked for is paid by whatever settled it, and by no mo
   const { id: sale } = await owner.post('/sales', bought);
   await owner.post(`/sales/${sale}/pay`, { amount: '500' });
   expect(await statuses()).toEqual(['paid', 'paid', 'open']);
-  // Taken in without a word of the invoice.
-  await owner.post('/payments', { party_id, amount: '500', allocation_policy: 'on_account' });
+  // Taken in without a word of the invoice, it settles an older one that nobody asked for.
+  const { id: older } = await owner.post('/invoices', { party_id, issue_date: '2026-03-01', items });
+  await owner.post(`/invoices/${older}/post`, {});
+  await owner.post('/payments', { party_id, amount: '500' });
+  expect((await owner.get(`/invoices/${older}`)).status).toBe('paid');
   expect(await statuses()).toEqual(['paid', 'paid', 'paid']);
 });

@@ -125,7 +125,9 @@ function receiptFor({ book, tenant }: LedgerCall, request: PaymentRequest): stri
        SELECT p.id, p.hlc, p.amount_minor, instr(upper(COALESCE(p.reference, '')), ?1) > 0 AS is_named,
          COALESCE((SELECT SUM(a.amount_minor) FROM payment_document_allocations a
            WHERE a.payment_id = p.id AND a.document_id = ?8), 0) AS on_invoice,
-         EXISTS (SELECT 1 FROM payment_document_allocations a WHERE a.payment_id = p.id AND a.document_id <> ?8)
+         -- Money that named no document was spread over the oldest by itself.
+         (COALESCE(p.request_intent ->> 'allocationPolicy', 'none') = 'none'
+             AND EXISTS (SELECT 1 FROM payment_document_allocations a WHERE a.payment_id = p.id AND a.document_id <> ?8))
            OR EXISTS (SELECT 1 FROM payment_allocations a JOIN sales s ON s.id = a.sale_id
              WHERE a.payment_id = p.id AND s.hlc > ?7) AS is_for_others
        FROM payments p
