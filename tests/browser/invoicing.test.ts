@@ -44,6 +44,8 @@ test('an accepted offer becomes an invoice that is changed, posted, paid in part
   await edit.getByText('Draft invoice preview: PKR 31.59').waitFor();
   await shot('edit');
   await line.getByLabel('Quantity').fill('6');
+  // The server keeps no blank notes.
+  await edit.getByLabel('Notes').fill('  ');
   await edit.getByText('Draft invoice preview: PKR 63.18').waitFor();
   await edit.getByRole('button', { name: 'Save', exact: true }).click();
   await edit.getByRole('button', { name: 'Retry same invoice' }).waitFor();

@@ -56,14 +56,7 @@ export function instructedLine(line: Fields): BillLine {
 
 export const billItem = (line: BillLine): BillItem & { tax_amount?: string } => {
   const { tax_amount, ...item } = line;
-  return {
-    ...item,
-    quantity: item.quantity.trim(),
-    unit_price: item.unit_price.trim(),
-    discount_percent: item.discount_percent.trim(),
-    tax_percent: item.tax_percent.trim(),
-    ...(tax_amount && { tax_amount }),
-  };
+  return { ...item, unit_price: item.unit_price.trim(), ...(tax_amount && { tax_amount }) };
 };
 
 const PRICE_MODES = [

@@ -5,6 +5,7 @@ import { inMarkup } from '../../core/phrases.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { newDocumentId } from '../../services/document-identity.ts';
+import { moneyString } from '../../services/exact-input.ts';
 import { amountMinor, writtenDay } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import {
@@ -92,7 +93,9 @@ export async function openTradePayment<Document extends TradeDocument>(
       const day = checked('payment_date', () =>
         writtenDay(typed('payment_date'), 'Accounting date is unavailable', 'Accounting date is invalid'),
       );
-      const amount = checked('amount', () => kind.money(typed('amount'), currency, day, true));
+      const amount = checked('amount', () =>
+        kind.money(moneyString(typed('amount'), { currency, positive: true }), currency, day, true),
+      );
       const money = pageMoney();
       if (money.currencyExponent(currency, day) !== money.currencyExponent(currency, date)) {
         throw new WrongField('payment_date', OTHER_SCALE);
