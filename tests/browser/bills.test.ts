@@ -27,9 +27,10 @@ test('a bill is written once, posted, paid in parts and taken back, though answe
 
   const created = await cutFirstAnswer(page, '**/api/bills');
   await page.getByRole('button', { name: 'Create Bill' }).click();
-  // Goods have a way of their own.
-  expect(await line.locator(`option[value="${idOf('1200')}"]`).count()).toBe(0);
   await form.getByText('Tax preview unavailable: Required financial amount is unavailable').waitFor();
+  // Goods have a way of their own, and a bill brings no cash.
+  const offered = (code: string) => line.locator(`option[value="${idOf(code)}"]`).count();
+  expect(await Promise.all(['1200', '1000', '1500'].map(offered))).toEqual([0, 0, 1]);
   await form.getByLabel('Supplier', { exact: true }).selectOption({ label: 'Landlord' });
   await line.getByLabel('Description').fill('Rent');
   await line.getByLabel('Quantity').fill('2');

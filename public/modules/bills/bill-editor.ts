@@ -314,9 +314,11 @@ async function readLists(dialog: Dialog, bill?: BillDetail) {
     // Without them nothing is filled in.
     dialog.get('/tax/rates').catch(() => []),
   ]);
-  // Goods come into the stock with a purchase, which counts them too.
+  // A bill brings no money, though it may be paid in cash. Goods come into the stock with a purchase, which counts them too.
+  const money = accounts.filter(({ role }) => role === 'cash' || role === 'bank').map(({ id }) => id);
+  const holdsMoney = ({ id, parent_id }: Choice) => money.includes(id) || money.includes(String(parent_id));
   const heads = accounts.filter(
-    ({ type, is_control }) => type === 'Expense' || (type === 'Asset' && is_control !== true),
+    (one) => one.type === 'Expense' || (one.type === 'Asset' && one.is_control !== true && !holdsMoney(one)),
   );
   const choices = offered(heads, { textOf: accountTitle });
   // What a saved line has stays with it, also when nobody may choose it any more.
