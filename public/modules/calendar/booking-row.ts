@@ -44,6 +44,12 @@ export const readStaff = (answer: unknown): readonly StaffMember[] =>
 export function timesMarkup({ starts_at, ends_at }: Fields): TrustedMarkup {
   const [start, end] = [String(starts_at), String(ends_at)];
   return safeHtml(
-    html`<span data-no-i18n>${fmt.moment(start)} → ${fmt.time(end)}</span> <small class="muted" dir="ltr" data-no-i18n>${start.slice(11, 16)} → ${end.slice(11, 16)} UTC</small>`,
+    html`<span data-no-i18n>${timesText(start, end)}</span> <small class="muted" dir="ltr" data-no-i18n>${start.slice(11, 16)} → ${end.slice(11, 16)} UTC</small>`,
   );
+}
+
+/** The times stay in their order behind an Urdu date, too: the end read as the beginning. */
+export function timesText(start: string, end: string): string {
+  const isOneDay = fmt.date(start) === fmt.date(end);
+  return `${fmt.date(start)} \u2066${fmt.time(start)} → ${(isOneDay ? fmt.time : fmt.moment)(end)}\u2069`;
 }

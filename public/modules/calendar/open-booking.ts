@@ -6,12 +6,12 @@ import type { Permits } from '../../components/permissions.ts';
 import { openRecordView } from '../../components/record-view.ts';
 import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
 import { checked } from '../../core/wrong-field.ts';
-import { fmt, html, safeHtml } from '../../core.ts';
+import { html, safeHtml } from '../../core.ts';
 import { readServiceRecord, type ServiceBooking } from '../../services/service-record-contract.ts';
 import { fieldsOf } from '../../services/values/answer-reading.ts';
 import { statusBadge, statusWord } from '../jobs/job-status.ts';
 import { openJob } from '../jobs/open-job.ts';
-import { timesMarkup } from './booking-row.ts';
+import { timesMarkup, timesText } from './booking-row.ts';
 
 /** Shows a booking as it is saved, with what can become of it. */
 export async function openBooking(
@@ -139,7 +139,7 @@ function takeStep(
         starts_at: momentIn(typed, 'starts_at'),
         ends_at: momentIn(typed, 'ends_at'),
       }),
-      describe: ({ starts_at, ends_at }) => described(`${fmt.moment(starts_at)} → ${fmt.moment(ends_at)}`),
+      describe: ({ starts_at, ends_at }) => described(timesText(starts_at, ends_at)),
     });
     return;
   }
