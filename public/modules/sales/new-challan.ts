@@ -44,6 +44,9 @@ const EFFECTS: Readonly<Record<Kind, string>> = {
     'Goods leaving without an invoice (samples, consignment, delivery before billing). They leave stock at cost, so a reason is required.',
 };
 
+const BILLED_LATER =
+  'What will be billed later goes with a customer order: a sale would take these goods out of stock a second time.';
+
 /** Writes the note for goods that leave the house. */
 export async function openNewDeliveryChallanModal(
   page: Page,
@@ -71,7 +74,8 @@ async function openForm(page: Page, dialog: Dialog, source: ChallanSource, issue
   ]);
   const goods = held.intent?.lines ?? (record ? readGoods(record, kind) : []);
   if (record && goods.length === 0) {
-    dialog.toast('All goods have been delivered already.', 'warn');
+    const hasGoods = readRows(record.items as unknown[], fieldsOf).some(({ product_id }) => product_id);
+    dialog.toast(hasGoods ? 'All goods have been delivered already.' : 'There are no goods on this invoice.', 'warn');
     return;
   }
   let lines: LineEditor<Line>;
@@ -100,7 +104,7 @@ async function openForm(page: Page, dialog: Dialog, source: ChallanSource, issue
 
   openHeldForm<ChallanRequest>(dialog, held, {
     title: 'Issue Delivery Challan',
-    terms: html`<p class="muted">${inMarkup(EFFECTS[kind])}</p>`,
+    terms: html`<p class="muted">${inMarkup(EFFECTS[kind])} ${isStandalone ? inMarkup(BILLED_LATER) : ''}</p>`,
     fields: html`<div class="fields">
         ${safeHtml(consignee)}
         <label class="f">${inMarkup('Dispatch Date *')}<input type="date" name="dispatch_date" required value="${fiscalToday()}"></label>

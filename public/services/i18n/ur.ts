@@ -5865,6 +5865,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Sales Order {number}': 'سیلز آرڈر {number}',
   'Currency:': 'کرنسی:',
   'Customer / Consignee:': 'گاہک:',
+  'Address:': 'پتہ:',
   'Delivery Date:': 'ڈیلیوری کی تاریخ:',
   'Dispatch Warehouse:': 'گودام:',
   'Salesperson:': 'سیلز مین:',
@@ -5964,6 +5965,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'That product is already on this challan': 'یہ آئٹم چالان میں موجود ہے',
   'Add at least one product to dispatch': 'کم از کم ایک آئٹم شامل کریں',
   'All goods have been delivered already.': 'سب مال پہلے ہی پہنچ چکا ہے۔',
+  'There are no goods on this invoice.': 'اس انوائس پر کوئی مال نہیں۔',
+  'What will be billed later goes with a customer order: a sale would take these goods out of stock a second time.':
+    'جس مال کا بل بعد میں بنے گا اسے گاہک کے آرڈر پر بھیجیں: فروخت اسے سٹاک سے دوبارہ کم کر دے گی۔',
   'All items on this purchase order have already been fully delivered!': 'اس آرڈر کا سب مال پہنچ چکا ہے!',
   'Confirm Partial Delivery': 'مال بھیج دیں',
   'Retry same delivery': 'یہی ڈیلیوری دوبارہ بھیجیں',
