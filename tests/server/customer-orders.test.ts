@@ -178,3 +178,11 @@ test('an order may be in another currency, but its invoice stands in the book', 
   const viewer = await server.hire(owner, 'viewer');
   await expect(viewer.post('/customer-pos', { customer_id, items })).rejects.toMatchObject({ status: 403 });
 });
+
+test("an order gets no number that a customer's own order has already", async ({ server }) => {
+  const owner = await server.signUp(TAXES);
+  const { customer_id, rice } = await openShop(owner);
+  const items = [{ product_id: rice, ordered_qty: '1', unit_price: '100' }];
+  const add = async (po_no = '') => (await owner.post('/customer-pos', { customer_id, items, po_no })).order_no;
+  expect([await add('CPO-000001'), await add(), await add()]).toEqual(['CPO-000001', 'CPO-000002', 'CPO-000003']);
+});

@@ -94,7 +94,7 @@ export function addCustomerOrder(call: LedgerCall, kind: CustomerOrderKind, orde
   keepDocument<OrderContent>(call, {
     id,
     kind,
-    number: order.number.trim() || nextNumber(call, SERIES[kind]),
+    number: order.number.trim() || freeNumber(call, kind),
     date,
     partyId: customerId,
     totalMinor: totalOf([subtotal - discount, tax]),
@@ -104,6 +104,13 @@ export function addCustomerOrder(call: LedgerCall, kind: CustomerOrderKind, orde
     content: { ...papers, subtotal_minor: subtotal, discount_minor: discount, tax_minor: tax, lines },
   });
   return true;
+}
+
+/** A customer's own number may look like one of the series. */
+function freeNumber(call: LedgerCall, kind: CustomerOrderKind): string {
+  const number = nextNumber(call, SERIES[kind]);
+  const taken = call.book.get('SELECT 1 FROM server_documents WHERE kind = ? AND number = ?', [kind, number]);
+  return taken ? freeNumber(call, kind) : number;
 }
 
 function lineOf(
