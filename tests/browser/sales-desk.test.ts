@@ -259,3 +259,27 @@ test('a line finds its goods by name or code, also those that were not read with
   await page.getByText('Customer Purchase Order CPO-000002 saved!').waitFor();
   expect((await shop.owner.get('/customer-pos')).rows).toMatchObject([{ total: '900.00' }, {}]);
 });
+
+test('a half-entered customer order outlives session and page', async ({ shop }) => {
+  const page = await openDesk(shop, 1);
+  const form = page.getByRole('dialog', { name: 'Create Customer Purchase Order' });
+  const quantity = form.getByRole('group', { name: 'Line 2' }).getByLabel('Ordered Qty');
+  const open = () => page.getByRole('button', { name: 'New Customer PO' }).click();
+  await open();
+  await form.getByLabel('Customer *').selectOption({ label: 'Ali & Sons' });
+  await form.getByRole('button', { name: '+ Add Item Line' }).click();
+  await quantity.fill('12');
+  const stored = () => page.evaluate(() => ZarlenCommandDrafts?.loadCommandState('customer-order-form'));
+  await expect.poll(async () => JSON.stringify(await stored())).toContain('"12"');
+  await page.evaluate(() => ZarlenTenantSession?.release());
+  await form.waitFor({ state: 'detached' });
+  await page.reload();
+  await open();
+  await page.getByText('You have not finished this entry: Create Customer Purchase Order').waitFor();
+  expect(await quantity.inputValue()).toBe('12');
+  await form.getByRole('button', { name: 'Save Customer Purchase Order' }).click();
+  await page.getByText('Customer Purchase Order CPO-000002 saved!').waitFor();
+  expect(await stored()).toBeUndefined();
+  const { rows } = await shop.owner.get('/customer-pos');
+  expect(rows).toMatchObject([{ customer_name: 'Ali & Sons', total_ordered: '13' }, {}]);
+});

@@ -1,4 +1,4 @@
-import { type Choice, choicesOf, findAmong, offered, recordChoice } from '../../components/choices.ts';
+import { type Choice, choicesOf, findAmong, findNamed, offered, recordChoice } from '../../components/choices.ts';
 import { type LineColumn, type LineEditor, lineEditor } from '../../components/line-editor.ts';
 import type { Page } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
@@ -10,6 +10,8 @@ import { type OrderLine, orderConfirmation, orderPreviewLine } from '../../servi
 import { saleQuantity } from '../../services/pos-cart-values.ts';
 import { type FormTexts, heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
+import { type KeptForm, keepForm } from '../../services/reviews/kept-form.ts';
+import { fieldsOf } from '../../services/values/answer-reading.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { whyNotInvoiced } from './order-states.ts';
 import { orderTotals, renderOrderTotals } from './order-totals.ts';
@@ -22,6 +24,11 @@ export interface TypedLine extends OrderLine {
   tax_percent: string;
 }
 
+/** Its product may not be among those that are read with the form. */
+interface KeptLine extends TypedLine {
+  readonly name: string | undefined;
+}
+
 interface OrderRequest extends ReviewedRequest {
   /** As they stood in the form, with their products. */
   readonly lines: readonly TypedLine[];
@@ -30,7 +37,7 @@ interface OrderRequest extends ReviewedRequest {
 
 /** A form in which an order of a customer is written down. */
 export interface OrderForm {
-  readonly kind: string;
+  readonly kind: 'customer-order' | 'sales-order';
   readonly title: string;
   readonly path: string;
   /** Begins the ids of its totals. */
@@ -58,11 +65,19 @@ export async function openOrderForm(page: Page, order: OrderForm, saved: () => u
   const { title, path, prefix, dateField, columns = [], texts } = order;
   let customers: readonly Choice[];
   let products: Choice[];
+  let draft: KeptForm<KeptLine>;
+  let lines: LineEditor<TypedLine>;
+  const named = (line: TypedLine) => ({ ...line, name: products.find(({ id }) => id === line.product_id)?.name });
   try {
     const [people, read] = await Promise.all([choicesOf(dialog, 'customers'), choicesOf(dialog, 'products')]);
     customers = people;
     const missing = held.intent?.products.filter(({ id }) => !read.some((one) => one.id === id)) ?? [];
     products = [...read, ...missing];
+    draft = await keepForm(`${order.kind}-form`, {
+      isSent: held.intent !== null,
+      lines: () => lines.all().map(named),
+    });
+    await findNamed(dialog, (draft.before?.lines ?? []).map(fieldsOf), products);
   } catch (error) {
     dialog.toast([order.unopened, { reason: reasonOf(error) }], 'error');
     return;
@@ -81,7 +96,6 @@ export async function openOrderForm(page: Page, order: OrderForm, saved: () => u
     tax_percent: '0',
   });
   const termsIn = (form: HTMLFormElement) => [entered(form, 'currency') || home, entered(form, dateField)] as const;
-  let lines: LineEditor<TypedLine>;
 
   openHeldForm<OrderRequest>(dialog, held, {
     title,
@@ -93,6 +107,7 @@ export async function openOrderForm(page: Page, order: OrderForm, saved: () => u
       <button type="button" class="btn" data-add>${inMarkup('+ Add Item Line')}</button>
       ${safeHtml(order.foot + orderTotals(prefix))}`,
     texts,
+    draft,
     ready(form) {
       lines = lineEditor<TypedLine>(part(form, '[data-lines]'), {
         columns: [
@@ -113,7 +128,7 @@ export async function openOrderForm(page: Page, order: OrderForm, saved: () => u
             },
           },
         ],
-        lines: held.intent?.lines ?? [newLine()],
+        lines: held.intent?.lines ?? draft.before?.lines ?? [newLine()],
         remove: 'Remove line',
         keepsOne: order.keepsOne,
         entered(line, field) {

@@ -18,6 +18,8 @@ const RETAINED = [
   'stock-transfer-form',
   'purchase-form',
   'purchase-order-form',
+  'customer-order-form',
+  'sales-order-form',
   'restaurant-order-form',
   'restaurant-kept-order-form',
   'medicine-lot-form',
