@@ -168,6 +168,15 @@ test('a list of what lay on the shelves brings new goods and first stock, and ch
     { row: 2, code: 'FUTURE_DATE_CONFIRMATION_REQUIRED' },
   ]);
   expect(await balances(owner)).toEqual({ 1200: 870, 3900: -870 });
+
+  // A list that was exported with the stock of today.
+  const { id: tea } = await owner.post('/products', { ...known, name: 'Tea', sku: 'TEA' });
+  await owner.post('/purchases', { tax_rate_ppm: 0, items: [{ product_id: tea, qty: '6', unit_cost: '30' }] });
+  const bought = { ...products[0], name: 'Tea', sku: 'TEA', purchase_price: '30.00', opening_qty: '6' };
+  const bring = (opening_date: string) =>
+    owner.post('/products/bulk-import', { products: [{ ...bought, opening_date }] });
+  expect((await bring('2026-03-10')).errors).toMatchObject([{ row: 1, code: 'STOCK_CAME_BEFORE' }]);
+  expect(counted(await bring('2026-03-09'))).toEqual([0, 1, 0, 0]);
 });
 
 test('a row that can’t be posted is named, and the others are', async ({ server }) => {

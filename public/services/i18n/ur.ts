@@ -3471,6 +3471,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'اس دن ٹیکس کا ریٹ یہ نہیں ہے۔ اسے درست کریں، یا دوسرا ریٹ پہلے سیٹنگز ← حساب اور ٹیکس میں درج کریں۔',
   'The opening stock of {name} is posted with another quantity. Correct it with a stock adjustment.':
     '{name} کا شروع کا مال کسی اور مقدار سے درج ہے۔ اسے مال کی درستی سے ٹھیک کریں۔',
+  '{name} has come in since {date} already. Date its opening stock before that day, or correct its stock with a stock adjustment.':
+    '{name} کا مال {date} سے آ رہا ہے۔ شروع کے مال کی تاریخ اس دن سے پہلے کی لکھیں، یا مال کی درستی سے ٹھیک کریں۔',
   "Opening stock needs its cost, or it can't be valued or sold at a cost.":
     'شروع کے مال کی لاگت لکھیں، ورنہ اس کی مالیت نہیں نکل سکتی۔',
   'The tax rule in force on that day says {rate}%. Enter {rate}, or first record the other rate under Settings → Accounting & Taxes.':

@@ -74,12 +74,28 @@ export function openStock(call: Call, productId: string, { name, qty, cost, date
   // Nobody would find what came in for one that is out of use.
   needUnarchived(call, productId);
   confirmDate(call, date);
+  needFirst(call, productId, name, date);
   if (cost === 0) {
     refuse(422, 'COST_REQUIRED', "Opening stock needs its cost, or it can't be valued or sold at a cost.");
   }
   needOpeningRight(call);
   postOpeningStock(call, uuidv7(), { date, items: [{ productId, qty, unitCostMinor: cost }] });
   return true;
+}
+
+/** A list names all that lies there. What was bought or made before would be in the stock twice. */
+function needFirst({ book, tenant }: Call, productId: string, name: string, date: string): void {
+  const came = book.get(
+    `SELECT MIN(movement_date) AS first, SUM(qty_delta_scaled) AS qty FROM stock_movements
+     WHERE tenant_id = ? AND product_id = ? AND (movement_date <= ? OR movement_type = 'reversal')
+       AND source_type IN ('purchase', 'production_completion', 'stock_adjustment') AND sync_state <> 'deleted'`,
+    [tenant.id, productId, date],
+  );
+  if (Number(came?.qty ?? 0) <= 0) return;
+  refuse(409, 'STOCK_CAME_BEFORE', [
+    '{name} has come in since {date} already. Date its opening stock before that day, or correct its stock with a stock adjustment.',
+    { name, date: String(came?.first) },
+  ]);
 }
 
 function needUnarchived(call: Call, productId: string): void {
