@@ -79,7 +79,9 @@ export function applyOperation(call: Call, operation: Operation): SyncResult {
         reason: 'The server could not take this over. It will be tried again.',
       };
     }
-    openConflict(call, operation, reason);
+    // The device brings the account back by itself, and never asks again: nobody has anything to decide.
+    const isTakenBack = operation.entity_type === 'account' && operation.operation_type === 'DELETE';
+    if (!isTakenBack) openConflict(call, operation, reason);
     return { op_id, entity_id, status: 'rejected', reason, phrase: details.phrase };
   }
 }

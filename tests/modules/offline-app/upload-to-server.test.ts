@@ -120,6 +120,7 @@ test('a renamed account keeps its place, and a deletion that the server refuses 
   expect(await shell.uploadNow()).toMatchObject({ applied: 2, duplicate: 1, rejected: 1 });
   expect(D.acctTombs).toEqual([]);
   expect(D.accounts).toContain(cashHead);
+  expect((await owner.get('/sync/conflicts')).conflicts).toEqual([]);
   expect(D.accounts).not.toContain(deletedTwice);
   expect(shell.$('#toast')?.textContent).toMatch(/^1000 Cash.* is back, the server did not delete it: \w/);
   const names = (await owner.get('/accounts')).map(({ name }: Answer) => name);

@@ -139,7 +139,7 @@ export function installReconnect(shell: Shell): ReconnectFunctions {
   function tellResult({ rejected, failed, reasons, held }: UploadRunResult, count: number, shopName: string): void {
     const refused = rejected + failed;
     if (refused > 0) {
-      const reason = say(reasons[0] ?? 'no reason given').replace(/\.$/, '');
+      const reason = say(reasons[0] ?? 'no reason given').replace(/[.۔]$/, '');
       const message = '{count} uploaded, {refused} refused: {reason}. The refused records stay on this device.';
       warn(say([message, { count, refused, reason }]));
       return;

@@ -210,7 +210,7 @@ function unsentOf({ canonical_outbox, canonical_conflicts }: DeviceRows, shell: 
   ]);
 }
 
-/** Without the marks: a row gets its ids when it is first to be sent, and one that is drawn is no longer `fresh`. */
+/** Without the marks: a row gets them on its way to the server. */
 function contentOf({
   uid: _uid,
   oid: _oid,
