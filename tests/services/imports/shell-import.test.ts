@@ -152,6 +152,11 @@ describe('records that are there already', () => {
     vi.stubGlobal('__ZarlenCanonicalRead', book);
     await shell.importCSV('items', file);
     expect(toast()).not.toContain('left out');
+    // The answer to its upload got lost: the server may have posted the ten.
+    shell.D.items.push({ ...known, c: 'C', n: 'Salt', oso_id: 'sent' });
+    await shell.importCSV('items', 'name,sku,opening_qty\nSalt,C,12');
+    expect(shell.D.items[2]).toMatchObject({ s: '7', oq: '10' });
+    expect(toast()).toContain('1 opening balance(s) or stock left out');
   });
 
   test('stay archived, and get no twin under their code', async () => {

@@ -100,7 +100,10 @@ function itemFile(ground: ImportGround): ImportFile {
     if (isOnServer(item)) openingsLeft += quantity && openedWith(item) !== quantity ? 1 : 0;
     else {
       if (cost) terms.k = importMoneyText(cost);
-      if (quantity !== undefined && !item.so && !item.oso_id) Object.assign(terms, openingOf(item, quantity));
+      // The server may have posted what was on its way before.
+      const isSent = Boolean(item.so || item.oso_id);
+      if (isSent && quantity && quantity !== documentMoney.signedQuantity(item.oq ?? 0)) openingsLeft += 1;
+      else if (quantity !== undefined && !isSent) Object.assign(terms, openingOf(item, quantity));
     }
     return ground.editRecord(item, terms) ? 'updated' : 'skipped';
   }
