@@ -120,6 +120,7 @@ async function openForm(page: Page, dialog: Dialog, source: ChallanSource, issue
       ${safeHtml(isStandalone ? recordChoice('add', 'Add product', products, { none: 'Choose a product…' }) : '')}`,
     texts: {
       send: 'Generate Delivery Challan',
+      offline: 'Reconnect before saving to the book.',
       retry: 'Retry same dispatch',
       held: 'Review actual dispatch notes before another dispatch.',
       unconfirmed: 'Challan confirmation is incomplete; keep this form and retry',

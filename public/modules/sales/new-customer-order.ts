@@ -38,6 +38,7 @@ export const openNewCustomerPOModal = (page: Page, saved: () => unknown): Promis
       ],
       texts: {
         send: 'Save Customer Purchase Order',
+        offline: 'Reconnect before saving to the book.',
         retry: 'Retry same order',
         failed: 'Failed to create purchase order:',
         unconfirmed: 'Order confirmation is incomplete; keep the form and retry',

@@ -26,6 +26,7 @@ export const openNewSalesOrderModal = (page: Page, saved: () => unknown): Promis
           <textarea name="notes" rows="2" maxlength="2000" placeholder="Delivery instructions or quotation reference"></textarea></label>`,
       texts: {
         send: 'Save Sales Order',
+        offline: 'Reconnect before saving to the book.',
         retry: 'Retry same order',
         failed: 'Failed to create sales order:',
         unconfirmed: 'Order confirmation is incomplete; keep the form and retry',

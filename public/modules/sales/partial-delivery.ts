@@ -56,6 +56,7 @@ export function openPartialDeliveryModal(page: Page, order: Fields, delivered: (
       <div data-lines></div>`,
     texts: {
       send: 'Confirm Partial Delivery',
+      offline: 'Reconnect before saving to the book.',
       retry: 'Retry same delivery',
       failed: 'Failed to process delivery:',
       unconfirmed: 'Document confirmation is incomplete; keep this form and retry',

@@ -97,6 +97,7 @@ export function openPartialInvoiceModal(page: Page, given: Fields, invoiced: () 
       <p class="totals__row totals__row--total" role="status">${inMarkup('Total')} <b class="num" data-total></b></p>`,
     texts: {
       send: 'Generate Sales Invoice',
+      offline: 'Reconnect before saving to the book.',
       retry: 'Retry same sale',
       failed: 'Failed to generate sales invoice:',
       held: 'Sale confirmation is uncertain. These details are kept for the same ticket. Retry to confirm; do not start it again.',
