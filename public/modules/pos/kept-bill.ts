@@ -14,6 +14,9 @@ import { type OpenTicket, type PosCartLine, soldId } from './ticket.ts';
 
 /** What is kept of a bill. Prices and stock are read anew. */
 interface KeptBill extends Pick<OpenTicket, 'customerId' | 'discount' | 'method' | 'tender'> {
+  /** Chosen by the cashier. Without it, the bill is sold on the day on which it is taken up again. */
+  readonly date?: string | undefined;
+  readonly dueDate?: string;
   readonly lines: readonly Pick<PosCartLine, 'product_id' | 'name' | 'qty'>[];
 }
 
@@ -42,9 +45,10 @@ export async function keepBill(
     const ticket = review.openTicket?.();
     // What was sent must never lie there again.
     if (!ticket?.cart.length || review.intent || review.busy) return undefined;
-    const { cart, customerId, discount, method, tender } = ticket;
+    const { cart, customerId, discount, method, tender, dueDate } = ticket;
+    const date = ticket.date === fiscalToday() ? undefined : ticket.date;
     const lines = cart.map((line) => ({ product_id: soldId(line), name: line.name, qty: line.qty }));
-    return { customerId, discount, method, tender, lines } satisfies KeptBill;
+    return { customerId, discount, method, tender, date, dueDate, lines } satisfies KeptBill;
   });
 
   async function read(): Promise<Left> {
@@ -91,8 +95,9 @@ export async function keepBill(
 /** At the prices of the day. */
 async function ticketNow({ lines, ...kept }: KeptBill, page: Page): Promise<OpenTicket> {
   const cart = await Promise.all(lines.map((line) => lineNow(line, page)));
-  const date = fiscalToday();
-  return { ...kept, cart: cart.flat(), date, dueDate: addCalendarDays(date, CREDIT_DAYS), tax: null, notes: 'POS' };
+  const date = kept.date || fiscalToday();
+  const dueDate = kept.dueDate || addCalendarDays(date, CREDIT_DAYS);
+  return { ...kept, cart: cart.flat(), date, dueDate, tax: null, notes: 'POS' };
 }
 
 /** None when the product isn't sold any more. */

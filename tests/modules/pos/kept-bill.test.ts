@@ -10,7 +10,8 @@ afterEach(() => {
 });
 
 const terms = { customerId: '', discount: '0', method: 'Cash', tender: '0' };
-const earlier = { ...terms, lines: [{ product_id: 'rice', name: 'Rice', qty: '2' }] };
+const chosen = { date: '2026-02-27', dueDate: '2026-03-05' };
+const earlier = { ...terms, ...chosen, lines: [{ product_id: 'rice', name: 'Rice', qty: '2' }] };
 const bread = { product_id: 'bread', name: 'Bread', qty: '1' };
 
 /** The till has opened before the storage answered. */
@@ -67,7 +68,7 @@ test('a bill begun before a slow storage answered never takes the place of the o
 test('a storage that answers late still brings back the bill of the last visit, and keeps the next one', async () => {
   const { review, stored, ring, answer } = await openTill(earlier);
   await answer();
-  expect(review.openTicket?.()).toMatchObject({ cart: [{ name: 'Rice', qty: '2', unit_price: '300' }] });
+  expect(review.openTicket?.()).toMatchObject({ ...chosen, cart: [{ name: 'Rice', qty: '2', unit_price: '300' }] });
   await ring(bread);
   expect(await stored()).toEqual({ ...terms, lines: [bread] });
 });
