@@ -70,7 +70,7 @@ function accountChoice(
   accounts: readonly Choice[],
   chosen: unknown,
 ): string {
-  const open = accounts.filter((one) => one.type === type && one.active !== false && one.active !== 0);
+  const open = accounts.filter((one) => takesPostings(one, type));
   const saved = isFilledText(chosen) ? open.find(({ id }) => id === chosen) : open.find((one) => one.code === code);
   return recordChoice(key, label, open, {
     none: 'Choose an account',
@@ -79,15 +79,28 @@ function accountChoice(
   });
 }
 
+const takesPostings = (account: Fields, type: string): boolean =>
+  account.type === type && account.active !== false && account.active !== 0;
+
 async function createAccounts(page: Page): Promise<void> {
   // Some may have been created since the page was drawn.
-  const known = validators.array(await page.get('/accounts'), 'GET /accounts').map((account) => fieldsOf(account).code);
-  const missing = PRODUCTION_ACCOUNTS.filter(({ code, name }) => name && !known.includes(code));
+  const known = validators.array(await page.get('/accounts'), 'GET /accounts').map(fieldsOf);
+  const usual = PRODUCTION_ACCOUNTS.filter(({ name }) => name);
+  const missing = usual.filter(({ code }) => !known.some((account) => account.code === code));
+  const taken = known.find((account) =>
+    usual.some(({ code, type }) => account.code === code && !takesPostings(account, type)),
+  );
+  if (taken && missing.length === 0) {
+    throw new Error(say([TAKEN, { account: headText({ code: String(taken.code), name: String(taken.name) }) }]));
+  }
   for (const { code, name, type } of missing) await page.post('/accounts', { code, name, type });
   const codes = missing.map(({ code }) => code).join(', ');
   page.toast(codes ? ['Created {codes}', { codes }] : 'The usual accounts already exist');
   await page.redraw();
 }
+
+const TAKEN =
+  '{account} is out of use, or of another type. Change that in the Chart of Accounts, or choose another account here.';
 
 async function saveAccounts(page: Page, host: HTMLElement, settings: ManufacturingSettings): Promise<void> {
   const chosen = PRODUCTION_ACCOUNTS.map(({ key, label }) => ({

@@ -6509,6 +6509,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Save accounts': 'کھاتے محفوظ کریں',
   'Created {codes}': 'بن گئے: {codes}',
   'The usual accounts already exist': 'عام کھاتے پہلے سے موجود ہیں',
+  '{account} is out of use, or of another type. Change that in the Chart of Accounts, or choose another account here.':
+    '{account} بند ہے یا کسی اور قسم کا ہے۔ اسے "اکاؤنٹس کی فہرست" میں بدلیں، یا یہاں کوئی اور کھاتہ چنیں۔',
   'Choose: {accounts}': 'یہ چنیں: {accounts}',
   'Manufacturing accounts saved': 'مال بنانے کے کھاتے محفوظ ہو گئے',
 
