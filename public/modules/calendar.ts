@@ -11,9 +11,10 @@ import { inMarkup, say } from '../core/phrases.ts';
 import { html, safeHtml } from '../core.ts';
 import { addCalendarDays, fiscalToday } from '../services/fiscal-date.ts';
 import { fieldsOf } from '../services/values/answer-reading.ts';
-import { type Booking, readCalendar, readStaff, type StaffMember, timesMarkup } from './calendar/booking-row.ts';
+import { type Booking, readStaff, type StaffMember, timesMarkup } from './calendar/booking-row.ts';
 import { newBooking } from './calendar/new-booking.ts';
 import { openBooking } from './calendar/open-booking.ts';
+import { readBookings, weekFrom } from './calendar/read-bookings.ts';
 import { newStaffMember, openWorkingHours } from './calendar/staff.ts';
 import { statusBadge } from './jobs/job-status.ts';
 
@@ -45,9 +46,11 @@ export const calendarPage = definePage(async (page) => {
     async read() {
       const { from = '', to = '', staff_id: id = '' } = filters();
       if (!from || !to || from > to) throw new Error('Choose a valid date range.');
-      const [first, end] = [from, addCalendarDays(to, 1)].map((day) => encodeURIComponent(`${day}T00:00:00Z`));
-      const asked = `/calendar?from=${first}&to=${end}${id && `&staff_id=${id}`}`;
-      return { rows: readCalendar(await page.get(asked)) };
+      const known = await readBookings(page, { from, to, staffId: id });
+      // Days of which nothing is known don't pass for free ones.
+      const through = part<HTMLInputElement>(days, '[name="to"]');
+      if (through.value === to) through.value = known.to;
+      return known;
     },
     draw: cards.draw,
     empty: () => ({ icon: 'users', title: 'No appointments in this period.' }),
@@ -66,7 +69,7 @@ export const calendarPage = definePage(async (page) => {
     const [first = day, , last = day] = [from, day, to].sort();
     // Next year's check-up doesn't bring all visits until then.
     const isFar = last > addCalendarDays(first, MOST_DAYS);
-    const wanted = isFar ? { from: day, to: addCalendarDays(day, 6) } : { from: first, to: last };
+    const wanted = isFar ? weekFrom(day) : { from: first, to: last };
     for (const [name, value] of Object.entries({ ...wanted, ...(isOther && { staff_id: '' }) })) {
       part<HTMLInputElement | HTMLSelectElement>(days, `[name="${name}"]`).value = value;
     }
@@ -95,7 +98,7 @@ function toolbar(staff: readonly StaffMember[]): string {
   const options = staff.map(({ id, name }) => html`<option value="${id}" dir="auto" data-no-i18n>${name}</option>`);
   return filterBar(
     day('from', 'From day (UTC)', today),
-    day('to', 'Through day (UTC)', addCalendarDays(today, 6)),
+    day('to', 'Through day (UTC)', weekFrom(today).to),
     html`<label class="f">${inMarkup('Staff filter')}<select name="staff_id">
       <option value="" data-i18n="All staff">${say('All staff')}</option>${safeHtml(options.join(''))}</select></label>`,
   );
