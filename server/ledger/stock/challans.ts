@@ -143,7 +143,9 @@ function needSold(call: LedgerCall, saleId: string, items: readonly ChallanItem[
     const sold = soldOf(call, saleId).get(productId);
     const wanted = sum(items.filter((item) => item.productId === productId).map(({ qty }) => qtyToScaled(qty)));
     if (sold === undefined) refuse(422, 'NOT_ON_DOCUMENT', 'One of these products is not on this invoice.');
-    const left = sold - (settled.get(productId) ?? 0n);
+    const gone = settled.get(productId) ?? 0n;
+    // Earlier releases let the same goods leave twice.
+    const left = sold > gone ? sold - gone : 0n;
     if (wanted > left) {
       const { name } = readGoods(call, productId);
       refuse(409, 'DELIVERY_EXCEEDS_SALE', [
