@@ -1,3 +1,4 @@
+import { checkAccess } from '../business/access.ts';
 import { correction } from '../business/approvals.ts';
 import { recordChange } from '../business/audit.ts';
 import { day, flag, id, optional, record, text } from '../http/read.ts';
@@ -110,6 +111,8 @@ function payAtOnce(
   date: string,
   { id: paymentId = partId(purchaseId, 0), settlement_mode, ...terms }: NonNullable<PurchaseBody['initial_payment']>,
 ) {
+  // As whoever pays it later.
+  checkAccess(call.tenant, call.role, 'POST', `/purchases/${purchaseId}/pay`, {});
   const total = String(readPurchase(call, purchaseId).total);
   if (settlement_mode === 'full' && minorOf(call, terms.amount) !== minorOf(call, total)) {
     refuse(422, 'PAYMENT_NOT_FULL', ['The payment must equal the total of the bill, {total}.', { total }]);

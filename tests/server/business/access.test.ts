@@ -196,7 +196,7 @@ test('what goods are made of, and taking finished ones back, can be kept from ma
   await manager.post('/work-centers', { code: 'SAW', name: 'Saw' });
 });
 
-test('opening stock, prices and lists that are kept from managers have no back door', async ({ server }) => {
+test('opening stock, prices, lists and payments that are kept from managers have no back door', async ({ server }) => {
   const owner = await server.signUp();
   const item = { name: 'Ghee', sku: 'GHEE', purchase_price: '500', selling_price: '550' };
   const { id } = await owner.post('/products', item);
@@ -215,8 +215,15 @@ test('opening stock, prices and lists that are kept from managers have no back d
   await manager.post('/products', { ...stocked, opening_qty: '0' });
   expect(await manager.put(`/products/${id}`, { ...item, name: 'Pure ghee' })).toMatchObject({ name: 'Pure ghee' });
 
-  await keep(1, 'inventory.opening.create', 'catalog.prices.edit');
+  await keep(1, 'inventory.opening.create', 'catalog.prices.edit', 'money.payments.create');
   expect(await manager.post('/products/bulk-import', { products })).toMatchObject({
     errors: [{ code: 'FORBIDDEN' }, { code: 'FORBIDDEN' }],
   });
+
+  const { id: supplier_id } = await owner.post('/suppliers', { name: 'Mill' });
+  const bought = { supplier_id, items: [{ product_id: id, qty: '1', unit_cost: '500' }] };
+  await expect(manager.post('/purchases', { ...bought, initial_payment: { amount: '5' } })).rejects.toMatchObject(
+    forbidden,
+  );
+  await manager.post('/purchases', bought);
 });
