@@ -106,6 +106,8 @@ test('a lot is written off at its cost in the books, and its receipt goes back w
   await attest(owner_id);
   const { id: lot_id } = await receive('A', '2027-01-01', '10', '2.50');
   const terms = { lot_id, movement_date: today, quantity: '2.5' };
+  const tooEarly = { ...terms, movement_date: '2026-03-09' };
+  await expect(owner.post('/pharmacy/writeoff-quote', tooEarly)).rejects.toMatchObject({ code: 'BAD_EVENT_DATE' });
   const quote = await owner.post('/pharmacy/writeoff-quote', terms);
   expect(quote).toEqual({ ...terms, cost_minor: '625', currency: 'PKR' });
   const writeOff = (expected_cost: string) =>

@@ -695,6 +695,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The batch {batch} was recalled, and stays so.': 'بیچ {batch} کمپنی نے واپس منگوایا تھا اور پھر نہیں بک سکتا۔',
   'There is no batch {batch} of {name}.': '{name} کا کوئی بیچ {batch} نہیں۔',
   'There is not as much left of this lot.': 'اس بیچ میں اتنا مال باقی نہیں۔',
+  'This lot only arrived on {date}.': 'یہ بیچ {date} کو ہی آیا تھا۔',
   'The cost of this stock has changed. Get a new quote.': 'اس مال کی لاگت بدل گئی ہے۔ لاگت پھر معلوم کریں۔',
   'There is no such medicine.': 'ایسی کوئی دوا نہیں۔',
   'Stock of {name} has moved already. Register a new product without any.':

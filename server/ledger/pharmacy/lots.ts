@@ -178,13 +178,16 @@ export function quoteWriteOff(call: Call, terms: WriteOffTerms) {
   return { ...terms, cost_minor: String(costOfLot(call, terms).cost), currency: call.tenant.currency };
 }
 
-function costOfLot(call: Call, { lot_id, quantity }: WriteOffTerms) {
+function costOfLot(call: Call, { lot_id, movement_date, quantity }: WriteOffTerms) {
   const lot = findLot(call, lot_id);
   const qty = qtyToScaled(quantity);
   if (qty <= 0n) refuse(422, 'BAD_QTY', 'Enter a quantity above zero.');
   if (qty > BigInt(Number(lot.qty_scaled))) {
     refuse(409, 'INSUFFICIENT_STOCK', 'There is not as much left of this lot.');
   }
+  const first = 'SELECT MIN(movement_date) AS day FROM server_lot_moves WHERE lot_id = ? AND qty_scaled > 0';
+  const arrival = String(call.book.get(first, [lot_id])?.day);
+  if (movement_date < arrival) refuse(422, 'BAD_EVENT_DATE', ['This lot only arrived on {date}.', { date: arrival }]);
   const shelf = { productId: String(lot.product_id), placeId: String(lot.place_id) };
   return { shelf, qty, cost: costOfNext(call, shelf, qty) };
 }
