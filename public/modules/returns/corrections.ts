@@ -16,6 +16,7 @@ import { sendThrough } from '../../services/reviews/held-submission.ts';
 const TEXTS: FormTexts = {
   send: 'Confirm correction',
   retry: 'Retry same correction',
+  offline: 'Reconnect before saving to the book.',
   unconfirmed: 'The correction is unconfirmed. Review the actual record before retrying.',
 };
 

@@ -108,6 +108,7 @@ export async function returnModal(place: Place, returned: (id: string) => unknow
     texts: {
       send: 'Complete Return',
       retry: 'Retry same return',
+      offline: 'Reconnect before saving to the book.',
       held: 'Retry keeps the same return. Review the returns list before adding another.',
       unconfirmed: 'Return confirmation is incomplete; retry the same return.',
     },
