@@ -74,4 +74,6 @@ export interface UploadRunResult {
   held: boolean;
   /** Records of the shell's own lists were sent, not only documents of the device book. */
   hasRecords?: boolean;
+  /** The server has refused none of those that failed: they go up again by themselves. */
+  unanswered?: boolean;
 }

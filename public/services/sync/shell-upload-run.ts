@@ -106,6 +106,7 @@ const NOTHING_SENT: UploadSummary = { applied: [], duplicate: [], rejected: [], 
 function resultOf({ v6Reasons }: RunNeeds, drained: OutboxDrainResult, summary = NOTHING_SENT) {
   const { applied, duplicate, rejected, failed, authLost = false } = summary;
   const reasons = [...rejected, ...failed].flatMap(({ reason }) => reason || []);
+  const mayBeRefused = rejected.length > 0 || (drained.failed > 0 && !drained.error);
   return {
     applied: applied.length + drained.uploaded,
     duplicate: duplicate.length,
@@ -114,6 +115,7 @@ function resultOf({ v6Reasons }: RunNeeds, drained: OutboxDrainResult, summary =
     reasons: [...reasons, ...v6Reasons(drained)],
     authLost,
     held: drained.held !== undefined,
+    unanswered: failed.length + drained.failed > 0 && !mayBeRefused,
   };
 }
 

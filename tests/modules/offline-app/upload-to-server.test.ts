@@ -42,6 +42,7 @@ test('every kind of record is posted once, also when an answer is lost', async (
 
   const lost = await shell.uploadNow();
   expect(lost).toMatchObject({ applied: 0, failed: 16, reasons: Array(16).fill('The answer got lost') });
+  expect(lost.unanswered).toBe(true);
   // A pull that comes now must not count them a second time.
   const openings = shell.D.openingStock?.map(({ no }) => no);
   expect(openings).toEqual(sent[0]?.filter(isOpening).map(({ entity_id }) => entity_id));

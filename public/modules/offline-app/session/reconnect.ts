@@ -136,8 +136,14 @@ export function installReconnect(shell: Shell): ReconnectFunctions {
     line?.replaceChildren(before, bold, after.join(name));
   }
 
-  function tellResult({ rejected, failed, reasons, held }: UploadRunResult, count: number, shopName: string): void {
+  function tellResult(result: UploadRunResult, count: number, shopName: string): void {
+    const { rejected, failed, reasons, held, unanswered } = result;
     const refused = rejected + failed;
+    // Whoever reads that the server refused a sale enters it again.
+    if (unanswered) {
+      tellFailure(new Error(reasons[0]));
+      return;
+    }
     if (refused > 0) {
       const reason = say(reasons[0] ?? 'no reason given').replace(/[.۔]$/, '');
       const message = '{count} uploaded, {refused} refused: {reason}. The refused records stay on this device.';

@@ -118,6 +118,11 @@ test.each<[Partial<UploadRunResult>, string | null, { warning: string; toast: st
       isOpen: true,
     },
   ],
+  [
+    { failed: 3, unanswered: true, reasons: ['The server did not answer.'] },
+    null,
+    { warning: 'The server did not answer. Records stay on this device.', toast: '', isOpen: true },
+  ],
   [{ applied: 1 }, null, { warning: '', toast: '1 record uploaded to Karim General Store', isOpen: false }],
   [{}, null, { warning: '', toast: 'Everything was already up to date', isOpen: false }],
   [
