@@ -40,9 +40,16 @@ const SAID_ONLINE: Readonly<Record<string, string>> = {
     'This is not the tax rate in force on that day. Correct it, or first record the other rate under Settings → Accounting & Taxes.',
 };
 
+const NO_TAX_RULE =
+  'The tax code {code} has no reviewed rate for this date. Add the rate, or record its review, under Settings → Accounting & Taxes.';
+
 const SHORTAGE = /^Not enough stock of (.*): need ([\d.]+), this device shows (-?[\d.]+)$/s;
 
+const MISSING_RULE = /reviewed (\S+) tax rule/;
+
 function saidOnline({ code, message }: CodedError): Phrase {
+  const [, taxCode] = MISSING_RULE.exec(message) ?? [];
+  if (taxCode) return [NO_TAX_RULE, { code: taxCode }];
   const [, name, need, left] = SHORTAGE.exec(message) ?? [];
   if (!name) return SAID_ONLINE[code] ?? message;
   const counts = { need: String(Number(need)), left: String(Math.max(0, Number(left))) };

@@ -6,6 +6,7 @@ import { pricePurchase, type TaxRules } from '../../packages/database/offline/pu
 import type { OfflinePurchase } from '../../packages/database/offline/purchase-terms.ts';
 import { writeOfflineSale } from '../../packages/database/offline/sale.ts';
 import { priceSale } from '../../packages/database/offline/sale-pricing.ts';
+import type { SaleReferences } from '../../packages/database/offline/sale-references.ts';
 import type { OfflineSale } from '../../packages/database/offline/sale-terms.ts';
 import type { OutboxOperation } from '../../packages/database/open-book.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
@@ -35,6 +36,8 @@ interface SaleSource {
   readonly hlc?: string | undefined;
   /** Nobody at the counter could choose its prices. */
   readonly isPricedByBusiness?: boolean | undefined;
+  /** What it is checked against, where that isn't what every sale is. */
+  readonly references?: SaleReferences | undefined;
 }
 
 /**
@@ -42,7 +45,8 @@ interface SaleSource {
  * terms, the engine's writer calculates them as it does on a device: both journals agree, but for the cost of the goods,
  * which a device takes from the last purchase until it has the server's.
  */
-export function postSale(call: LedgerCall, sale: OfflineSale, { hlc, isPricedByBusiness }: SaleSource = {}): Posted {
+export function postSale(call: LedgerCall, sale: OfflineSale, source: SaleSource = {}): Posted {
+  const { hlc, isPricedByBusiness } = source;
   const known = findDocument(call, 'sale', sale.id);
   if (known) return repeated(known, { customer_id: sale.customerId ?? null, total_minor: priceSale(sale).totalMinor });
   if (!isPricedByBusiness) checkCounterLimits(call, sale);
@@ -51,7 +55,7 @@ export function postSale(call: LedgerCall, sale: OfflineSale, { hlc, isPricedByB
     checkCounterCredit(call, sale.customerId, priceSale(sale).totalMinor - (sale.receipt?.amountMinor ?? 0));
   }
   const receipts = sale.receipt?.splits ?? [];
-  const references = hlc === undefined ? saleReferences(call) : pushedSaleReferences(call, sale);
+  const references = source.references ?? (hlc === undefined ? saleReferences(call) : pushedSaleReferences(call, sale));
   const posted = postDocument(call, 'sale', sale.saleDate, (book) => writeOfflineSale(book, sale, references), hlc);
   keepTaxSnapshot(call, posted.id, sale);
   keepLineNets(call, posted.id, priceSale(sale));

@@ -228,8 +228,6 @@ test('the tax of an order is that of the day; what guests have paid already stan
   expect(await balances(owner, '4000', '2100')).toEqual(['-2202.50', '-145.00']);
 
   // Prices that include their tax: the guests pay what the menu says.
-  await owner.post('/tax/codes', { code: 'ZERO', name: 'Zero-rated', tax_type: 'sales' });
-  await rate('0', '2026-03-01', 'exclusive', 'ZERO');
   await rate('20', '2026-03-10', 'inclusive');
   await expect(cashier.post(await served(), paid('180'))).rejects.toMatchObject({ code: 'TAX_MISMATCH' });
   const answer = await done(cashier, await served(), paid('0'));

@@ -116,13 +116,6 @@ test.for([
   'a part comes back at its own price, its %s tax and nothing of the labour',
   async ([mode, tax], { server }) => {
     const { owner, order, pad } = await openGarage(server, mode);
-    await owner.post('/tax/codes', { code: 'ZERO', name: 'Zero-rated', tax_type: 'sales' });
-    await owner.post('/tax/rates', {
-      tax_code: 'ZERO',
-      rate_percent: '0',
-      valid_from: '2026-01-01',
-      mode: 'exclusive',
-    });
     const { id: service_id } = await owner.post('/services', { name: 'Advice', price: '1000', taxable: false });
     const labour = [{ service_id, quantity: '1', unit_price: '1000', discount: '400' }];
     const { id } = await done(owner, '/job-cards', order('1', { labour }));

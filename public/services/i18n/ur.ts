@@ -132,6 +132,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Sales are not taxed under this code.': 'فروخت پر اس کوڈ سے ٹیکس نہیں لگتا۔',
   'Set up and review the tax rules for this date first, in the tax settings.':
     'پہلے ٹیکس کی سیٹنگز میں اس تاریخ کے ٹیکس کے قاعدے بنا کر جانچ لیں۔',
+  'The tax code {code} has no reviewed rate for this date. Add the rate, or record its review, under Settings → Accounting & Taxes.':
+    'اس تاریخ کے لیے ٹیکس کوڈ {code} کا کوئی جانچا ہوا ریٹ نہیں۔ سیٹنگز ← حساب اور ٹیکس میں ریٹ ڈالیں یا اس کی جانچ درج کریں۔',
   'This server does not offer that.': 'یہ سرور یہ کام نہیں کرتا۔',
   'Your session has ended. Sign in again.': 'آپ سائن آؤٹ ہو گئے ہیں۔ دوبارہ سائن اِن کریں۔',
   'This request came from another site and was refused.': 'یہ درخواست کسی اور سائٹ سے آئی، اس لیے رد ہوئی۔',

@@ -17,6 +17,7 @@ import type { LedgerCall } from '../feed.ts';
 import { readParty } from '../parties.ts';
 import { taxRuleOn } from '../tax/tax-rates.ts';
 import { needSame } from '../versions.ts';
+import { billReferences, UNTAXED } from './sale-references.ts';
 import { SALES } from './sales.ts';
 
 /** What is billed: a completed job, a period of a rental, a project. */
@@ -81,7 +82,8 @@ export function billSource(
   }
   confirmDate(call, terms.saleDate);
   const id = terms.id ?? String(present?.id ?? uuidv7());
-  const { replayed } = postSale(call, { ...sale, id }, { isPricedByBusiness: source.isPricedByBusiness });
+  const references = billReferences(call, terms.saleDate);
+  const { replayed } = postSale(call, { ...sale, id }, { isPricedByBusiness: source.isPricedByBusiness, references });
   if (replayed) needSame(present !== undefined);
   else {
     insert(call.book, 'server_billings', { sale_id: id, kind: source.kind, source_id: source.id });
@@ -139,10 +141,9 @@ export function billTerms(
   const terms = { saleDate: invoice_date, taxCode: tax_code };
   if (!isIncluded || taxMinor !== due) return { terms: { ...terms, taxMinor }, lineTax: () => ({}) };
   const priceMode = 'inclusive' as const;
-  const untaxed = { taxCode: 'ZERO', taxRatePpm: 0, priceMode: taxRuleOn(call, 'ZERO', invoice_date)?.mode };
   return {
     terms: { ...terms, calculationVersion: 2 as const, priceMode },
-    lineTax: (isTaxable: boolean) => (isTaxable ? { taxRatePpm: ppm, priceMode } : untaxed),
+    lineTax: (isTaxable: boolean) => (isTaxable ? { taxRatePpm: ppm, priceMode } : UNTAXED),
   };
 }
 

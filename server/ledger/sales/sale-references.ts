@@ -1,4 +1,4 @@
-import { coversDay } from '../../../packages/accounting-core/tax-review.ts';
+import { coversDay, type TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
 import { saleFromPayload } from '../../../packages/database/offline/sale-from-payload.ts';
 import { priceSale } from '../../../packages/database/offline/sale-pricing.ts';
 import type { SaleReferences } from '../../../packages/database/offline/sale-references.ts';
@@ -20,6 +20,18 @@ export const saleReferences = (call: LedgerCall): SaleReferences => ({
   }),
   service: (id) => findService(call, id),
 });
+
+/** How a bill for work or for a table says that one of its lines isn't taxed. */
+export const UNTAXED = { taxCode: 'ZERO', taxRatePpm: 0, priceMode: 'exclusive' } as const;
+
+/** The same for such a bill. What isn't taxed needs no rule that says so, whether or not the other prices hold their tax. */
+export function billReferences(call: LedgerCall, date: string): SaleReferences {
+  const { taxCode: tax_code, taxRatePpm: rate_ppm, priceMode: mode } = UNTAXED;
+  const untaxed: TaxRateRow = { tax_code, rate_ppm, mode, valid_from: date, review_state: 'recorded' };
+  const rates = [...taxRates(call).filter((rate) => rate.tax_code !== tax_code), untaxed];
+  const location = { history: taxLocations(call) };
+  return { ...saleReferences(call), taxContext: () => ({ tenantId: call.tenant.id, rates, location }) };
+}
 
 /**
  * The terms of a sale that a device has made. Where its lines name a tax code alone, they get the rate that the device still
