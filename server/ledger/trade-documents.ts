@@ -331,7 +331,8 @@ function tellSummary(call: LedgerCall, kind: TradeKind, document: OwnDocument<Tr
     id,
     [`${kind}_number`]: number,
     issue_date: date,
-    due_date: content.due_date,
+    // Earlier releases kept invoices without one, which are due at once.
+    due_date: content.due_date ?? (kind === 'invoice' ? date : null),
     currency: call.tenant.currency,
     status,
     party_id: partyId,
