@@ -96,7 +96,9 @@ export async function keepBill(
 async function ticketNow({ lines, ...kept }: KeptBill, page: Page): Promise<OpenTicket> {
   const cart = await Promise.all(lines.map((line) => lineNow(line, page)));
   const date = kept.date || fiscalToday();
-  const dueDate = kept.dueDate || addCalendarDays(date, CREDIT_DAYS);
+  const { dueDate: due = '' } = kept;
+  // The bill may have lain there for weeks.
+  const dueDate = due >= date ? due : addCalendarDays(date, CREDIT_DAYS);
   return { ...kept, cart: cart.flat(), date, dueDate, tax: null, notes: 'POS' };
 }
 
