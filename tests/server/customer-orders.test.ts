@@ -92,13 +92,23 @@ test('goods that were delivered from another location are taken out of its stock
     ...{ from_warehouse_id: main.id, to_warehouse_id: godown, reason: 'Room' },
     items: [{ product_id: rice, qty: '20' }],
   });
-  const line = { product_id: rice, ordered_qty: '2', unit_price: '100' };
+  const line = { product_id: rice, ordered_qty: '40', unit_price: '100' };
   const order = await owner.post('/customer-pos', { customer_id, items: [line] });
   const path = `/customer-pos/${order.id}`;
-  await owner.post(`${path}/deliver`, { warehouse: 'godown ', items: [{ product_id: rice, qty: '2' }] });
-  const items = [{ line_id: order.items[0].id, qty: '2' }];
-  const sale = await owner.post(`${path}/invoice`, { payment_method: 'Credit', items });
-  expect(sale.warehouse_id).toBe(godown);
+  const deliver = (warehouse: string, qty: string) =>
+    owner.post(`${path}/deliver`, { warehouse, items: [{ product_id: rice, qty }] });
+  const invoicedFrom = async (qty: string) => {
+    const items = [{ line_id: order.items[0].id, qty }];
+    return (await owner.post(`${path}/invoice`, { payment_method: 'Credit', items })).warehouse_id;
+  };
+  await deliver('godown ', '2');
+  expect(await invoicedFrom('2')).toBe(godown);
+  await owner.post('/stock-adjustments', { reason: 'Count', items: [{ product_id: rice, qty_delta: '3' }] });
+  await deliver(main.name, '3');
+  await deliver('Godown', '19');
+  expect(await invoicedFrom('3'), 'what left first').toBe(main.id);
+  await expect(invoicedFrom('19')).rejects.toThrow('There is not enough of Rice in Godown.');
+  expect(await invoicedFrom('18')).toBe(godown);
 });
 
 test('what comes back of an order brings what was agreed for its own line', async ({ server }) => {

@@ -10,6 +10,7 @@ import { keepDetails, readDetails } from '../document-details.ts';
 import type { LedgerCall } from '../feed.ts';
 import { needCurrency } from '../money/money-source.ts';
 import { deliveredOf, dispatchPlace } from '../stock/challans.ts';
+import { needStock } from '../stock/stock-moves.ts';
 import { billingsOf, billSource } from './billing.ts';
 import type { CustomerOrder, OrderContent, OrderLine } from './customer-orders.ts';
 import { keepCharged } from './returnable.ts';
@@ -105,10 +106,13 @@ export function invoiceOrder(call: Call, order: CustomerOrder, invoice: OrderInv
   if (BigInt(priceOf(call, invoice.received)) > part.total) {
     refuse(422, 'PAYMENT_EXCEEDS_SALE', 'Payment exceeds this sale. Review the payment amount before saving.');
   }
+  const warehouseId = dispatchPlace(call, order.id, lines);
+  // The form doesn't show where they have left from.
+  for (const { line, now } of warehouseId ? lines : []) needStock(call, line.product_id, String(warehouseId), now);
   const sale = {
     id: invoice.id,
     customerId: partyId,
-    warehouseId: dispatchPlace(call, order.id),
+    warehouseId,
     saleDate: invoice.date,
     notes: invoice.notes.trim() || null,
     paymentMethod: invoice.method === 'Bank' ? ('bank' as const) : ('cash' as const),

@@ -206,10 +206,30 @@ export function deliveredOf(call: Pick<LedgerCall, 'book'>, orderId: string): Re
   return delivered;
 }
 
-/** The place that all goods of an order have left from, if it is one. */
-export function dispatchPlace(call: Pick<LedgerCall, 'book'>, orderId: string): string | undefined {
-  const challans = followersOf<Content>(call, 'delivery_challan', orderId).filter(({ status }) => status !== 'void');
-  const places = new Set(challans.map(({ content }) => content.warehouse_id));
+/** Goods of an order's line of which `before` are invoiced already, and these `now`. */
+interface InvoicedPart {
+  readonly line: { readonly id: string };
+  readonly before: bigint;
+  readonly now: bigint;
+}
+
+/** The place that these goods have left from, if it is one. What left first is invoiced first. */
+export function dispatchPlace(
+  call: Pick<LedgerCall, 'book'>,
+  orderId: string,
+  parts: readonly InvoicedPart[],
+): string | undefined {
+  const left = new Map<string, bigint>();
+  const places = new Set<string>();
+  for (const { status, content } of followersOf<Content>(call, 'delivery_challan', orderId).reverse()) {
+    for (const { order_line_id: id = '', qty } of status === 'void' ? [] : content.items) {
+      const from = left.get(id) ?? 0n;
+      const to = from + qtyToScaled(qty);
+      left.set(id, to);
+      const isInvoiced = parts.some(({ line, before, now }) => line.id === id && from < before + now && to > before);
+      if (isInvoiced) places.add(content.warehouse_id);
+    }
+  }
   return places.size === 1 ? [...places][0] : undefined;
 }
 

@@ -80,7 +80,8 @@ export function readGoods({ book, tenant }: LedgerCall, productId: string): Good
 
 export const worthOf = (unitCostMinor: number, qty: bigint): number => 0 + exactMoneyTimesQty(unitCostMinor, qty);
 
-function needStock({ book, tenant }: LedgerCall, productId: string, placeId: string, qty: bigint): void {
+/** Refuses goods that a place doesn't have. */
+export function needStock({ book, tenant }: LedgerCall, productId: string, placeId: string, qty: bigint): void {
   const product = book.get('SELECT name, track_stock, negative_stock FROM products WHERE id = ?', [productId]);
   if (product?.track_stock !== 1 || product.negative_stock !== 'deny') return;
   if (localStockOnHandScaled(book, productId, tenant.id, placeId) >= qty) return;
