@@ -105,7 +105,8 @@ function refuseOff(reason: Reason): never {
 /** Every capability key that the role may use. Modules don't count: a page asks before it offers to switch one on. */
 export function allowedKeys(tenant: Tenant, role: string): string[] {
   const policy = policyOf(tenant);
-  return KNOWN_KEYS.filter((key) => roleHolds(role, key) && !capabilityRefusal(policy, role, [key]));
+  const neededFor = (key: string) => (/\.(view|print|export)$/.test(key) ? [key] : [key, ...keyInCatalogue(key)]);
+  return KNOWN_KEYS.filter((key) => roleHolds(role, key) && !capabilityRefusal(policy, role, neededFor(key)));
 }
 
 /** Keeps a new policy. What rests on a feature that is off is off too. */

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { beforeEach, describe, expect, test as plain } from 'vitest';
-import { checkAccess, policyMigration, readPolicy, savePolicy } from '../../../server/business/access.ts';
+import { allowedKeys, checkAccess, policyMigration, readPolicy, savePolicy } from '../../../server/business/access.ts';
 import { modulesMigration } from '../../../server/business/modules.ts';
 import { settingsMigration } from '../../../server/business/settings.ts';
 import { openSqlite } from '../../../server/sqlite.ts';
@@ -135,6 +135,10 @@ describe('what a role may ask of the server', () => {
       expect([path, outcome('manager', method, path)]).toEqual([path, 'FORBIDDEN']);
       expect([path, outcome('admin', method, path)]).not.toEqual([path, 'FORBIDDEN']);
     }
+    const told = ['tools.credit-notes.view', 'tools.credit-notes.create'].map((key) =>
+      allowedKeys(shop, 'manager').includes(key),
+    );
+    expect(told, 'nor do the pages offer it').toEqual([true, false]);
   });
 });
 
