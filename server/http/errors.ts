@@ -45,7 +45,7 @@ const NO_TAX_RULE =
 
 const SHORTAGE = /^Not enough stock of (.*): need ([\d.]+), this device shows (-?[\d.]+)$/s;
 
-const MISSING_RULE = /reviewed (\S+) tax rule/;
+const MISSING_RULE = /unique reviewed (\S+) tax rule/;
 
 function saidOnline({ code, message }: CodedError): Phrase {
   const [, taxCode] = MISSING_RULE.exec(message) ?? [];
