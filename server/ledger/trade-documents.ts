@@ -24,6 +24,7 @@ import { readParty } from './parties.ts';
 import { nextNumber, taxRuleOn } from './posting.ts';
 import type { Reversal } from './reversals.ts';
 import { checkCounterCredit } from './sales/counter-limits.ts';
+import { claimedTax } from './tax/claimed-tax.ts';
 import { needLatest } from './versions.ts';
 
 /** Invoices and bills: written as drafts, line by line against accounts, and posted once they are right. */
@@ -206,7 +207,7 @@ export function postDraft(call: LedgerCall, kind: TradeKind, id: string, reviewe
   const { control, posted } = SIDES[kind];
   const lines =
     kind === 'bill'
-      ? content.lines.map((line) => ({ ...line, claimed_minor: claimedOf(call, date, line) }))
+      ? content.lines.map((line) => ({ ...line, claimed_minor: claimedTax(call, line.tax_code, date, line.tax_minor) }))
       : content.lines;
   updateDocument(call, document, { status: posted, content: { ...content, lines } });
   const owed = { account: control, party: partyId };
@@ -227,13 +228,6 @@ export function postDraft(call: LedgerCall, kind: TradeKind, id: string, reviewe
         : [...lines.flatMap(costOf), { ...owed, credit: totalMinor }],
   });
   return { replayed: false };
-}
-
-function claimedOf(call: LedgerCall, date: string, { tax_minor: tax, tax_code: code }: StoredLine): number {
-  // Without tax it doesn't matter whether its code has a rate on that day.
-  if (tax === 0) return 0;
-  const rule = taxRuleOn(call, code, date);
-  return rule?.tax_type === 'purchase' && rule.recoverable === 0 ? 0 : tax;
 }
 
 /** Tax that can't be claimed back is part of what the thing cost. */

@@ -227,7 +227,10 @@ test('what is paid ahead is no expense yet', async ({ server }) => {
   expect(await prepare(owner, monthly)).toMatchObject({ workflow: { adapter: 'workflow', route: '/accounts' } });
   const { id } = await owner.post('/accounts', { code: '1400', name: 'Prepaid expenses', type: 'Asset' });
   expect(entryOf(await prepare(owner, ahead))).toEqual(['1400 900.00 0', '1000 0 900.00']);
-  expect(await prepare(owner, monthly)).toMatchObject({ draft: { credit_account_id: id, max_runs: 12 } });
+  expect(await prepare(owner, monthly)).toMatchObject({
+    draft: { credit_account_id: id, max_runs: 12 },
+    settlement: [expect.stringContaining('is left on'), { amount: 'PKR 0.00', account: 'Prepaid expenses' }],
+  });
 });
 
 test('questions lead to a report or a ledger, and whatever is not prepared to its page', async ({ server }) => {

@@ -3,6 +3,7 @@ import { expect } from 'vitest';
 import { readWithholdingReviews } from '../../public/services/values/tax-settings-contract.ts';
 import { type Answer, type Client, test } from './harness.ts';
 import { openShop, purchaseOf } from './ledger/device.ts';
+import { balances } from './proved.ts';
 import { inPunjab, register, reviewAll } from './register.ts';
 
 const ratesOf = async (owner: Client, code = 'STD') =>
@@ -262,4 +263,28 @@ test('the countries are those of today, by name', async ({ server }) => {
   const codes = countries.map(({ code }: Answer) => code);
   expect(codes).toEqual(expect.arrayContaining(['AE', 'GB', 'KW', 'PK', 'XK']));
   for (const gone of ['UK', 'SU', 'EU', 'ZZ']) expect(codes).not.toContain(gone);
+});
+
+test('who is not registered claims no tax back, nor does anybody under a code that says so', async ({ server }) => {
+  const spend = async (owner: Client, tax_code?: string) => {
+    const terms = { account_code: '6000', amount: '100', tax_amount: '18', ...(tax_code && { tax_code }) };
+    await owner.post('/expenses', { ...terms, expense_date: '2026-03-10', payment_method: 'cash' });
+  };
+  const unregistered = await server.signUp({ country_code: 'PK', registration_status: 'not_registered' });
+  await spend(unregistered, 'STD');
+  await spend(unregistered);
+  const { id: party_id } = await unregistered.post('/suppliers', { name: 'Al Noor' });
+  const { id: account_id } = (await unregistered.get('/accounts')).find(({ code }: Answer) => code === '6000');
+  const line = { description: 'Power', quantity: '1', unit_price: '100', account_id, tax_percent: '18' };
+  const day = { issue_date: '2026-03-10', due_date: '2026-03-10' };
+  const bill = await unregistered.post('/bills', { ...day, party_id, items: [{ ...line, discount_percent: '0' }] });
+  await unregistered.post(`/bills/${bill.id}/post`, {});
+  expect(await balances(unregistered, '1300', '6000')).toEqual(['0', '354.00']);
+
+  const registered = await server.signUp();
+  await register(registered, { STD: '18', STDP: '18' });
+  await spend(registered, 'STD');
+  await registered.post('/tax/codes', { code: 'STDP', name: '', tax_type: 'purchase', recoverable: false });
+  await spend(registered, 'STD');
+  expect(await balances(registered, '1300', '6000')).toEqual(['18.00', '218.00']);
 });

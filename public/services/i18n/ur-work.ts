@@ -4621,6 +4621,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'اسے درج کرنے کے بعد کہیں "{next}": تب سے اس کی فرسودگی لگ سکے گی۔',
   'No posted purchase': 'کوئی درج شدہ خریداری نہیں',
   'Say how much may be spent in a month.': 'بتائیں ایک مہینے میں کتنا خرچ ہو سکتا ہے۔',
+  'Only {amount} is left on {account}, less than this schedule spreads out.':
+    '{account} میں صرف {amount} باقی ہے، جو اس شیڈول کی کل رقم سے کم ہے۔',
   'The budget of {month} is approved already, and this limit begins a new version by itself. To keep the other limits, copy that budget first.':
     '{month} کا بجٹ منظور ہو چکا ہے، اور یہ حد اکیلی نیا ورژن شروع کرتی ہے۔ باقی حدیں رکھنے کے لیے پہلے اس بجٹ کی نقل بنائیں۔',
   'Say from 1 to 100 percent when to warn.': 'بتائیں 1 سے 100 فیصد میں کس پر خبردار کیا جائے۔',

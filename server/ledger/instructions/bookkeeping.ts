@@ -114,6 +114,13 @@ function schedule(recognition: boolean): Preparer {
       const runs = Number(occurrences?.trim());
       if (!Number.isInteger(runs) || runs < 1) preparation.need('Say how many times, for example "for 12 months".');
       if (!expense || !other || !amount || !frequency || !preparation.isComplete) return undefined;
+      const left = balanceOf(call, other.id);
+      if (recognition && minorOf(call, amount) * runs > left) {
+        preparation.told.settlement = [
+          'Only {amount} is left on {account}, less than this schedule spreads out.',
+          { amount: `${call.tenant.currency} ${majorText(call, left)}`, account: other.name },
+        ];
+      }
       const terms = {
         ...{ title: expense.name, memo: command.memo ?? '', date, currency: call.tenant.currency, frequency },
         ...{ amount_minor: String(minorOf(call, amount)), max_runs: runs },

@@ -11,7 +11,8 @@ import { keepDetails, readDetails } from '../document-details.ts';
 import { type Posted, postExpense } from '../documents.ts';
 import { type LedgerCall, publishChange, stamp } from '../feed.ts';
 import { readParty } from '../parties.ts';
-import { nextNumber, taxRuleOn } from '../posting.ts';
+import { nextNumber } from '../posting.ts';
+import { claimedTax } from '../tax/claimed-tax.ts';
 import { askedBefore } from '../versions.ts';
 
 /** Money spent, or owed to a supplier, for what is no stock. */
@@ -115,9 +116,7 @@ function postFullExpense(call: LedgerCall, expense: Expense, spentOn: string): P
     created_at: now.toISOString(),
   });
   publishChange(call, 'expense', 'CREATE', id);
-  // Without tax there is nothing to claim back, so no rate has to cover the day.
-  const rule = taxMinor === 0 ? undefined : taxRuleOn(call, taxCode, date);
-  const claimedBack = rule?.tax_type === 'purchase' && rule.recoverable === 0 ? 0 : taxMinor;
+  const claimedBack = claimedTax(call, taxCode, date, taxMinor);
   postJournalEntry(call, {
     date,
     reference: number,
