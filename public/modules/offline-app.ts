@@ -121,6 +121,7 @@ import { installMoneyJournal } from './offline-app/money/money-journal.ts';
 import { installPartyPayments } from './offline-app/money/party-payments.ts';
 import { installQuickVoice } from './offline-app/money/quick-voice.ts';
 import { installSpokenEntry } from './offline-app/money/spoken-entry.ts';
+import { installUnconfirmedEntries } from './offline-app/money/unconfirmed-entries.ts';
 import { installVoiceHandOff } from './offline-app/money/voice-hand-off.ts';
 import { installRedraw } from './offline-app/redraw.ts';
 import { installDocumentLists } from './offline-app/registers/document-lists.ts';
@@ -257,6 +258,7 @@ const SECTIONS: readonly Section[] = [
   installJournalVoucher,
   installMoneyForms,
   installLocalPayments,
+  installUnconfirmedEntries,
   installPartyPayments,
   installAccountHeads,
   installAccountForms,

@@ -143,6 +143,34 @@ test('an offline entry whose storing failed is offered again, and posted once', 
   expect(await balance(page, '6000')).toBe('9000');
 });
 
+test('an offline entry that was never stored before the page ended is offered at the next start, and posted once', async ({
+  shop,
+}) => {
+  shop.expectError(/ERR_FAILED|could not/);
+  const page = await openBook(shop);
+  await page.context().setOffline(true);
+  await page.waitForFunction(() => globalThis.networkManager?.isOnline === false);
+  await openForm(page, 'payout');
+  await fill(page, '90', '1000', '6000');
+  await page.evaluate(() => {
+    if (globalThis.ZarlenDB?.db) globalThis.ZarlenDB.db.flush = () => new Promise(() => {});
+  });
+  await page.click('#formSave');
+  await expect.poll(() => balance(page, '6000')).toBe('9000');
+  await page.route('**/api/sync/push', (route) => route.abort());
+  await page.context().setOffline(false);
+  await page.reload();
+
+  await page.getByRole('button', { name: 'Review entry' }).click();
+  await page.getByText('Original pending local entry').waitFor();
+  expect([await balance(page, '6000'), await journal(shop)]).toEqual(['0', []]);
+  await page.unroute('**/api/sync/push');
+  await page.click('[data-pending="retry"]');
+  await toast(page, 'Original entry posted locally');
+  await page.locator('#pendingEntry').waitFor({ state: 'detached' });
+  await expect.poll(() => journal(shop)).toEqual(['Cash paid as rent: 90.00']);
+});
+
 test('one of many items is found by its code or name, and comes from a supplier who was added a moment ago', async ({
   shop,
 }) => {

@@ -1206,6 +1206,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'A payment was entered, and nobody knows whether this device has saved it. Review it before you enter it again.':
     'ایک ادائیگی درج ہوئی تھی، مگر معلوم نہیں کہ وہ اس ڈیوائس پر محفوظ ہوئی یا نہیں۔ دوبارہ درج کرنے سے پہلے اسے دیکھ لیں۔',
   'Review payment': 'ادائیگی دیکھیں',
+  'An entry was made, and nobody knows whether this device has saved it. Review it before you enter it again.':
+    'ایک اندراج ہوا تھا، مگر معلوم نہیں کہ وہ اس ڈیوائس پر محفوظ ہوا یا نہیں۔ دوبارہ درج کرنے سے پہلے اسے دیکھ لیں۔',
   'The books saved on this device could not be read, and a second try has failed too. Reload the page to try once more. Discarding this copy downloads the books again; records that never uploaded from this device are lost.':
     'اس ڈیوائس پر محفوظ کھاتے پڑھے نہیں جا سکے، دوسری کوشش بھی ناکام رہی۔ ایک بار اور کوشش کے لیے صفحہ دوبارہ کھولیں۔ یہ کاپی چھوڑنے سے کھاتے دوبارہ ڈاؤن لوڈ ہوں گے؛ جو ریکارڈ اس ڈیوائس سے کبھی اپ لوڈ نہیں ہوئے وہ ضائع ہو جائیں گے۔',
   'You have not finished this entry: {form}': 'یہ اندراج ابھی ادھورا ہے: {form}',

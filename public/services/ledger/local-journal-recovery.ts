@@ -45,6 +45,8 @@ export interface DiscardOptions {
   exists(id: string): boolean | Promise<boolean>;
 }
 
+export interface SettleOptions extends DiscardOptions, Pick<SubmitOptions, 'flush'> {}
+
 /**
  * Posts an entry without the server so that it can be neither lost nor doubled: it is kept aside from before its posting
  * until the book that holds it is stored. One entry of each kind can wait.
@@ -55,6 +57,8 @@ export interface LocalJournalRecovery {
   submitLocalJournal(spec: LocalEntry, options: SubmitOptions): Promise<true>;
   /** Gives up an entry that never got into the book. */
   discardUnpostedLocalJournal(options: DiscardOptions): Promise<void>;
+  /** Forgets an entry that the book holds, once that is stored. Gives the one that waits for its person's decision. */
+  settleLocalJournal(options: SettleOptions): Promise<LocalJournalIntent | undefined>;
 }
 
 declare global {
@@ -135,6 +139,15 @@ export function createLocalJournalRecovery(drafts: CommandDrafts): LocalJournalR
         }
         await drafts.discardCommandState(draft, intent.spec.id);
       });
+    },
+    async settleLocalJournal({ kind = 'journal', current, exists, flush }) {
+      // Whoever is saving now settles it.
+      if (busy) return undefined;
+      const intent = await pendingLocalJournal(kind);
+      if (!intent || busy || !current()) return undefined;
+      if (!(await exists(intent.spec.id)) || (await flush().catch(() => false)) !== true) return intent;
+      if (current()) await drafts.discardCommandState(draftOf(kind), intent.spec.id);
+      return undefined;
     },
   };
 }

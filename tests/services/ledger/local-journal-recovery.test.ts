@@ -103,3 +103,16 @@ test('one offline ticket is kept until it is reconciled', async () => {
   await tickets.clearOfflineSaleDraft(A);
   expect(await tickets.loadOfflineSaleDraft()).toBeUndefined();
 });
+
+test('an entry that waits is forgotten once the book that holds it is stored, and only then', async () => {
+  const settle = (flushed: boolean) =>
+    recovery.settleLocalJournal({ current: () => true, exists: (id) => book.has(id), flush: async () => flushed });
+  await expect(submit(entry, { flush: async () => false })).rejects.toThrow('awaiting durable storage');
+  const waits = { currency: 'PKR', spec: entry };
+  expect(await settle(false)).toEqual(waits);
+  book.clear();
+  expect(await settle(true)).toEqual(waits);
+  book.set(A, entry);
+  expect(await settle(true)).toBeUndefined();
+  expect(await recovery.pendingLocalJournal()).toBeUndefined();
+});

@@ -10,6 +10,7 @@ import { accountMeant } from '../../../shared/own-codes.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
 import { PERIOD_IS_CLOSED } from '../forms/local-documents.ts';
+import { isEntryInBook } from './unconfirmed-entries.ts';
 
 /** Lends the shell to the poster of journal entries, and offers what an earlier posting left open on this device. */
 export interface JournalContextFunctions {
@@ -47,7 +48,7 @@ export function installJournalContext(shell: Shell): JournalContextFunctions {
     const holds = shell.captureWriteView();
     const form: OpenForm = { body, status, isOwned: () => holds() && status.isConnected };
     const isOnline = () => S.online && platform.network.online();
-    if (!S.online) void offerPendingEntry(form);
+    void offerPendingEntry(form);
 
     const post = service.create({
       owner: form.isOwned,
@@ -181,6 +182,7 @@ export function installJournalContext(shell: Shell): JournalContextFunctions {
     };
     serve('retry', async () => {
       if (!(await submit(form, spec, currency)) || !form.isOwned()) return;
+      void shell.remindOfEntries();
       shell.persist();
       shell.closeSheets();
       saidSaved('Original entry posted locally');
@@ -188,8 +190,9 @@ export function installJournalContext(shell: Shell): JournalContextFunctions {
     serve('discard', async () => {
       await globalThis.ZarlenLocalJournalRecovery?.discardUnpostedLocalJournal({
         current: form.isOwned,
-        exists: isInBook,
+        exists: (id) => isEntryInBook('journal', id),
       });
+      void shell.remindOfEntries();
       panel.remove();
     });
     return panel;
@@ -203,13 +206,6 @@ export function installJournalContext(shell: Shell): JournalContextFunctions {
   }
 
   return { reviewedShellJournal };
-}
-
-function isInBook(id: string): boolean {
-  const book = globalThis.__ZARLEN_V6_LOCAL__;
-  if (!book) throw new Error(say('Open and unlock the current business book before discarding this entry.'));
-  const sql = 'SELECT 1 FROM journal_entries WHERE id = ? AND tenant_id = ?';
-  return book.raw().get(sql, [id, book.identity.tenantId]) !== undefined;
 }
 
 const tellFailure = ({ status, isOwned }: OpenForm, error: unknown) => {

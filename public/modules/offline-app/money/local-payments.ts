@@ -5,10 +5,9 @@ import { inMarkup, say, tell } from '../../../core/phrases.ts';
 import type { LocalJournalIntent } from '../../../services/ledger/local-journal-recovery.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { listen } from '../../../shared/events.ts';
-import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
-import { showOnDashboard } from '../frame/dashboard-note.ts';
+import { isEntryInBook } from './unconfirmed-entries.ts';
 
 /** What a payment becomes after it was entered here: one that the server may not know yet, or one that may not be stored. */
 export interface LocalPaymentFunctions {
@@ -35,10 +34,6 @@ const SERVER_STATUS: Readonly<Record<string, string>> = {
   posted: 'Posted on the server.',
   pending_approval: 'Pending approval on the server; cash has not moved there.',
 };
-
-const REMINDER = 'pendingPayment';
-const NOT_CONFIRMED =
-  'A payment was entered, and nobody knows whether this device has saved it. Review it before you enter it again.';
 
 export function installLocalPayments(shell: Shell): LocalPaymentFunctions {
   const { $, D, S, platform } = shell;
@@ -135,17 +130,6 @@ export function installLocalPayments(shell: Shell): LocalPaymentFunctions {
 
   // The payment whose saving nobody confirmed
 
-  /** The page may have gone before the person could settle it. */
-  async function remind(): Promise<void> {
-    const owner = businessOwner();
-    const intent = await globalThis.ZarlenLocalJournalRecovery?.pendingLocalJournal('payment').catch(() => undefined);
-    if (!intent || !owner.holds()) return;
-    const run = () => shell.openForm(intent.spec.direction === 'receipt' ? 'rcpt' : 'pay');
-    showOnDashboard(shell, { id: REMINDER, text: NOT_CONFIRMED, action: { label: 'Review payment', run } });
-  }
-  listen(platform.page, 'zarlen:book-ready', () => void remind());
-  listen(platform.page, 'zarlen:tenant-reset', () => $(`#${REMINDER}`)?.remove());
-
   async function mountPendingLocalPayment(): Promise<void> {
     const body = $('#formBody');
     if (!body) return;
@@ -198,9 +182,9 @@ export function installLocalPayments(shell: Shell): LocalPaymentFunctions {
       await globalThis.ZarlenLocalJournalRecovery?.discardUnpostedLocalJournal({
         kind: 'payment',
         current: isShown,
-        exists: isInBook,
+        exists: (id) => isEntryInBook('payment', id),
       });
-      $(`#${REMINDER}`)?.remove();
+      void shell.remindOfEntries();
       panel.remove();
     });
   }
@@ -225,7 +209,7 @@ export function installLocalPayments(shell: Shell): LocalPaymentFunctions {
   }
 
   function showPosted(): void {
-    $(`#${REMINDER}`)?.remove();
+    void shell.remindOfEntries();
     const book = globalThis.ZarlenDB?.db;
     if (book) globalThis.ZarlenHydrate?.hydrate(book, D);
     shell.queue();
@@ -236,21 +220,11 @@ export function installLocalPayments(shell: Shell): LocalPaymentFunctions {
   return { showLocalPaymentReceipt, mountPendingLocalPayment };
 }
 
-function openBook() {
-  const book = globalThis.__ZARLEN_V6_LOCAL__;
-  if (book) return { db: book.raw(), tenantId: book.identity.tenantId };
-  throw new Error(say('Open and unlock the current business book before discarding this entry.'));
-}
-
-function isInBook(id: string): boolean {
-  const { db, tenantId } = openBook();
-  return db.get('SELECT 1 FROM payments WHERE id = ? AND tenant_id = ?', [id, tenantId]) !== undefined;
-}
-
 function nameOfAccount(id: unknown): string | undefined {
   try {
-    const { db, tenantId } = openBook();
-    const row = db.get('SELECT name FROM accounts WHERE id = ? AND tenant_id = ?', [String(id), tenantId]);
+    const book = globalThis.__ZARLEN_V6_LOCAL__;
+    const sql = 'SELECT name FROM accounts WHERE id = ? AND tenant_id = ?';
+    const row = book?.raw().get(sql, [String(id), book.identity.tenantId]);
     return row && String(row.name);
   } catch {
     return undefined;
