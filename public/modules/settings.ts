@@ -65,7 +65,8 @@ export const settingsPage = definePage(async (page) => {
 /** Inside the shell this is a screen of its own. */
 async function openFeatures(page: Page): Promise<void> {
   const { mountBusinessCapabilities } = await import('../services/rights/business-features.ts');
-  const { el } = page.dialog().open('<section></section>');
+  const { el } = page.dialog().open(html`<section></section>
+    <button type="button" class="btn btn--ghost" data-close>${inMarkup('Close')}</button>`);
   const host = el.querySelector('section');
   if (host) await mountBusinessCapabilities(host);
 }

@@ -167,6 +167,7 @@ const TOOL_MODULES: Readonly<Record<string, string>> = {
 
 /** What people switch and narrow under another name than that of its path. */
 const IN_CATALOGUE: Readonly<Record<string, string>> = {
+  'reports.statement-notes': 'accounting.statementNotes',
   'tools.boms': 'manufacturing.bom',
   'tools.budget-plans': 'accounting.budgets',
   'tools.credit-notes': 'sales.returns',

@@ -1,4 +1,8 @@
-import { BUSINESS_FEATURES, CAPABILITY_ACTIONS } from '../../public/shared/business-capabilities.ts';
+import {
+  BUSINESS_FEATURES,
+  CAPABILITY_ACTIONS,
+  type CapabilityPolicy,
+} from '../../public/shared/business-capabilities.ts';
 import { ROLES } from '../../public/shared/roles.ts';
 import { allowedKeys, checkKeys, policyMigration, policyOf, readPolicy, savePolicy } from '../business/access.ts';
 import { recordChange } from '../business/audit.ts';
@@ -7,7 +11,7 @@ import { CATALOGUE_KEYS, KNOWN_KEYS, roleHolds } from '../business/rights.ts';
 import { needPermission, permissionsOf } from '../business/roles.ts';
 import { optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
-import { defineRoutes, get, put } from '../http/route.ts';
+import { type Call, defineRoutes, get, put } from '../http/route.ts';
 
 export const migrations = [policyMigration];
 
@@ -44,6 +48,7 @@ export default defineRoutes(
   put('/capabilities', { who: 'session', stepUp: true, body: readPolicy }, (call) => {
     configures(call.role);
     const before = policyOf(call.tenant);
+    needOwner(call, before);
     const policy = savePolicy(call.tenant, call.body);
     const told = ({ disabled, role_denied }: typeof policy) => ({
       disabled: disabled.join(', '),
@@ -54,3 +59,10 @@ export default defineRoutes(
     return { policy };
   }),
 );
+
+/** What the owner has taken from administrators, none of them gives back to themselves. */
+function needOwner({ role, body }: Call & { readonly body: CapabilityPolicy }, present: CapabilityPolicy): void {
+  const [kept, taken] = [body, present].map(({ role_denied }) => role_denied[role] ?? []);
+  if (role === 'owner' || taken?.every((key) => kept?.includes(key) || !CATALOGUE_KEYS.includes(key))) return;
+  refuse(403, 'OWNER_REQUIRED', 'Only an owner can give administrators a right back.');
+}

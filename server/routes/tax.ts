@@ -93,7 +93,8 @@ export default defineRoutes(
     const { name = '', tax_type = 'sales', ...terms } = call.body;
     const { before, after } = saveTaxCode(call, { ...terms, name, tax_type });
     const action = before ? 'update' : 'create';
-    recordChange(call, { entity: 'tax_code', id: String(after.id), action, ...(before && { before }), after });
+    const change = { entity: 'tax_code', id: String(after.id), reference: call.body.code, action } as const;
+    recordChange(call, { ...change, ...(before && { before }), after });
     return after;
   }),
 

@@ -5046,6 +5046,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Your role needs user management permission.': 'آپ کے کردار کو صارف سنبھالنے کی اجازت چاہیے۔',
   'The value of "username" must be an email address.': 'صارف کا نام ایک ای میل پتہ ہونا چاہیے۔',
   'Enter the email address with which the person will sign in.': 'وہ ای میل پتہ لکھیں جس سے یہ شخص سائن اِن کرے گا۔',
+  'Only an owner can give administrators a right back.': 'ایڈمن کو اختیار واپس صرف مالک دے سکتا ہے۔',
   'Only an owner can manage owners.': 'مالکوں کے اکاؤنٹ صرف مالک بدل سکتا ہے۔',
   'Only an owner can manage accountants.': 'اکاؤنٹنٹ کے اکاؤنٹ صرف مالک بدل سکتا ہے۔',
 

@@ -125,12 +125,16 @@ describe('what a role may ask of the server', () => {
   });
 
   plain('what has another name in the list of features than in its address is kept from a role as well', () => {
-    const manager = ['accounting.budgets.edit', 'accounting.recurring.create', 'sales.returns.create'];
+    const manager = [
+      ...['accounting.budgets.edit', 'accounting.recurring.create', 'accounting.statementNotes.create'],
+      'sales.returns.create',
+    ];
     savePolicy(shop, readPolicy({ revision: 0, disabled: [], role_denied: { manager } }));
     for (const [method, path] of [
       ['PATCH', '/budget-plans/5'],
       ['POST', '/recurring-bills'],
       ['POST', '/credit-notes'],
+      ['POST', '/reports/statement-notes'],
     ] as const) {
       expect([path, outcome('manager', method, path)]).toEqual([path, 'FORBIDDEN']);
       expect([path, outcome('admin', method, path)]).not.toEqual([path, 'FORBIDDEN']);
@@ -183,6 +187,22 @@ test('the page reads its access and an administrator narrows a role', async ({ s
     status: 422,
   });
   await expect(owner.put('/capabilities', { ...narrowed, revision: 1 })).rejects.toMatchObject({ code: 'FORBIDDEN' });
+});
+
+test('an administrator narrows every role, and gives back nothing that the owner took from theirs', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const admin = await server.hire(owner, 'admin');
+  const save = async (who: typeof owner, role_denied: object) => {
+    const { policy } = await who.get('/capabilities');
+    return who.put('/capabilities', { ...policy, role_denied });
+  };
+  const taken = { admin: ['sales.returns.create'] };
+  await save(owner, taken);
+  await expect(save(admin, {})).rejects.toMatchObject({ code: 'OWNER_REQUIRED' });
+  await save(admin, { ...taken, cashier: ['sales.discounts.create'] });
+  await save(owner, {});
 });
 
 test('what goods are made of, and taking finished ones back, can be kept from managers', async ({ server }) => {
