@@ -102,3 +102,24 @@ test('the open bill and a half-typed form come back to their person, and to nobo
   expect(await till.locator('#posCart .cart-row').count()).toBe(1);
   expect(await till.locator('#posComplete').textContent()).toBe('Complete Sale · 100.00');
 });
+
+test('an entry that is saved after the session has ended was not posted, and is there again', async ({ shop }) => {
+  const { owner } = shop;
+  for (const pattern of [/status of 401/, /[Ss]ession/]) shop.expectError(pattern);
+  const page = await shop.open();
+  await page.waitForFunction(() => globalThis.__ZARLEN_V6_LOCAL__ && globalThis.D?.accounts.length);
+  await page.click('#zarlenFab');
+  await page.click('#createSheet [data-sheet="payout"]');
+  await page.selectOption('#form-first', '1000');
+  await page.selectOption('#form-second', '6000');
+  await page.fill('#form-amount', '500');
+  await owner.post('/auth/sessions/end-others');
+  await page.click('#formSave');
+  await signIn(page, owner);
+  await page.getByText('You have not finished this entry: Paid money').waitFor();
+  await page.getByRole('button', { name: 'Continue' }).click();
+  expect([await page.inputValue('#form-amount'), await page.inputValue('#form-second')]).toEqual(['500', '6000']);
+  await page.click('#formSave');
+  await page.getByText('Reviewed entry saved on the server.').waitFor();
+  expect(await owner.get('/journal')).toHaveLength(1);
+});

@@ -54,7 +54,7 @@ const paymentsOnServer = async ({ owner }: Shop) =>
 test('a customer pays part of a debt, and an answer that is lost makes no second payment', async ({ shop }) => {
   const { customer_id } = await openKhata(shop);
   const page = await openDevice(shop);
-  expect(await balance(page, customer_id)).toBe(180_000);
+  await expect.poll(() => balance(page, customer_id)).toBe(180_000);
 
   // The server takes the payment, and nobody hears of it.
   await page.evaluate(() => {

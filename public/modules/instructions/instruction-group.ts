@@ -1,7 +1,7 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { postToServer } from '../../services/api.ts';
 import { isSaved, readOutcome } from '../../services/command-draft-handoff.ts';
-import { loadVoiceDraft, saveVoiceDraft } from '../../services/commands/shell-qv-words.ts';
+import { forgetVoiceDraft } from '../../services/commands/shell-qv-words.ts';
 import { type DocumentLease, documentLease } from '../../services/document-delivery.ts';
 import { isDocumentId } from '../../services/document-identity.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
@@ -115,7 +115,7 @@ async function remember(group: InstructionGroup, index: number, change: Partial<
   const said = wordsLeft(group);
   group.steps[index] = { ...before, ...change };
   group.watch?.();
-  if (wordsLeft(group) !== said) await forgetWords(said, wordsLeft(group));
+  if (wordsLeft(group) !== said) await forgetVoiceDraft(said, wordsLeft(group));
   // Once nothing is left, there is nothing to come back to.
   if (group.recoveryEnabled)
     await (group.steps.some(isRemaining) ? keepInstructions(group, index) : discardInstructions());
@@ -195,14 +195,6 @@ function bind(): void {
 function wordsLeft({ original, parts, steps }: InstructionGroup): string {
   const left = parts.filter((_, index) => steps[index] && !isSavedStep(steps[index]));
   return left.length === parts.length ? original.trim() : left.join('\n---\n');
-}
-
-async function forgetWords(said: string, left: string): Promise<void> {
-  try {
-    if ((await loadVoiceDraft()).trim() === said) await saveVoiceDraft(left);
-  } catch {
-    // They are offered for a day, with a note that they may be recorded.
-  }
 }
 
 // Keeping them for a reload

@@ -21,6 +21,15 @@ export async function loadVoiceDraft(): Promise<string> {
   throw new Error(say('The saved instruction is invalid. No action was repeated.'));
 }
 
+/** Once these words are recorded, nobody should record them again; `left` of them still wait. */
+export async function forgetVoiceDraft(said: string, left = ''): Promise<void> {
+  try {
+    if (said.trim() && (await loadVoiceDraft()).trim() === said.trim()) await saveVoiceDraft(left);
+  } catch {
+    // They are offered for a day, with a note that they may be recorded.
+  }
+}
+
 function drafts() {
   if (globalThis.ZarlenCommandDrafts) return globalThis.ZarlenCommandDrafts;
   throw new Error(say('A part of the application did not load. Reload the page.'));

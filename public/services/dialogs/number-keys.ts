@@ -6,12 +6,22 @@ const NUMBERS = 'input:is([inputmode="decimal"], [inputmode="numeric"], [type="t
 /**
  * Urdu and Arabic keyboards write numbers with digits and signs of their own. In fields for numbers they become, as they
  * are typed, those that every reader of numbers knows. Commas between thousands, as in a copied 1,250.00, go once the field is
- * left: before that, more digits may follow.
+ * left: before that, more digits may follow. And whoever types 26 as the year of a date means 2026, though the browser takes it
+ * for the year 26.
  */
 export function installNumberKeys(): void {
   // Before whoever reads the field.
   for (const event of ['input', 'compositionend']) document.addEventListener(event, writePlainly, { capture: true });
   document.addEventListener('change', leaveOutCommas, { capture: true });
+  document.addEventListener('focusout', completeYear, { capture: true });
+  // Enter may send the form while the field still has the focus.
+  document.addEventListener('keydown', (event) => event.key === 'Enter' && completeYear(event), { capture: true });
+}
+
+function completeYear({ target }: Event): void {
+  if (!(target instanceof HTMLInputElement) || target.type !== 'date' || !target.value.startsWith('00')) return;
+  target.value = target.value.replace('00', '20');
+  for (const type of ['input', 'change']) target.dispatchEvent(new Event(type, { bubbles: true }));
 }
 
 function leaveOutCommas({ target }: Event): void {

@@ -28,3 +28,14 @@ test('a copied amount loses the commas between its thousands when its field is l
   });
   expect(left).toEqual(['1250.50', '125000', '12,50']);
 });
+
+test('a year of two digits is one of this century', () => {
+  document.body.innerHTML = '<input type="date">';
+  const field = document.querySelector('input') as HTMLInputElement;
+  const left = ['0026-12-29', '2026-12-29', '1999-12-29'].map((day) => {
+    field.value = day;
+    field.dispatchEvent(new Event('focusout', { bubbles: true }));
+    return field.value;
+  });
+  expect(left).toEqual(['2026-12-29', '2026-12-29', '1999-12-29']);
+});

@@ -14,8 +14,11 @@ export interface EntryDraftFunctions {
   watchEntryForm(kind: string, edited?: object): void;
   /** Belongs before every save: what may be posted by now must never be offered again. Ends when it is off the disk. */
   dropEntryDraft(): Promise<void>;
-  /** Keeps what stands in the open form. What is typed there is kept without being asked. */
-  keepEntryDraft(): void;
+  /**
+   * Keeps what stands in the open form. What is typed there is kept without being asked; `isUnsent` also keeps it while it is
+   * being saved, up to where it is sent.
+   */
+  keepEntryDraft(isUnsent?: true): Promise<void>;
   /** The open form with what stands in it. */
   entryNow(): EntryDraft | undefined;
   /** Opens a form as it was left. */
@@ -98,10 +101,10 @@ export function installEntryDraft(shell: Shell): EntryDraftFunctions {
   const recordOf = ({ list, name, uid }: Meant): Named | undefined =>
     (D[list] as Named[]).find((record) => (uid ? record.uid === uid : record.n === name));
 
-  function keepEntryDraft(): void {
-    if (!sheet?.classList.contains('on') || body?.getAttribute('aria-busy') === 'true') return;
+  async function keepEntryDraft(isUnsent = false): Promise<void> {
+    if (!sheet?.classList.contains('on') || (body?.getAttribute('aria-busy') === 'true' && !isUnsent)) return;
     const entry = entryNow();
-    if (entry) void change(entry);
+    if (entry) await change(entry);
   }
 
   async function offer(): Promise<void> {
@@ -150,7 +153,7 @@ export function installEntryDraft(shell: Shell): EntryDraftFunctions {
     if (field) enter(field, content);
   }
 
-  for (const type of ['input', 'change']) body?.addEventListener(type, keepEntryDraft);
+  for (const type of ['input', 'change']) body?.addEventListener(type, () => void keepEntryDraft());
   if (sheet) {
     // However it was closed.
     new MutationObserver(() => {

@@ -67,6 +67,7 @@ export function installJournalContext(shell: Shell): JournalContextFunctions {
         checkCurrencyOn(day);
         return money().format(minor, currency);
       },
+      beforeSending: () => shell.callIfThere('dropEntryDraft'),
       refresh: () => shell.pullNow(),
       notify: (message) => shell.toast(message),
       postLocal: (spec) => postHere(form, spec),
@@ -74,7 +75,11 @@ export function installJournalContext(shell: Shell): JournalContextFunctions {
       onState: (state, packet) => status.isConnected && tell(status, ...statusOf(state, packet)),
     });
     return async (spec) => {
-      if (isOnline()) return post(spec);
+      if (isOnline()) {
+        // The session may turn out to have ended before anything is sent.
+        await shell.callIfThere('keepEntryDraft', true);
+        return post(spec);
+      }
       const { entryDate = shell.isoToday() } = spec;
       // The server would refuse it when it is uploaded, and by then it stands in the device's book.
       if (shell.closedPeriodFor(entryDate)) throw new Error(say(PERIOD_IS_CLOSED));
@@ -147,7 +152,8 @@ export function installJournalContext(shell: Shell): JournalContextFunctions {
     try {
       const intent = await globalThis.ZarlenLocalJournalRecovery?.pendingLocalJournal();
       if (!intent || !form.isOwned()) return;
-      form.status.before(pendingPanel(form, intent));
+      // It stands in the way of others made here, so it is what people should see first.
+      form.body.prepend(pendingPanel(form, intent));
     } catch (error) {
       tellFailure(form, error);
     }
@@ -157,7 +163,7 @@ export function installJournalContext(shell: Shell): JournalContextFunctions {
     const { entryDate, reference, memo } = spec;
     const panel = element('section', { class: 'note' });
     const lines = Array.isArray(spec.lines) ? (spec.lines as JournalSpecLine[]) : [];
-    const terms = [currency, entryDate, reference, memo].map((text) => String(text ?? '')).join(' · ');
+    const terms = [currency, entryDate, reference, memo].filter(Boolean).join(' · ');
     panel.innerHTML = html`<b>${inMarkup('Original pending local entry')}</b>
       <p data-no-i18n>${terms}</p>
       <ul>${safeHtml(lines.map((line) => lineMarkup(line, currency)).join(''))}</ul>

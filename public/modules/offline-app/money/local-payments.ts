@@ -135,7 +135,7 @@ export function installLocalPayments(shell: Shell): LocalPaymentFunctions {
     if (!body) return;
     $('[data-pending-payment]', body)?.remove();
     const panel = element('section', { class: 'note', 'data-pending-payment': '', hidden: '' });
-    body.append(panel);
+    body.prepend(panel);
     const isOwned = shell.captureWriteView();
     const isShown = () => isOwned() && panel.isConnected;
     try {

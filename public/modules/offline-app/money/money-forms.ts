@@ -1,6 +1,7 @@
 import { DEFAULT_CHART, SystemAccount } from '../../../../packages/accounting-core/chart.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, type Phrase } from '../../../core/phrases.ts';
+import { forgetVoiceDraft } from '../../../services/commands/shell-qv-words.ts';
 import {
   accountField,
   type Choice,
@@ -235,7 +236,9 @@ export function installMoneyForms(shell: Shell): MoneyFormFunctions {
     write(debit, entry.debit?.code);
     write(credit, entry.credit?.code);
     if (party) write('party', entry.payee);
-    if (entry.narration) write('memo', entry.narration);
+    // That of a transfer names both accounts; without one of them it is written anew when the entry is saved.
+    const isWhole = kind !== 'xfer' || (entry.debit?.code && entry.credit?.code);
+    if (entry.narration && isWhole) write('memo', entry.narration);
     if (!entry.kind || SPOKEN_KINDS[entry.kind] === kind) return [];
     return ['The words suggest another transaction type. Confirm the selected type and choose the correct accounts.'];
   }
@@ -327,7 +330,7 @@ export function installMoneyForms(shell: Shell): MoneyFormFunctions {
       s: movement.subtitle,
       fields: () => fieldsOf(kind),
       live: () => start(kind),
-      async save({ amount, first, second, party = '', date, reference, memo }) {
+      async save({ words, amount, first, second, party = '', date, reference, memo }) {
         if (first.c === second.c) return refuseField(shell, 'second', 'The two accounts must be different');
         if (showPartyNotice(movement)) {
           const sentence = `This person is in your khata: record their payment from the button above, not as ${movement.isNot}.`;
@@ -348,7 +351,9 @@ export function installMoneyForms(shell: Shell): MoneyFormFunctions {
           entryDate: date,
           ...(reference && { reference }),
         };
-        return post ? post(spec) : false;
+        const isSaved = (await post?.(spec)) === true;
+        if (isSaved) void forgetVoiceDraft(words);
+        return isSaved;
       },
     });
   }

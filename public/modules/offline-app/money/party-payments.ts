@@ -1,6 +1,7 @@
 import { isCalendarDay } from '../../../../packages/shared/calendar-day.ts';
 import { html } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
+import { forgetVoiceDraft } from '../../../services/commands/shell-qv-words.ts';
 import {
   type Choice,
   choiceField,
@@ -288,6 +289,7 @@ export function installPartyPayments(shell: Shell): PartyPaymentFunctions {
     const payment = draftOf(kind, entered);
     const id = await post(payment, party);
     if (!id) return false;
+    void forgetVoiceDraft($('#formBody [data-instruction]')?.textContent ?? '');
     // A retried payment may have come in from the device book already.
     D.payments = [{ ...payment, v6: true, uid: id }, ...D.payments.filter(({ uid }) => uid !== id)];
     const figures = {

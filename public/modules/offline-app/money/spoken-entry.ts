@@ -132,7 +132,8 @@ function showHeard(area: HTMLElement, entry: SpokenEntry, problems: readonly Phr
   for (const { name, kind, sub } of missing) {
     const attributes = { type: 'button', class: 'btn', 'data-add-account': name, 'data-kind': kind, 'data-sub': sub };
     const add = element('button', attributes);
-    add.innerHTML = html`${inMarkup('Add account')} <bdi data-no-i18n>“${name}”</bdi> (${inMarkup(CLASS_NAMES[kind])})`;
+    // One line of text: a button would set its parts apart.
+    add.innerHTML = html`<span>${inMarkup('Add account')} <bdi data-no-i18n>“${name}”</bdi> (${inMarkup(CLASS_NAMES[kind])})</span>`;
     note.append(add);
   }
 }

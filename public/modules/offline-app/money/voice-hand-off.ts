@@ -100,7 +100,7 @@ export function installVoiceHandOff(shell: Shell): VoiceHandOffFunctions {
   function instruction(words: string, isComplete: boolean): HTMLElement {
     const original = element('p', { dir: 'auto' });
     tell(original, 'Original instruction:');
-    original.append(' ', element('bdi', { 'data-no-i18n': '' }, words));
+    original.append(' ', element('bdi', { 'data-no-i18n': '', 'data-instruction': '' }, words));
     const edit = element('button', { type: 'button', class: 'btn' });
     tell(edit, 'Edit original instruction');
     edit.addEventListener('click', () => {
