@@ -80,8 +80,8 @@ export interface CanonicalReader {
   cashFlowSeries(days: { dates: readonly string[]; cashCodes?: readonly string[] | undefined }): CashDay[];
   /** Empty for an entry that the book doesn't hold or the server has replaced. */
   journalLines(entryId: string): JournalLine[];
-  /** The latest first. */
-  journalEntries(): JournalEntry[];
+  /** All, or those with these ids; the latest first. */
+  journalEntries(ids?: readonly string[]): JournalEntry[];
   /** Their ids alone, in the same order: at once also for a journal of years, of which mostly the latest are looked at. */
   journalEntryIds(): { readonly length: number; at(place: number): string | undefined };
   journalEntry(entryId: string): JournalEntry | undefined;
@@ -282,9 +282,12 @@ export function canonicalReads(
       const { db, identity } = canonicalBook();
       return db.all(LINES_OF_ENTRY, [identity.tenantId, entryId]).map(withSafeAmounts<JournalLine>);
     },
-    journalEntries() {
+    journalEntries(ids) {
       const { db, identity } = canonicalBook();
-      return db.all(entriesWhere('TRUE'), [identity.tenantId]).map(withSafeAmounts<JournalEntry>);
+      const rows = ids
+        ? db.all(entriesWhere('e.id IN (SELECT value FROM json_each(?))'), [identity.tenantId, JSON.stringify(ids)])
+        : db.all(entriesWhere('TRUE'), [identity.tenantId]);
+      return rows.map(withSafeAmounts<JournalEntry>);
     },
     journalEntryIds() {
       const { db, identity } = canonicalBook();
@@ -365,9 +368,12 @@ const idsInOrder = (order: string) => `
 const LATEST_IDS = idsInOrder(LATEST_FIRST);
 const FIRST_IDS = idsInOrder(LATEST_FIRST.replaceAll('DESC', 'ASC'));
 
+/** SQLite counts a whole table many times as fast as those of its rows that fit. */
 const ENTRY_COUNT = `
-  SELECT COUNT(*) - (SELECT COUNT(*) FROM journal_entries WHERE tenant_id = ?1 AND state = 'superseded') AS entries
-  FROM journal_entries WHERE tenant_id = ?1`;
+  SELECT (SELECT COUNT(*) FROM journal_entries)
+    - (SELECT COUNT(*) FROM journal_entries WHERE tenant_id < ?1)
+    - (SELECT COUNT(*) FROM journal_entries WHERE tenant_id > ?1)
+    - (SELECT COUNT(*) FROM journal_entries WHERE tenant_id = ?1 AND state = 'superseded') AS entries`;
 
 /** The rows are named in their queries as the screens know them. */
 const withSafeAmounts = <Row>(row: SqlRow): Row =>

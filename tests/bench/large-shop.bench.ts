@@ -66,7 +66,7 @@ test.for([
     ['Dashboard', 'dashboard', '.kpis:not([aria-busy])'],
     ['Stock & Items', 'stock', '#stkTable tbody tr'],
     ['Sales Invoices', 'invoices', '#invTable tbody tr'],
-    ['Journal Entries', 'journal', '#jvTable tbody tr'],
+    ['Journal Entries', 'journal', ':is(#jvTable tbody tr, .mobile-journal)'],
     ['Settings', 'settings', 'h1'],
     ['Point of Sale', 'pos', '#posGrid [data-add]'],
     ['Cash & Bank', 'cashbook', '#cashTable .total'],

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
-import { DRAWER, PHONE, PHONE_ON_ITS_SIDE } from '../../public/core/widths.ts';
+import { DRAWER, PHONE, PHONE_ON_ITS_SIDE, TABLET } from '../../public/core/widths.ts';
 import { widthsIn, writeOutWidths } from '../../tools/build/widths.ts';
 
 const names = '@custom-media --phone (max-width: 600px);';
@@ -19,5 +19,5 @@ test('a width that app.css doesn’t name is refused', () => {
 
 test('scripts and sheets mean the same widths', () => {
   const named = widthsIn(readFileSync('public/styles/app.css', 'utf8'));
-  expect([...named.values()]).toEqual(expect.arrayContaining([PHONE, PHONE_ON_ITS_SIDE, DRAWER]));
+  expect([...named.values()]).toEqual(expect.arrayContaining([PHONE, PHONE_ON_ITS_SIDE, TABLET, DRAWER]));
 });

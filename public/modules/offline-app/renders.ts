@@ -63,7 +63,7 @@ export const SHELL_PAGES: Readonly<Record<string, ShellPage>> = {
   invoices: { draws: [['renderTxn', 'invoices']] },
   bills: { draws: [['renderTxn', 'bills']] },
   payments: { draws: [['renderTxn', 'payments']] },
-  journal: { draws: [['renderJournal']], isHeavy: true },
+  journal: { draws: [['renderJournal']] },
   cashbook: { draws: [['renderCashbook']] },
   coa: { draws: [['renderCOA']] },
   ledger: { draws: [['buildLedgerPicker'], ['renderLedgerView']], isHeavy: true },

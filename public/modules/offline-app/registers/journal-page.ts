@@ -4,6 +4,7 @@ import { sayNote } from '../../../core/entry-note.ts';
 import { writeRows } from '../../../core/long-list.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText, say, tell } from '../../../core/phrases.ts';
+import { TABLET } from '../../../core/widths.ts';
 import { writeList } from '../../../core/write-list.ts';
 import type { JournalEntry } from '../../../local/canonical-reads.ts';
 import { whole } from '../../../services/reports/book-accounts.ts';
@@ -24,12 +25,16 @@ const EMPTY = 'No journal entries yet.';
 const NONE = '—';
 /** So many more on a phone each time. */
 const MORE = 25;
+/** One question for each would take several times as long. */
+const READ_TOGETHER = 25;
 
 export function installJournalPage(shell: Shell): JournalPageFunctions {
   const { $, S } = shell;
   let shown = MORE;
   /** By what posted them: the server's entry takes the place of this device's own. */
   const opened = new Set<string>();
+  const narrow = globalThis.matchMedia?.(TABLET);
+  narrow?.addEventListener('change', () => shell.redrawPage('journal'));
 
   function amount(minor: unknown): string {
     try {
@@ -112,20 +117,29 @@ export function installJournalPage(shell: Shell): JournalPageFunctions {
     return list;
   }
 
-  function drawPhoneList(places: readonly number[], entryAt: (place: number) => JournalEntry | undefined): void {
+  function phoneCards(places: readonly number[], entryAt: (place: number) => JournalEntry | undefined): string[] {
     const entries = places.slice(0, shown).flatMap((place) => entryAt(place) ?? []);
     const more = html`<button type="button" class="btn" data-more>${inMarkup('Show more entries')}</button>`;
-    writeList(phoneList(), [
-      ...entries.map(itemMarkup),
-      ...(places.length > shown ? [more] : []),
-      ...(places.length === 0 ? [noteMarkup(EMPTY)] : []),
-    ]);
+    return [...entries.map(itemMarkup), ...(places.length > shown ? [more] : [])];
   }
 
-  function drawNone(reason: string): void {
-    writeRows($('#jvTable tbody'), [shell.noRows(4, say(reason))], String);
-    writeList(phoneList(), [noteMarkup(reason)]);
+  /** The table, or in its place the list of a phone. What isn't seen is left empty: it would take a phone as long again. */
+  function draw(drawRows: (body: HTMLElement | null) => void, cards: () => string[]): void {
+    const isList = narrow?.matches === true;
+    const [table, list] = [$('#jvTable'), phoneList()];
+    if (table) table.hidden = isList;
+    if (list) list.hidden = !isList;
+    const body = $('#jvTable tbody');
+    if (isList) writeRows(body, [], String);
+    else drawRows(body);
+    writeList(list, isList ? cards() : []);
   }
+
+  const drawNone = (reason: string) =>
+    draw(
+      (body) => writeRows(body, [shell.noRows(4, say(reason))], String),
+      () => [html`<p class="hint">${inMarkup(reason)}</p>`],
+    );
 
   return {
     renderJournal() {
@@ -143,11 +157,15 @@ export function installJournalPage(shell: Shell): JournalPageFunctions {
         drawNone(EMPTY);
         return;
       }
-      // Each is read when it comes into sight, and all of them once somebody searches.
-      const known = new Map<number, JournalEntry | undefined>();
+      // They are read when they come into sight, and all of them once somebody searches.
+      const known = new Map<string | undefined, JournalEntry>();
       const entryAt = (place: number) => {
-        if (!known.has(place)) known.set(place, shell.canonicalRead().journalEntry(ids.at(place) ?? ''));
-        return known.get(place);
+        const id = ids.at(place);
+        if (!known.has(id)) {
+          const next = Array.from({ length: READ_TOGETHER }, (_, at) => ids.at(place + at) ?? []).flat();
+          for (const entry of shell.canonicalRead().journalEntries(next)) known.set(String(entry.entryId), entry);
+        }
+        return known.get(id);
       };
       let texts: ReadonlyMap<unknown, string> | undefined;
       const textAt = (place: number) => {
@@ -164,10 +182,10 @@ export function installJournalPage(shell: Shell): JournalPageFunctions {
         return entry ? rowMarkup(entry) : '<tr hidden></tr>';
       };
       const places = Array.from(ids, (_, place) => place);
-      writeRows($('#jvTable tbody'), places, row, { textOf: textAt });
-      drawPhoneList(places, entryAt);
+      draw(
+        (body) => writeRows(body, places, row, { textOf: textAt }),
+        () => phoneCards(places, entryAt),
+      );
     },
   };
 }
-
-const noteMarkup = (text: string) => html`<p class="hint">${inMarkup(text)}</p>`;
