@@ -180,7 +180,7 @@ export function createDismissal(platform: Platform): Dismissal {
 
   // Navigating
 
-  function guardRoute(run: () => void): boolean {
+  function guardRoute(run: () => void, { isPage = false } = {}): boolean {
     // The routers draw the screen that a step back, allowed before, has reached.
     if (isLeaving || entry.step() === 'drawing') return false;
     if (entry.step() === 'screen') {
@@ -189,8 +189,11 @@ export function createDismissal(platform: Platform): Dismissal {
       });
       return true;
     }
-    const element = top() ?? currentPage();
-    if (entry.step() === 'clearing' || !element || !holdsBack(element)) return entry.clearFor(() => leaveFor(run));
+    const layer = top();
+    const element = layer ?? currentPage();
+    if (entry.step() === 'clearing' || !element || !holdsBack(element)) {
+      return !(isPage && !layer && entry.givesPlace()) && entry.clearFor(() => leaveFor(run));
+    }
     ask(element, (isDraftKept) => {
       if (!isDraftKept) {
         forgetEdits(element, drafts.get(element));

@@ -20,8 +20,11 @@ export interface Dismissal {
   dismiss(element?: Element): boolean;
   back(): boolean;
   traverseBack(): boolean;
-  /** True when the navigation waits for an answer: don't navigate now, `run` is called later if the person leaves. */
-  guardRoute(run: () => void): boolean;
+  /**
+   * True when the navigation waits for an answer: don't navigate now, `run` is called later if the person leaves. `isPage`: it
+   * leads on to a page of the shell.
+   */
+  guardRoute(run: () => void, to?: { readonly isPage?: boolean }): boolean;
   refresh(): void;
   /** Leaving asks first while the write runs. */
   trackWrite<Result>(run: () => Promise<Result>): Promise<Result>;

@@ -63,6 +63,27 @@ test('after signing in, Back and Forward lead through the pages, and Back closes
   expect(await back(page)).toBe('p-dashboard');
 });
 
+test('from a till that waits for its next customer one step leads to a page, and one back', async ({ shop }) => {
+  const page = await openShell(shop, { width: 360 });
+  const TILL = 'p-pos #/workspace/pos';
+  await go(page, 'stock');
+  await go(page, 'pos');
+  const sell = () =>
+    page.evaluate(() => {
+      const till = document.getElementById('p-pos') as HTMLElement;
+      ZarlenDismissal?.markDirty(till);
+      ZarlenDismissal?.markClean(till, { goesOn: true });
+    });
+  await sell();
+  await page.locator('#side [data-go=bills]').dispatchEvent('click');
+  expect(await where(page)).toBe(BILLS);
+  expect(await back(page)).toBe(TILL);
+  await sell();
+  await go(page, 'bills');
+  expect(await where(page)).toBe(BILLS);
+  for (const before of [TILL, STOCK, 'p-dashboard']) expect(await back(page)).toBe(before);
+});
+
 test('a page that is loaded again stays where it was, with the way back and forth', async ({ shop }) => {
   const page = await openShell(shop);
   for (const id of ['stock', 'bills', 'journal']) await go(page, id);

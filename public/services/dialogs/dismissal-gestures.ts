@@ -70,7 +70,8 @@ export function watchGestures({ top, dismiss, guardRoute, isAsking }: Asked): Ge
 
     const way = target.closest<HTMLElement>(NAVIGATES);
     const opensTab = event.ctrlKey || event.metaKey || event.shiftKey;
-    if (way && !opensTab && !staysHere(way) && guardRoute(() => way.click())) {
+    const isPage = way?.dataset.go !== undefined;
+    if (way && !opensTab && !staysHere(way) && guardRoute(() => way.click(), { isPage })) {
       stop(event);
       return;
     }

@@ -9,6 +9,8 @@ export interface SpareEntry {
   keep(isNeeded: boolean): void;
   /** It will soon be needed again: until then it stays, and a Back goes on to the screen before. */
   stay(): void;
+  /** It stays like that: whoever goes on to another page of the shell puts that in its place, without waiting for a step back. */
+  givesPlace(): boolean;
   /** Takes the entry away, then navigates. False when there is none: navigate now. */
   clearFor(navigate: () => void): boolean;
   /** One step back. True also while another step is on its way; false when there is nowhere to go. */
@@ -139,6 +141,8 @@ export function createSpareEntry(
         onArrival();
       });
     },
+
+    givesPlace: () => !step && stopStaying !== undefined && isOnTop(),
 
     clearFor(navigate) {
       if (step === 'layer') step = 'clearing';

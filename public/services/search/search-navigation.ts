@@ -215,11 +215,10 @@ export function createSearchNavigation(
       if (visitHere()?.page === page) return;
       const { pathname, search } = location;
       const address = `${pathname}${search}${WORKSPACE}${encodeURIComponent(page)}`;
-      history.pushState(
-        { dodevaVhellPage: { key: visits.add({ page }), previous: true } } satisfies Marks,
-        '',
-        address,
-      );
+      const noted: Marks = { dodevaVhellPage: { key: visits.add({ page }), previous: true } };
+      // A spare entry that was left there gives its place.
+      if (history.state?.zarlenDismissal) history.replaceState(noted, '', address);
+      else history.pushState(noted, '', address);
       drawn = place();
     },
 

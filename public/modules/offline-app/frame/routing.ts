@@ -1,3 +1,4 @@
+import { onceShown } from '../../../platform/once-shown.ts';
 import type { NavigationNeeds } from '../../../services/frame/shell-navigation.ts';
 import { send } from '../../../shared/events.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
@@ -56,7 +57,7 @@ export function installRouting(shell: Shell): RoutingFunctions {
     if (callIfThere('openInstead', asked, !push)) return;
     const id = asked === 'report' && !$('#repTitle')?.textContent?.trim() ? 'reports' : asked;
     const goAgain = () => go(asked, push, routeHash);
-    if (id !== shownPage() && globalThis.ZarlenDismissal?.guardRoute(goAgain)) return;
+    if (id !== shownPage() && globalThis.ZarlenDismissal?.guardRoute(goAgain, { isPage: push })) return;
     if (!mayOpen(id)) {
       shell.toast('This screen is not available for your role');
       return;
@@ -82,7 +83,8 @@ export function installRouting(shell: Shell): RoutingFunctions {
     globalThis.DodevaVhellNavigation?.go(needs, target, push);
     const shown = shownPage();
     if (gate && shown) shell.showModuleGate(shown, gate);
-    callIfThere('updateWorkspaceMenu');
+    // The menu can wait for the page.
+    onceShown(platform.timers, () => callIfThere('updateWorkspaceMenu'));
     if (target === 'dashboard') callIfThere('deferDashboardTrends');
     if (isInside()) globalThis.DodevaVearchNavigation?.restoreInitial();
   }

@@ -115,7 +115,7 @@ test('neither a search nor the simple view brings back what the business hides',
   expect([isOffered('bills'), narrowed()]).toEqual([false, 'true']);
 });
 
-test('the device remembers which groups the person closed, and nothing of what a search or a visit opened', () => {
+test('the device remembers which groups the person closed, and nothing of what a search or a visit opened', async () => {
   const { shell, platform, group, search } = openMenu({ openGroups: '{"sales":false,"inventory":false,"old":true}' });
   const kept = () => platform.storage.local.readJson(localKeys.openMenuGroups);
   const open = () => ['sales', 'inventory', 'purchases'].filter((key) => group(key)?.open);
@@ -125,6 +125,7 @@ test('the device remembers which groups the person closed, and nothing of what a
   search('');
   expect(open()).toEqual(['purchases']);
   shell.go('invoices');
+  await platform.advance(20);
   expect(open()).toEqual(['sales', 'purchases']);
   expect(kept()).toEqual({ sales: false, inventory: false, old: true });
 
@@ -220,7 +221,7 @@ test('a list that is incomplete, late or somebody else’s is not shown', async 
   expect(panel?.querySelector('p')?.textContent).toMatch(/^Business switching needs a connection/);
 });
 
-test('what is rarely needed waits behind "More", where a search finds it and the device remembers who wants it', () => {
+test('what is rarely needed waits behind "More", where a search finds it and the device remembers who wants it', async () => {
   const { shell, platform, search, entry, group } = openMenu();
   const more = group('sales')?.querySelector<HTMLButtonElement>('.workspace-rest');
   const isSeen = (page: string) => entry(page)?.dataset.interfaceHidden === undefined;
@@ -230,8 +231,10 @@ test('what is rarely needed waits behind "More", where a search finds it and the
   expect([seen(), more?.hidden]).toEqual([['invoices', 'invoicing'], true]);
   search('');
   shell.go('invoicing');
+  await platform.advance(20);
   expect([isSeen('invoicing'), isSeen('debtors')]).toEqual([true, false]);
   shell.go('invoices');
+  await platform.advance(20);
   more?.click();
   expect(seen()).toEqual(['invoices', 'invoicing']);
   expect(platform.storage.local.readJson(localKeys.openMenuGroups)).toEqual({ 'sales-more': true });
