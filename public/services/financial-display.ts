@@ -88,6 +88,9 @@ function createFinancialDisplay({ page, timers }: Platform) {
     new MutationObserver(followChanges).observe(root, everywhere);
     if (globalThis.ResizeObserver) new ResizeObserver(refresh).observe(root);
     for (const name of ['input', 'change', 'focusin']) root.addEventListener(name, refresh);
+    // Somebody comes near a table that hadn't been laid out until then.
+    const tableCame = ({ target }: Event) => target instanceof Element && target.querySelector('table') && refresh();
+    root.addEventListener('contentvisibilityautostatechange', tableCame, { capture: true });
     page.window.addEventListener('resize', refresh);
     phone?.addEventListener('change', () => {
       wipe();

@@ -203,7 +203,7 @@ export function installRedraw(shell: Shell): RedrawFunctions {
     if (isHeavy && isDrawnNow(id)) draw(id);
     // The page is on the screen first.
     if (asks.length === 0) return;
-    platform.timers.after(0, () => {
+    onceShown(platform.timers, () => {
       if (id === shell.callIfThere('shownPage')) shell.withReadCache(() => callInTurn(asks));
     });
   }

@@ -28,18 +28,22 @@ export function fitTables(root: Element, { isPhone, isBlocked }: { isPhone: bool
   }
   const tables = named('table').filter((table) => root.contains(table));
   for (const table of tables) {
-    const isTooWide = isRendered(table) && table.getBoundingClientRect().width > innerWidth;
+    const isTooWide = isLaidOut(table) && table.getBoundingClientRect().width > innerWidth;
     if (isTooWide && !table.parentElement?.matches(BOX)) wrap(table);
   }
   for (const hint of named(SCROLL_HINT)) {
     if (!hint.nextElementSibling?.matches(`${BOX}:has(> table)`)) hint.remove();
   }
   for (const box of new Set(tables.map(({ parentElement }) => parentElement))) {
-    if (!box?.matches(BOX) || !isRendered(box)) continue;
+    if (!box?.matches(BOX) || !isLaidOut(box)) continue;
     if (box.scrollWidth > box.clientWidth + 1) makeRegion(box);
     else endRegion(box);
   }
 }
+
+/** What the browser leaves for later, as it is still below the screen, it would lay out now, only to be measured. */
+const isLaidOut = (element: Element): boolean =>
+  element.checkVisibility?.({ contentVisibilityAuto: true }) ?? isRendered(element);
 
 function wrap(table: Element): void {
   const box = document.createElement('div');

@@ -125,7 +125,7 @@ test('what a page asks for at a visit is shown, however soon it comes', async ()
     more: [() => ({ renderPayroll, checkPayrollGate: () => shell.bookChanged() })],
   });
   shell.go('payroll');
-  await platform.settle();
+  await platform.advance(20);
   expect(renderPayroll).toHaveBeenCalledTimes(2);
 });
 

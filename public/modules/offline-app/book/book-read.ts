@@ -12,8 +12,11 @@ import type { Shell } from '../context.ts';
 export interface BookRead {
   /** What was told last still holds. */
   isCurrent(): boolean;
-  /** Reads, and tells. While it reads already, it does so once more after that. */
-  ask(): void;
+  /**
+   * Reads, and tells. While it reads already, it does so once more after that. `withPage`: somebody is just coming to the page,
+   * and sees the figures with its first frame, unless they take long. `soon`: they stand there, and are read once a second at most.
+   */
+  ask(when?: 'withPage' | 'soon'): void;
   /** Does it once what is being read has been told and painted, or at once. Not when the person has left meanwhile. */
   afterwards(work: () => void): void;
 }
@@ -34,26 +37,37 @@ interface BookQuestion<Figures> {
 const READ_AGAIN_MS = 1000;
 /** After such a time a question to the book leaves the next one to a turn of its own. */
 const LONGEST_TURN_MS = 10;
+/** A page that first comes without its figures has a slow phone lay it out twice, which takes several times as long. */
+const WITH_PAGE_MS = 40;
 
 export function bookRead<Figures>(
   shell: Shell,
   { place, isShown = shell.dashboardShown, about = () => [], read, tell }: BookQuestion<Figures>,
 ): BookRead {
   const { S, platform } = shell;
+  const { clock, timers } = platform;
   let readFor: OwnerSnapshot | undefined;
   let isReading = false;
   let isAskedAgain = false;
   let next: (() => void) | undefined;
+  let toldAt = Number.NEGATIVE_INFINITY;
+  let stopWaiting = () => {};
   onRelease(platform.page, 'identity', () => {
     readFor = undefined;
   });
 
-  function ask(): void {
-    if (!isReading) void readNow();
-    else isAskedAgain = readFor?.holds() !== true;
+  function ask(when?: 'withPage' | 'soon'): void {
+    if (isReading) {
+      isAskedAgain = readFor?.holds() !== true;
+      return;
+    }
+    stopWaiting();
+    const waitMs = when === 'soon' ? toldAt + READ_AGAIN_MS - clock.elapsed() : 0;
+    if (waitMs > 0) stopWaiting = timers.after(waitMs, () => isShown() && ask());
+    else void readNow(when === 'withPage' ? WITH_PAGE_MS : 0);
   }
 
-  async function readNow(): Promise<void> {
+  async function readNow(beforePaintMs: number): Promise<void> {
     isReading = true;
     isAskedAgain = false;
     const parts = shell.$$(place);
@@ -61,15 +75,17 @@ export function bookRead<Figures>(
     readFor = businessOwner(() => [S.cur, shell.bookVersion(), ...about()]);
     const asker = businessOwner(() => [S.cur, ...about()]);
     const isWanted = () => asker.holds() && isShown();
-    let began = Number.NEGATIVE_INFINITY;
+    let end = clock.elapsed() + beforePaintMs;
+    let isPainted = false;
     const rest = async () => {
-      if (platform.clock.elapsed() - began >= LONGEST_TURN_MS) {
+      if (clock.elapsed() >= end) {
+        if (!isPainted) await new Promise<void>((painted) => void timers.nextFrame(painted));
+        isPainted = true;
         await nextTurn();
-        began = platform.clock.elapsed();
+        end = clock.elapsed() + LONGEST_TURN_MS;
       }
       if (!isWanted()) throw new Error('Nobody waits for these figures any more');
     };
-    await new Promise<void>((painted) => void platform.timers.nextFrame(painted));
     const outcome = await settled(async () => {
       await rest();
       return read(rest);
@@ -79,10 +95,11 @@ export function bookRead<Figures>(
     const work = next;
     next = undefined;
     if (isWanted()) {
+      toldAt = clock.elapsed();
       tell(outcome);
-      if (work) platform.timers.nextFrame(() => platform.timers.after(0, () => isWanted() && work()));
+      if (work) timers.nextFrame(() => timers.after(0, () => isWanted() && work()));
     } else readFor = undefined;
-    if (isAskedAgain) platform.timers.after(asker.holds() ? READ_AGAIN_MS : 0, () => isShown() && ask());
+    if (isAskedAgain) timers.after(asker.holds() ? READ_AGAIN_MS : 0, () => isShown() && ask());
   }
 
   return {

@@ -75,6 +75,8 @@ export function installDashboard(shell: Shell): DashboardFunctions {
   let read: Figures = {};
   let isAgeingSeen = false;
   let isBound = false;
+  /** The visit in which it was drawn last. */
+  let drawnOn: number | undefined;
 
   const dashboardShown = () => $('#p-dashboard')?.classList.contains('on') !== false;
   // The next business finds nothing of the last one.
@@ -94,8 +96,12 @@ export function installDashboard(shell: Shell): DashboardFunctions {
     shell.composeDashboard();
     // The simple layout has a home of its own.
     const hasCards = !shell.phoneSimple();
+    const isArrival = drawnOn !== shell.routeRevision();
+    drawnOn = shell.routeRevision();
     if (hasCards && !book.isCurrent()) {
-      book.ask();
+      // A sale just before is still being uploaded, which changes the book once more.
+      const isThere = known(read.expenses) !== undefined;
+      book.ask(isArrival ? 'withPage' : isThere ? 'soon' : undefined);
       return;
     }
     if (hasCards) drawFigures();
