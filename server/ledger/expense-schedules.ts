@@ -10,7 +10,7 @@ import type { Migration } from '../store/migrations.ts';
 import { isClosed } from './accounts/periods.ts';
 import { majorText, minorOf } from './amounts.ts';
 import type { LedgerCall } from './feed.ts';
-import { checkExpense, type Expense, recordExpense } from './money/expenses.ts';
+import { checkExpense, checkTaxCode, type Expense, recordExpense } from './money/expenses.ts';
 import { moneySource } from './money/money-source.ts';
 import { tell } from './record.ts';
 import { type FrequencyWord, keptDay, type Recurrence, recurrence } from './recurrence.ts';
@@ -113,7 +113,9 @@ export function addSchedule(call: Call, { terms, ...schedule }: NewSchedule) {
   if (end_date !== null && end_date < start_date) {
     refuse(422, 'BAD_RANGE', 'The schedule must not end before it starts.');
   }
-  checkExpense(call, expenseOf(call, terms));
+  const expense = expenseOf(call, terms);
+  checkExpense(call, expense);
+  if (expense.taxMinor > 0) checkTaxCode(call, expense.taxCode, start_date);
   const id = uuidv7();
   insert(call.book, 'server_expense_schedules', {
     ...{ id, ...schedule, end_date, next_run_date: start_date },

@@ -21,10 +21,10 @@ import {
   voidOwn,
 } from './own-documents.ts';
 import { readParty } from './parties.ts';
-import { nextNumber, taxRuleOn } from './posting.ts';
+import { nextNumber } from './posting.ts';
 import type { Reversal } from './reversals.ts';
 import { checkCounterCredit } from './sales/counter-limits.ts';
-import { claimedTax } from './tax/claimed-tax.ts';
+import { claimedTax, needTaxed } from './tax/claimed-tax.ts';
 import { needLatest } from './versions.ts';
 
 /** Invoices and bills: written as drafts, line by line against accounts, and posted once they are right. */
@@ -181,14 +181,6 @@ export function priceDraft(call: LedgerCall, kind: TradeKind, draft: TradeDraft)
     totalMinor: total('net_minor') + total('tax_minor'),
     content: { due_date, notes, po_reference, tax_minor: total('tax_minor'), lines } satisfies TradeContent,
   };
-}
-
-/** Tax under a code for what is exempt or zero-rated would be claimed, or owed, where a return doesn't expect it. */
-function needTaxed(call: LedgerCall, code: string, date: string): void {
-  // Who isn't registered has these at zero, and still pays what suppliers charge.
-  if (code === 'STD' || code === 'STDP' || Number(taxRuleOn(call, code, date)?.rate_ppm ?? 1) > 0) return;
-  const why = 'Nothing is taxed under {tax_code}. Choose the code of this tax, or enter 0 as its rate.';
-  refuse(422, 'TAX_CODE_UNTAXED', [why, { tax_code: code }]);
 }
 
 /** Posts a draft, as long as it is still the one that was reviewed: from now on it is owed. */

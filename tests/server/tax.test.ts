@@ -287,4 +287,8 @@ test('who is not registered claims no tax back, nor does anybody under a code th
   await registered.post('/tax/codes', { code: 'STDP', name: '', tax_type: 'purchase', recoverable: false });
   await spend(registered, 'STD');
   expect(await balances(registered, '1300', '6000')).toEqual(['18.00', '218.00']);
+  await registered.post('/tax/codes', { code: 'ZERO', name: '', tax_type: 'purchase' });
+  await registered.post('/tax/rates', { tax_code: 'ZERO', rate_percent: '0', valid_from: '2026-03-10' });
+  await expect(spend(registered, 'ZERO')).rejects.toMatchObject({ code: 'TAX_CODE_UNTAXED' });
+  await expect(spend(registered, 'std')).rejects.toMatchObject({ code: 'TAX_CODE_UNKNOWN' });
 });

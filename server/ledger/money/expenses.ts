@@ -12,7 +12,8 @@ import { type Posted, postExpense } from '../documents.ts';
 import { type LedgerCall, publishChange, stamp } from '../feed.ts';
 import { readParty } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
-import { claimedTax } from '../tax/claimed-tax.ts';
+import { claimedTax, needTaxed } from '../tax/claimed-tax.ts';
+import { needTaxCode } from '../tax/tax-rates.ts';
 import { askedBefore } from '../versions.ts';
 
 /** Money spent, or owed to a supplier, for what is no stock. */
@@ -41,11 +42,13 @@ interface Details {
 
 const USUAL_HEADS = ['1000', '1010'];
 const NO_CATEGORY = 'other';
+const CATEGORY = `COALESCE(NULLIF(TRIM(r.category), ''), '${NO_CATEGORY}')`;
 
 export function recordExpense(call: LedgerCall, expense: Expense): Posted {
   const { id, date, accountCode, netMinor, taxMinor, paidFrom, partyId, category, description, notes } = expense;
   if (askedBefore(call, id, expense)) return { id, replayed: true };
   const head = checkExpense(call, expense);
+  if (taxMinor > 0) checkTaxCode(call, expense.taxCode, date);
 
   const isPlain = paidFrom && taxMinor === 0 && !partyId && USUAL_HEADS.includes(paidFrom.code);
   const posted = isPlain
@@ -95,6 +98,12 @@ export function checkExpense(
   return head;
 }
 
+/** The standard codes are there without having been set up. */
+export function checkTaxCode(call: LedgerCall, code: string, date: string): void {
+  if (code !== 'STD' && code !== 'STDP') needTaxCode(call, code);
+  needTaxed(call, code, date);
+}
+
 function postFullExpense(call: LedgerCall, expense: Expense, spentOn: string): Posted {
   const { book, tenant, now } = call;
   const { id, date, netMinor, taxMinor, taxCode, paidFrom, partyId, category, notes } = expense;
@@ -139,14 +148,14 @@ function postFullExpense(call: LedgerCall, expense: Expense, spentOn: string): P
 export const EXPENSES = listOf(
   'expenses',
   {
-    columns: 'r.*, a.code AS account_code, a.name AS account_name, f.code AS paid_from_code',
+    columns: `r.*, ${CATEGORY} AS category, a.code AS account_code, a.name AS account_name, f.code AS paid_from_code`,
     join: `LEFT JOIN accounts a ON a.id = r.expense_account_id
     LEFT JOIN accounts f ON f.id = r.paid_from_account_id
     LEFT JOIN server_document_details d ON d.id = r.id
     LEFT JOIN parties p ON p.id = d.details ->> 'party_id'`,
     search: ['r.expense_no', 'r.notes', "d.details ->> 'description'", 'p.display_name', 'a.name'],
     day: 'r.expense_date',
-    filters: { category: [text(40), `COALESCE(r.category, '${NO_CATEGORY}') = ?`] },
+    filters: { category: [text(40), `${CATEGORY} = ?`] },
   },
   (call) => {
     const money = moneyWriter(call);
@@ -162,7 +171,7 @@ export function listExpenses(call: ReadCall, asked: ReturnType<typeof EXPENSES.q
   const categories = EXPENSES.groups(
     call,
     asked,
-    `COALESCE(r.category, '${NO_CATEGORY}') AS category`,
+    `${CATEGORY} AS category`,
     `SUM(r.sync_state <> 'deleted') AS count, MAX(r.expense_date) AS last,
      SUM(iif(r.sync_state = 'deleted', 0, COALESCE(d.details ->> 'net_minor', r.amount_minor))) AS net`,
   );
@@ -188,7 +197,7 @@ function tellExpense(call: LedgerCall, row: SqlRow, money: (minor: unknown) => s
     id: row.id,
     expense_no: row.expense_no,
     expense_date: row.expense_date,
-    category: row.category ?? NO_CATEGORY,
+    category: row.category,
     account_id: row.expense_account_id,
     account_code: row.account_code,
     account_name: row.account_name,

@@ -1,7 +1,16 @@
 import { taxLocationOn } from '../../../packages/accounting-core/tax-review.ts';
+import { refuse } from '../../http/refusal.ts';
 import type { LedgerCall } from '../feed.ts';
 import { taxRuleOn } from '../posting.ts';
 import { taxLocations } from './tax-locations.ts';
+
+/** Tax under a code for what is exempt or zero-rated would be claimed, or owed, where a return doesn't expect it. */
+export function needTaxed(call: LedgerCall, code: string, date: string): void {
+  // Who isn't registered has these at zero, and still pays what suppliers charge.
+  if (code === 'STD' || code === 'STDP' || Number(taxRuleOn(call, code, date)?.rate_ppm ?? 1) > 0) return;
+  const why = 'Nothing is taxed under {tax_code}. Choose the code of this tax, or enter 0 as its rate.';
+  refuse(422, 'TAX_CODE_UNTAXED', [why, { tax_code: code }]);
+}
 
 /** What of the tax that a supplier charged is claimed back. The rest is part of what the thing has cost. */
 export function claimedTax(call: LedgerCall, code: string, date: string, taxMinor: number): number {

@@ -86,8 +86,7 @@ export function addTaxRate(call: LedgerCall, { code, ppm, mode, from, to = null 
   const { book, tenant } = call;
   const standard = STANDARD_CODES[code];
   if (standard && !findTaxCode(call, code)) saveTaxCode(call, { code, name: 'Standard rate', tax_type: standard });
-  const taxCode =
-    findTaxCode(call, code) ?? refuse(422, 'TAX_CODE_UNKNOWN', ['Add the tax code {code} first.', { code }]);
+  const taxCode = needTaxCode(call, code);
   if (to !== null && to < from) refuse(422, 'TAX_RATE_PERIOD', "A rate can't end before it starts.");
   checkLocation(call, from, to);
   if (ppm > 0 && taxCode.tax_type === 'sales') checkRegistration(call, from);
@@ -243,6 +242,9 @@ export function newRateOn(
   const [now] = present;
   return now && !present.some(isFollowed) && rates.some(isFollowed) ? BigInt(now.rate_ppm) : undefined;
 }
+
+export const needTaxCode = (call: LedgerCall, code: string): SqlRow =>
+  findTaxCode(call, code) ?? refuse(422, 'TAX_CODE_UNKNOWN', ['Add the tax code {code} first.', { code }]);
 
 const findTaxCode = ({ book, tenant }: LedgerCall, code: string) =>
   book.get('SELECT * FROM tax_codes WHERE tenant_id = ? AND code = ?', [tenant.id, code]);
