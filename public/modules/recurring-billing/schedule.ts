@@ -114,12 +114,14 @@ function act(place: Place, names: KindNames, begun: Begun, changed: () => unknow
   const { id } = schedule;
   const dialog = place.dialog();
   const makes = action === 'generate';
-  const next = dateMarkup(recurringDay(schedule.next_generation_date));
+  const held = heldRecord(heldAs(names, id, action));
+  // The draft that was asked for before may be there by now, and then another day is next.
+  const next = makes && !held.intent ? html` · ${dateMarkup(recurringDay(schedule.next_generation_date))}` : '';
   const leavesOut = action === 'resume' && (recurringDay(schedule.next_generation_date) ?? '') < fiscalToday();
   const idOf = (answer: unknown) => String(fieldsOf(answer)[names.made]);
-  openHeldForm(dialog, heldRecord(heldAs(names, id, action)), {
+  openHeldForm(dialog, held, {
     title: makes ? 'Generate this draft?' : 'Change this schedule?',
-    terms: html`<p><b>${ownText(number)}</b> · ${inMarkup(LABELS[action])}${safeHtml(makes ? html` · ${next}` : '')}</p>
+    terms: html`<p><b>${ownText(number)}</b> · ${inMarkup(LABELS[action])}${safeHtml(next)}</p>
       <p>${inMarkup(
         makes
           ? 'Only this saved schedule will generate one draft. No journal or payment is posted.'

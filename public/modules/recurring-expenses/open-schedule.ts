@@ -1,5 +1,5 @@
 import { actionButton } from '../../components/actions.ts';
-import { reviewedOperationForm } from '../../components/operations/operation-form.ts';
+import { heldBody, reviewedOperationForm } from '../../components/operations/operation-form.ts';
 import type { Page } from '../../components/page.ts';
 import type { Permits } from '../../components/permissions.ts';
 import { recordTable } from '../../components/record-table.ts';
@@ -115,17 +115,19 @@ const termsPhrase = ({ currency, terms }: ExpenseSchedule): Phrase => [
 ];
 
 /** What a form of a schedule shows above its button. */
-const aboutMarkup = (schedule: ExpenseSchedule): string =>
-  html`<p><b>${ownText(schedule.title)}</b> · ${dateMarkup(schedule.next_run_date)}</p>
+const aboutMarkup = (schedule: ExpenseSchedule, day = schedule.next_run_date): string =>
+  html`<p><b>${ownText(schedule.title)}</b> · ${dateMarkup(day)}</p>
     <p>${inMarkup(termsPhrase(schedule))}</p>${safeHtml(html`<p>${ownText(schedule.terms.notes)}</p>`)}`;
 
 function postDue(page: Page, schedule: ExpenseSchedule, changed: () => unknown): void {
   const { id, title, revision, next_run_date: day } = schedule;
+  const key = `expense-schedule:${id}:run:`;
   reviewedOperationForm(page.dialog(), {
     title: 'Post scheduled expense',
-    key: `expense-schedule:${id}:run:`,
+    key,
     path: `/expense-schedules/${id}/run`,
-    terms: aboutMarkup(schedule),
+    // What was sent before may be posted by now, and then another day is next.
+    terms: aboutMarkup(schedule, heldBody<{ scheduled_for: string }>(key)?.scheduled_for),
     body: () => ({ expected_revision: revision, scheduled_for: day }),
     describe: ({ scheduled_for: due }) => [
       `${title} · ${fmt.date(due)}`,
