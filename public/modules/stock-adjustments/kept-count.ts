@@ -16,19 +16,34 @@ export interface Count {
 export interface KeptCount {
   /** What the last sitting left. */
   readonly before: Count | undefined;
-  /** Belongs after every change. */
-  keep(): Promise<void>;
+  /** Belongs after every change. False when it would go with the page: the device has no room for it. */
+  keep(): Promise<boolean>;
 }
 
 /** Keeps the count that `read` gives; without lines there is none any more. */
 export async function keepCount(dialog: Dialog, read: () => Count | undefined): Promise<KeptCount> {
-  const keeper = createDraftKeeper('stock-count', read);
+  const keeper = createDraftKeeper('stock-count', () => {
+    const count = read();
+    return count && { ...count, lines: count.lines.map(withoutEmpty) };
+  });
   const kept = await keeper.load().catch((error) => {
     console.warn('[stock count] what was counted before could not be read:', error);
   });
-  const before = isCount(kept) ? kept : undefined;
-  return { before: before && (await isPosted(dialog, before.sent)) ? undefined : before, keep: keeper.keep };
+  const before = isCount(kept) ? { ...kept, lines: kept.lines.map((line) => ({ ...NOTHING, ...line })) } : undefined;
+  return {
+    before: before && (await isPosted(dialog, before.sent)) ? undefined : before,
+    async keep() {
+      await keeper.keep();
+      return keeper.isKept();
+    },
+  };
 }
+
+const NOTHING = { counted: '', change: '', unit_cost: '' };
+
+/** A count of two thousand products just finds room. */
+const withoutEmpty = (line: AdjustedLine) =>
+  Object.fromEntries(Object.entries(line).filter(([, value]) => value !== ''));
 
 /** Its answer was lost with the page, and the stock is right already. */
 async function isPosted(dialog: Dialog, id: string | undefined): Promise<boolean> {

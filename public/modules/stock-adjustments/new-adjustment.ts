@@ -91,8 +91,7 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
   const instructed = instruction && !isHeld ? await instructedLines(dialog, instruction, goods) : [];
 
   const keep = async () => {
-    if (!count) return;
-    await count.keep();
+    if (!count || !(await count.keep())) return;
     // What is kept isn't lost with the dialog.
     const layer = form?.closest('.overlay');
     if (layer && !held.intent) globalThis.ZarlenDismissal?.markClean(layer);
