@@ -1,4 +1,3 @@
-import { offlineSalesKeys } from '../../../packages/accounting-core/offline-sales-context.ts';
 import type { TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
 import type { LocalBook } from '../../../packages/database/open-book.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
@@ -229,13 +228,13 @@ function sameBook(book: LocalBook): () => boolean {
   return () => owner.holds() && globalThis.__ZARLEN_V6_LOCAL__ === book && !globalThis.ZarlenBookLock?.locked();
 }
 
-/** Accounts with their currencies, and the services where the device doesn't have them yet. */
+/** Accounts with their currencies, and the services at their prices of today, which no download brings. */
 async function keepCatalogue(uploader: Uploader, sales: OfflineSalesDesk, book: LocalBook): Promise<void> {
   const isCurrent = sameBook(book);
   try {
     const [accounts, services] = await Promise.all([
       uploader.get('/accounts'),
-      lacksServices(book) ? uploader.get('/services') : undefined,
+      enabledModules()?.includes('services') ? uploader.get('/services') : undefined,
     ]);
     if (!isCurrent()) return;
     sales.cacheAccounts(accounts);
@@ -245,12 +244,6 @@ async function keepCatalogue(uploader: Uploader, sales: OfflineSalesDesk, book: 
   } catch (error) {
     if (isCurrent()) sales.catalogueError = messageOf(error);
   }
-}
-
-function lacksServices(book: LocalBook): boolean {
-  if (!enabledModules()?.includes('services')) return false;
-  const key = offlineSalesKeys.services(book.identity.tenantId);
-  return book.raw().get('SELECT 1 FROM settings WHERE key = ?', [key]) === undefined;
 }
 
 /** By these the engine taxes purchases. When they can't be read or are no catalogue, it goes on with those it has. */
