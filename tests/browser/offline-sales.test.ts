@@ -260,4 +260,21 @@ test('a purchase that was kept instead of posted is reviewed and sent again', as
   await dialog.getByText('Saved locally, pending synchronization: 0190c000').waitFor();
   await page.keyboard.press('Escape');
   expect([await dialog.count(), await drafts.isVisible()]).toEqual([0, false]);
+
+  // One that was bought in another way by now is given up.
+  await page.evaluate((body) => {
+    const { tenantId, userId } = __ZARLEN_V6_LOCAL__?.identity ?? {};
+    const key = `${JSON.stringify(['offline-stock-draft-v1', tenantId, userId])}:${body.id}`;
+    const draft = { version: 1, path: '/purchases', body, reason: 'A medicine', state: 'draft_not_posted' };
+    __ZARLEN_V6_LOCAL__?.raw().run('INSERT INTO settings (key, value) VALUES (?, ?)', [key, JSON.stringify(draft)]);
+    dispatchEvent(new Event('zarlen:stock-drafts-changed'));
+  }, purchase('0190c000-0000-7000-8000-000000000003'));
+  await drafts.click();
+  await dialog.getByText('Purchase').first().click();
+  await dialog.getByText('Ravi Mills').waitFor();
+  await dialog.getByText('10 × Rice 5 kg · 1,200.00').waitFor();
+  await dialog.getByRole('button', { name: 'Discard' }).click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Discard' }).click();
+  await dialog.waitFor({ state: 'detached' });
+  expect(await drafts.isVisible()).toBe(false);
 });

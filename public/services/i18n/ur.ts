@@ -989,6 +989,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Refresh product checks': 'چیزوں کی جانچ تازہ کریں',
   'Stock drafts and retained requests': 'مال کے مسودے اور رکی ہوئی درخواستیں',
   'Retry original purchase': 'وہی خریداری دوبارہ بھیجیں',
+  'Discard this draft?': 'یہ مسودہ ہٹا دیں؟',
+  'It was never posted. Discard it once you have entered it in another way, or no longer need it.':
+    'یہ کبھی درج نہیں ہوا۔ اسے کسی اور طرح درج کر لیا ہو یا اب ضرورت نہ ہو تو ہٹا دیں۔',
   'A complete sale is required to share a receipt': 'رسید بھیجنے کے لیے مکمل فروخت چاہیے',
   'Draft preview': 'مسودہ',
   'Draft tax classification — review before posting': 'ٹیکس ابھی مسودے میں ہے — درج کرنے سے پہلے دیکھیں',

@@ -40,6 +40,7 @@ export interface OfflineSalesDesk extends OfflineSales {
   needsServer(products: readonly string[]): boolean;
   /** Sales and purchases that were kept instead of posted. */
   stockDrafts(): OfflineStockDraft[];
+  discardStockDraft(id: string): Promise<void>;
   /** The book that sells now. */
   readonly readyLocal: LocalBook | undefined;
   /** Why the products could not be classified after the last sync. */
@@ -94,6 +95,7 @@ export function createOfflineSales(
       await drafts.retainOfflineStockDraft(globalThis.__ZARLEN_V6_LOCAL__, path, body, error);
     },
     stockDrafts: () => drafts.offlineStockDrafts(offlineSalesBook()),
+    discardStockDraft: (id) => drafts.discardStockDraft(offlineSalesBook(), id),
     refreshStockPolicy,
     needsServer: (products) => needsServer(products, globalThis.__ZARLEN_V6_LOCAL__),
 

@@ -3,15 +3,18 @@ import { icons } from '../../core/icons.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import { agrees } from '../dialogs/ask-above.ts';
 import { type OwnedDialog, openOwnedDialog } from '../dialogs/owned-dialog.ts';
 import type { OfflineSalesDesk } from './offline-sales.ts';
 import { ownerOfBook } from './offline-sales-access.ts';
+import { offlineSalesBook } from './offline-sales-book.ts';
 import type { OfflineStockDraft } from './offline-stock-policy-drafts.ts';
+import { draftTerms } from './stock-draft-terms.ts';
 
 /** What the list does with the drafts of the open book. */
 export type StockDraftActions = Pick<
   OfflineSalesDesk,
-  'stockDrafts' | 'refreshStockPolicy' | 'createDurableOfflinePurchase'
+  'stockDrafts' | 'discardStockDraft' | 'refreshStockPolicy' | 'createDurableOfflinePurchase'
 >;
 
 const COUNT_AGAIN_AFTER = [
@@ -97,18 +100,28 @@ function openDrafts(page: Platform['page'], actions: StockDraftActions, invoker:
 }
 
 function draftEntry(
-  { path, body, reason }: OfflineStockDraft,
-  { createDurableOfflinePurchase }: StockDraftActions,
+  draft: OfflineStockDraft,
+  { createDurableOfflinePurchase, discardStockDraft, stockDrafts }: StockDraftActions,
   shown: OwnedDialog,
   close: HTMLElement,
 ): HTMLElement {
+  const { path, body, reason } = draft;
   const isPurchase = /\/purchases\/?$/.test(path);
   const outcome = element('p', { role: 'status' }, reason);
+  const discard = element('button', { type: 'button', class: 'btn' }, 'Discard');
+  const buttons = element('div', { class: 'toolbar' }, discard);
   const content = element(
     'div',
     { class: 'dialog' },
     outcome,
-    element('pre', { class: 'request-text' }, JSON.stringify(body, null, 2)),
+    ...draftTerms(offlineSalesBook(), draft),
+    element(
+      'details',
+      {},
+      element('summary', {}, 'Original request details'),
+      element('pre', { class: 'request-text' }, JSON.stringify(body, null, 2)),
+    ),
+    buttons,
   );
   const entry = element(
     'details',
@@ -122,6 +135,21 @@ function draftEntry(
     ),
     content,
   );
+  discard.addEventListener('click', () =>
+    run(discard, shown, outcome, async () => {
+      const isSure = await agrees(shown, {
+        title: 'Discard this draft?',
+        question: 'It was never posted. Discard it once you have entered it in another way, or no longer need it.',
+        yes: element('button', { class: 'btn btn--danger', value: 'yes' }, 'Discard'),
+      });
+      if (!isSure || !shown.isCurrent()) return reason;
+      await discardStockDraft(String(body.id));
+      if (stockDrafts().length === 0) shown.close();
+      entry.remove();
+      close.focus();
+      return '';
+    }),
+  );
   // A sale is reviewed where it is made: at the till.
   if (!isPurchase) return entry;
 
@@ -132,16 +160,11 @@ function draftEntry(
     'Retry original purchase',
   );
   const review = element(
-    'div',
-    { class: 'dialog' },
-    element(
-      'label',
-      { class: 'check' },
-      reviewed,
-      ' ',
-      element('span', {}, 'I reviewed the original supplier, date, quantities, tax and document ID.'),
-    ),
-    element('div', { class: 'toolbar' }, retry),
+    'label',
+    { class: 'check' },
+    reviewed,
+    ' ',
+    element('span', {}, 'I reviewed the original supplier, date, quantities, tax and document ID.'),
   );
   reviewed.addEventListener('change', () => {
     retry.disabled = !reviewed.checked;
@@ -151,12 +174,14 @@ function draftEntry(
       await createDurableOfflinePurchase(path, structuredClone(body));
       if (shown.isCurrent()) {
         review.remove();
+        buttons.remove();
         close.focus();
       }
       return `Saved locally, pending synchronization: ${body.id}`;
     }),
   );
-  content.append(review);
+  buttons.before(review);
+  buttons.prepend(retry);
   return entry;
 }
 

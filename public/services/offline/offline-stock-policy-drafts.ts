@@ -35,6 +35,8 @@ export interface OfflineStockDrafts {
   ): Promise<Error>;
   /** The drafts of this person whose documents are not in the book, in no order. */
   offlineStockDrafts(book: LocalBook): OfflineStockDraft[];
+  /** Forgets a draft that its person has dealt with in another way. */
+  discardStockDraft(book: LocalBook, id: string): Promise<void>;
 }
 
 const MAX_DRAFT = 256_000;
@@ -95,6 +97,12 @@ export function createOfflineStockDrafts({ page }: Pick<Platform, 'page'>): Offl
         .all('SELECT value FROM settings WHERE substr(key, 1, ?) = ?', [prefix.length, prefix])
         .map(({ value }): OfflineStockDraft => JSON.parse(String(value)))
         .filter(({ path, body }) => !bookHolds(book, /\/purchases\/?$/.test(path) ? 'purchases' : 'sales', body.id));
+    },
+    async discardStockDraft(book, id) {
+      checkStockBook(book);
+      book.raw().run('DELETE FROM settings WHERE key = ?', [`${prefixOf(book)}${id}`]);
+      send(page, 'zarlen:stock-drafts-changed');
+      await isStored(book);
     },
   };
 }

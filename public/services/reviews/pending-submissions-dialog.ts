@@ -1,5 +1,4 @@
 import { isRecord } from '../../../packages/shared/record.ts';
-import { answerOf } from '../../core/answer-of.ts';
 import { element } from '../../core/element.ts';
 import { fmt } from '../../core/fmt.ts';
 import type { Platform } from '../../platform/platform.ts';
@@ -7,6 +6,7 @@ import { settleFailure } from '../../shared/api-error.ts';
 import { send } from '../../shared/events.ts';
 import type { OwnerSnapshot } from '../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import { agrees } from '../dialogs/ask-above.ts';
 import { type OwnedDialog, openOwnedDialog } from '../dialogs/owned-dialog.ts';
 import { releaseRequest } from '../live-sale-review.ts';
 import type { SubmissionIntent } from '../recovery/submission-intents.ts';
@@ -170,32 +170,3 @@ function summaryLine(intent: SubmissionIntent): (Node | string)[] {
 
 const detailsOf = ({ method, path, created, body }: SubmissionIntent) =>
   `${method} ${path} · ${created}\nOriginal reviewed request:\n${JSON.stringify(body, null, 2) ?? ''}`;
-
-/** Asks above the dialog, and no longer than it stands. */
-async function agrees(
-  { signal }: OwnedDialog,
-  { title, question, yes }: { title: string; question: string; yes: HTMLElement },
-): Promise<boolean> {
-  if (signal.aborted) return false;
-  const dialog = element(
-    'dialog',
-    { role: 'alertdialog', 'aria-labelledby': 'recoveryQuestion', 'aria-describedby': 'recoveryQuestionText' },
-    element(
-      'form',
-      { class: 'dialog', method: 'dialog' },
-      element('h2', { id: 'recoveryQuestion' }, title),
-      element('p', { id: 'recoveryQuestionText' }, question),
-      element(
-        'div',
-        { class: 'dialog__actions' },
-        element('button', { class: 'btn', value: '', autofocus: '' }, 'Cancel'),
-        yes,
-      ),
-    ),
-  );
-  const giveUp = () => dialog.close();
-  signal.addEventListener('abort', giveUp, { once: true });
-  const answer = await answerOf(dialog);
-  signal.removeEventListener('abort', giveUp);
-  return answer === 'yes';
-}
