@@ -4,3 +4,6 @@ export const PHONE_ON_ITS_SIDE = '(max-width: 640px)';
 export const TABLET = '(max-width: 768px)';
 /** The menu is a drawer. */
 export const DRAWER = '(max-width: 900px)';
+
+/** The page stands on a phone. */
+export const isNarrow = () => globalThis.matchMedia?.(PHONE).matches === true;

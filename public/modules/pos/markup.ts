@@ -131,9 +131,9 @@ export function cartRow(line: CartLine, day: string, total: string, hasRate: boo
     <b class="cart-row__total num">${total}</b>
     ${safeHtml(hasRate ? rate : '')}
     <span class="stepper">
-      <button type="button" data-step="-1" aria-label="Decrease quantity">−</button>
+      <button type="button" data-step="-1" aria-label="Decrease quantity">${safeHtml(icons.minus)}</button>
       <input type="text" inputmode="decimal" autocomplete="off" aria-label="Quantity" value="${qty}" data-no-voice />
-      <button type="button" data-step="1" aria-label="Increase quantity">+</button>
+      <button type="button" data-step="1" aria-label="Increase quantity">${safeHtml(icons.plus)}</button>
     </span>
     <button type="button" class="icon-btn rm" data-remove aria-label="Remove product">${safeHtml(icons.x)}</button>
   </div>`;

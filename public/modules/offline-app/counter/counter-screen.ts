@@ -1,6 +1,8 @@
 import { anyPlace } from '../../../components/page.ts';
+import { icons } from '../../../core/icons.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup } from '../../../core/phrases.ts';
+import { isNarrow } from '../../../core/widths.ts';
 import { write, writeText } from '../../../core/write-list.ts';
 import { afterQuiet } from '../../../platform/after-quiet.ts';
 import { onceShown } from '../../../platform/once-shown.ts';
@@ -110,15 +112,18 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
 
   function posBill(...changed: readonly string[]): void {
     const isOpening = shownFor === undefined && bill.cart.length === 0;
+    // A phone has enough to do with the goods, which somebody is about to tap, or taps on: what is to be paid follows at once.
+    const isPayLater = isOpening || (changed.length > 0 && isNarrow());
     shell.withReadCache(() =>
       keepingFocus(() => {
         drawGoods(changed);
         posScreen.posCart(values);
-        if (!isOpening) posPay();
+        if (!isPayLater) posPay();
       }),
     );
-    // A phone has enough to do with the goods, which somebody is about to tap. Nothing is to be paid yet.
-    if (isOpening) onceShown(shell.platform.timers, () => isPayDrawn || posPay());
+    if (!isPayLater) return;
+    isPayDrawn = false;
+    onceShown(shell.platform.timers, () => isPayDrawn || posPay());
   }
 
   /** What the customer was told, and for which bill. */
@@ -157,7 +162,7 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
 
   function showCounterWarnings(warnings: readonly string[]): void {
     const lines = warnings.map((warning) => warning && html`<div>${safeHtml(warning)}</div>`).join('');
-    const box = html`<div class="warnbox"><b aria-hidden="true">⚠</b><span>${safeHtml(lines)}</span></div>`;
+    const box = html`<div class="warnbox">${safeHtml(icons.alert)}<span>${safeHtml(lines)}</span></div>`;
     write($('#posPayWarn'), lines && box);
     $('#posComplete')?.classList.toggle('dim', lines !== '');
   }

@@ -1,3 +1,4 @@
+import { icons } from '../../../core/icons.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say, tell } from '../../../core/phrases.ts';
 import { write, writeList, writeText } from '../../../core/write-list.ts';
@@ -44,9 +45,9 @@ function billLine(
     <span class="cart-row__name"><b><bdi data-no-i18n>${name}</bdi></b><small><bdi class="num" dir="ltr">${price} × ${q}</bdi>${safeHtml(tax ? html` · ${inMarkup(tax)}` : '')}</small></span>
     <b class="num cart-row__total">${priced ? groupThousands(priced.subtotal) : NO_FIGURE}</b>
     <span class="stepper">
-      <button type="button" data-dec="${c}" aria-label="${say(['Decrease quantity of {item}', { item: name }])}">−</button>
+      <button type="button" data-dec="${c}" aria-label="${say(['Decrease quantity of {item}', { item: name }])}">${safeHtml(icons.minus)}</button>
       <input data-quantity="${c}" inputmode="decimal" autocomplete="off" data-no-voice value="${q}" aria-label="${say(['Quantity of {item}', { item: name }])}">
-      <button type="button" data-inc="${c}" aria-label="${say(['Increase quantity of {item}', { item: name }])}">+</button>
+      <button type="button" data-inc="${c}" aria-label="${say(['Increase quantity of {item}', { item: name }])}">${safeHtml(icons.plus)}</button>
     </span>
   </div>`;
 }

@@ -1,7 +1,7 @@
 import { redrawRow, writeRows } from '../../../core/long-list.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
-import { PHONE } from '../../../core/widths.ts';
+import { isNarrow } from '../../../core/widths.ts';
 import { writeList } from '../../../core/write-list.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import { categoryMarkup } from '../../stock/category-name.ts';
@@ -14,7 +14,6 @@ const LOW = 50_000n;
 const MOST_IN_TILE = 10;
 /** Whoever has just entered the PIN waits for the first goods: no more than a phone shows. */
 const ON_A_PHONE: ReadonlySet<number> = new Set([0, 1]);
-const isNarrow = () => globalThis.matchMedia?.(PHONE).matches === true;
 /** A longer name may need more than three lines. */
 const MOST_IN_NAME = 28;
 
