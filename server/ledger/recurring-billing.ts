@@ -198,7 +198,7 @@ const taxedOn = (call: LedgerCall, row: SqlRow, date: string): BillingLine[] =>
   linesOf(row).map((line) => {
     const ppm = decimalUnits(line.tax_percent, TAX_DECIMALS);
     const rate = ppm && newRateOn(call, TAX_CODES[row.kind as TradeKind], date, (one) => one === ppm);
-    return rate ? { ...line, tax_percent: writeShortDecimal(rate, TAX_DECIMALS) } : line;
+    return rate === undefined ? line : { ...line, tax_percent: writeShortDecimal(rate, TAX_DECIMALS) };
   });
 
 /** A rate is kept in parts per million. */

@@ -25,6 +25,7 @@ import { nextNumber } from './posting.ts';
 import type { Reversal } from './reversals.ts';
 import { checkCounterCredit } from './sales/counter-limits.ts';
 import { claimedTax, needTaxed } from './tax/claimed-tax.ts';
+import { checkRegistration } from './tax/tax-rates.ts';
 import { needLatest } from './versions.ts';
 
 /** Invoices and bills: written as drafts, line by line against accounts, and posted once they are right. */
@@ -152,6 +153,7 @@ export function priceDraft(call: LedgerCall, kind: TradeKind, draft: TradeDraft)
     if (!fits || active !== 1)
       refuse(422, 'BAD_LINE_ACCOUNT', ["{name} can't be used on this {kind}.", { name: String(name), kind: [kind] }]);
     if (line.taxPpm > 0n) needTaxed(call, line.taxCode, draft.date);
+    if (line.taxPpm > 0n && kind === 'invoice') checkRegistration(call, draft.date);
     const { taxableMinor, taxMinor, grossAfterDiscountMinor } = calculatePurchaseLine({
       quantity: line.quantity,
       unitPriceMinor: BigInt(line.unitPriceMinor),

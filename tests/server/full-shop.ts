@@ -62,7 +62,7 @@ export async function openFullShop(owner: Client): Promise<FullShop> {
   await add('/expenses', { amount: '25', payment_method: 'cash' });
   await add('/returns', { sale_id, items: [{ product_id, qty: '1' }] });
   await add('/purchase-returns', { purchase_id, items: [{ product_id, qty: '1' }] });
-  await add('/quotations', { party_id, lines: [{ ...line, description: 'Shelves', tax_percent: '17.5' }] });
+  await add('/quotations', { party_id, lines: [{ ...line, description: 'Shelves', tax_percent: '0' }] });
   await add('/payment-requests', { party_id, amount: '12.5' });
   await add('/credit-notes', { party_id, amount: '15' });
   await add('/stock-adjustments', { reason: 'Broken', items: [{ product_id, qty_delta: '-1' }] });

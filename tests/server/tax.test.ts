@@ -292,3 +292,27 @@ test('who is not registered claims no tax back, nor does anybody under a code th
   await expect(spend(registered, 'ZERO')).rejects.toMatchObject({ code: 'TAX_CODE_UNTAXED' });
   await expect(spend(registered, 'std')).rejects.toMatchObject({ code: 'TAX_CODE_UNKNOWN' });
 });
+
+test('who has left the register charges no more tax on invoices, nor on those that come again', async ({ server }) => {
+  const owner = await server.signUp({ country_code: 'PK' });
+  await register(owner, { STD: '18' }, '2026-03-01');
+  const { id: party_id } = await owner.post('/customers', { name: 'Ayesha' });
+  const { id: account_id } = (await owner.get('/accounts')).find(({ code }: Answer) => code === '4000');
+  const line = { description: 'Care', quantity: '1', unit_price: '100', account_id, discount_percent: '0' };
+  const items = [{ ...line, tax_percent: '18' }];
+  const day = '2026-03-09';
+  const terms = { party_id, recurrence_type: 'daily', start_date: day, due_days_offset: 0, notes: '', items };
+  const { id } = await owner.post('/recurring-invoices', { ...terms, invoice_number_template: 'CARE' });
+  const generate = async () => {
+    const { revision: expected_revision } = await owner.get(`/recurring-invoices/${id}/review`);
+    const { invoice_id } = await owner.post(`/recurring-invoices/${id}/generate`, { expected_revision });
+    return (await owner.get(`/invoices/${invoice_id}`)).total;
+  };
+  const [{ revision }] = (await owner.get('/tax/location')).history;
+  const left = { ...inPunjab, registration_status: 'not_registered', effective_from: '2026-03-10', revision };
+  await owner.post('/tax/location', left);
+  expect([await generate(), await generate()]).toEqual(['118.00', '100.00']);
+  const invoice = { party_id, issue_date: '2026-03-10', due_date: '2026-03-10', items };
+  await expect(owner.post('/invoices', invoice)).rejects.toMatchObject({ code: 'TAX_NOT_REGISTERED' });
+  await owner.post('/invoices', { ...invoice, issue_date: day });
+});

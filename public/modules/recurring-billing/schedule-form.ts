@@ -45,7 +45,7 @@ export async function openScheduleForm(place: Place, names: KindNames, saved: ()
   if (isOffline()) return;
   const dialog = place.dialog();
   const [all, parties] = await Promise.all([choicesOf(dialog, 'accounts'), choicesOf(dialog, names.parties)]);
-  const accounts = all.filter(({ type }) => type === names.accounts);
+  const accounts = all.filter(({ type, active }) => type === names.accounts && active !== false && active !== 0);
   if (accounts.length === 0) throw new Error('Configure an account for this schedule first.');
   const currency = summaryCurrency() ?? '';
   const heads = offered(accounts, { textOf: accountTitle });

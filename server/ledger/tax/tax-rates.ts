@@ -255,7 +255,7 @@ const tellTaxCode = (row: SqlRow) => ({
 });
 
 /** Who isn't registered may not charge its customers any tax. */
-function checkRegistration(call: LedgerCall, from: string): void {
+export function checkRegistration(call: LedgerCall, from: string): void {
   if (taxLocationOn(taxLocations(call), from)?.registration_status !== 'not_registered') return;
   refuse(
     422,
