@@ -29,6 +29,12 @@ export const otherTaxRate = (ruled: string | number): Phrase => [
   { rate: taxRatePercent(ruled) },
 ];
 
+/** The same of a price that is said to hold its tax, or not to, where the rule has it the other way. */
+export const otherPriceMode = (ruled: 'exclusive' | 'inclusive'): Phrase =>
+  ruled === 'exclusive'
+    ? 'The tax rule in force on that day adds tax to the price. Choose "No · add tax", and enter the price without tax.'
+    : 'By the tax rule in force on that day, tax is in the price. Choose "Yes · tax included", and enter the price with tax.';
+
 /** What came in against a purchase, as the server has it. */
 export interface GoodsReceivedNote {
   readonly id: string;

@@ -154,6 +154,7 @@ test('the page shows what the role may use, and gives back only what the policy 
         <button id="tool" data-daily="go" data-value="bills"></button>
         <button id="off" data-daily="go" data-value="bills" disabled></button>
       </div>
+      <button id="goods" data-sheet="grn"></button><button id="person" data-sheet="customer"></button>
       <button id="printInv"></button><button id="downloadInvPdf"></button>`,
   });
   const state = () =>
@@ -163,7 +164,7 @@ test('the page shows what the role may use, and gives back only what the policy 
   await platform.settle();
   expect(state()).toEqual([
     ...['entry hidden', 'shut hidden', 'asleep hidden', 'open', 'tool disabled', 'off disabled'],
-    ...['printInv hidden', 'downloadInvPdf hidden'],
+    ...['goods hidden', 'person', 'printInv hidden', 'downloadInvPdf hidden'],
   ]);
   document.getElementById('zarlenRoot')?.insertAdjacentHTML('beforeend', '<p><button id="late" data-go="bills"></p>');
   await vi.waitFor(() => expect(state().at(-1)).toBe('late hidden'));
@@ -172,7 +173,7 @@ test('the page shows what the role may use, and gives back only what the policy 
   await platform.settle();
   expect(state()).toEqual([
     ...['entry', 'shut hidden', 'asleep hidden', 'open', 'tool', 'off disabled'],
-    ...['printInv', 'downloadInvPdf', 'late'],
+    ...['goods', 'person', 'printInv', 'downloadInvPdf', 'late'],
   ]);
 });
 

@@ -4,7 +4,7 @@ import { checked, WrongField } from '../../core/wrong-field.ts';
 import { newDocumentId } from '../../services/document-identity.ts';
 import { financialDate } from '../../services/financial-summary.ts';
 import { saleQuantity } from '../../services/pos-cart-values.ts';
-import { otherTaxRate } from '../../services/purchase-values.ts';
+import { otherPriceMode, otherTaxRate } from '../../services/purchase-values.ts';
 import type { Fields } from '../../services/values/answer-reading.ts';
 import { isWork, type PurchaseLine, purchaseAmount } from './purchase-line.ts';
 import { reviewPhrases, type SupplierTaxes } from './supplier-tax.ts';
@@ -41,6 +41,9 @@ export function purchaseTerms({ isDirect, currency, lines, taxes, typed }: Enter
   // What is ordered is taxed as on the day on which it comes.
   if (isDirect && rule && ppm !== BigInt(rule.rate_ppm)) {
     throw new WrongField('tax_rate', say(otherTaxRate(rule.rate_ppm)));
+  }
+  if (isDirect && rule && ppm > 0n && rule.mode !== typed('price_mode')) {
+    throw new WrongField('price_mode', say(otherPriceMode(rule.mode)));
   }
 
   const terms = {

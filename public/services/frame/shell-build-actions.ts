@@ -79,12 +79,12 @@ const buildActionsModule = shellFunctionModule(
 
 export const installBuildActions = () => publish('DodevaVhellBuildActions', buildActionsModule);
 
-function needsOf({ S, merchantHasModule }: BuildActionsNeeds) {
+function needsOf({ S, merchantHasModule, moduleIsEnabled }: BuildActionsNeeds) {
   const stock = merchantHasModule('inventory');
   return {
     pos: merchantHasModule('pos'),
     stock,
-    grn: S.biz !== 'service' && (S.biz === 'retail' || S.grn),
+    grn: moduleIsEnabled('purchasing') && S.biz !== 'service' && (S.biz === 'retail' || S.grn),
     gdn: stock && S.gdn,
   };
 }

@@ -3485,6 +3485,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'شروع کے مال کی لاگت لکھیں، ورنہ اس کی مالیت نہیں نکل سکتی۔',
   'The tax rule in force on that day says {rate}%. Enter {rate}, or first record the other rate under Settings → Accounting & Taxes.':
     'اس دن کے ٹیکس کے قاعدے میں {rate}% ہے۔ {rate} لکھیں، یا دوسرا ریٹ پہلے سیٹنگز ← حساب اور ٹیکس میں درج کریں۔',
+  'The tax rule in force on that day adds tax to the price. Choose "No · add tax", and enter the price without tax.':
+    'اس دن کے ٹیکس کے قاعدے میں ٹیکس قیمت سے الگ لگتا ہے۔ «نہیں · ٹیکس الگ لگائیں» چنیں اور قیمت بغیر ٹیکس کے لکھیں۔',
+  'By the tax rule in force on that day, tax is in the price. Choose "Yes · tax included", and enter the price with tax.':
+    'اس دن کے ٹیکس کے قاعدے میں ٹیکس قیمت میں شامل ہے۔ «ہاں · ٹیکس شامل ہے» چنیں اور قیمت ٹیکس سمیت لکھیں۔',
   'The reviewed {code} rate differs from this invoice. Refresh or correct the tax percentage before saving. Your draft is kept.':
     '{code} ٹیکس کا جانچا ہوا ریٹ اس بل سے مختلف ہے۔ پہلے ٹیکس کا ریٹ درست کریں۔ آپ کا بل محفوظ ہے۔',
   'Country selects the jurisdiction. Configure reviewed rates for your registration, supply and transaction date. Changing location keeps posted history and the fixed ledger currency. It ends the previous tax and withholding schedules; configure the new rules before deducting tax. Existing payments or future rules can require a later change date.':
@@ -4623,8 +4627,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'unconvertible-amount': 'رقم درست نہیں',
   'period-closed': 'اس تاریخ کا حساب بند ہو چکا ہے',
   'canonical accounting unavailable': 'اس موبائل کا کھاتہ ابھی نہیں کھلا',
-  'Purchase was not posted: "{name}" is marked zero-rated, and this business has no zero-rated tax code on the server yet (the owner’s device sets it up when online). If the item is taxable, set its Tax to Standard rate (Stock → Edit)':
-    'خریداری درج نہیں ہوئی: "{name}" پر صفر شرح لکھی ہے، اور سرور پر ابھی صفر شرح کا ٹیکس کوڈ نہیں (مالک کا موبائل آن لائن ہونے پر بنا دے گا)۔ اگر اس پر ٹیکس لگتا ہے تو مال میں جا کر اس کا ٹیکس عام شرح کر دیں',
+  '"{name}" is marked zero-rated, and this business has no zero rate yet. Under Settings → Accounting & Taxes, add the tax code ZERO and its rate of 0%. If the item is taxable, set its Tax to Standard rate (Stock → Edit).':
+    '"{name}" پر صفر شرح لکھی ہے، مگر اس کاروبار میں ابھی صفر شرح نہیں۔ سیٹنگز ← حساب اور ٹیکس میں ٹیکس کوڈ ZERO اور اس کا 0% ریٹ شامل کریں۔ اگر اس پر ٹیکس لگتا ہے تو مال میں جا کر اس کا ٹیکس عام شرح کر دیں۔',
   'Open and unlock the current business book before discarding this entry.':
     'یہ اندراج ہٹانے سے پہلے موجودہ کاروبار کا کھاتہ کھولیں۔',
   'Outcome uncertain for {date} · {amount} · {memo}. Reconcile Pending submissions before changing this request.':

@@ -1,5 +1,6 @@
 import { setAttribute, setHidden } from '../../core/attributes.ts';
 import type { BusinessAccess } from '../../shared/business-access.ts';
+import { ENTRY_REQUESTS } from '../../shared/entry-requests.ts';
 import { PAGES, pageOf } from '../../shared/pages.ts';
 import { isClosedToCounter, roleMayOpen, shellOwnsPage } from '../staff/hosted-menu.ts';
 
@@ -30,6 +31,13 @@ const CONTROLS: readonly Control[] = [
       reportAllowed(dataset.reportSource ?? '', (dataset.reportActions || 'export').split(',')),
   },
   { selector: '[data-rep]', isAllowed: ({ reportAllowed }, { dataset }) => reportAllowed(dataset.rep ?? '') },
+  {
+    selector: '[data-sheet]',
+    isAllowed({ may }, { dataset }) {
+      const request = ENTRY_REQUESTS.get(dataset.sheet ?? '');
+      return !request || may('POST', ...request);
+    },
+  },
   { selector: '[data-posts]', isAllowed: ({ may }, { dataset }) => may('POST', dataset.posts ?? '') },
   { selector: '#qvMic, #aiMic, .voice-field-button', isAllowed: ({ may }) => may('POST', '/ai-entry/transcribe') },
 ];

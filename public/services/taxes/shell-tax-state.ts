@@ -6,6 +6,10 @@ import type { TaxCountryEntry } from './tax-country-catalogue.ts';
 
 /** What the shell's settings keep of the server's tax rules, and what can be told from it without the server. */
 
+/** Why something that isn't taxed can't be bought or sold yet. */
+export const NO_ZERO_RATE =
+  '"{name}" is marked zero-rated, and this business has no zero rate yet. Under Settings → Accounting & Taxes, add the tax code ZERO and its rate of 0%. If the item is taxable, set its Tax to Standard rate (Stock → Edit).';
+
 /** Percentages to choose from while nobody knows the country. */
 const GSTS = [0, 5, 12, 16, 17, 18];
 

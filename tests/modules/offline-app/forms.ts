@@ -29,6 +29,7 @@ export function openForms(sections: readonly Section[], more: ReturnType<Section
     saySaved: async (phrase: Phrase) => toast(phrase),
     newUid: () => uid(++ids),
     taxRegistrationOn: () => 'registered',
+    moduleIsEnabled: () => true,
     ...more,
   });
   const shell = openShell(FORM, [

@@ -18,7 +18,7 @@ afterEach(closeForms);
 type Body = Readonly<Record<string, unknown>>;
 type Answering = (body: Body) => object;
 
-function open() {
+function open(isPurchasing = true) {
   const post = vi.fn<(path: string, body: object) => Promise<object>>();
   const buy = vi.fn<(bill: PurchaseDraft) => Promise<AuthorityResult>>();
   const forms = openForms([installDispatchForm, installReturnForm, installReceiveStock], {
@@ -29,6 +29,8 @@ function open() {
     taxOf: () => ({ code: 'STD', ppm: 170_000, mode: 'exclusive' }),
     rateFor: () => 17,
     serverStdRate: () => 17,
+    moduleIsEnabled: () => isPurchasing,
+    moduleGateText: () => 'Purchasing is off',
   });
   const get = vi.fn(async (_path: string): Promise<unknown> => ({}));
   vi.stubGlobal('ZarlenUploader', { isAuthenticated: () => false, post, get });
@@ -217,6 +219,12 @@ test('goods are received as the item that was chosen, though another one has its
   await save();
   expect(said()).toContain('10 × Rice at 400.00');
   expect(shell.D.bills).toMatchObject([{ ln: [{ c: 'ITM-002' }] }]);
+});
+
+test('where purchasing is off no goods are received: the server would refuse what this device has posted', () => {
+  const { shell, button } = open(false);
+  shell.openForm('grn');
+  expect([shell.$('#formBody')?.textContent.trim(), button()?.disabled]).toEqual(['Purchasing is off', true]);
 });
 
 test('goods are received at what the book posted, and the average cost follows', async () => {

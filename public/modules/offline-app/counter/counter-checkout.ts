@@ -4,6 +4,7 @@ import { holdUploads } from '../../../local/unconfirmed-saves.ts';
 import { type CounterReceipt, counterPostedAmounts } from '../../../services/papers/shell-counter-receipt.ts';
 import type { PostedSale } from '../../../services/shell-confirm-counter-sale-storage.ts';
 import { problemPhrase } from '../../../services/tax-review-policy.ts';
+import { NO_ZERO_RATE } from '../../../services/taxes/shell-tax-state.ts';
 import { attempt } from '../../../services/till/shell-pos/values.ts';
 import { posMoney } from '../../../services/till/shell-pos-money.ts';
 import type { Quote } from '../../../services/values/shell-calc.ts';
@@ -28,8 +29,6 @@ declare module '../../../shared/document-posting.ts' {
 const NO_CONTROLS =
   'Sales controls are unavailable. Reopen the app online to synchronize reviewed settings. Your draft is kept.';
 const OVER_LIMIT = "Over this customer's credit limit — allowed for a manager, and recorded";
-const NO_ZERO_CODE =
-  '"{item}" is marked zero-rated, and this business has no zero-rated tax code on the server yet (the owner\'s device sets it up when online). If the item is taxable, set its Tax to Standard rate (Stock → Edit)';
 const TOO_FEW =
   'only {quantity} of "{item}" in stock, less than this bill sells. Sell less of it, or receive the stock first.';
 
@@ -190,7 +189,7 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
   async function post(quote: Quote): Promise<void> {
     const no = shell.nextNo('inv', 'INV');
     const untaxed = itemWithoutTaxCode();
-    if (untaxed !== undefined) return void refusePosting(say([NO_ZERO_CODE, { item: untaxed }]));
+    if (untaxed !== undefined) return void refusePosting(say([NO_ZERO_RATE, { name: untaxed }]));
 
     const customer = (bill.pay === 'account' && shell.cust(bill.cust)) || null;
     const uid = draftOfBill() ?? shell.takeSaleId();

@@ -1,6 +1,7 @@
 import { sayNote } from '../../../core/entry-note.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
+import { typedNumber } from '../../../services/exact-input.ts';
 import {
   type Field,
   fieldForm,
@@ -193,7 +194,7 @@ const settingField = (name: string, { label, hint, value, isRight, problem }: Se
         <span class="hint" id="${id}-hint">${inMarkup(hint)}</span>`,
     ),
   read(id, ground) {
-    const typed = ground.$<HTMLInputElement>(`#${id}`)?.value.trim() ?? '';
+    const typed = typedNumber(ground.$<HTMLInputElement>(`#${id}`)?.value);
     if (isRight(typed)) return typed;
     refuseField(ground, name, problem);
     return REFUSED;

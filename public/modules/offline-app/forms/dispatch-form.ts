@@ -143,13 +143,15 @@ export function installDispatchForm(shell: Shell): object {
     read: (id) => D.customers.find(({ c }) => c === $<HTMLSelectElement>(`#${id}`)?.value),
   };
 
+  const anyItem = itemField('Item', { text: ({ n }) => n });
   const goodsField: Field<StockItem> = {
-    draw(id) {
+    draw(id, ground) {
+      const [goods] = held()?.moves ?? [];
+      if (!goods) return anyItem.draw(id, ground);
       const choices = shell.liveItems().map(({ c, n, bc }): Choice => [c, n, bc]);
-      const { c = '', n = '' } = held()?.moves[0] ?? {};
-      return picker(id, 'Item', 'Select item…', withHeld(choices, c, n), c);
+      return picker(id, 'Item', 'Select item…', withHeld(choices, goods.c, goods.n), goods.c);
     },
-    read: itemField().read,
+    read: anyItem.read,
   };
 
   const form = fieldForm(shell, {

@@ -3,8 +3,9 @@ import { taxLocationOn } from '../../../../packages/accounting-core/tax-review.t
 import { cachedPurchaseTaxRule } from '../../../../packages/database/offline/purchase-tax-rules.ts';
 import { percentUnits } from '../../../../packages/shared/exact-text.ts';
 import { isRecord } from '../../../../packages/shared/record.ts';
-import { html, safeHtml } from '../../../core/markup.ts';
+import { html } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say, tell } from '../../../core/phrases.ts';
+import { typedNumber } from '../../../services/exact-input.ts';
 import {
   type Choice,
   choiceField,
@@ -23,10 +24,10 @@ import {
   REFUSED,
   refuseField,
 } from '../../../services/forms/shell-form-runtime.ts';
-import { otherTaxRate } from '../../../services/purchase-values.ts';
+import { otherPriceMode, otherTaxRate } from '../../../services/purchase-values.ts';
 import { afterReceipt, quoteReceipt, type ReceiptQuote } from '../../../services/stock/stock-receipt.ts';
 import { problemPhrase } from '../../../services/tax-review-policy.ts';
-import { percentOf } from '../../../services/taxes/shell-tax-state.ts';
+import { NO_ZERO_RATE, percentOf } from '../../../services/taxes/shell-tax-state.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { PurchaseDraft } from '../../../shared/document-posting.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
@@ -59,9 +60,6 @@ const PRICE_MODES: readonly Choice[] = [
   ['exclusive', 'No · add tax'],
   ['inclusive', 'Yes · tax included'],
 ];
-const NO_ZERO_CODE =
-  'Purchase was not posted: "{name}" is marked zero-rated, and this business has no zero-rated tax code on the server yet (the owner’s device sets it up when online). If the item is taxable, set its Tax to Standard rate (Stock → Edit)';
-
 const TAX_IN_PRICE =
   'This business is not registered for tax, so it claims none back. Enter the price with the supplier’s tax in it, and a tax rate of 0.';
 
@@ -96,7 +94,7 @@ export function installReceiveStock(shell: Shell): object {
   }
 
   function readRate(text: string): number | null {
-    const ppm = percentUnits(text, 4);
+    const ppm = percentUnits(typedNumber(text), 4);
     return ppm === undefined ? null : Number(ppm);
   }
 
@@ -144,7 +142,7 @@ export function installReceiveStock(shell: Shell): object {
   function goodsValue(): bigint | null {
     const price = shell.exactMoneyText(typed('price'));
     try {
-      const quantity = documentMoney.quantity(typed('quantity'));
+      const quantity = documentMoney.quantity(typedNumber(typed('quantity')));
       return typeof price === 'bigint' ? shell.extendMinor(quantity, price) : null;
     } catch {
       return null;
@@ -410,16 +408,22 @@ export function installReceiveStock(shell: Shell): object {
       if (isTaxInPrice(item, rate)) return refuseField(shell, 'rate', TAX_IN_PRICE);
       const isUntaxed = rate === 0 && (shell.serverStdRate() ?? 0) > 0;
       if (isUntaxed && globalThis.__zarlenZeroTaxCode !== true) {
-        return refuseField(shell, 'rate', [NO_ZERO_CODE, { name: item.n }]);
+        const reason = say([NO_ZERO_RATE, { name: item.n }]);
+        return refuseField(shell, 'rate', ['Purchase was not posted: {reason}', { reason }]);
       }
       const rule = ruleFor(item);
       if (rule && rule.rate_ppm !== rate) return refuseField(shell, 'rate', otherTaxRate(rule.rate_ppm));
+      if (rule && rate > 0 && rule.mode !== priceMode) {
+        return refuseField(shell, 'priceMode', otherPriceMode(rule.mode));
+      }
       return post({ supplier, item, quantity, price, priceMode: priceMode as PriceMode, ratePpm: rate, claimedTax });
     },
   });
 
   /** What has to be there before goods can come in, and the form that makes it. */
-  const missing = () => {
+  const missing = (): { note: Phrase; kind?: string; button?: string } | undefined => {
+    // The server would refuse what this device has posted.
+    if (!shell.moduleIsEnabled('purchasing')) return { note: shell.moduleGateText(null, 'grn', 'purchasing') };
     if (!D.suppliers.some(({ arch }) => !arch)) return NO_SUPPLIER;
     return shell.liveItems().length > 0 ? undefined : NO_ITEM;
   };
@@ -430,8 +434,8 @@ export function installReceiveStock(shell: Shell): object {
       const problem = missing();
       if (!problem) return form.body();
       const { note, kind, button } = problem;
-      return html`${safeHtml(noteField(note).draw('', shell))}
-        <button type="button" class="btn" data-sheet="${kind}">${inMarkup(button)}</button>`;
+      const way = button && html`<button type="button" class="btn" data-sheet="${kind}">${inMarkup(button)}</button>`;
+      return noteField(note).draw('', shell) + (way ?? '');
     },
     init() {
       if (!missing()) return form.init();

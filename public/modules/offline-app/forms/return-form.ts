@@ -43,6 +43,7 @@ declare module '../context.ts' {
 }
 
 const CHOOSE = 'Choose the sale to return: open Sales Invoices and tap Return on it.';
+const ALL_BACK = 'Everything on this document was returned already.';
 const NOTHING = /^0*(?:\.0*)?$/;
 
 const TEXTS = {
@@ -186,7 +187,10 @@ export function installReturnForm(shell: Shell): ReturnFunctions {
   function goodsField(sale: SalesInvoice): Field<ReturnedLine[]> {
     const lines = openLines(sale);
     return {
-      draw: (id) => lines.map((line, at) => drawLine(`${id}-${at}`, line, unsettled(sale))).join(''),
+      draw(id) {
+        if (lines.length === 0) return noteField(ALL_BACK).draw(id, shell);
+        return lines.map((line, at) => drawLine(`${id}-${at}`, line, unsettled(sale))).join('');
+      },
       read(id) {
         const returned: ReturnedLine[] = [];
         for (const [at, line] of lines.entries()) {
@@ -195,7 +199,8 @@ export function installReturnForm(shell: Shell): ReturnFunctions {
           if (read) returned.push(read);
         }
         if (returned.length > 0) return returned;
-        refuseField(shell, `${id.slice(fieldId('').length)}-0`, 'Enter a quantity to return');
+        const problem = lines.length === 0 ? ALL_BACK : 'Enter a quantity to return';
+        refuseField(shell, `${id.slice(fieldId('').length)}-0`, problem);
         return REFUSED;
       },
     };

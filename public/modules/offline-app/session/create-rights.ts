@@ -1,3 +1,4 @@
+import { ENTRY_REQUESTS } from '../../../shared/entry-requests.ts';
 import { keepsBooks, leads, worksAtCounter } from '../../../shared/roles.ts';
 import type { Shell } from '../context.ts';
 
@@ -13,14 +14,6 @@ declare module '../context.ts' {
   interface ShellFunctions extends CreateRightFunctions {}
 }
 
-const REQUESTS: ReadonlyMap<string, readonly [path: string, body?: object]> = new Map([
-  ['sale', ['/sales']],
-  ['purchase', ['/purchases']],
-  ['rcpt', ['/payments', { direction: 'receipt' }]],
-  ['pay', ['/payments', {}]],
-  ['expense', ['/expenses']],
-]);
-
 const BY_BOOKKEEPERS = ['rcpt', 'pay', 'expense'];
 const AT_COUNTER = ['sale', 'rcpt'];
 
@@ -34,7 +27,7 @@ export function installCreateRights(_shell: Shell): CreateRightFunctions {
   return {
     dailyRole,
     dailyMayCreate(key) {
-      const request = REQUESTS.get(key);
+      const request = ENTRY_REQUESTS.get(key);
       if (request && globalThis.ZarlenBusinessAccess?.may('POST', ...request) === false) return false;
       const role = dailyRole();
       if (leads(role)) return true;

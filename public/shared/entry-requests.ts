@@ -1,0 +1,24 @@
+type EntryRequest = readonly [path: string, body?: object];
+
+const ENTRY: EntryRequest = ['/journal'];
+
+/** What is sent of each document or record that people begin in the shell, by the key of its form or action. */
+export const ENTRY_REQUESTS: ReadonlyMap<string, EntryRequest> = new Map([
+  ['sale', ['/sales']],
+  ['purchase', ['/purchases']],
+  ['grn', ['/purchases']],
+  ['gdn', ['/delivery-challans']],
+  ['rcpt', ['/payments', { direction: 'receipt' }]],
+  ['pay', ['/payments', {}]],
+  ['expense', ['/expenses']],
+  ['jv', ENTRY],
+  ['payout', ENTRY],
+  ['payin', ENTRY],
+  ['xfer', ENTRY],
+  ['account', ['/accounts']],
+  ['customer', ['/customers']],
+  ['supplier', ['/suppliers']],
+  ['item', ['/products']],
+  ['asset', ['/fixed-assets']],
+  ['employee', ['/employees']],
+]);
