@@ -5054,6 +5054,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The value of "username" must be an email address.': 'صارف کا نام ایک ای میل پتہ ہونا چاہیے۔',
   'Enter the email address with which the person will sign in.': 'وہ ای میل پتہ لکھیں جس سے یہ شخص سائن اِن کرے گا۔',
   'Only an owner can give administrators a right back.': 'ایڈمن کو اختیار واپس صرف مالک دے سکتا ہے۔',
+  '{name}: your role may not do this, or the business has switched it off. Nothing was posted.':
+    '{name}: آپ کے عہدے کو اس کی اجازت نہیں، یا کاروبار نے اسے بند کیا ہوا ہے۔ کچھ درج نہیں ہوا۔',
   'Only an owner can manage owners.': 'مالکوں کے اکاؤنٹ صرف مالک بدل سکتا ہے۔',
   'Only an owner can manage accountants.': 'اکاؤنٹنٹ کے اکاؤنٹ صرف مالک بدل سکتا ہے۔',
 

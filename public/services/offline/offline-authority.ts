@@ -2,7 +2,9 @@ import { type OfflineSalesContext, offlineSalesKeys } from '../../../packages/ac
 import { businessToday } from '../../../packages/database/offline/frame.ts';
 import type { LocalBook, OutboxOperation } from '../../../packages/database/open-book.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
+import { say } from '../../core/phrases.ts';
 import { ApiError } from '../../shared/api-error.ts';
+import { BUSINESS_FEATURES, featureOfKey, requestCapabilityKeys } from '../../shared/business-capabilities.ts';
 import { isHostedAccess } from '../../shared/offline-access.ts';
 import { isDocumentId, type OfflineCreate, offlineIdentityBlockedError } from '../document-identity.ts';
 import { presentCreate } from './offline-authority-answer.ts';
@@ -27,13 +29,16 @@ const CREATES: readonly [path: RegExp, kind: OfflineKind][] = [
   [/(?:^|\/)journal\/?$/, 'offlineJournal'],
 ];
 
-/** Where each kind is kept, and the member of its input that holds the day on which it is posted. */
-const DOCUMENTS: Readonly<Record<OfflineKind, { table: DocumentTable; day: string }>> = {
-  offlineSale: { table: 'sales', day: 'saleDate' },
-  offlinePurchase: { table: 'purchases', day: 'purchaseDate' },
-  offlinePayment: { table: 'payments', day: 'paymentDate' },
-  offlineExpense: { table: 'expenses', day: 'expenseDate' },
-  offlineJournal: { table: 'journal_entries', day: 'entryDate' },
+/**
+ * Where each kind is kept, the member of its input that holds the day on which it is posted, and the request by whose rights
+ * the server takes it over.
+ */
+const DOCUMENTS: Readonly<Record<OfflineKind, { table: DocumentTable; day: string; request: string }>> = {
+  offlineSale: { table: 'sales', day: 'saleDate', request: '/sales' },
+  offlinePurchase: { table: 'purchases', day: 'purchaseDate', request: '/purchases' },
+  offlinePayment: { table: 'payments', day: 'paymentDate', request: '/payments' },
+  offlineExpense: { table: 'expenses', day: 'expenseDate', request: '/expenses' },
+  offlineJournal: { table: 'journal_entries', day: 'entryDate', request: '/journal' },
 };
 
 export function classifyOfflineCreate(path: string): OfflineKind | undefined {
@@ -56,6 +61,7 @@ export function createV6OfflineCreate(
     const input = frozenBodyToOfflineInput(kind, path, body, book);
     if (pharmacyPolicy) Object.assign(input, { pharmacyPolicy });
     refuseClosedPeriod(kind, input, book);
+    refuseWithoutRight(kind, input, body, book);
     const receivedMinor = kind === 'offlineSale' ? readReceived(body, input.id) : 0;
 
     return book.raw().transaction(() => {
@@ -129,6 +135,23 @@ function refuseClosedPeriod(kind: OfflineKind, input: OfflineInputs[OfflineKind]
     status: 409,
     code: 'PERIOD_CLOSED',
   });
+}
+
+/** The same goes for what the business keeps from the person's role, or doesn't use. */
+function refuseWithoutRight(kind: OfflineKind, input: OfflineInputs[OfflineKind], body: Body, book: LocalBook): void {
+  const { table, request } = DOCUMENTS[kind];
+  const access = globalThis.ZarlenBusinessAccess;
+  // As long as nobody has told this device, the server alone decides.
+  if (!access?.snapshot() || bookHolds(book, table, input.id)) return;
+  const sent = 'direction' in input ? { ...body, direction: input.direction } : body;
+  const missing = requestCapabilityKeys('POST', request, sent).find((key) => {
+    const feature = featureOfKey(key);
+    return !access.mayAction(feature, key.slice(feature.length + 1));
+  });
+  if (!missing) return;
+  const name = BUSINESS_FEATURES.find(({ id }) => id === featureOfKey(missing))?.label ?? missing;
+  const sentence = '{name}: your role may not do this, or the business has switched it off. Nothing was posted.';
+  throw new ApiError(say([sentence, { name: say(name) }]), { status: 403 });
 }
 
 function readReceived(body: Body & { currency: string }, saleId: string | null | undefined): number {

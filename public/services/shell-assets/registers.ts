@@ -235,7 +235,9 @@ export const registers = () =>
         title: 'Journal Entries',
         subtitle: 'Append-only · posted entries cannot be edited',
         subtitleId: 'jvSub',
-        actions: button('Voucher', 'data-go="journalvoucher"') + mainButton('+ Entry', 'data-sheet="jv"'),
+        actions:
+          button('Voucher', 'data-go="journalvoucher"') +
+          mainButton('+ Entry', 'data-sheet="jv" data-posts="/journal"'),
       },
       table('jvTable', 'Entry', 'Narration', num('Debit'), num('Credit')),
     ),

@@ -176,3 +176,20 @@ test('the authority serves whichever book is open', () => {
   signIn({ role: 'cashier' });
   expect(ensureV6OfflineAuthority()).toBe(false);
 });
+
+test('a device posts nothing that the server would refuse to this role, and answers again for what it has', () => {
+  const { book } = openCounter();
+  const first = createIn(book)('/pos/checkout', sale);
+  const kept = ['sales.discounts'];
+  const access = { snapshot: () => ({}), mayAction: (feature: string) => !kept.includes(feature) };
+  vi.stubGlobal('ZarlenBusinessAccess', access);
+  const another = { ...sale, id: idOf('another') };
+  expect(refusalOf(book, '/pos/checkout', { ...another, discount: '0.50' })).toMatch(
+    /^Sales discounts: your role may not/,
+  );
+  createIn(book)('/pos/checkout', another);
+  kept.push('sales.invoices');
+  expect(createIn(book)('/pos/checkout', sale)).toEqual(first);
+  vi.stubGlobal('ZarlenBusinessAccess', { ...access, snapshot: () => null });
+  createIn(book)('/pos/checkout', { ...sale, id: idOf('third') });
+});
