@@ -9,6 +9,7 @@ import { liveAccount } from './accounts/accounts.ts';
 import { majorText } from './amounts.ts';
 import type { LedgerCall } from './feed.ts';
 import { tell } from './record.ts';
+import { wake } from './sync/listeners.ts';
 import { changeVersion } from './versions.ts';
 
 /** Work that a business sells or buys, by the names of its columns. */
@@ -41,6 +42,7 @@ export function addService(call: Call, terms: ServiceTerms) {
   const id = uuidv7();
   insert(call.book, 'server_services', { id, ...terms });
   recordChange(call, { entity: 'service', id, action: 'create', after: { ...terms } });
+  wake(call.tenant.id, 'tax');
   return findService(call, id);
 }
 
@@ -53,6 +55,7 @@ export function changeService(call: Call, id: string, terms: Partial<ServiceTerm
   if (Object.entries(terms).every(([column, value]) => row[column] === value)) return tellService(call, row);
   const service = { entity: 'service', table: 'server_services', name: String(row.name) };
   changeVersion(call, service, row, { ...terms }, { seen });
+  wake(call.tenant.id, 'tax');
   return findService(call, id);
 }
 

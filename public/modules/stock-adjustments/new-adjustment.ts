@@ -46,6 +46,8 @@ export interface AdjustmentStart {
 
 const OPERATION = { operation: 'inventory.adjust' } as const;
 const MOST_NAMED = 8;
+/** The server takes no more at once. */
+const MOST_LINES = 2_000;
 
 /** Puts the stock of several products right at once. `done` follows what was recorded, or waits on this device. */
 export async function adjustmentModal(page: Place, start: AdjustmentStart, done: () => unknown): Promise<void> {
@@ -113,10 +115,18 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
     host.dispatchEvent(new Event('input', { bubbles: true }));
   }
 
+  /** Whoever counted for days must hear of it before the last line, not after. */
+  function hasRoom(): boolean {
+    if (lines.all().length < MOST_LINES) return true;
+    dialog.toast('These are as many products as can be posted at once. Post them, then go on with the others.', 'warn');
+    return false;
+  }
+
   function add(product: Choice | undefined, options?: { readonly keepsFocus: boolean }): void {
     if (!product || !isOpen()) return;
     const at = lines.all().findIndex(({ product_id }) => product_id === product.id);
     if (at < 0) {
+      if (!hasRoom()) return;
       lines.add(adjustedLine(product), options);
       return;
     }
@@ -140,7 +150,8 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
         known.counted = counted;
         lines.refresh();
         await keep();
-      } else lines.add(adjustedLine(product, { counted }), { keepsFocus: true });
+      } else if (hasRoom()) lines.add(adjustedLine(product, { counted }), { keepsFocus: true });
+      else return;
       dialog.toast(['{name}: {count} counted', { name: product.name, count: counted }]);
     } catch (error) {
       dialog.toast(['{code} was not added: {reason}', { code, reason: reasonOf(error) }], 'error');

@@ -989,6 +989,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Refresh product checks': 'چیزوں کی جانچ تازہ کریں',
   'Stock drafts and retained requests': 'مال کے مسودے اور رکی ہوئی درخواستیں',
   'Retry original purchase': 'وہی خریداری دوبارہ بھیجیں',
+  'These are as many products as can be posted at once. Post them, then go on with the others.':
+    'ایک بار میں اتنی ہی چیزیں درج ہو سکتی ہیں۔ پہلے انہیں درج کریں، پھر باقی گنیں۔',
   'Discard this draft?': 'یہ مسودہ ہٹا دیں؟',
   'It was never posted. Discard it once you have entered it in another way, or no longer need it.':
     'یہ کبھی درج نہیں ہوا۔ اسے کسی اور طرح درج کر لیا ہو یا اب ضرورت نہ ہو تو ہٹا دیں۔',

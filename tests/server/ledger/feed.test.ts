@@ -122,6 +122,7 @@ test('a voided sale leaves nothing but its trace, and its payment becomes credit
 test('a ticket opens the stream of events once, and a change is told when it is committed', async () => {
   const owner = await server.signUp();
   const { till, sale } = await openShop(owner);
+  await owner.post('/modules/enable', { modules: ['services'] });
   const { ticket } = await owner.post('/sync/events/ticket', {});
   const open = () => fetch(`${server.url}/api/sync/events?ticket=${ticket}`);
   const stream = await open();
@@ -134,6 +135,9 @@ test('a ticket opens the stream of events once, and a change is told when it is 
   expect((await reader?.read())?.value).toContain('event: change\n');
   // No change of the feed tells it, and an open till goes by it.
   await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '15', valid_from: '2026-03-10' });
+  expect((await reader?.read())?.value).toBe('event: tax\ndata: {}\n\n');
+  // Nor does it tell what a service costs now.
+  await owner.post('/services', { name: 'Home delivery', price: '50' });
   expect((await reader?.read())?.value).toBe('event: tax\ndata: {}\n\n');
 
   // Whoever is signed out hears nothing more.

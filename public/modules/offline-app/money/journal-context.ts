@@ -163,7 +163,8 @@ export function installJournalContext(shell: Shell): JournalContextFunctions {
     const { entryDate, reference, memo } = spec;
     const panel = element('section', { class: 'note' });
     const lines = Array.isArray(spec.lines) ? (spec.lines as JournalSpecLine[]) : [];
-    const terms = [currency, entryDate, reference, memo].filter(Boolean).join(' · ');
+    const day = entryDate && shell.dailyDate(String(entryDate));
+    const terms = [currency, day, reference, memo].filter(Boolean).join(' · ');
     panel.innerHTML = html`<b>${inMarkup('Original pending local entry')}</b>
       <p data-no-i18n>${terms}</p>
       <ul>${safeHtml(lines.map((line) => lineMarkup(line, currency)).join(''))}</ul>
@@ -186,12 +187,14 @@ export function installJournalContext(shell: Shell): JournalContextFunctions {
         }
       });
     };
-    serve('retry', async () => {
-      if (!(await submit(form, spec, currency)) || !form.isOwned()) return;
+    function showPosted(): void {
       void shell.remindOfEntries();
       shell.persist();
       shell.closeSheets();
       saidSaved('Original entry posted locally');
+    }
+    serve('retry', async () => {
+      if ((await submit(form, spec, currency)) && form.isOwned()) showPosted();
     });
     serve('discard', async () => {
       await globalThis.ZarlenLocalJournalRecovery?.discardUnpostedLocalJournal({
@@ -199,7 +202,9 @@ export function installJournalContext(shell: Shell): JournalContextFunctions {
         exists: (id) => isEntryInBook('journal', id),
       });
       void shell.remindOfEntries();
-      panel.remove();
+      // It may have been stored since the panel was drawn.
+      if (isEntryInBook('journal', spec.id)) showPosted();
+      else panel.remove();
     });
     return panel;
   }

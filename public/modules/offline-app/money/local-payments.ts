@@ -185,7 +185,9 @@ export function installLocalPayments(shell: Shell): LocalPaymentFunctions {
         exists: (id) => isEntryInBook('payment', id),
       });
       void shell.remindOfEntries();
-      panel.remove();
+      // It may have been stored since the panel was drawn.
+      if (isEntryInBook('payment', intent.spec.id)) showPosted();
+      else panel.remove();
     });
   }
 
@@ -197,7 +199,7 @@ export function installLocalPayments(shell: Shell): LocalPaymentFunctions {
       party?.n ?? say('Party unavailable'),
       amountOf(amount_minor, currency, day),
       nameOfAccount(cash_account_id) ?? say('Source unavailable'),
-      day,
+      shell.dailyDate(day),
       ...(reference ? [reference] : []),
     ].join(' · ');
   }
