@@ -1,5 +1,6 @@
 import { percentUnits } from '../../../packages/shared/exact-text.ts';
 import { say } from '../../core/phrases.ts';
+import { isOffline } from '../../core/state.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
 import { newDocumentId } from '../../services/document-identity.ts';
 import { financialDate } from '../../services/financial-summary.ts';
@@ -42,7 +43,8 @@ export function purchaseTerms({ isDirect, currency, lines, taxes, typed }: Enter
   if (isDirect && rule && ppm !== BigInt(rule.rate_ppm)) {
     throw new WrongField('tax_rate', say(otherTaxRate(rule.rate_ppm)));
   }
-  if (isDirect && rule && ppm > 0n && rule.mode !== typed('price_mode')) {
+  // Whether prices hold their tax is up to the supplier. Only the device book takes them as the rule has them.
+  if (isDirect && isOffline() && rule && ppm > 0n && rule.mode !== typed('price_mode')) {
     throw new WrongField('price_mode', say(otherPriceMode(rule.mode)));
   }
 

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { PurchaseLine } from '../../../public/modules/purchases/purchase-line.ts';
 import { purchaseTerms } from '../../../public/modules/purchases/purchase-terms.ts';
 import { installPageMoney } from '../../shared/money/fixture.ts';
@@ -41,6 +41,14 @@ test('a purchase says what is stock and what is an expense, an order what each l
   const ordered = terms({ isDirect: false, typed: { tax_rate: '17.5' } });
   expect(ordered).toMatchObject({ items: [{ unit_price: '65.50', unit_cost: '60.00', tax_percent: '17.5' }] });
   expect(ordered).not.toHaveProperty('discount');
+});
+
+test('a supplier states prices with or without tax, whatever the rule says, as long as the server posts them', () => {
+  const typed = { tax_code: 'NEW', tax_rate: '17', price_mode: 'inclusive' };
+  expect(() => terms({ typed })).toThrow('Choose "No · add tax"');
+  vi.stubGlobal('networkManager', { isOnline: true });
+  expect(terms({ typed })).toMatchObject({ price_mode: 'inclusive' });
+  vi.unstubAllGlobals();
 });
 
 test.for<[string, Form]>([
