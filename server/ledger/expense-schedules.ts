@@ -14,6 +14,7 @@ import { checkExpense, checkTaxCode, type Expense, recordExpense } from './money
 import { moneySource } from './money/money-source.ts';
 import { tell } from './record.ts';
 import { type FrequencyWord, keptDay, type Recurrence, recurrence } from './recurrence.ts';
+import { isUnregistered } from './tax/tax-locations.ts';
 import { newRateOn } from './tax/tax-rates.ts';
 import { needLatest, withRevision } from './versions.ts';
 
@@ -171,6 +172,7 @@ export function postOccurrence(call: Call, id: string, { day, seen }: { readonly
 
 /** What a person looks through is the tax that was saved. When its rate has changed, that is no longer right. */
 function needPresentTax(call: Call, row: SqlRow, date: string): void {
+  if (isUnregistered(call, date)) return;
   const { tax_code, ...terms } = termsOf(row);
   const [net, tax] = [terms.amount, terms.tax_amount].map((amount) => minorOf(call, amount)) as [number, number];
   const taxBy = (ppm: bigint) => Number(divRound(BigInt(net) * ppm, 1_000_000n));

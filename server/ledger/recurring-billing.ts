@@ -9,6 +9,7 @@ import type { Migration } from '../store/migrations.ts';
 import { isClosed } from './accounts/periods.ts';
 import type { LedgerCall } from './feed.ts';
 import { type FrequencyWord, keptDay, type Recurrence, recurrence } from './recurrence.ts';
+import { isUnregistered } from './tax/tax-locations.ts';
 import { newRateOn } from './tax/tax-rates.ts';
 import { addDraft, type TradeDraft, type TradeKind } from './trade-documents.ts';
 import { needLatest, withRevision } from './versions.ts';
@@ -194,12 +195,14 @@ const refuseCancelled = ({ template }: SqlRow) =>
 const linesOf = ({ items }: SqlRow): BillingLine[] => JSON.parse(String(items));
 
 /** Lines that were taxed by a former rate are taxed by that of their day. */
-const taxedOn = (call: LedgerCall, row: SqlRow, date: string): BillingLine[] =>
-  linesOf(row).map((line) => {
+function taxedOn(call: LedgerCall, row: SqlRow, date: string): BillingLine[] {
+  if (row.kind === 'bill' && isUnregistered(call, date)) return linesOf(row);
+  return linesOf(row).map((line) => {
     const ppm = decimalUnits(line.tax_percent, TAX_DECIMALS);
     const rate = ppm && newRateOn(call, TAX_CODES[row.kind as TradeKind], date, (one) => one === ppm);
     return rate === undefined ? line : { ...line, tax_percent: writeShortDecimal(rate, TAX_DECIMALS) };
   });
+}
 
 /** A rate is kept in parts per million. */
 const TAX_DECIMALS = 4;

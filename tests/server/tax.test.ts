@@ -293,25 +293,45 @@ test('who is not registered claims no tax back, nor does anybody under a code th
   await expect(spend(registered, 'std')).rejects.toMatchObject({ code: 'TAX_CODE_UNKNOWN' });
 });
 
-test('who has left the register charges no more tax on invoices, nor on those that come again', async ({ server }) => {
+test('who has left the register charges no more tax, and still pays what suppliers charge', async ({ server }) => {
   const owner = await server.signUp({ country_code: 'PK' });
-  await register(owner, { STD: '18' }, '2026-03-01');
+  await register(owner, { STD: '18', STDP: '18' }, '2026-03-01');
   const { id: party_id } = await owner.post('/customers', { name: 'Ayesha' });
-  const { id: account_id } = (await owner.get('/accounts')).find(({ code }: Answer) => code === '4000');
-  const line = { description: 'Care', quantity: '1', unit_price: '100', account_id, discount_percent: '0' };
-  const items = [{ ...line, tax_percent: '18' }];
-  const day = '2026-03-09';
-  const terms = { party_id, recurrence_type: 'daily', start_date: day, due_days_offset: 0, notes: '', items };
-  const { id } = await owner.post('/recurring-invoices', { ...terms, invoice_number_template: 'CARE' });
-  const generate = async () => {
-    const { revision: expected_revision } = await owner.get(`/recurring-invoices/${id}/review`);
-    const { invoice_id } = await owner.post(`/recurring-invoices/${id}/generate`, { expected_revision });
-    return (await owner.get(`/invoices/${invoice_id}`)).total;
+  const { id: supplier } = await owner.post('/suppliers', { name: 'Landlord' });
+  const accounts: Answer[] = await owner.get('/accounts');
+  const itemsOn = (head: string) => {
+    const account_id = accounts.find(({ code }) => code === head)?.id;
+    const line = { description: 'Care', quantity: '1', unit_price: '100', account_id, discount_percent: '0' };
+    return [{ ...line, tax_percent: '18' }];
   };
+  const items = itemsOn('4000');
+  const day = '2026-03-09';
+  const daily = { recurrence_type: 'daily', start_date: day, due_days_offset: 0, notes: '' };
+  const schedules = {
+    invoice: await owner.post('/recurring-invoices', { ...daily, party_id, items, invoice_number_template: 'CARE' }),
+    bill: await owner.post('/recurring-bills', {
+      ...{ ...daily, party_id: supplier, items: itemsOn('6000') },
+      bill_number_template: 'RENT',
+    }),
+  };
+  const generate = async (kind: 'invoice' | 'bill') => {
+    const path = `/recurring-${kind}s/${schedules[kind].id}`;
+    const { revision: expected_revision } = await owner.get(`${path}/review`);
+    const made = await owner.post(`${path}/generate`, { expected_revision });
+    return (await owner.get(`/${kind}s/${made[`${kind}_id`]}`)).total;
+  };
+  const rent = { account_code: '6000', category: 'rent', amount: '100', tax_amount: '18', tax_code: 'STD', notes: '' };
+  const { id, revision: seen } = await owner.post('/expense-schedules', {
+    ...{ title: 'Rent', frequency: 'Daily', start_date: '2026-03-10' },
+    terms: { ...rent, payment_method: 'ap', party_id: supplier },
+  });
   const [{ revision }] = (await owner.get('/tax/location')).history;
   const left = { ...inPunjab, registration_status: 'not_registered', effective_from: '2026-03-10', revision };
   await owner.post('/tax/location', left);
-  expect([await generate(), await generate()]).toEqual(['118.00', '100.00']);
+  expect([await generate('invoice'), await generate('invoice')]).toEqual(['118.00', '100.00']);
+  expect([await generate('bill'), await generate('bill')]).toEqual(['118.00', '118.00']);
+  await owner.post(`/expense-schedules/${id}/run`, { expected_revision: seen, scheduled_for: '2026-03-10' });
+  expect(await balances(owner, '1300', '6000')).toEqual(['0', '118.00']);
   const invoice = { party_id, issue_date: '2026-03-10', due_date: '2026-03-10', items };
   await expect(owner.post('/invoices', invoice)).rejects.toMatchObject({ code: 'TAX_NOT_REGISTERED' });
   await owner.post('/invoices', { ...invoice, issue_date: day });

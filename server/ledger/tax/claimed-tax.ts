@@ -1,8 +1,7 @@
-import { taxLocationOn } from '../../../packages/accounting-core/tax-review.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { LedgerCall } from '../feed.ts';
 import { taxRuleOn } from '../posting.ts';
-import { taxLocations } from './tax-locations.ts';
+import { isUnregistered } from './tax-locations.ts';
 
 /** Tax under a code for what is exempt or zero-rated would be claimed, or owed, where a return doesn't expect it. */
 export function needTaxed(call: LedgerCall, code: string, date: string): void {
@@ -18,8 +17,7 @@ export function claimedTax(call: LedgerCall, code: string, date: string, taxMino
   if (taxMinor === 0) return 0;
   // Refuses a code that has none.
   taxRuleOn(call, code, date);
-  const isRegistered = taxLocationOn(taxLocations(call), date)?.registration_status !== 'not_registered';
-  return isRegistered && !isCost(call, code) ? taxMinor : 0;
+  return isUnregistered(call, date) || isCost(call, code) ? 0 : taxMinor;
 }
 
 /** Suppliers charge the standard rate under a code of its own, which says whether it can be claimed back. */

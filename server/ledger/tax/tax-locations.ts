@@ -1,3 +1,4 @@
+import { taxLocationOn } from '../../../packages/accounting-core/tax-review.ts';
 import type { LedgerCall } from '../feed.ts';
 
 export const REGISTRATIONS = ['unconfigured', 'registered', 'not_registered'] as const;
@@ -19,3 +20,7 @@ export const taxLocations = ({ book }: Pick<LedgerCall, 'book'>): (TaxLocation &
     registration_status: row.registration_status as TaxLocation['registration_status'],
     effective_from: String(row.effective_from),
   }));
+
+/** Who isn't registered charges no tax and claims none back. Its own rates are nothing, whatever suppliers charge. */
+export const isUnregistered = (call: Pick<LedgerCall, 'book'>, date: string): boolean =>
+  taxLocationOn(taxLocations(call), date)?.registration_status === 'not_registered';

@@ -9,7 +9,7 @@ import { shift } from '../accounts/periods.ts';
 import type { LedgerCall } from '../feed.ts';
 import { tell } from '../record.ts';
 import { wake } from '../sync/listeners.ts';
-import { taxLocations } from './tax-locations.ts';
+import { isUnregistered, taxLocations } from './tax-locations.ts';
 
 export const TAX_TYPES = ['sales', 'purchase', 'withholding', 'other'] as const;
 
@@ -256,7 +256,7 @@ const tellTaxCode = (row: SqlRow) => ({
 
 /** Who isn't registered may not charge its customers any tax. */
 export function checkRegistration(call: LedgerCall, from: string): void {
-  if (taxLocationOn(taxLocations(call), from)?.registration_status !== 'not_registered') return;
+  if (!isUnregistered(call, from)) return;
   refuse(
     422,
     'TAX_NOT_REGISTERED',
