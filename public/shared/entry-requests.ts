@@ -19,6 +19,7 @@ export const ENTRY_REQUESTS: ReadonlyMap<string, EntryRequest> = new Map([
   ['customer', ['/customers']],
   ['supplier', ['/suppliers']],
   ['item', ['/products']],
+  ['itemcost', ['/opening-stock']],
   ['asset', ['/fixed-assets']],
   ['employee', ['/employees']],
 ]);

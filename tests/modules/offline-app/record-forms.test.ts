@@ -96,6 +96,8 @@ test('an account that the server knows is deleted there too, also with an edit u
   expect(shell.D.acctTombs).toEqual([{ c: '5010', uid: 'a', n: 'Account 5010', was: edited }]);
   // The server has the code until the deletion has gone up.
   expect(shell.nextAccountCode('expense')).toBe('5020');
+  shell.D.accounts.push(head('5020', 'expense'));
+  expect(shell.saveAccountHead('5020', { code: '5010', name: 'Tea', kind: 'expense', sub: '' })).toBe(false);
 });
 
 // Customers and suppliers

@@ -42,9 +42,11 @@ export function installAccountHeads(shell: Shell): AccountHeadFunctions {
   const { D } = shell;
   const isProtectedHead = (head: AccountHead | null | undefined) => SYSTEM_HEADS.includes(head?.c ?? '');
 
+  /** Those whose deletion waits: the server still has them, and would take another one for them. */
+  const leaving = () => D.acctTombs ?? [];
+
   function nextAccountCode(kind: AccountClass): string | null {
-    // The server still has those whose deletion waits, and would take a new one for the old.
-    const taken = new Set([...D.accounts, ...(D.acctTombs ?? [])].map(({ c }) => Number(c)).concat(STANDARD));
+    const taken = new Set([...D.accounts, ...leaving()].map(({ c }) => Number(c)).concat(STANDARD));
     const { base } = CLS[kind];
     for (let code = base + STEP; code < base + SERIES; code += STEP) if (!taken.has(code)) return String(code);
     return null;
@@ -62,7 +64,8 @@ export function installAccountHeads(shell: Shell): AccountHeadFunctions {
     const isActive = shell.headHasActivity(head.c);
     if (code !== head.c) {
       if (isProtectedHead(head) || isActive) return 'Cannot change the code of an account with activity';
-      if (shell.acctOf(code) || STANDARD.includes(Number(code))) return 'That account code is already in use';
+      const isHeld = shell.acctOf(code) || leaving().some(({ c }) => c === code);
+      if (isHeld || STANDARD.includes(Number(code))) return 'That account code is already in use';
     }
     return (isActive || isProtectedHead(head)) && kind !== head.k
       ? 'Cannot change the type of an account with journal lines'
