@@ -49,6 +49,8 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
   let isScrolled = false;
   let shownFor: string | undefined;
   let isPayDrawn = false;
+  /** Since the page was loaded. To draw it takes twice as long as any after it. */
+  let isFirstLine = true;
   /** The version of the book that the counter shows, whole. */
   let shownVersion: number | undefined;
   let sold: readonly string[] = [];
@@ -112,8 +114,9 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
 
   function posBill(...changed: readonly string[]): void {
     const isOpening = shownFor === undefined && bill.cart.length === 0;
-    // A phone has enough to do with the goods, which somebody is about to tap, or taps on: what is to be paid follows at once.
-    const isPayLater = isOpening || (changed.length > 0 && isNarrow());
+    // A phone has enough to do with the goods, which somebody is about to tap or has just tapped: what is to be paid follows at once.
+    const isPayLater = isOpening || (isFirstLine && changed.length > 0 && isNarrow());
+    if (changed.length > 0) isFirstLine = false;
     shell.withReadCache(() =>
       keepingFocus(() => {
         drawGoods(changed);
