@@ -6,7 +6,7 @@ import { type Call, defineRoutes, get, post, type Reader } from '../http/route.t
 import { MAX_PPM, percent, taxCodeName } from '../ledger/tax/read-tax.ts';
 import { REGISTRATIONS, taxLocations } from '../ledger/tax/tax-locations.ts';
 import { moveTaxLocation } from '../ledger/tax/tax-moves.ts';
-import { addTaxRate, saveTaxCode, TAX_TYPES, taxCodes, taxRates } from '../ledger/tax/tax-rates.ts';
+import { addTaxRate, sameTaxRate, saveTaxCode, TAX_TYPES, taxCodes, taxRates } from '../ledger/tax/tax-rates.ts';
 import { listReviews, rateRules, recordReview } from '../ledger/tax/tax-reviews.ts';
 import {
   addWithholdingRule,
@@ -102,7 +102,11 @@ export default defineRoutes(
   post('/tax/rates', { body: taxRate }, (call) => {
     const { tax_code, rate_percent, rate_ppm, mode = 'exclusive', valid_from, valid_to } = call.body;
     const ppm = rate_ppm ?? rate_percent ?? refuse(422, 'INVALID_FIELD', 'Enter the rate.', { field: 'rate_percent' });
-    const rateId = addTaxRate(call, { code: tax_code, ppm, mode, from: valid_from, to: valid_to });
+    const terms = { code: tax_code, ppm, mode, from: valid_from, to: valid_to };
+    // Somebody asks again whose answer got lost.
+    const known = sameTaxRate(call, terms);
+    if (known) return known;
+    const rateId = addTaxRate(call, terms);
     recordChange(call, {
       entity: 'tax_rate',
       id: rateId,

@@ -145,7 +145,7 @@ test('rates of one code never overlap, and none outlives its location', async ({
   await owner.post('/tax/rates', rate);
   await reviewAll(owner, '2026-04-01');
   const cases: [status: number, code: string, change: object][] = [
-    [409, 'TAX_RATE_EXISTS', {}],
+    [409, 'TAX_RATE_EXISTS', { rate_percent: '16' }],
     [422, 'TAX_RATE_OVERLAP', { valid_from: '2026-04-15' }],
     [422, 'TAX_LOCATION_RATE_PERIOD', { valid_from: '2026-02-01', valid_to: null }],
     [422, 'TAX_RATE_PERIOD', { valid_from: '2026-06-01', valid_to: '2026-05-01' }],
@@ -193,7 +193,8 @@ test('a rate that nobody has reviewed gives way to another, and to a change of t
   await expect(setRate('18')).rejects.toMatchObject({ code: 'TAX_NOT_REGISTERED' });
   // By this one a till may have sold already.
   await expect(move('registered')).rejects.toMatchObject({ code: 'TAX_LOCATION_PERIOD' });
-  await expect(setRate('0')).rejects.toMatchObject({ code: 'TAX_RATE_EXISTS' });
+  await setRate('0');
+  expect(await ratesOf(owner), 'sent again, as when an answer got lost').toHaveLength(1);
 });
 
 test('a review holds for the terms that were checked', async ({ server }) => {

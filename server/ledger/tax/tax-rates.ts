@@ -81,6 +81,17 @@ export interface NewTaxRate {
   readonly to?: string | null | undefined;
 }
 
+/** The rate that holds on these very terms already. */
+export const sameTaxRate = (call: LedgerCall, { code, ppm, mode, from, to = null }: NewTaxRate): TaxRate | undefined =>
+  taxRates(call).find(
+    (rate) =>
+      rate.tax_code === code &&
+      Number(rate.rate_ppm) === ppm &&
+      rate.mode === mode &&
+      rate.valid_from === from &&
+      rate.valid_to === to,
+  );
+
 /** Sets what a code comes to from a day on. The rate that was open until now ends the day before. */
 export function addTaxRate(call: LedgerCall, { code, ppm, mode, from, to = null }: NewTaxRate): string {
   const { book, tenant } = call;
