@@ -209,6 +209,8 @@ test.for([
   ['payout', { first: '1000', second: '6000', party: 'Ahmed' }, ['6000', '1000'], 'Cash paid to Ahmed as rent'],
   ['payin', { first: '1010', second: '4200' }, ['1010', '4200'], 'Received as repairs'],
   ['xfer', { first: '1000', second: '1010' }, ['1010', '1000'], 'Transfer from Cash in Hand to Bank Account'],
+  // Whoever isn't in the khata stands nowhere else.
+  ['payout', { first: '1000', second: '6000', party: 'Ahmed', memo: 'June' }, ['6000', '1000'], 'June · Ahmed'],
 ] as const)('%s debits and credits the right accounts', async ([kind, fields, [debit, credit], memo]) => {
   const { shell, write, save, post } = openForms();
   shell.openForm(kind);

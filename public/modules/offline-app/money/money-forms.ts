@@ -347,7 +347,7 @@ export function installMoneyForms(shell: Shell): MoneyFormFunctions {
         }
         const spec = {
           lines: built.lines.map((line, at) => ({ ...line, accountId: [debit, credit][at]?.uid })),
-          memo: memo || narrationOf(kind, debit.n, credit.n, party),
+          memo: memo ? withName(memo, party) : narrationOf(kind, debit.n, credit.n, party),
           entryDate: date,
           ...(reference && { reference }),
         };
@@ -368,6 +368,10 @@ const isMovedByDocuments = (head: AccountHead) =>
 function codesOf(isMeant: (role: string) => boolean): ReadonlySet<string> {
   return new Set(DEFAULT_CHART.filter(({ role }) => role && isMeant(role)).map(({ code }) => code));
 }
+
+/** The entry has no other place for the name of whoever isn't in the khata. */
+const withName = (memo: string, party: string) =>
+  normName(memo).includes(normName(party)) ? memo : `${memo} · ${party}`;
 
 /** What the books say where the person said nothing. They are kept in English, whatever the screen speaks. */
 function narrationOf(kind: MoneyFormKind, debit: string, credit: string, party: string): string {
