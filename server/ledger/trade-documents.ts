@@ -198,6 +198,8 @@ export function postDraft(call: LedgerCall, kind: TradeKind, id: string, reviewe
       { number },
     ]);
   if (kind === 'invoice') checkCounterCredit(call, partyId, totalMinor);
+  // An accepted offer, or a draft that lay for long, may still have the tax of then.
+  if (kind === 'invoice' && content.tax_minor > 0) checkRegistration(call, date);
   const { control, posted } = SIDES[kind];
   const lines =
     kind === 'bill'

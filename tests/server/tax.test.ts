@@ -281,6 +281,12 @@ test('who is not registered claims no tax back, nor does anybody under a code th
   const bill = await unregistered.post('/bills', { ...day, party_id, items: [{ ...line, discount_percent: '0' }] });
   await unregistered.post(`/bills/${bill.id}/post`, {});
   expect(await balances(unregistered, '1300', '6000')).toEqual(['0', '354.00']);
+  await unregistered.post('/tax/codes', { code: 'GST', name: '', tax_type: 'purchase' });
+  await unregistered.post('/tax/rates', { tax_code: 'GST', rate_percent: '18', valid_from: '2026-03-10' });
+  const { id: product_id } = await unregistered.post('/products', { name: 'Rice' });
+  const goods = { tax_code: 'GST', items: [{ product_id, qty: '1', unit_cost: '100' }] };
+  await unregistered.post('/purchases', { ...goods, supplier_id: party_id, purchase_date: '2026-03-10' });
+  expect(await balances(unregistered, '1300', '1200')).toEqual(['0', '118.00']);
 
   const registered = await server.signUp();
   await register(registered, { STD: '18', STDP: '18' });
@@ -326,6 +332,11 @@ test('who has left the register charges no more tax, and still pays what supplie
     ...{ title: 'Rent', frequency: 'Daily', start_date: '2026-03-10' },
     terms: { ...rent, payment_method: 'ap', party_id: supplier },
   });
+  const invoice = { party_id, issue_date: '2026-03-10', due_date: '2026-03-10', items };
+  const drafts = [
+    await owner.post('/invoices', invoice),
+    await owner.post('/invoices', { ...invoice, issue_date: day }),
+  ];
   const [{ revision }] = (await owner.get('/tax/location')).history;
   const left = { ...inPunjab, registration_status: 'not_registered', effective_from: '2026-03-10', revision };
   await owner.post('/tax/location', left);
@@ -333,7 +344,8 @@ test('who has left the register charges no more tax, and still pays what supplie
   expect([await generate('bill'), await generate('bill')]).toEqual(['118.00', '118.00']);
   await owner.post(`/expense-schedules/${id}/run`, { expected_revision: seen, scheduled_for: '2026-03-10' });
   expect(await balances(owner, '1300', '6000')).toEqual(['0', '118.00']);
-  const invoice = { party_id, issue_date: '2026-03-10', due_date: '2026-03-10', items };
-  await expect(owner.post('/invoices', invoice)).rejects.toMatchObject({ code: 'TAX_NOT_REGISTERED' });
-  await owner.post('/invoices', { ...invoice, issue_date: day });
+  const refused = { code: 'TAX_NOT_REGISTERED' };
+  await expect(owner.post('/invoices', invoice)).rejects.toMatchObject(refused);
+  await expect(owner.post(`/invoices/${drafts[0]?.id}/post`, {})).rejects.toMatchObject(refused);
+  await owner.post(`/invoices/${drafts[1]?.id}/post`, {});
 });

@@ -26,6 +26,7 @@ import { postingOf, taxRuleOn } from '../posting.ts';
 import { keepLineTaxes, leftToReturn, withGoods } from '../sales/returnable.ts';
 import { findService } from '../services.ts';
 import { mainPlace } from '../stock/stock.ts';
+import { isUnregistered } from '../tax/tax-locations.ts';
 
 /** A supplier's bill with what devices can't post: services, a discount on all of it, and its papers. */
 export interface Purchase extends OfflinePurchase {
@@ -71,9 +72,11 @@ interface Details extends PurchasePapers {
  */
 export function postPurchaseBill(call: LedgerCall, purchase: Purchase): Posted {
   const { services, discountMinor, papers, ...plain } = purchase;
+  const claimsNothing =
+    isUnregistered(call, purchase.purchaseDate) && ({ tax_type: 'purchase', recoverable: 0 } as const);
   const taxRule: TaxRules = (code) => {
     const rule = taxRuleOn(call, code, purchase.purchaseDate);
-    return rule && { ...rule, mode: purchase.priceMode || rule.mode };
+    return rule && { ...rule, ...claimsNothing, mode: purchase.priceMode || rule.mode };
   };
   if (services.length === 0 && discountMinor === 0) {
     // The entry reads from the papers when it is due.
