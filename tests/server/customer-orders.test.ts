@@ -3,7 +3,7 @@ import { expect } from 'vitest';
 import { type Answer, type Client, test } from './harness.ts';
 import { balances, expectAgreement, proved } from './proved.ts';
 
-const TAXES = { currency: 'PKR', country_code: 'PK', registration_status: 'not_registered' };
+const TAXES = { currency: 'PKR', country_code: 'PK', registration_status: 'registered' };
 
 async function openShop(owner: Client) {
   const { id: customer_id } = await owner.post('/customers', { name: 'Ali & Sons' });

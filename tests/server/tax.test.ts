@@ -347,5 +347,11 @@ test('who has left the register charges no more tax, and still pays what supplie
   const refused = { code: 'TAX_NOT_REGISTERED' };
   await expect(owner.post('/invoices', invoice)).rejects.toMatchObject(refused);
   await expect(owner.post(`/invoices/${drafts[0]?.id}/post`, {})).rejects.toMatchObject(refused);
+  const { id: product_id } = await owner.post('/products', { name: 'Rice' });
+  const order = {
+    customer_id: party_id,
+    items: [{ product_id, ordered_qty: '1', unit_price: '9', tax_percent: '18' }],
+  };
+  await expect(owner.post('/customer-pos', order)).rejects.toMatchObject(refused);
   await owner.post(`/invoices/${drafts[1]?.id}/post`, {});
 });

@@ -14,6 +14,7 @@ import { readParty } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
 import { challansOf, deliveredOf } from '../stock/challans.ts';
 import { readGoods } from '../stock/stock-moves.ts';
+import { checkRegistration } from '../tax/tax-rates.ts';
 import { needLatest } from '../versions.ts';
 import { invoicedOf, invoicesOf, netOf } from './order-invoices.ts';
 
@@ -91,6 +92,7 @@ export function addCustomerOrder(call: LedgerCall, kind: CustomerOrderKind, orde
   if (tax > 0 && order.items.some(({ taxBps }) => taxBps > 0n)) {
     refuse(422, 'AMBIGUOUS_TAX', 'Use either line tax rates or a header tax amount');
   }
+  if (tax > 0 || lines.some((line) => line.tax_minor > 0)) checkRegistration(call, date);
   keepDocument<OrderContent>(call, {
     id,
     kind,
