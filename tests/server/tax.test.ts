@@ -274,6 +274,10 @@ test('who is not registered claims no tax back, nor does anybody under a code th
   const unregistered = await server.signUp({ country_code: 'PK', registration_status: 'not_registered' });
   await spend(unregistered, 'STD');
   await spend(unregistered);
+  expect(await unregistered.get('/expenses?page=1'), 'as the profit and loss has it').toMatchObject({
+    rows: [{ cost: '118.00' }, { cost: '118.00' }],
+    categories: [{ total: '236.00' }],
+  });
   const { id: party_id } = await unregistered.post('/suppliers', { name: 'Al Noor' });
   const { id: account_id } = (await unregistered.get('/accounts')).find(({ code }: Answer) => code === '6000');
   const line = { description: 'Power', quantity: '1', unit_price: '100', account_id, tax_percent: '18' };

@@ -20,6 +20,7 @@ export interface Expense {
   readonly vendor: string;
   readonly method: string;
   readonly category: string;
+  /** With the tax that can't be claimed back, as the totals have it. */
   readonly amount: string;
   /** It was taken back, and counts in no total. */
   readonly isVoid: boolean;
@@ -47,6 +48,7 @@ export function readExpenseList(answer: unknown): ExpenseList {
     rows: rows.map(readRow).map(({ expense_date: date, ...row }) => ({
       ...row,
       date,
+      amount: row.cost === undefined ? row.amount : amount(row.cost),
       text: String(row.description || row.notes || row.note || ''),
       vendor: String(row.vendor ?? ''),
       method: String(row.payment_method ?? ''),

@@ -35,6 +35,8 @@ export interface Expense {
 interface Details {
   readonly net_minor: number;
   readonly tax_minor: number;
+  /** What it has cost, where tax that can't be claimed back is part of that. */
+  readonly cost_minor?: number;
   readonly party_id: string | null;
   readonly description: string | null;
   readonly payment_method: string;
@@ -125,15 +127,16 @@ function postFullExpense(call: LedgerCall, expense: Expense, spentOn: string): P
     created_at: now.toISOString(),
   });
   publishChange(call, 'expense', 'CREATE', id);
-  const claimedBack = claimedTax(call, taxCode, date, taxMinor);
+  const costMinor = netMinor + taxMinor - claimedTax(call, taxCode, date, taxMinor);
+  if (costMinor !== netMinor) keepDetails(call, id, { cost_minor: costMinor } satisfies Partial<Details>);
   postJournalEntry(call, {
     date,
     reference: number,
     memo: notes,
     source: { type: 'expense', id },
     lines: [
-      { account: spentOn, debit: netMinor + taxMinor - claimedBack },
-      { account: '1300', debit: claimedBack },
+      { account: spentOn, debit: costMinor },
+      { account: '1300', debit: netMinor + taxMinor - costMinor },
       {
         account: paidFrom?.id ?? payable,
         party: paidFrom ? undefined : partyId,
@@ -173,14 +176,15 @@ export function listExpenses(call: ReadCall, asked: ReturnType<typeof EXPENSES.q
     asked,
     `${CATEGORY} AS category`,
     `SUM(r.sync_state <> 'deleted') AS count, MAX(r.expense_date) AS last,
-     SUM(iif(r.sync_state = 'deleted', 0, COALESCE(d.details ->> 'net_minor', r.amount_minor))) AS net`,
+     SUM(iif(r.sync_state = 'deleted', 0,
+       COALESCE(d.details ->> 'cost_minor', d.details ->> 'net_minor', r.amount_minor))) AS cost`,
   );
   return {
     ...list,
     categories: categories
       .filter(({ count }) => Number(count) > 0)
-      .sort((one, other) => Number(other.net) - Number(one.net) || (String(one.last) < String(other.last) ? 1 : -1))
-      .map(({ category, count, net }) => ({ category, count, total: money(net) })),
+      .sort((one, other) => Number(other.cost) - Number(one.cost) || (String(one.last) < String(other.last) ? 1 : -1))
+      .map(({ category, count, cost }) => ({ category, count, total: money(cost) })),
   };
 }
 
@@ -210,6 +214,7 @@ function tellExpense(call: LedgerCall, row: SqlRow, money: (minor: unknown) => s
     currency: row.currency,
     amount: money(details.net_minor ?? row.amount_minor),
     tax_amount: money(details.tax_minor ?? 0),
+    cost: money(details.cost_minor ?? details.net_minor ?? row.amount_minor),
     total: money(row.amount_minor),
     status: row.sync_state === 'deleted' ? 'void' : 'posted',
   };
