@@ -2,6 +2,7 @@ import type { TaxRateRow } from '../../../packages/accounting-core/tax-review.ts
 import type { LocalBook } from '../../../packages/database/open-book.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import type { Settings } from '../../core/state.ts';
+import { definiteRefusal } from '../../shared/api-error.ts';
 import { fullBookAllowed } from '../../shared/offline-access.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { publish } from '../../shared/publish.ts';
@@ -234,7 +235,7 @@ async function keepCatalogue(uploader: Uploader, sales: OfflineSalesDesk, book: 
   try {
     const [accounts, services] = await Promise.all([
       uploader.get('/accounts'),
-      enabledModules()?.includes('services') ? uploader.get('/services') : undefined,
+      enabledModules()?.includes('services') ? uploader.get('/services').catch(unlessRefused) : undefined,
     ]);
     if (!isCurrent()) return;
     sales.cacheAccounts(accounts);
@@ -244,6 +245,11 @@ async function keepCatalogue(uploader: Uploader, sales: OfflineSalesDesk, book: 
   } catch (error) {
     if (isCurrent()) sales.catalogueError = messageOf(error);
   }
+}
+
+/** Whoever may not see the services needs the accounts all the same. */
+function unlessRefused(error: unknown): undefined {
+  if (!definiteRefusal(error)) throw error;
 }
 
 /** By these the engine taxes purchases. When they can't be read or are no catalogue, it goes on with those it has. */
