@@ -1,8 +1,13 @@
 import { type Book, finalPosting, type NumberPrefix, type Posting } from '../../packages/database/offline/frame.ts';
-import { type PurchaseTaxRule, purchaseTaxRuleOn } from '../../packages/database/offline/purchase-tax-rules.ts';
+import {
+  type PurchaseTaxRule,
+  purchaseTaxRuleOn,
+  unclaimed,
+} from '../../packages/database/offline/purchase-tax-rules.ts';
 import { storedSetting } from '../business/settings.ts';
 import { type LedgerCall, stamp } from './feed.ts';
 import { costOfNext } from './stock/stock-cost.ts';
+import { isUnregistered } from './tax/tax-locations.ts';
 
 /** The book as the engine's writers post to it for good, with the server's own numbers. */
 export const postingOf = (call: LedgerCall, hlc: string = stamp(call)): Posting =>
@@ -26,9 +31,19 @@ export const bookOf = ({ book, tenant, session }: LedgerCall): Book => ({
   raw: () => book,
 });
 
-/** How a tax code works on a day; nothing for a code that the business doesn't have. */
-export const taxRuleOn = (call: LedgerCall, code: string, date: string): PurchaseTaxRule | undefined =>
-  purchaseTaxRuleOn(bookOf(call), code, date);
+/**
+ * How a tax code works on a day; nothing for a code that the business doesn't have. Whether tax is claimed back goes by the
+ * day of the purchase, also where a device still had the rates of an earlier one.
+ */
+export function taxRuleOn(
+  call: LedgerCall,
+  code: string,
+  date: string,
+  purchaseDate = date,
+): PurchaseTaxRule | undefined {
+  const rule = purchaseTaxRuleOn(bookOf(call), code, date);
+  return rule && isUnregistered(call, purchaseDate) ? unclaimed(rule) : rule;
+}
 
 /** Sales are numbered as the owner has chosen, each choice in a series of its own. */
 function salesPrefix({ book }: LedgerCall): string {

@@ -359,3 +359,33 @@ test('who has left the register charges no more tax, and still pays what supplie
   await expect(owner.post('/customer-pos', order)).rejects.toMatchObject(refused);
   await owner.post(`/invoices/${drafts[1]?.id}/post`, {});
 });
+
+test('orders from before a business left the register: suppliers still charge their tax, and it charges none', async ({
+  server,
+}) => {
+  const owner = await server.signUp({ country_code: 'PK' });
+  await register(owner, { STD: '18', STDP: '18' }, '2026-03-01');
+  const { till, rice: product_id, buyer: customer_id } = await openShop(owner);
+  const { id: supplier_id } = await owner.post('/suppliers', { name: 'Mill' });
+  const line = { product_id, unit_price: '100', tax_percent: '18' };
+  const ordered = await owner.post('/purchase-orders', { supplier_id, items: [{ ...line, qty: '1' }] });
+  const sold = await owner.post('/customer-pos', { customer_id, items: [{ ...line, ordered_qty: '1' }] });
+  const [{ revision }] = (await owner.get('/tax/location')).history;
+  const left = { ...inPunjab, registration_status: 'not_registered', effective_from: '2026-03-10', revision };
+  await owner.post('/tax/location', left);
+
+  const before = await balances(owner, '1200');
+  const items = [{ order_line_id: ordered.items[0].id, qty_receiving: '1' }];
+  await owner.post(`/purchase-orders/${ordered.id}/receive`, { items });
+  // A device that hasn't heard of it yet still claims the tax back.
+  const client_computed = { total_minor: 11_800, tax_minor: 1800 };
+  await till.do(['purchase', { ...purchaseOf(product_id, '1'), tax_rate_ppm: 180_000, client_computed }]);
+  expect([before, await balances(owner, '1300', '1200')]).toEqual([['2000.00'], ['0', '2236.00']]);
+
+  const line_id = sold.items[0].id;
+  await owner.post(`/customer-pos/${sold.id}/deliver`, { items: [{ line_id, product_id, qty: '1' }] });
+  const invoice = { payment_method: 'Credit', amount_received: '0', items: [{ line_id, qty: '1' }] };
+  const send = (more = {}) => owner.post(`/customer-pos/${sold.id}/invoice`, { ...invoice, id: randomUUID(), ...more });
+  await expect(send()).rejects.toMatchObject({ code: 'TAX_NOT_REGISTERED' });
+  expect(await send({ sale_date: '2026-03-09' })).toMatchObject({ total: '118.00' });
+});

@@ -160,7 +160,7 @@ function treatmentOf(terms: TaxTerms, taxRule: TaxRules): Treatment {
   if (!isTaxCode(code)) throw new OutboxError('BAD_TAX_CODE', 'Invalid purchase tax code');
   const rule = taxRule(code);
   const declared = isStated(terms.taxRatePpm) ? exactMinorInput(terms.taxRatePpm, 'A tax rate') : undefined;
-  if (rule && declared !== undefined && declared !== rule.rate_ppm) {
+  if (rule && !rule.isAsStated && declared !== undefined && declared !== rule.rate_ppm) {
     throw new OutboxError('TAX_RATE_MISMATCH', 'Purchase rate differs from the cached dated tax rule');
   }
   // A price holds a tax of 0 as much as it doesn't.

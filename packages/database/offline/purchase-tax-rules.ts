@@ -1,11 +1,13 @@
 import type { PriceMode } from '../../accounting-core/calculators/purchase-line.ts';
 import { belongsTo, isTaxCode } from '../../accounting-core/offline-sales-context.ts';
+import { taxLocationOn } from '../../accounting-core/tax-review.ts';
 import { isCalendarDay } from '../../shared/calendar-day.ts';
 import { isDigits } from '../../shared/exact-text.ts';
 import { isRecord } from '../../shared/record.ts';
 import { insert } from '../insert.ts';
 import { OutboxError } from '../outbox-error.ts';
 import type { Book } from './frame.ts';
+import { cachedReferences } from './sale-references.ts';
 
 /** How purchases are taxed under one code on one day, as the book stores it. */
 export interface PurchaseTaxRule {
@@ -14,6 +16,8 @@ export interface PurchaseTaxRule {
   tax_type: string;
   /** 0 where the tax of a purchase can't be claimed back. */
   recoverable: 0 | 1;
+  /** The purchase is taxed as it says, whatever the rate is. */
+  isAsStated?: boolean;
 }
 
 /** Finds the rule of a code on a day; none for a code that the business doesn't have. */
@@ -54,8 +58,17 @@ export function cachedPurchaseTaxRule(local: Book, code: string, date: string): 
   if (!isReviewed && hasTaxCode(local, code)) {
     throw new OutboxError('TAX_RULE_UNAVAILABLE', 'Reconnect to refresh tax rule reviews before posting');
   }
-  return purchaseTaxRuleOn(local, code, date);
+  const rule = purchaseTaxRuleOn(local, code, date);
+  const location = taxLocationOn(cachedReferences(local).taxContext()?.location?.history, date);
+  return rule && location?.registration_status === 'not_registered' ? unclaimed(rule) : rule;
 }
+
+/** For whoever isn't registered: what suppliers charge is part of the cost, whatever the code says. */
+export const unclaimed = (rule: PurchaseTaxRule): PurchaseTaxRule => ({
+  ...rule,
+  tax_type: 'purchase',
+  recoverable: 0,
+});
 
 /** The same in a book whose rules are the business's own: the server's. */
 export function purchaseTaxRuleOn(book: Book, code: string, date: string): PurchaseTaxRule | undefined {

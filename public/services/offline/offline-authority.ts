@@ -149,6 +149,8 @@ function refuseWithoutRight(kind: OfflineKind, input: OfflineInputs[OfflineKind]
     return !access.mayAction(feature, key.slice(feature.length + 1));
   });
   if (!missing) return;
+  // It may have been allowed on another device: then the next try posts.
+  void access.refresh();
   const name = BUSINESS_FEATURES.find(({ id }) => id === featureOfKey(missing))?.label ?? missing;
   const sentence = '{name}: your role may not do this, or the business has switched it off. Nothing was posted.';
   throw new ApiError(say([sentence, { name: say(name) }]), { status: 403 });

@@ -24,6 +24,7 @@ import { readParty } from '../parties.ts';
 import { nextNumber, taxRuleOn } from '../posting.ts';
 import { findService } from '../services.ts';
 import { readGoods } from '../stock/stock-moves.ts';
+import { isUnregistered } from '../tax/tax-locations.ts';
 import { type Purchase, postPurchaseBill, readPurchase } from './purchases.ts';
 
 /** What was ordered from a supplier. Nothing is posted until something comes. */
@@ -183,7 +184,8 @@ export function receiveOrder(call: LedgerCall, orderId: string, receipt: Receipt
     received.set(lineId, (received.get(lineId) ?? 0n) + scaled);
     const taxCode = order.content.tax_code ?? line.tax_code ?? 'STD';
     // A rate that has changed since the order is that of the day on which the goods come.
-    const taxRatePpm = taxRuleOn(call, taxCode, date)?.rate_ppm ?? line.tax_ppm;
+    const present = isUnregistered(call, date) ? undefined : taxRuleOn(call, taxCode, date);
+    const taxRatePpm = present?.rate_ppm ?? line.tax_ppm;
     return { ...line, qty: textOf(scaled), tax: { taxCode, taxRatePpm } };
   });
   const taxes = new Set(lines.map(({ tax }) => JSON.stringify(tax)));

@@ -72,11 +72,11 @@ interface Details extends PurchasePapers {
  */
 export function postPurchaseBill(call: LedgerCall, purchase: Purchase): Posted {
   const { services, discountMinor, papers, ...plain } = purchase;
-  const claimsNothing =
-    isUnregistered(call, purchase.purchaseDate) && ({ tax_type: 'purchase', recoverable: 0 } as const);
+  // Who isn't registered has no tax of its own, and still pays that of its suppliers.
+  const isAsStated = isUnregistered(call, purchase.purchaseDate);
   const taxRule: TaxRules = (code) => {
     const rule = taxRuleOn(call, code, purchase.purchaseDate);
-    return rule && { ...rule, ...claimsNothing, mode: purchase.priceMode || rule.mode };
+    return rule && { ...rule, isAsStated, mode: purchase.priceMode || rule.mode };
   };
   if (services.length === 0 && discountMinor === 0) {
     // The entry reads from the papers when it is due.

@@ -24,7 +24,7 @@ export function pushedPurchaseRules(call: LedgerCall, purchase: OfflinePurchase,
           'Record the review of the {code} tax rule, then try again.',
           { code },
         ]);
-      return taxRuleOn(call, code, day);
+      return taxRuleOn(call, code, day, date);
     };
   const priceBy = (rules: TaxRules) => {
     try {

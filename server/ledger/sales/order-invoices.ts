@@ -11,6 +11,7 @@ import type { LedgerCall } from '../feed.ts';
 import { needCurrency } from '../money/money-source.ts';
 import { deliveredOf, dispatchPlace } from '../stock/challans.ts';
 import { needStock } from '../stock/stock-moves.ts';
+import { checkRegistration } from '../tax/tax-rates.ts';
 import { billingsOf, billSource } from './billing.ts';
 import type { CustomerOrder, OrderContent, OrderLine } from './customer-orders.ts';
 import { keepCharged } from './returnable.ts';
@@ -106,6 +107,8 @@ export function invoiceOrder(call: Call, order: CustomerOrder, invoice: OrderInv
   if (BigInt(priceOf(call, invoice.received)) > part.total) {
     refuse(422, 'PAYMENT_EXCEEDS_SALE', 'Payment exceeds this sale. Review the payment amount before saving.');
   }
+  // It may have been agreed while the business was registered.
+  if (part.tax > 0n) checkRegistration(call, invoice.date);
   const warehouseId = dispatchPlace(call, order.id, lines);
   // The form doesn't show where they have left from.
   for (const { line, now } of warehouseId ? lines : []) needStock(call, line.product_id, String(warehouseId), now);

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
+import { offlineSalesKeys } from '../../../packages/accounting-core/offline-sales-context.ts';
 import { cachedPurchaseTaxRule, cachePurchaseTaxRules } from '../../../packages/database/offline/purchase-tax-rules.ts';
 import { idOf, openBook, SHOP } from '../book.ts';
+import { remember } from './till.ts';
 
 const code = { id: 'std', code: 'STD', name: 'GST', tax_type: 'purchase', recoverable: true };
 const rate = { id: 'r1', tax_code_id: 'std', rate_ppm: '180000', mode: 'exclusive', valid_from: '2026-01-01' };
@@ -64,4 +66,13 @@ test.each<[string, unknown, unknown]>([
   expect(cachedPurchaseTaxRule(book, 'STD', '2026-03-02')).toEqual(stored);
   expect(book.db.get('SELECT value FROM settings')).toEqual({ value: '1' });
   expect(book.db.all('SELECT tenant_id FROM tax_rates')).toEqual([{ tenant_id: SHOP }]);
+});
+
+test('who is not registered on that day claims nothing back', () => {
+  const book = openBook();
+  cachePurchaseTaxRules(book, [code], [rate]);
+  const history = [{ effective_from: '2026-03-02', registration_status: 'not_registered' }];
+  remember(book, offlineSalesKeys.context(SHOP), { location: { history } });
+  const isClaimed = (day: string) => cachedPurchaseTaxRule(book, 'STD', day)?.recoverable;
+  expect([isClaimed('2026-03-01'), isClaimed('2026-03-02')]).toEqual([1, 0]);
 });

@@ -181,12 +181,14 @@ test('a device posts nothing that the server would refuse to this role, and answ
   const { book } = openCounter();
   const first = createIn(book)('/pos/checkout', sale);
   const kept = ['sales.discounts'];
-  const access = { snapshot: () => ({}), mayAction: (feature: string) => !kept.includes(feature) };
+  const refresh = vi.fn();
+  const access = { snapshot: () => ({}), mayAction: (feature: string) => !kept.includes(feature), refresh };
   vi.stubGlobal('ZarlenBusinessAccess', access);
   const another = { ...sale, id: idOf('another') };
   expect(refusalOf(book, '/pos/checkout', { ...another, discount: '0.50' })).toMatch(
     /^Sales discounts: your role may not/,
   );
+  expect(refresh, 'for the next try: it may have been allowed on another device').toHaveBeenCalled();
   createIn(book)('/pos/checkout', another);
   kept.push('sales.invoices');
   expect(createIn(book)('/pos/checkout', sale)).toEqual(first);
