@@ -184,8 +184,9 @@ export function receiveOrder(call: LedgerCall, orderId: string, receipt: Receipt
     received.set(lineId, (received.get(lineId) ?? 0n) + scaled);
     const taxCode = order.content.tax_code ?? line.tax_code ?? 'STD';
     // A rate that has changed since the order is that of the day on which the goods come.
-    const present = isUnregistered(call, date) ? undefined : taxRuleOn(call, taxCode, date);
-    const taxRatePpm = present?.rate_ppm ?? line.tax_ppm;
+    const present = taxRuleOn(call, taxCode, date)?.rate_ppm ?? line.tax_ppm;
+    // Who isn't registered has a rate of nothing, whatever suppliers charge.
+    const taxRatePpm = isUnregistered(call, date) ? present || line.tax_ppm : present;
     return { ...line, qty: textOf(scaled), tax: { taxCode, taxRatePpm } };
   });
   const taxes = new Set(lines.map(({ tax }) => JSON.stringify(tax)));
