@@ -29,11 +29,11 @@ test('an amount that its field cuts off stands whole below it, for as long as th
 
   await page.locator('#cut').press('End');
   await page.locator('#cut').press('7');
-  expect(await lines(page)).toEqual([`${LONG}7`]);
+  await expect.poll(() => lines(page)).toEqual([`${LONG}7`]);
   await page.fill('#cut', '5');
-  expect(await lines(page)).toEqual([]);
+  await expect.poll(() => lines(page)).toEqual([]);
   await page.fill('#cut', '9'.repeat(81));
-  expect(await lines(page)).toEqual(['9'.repeat(81)]);
+  await expect.poll(() => lines(page)).toEqual(['9'.repeat(81)]);
 
   const tell = (name: string) => page.evaluate((event) => dispatchEvent(new Event(event)), name);
   const copies = page.locator('[data-financial-full-value]');
