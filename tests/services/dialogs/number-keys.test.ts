@@ -18,24 +18,23 @@ test('Urdu digits are read as a number, also those that a keyboard hands over at
   expect(read).toEqual(['1,500.5', '۲۰', '20']);
 });
 
-test('a copied amount loses the commas between its thousands when its field is left', () => {
-  document.body.innerHTML = '<input inputmode="decimal">';
+/** What stands in a field after each text, once the field is left. */
+function leftAs(markup: string, event: string, texts: readonly string[]): string[] {
+  document.body.innerHTML = markup;
   const field = document.querySelector('input') as HTMLInputElement;
-  const left = ['1,250.50', '1,25,000', '12,50'].map((text) => {
+  return texts.map((text) => {
     field.value = text;
-    field.dispatchEvent(new Event('change', { bubbles: true }));
+    field.dispatchEvent(new Event(event, { bubbles: true }));
     return field.value;
   });
+}
+
+test('a copied amount loses the commas between its thousands when its field is left', () => {
+  const left = leftAs('<input inputmode="decimal">', 'change', ['1,250.50', '1,25,000', '12,50']);
   expect(left).toEqual(['1250.50', '125000', '12,50']);
 });
 
 test('a year of two digits is one of this century', () => {
-  document.body.innerHTML = '<input type="date">';
-  const field = document.querySelector('input') as HTMLInputElement;
-  const left = ['0026-12-29', '2026-12-29', '1999-12-29'].map((day) => {
-    field.value = day;
-    field.dispatchEvent(new Event('focusout', { bubbles: true }));
-    return field.value;
-  });
+  const left = leftAs('<input type="date">', 'focusout', ['0026-12-29', '2026-12-29', '1999-12-29']);
   expect(left).toEqual(['2026-12-29', '2026-12-29', '1999-12-29']);
 });
