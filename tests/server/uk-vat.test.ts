@@ -374,6 +374,51 @@ test('under cash accounting VAT counts as it is paid', async ({ server }) => {
   await owner.post(`/payments/${onAccount.id}/apply-advance`, use);
   const settled = await working();
   expect([settled.exceptions, boxesOf(settled)[0], boxesOf(settled)[5]]).toEqual([[], 70.66, 353.34]);
+
+  // Money that turns out not to have come takes its VAT back on that day; the quarter that was reported stays as it was.
+  const [bounced] = await owner.get('/payments?from=2026-05-01&to=2026-05-01');
+  await owner.post(`/payments/${bounced.id}/reverse`, {});
+  expect((await working()).boxes_minor).toEqual(settled.boxes_minor);
+  const later = await working({ from: '2026-07-01', to: '2026-09-30' });
+  expect([boxesOf(third)[0], boxesOf(later)[0], later.exceptions]).toEqual([66.67, 0, []]);
+});
+
+test('what a bank charges is reviewed like a bill; a loan, a refund and money that changes its place leave nothing open', async ({
+  server,
+}) => {
+  const { owner, review, journal, explain, working, idOf, customer } = await openBusiness(server);
+  const bank = { bank_account_id: idOf('1010'), date: '2026-06-01' };
+  for (const type of ['charge', 'interest', 'deposit']) {
+    await owner.post('/cashbook/transaction', { ...bank, type, amount: type === 'charge' ? '8' : '3' });
+  }
+  const deposit = { party_id: customer, direction: 'receipt', accounting_treatment: 'advance', amount: '60' };
+  const money = { cash_account_id: idOf('1010') };
+  await owner.post('/payments', { id: randomUUID(), ...deposit, ...money, payment_date: '2026-06-02' });
+  const { exceptions } = await working();
+  expect(exceptions.map(({ code }: Answer) => code)).toEqual([
+    'UK_VAT_SOURCE_EVIDENCE_REQUIRED',
+    'UK_VAT_SOURCE_EVIDENCE_REQUIRED',
+    'UK_VAT_DEPOSIT_TAX_POINT_UNSUPPORTED',
+  ]);
+  for (const { entry_id } of exceptions.slice(0, 2)) await review(entry_id, ['exempt']);
+  const refund = { id: randomUUID(), amount: '60', date: '2026-06-03', reason: 'Called off', method: 'bank', ...money };
+  await owner.post(`/customers/${customer}/refund`, refund);
+
+  const { id: loan } = await owner.post('/accounts', { code: '2500', name: 'Bank loan', type: 'Liability' });
+  const lines = [
+    { account_id: idOf('1010'), debit: '5000', credit: '0' },
+    { account_id: loan, debit: '0', credit: '5000' },
+  ];
+  const borrowed = await owner.post('/journal', { date: '2026-06-04', lines });
+  await explain(borrowed.id, 'exclusion', 'loan_or_repayment');
+  const accrued = await journal('2026-06-05', [
+    ['2200', '20', '0'],
+    ['1010', '0', '20'],
+  ]);
+  await expect(explain(accrued, 'exclusion', 'loan_or_repayment')).rejects.toMatchObject({ status: 422 });
+  await owner.post(`/journal/${accrued}/reverse`, {});
+  const quarter = await working();
+  expect([quarter.exceptions, boxesOf(quarter)]).toEqual([[], [0, 0, 0, 0, 0, 3, 8, 0, 0]]);
 });
 
 test('the flat rate is due on all that customers pay, and the books are brought to it', async ({ server }) => {

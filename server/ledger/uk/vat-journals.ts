@@ -14,6 +14,7 @@ const NON_SUPPLIES: Readonly<Record<string, string>> = {
   payment: 'payment_of_documents',
   advance_applied: 'payment_of_documents',
   refund: 'payment_of_documents',
+  cashbook: 'transfer_between_own_accounts',
   write_off: 'written_off_debt',
   opening_balance: 'opening_balance',
   depreciation: 'depreciation',
@@ -50,6 +51,9 @@ const BY_ACCOUNTS: Readonly<Record<string, readonly string[]>> = {
 const OTHER_ASSETS: readonly string[] = ['1100', '1150', '1160', '1190', '1200', '1300', '1350', '1500', '1590'];
 const ACCRUED = '2200';
 
+/** Debts of another kind than loans: some wait for a supply, and wages and taxes have ways of their own. */
+const OTHER_DEBTS: readonly string[] = ['2000', '2110', '2120', '2130', '2140', '2150', '2160', '2170', ACCRUED];
+
 /** As what a journal is proved to be no supply, by where it comes from and by the accounts on which it stands. */
 export function exclusionPolicies(call: Pick<ReadCall, 'book' | 'tenant'>, journal: VatJournal): string[] {
   const { sourceType, lines, moved } = journal;
@@ -72,6 +76,7 @@ export function exclusionPolicies(call: Pick<ReadCall, 'book' | 'tenant'>, journ
   return [
     ...(others.length === 0 ? ['transfer_between_own_accounts'] : []),
     ...(hasMoney && areAll(({ type }) => type === 'Equity') ? ['capital_and_drawings'] : []),
+    ...(hasMoney && areAll(isLoan) ? ['loan_or_repayment'] : []),
     ...(settlesReturn ? ['settlement_of_vat_return'] : []),
     ...Object.entries(BY_ACCOUNTS).flatMap(([policy, codes]) =>
       areAll(({ code }) => codes.includes(code)) ? [policy] : [],
@@ -81,6 +86,9 @@ export function exclusionPolicies(call: Pick<ReadCall, 'book' | 'tenant'>, journ
     ...(!hasMoney && areAll(({ type }) => type === 'Income') ? ['reclassification_of_income'] : []),
   ];
 }
+
+const isLoan = ({ type, code, control }: JournalLine): boolean =>
+  type === 'Liability' && control === null && !OTHER_DEBTS.includes(code);
 
 export function tellJournal(call: Pick<ReadCall, 'book' | 'tenant'>, entryId: string) {
   const journal = readJournal(call, entryId);

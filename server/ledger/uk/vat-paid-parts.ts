@@ -2,7 +2,7 @@ import type { SqlValue } from '../../../packages/database/sqlite-like.ts';
 import { divRound, sum } from '../../../packages/shared/decimal.ts';
 import type { ReadCall } from '../../http/route.ts';
 import type { Evidence } from './evidence.ts';
-import { settledOn } from './vat-debts.ts';
+import { type Settled, settledOn } from './vat-debts.ts';
 import { latestOf } from './vat-entries.ts';
 import { linesOf } from './vat-sources.ts';
 
@@ -18,6 +18,7 @@ export interface PaidPart {
  */
 export function paidParts(call: Pick<ReadCall, 'book' | 'tenant'>): (evidence: Evidence) => PaidPart[] | string {
   const settled = settledOn(call);
+  const takenBack = paymentsTakenBack(call);
   return (evidence) => {
     const entry = call.book.get(
       `SELECT e.entry_date, COALESCE(o.source_type, e.source_type) AS type, e.source_id, e.source_type = 'reversal' AS is_reversal,
@@ -28,22 +29,59 @@ export function paidParts(call: Pick<ReadCall, 'book' | 'tenant'>): (evidence: E
     if (!entry) return [];
     const isOwed = entry.is_owed === 1;
     if (!isOwed) return [{ day: String(entry.entry_date), of: (whole) => whole }];
-    // A document that was taken back has no payments any more, so nothing of it ever counted.
+    // What a document counted that was taken back went with its payments.
     if (entry.is_reversal === 1) return [];
     if (entry.type === 'return' && cameBackUnpaid(call, entry.source_id ?? null)) return [];
     const total = sum(linesOf(evidence).map(({ posted_row: row }) => BigInt(row.line_net) + BigInt(row.charged_tax)));
     const isPayable = ['sale', 'invoice', 'purchase', 'bill'].includes(String(entry.type));
     if (!isPayable || total <= 0n) return 'UK_VAT_CASH_PAYMENT_UNPROVEN';
 
+    const documentId = String(entry.source_id);
+    const paid = (settled.get(documentId) ?? []).filter(({ by }) => by === 'money');
     let before = 0n;
-    return (settled.get(String(entry.source_id)) ?? [])
-      .filter(({ by }) => by === 'money')
+    // As it happened: what comes later leaves the parts of earlier days as they were reported.
+    return [...paid, ...(takenBack.get(documentId) ?? [])]
+      .sort((one, other) => one.day.localeCompare(other.day))
       .map(({ day, amount }) => {
         const [start, end] = [before, before + amount];
         before = end;
         return { day, of: (whole) => divRound(whole * end, total) - divRound(whole * start, total) };
       });
   };
+}
+
+type Moved = Pick<Settled, 'day' | 'amount'>;
+
+/**
+ * Money that was taken out of the books on a later day, coming and going, by the documents that it had paid. Where a sale was taken
+ * back with it, only its entry still tells which.
+ */
+function paymentsTakenBack({ book, tenant }: Pick<ReadCall, 'book' | 'tenant'>): Map<string, Moved[]> {
+  const rows = book.all(
+    `WITH gone AS (
+       SELECT p.id, e.id AS entry_id, e.entry_date AS day, r.entry_date AS until FROM payments p
+         JOIN journal_entries e ON e.source_type = 'payment' AND e.source_id = p.id
+         JOIN journal_entries r ON r.source_type = 'reversal' AND r.source_id = e.id
+       WHERE p.tenant_id = ?1 AND p.sync_state = 'deleted' AND r.entry_date > e.entry_date
+     ), parts AS (
+       SELECT g.id, COALESCE(a.sale_id, a.purchase_id) AS document, a.amount_minor AS amount
+         FROM gone g JOIN payment_allocations a ON a.payment_id = g.id
+       UNION ALL SELECT g.id, a.document_id, a.amount_minor FROM gone g JOIN payment_document_allocations a ON a.payment_id = g.id
+     )
+     SELECT g.day, g.until, document, amount FROM gone g JOIN parts USING (id)
+     UNION ALL SELECT g.day, g.until, t.value ->> 'id', t.value ->> 'amount' FROM gone g
+       JOIN journal_aging_context c ON c.entry_id = g.entry_id, json_each(c.context, '$.targets') t
+       WHERE NOT EXISTS (SELECT 1 FROM parts WHERE parts.id = g.id AND document = t.value ->> 'id')`,
+    [tenant.id],
+  );
+  const found = new Map<string, Moved[]>();
+  for (const { document, day, until, amount } of rows) {
+    const size = BigInt(String(amount));
+    const of = found.get(String(document)) ?? [];
+    found.set(String(document), of);
+    of.push({ day: String(day), amount: size }, { day: String(until), amount: -size });
+  }
+  return found;
 }
 
 /**

@@ -35,6 +35,8 @@ export type Family =
   | 'return'
   | 'credit_note'
   | 'asset_disposal'
+  | 'bank_charge'
+  | 'bank_interest'
   | 'reversal'
   | 'journal';
 
@@ -192,6 +194,19 @@ const READERS: Readonly<Record<string, (call: Reading, entry: SqlRow) => Rows | 
     const sold = { ...rowOf(null, 1, BigInt(String(row.proceeds)), 0n), is_capital: true };
     return { family: 'asset_disposal', side: 'output', rows: [sold] };
   },
+  /** What a bank charges or pays has no VAT. Money that only changes its place is no supply. */
+  cashbook(call, { id }) {
+    const row = call.book.get(
+      `SELECT a.type, abs(l.debit_minor - l.credit_minor) AS net FROM journal_lines l JOIN accounts a ON a.id = l.account_id
+       WHERE l.journal_entry_id = ? AND a.type IN ('Expense', 'Income')`,
+      [id ?? null],
+    );
+    if (!row) return undefined;
+    const rows = [rowOf(null, 1, BigInt(Number(row.net)), 0n)];
+    return row.type === 'Expense'
+      ? { family: 'bank_charge', side: 'input', rows }
+      : { family: 'bank_interest', side: 'output', rows };
+  },
   credit_note: (call, entry) => creditRows(call, entry),
   credit_redemption: (call, entry) => creditRows(call, entry),
 };
@@ -203,8 +218,10 @@ interface ReturnedItem {
 
 /** Whether an entry belongs to a document that says what was supplied. */
 export const isSupply = (call: Reading, { id, type }: { readonly id: string; readonly type: string }): boolean =>
-  // An asset that brought nothing was scrapped, not sold.
-  type === 'asset_disposal' ? readSource(call, id).lines.length > 0 : Object.hasOwn(READERS, type);
+  SOMETIMES.includes(type) ? readSource(call, id).lines.length > 0 : Object.hasOwn(READERS, type);
+
+/** An asset that brought nothing was scrapped, not sold; the cash book also moves money between own accounts. */
+const SOMETIMES = ['asset_disposal', 'cashbook'];
 
 const readRows = (call: Reading, entry: SqlRow): Rows => READERS[String(entry.source_type)]?.(call, entry) ?? JOURNAL;
 

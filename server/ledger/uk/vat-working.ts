@@ -3,6 +3,7 @@ import { day, readBody, record, text } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call, ReadCall } from '../../http/route.ts';
 import { entriesOf } from '../documents.ts';
+import { readAdvance } from '../money/payments.ts';
 import { type PayableKind, paidOf, SETTLEMENT } from '../money/settlements.ts';
 import { needOrder } from '../statements/account-sums.ts';
 import { sha256Of } from './digest.ts';
@@ -255,24 +256,32 @@ function unpaidSuppliers(call: Reading, { to }: VatDays): VatException[] {
  */
 function openPayments(call: Reading, { from, to }: VatDays, basis: Basis): VatException[] {
   const isByInvoice = basis === 'invoice';
-  return call.book
-    .all(
-      `SELECT p.id, p.payment_date AS day FROM payments p LEFT JOIN server_document_details d ON d.id = p.id
+  return (
+    call.book
+      .all(
+        `SELECT p.id, p.payment_date AS day FROM payments p LEFT JOIN server_document_details d ON d.id = p.id
        WHERE p.tenant_id = ?1 AND p.payment_date BETWEEN ?2 AND ?3 AND p.sync_state <> 'deleted' AND p.method <> ?4
          AND (p.direction = 'receipt' OR ?5) AND (d.details ->> 'is_advance' OR ?6) AND p.amount_minor > (
            SELECT COALESCE(SUM(a.amount_minor), 0) FROM payment_allocations a LEFT JOIN sales s ON s.id = a.sale_id
              WHERE a.payment_id = p.id AND (s.sale_date <= ?3 OR ?6)
          ) + (
            SELECT COALESCE(SUM(a.amount_minor), 0) FROM payment_document_allocations a
-             JOIN server_documents s ON s.id = a.document_id WHERE a.payment_id = p.id AND (s.document_date <= ?3 OR ?6))
+             JOIN server_documents s ON s.id = a.document_id WHERE a.payment_id = p.id AND (s.document_date <= ?3 OR ?6)
+         ) + (
+           SELECT COALESCE(SUM(part.value ->> 'amount_minor'), 0) FROM server_documents r, json_each(r.content, '$.refunded') part
+             WHERE r.party_id = p.party_id AND r.kind = 'refund' AND r.status <> 'void' AND part.value ->> 'payment_id' = p.id
+               AND r.document_date <= ?3)
        ORDER BY p.payment_date, p.rowid`,
-      [call.tenant.id, from, to, SETTLEMENT, basis === 'paid' ? 1 : 0, isByInvoice ? 0 : 1],
-    )
-    .map(({ id, day: on }) => ({
-      code: isByInvoice ? 'UK_VAT_DEPOSIT_TAX_POINT_UNSUPPORTED' : 'UK_VAT_PAYMENT_WITHOUT_DOCUMENT',
-      accounting_date: String(on),
-      entry_id: entriesOf(call, 'payment', String(id))[0] ?? String(id),
-    }));
+        [call.tenant.id, from, to, SETTLEMENT, basis === 'paid' ? 1 : 0, isByInvoice ? 0 : 1],
+      )
+      // What was paid too much and went back was for nothing.
+      .filter(({ id }) => isByInvoice || readAdvance(call, String(id)).available_minor !== '0')
+      .map(({ id, day: on }) => ({
+        code: isByInvoice ? 'UK_VAT_DEPOSIT_TAX_POINT_UNSUPPORTED' : 'UK_VAT_PAYMENT_WITHOUT_DOCUMENT',
+        accounting_date: String(on),
+        entry_id: entriesOf(call, 'payment', String(id))[0] ?? String(id),
+      }))
+  );
 }
 
 const reviewStream = ({ from, to }: VatDays) => `review:${from}:${to}`;
