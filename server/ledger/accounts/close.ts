@@ -59,9 +59,9 @@ function checkBooks(call: Call, { id, name, start, end }: Period): CloseCheck {
     start,
     end,
   );
+  // Nothing else of a sale is owed, and the tax may have another account by now.
   const inLedger = sumOf(
-    `${BALANCE} AND e.source_type = 'sale' AND e.entry_date BETWEEN ? AND ?
-       AND (a.code = '2100' OR a.id IN (SELECT payable_account_id FROM tax_codes))`,
+    `${BALANCE} AND e.source_type = 'sale' AND e.entry_date BETWEEN ? AND ? AND a.type = 'Liability'`,
     start,
     end,
   );

@@ -136,12 +136,16 @@ const YEAR_ENDS: Readonly<Record<string, string>> = {
 };
 
 /** The fiscal year of today. In Pakistan it ends with June, where nothing else was chosen. */
-function yearOf({ book, tenant, today }: LedgerCall): { start: string; end: string } {
+function yearOf(call: LedgerCall): { start: string; end: string } {
+  const { book, tenant, today } = call;
   const chosen = storedSetting(book, 'fiscal_year_end') ?? '';
   const lastDay = YEAR_ENDS[chosen] ?? ((tenant.countryCode ?? 'PK') === 'PK' ? '06-30' : '12-31');
   const endsIn = Number(today.slice(0, 4)) + (today.slice(5) <= lastDay ? 0 : 1);
   const endOf = (year: number) => `${String(year).padStart(4, '0')}-${lastDay}`;
-  return { start: shift(endOf(endsIn - 1), { days: 1 }), end: endOf(endsIn) };
+  const start = shift(endOf(endsIn - 1), { days: 1 });
+  // Once the year ends on another day, the first one is shorter: no day lies in two years.
+  const before = listPeriods(call).find(({ kind, end }) => kind === 'year' && start <= end && end < today);
+  return { start: before ? shift(before.end, { days: 1 }) : start, end: endOf(endsIn) };
 }
 
 const yearName = (start: string, end: string) =>

@@ -283,3 +283,33 @@ test('a closed month takes no document until it is opened again', async ({ serve
     code: 'PERIOD_NOT_CLOSED',
   });
 });
+
+test('a month is closed also once the tax of its sales goes to another account', async ({ server }) => {
+  const owner = await server.signUp({ country_code: 'PK' });
+  const { id: payable_account_id } = await owner.post('/accounts', { code: '2115', name: 'PRA', type: 'Liability' });
+  const code = { code: 'PRA', name: 'Services', tax_type: 'sales' };
+  await owner.post('/tax/codes', { ...code, payable_account_id });
+  await owner.post('/tax/rates', { tax_code: 'PRA', rate_percent: '16', mode: 'exclusive', valid_from: '2026-01-01' });
+  await owner.post('/modules/enable', { modules: ['services'] });
+  const { id: service_id } = await owner.post('/services', { name: 'Repair', sale_price: '100' });
+  const service_items = [{ service_id, qty: '1', unit_price: '100', tax_code: 'PRA', tax_rate_ppm: 160_000 }];
+  const sale = await owner.post('/sales', { items: [], service_items });
+  expect(sale).toMatchObject({ balance: '0.00', amount_paid_exact: '116.00' });
+  await owner.post('/tax/codes', code);
+  const [year] = await owner.get('/fiscal-periods');
+  expect(await owner.post(`/fiscal-periods/${year.id}/close`, {})).toMatchObject({ status: 'closed' });
+});
+
+test('no day lies in two years when the year ends on another day from now on', async ({ server }) => {
+  const owner = await server.signUp({ country_code: 'PK' });
+  const [year] = await owner.get('/fiscal-periods');
+  await owner.post(`/fiscal-periods/${year.id}/months`, {});
+  await owner.put('/settings', { fiscal_year_end: '31 December' });
+  server.pass({ days: 120 });
+  const later = await server.signIn(owner);
+  const years = (await later.get('/fiscal-periods')).filter(({ kind }: Answer) => kind === 'year');
+  expect(years.map(({ startDate, endDate }: Answer) => [startDate, endDate])).toEqual([
+    ['2026-07-01', '2026-12-31'],
+    ['2025-07-01', '2026-06-30'],
+  ]);
+});
