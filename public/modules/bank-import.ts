@@ -160,8 +160,11 @@ export function mountBankImport(host: HTMLElement, { page, bankAccountId, curren
       const controls = { expectedRows: typed('expected_rows'), expectedNet: typed('expected_net') };
       const answer = await page.post('/bank/statements/import', commitBody(kept, controls));
       if (!isCurrent()) return;
-      if (!isSameAccount()) return discard();
       if (!importSucceeded(answer, kept)) throw new Error(UNCONFIRMED);
+      if (!isSameAccount()) {
+        discard();
+        return page.toast('Statement imported');
+      }
       previewed = undefined;
       addNote(importedText(fieldsOf(answer), currency()));
       markSaved(form);

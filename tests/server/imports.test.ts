@@ -129,7 +129,7 @@ test('a list of what lay on the shelves brings new goods and first stock, and ch
   const products = [
     {
       ...open,
-      name: 'Soap bar',
+      name: ' soap ',
       sku: 'SOAP',
       purchase_price: '0.00',
       selling_price: '0.00',
@@ -155,6 +155,12 @@ test('a list of what lay on the shelves brings new goods and first stock, and ch
     { name: 'Soap', stock_qty: '4', min_stock: '2', selling_price: '45.00' },
   ]);
   expect(await balances(owner)).toEqual({ 1200: 870, 3900: -870 });
+
+  // Another list that begins to count at the same code.
+  const other = { ...products[1], name: 'Lipstick', sku: 'SOAP' };
+  expect((await owner.post('/products/bulk-import', { products: [other] })).errors).toMatchObject([
+    { error: 'The code SOAP belongs to Soap. Write that name in the file, or give this item another code.' },
+  ]);
 
   // Also without a code, and whatever became of the first answer.
   expect(counted(await owner.post('/products/bulk-import', { products }))).toEqual([0, 0, 2, 1]);
@@ -196,6 +202,21 @@ test('a row that can’t be posted is named, and the others are', async ({ serve
     'posted',
   ]);
   expect(await balances(owner)).toMatchObject({ 6000: 45 });
+});
+
+test('the rates of a tax come in whichever way they are sorted', async ({ server }) => {
+  const owner = await server.signUp();
+  await owner.post('/import/tax-codes', { rows: [{ code: 'GST' }] });
+  const rate = (rate_percent: number, valid_from: string) => ({ tax_code: 'GST', rate_percent, valid_from });
+  const rows = [rate(18, '2026-02-01'), rate(17, '2025-07-01'), rate(16, '2024-07-01'), rate(19, '2026-03-01')];
+  expect(counted(await owner.post('/import/tax-rates', { rows }))).toEqual([4, 0, 0, 0]);
+  const rates: Answer[] = await owner.get('/tax/rates');
+  expect(rates.map(({ valid_from, valid_to }) => [valid_from, valid_to]).sort()).toEqual([
+    ['2024-07-01', '2025-06-30'],
+    ['2025-07-01', '2026-01-31'],
+    ['2026-02-01', '2026-02-28'],
+    ['2026-03-01', null],
+  ]);
 });
 
 test('opening balances that are posted already are named, for the rest to be posted without them', async ({

@@ -23,6 +23,9 @@ const GUARD = /(^|;)'(?=[=+\-@\t\r])/g;
 /** What a cell says. */
 export const cellText = (cell = ''): string => cell.replace(GUARD, '$1').trim();
 
+/** "8.90123E+11": so spreadsheets save a barcode or a telephone number that they took for an amount. Its end is lost. */
+export const isShortened = (text: string): boolean => /^\d(?:\.\d+)?E\+\d+$/i.test(text);
+
 /**
  * Reads the text of a CSV file into rows of cells, without the blank rows. A quotation mark means something only at the start
  * of a cell: the one in `2" pipe` is an inch. Fails when the last one is never closed, for it hides the rest of the rows.

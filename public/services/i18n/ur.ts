@@ -1568,6 +1568,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{name} still has items. Move them to another category first.':
     '{name} میں ابھی چیزیں ہیں۔ پہلے انہیں دوسری کیٹیگری میں رکھیں۔',
   'There is a category named {name} already.': '{name} نام کی کیٹیگری پہلے سے ہے۔',
+  'The code {code} belongs to {name}. Write that name in the file, or give this item another code.':
+    'کوڈ {code} پہلے سے {name} کا ہے۔ فائل میں وہی نام لکھیں، یا اس چیز کو کوئی اور کوڈ دیں۔',
   'There is an item with the code {code} already.': 'کوڈ {code} والی چیز پہلے سے ہے۔',
   'There is an account with the code {code} already.': 'کوڈ {code} والا کھاتہ پہلے سے ہے۔',
   'Choose the accounts and amount, then review the balanced journal before posting.':
@@ -3128,6 +3130,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{date} could be two different days. Write the dates like 2026-08-01.':
     '{date} دو الگ دن ہو سکتے ہیں۔ تاریخیں یوں لکھیں: 2026-08-01۔',
   'row {number}: {text} is not a date such as 2026-08-01': 'قطار {number}: {text} تاریخ نہیں، یوں لکھیں: 2026-08-01',
+  'row {number}: the spreadsheet has shortened a number to {value}. Give its column the format "Text" there, and enter the number anew':
+    'قطار {number}: سپریڈ شیٹ نے نمبر کو چھوٹا کر کے {value} کر دیا ہے۔ وہاں اس خانے کا فارمیٹ "Text" کریں اور نمبر دوبارہ لکھیں',
   'duplicate code {code}': 'کوڈ {code} دو بار ہے',
   'duplicate sku {code}': 'SKU {code} دو بار ہے',
   '{code} opening is not a number or valid amount': '{code}: ابتدائی بقایا کی رقم درست نہیں',
@@ -4731,6 +4735,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Has {values} values but the header has {columns} columns. Check for an unquoted comma.':
     'اس میں {values} خانے ہیں مگر سرخیاں {columns} ہیں۔ دیکھیں کہیں کوئی کوما زیادہ تو نہیں۔',
   'A product name is required.': 'چیز کا نام ضروری ہے۔',
+  'The spreadsheet has shortened this number to {value}. Give the column the format "Text" there, and enter the number anew.':
+    'سپریڈ شیٹ نے یہ نمبر چھوٹا کر کے {value} کر دیا ہے۔ وہاں اس خانے کا فارمیٹ "Text" کریں اور نمبر دوبارہ لکھیں۔',
   'This column is not imported. If it is needed, give it the heading that the template has.':
     'یہ خانہ نہیں لیا جائے گا۔ ضرورت ہو تو اسے نمونے والی سرخی دیں۔',
   '"{value}" begins like a spreadsheet formula. It is stored as plain text and never run; exports neutralise it.':

@@ -3,7 +3,7 @@ import { type CsvRecord, csvRecords } from '../../shared/csv-records.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { plainNumber } from '../../shared/search-text.ts';
 import { ungrouped } from '../exact-input.ts';
-import { cellText } from '../files/shell-csv.ts';
+import { cellText, isShortened } from '../files/shell-csv.ts';
 
 /** What a valid row of the file says. Prices and quantities are as the checks write them. */
 export type ProductCsvRow = { line: number } & Record<Field, string>;
@@ -132,6 +132,9 @@ export function parseProductCsv(text: string, checks: ProductCsvChecks): Product
       fail(line, message, field);
     };
     if (row.name === '') failRow('name', 'A product name is required.');
+    for (const field of ['sku', 'barcode'] as const) {
+      if (isShortened(row[field])) failRow(field, [SHORTENED, { value: row[field] }]);
+    }
     file.warnings.push(...formulaWarnings(row));
     checkFigures(row, checks, failRow);
     checkDuplicates(row, failRow);
@@ -171,6 +174,9 @@ function leftOut(header: CsvRecord, records: readonly CsvRecord[], known: readon
 }
 
 const COLUMN_LEFT_OUT = 'This column is not imported. If it is needed, give it the heading that the template has.';
+
+const SHORTENED =
+  'The spreadsheet has shortened this number to {value}. Give the column the format "Text" there, and enter the number anew.';
 
 const FORMULA_KEPT =
   '"{value}" begins like a spreadsheet formula. It is stored as plain text and never run; exports neutralise it.';
@@ -221,7 +227,7 @@ function duplicateFinder(): (row: ProductCsvRow, fail: FailRow) => void {
   return (row, fail) => {
     for (const field of ['sku', 'barcode', 'name'] as const) {
       const value = row[field];
-      if (value === '') continue;
+      if (value === '' || isShortened(value)) continue;
       const key = `${field} ${field === 'name' ? value.toLowerCase() : value}`;
       const line = seen.get(key);
       if (line === undefined) seen.set(key, row.line);

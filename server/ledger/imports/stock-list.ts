@@ -1,6 +1,7 @@
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { nameKey } from '../../../public/shared/own-codes.ts';
 import { day, emptyOr, record, text } from '../../http/read.ts';
+import { refuse } from '../../http/refusal.ts';
 import { amount, priceOf } from '../amounts.ts';
 import { categoryNamed } from '../categories.ts';
 import type { LedgerCall } from '../feed.ts';
@@ -31,6 +32,13 @@ export const importStockList = rowImport(stocked, (call) => {
     const [sku, barcode, category] = [item.sku, item.barcode, item.category_name].map((given) => given?.trim() || null);
     uncoded ??= sku ? undefined : productsByName(call);
     const known = sku ? productBySku(call, sku) : uncoded?.get(nameKey(name));
+    // Two lists that were numbered alike: the stock of one thing would count as the other's.
+    if (known && nameKey(known.name) !== nameKey(name)) {
+      refuse(409, 'SKU_TAKEN', [
+        'The code {code} belongs to {name}. Write that name in the file, or give this item another code.',
+        { code: sku ?? '', name: String(known.name) },
+      ]);
+    }
     const cost = priceOf(call, item.purchase_price);
     const productId = known ? String(known.id) : uuidv7();
     if (!known) {

@@ -1,5 +1,6 @@
 import { recordChange } from '../../business/audit.ts';
 import { day, flag, oneOf, optional, record, text } from '../../http/read.ts';
+import { shift } from '../accounts/periods.ts';
 import { percent, taxCodeName } from '../tax/read-tax.ts';
 import { addTaxRate, saveTaxCode, TAX_TYPES, taxCodes, taxRates } from '../tax/tax-rates.ts';
 import { rowImport } from './row-import.ts';
@@ -38,15 +39,19 @@ export const importTaxRates = rowImport(
   taxRate,
   (call) =>
     ({ tax_code, rate_percent: ppm, mode = 'exclusive', valid_from }) => {
-      const known = taxRates(call).find((rate) => rate.tax_code === tax_code && rate.valid_from === valid_from);
+      const rates = taxRates(call).filter((rate) => rate.tax_code === tax_code);
+      const known = rates.find((rate) => rate.valid_from === valid_from);
       if (known && Number(known.rate_ppm) === ppm && known.mode === mode) return 'skipped';
-      const rateId = addTaxRate(call, { code: tax_code, ppm, mode, from: valid_from });
+      // A list may begin with the latest rate: the one before it ends where that begins.
+      const next = rates.find((rate) => rate.valid_from > valid_from);
+      const to = next ? shift(next.valid_from, { days: -1 }) : null;
+      const rateId = addTaxRate(call, { code: tax_code, ppm, mode, from: valid_from, to });
       recordChange(call, {
         entity: 'tax_rate',
         id: rateId,
         action: 'create',
         reference: tax_code,
-        after: { tax_code, rate_ppm: ppm, mode, valid_from, valid_to: null },
+        after: { tax_code, rate_ppm: ppm, mode, valid_from, valid_to: to },
       });
       return 'created';
     },

@@ -82,6 +82,8 @@ test('every problem is told by its line and column, and only sound rows come thr
     ',,,,',
     'Cable,B-2,1,1,,,too much',
     'Soap,a-1,1,1,',
+    'Pen,8.90123E+11,1,1,',
+    'Ink,8.90123E+11,1,1,',
   ];
   const { rows, errors, records } = read(lines.join('\n'));
   expect(errors.map(({ line, column, message }) => `${line} ${column ?? '-'}: ${message}`)).toEqual([
@@ -93,8 +95,10 @@ test('every problem is told by its line and column, and only sound rows come thr
     '3 name: Duplicate name "mouse" — already on line 2.',
     '4 name: A product name is required.',
     '5 -: Has 7 values but the header has 5 columns. Check for an unquoted comma.',
+    expect.stringMatching(/^7 SKU: The spreadsheet has shortened this number to 8.90123E\+11/),
+    expect.stringMatching(/^8 SKU: The spreadsheet has shortened/),
   ]);
-  expect([records, rows.map(({ name }) => name)]).toEqual([5, ['Cable', 'Soap']]);
+  expect([records, rows.map(({ name }) => name)]).toEqual([7, ['Cable', 'Soap']]);
 });
 
 test('names that begin like a formula are names, and come back from our own files as they were', () => {

@@ -66,6 +66,7 @@ describe('a file with a wrong row is refused whole, with the row', () => {
   test.each<[kind: string, head: string, row: string, problem: string]>([
     ['customers', 'name,code', 'Ali,C-1\nNoor,C-1', 'duplicate code C-1'],
     ['customers', 'name,phone', 'Ali,0300-1\nALI,03001', 'row 3: ALI is in this file before'],
+    ['customers', 'name,phone', 'Ali,9.23001E+11', 'row 2: the spreadsheet has shortened a number to 9.23001E+11'],
     ['customers', 'customer,phone', 'Ali,0300-1', 'this file has no column "name"'],
     ['customers', 'name,opening_balance', 'Ali,"12,50"', 'Ali opening is not a number or valid amount'],
     ['customers', 'name,credit_limit', 'Ali,-5', 'Ali credit limit cannot be negative'],

@@ -1,5 +1,5 @@
 import { say } from '../../../core/phrases.ts';
-import type { CsvRow, CsvTable } from '../../files/shell-csv.ts';
+import { type CsvRow, type CsvTable, isShortened } from '../../files/shell-csv.ts';
 import { type DayOrder, dayReader } from './days.ts';
 import {
   type ImportFile,
@@ -23,6 +23,8 @@ export type ReadFile =
 
 /** The server takes no longer one. */
 const LONGEST_NAME = 200;
+const SHORTENED =
+  'row {number}: the spreadsheet has shortened a number to {value}. Give its column the format "Text" there, and enter the number anew';
 const NAMELESS = 'this file has no column "name". Its headings must be those of the template.';
 
 /** Reads all rows, also after one that is wrong, and finds the records for which they stand. */
@@ -49,6 +51,8 @@ export async function readFile(
     try {
       const isTooLong = !importer.isNameless && row.cell('name', 'narration').length > LONGEST_NAME;
       if (isTooLong) refuseRow(['row {number}: the name has more than 200 letters', { number: row.number }]);
+      const shortened = head.map((column) => row.cell(column)).find(isShortened);
+      if (shortened) refuseRow([SHORTENED, { number: row.number, value: shortened }]);
       return [file.read(row, at)];
     } catch (error) {
       problems.push(problemOf(error));
