@@ -16,16 +16,44 @@ export function writeList(host: Element | null, entries: readonly string[]): voi
     return;
   }
   // Markup is read by where it stands: a row is one only in a table.
-  const reader = host.cloneNode() as Element;
   const read = (markup = '') => {
+    const reader = host.cloneNode() as Element;
     reader.innerHTML = markup;
     return reader.childNodes;
   };
   elements.forEach((element, at) => {
-    if (entries[at] !== before[at]) element.replaceWith(...read(entries[at]));
+    if (entries[at] === before[at]) return;
+    const next = read(entries[at]);
+    if (!renewRow(element, read(before[at])[0], next[0])) element.replaceWith(...next);
   });
   host.append(...read(entries.slice(elements.length).join('')));
 }
+
+/**
+ * Of a row of the same record, only the cells that differ: a press that has begun on another one still reaches its button. False for
+ * everything else. The old markup tells what differs: what stands on the page may be translated.
+ */
+function renewRow(row: Element, old: Node | undefined, next: Node | undefined): boolean {
+  if (!isTableRow(row) || !isTableRow(old) || !isTableRow(next)) return false;
+  const cells = [...row.cells];
+  const isSameRecord = frameOf(old).isEqualNode(frameOf(next));
+  if (!isSameRecord || old.cells.length !== cells.length || next.cells.length !== cells.length) return false;
+  row.className = next.className;
+  const [before, after] = [[...old.cells], [...next.cells]];
+  cells.forEach((cell, at) => {
+    if (after[at] && !before[at]?.isEqualNode(after[at])) cell.replaceWith(after[at]);
+  });
+  return true;
+}
+
+/** What is new or chosen is marked by its class. */
+function frameOf(row: Element): Node {
+  const frame = row.cloneNode() as Element;
+  frame.removeAttribute('class');
+  return frame;
+}
+
+const isTableRow = (node: Node | undefined): node is HTMLTableRowElement => node instanceof HTMLTableRowElement;
 
 /** The same for what is one element, or nothing. */
 export const write = (host: Element | null, markup: string): void => writeList(host, markup ? [markup] : []);

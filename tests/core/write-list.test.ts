@@ -9,7 +9,7 @@ test('a row that didn’t change stays the very same, whatever comes, goes and c
       body,
       cells.map((cell) => `<tr><td>${cell}</td></tr>`),
     );
-    return [...body.children];
+    return [...body.querySelectorAll('td')];
   };
   const [first, second] = write('rice 40', 'tea 5');
   const changed = write('rice 39', 'tea 5', 'salt 9');
@@ -20,4 +20,19 @@ test('a row that didn’t change stays the very same, whatever comes, goes and c
   // Somebody else has emptied the place.
   body.replaceChildren();
   expect(write('rice 39')).toHaveLength(1);
+});
+
+test('a press on a row’s button reaches it although another cell of the row is drawn anew meanwhile', () => {
+  const body = document.createElement('tbody');
+  const write = (mark: string, state: string, id: string) => {
+    writeList(body, [
+      `<tr class="${mark}"><td>${state}</td><td><button data-reverse="${id}"><i>Reverse</i></button></td></tr>`,
+    ]);
+    return body.querySelector('i');
+  };
+  const pressed = write('new', 'Waiting', 'INV-1');
+  expect(write('', 'On the server', 'INV-1')).toBe(pressed);
+  expect(body.innerHTML).toContain('<tr class=""><td>On the server</td>');
+  // Nobody reverses the document that has come in its place.
+  expect(write('', 'On the server', 'INV-2')).not.toBe(pressed);
 });
