@@ -375,12 +375,54 @@ test('under cash accounting VAT counts as it is paid', async ({ server }) => {
   const settled = await working();
   expect([settled.exceptions, boxesOf(settled)[0], boxesOf(settled)[5]]).toEqual([[], 70.66, 353.34]);
 
+  // A credit for something else leaves the VAT to what is paid.
+  const note = await owner.post('/credit-notes', { party_id: customer, amount: '5', issued_at: '2026-05-04' });
+  await review(note.journal_entry_id, ['exempt']);
+  expect((await working()).exceptions).toEqual([]);
+
   // Money that turns out not to have come takes its VAT back on that day; the quarter that was reported stays as it was.
   const [bounced] = await owner.get('/payments?from=2026-05-01&to=2026-05-01');
   await owner.post(`/payments/${bounced.id}/reverse`, {});
   expect((await working()).boxes_minor).toEqual(settled.boxes_minor);
   const later = await working({ from: '2026-07-01', to: '2026-09-30' });
   expect([boxesOf(third)[0], boxesOf(later)[0], later.exceptions]).toEqual([66.67, 0, []]);
+});
+
+test('where the scheme changes a supply counts once, and what is unpaid counts when the business stops waiting for it', async ({
+  server,
+}) => {
+  const { owner, post, review, working, idOf } = await openBusiness(server);
+  for (const scheme of [
+    { scheme: 'cash', effective_from: '2026-05-01', ...TURNOVER },
+    { scheme: 'standard_accrual', effective_from: '2026-07-01' },
+  ]) {
+    const { revision } = await owner.get('/compliance/uk-vat/profile');
+    await record(owner, '/compliance/uk-vat/profile', { ...STANDARD, ...PROOF, ...scheme }, revision);
+  }
+  const [april, may] = [
+    await post('invoices', '2026-04-10', [['1000', '20']]),
+    await post('invoices', '2026-05-10', [['500', '20']]),
+  ];
+  for (const { entry } of [april, may]) await review(entry, ['standard_20']);
+  const pay = ({ id }: { id: string }, payment_date: string, amount: string) =>
+    owner.post(`/invoices/${id}/payment`, {
+      ...{ id: randomUUID(), payment_date, amount, cash_account_id: idOf('1010'), reference: null },
+    });
+  await pay(april, '2026-05-05', '1200');
+  await pay(may, '2026-05-20', '240');
+  await pay(may, '2026-07-03', '360');
+  const months = await Promise.all(
+    [
+      { from: '2026-04-01', to: '2026-04-30' },
+      { from: '2026-05-01', to: '2026-05-31' },
+      { from: '2026-07-01', to: '2026-07-31' },
+    ].map(working),
+  );
+  expect(months.map((month) => [boxesOf(month)[0], month.exceptions])).toEqual([
+    [200, []],
+    [40, []],
+    [60, []],
+  ]);
 });
 
 test('what a bank charges is reviewed like a bill; a loan, a refund and money that changes its place leave nothing open', async ({

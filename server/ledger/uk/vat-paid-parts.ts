@@ -4,6 +4,8 @@ import type { ReadCall } from '../../http/route.ts';
 import type { Evidence } from './evidence.ts';
 import { type Settled, settledOn } from './vat-debts.ts';
 import { latestOf } from './vat-entries.ts';
+import type { Side } from './vat-posted-source.ts';
+import { type Basis, basesOf } from './vat-profile.ts';
 import { linesOf } from './vat-sources.ts';
 
 /** What falls on one payment of a document. All parts of an amount add up to it, whatever is rounded. */
@@ -14,40 +16,77 @@ export interface PaidPart {
 
 /**
  * For schemes that count a supply when it is paid: gives the parts of each document by its payments, or the code of what can't be
- * told from the books.
+ * told from the books. Nothing for what counts on its tax point: a supply keeps to the scheme of its day, so that none counts twice
+ * where the scheme changes. What is unpaid when the business leaves such a scheme counts on that day.
  */
-export function paidParts(call: Pick<ReadCall, 'book' | 'tenant'>): (evidence: Evidence) => PaidPart[] | string {
+export function paidParts(call: Reading, to: string): PartsOf | undefined {
+  const bases = basesOf(call);
+  if (!bases.some(({ from, basis }) => basis !== 'invoice' && from <= to)) return undefined;
   const settled = settledOn(call);
   const takenBack = paymentsTakenBack(call);
   return (evidence) => {
-    const entry = call.book.get(
-      `SELECT e.entry_date, COALESCE(o.source_type, e.source_type) AS type, e.source_id, e.source_type = 'reversal' AS is_reversal,
-         EXISTS (SELECT 1 FROM journal_lines l WHERE l.journal_entry_id = e.id AND l.party_id IS NOT NULL) AS is_owed
-       FROM journal_entries e LEFT JOIN journal_entries o ON e.source_type = 'reversal' AND o.id = e.source_id WHERE e.id = ?`,
-      [evidence.source_entry_id],
-    );
+    const entry = call.book.get(ENTRY, [evidence.source_entry_id]);
     if (!entry) return [];
-    const isOwed = entry.is_owed === 1;
-    if (!isOwed) return [{ day: String(entry.entry_date), of: (whole) => whole }];
+    const taxPoint = String(evidence.payload.tax_point);
+    const original = entry.follows ? latestOf(call, String(entry.follows)) : undefined;
+    const side = linesOf(evidence)[0]?.side ?? 'output';
+    const until = paidUntil(bases, String(original?.payload.tax_point ?? taxPoint), side);
+    if (!until || (original && taxPoint >= until)) return undefined;
+    if (entry.is_owed === 0) return [{ day: String(entry.entry_date), of: (whole) => whole }];
     // What a document counted that was taken back went with its payments.
     if (entry.is_reversal === 1) return [];
+    // A credit is no money. What is still paid of its document brings the VAT.
+    if (entry.type === 'credit_note' || entry.type === 'credit_redemption') return [];
     if (entry.type === 'return' && cameBackUnpaid(call, entry.source_id ?? null)) return [];
     const total = sum(linesOf(evidence).map(({ posted_row: row }) => BigInt(row.line_net) + BigInt(row.charged_tax)));
     const isPayable = ['sale', 'invoice', 'purchase', 'bill'].includes(String(entry.type));
     if (!isPayable || total <= 0n) return 'UK_VAT_CASH_PAYMENT_UNPROVEN';
 
     const documentId = String(entry.source_id);
-    const paid = (settled.get(documentId) ?? []).filter(({ by }) => by === 'money');
+    const known = (settled.get(documentId) ?? []).filter(({ day }) => day < until);
+    const money = [...known.filter(({ by }) => by === 'money'), ...(takenBack.get(documentId) ?? [])];
+    const credited = sum(known.filter(({ by }) => by === 'credit').map(({ amount }) => amount));
     let before = 0n;
+    const partTo = (end: bigint, day: string): PaidPart => {
+      const start = before;
+      before = end;
+      return { day, of: (whole) => divRound(whole * end, total) - divRound(whole * start, total) };
+    };
     // As it happened: what comes later leaves the parts of earlier days as they were reported.
-    return [...paid, ...(takenBack.get(documentId) ?? [])]
+    const parts = money
+      .filter(({ day }) => day < until)
       .sort((one, other) => one.day.localeCompare(other.day))
-      .map(({ day, amount }) => {
-        const [start, end] = [before, before + amount];
-        before = end;
-        return { day, of: (whole) => divRound(whole * end, total) - divRound(whole * start, total) };
-      });
+      .map(({ day, amount }) => partTo(before + amount, day));
+    return [...parts, partTo(total - credited, until)];
   };
+}
+
+type Reading = Pick<ReadCall, 'book' | 'tenant'>;
+type PartsOf = (evidence: Evidence) => PaidPart[] | string | undefined;
+
+/** `follows`: the entry of what was taken back by this one, or came back. */
+const ENTRY = `
+  SELECT e.entry_date, COALESCE(o.source_type, e.source_type) AS type, e.source_id, e.source_type = 'reversal' AS is_reversal,
+    EXISTS (SELECT 1 FROM journal_lines l WHERE l.journal_entry_id = e.id AND l.party_id IS NOT NULL) AS is_owed,
+    COALESCE(o.id, (SELECT s.id FROM server_documents r
+      JOIN journal_entries s ON s.source_id = r.source_id AND s.source_type IN ('sale', 'purchase')
+      WHERE r.id = e.source_id AND r.kind = 'return')) AS follows
+  FROM journal_entries e LEFT JOIN journal_entries o ON e.source_type = 'reversal' AND o.id = e.source_id WHERE e.id = ?`;
+
+const NEVER = '9999-12-31';
+
+/** Until when something that was supplied on a day counts as it is paid; nothing where it counts on its tax point. */
+function paidUntil(bases: ReturnType<typeof basesOf>, day: string, side: Side): string | undefined {
+  const isByPayment = ({ basis }: { readonly basis: Basis }) =>
+    basis === 'paid' || (basis === 'paid_sales' && side === 'output');
+  const [own, ...later] = bases.slice(
+    Math.max(
+      0,
+      bases.findLastIndex(({ from }) => from <= day),
+    ),
+  );
+  if (!own || !isByPayment(own)) return undefined;
+  return later.find((one) => !isByPayment(one))?.from ?? NEVER;
 }
 
 type Moved = Pick<Settled, 'day' | 'amount'>;
@@ -56,7 +95,7 @@ type Moved = Pick<Settled, 'day' | 'amount'>;
  * Money that was taken out of the books on a later day, coming and going, by the documents that it had paid. Where a sale was taken
  * back with it, only its entry still tells which.
  */
-function paymentsTakenBack({ book, tenant }: Pick<ReadCall, 'book' | 'tenant'>): Map<string, Moved[]> {
+function paymentsTakenBack({ book, tenant }: Reading): Map<string, Moved[]> {
   const rows = book.all(
     `WITH gone AS (
        SELECT p.id, e.id AS entry_id, e.entry_date AS day, r.entry_date AS until FROM payments p
@@ -88,7 +127,7 @@ function paymentsTakenBack({ book, tenant }: Pick<ReadCall, 'book' | 'tenant'>):
  * Goods that came back before they were paid, of a document with one treatment. The payments of the rest bring its VAT, so the credit
  * has none of its own. With several treatments nobody knows what the payments are for.
  */
-function cameBackUnpaid(call: Pick<ReadCall, 'book' | 'tenant'>, returnId: SqlValue): boolean {
+function cameBackUnpaid(call: Reading, returnId: SqlValue): boolean {
   const original = call.book.get(
     `SELECT e.id FROM server_documents r JOIN payments p ON p.id = r.content ->> 'settlement_id' AND p.amount_minor = r.total_minor
      JOIN journal_entries e ON e.source_id = r.source_id AND e.source_type IN ('sale', 'purchase') WHERE r.id = ?`,

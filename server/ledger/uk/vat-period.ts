@@ -44,13 +44,11 @@ export interface ReviewedJournal {
 
 type Reading = Pick<ReadCall, 'book' | 'tenant' | 'now' | 'today'>;
 
-/** By what was paid, where the scheme says so: of everything, or only of what the business sold. */
-export type Basis = 'invoice' | 'paid' | 'paid_sales';
-
-export function readPeriod(call: Reading, days: VatDays, basis: Basis): PeriodRecord {
+export function readPeriod(call: Reading, days: VatDays): PeriodRecord {
+  const partsOf = paidParts(call, days.to);
   const entries = new Map(entriesIn(call, days).map((entry) => [entry.id, entry]));
   const evidence = new Map(
-    evidenceIn(call, days, basis !== 'invoice').map((one) => [String(one.source_entry_id), one]),
+    evidenceIn(call, days, partsOf !== undefined).map((one) => [String(one.source_entry_id), one]),
   );
   const found = openFindings(days);
   const ledger = { output: 0n, input: 0n };
@@ -68,14 +66,12 @@ export function readPeriod(call: Reading, days: VatDays, basis: Basis): PeriodRe
       for (const code of codes.length > 0 ? codes : [DRAFT]) found.open(code, entry);
     }
   }
-  const partsOf = basis === 'invoice' ? undefined : paidParts(call);
   for (const [entryId, one] of evidence) {
     if (isJournal(one)) continue;
     const taxPoint = String(one.payload.tax_point);
     const entry = entries.get(entryId);
     if (isReviewed(one)) {
-      const isByPayment = basis === 'paid' || linesOf(one)[0]?.side === 'output';
-      countSupply(found, { entryId, taxPoint, entry }, one, isByPayment ? partsOf : undefined);
+      countSupply(found, { entryId, taxPoint, entry }, one, partsOf);
     } else if (!entry && found.isIn(taxPoint)) {
       // It was posted in another period, but its draft says that it belongs here.
       found.open(DRAFT, { id: entryId, day: taxPoint });

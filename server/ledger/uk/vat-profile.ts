@@ -78,3 +78,23 @@ export function profileOn({ book }: Pick<ReadCall, 'book'>, date: string): VatPr
   );
   return row && profileData(readRow(row).payload);
 }
+
+/** By what a supply counts: its tax point, or what was paid; of everything, or only of what the business sold. */
+export type Basis = 'invoice' | 'paid' | 'paid_sales';
+
+export const basisOf = ({ scheme, turnover_basis }: Pick<VatProfile, 'scheme' | 'turnover_basis'>): Basis => {
+  if (scheme === 'cash') return 'paid';
+  return scheme === 'flat_rate' && turnover_basis === 'cash' ? 'paid_sales' : 'invoice';
+};
+
+/** By what supplies counted, and from which day on, the first one first. */
+export const basesOf = (call: Pick<ReadCall, 'book'>): readonly { readonly from: string; readonly basis: Basis }[] =>
+  call.book
+    .all(
+      "SELECT DISTINCT payload ->> 'effective_from' AS first_day FROM server_uk_evidence WHERE stream = ? ORDER BY first_day",
+      [PROFILE.stream],
+    )
+    .flatMap(({ first_day }) => {
+      const profile = profileOn(call, String(first_day));
+      return profile ? { from: String(first_day), basis: basisOf(profile) } : [];
+    });

@@ -13,8 +13,8 @@ import type { Box, Counted } from './vat-boxes.ts';
 import { CLAIMS, claimOn, claimsOn, debtOf, standingOf, waitEnds } from './vat-debts.ts';
 import { namesOf, type VatDays } from './vat-entries.ts';
 import { vatProof } from './vat-facts.ts';
-import { type Basis, readPeriod, type VatException } from './vat-period.ts';
-import { profileOn, type VatProfile } from './vat-profile.ts';
+import { readPeriod, type VatException } from './vat-period.ts';
+import { type Basis, basisOf, profileOn, type VatProfile } from './vat-profile.ts';
 import { annualAccounting, applyScheme } from './vat-schemes.ts';
 import { sourceStream } from './vat-sources.ts';
 
@@ -51,13 +51,8 @@ function prepare(call: Reading, days: VatDays) {
     );
   }
   const { profile, problems } = profileOf(call, days);
-  const basis =
-    profile.scheme === 'cash'
-      ? 'paid'
-      : profile.scheme === 'flat_rate' && profile.turnover_basis === 'cash'
-        ? 'paid_sales'
-        : 'invoice';
-  const period = readPeriod(call, days, basis);
+  const basis = basisOf(profile);
+  const period = readPeriod(call, days);
   const { counted, exceptions } = applyScheme(profile, days, period);
   const lines = counted.filter(({ boxes }) => boxes.length > 0);
   const journals = period.journals.filter(({ isTakenBack }) => !isTakenBack);
