@@ -193,6 +193,10 @@ test('only the owner clears the books, and the accounts stay', async ({ server }
   const accountant = await server.hire(owner, 'accountant');
   const { till, sale } = await openShop(owner);
   await till.do(['sale', sale('2')]);
+  await till.do([
+    'account',
+    { id: randomUUID(), code: '5900', name: 'Rent', type: 'Expense', sub_classification: 'Shop' },
+  ]);
   const accounts = (await owner.get('/accounts')).map(({ id, code }: Answer) => [id, code]);
 
   await expect(accountant.post('/tenant/reset', { confirm: RESET_CONFIRMATION })).rejects.toMatchObject({
@@ -213,6 +217,8 @@ test('only the owner clears the books, and the accounts stay', async ({ server }
   expect(balance).toMatchObject({ balanced: true, rows: [] });
   for (const list of Object.values(lists)) expect(list).toEqual([]);
   expect((await owner.get('/accounts')).map(({ id, code }: Answer) => [id, code])).toEqual(accounts);
+  const told = (await device(owner).pull(0, 1)).map(({ payload }) => payload);
+  expect(told).toContainEqual(expect.objectContaining({ code: '5900', sub_classification: 'Shop' }));
   // A shop can begin again at once.
   const { till: next, sale: first } = await openShopAgain(owner);
   expect((await next.push([next.operation('sale', first('1'))], 1)).results).toMatchObject([{ status: 'applied' }]);

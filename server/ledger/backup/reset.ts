@@ -3,9 +3,10 @@ import type { Call } from '../../http/route.ts';
 import { raiseEpoch } from '../sync/epoch.ts';
 import { bookTables, withoutGuards } from './book-tables.ts';
 
-/** What a business goes on with after it has cleared its books: its accounts, places and taxes. */
+/** What a business goes on with after it has cleared its books: its accounts with their groups, its places, taxes and rules. */
 const KEPT: ReadonlySet<string> = new Set([
   'accounts',
+  'server_accounts',
   'server_bank_accounts',
   'cash_flow_categories',
   'accounting_dimensions',
@@ -16,6 +17,8 @@ const KEPT: ReadonlySet<string> = new Set([
   'server_tax_locations',
   'server_tax_reviews',
   'payroll_tax_rules',
+  'server_leave_types',
+  'server_production_settings',
   'server_withholding',
   'server_withholding_rules',
   'fx_rates',
