@@ -3,6 +3,7 @@ import { publish } from '../../shared/publish.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
 import type { AccountHead, Party, ShellBook } from '../../shared/shell-records.ts';
 import type { CsvRow } from '../files/shell-csv.ts';
+import { partiesByName } from './shell-import/find-parties.ts';
 import { type ImportGround, readAmount, refuseRow } from './shell-import/kind.ts';
 
 /** One line of the entry that brings opening balances into the book. */
@@ -38,7 +39,10 @@ const lineModule = shellFunctionModule(
   (needs: LineNeeds) =>
     function openingBalanceLine(): ReadOpeningLine {
       const { D, normName } = needs;
-      const parties = { customer: byName(D.customers, normName), supplier: byName(D.suppliers, normName) };
+      const parties = {
+        customer: partiesByName(D.customers, normName),
+        supplier: partiesByName(D.suppliers, normName),
+      };
 
       return (row) => {
         const { number } = row;
@@ -62,15 +66,6 @@ const lineModule = shellFunctionModule(
 );
 
 export const installOpeningBalanceLine = () => publish('DodevaVhellOpeningBalanceLine', lineModule);
-
-function byName(list: readonly Party[], normName: (name: string) => string): ReadonlyMap<string, Party[]> {
-  const names = new Map<string, Party[]>();
-  for (const party of list) {
-    const name = normName(party.n);
-    names.set(name, [...(names.get(name) ?? []), party]);
-  }
-  return names;
-}
 
 /** Never by its code: a mistyped name must show, not fall on somebody else. */
 function partyOf(

@@ -167,7 +167,27 @@ describe('records that are there already', () => {
       expect(await shell.importCSV('items', file)).toMatchObject({ skipped: 1 });
       expect(shell.D.items).toEqual([salt]);
     }
-    expect(toast()).toContain('1 archived item(s) left as they are, such as Salt');
+    expect(toast()).toContain('1 archived record(s) left as they are, such as Salt');
+  });
+
+  test('stay archived as customers, too, and owe nothing anew', async () => {
+    const ali = { c: 'x', n: 'Ali', p: '0300-1234567', obm: '5000', uid: 'x', sy: 'now', arch: 1 as const };
+    shell.D.customers.push({ ...ali });
+    shell.S.online = false;
+    const file = 'name,code,phone,opening_balance\nAli,C-1,03001234567,50\nAli,C-2,0321-7654321,7';
+    expect(await shell.importCSV('customers', file)).toMatchObject({ created: 1, skipped: 1 });
+    expect(shell.D.customers).toMatchObject([ali, { c: 'C-2', obm: '700' }]);
+    expect(toast()).toContain('1 archived record(s) left as they are, such as Ali');
+  });
+
+  test('are known by code and name with another number, also where the code was never seen', async () => {
+    shell.S.online = false;
+    await shell.importCSV('customers', 'name,code,phone,opening_balance\nAli,C-1,0300-1,50');
+    const [ali] = shell.D.customers;
+    if (ali) Object.assign(ali, { c: ali.uid });
+    const again = await shell.importCSV('customers', 'name,code,phone,opening_balance\nAli,C-1,0300-2,50');
+    expect(again).toMatchObject({ created: 0, updated: 1 });
+    expect(shell.D.customers).toMatchObject([{ p: '0300-2', obm: '5000' }]);
   });
 
   test('are found again where two of them bear one name', async () => {

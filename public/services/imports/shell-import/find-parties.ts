@@ -23,11 +23,7 @@ export function findParties(
 ): void {
   const live = list.filter(({ arch }) => !arch);
   const byCode = new Map(live.flatMap((party) => [[party.uid, party] as const, [party.c, party] as const]));
-  const byName = new Map<string, Party[]>();
-  for (const party of live) {
-    const name = normName(party.n);
-    byName.set(name, [...(byName.get(name) ?? []), party]);
-  }
+  const byName = partiesByName(live, normName);
   const found = new Set<Party>();
   const digits = (phone = '') => searchDigits(phone).slice(-LOCAL_DIGITS);
 
@@ -39,15 +35,35 @@ export function findParties(
       found.add(party);
     }
   }
-  const named = ({ name }: Wanted) => (byName.get(normName(name)) ?? []).filter((party) => !found.has(party));
+  const named = ({ name }: Wanted, names = byName) =>
+    (names.get(normName(name)) ?? []).filter((party) => !found.has(party));
 
   settle(({ code, id }) => byCode.get(code) ?? byCode.get(id));
   settle((row) => named(row).find(({ p }) => digits(p) === digits(row.phone)));
   settle((row) => named(row).find(({ p }) => !digits(p) || !digits(row.phone)));
 
-  // An archived party keeps its id.
+  // A list doesn't bring back whom people have put away: what they owed at the start would be posted once more.
+  const archived = partiesByName(
+    list.filter(({ arch }) => arch),
+    normName,
+  );
+  settle((row) => named(row, archived).find(({ p, uid }) => uid === row.id || digits(p) === digits(row.phone)));
+
+  // An archived party keeps its id, also under another name.
   const ids = new Set(list.map(({ uid }) => uid));
   for (const row of rows) if (!row.party && ids.has(row.id)) row.id = newUid();
+}
+
+export function partiesByName(
+  list: readonly Party[],
+  normName: (name: string) => string,
+): ReadonlyMap<string, Party[]> {
+  const names = new Map<string, Party[]>();
+  for (const party of list) {
+    const name = normName(party.n);
+    names.set(name, [...(names.get(name) ?? []), party]);
+  }
+  return names;
 }
 
 /** A number is the same with and without the code of its country. */

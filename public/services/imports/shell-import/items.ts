@@ -4,6 +4,7 @@ import { isOtherItem } from '../../../shared/own-codes.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import { documentMoney } from '../../values/shell-document-money.ts';
 import {
+  archivedLeft,
   codeKeeper,
   type ImportFile,
   type ImportGround,
@@ -130,7 +131,7 @@ function itemFile(ground: ImportGround): ImportFile {
         row.figure('total_value', 'stock_value', 'total_cost'),
         '{sku} total value is not a number or valid amount',
       );
-      const price = amountOf(row.figure('sale_price'), '{sku} sale price is not a valid amount');
+      const price = amountOf(row.figure('sale_price', 'selling_price'), '{sku} sale price is not a valid amount');
       if ([price, unitCost, total].some((amount) => Number(amount) < 0)) {
         refuseRow(['{sku} prices and stock value cannot be negative', item]);
       }
@@ -150,10 +151,10 @@ function itemFile(ground: ImportGround): ImportFile {
 
     remark() {
       const count = rows.filter(({ item, price }) => !item && !price).length;
-      const [name] = archived;
-      if (name) return ['{count} archived item(s) left as they are, such as {name}', { count: archived.length, name }];
       return (
-        leftOut(openingsLeft) ?? (count > 0 ? ['{count} new item(s) have no selling price', { count }] : undefined)
+        archivedLeft(archived) ??
+        leftOut(openingsLeft) ??
+        (count > 0 ? ['{count} new item(s) have no selling price', { count }] : undefined)
       );
     },
 

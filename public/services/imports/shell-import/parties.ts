@@ -4,6 +4,7 @@ import type { Party } from '../../../shared/shell-records.ts';
 import type { CsvRow } from '../../files/shell-csv.ts';
 import { findParties, type Wanted } from './find-parties.ts';
 import {
+  archivedLeft,
   codeKeeper,
   type ImportFile,
   type ImportGround,
@@ -61,6 +62,7 @@ function partyFile(ground: ImportGround, list: PartyList): ImportFile {
   const people = new Set<string>();
   let freeCode = () => '';
   let openingsLeft = 0;
+  const archived: string[] = [];
 
   /** One name may belong to two people, but not with one telephone: the row is there twice, and so would be the balance. */
   function refuseTwice(name: string, { number, cell }: CsvRow): void {
@@ -101,6 +103,10 @@ function partyFile(ground: ImportGround, list: PartyList): ImportFile {
   }
 
   function change(party: Party, { name, phone, opening, limit }: PartyRow): Kept {
+    if (party.arch) {
+      archived.push(party.n);
+      return 'skipped';
+    }
     const terms: Partial<Party> = {};
     if (limit !== undefined && String(limit) !== String(party.clm ?? 0)) {
       Object.assign(terms, { lim: ground.importMoneyText(limit), clm: String(limit) });
@@ -145,7 +151,9 @@ function partyFile(ground: ImportGround, list: PartyList): ImportFile {
       const repeats = countRepeats();
       await Promise.all(
         rows.map(async (row) => {
-          const terms = [business, list, normName(row.name), searchDigits(row.phone), row.code];
+          // The server keeps no codes. By the id, a device that has never seen them still knows whose new number it is.
+          const phone = row.code ? '' : searchDigits(row.phone);
+          const terms = [business, list, normName(row.name), phone, row.code];
           row.id = await stableId(...terms, repeats(...terms));
         }),
       );
@@ -164,7 +172,7 @@ function partyFile(ground: ImportGround, list: PartyList): ImportFile {
       });
     },
 
-    remark: () => leftOut(openingsLeft),
+    remark: () => archivedLeft(archived) ?? leftOut(openingsLeft),
 
     complete() {
       const parties = new Map(D[list].map((party) => [party.uid, party]));
