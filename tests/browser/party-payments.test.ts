@@ -108,6 +108,30 @@ test('a customer pays part of a debt, and an answer that is lost makes no second
   expect(await page.evaluate(() => globalThis.D?.payments.length)).toBe(2);
 });
 
+test('a form that is open while another device is paid says where the customer stands now', async ({ shop }) => {
+  const { customer_id } = await openKhata(shop);
+  const page = await openDevice(shop);
+  await openForm(page, 'rcpt', 'Bilal Traders');
+  await page.fill('#form-amount', '1000');
+  await page.getByText('Customer balance after receipt: PKR 800.00').waitFor();
+  const documents = page.locator('#form-document');
+  const [, oldest = ''] = await documents
+    .locator('option')
+    .evaluateAll((all: HTMLOptionElement[]) => all.map(({ value }) => value));
+  await documents.selectOption(oldest);
+
+  await shop.owner.post('/payments', { party_id: customer_id, amount: '1200' });
+  await page.getByText('Customer credit after receipt: PKR 400.00').waitFor();
+  await page.click('#formSave');
+  await toast(page, 'Nothing is due on this document any more.');
+  expect(await paymentsOnServer(shop)).toEqual(['Bilal Traders: 1200.00']);
+  await documents.selectOption('');
+  await page.fill('#form-amount', '600');
+  await page.click('#formSave');
+  await toast(page, '600.00 received from Bilal Traders');
+  await expect.poll(() => paymentsOnServer(shop), UPLOAD).toHaveLength(2);
+});
+
 test('a supplier is paid, and a payment whose storing failed stands in the way until it is settled', async ({
   shop,
 }) => {

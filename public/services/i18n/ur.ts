@@ -2961,6 +2961,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Review a verified cash or bank source before posting.': 'نقد یا بینک کا درست کھاتہ چنیں۔',
   'Reconnect to review document allocations.': 'بل چننے کے لیے آن لائن ہوں۔',
   'Payment was not posted: {reason}': 'ادائیگی درج نہیں ہوئی: {reason}',
+  'Entry was not posted: {reason}': 'اندراج نہیں ہوا: {reason}',
   'Payment was not posted: the cash balance is not available on this device yet':
     'ادائیگی درج نہیں ہوئی: نقد کا بقایا ابھی اس موبائل پر نہیں',
   'Payment was not posted: the bank balance is not available on this device yet':
@@ -6194,6 +6195,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Tax rates overlap for this purchase date': 'اس تاریخ کے لیے ٹیکس کی ایک سے زیادہ شرحیں درج ہیں',
   'No tax rate covers this purchase date': 'اس تاریخ کے لیے ٹیکس کی کوئی شرح درج نہیں',
   'Reconnect to refresh tax rule reviews before posting': 'پہلے انٹرنیٹ سے جڑیں تاکہ ٹیکس کے اصول تازہ ہو جائیں',
+  'Nothing is due on this document any more. Choose another one, or the oldest first.':
+    'اس بل پر اب کچھ باقی نہیں۔ کوئی اور بل چنیں، یا پہلے پرانے بل۔',
   'Only {amount} is still due on {document}. Enter no more than that, or choose the oldest documents first.':
     '{document} پر صرف {amount} باقی ہیں۔ اس سے زیادہ نہ لکھیں، یا پہلے پرانے بل چنیں۔',
   'Another business is open in this browser now. Until you switch back, nothing from this page is sent.':

@@ -1,4 +1,5 @@
 import { isRecord } from '../../../packages/shared/record.ts';
+import { say } from '../../core/phrases.ts';
 import { publish } from '../../shared/publish.ts';
 import { isDocumentId } from '../document-identity.ts';
 import type { CommandDrafts, CommandStateId } from '../recovery/command-drafts.ts';
@@ -25,6 +26,7 @@ export interface LocalJournalIntent {
 interface PostResult {
   readonly ok: boolean;
   readonly reason?: string | undefined;
+  readonly sentence?: string | undefined;
 }
 
 export interface SubmitOptions {
@@ -102,11 +104,11 @@ export function createLocalJournalRecovery(drafts: CommandDrafts): LocalJournalR
       verify('The business changed before local posting.');
     }
 
-    const { ok, reason } = await post(spec);
+    const { ok, reason, sentence = reason } = await post(spec);
     if (!ok) {
       // Refused at its first posting, it is in no book, and must not stand in the way of the next.
       if (!stored) await drafts.discardCommandState(draftOf(kind), spec.id);
-      throw new Error(`Entry was not posted: ${reason || 'local validation failed'}`);
+      throw new Error(say(['Entry was not posted: {reason}', { reason: say(sentence || 'local validation failed') }]));
     }
     verify('The business changed after local posting. Reconcile the original entry before retrying.');
     if ((await flush().catch(() => false)) !== true) {

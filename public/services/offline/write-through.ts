@@ -121,7 +121,8 @@ export function createWriteThrough({ clock }: Pick<Platform, 'clock'>, drafts: O
       } catch (error) {
         const reason = codeOf(error) || reasonOf(error, 'refused');
         noteRefusal(path, reason);
-        return isOfflineStockRefusal(error) ? keepDraft(path, body, error) : { ok: false, reason, engaged: true };
+        if (isOfflineStockRefusal(error)) return keepDraft(path, body, error);
+        return { ok: false, reason, sentence: reasonOf(error, reason), engaged: true };
       }
     },
     journalBody,

@@ -1,6 +1,7 @@
 import { element } from '../../core/element.ts';
 import { type Phrase, tell } from '../../core/phrases.ts';
 import type { CanonicalReader } from '../../local/canonical-reads.ts';
+import { listen } from '../../shared/events.ts';
 import { publish } from '../../shared/publish.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
 import type { ShellBook, ShellSettings } from '../../shared/shell-records.ts';
@@ -80,16 +81,19 @@ const partyPaymentPreviewModule = shellFunctionModule(
         }
       }
 
-      function offerDocuments(): void {
+      function offerDocuments(chosen = ''): void {
         if (!documents) return;
         const id = party()?.uid;
         try {
           const open = id ? openDocuments(id, kind) : [];
+          // Nobody else decides what the money is for: saving says that nothing is due there any more.
+          if (chosen && chosen !== DOCUMENTS_UNAVAILABLE && !open.some((document) => document.id === chosen)) return;
           const choices = open.map(({ id, number, dueMinor }): Choice => {
             const due = figure(dueMinor);
             return [id, `${number} · ${due.currency} ${due.amount}`];
           });
           documents.innerHTML = optionsMarkup([OLDEST_FIRST]) + optionsMarkup(choices, { names: true });
+          if (open.some(({ id }) => id === chosen)) documents.value = chosen;
         } catch {
           const sentence = 'Open documents unavailable — reconnect to review';
           documents.innerHTML = optionsMarkup([[DOCUMENTS_UNAVAILABLE, sentence]]);
@@ -105,6 +109,12 @@ const partyPaymentPreviewModule = shellFunctionModule(
       });
       offerDocuments();
       show();
+      // Another device may be paid while this form is open.
+      const stop = listen(window, 'sync:applied', () => {
+        if (!line.isConnected) return stop();
+        show();
+        offerDocuments(documents?.value);
+      });
     },
 );
 

@@ -31,6 +31,7 @@ test('a document is posted or refused, and refusals are counted by their reason'
   expect(writeThrough('/pos/checkout', { ...sale, id: idOf('next'), items: [] })).toEqual({
     ok: false,
     reason: 'NO_ITEMS',
+    sentence: 'A sale needs at least one line',
     engaged: true,
   });
   expect(globalThis.__ZARLEN_WRITE_THROUGH_FALLBACKS__).toEqual({

@@ -1,7 +1,6 @@
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, tell } from '../../../core/phrases.ts';
 import { icons } from '../../../services/shell-assets/icons.ts';
-import { keepsBooks, leads, worksAtCounter } from '../../../shared/roles.ts';
 import type { Shell } from '../context.ts';
 import type { DailyActions } from './daily-actions.ts';
 
@@ -15,23 +14,21 @@ declare module '../context.ts' {
   interface ShellFunctions extends MoneySheetFunctions {}
 }
 
-type Choice = readonly [label: string, icon: string, action: string, value: string, isFor: (role: string) => boolean];
-
-const everybody = (role: string) => keepsBooks(role) || worksAtCounter(role);
-const sellers = (role: string) => leads(role) || worksAtCounter(role);
+/** `creates`: what the person must be allowed to begin. */
+type Choice = readonly [label: string, icon: string, action: string, value: string, creates: string];
 
 const MONEY_IN: readonly Choice[] = [
-  ['Customer payment', icons.users, 'form', 'rcpt', everybody],
-  ['Cash sale', icons.receipt, 'go', 'pos', sellers],
-  ['Owner contribution', icons.wallet, 'money-journal', 'contribution', leads],
-  ['Other income', icons.plus, 'money-journal', 'income', leads],
+  ['Customer payment', icons.users, 'form', 'rcpt', 'rcpt'],
+  ['Cash sale', icons.receipt, 'go', 'pos', 'sale'],
+  ['Owner contribution', icons.wallet, 'money-journal', 'contribution', 'jv'],
+  ['Other income', icons.plus, 'money-journal', 'income', 'jv'],
 ];
 const MONEY_OUT: readonly Choice[] = [
-  ['Supplier payment', icons.truck, 'form', 'pay', keepsBooks],
-  ['Expense', icons.wallet, 'go', 'quickexpense', keepsBooks],
-  ['Asset purchase', icons.store, 'money-journal', 'asset', leads],
-  ['Owner withdrawal', icons.users, 'money-journal', 'withdrawal', leads],
-  ['Other payment', icons.edit, 'money-journal', 'other-payment', leads],
+  ['Supplier payment', icons.truck, 'form', 'pay', 'pay'],
+  ['Expense', icons.wallet, 'go', 'quickexpense', 'expense'],
+  ['Asset purchase', icons.store, 'money-journal', 'asset', 'jv'],
+  ['Owner withdrawal', icons.users, 'money-journal', 'withdrawal', 'jv'],
+  ['Other payment', icons.edit, 'money-journal', 'other-payment', 'jv'],
 ];
 
 export function installMoneySheet(shell: Shell): MoneySheetFunctions {
@@ -40,10 +37,9 @@ export function installMoneySheet(shell: Shell): MoneySheetFunctions {
   function renderMoneySheet(direction: string): void {
     shell.closeSheets();
     const isIn = direction === 'in';
-    const role = shell.dailyRole();
     const sellsForCash = S.biz === 'retail' && shell.merchantHasModule('pos');
     const choices = (isIn ? MONEY_IN : MONEY_OUT).filter(
-      ([, , , value, isFor]) => isFor(role) && (value !== 'pos' || sellsForCash),
+      ([, , , value, creates]) => shell.dailyMayCreate(creates) && (value !== 'pos' || sellsForCash),
     );
     tell($('#createSheet h4'), isIn ? 'Money in' : 'Money out');
     tell(

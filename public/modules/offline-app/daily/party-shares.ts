@@ -1,5 +1,6 @@
 import { html } from '../../../core/markup.ts';
-import { inMarkup, say } from '../../../core/phrases.ts';
+import { inMarkup, speechIn } from '../../../core/phrases.ts';
+import { customerLanguage, wordsIn } from '../../../services/messages/customer-language.ts';
 import { buildMessage } from '../../../services/messages/reminder-template.ts';
 import { isSettlement, readActivities } from '../../../services/parties/party-context.ts';
 import { refuse } from '../../../services/values/answer-reading.ts';
@@ -47,7 +48,10 @@ export function installPartyShares(shell: Shell) {
 
   function openBalance({ party: { n: name }, isSupplier }: DailyParty, amount: string, asOf?: string): void {
     const values = { name, business: S.tenant, currency: S.cur, amount };
-    const message = say([BALANCES[isSupplier ? 'supplier' : 'customer'], values]);
+    const message = speechIn(customerLanguage(shell.platform)).say([
+      BALANCES[isSupplier ? 'supplier' : 'customer'],
+      values,
+    ]);
     const note = asOf ? 'Edit before sharing.' : 'Device book balance. Edit before sharing.';
     const { body } = shell.dailyOpenShareReview('Review balance', [{ name, message }], note);
     if (!asOf) return;
@@ -78,7 +82,8 @@ export function installPartyShares(shell: Shell) {
         }
         const { amount, currency, date, status, reference } = payment;
         const model = { name: party.n, business: S.tenant, amount, currency, asOf: date, date, status, reference };
-        const message = buildMessage(model, 'confirmation', say);
+        const language = customerLanguage(shell.platform);
+        const message = buildMessage(model, 'confirmation', wordsIn(language), language);
         const note = 'This confirms the payment recorded in your books. Provider delivery remains unconfirmed.';
         shell.dailyOpenShareReview(title, [{ ...recipientOf(party), message }], note);
       },

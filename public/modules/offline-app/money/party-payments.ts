@@ -82,6 +82,7 @@ const NO_BALANCE = {
 } as const;
 const TOO_MUCH =
   'Only {amount} is still due on {document}. Enter no more than that, or choose the oldest documents first.';
+const SETTLED = 'Nothing is due on this document any more. Choose another one, or the oldest first.';
 const CONNECT = 'Connect to pay with tax withheld: only the server knows the rules.';
 const withholdingMarkup =
   () => html`<p class="other-road">${inMarkup('This form pays the whole amount and withholds no tax.')}
@@ -273,6 +274,7 @@ export function installPartyPayments(shell: Shell): PartyPaymentFunctions {
     const { saved } = FORMS_OF[kind];
     if (source.moneyKind !== entered.mode) return refuseField(shell, 'source', NO_SOURCE);
     const chosen = chosenDocument(kind, entered);
+    if (entered.document && !chosen) return refuseField(shell, 'document', SETTLED);
     if (chosen && amount.minor > BigInt(chosen.dueMinor)) {
       const due = { document: chosen.number, amount: documentMoney.amount(shell.majorOf(chosen.dueMinor)) };
       return refuseField(shell, 'amount', [TOO_MUCH, due]);

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { installMoneySheet } from '../../../../public/modules/offline-app/daily/money-sheet.ts';
 import { installCreateRights } from '../../../../public/modules/offline-app/session/create-rights.ts';
 import { closePages, openPages } from '../pages.ts';
@@ -24,4 +24,15 @@ test.each([
   shell.DAILY_ACTIONS_STATE.money?.(way, document.body);
   expect(shell.$('#createSheet')?.classList.contains('on')).toBe(true);
   expect([...(shell.$('#qgrid')?.children ?? [])].map(({ textContent }) => textContent.trim())).toEqual(answers);
+});
+
+test('what the business keeps from the owner too isn’t offered as an answer', () => {
+  const { shell, business } = openPages({ more: [installCreateRights, installMoneySheet] });
+  business.role = 'owner';
+  vi.stubGlobal('ZarlenBusinessAccess', { may: (_: string, path: string) => path !== '/journal' });
+  shell.DAILY_ACTIONS_STATE.money?.('out', document.body);
+  expect([...(shell.$('#qgrid')?.children ?? [])].map(({ textContent }) => textContent.trim())).toEqual([
+    'Supplier payment',
+    'Expense',
+  ]);
 });
