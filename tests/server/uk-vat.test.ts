@@ -425,6 +425,33 @@ test('where the scheme changes a supply counts once, and what is unpaid counts w
   ]);
 });
 
+test('a bill from abroad can be taken back with the VAT that the business charged itself', async ({ server }) => {
+  const { owner, post, review, journal, explain, working, ruleOf } = await openBusiness(server);
+  const bill = await post('bills', '2026-06-10', [['250', '0']]);
+  const abroad = { supply_country: 'US', territory: 'international' };
+  const { id: original_evidence_id, payload } = await review(bill.entry, ['reverse_charge'], abroad);
+  const charged = await journal('2026-06-10', [
+    ['1300', '50', '0'],
+    ['2100', '0', '50'],
+  ]);
+  await explain(charged, 'adjustment', 'reverse_charge', {
+    ...{ original_entry_id: bill.entry, original_evidence_id, original_line_key: payload.lines[0].line_key },
+    replacement_rate_review_id: ruleOf('STDP'),
+  });
+  const reversal = randomUUID();
+  await owner.post(`/bills/${bill.id}/reverse`, { id: reversal });
+  await review(reversal, ['reverse_charge'], abroad);
+  const july = { from: '2026-07-01', to: '2026-07-31' };
+  expect((await working(july)).exceptions).toMatchObject([{ entry_id: reversal, required_minor: '-5000' }]);
+  await owner.post(`/journal/${charged}/reverse`, {});
+  const periods = [await working(), await working(july), await working({ ...july, from: '2026-06-01' })];
+  expect(periods.map((period) => [period.exceptions, boxesOf(period).slice(0, 7)])).toEqual([
+    [[], [50, 0, 50, 50, 0, 250, 250]],
+    [[], [-50, 0, -50, -50, 0, -250, -250]],
+    [[], [0, 0, 0, 0, 0, 0, 0]],
+  ]);
+});
+
 test('what a bank charges is reviewed like a bill; a loan, a refund and money that changes its place leave nothing open', async ({
   server,
 }) => {

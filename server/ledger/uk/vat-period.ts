@@ -8,7 +8,7 @@ import { type Entry, entriesIn, evidenceIn, findEntry, latestOf, type VatDays } 
 import { journalData, readJournal } from './vat-journal-entry.ts';
 import { checkJournal, isPlacedBySystem } from './vat-journals.ts';
 import { type PaidPart, paidParts } from './vat-paid-parts.ts';
-import { isSupply, type Side } from './vat-posted-source.ts';
+import { isSupply, lineKeyOf, type Side } from './vat-posted-source.ts';
 import { linesOf, SELF_CHARGED } from './vat-sources.ts';
 
 /**
@@ -71,13 +71,19 @@ export function readPeriod(call: Reading, days: VatDays): PeriodRecord {
     const taxPoint = String(one.payload.tax_point);
     const entry = entries.get(entryId);
     if (isReviewed(one)) {
-      countSupply(found, { entryId, taxPoint, entry }, one, partsOf);
+      countSupply(call, found, { entryId, taxPoint, entry }, one, partsOf);
     } else if (!entry && found.isIn(taxPoint)) {
       // It was posted in another period, but its draft says that it belongs here.
       found.open(DRAFT, { id: entryId, day: taxPoint });
     }
   }
-  return { ...found, coverage: [...found.coverage], ledger };
+  for (const [lineKey, { due, at }] of found.selfDue) {
+    if (due !== 0n && selfCharged(found, lineKey) === 0n) {
+      found.open('UK_VAT_REVERSE_CHARGE_JOURNAL_REQUIRED', at, due);
+    }
+  }
+  const { counted, exceptions, coverage, journals } = found;
+  return { counted, exceptions, coverage: [...coverage], journals, ledger };
 }
 
 const openFindings = ({ from, to }: VatDays) => {
@@ -86,6 +92,8 @@ const openFindings = ({ from, to }: VatDays) => {
   return {
     counted: [] as Counted[],
     journals: [] as ReviewedJournal[],
+    /** What the business has to charge itself in the period, by the line that it is for. */
+    selfDue: new Map<string, { readonly due: bigint; readonly at: Pick<Entry, 'id' | 'day'> }>(),
     exceptions,
     coverage,
     isIn: (day: string | null | undefined) => Boolean(day) && String(day) >= from && String(day) <= to,
@@ -178,6 +186,7 @@ interface Supply {
 
 /** Counts the lines of reviewed evidence on their tax point, or by what was paid. */
 function countSupply(
+  call: Reading,
   found: Findings,
   { entryId, taxPoint, entry }: Supply,
   evidence: Evidence,
@@ -197,17 +206,20 @@ function countSupply(
       found.counted.push({ ...whole, net: part.of(whole.net), tax: part.of(whole.tax) });
     }
     const due = line.side === 'input' && found.isIn(taxPoint) ? notionalVat(line) : 0n;
-    if (due !== 0n && selfCharged(found, entryId, line.line_key) === 0n) {
-      found.open('UK_VAT_REVERSE_CHARGE_JOURNAL_REQUIRED', { id: entryId, day: entry?.day ?? taxPoint }, due);
-    }
+    if (due === 0n) continue;
+    // Taken back, it is no longer due, and neither is the journal.
+    const { type, sourceId } = findEntry(call, entryId);
+    const lineKey = type === 'reversal' && sourceId ? lineKeyOf(sourceId, line.posted_row) : line.line_key;
+    const before = found.selfDue.get(lineKey)?.due ?? 0n;
+    found.selfDue.set(lineKey, { due: before + due, at: { id: entryId, day: entry?.day ?? taxPoint } });
   }
 }
 
-const selfCharged = ({ journals }: Findings, entryId: string, lineKey: string): bigint =>
+const selfCharged = ({ journals }: Findings, lineKey: string): bigint =>
   sum(
     journals
       .filter(({ evidence: { payload } }) => payload.policy === 'reverse_charge')
-      .filter(({ evidence: { payload: of } }) => of.original_entry_id === entryId && of.original_line_key === lineKey)
+      .filter(({ evidence: { payload } }) => payload.original_line_key === lineKey)
       .map(({ moved }) => moved.output),
   );
 

@@ -89,7 +89,7 @@ export function readSource(call: Reading, entryId: string): VatSource {
   const isReversal = entry.source_type === 'reversal';
   const { family, side, documentDate, rows } = isReversal ? takenBack(call, entry) : readRows(call, entry);
   const lines = rows.map((row, index) => ({
-    line_key: sha256Of([entryId, row.original_line_id, row.original_line_no]),
+    line_key: lineKeyOf(entryId, row),
     index,
     row,
   }));
@@ -110,6 +110,10 @@ export function readSource(call: Reading, entryId: string): VatSource {
     digest: sha256Of([entryId, entry.entry_date, entry.currency, posted.map((line) => Object.values(line)), lines]),
   };
 }
+
+/** By which evidence knows a line of an entry. What takes the entry back has the same lines. */
+export const lineKeyOf = (entryId: string, { original_line_id: id, original_line_no: lineNo }: PostedRow): string =>
+  sha256Of([entryId, id, lineNo]);
 
 interface Rows {
   readonly family: Family;
