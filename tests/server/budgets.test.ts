@@ -117,6 +117,25 @@ test('a copy for other months carries the limits on, month by month', async ({ s
   await expect(copy(spring, '2026-05-02', '9026-05-01')).rejects.toMatchObject({ code: 'BUDGET_DAYS' });
 });
 
+test("a month's own budget holds instead of that of the year before it", async ({ server }) => {
+  const { owner, limitRent, pay, approve } = await openShop(server);
+  const { plan_id: march } = await limitRent('100');
+  const copy = async (source_plan_id: string, period_end: string) => {
+    const { revision: expected_revision } = await owner.get(`/budget-plans/${source_plan_id}`);
+    const terms = { source_plan_id, expected_revision, name: 'Copy', period_start: '2026-03-01', period_end };
+    return (await owner.post('/budget-plans/copy', terms)).id;
+  };
+  const year = await copy(march, '2026-12-31');
+  await approve(year, 'block');
+  await expect(pay('101')).rejects.toMatchObject({ code: 'BUDGET_EXCEEDED' });
+  const raised = await copy(year, '2026-03-31');
+  const [{ id }] = (await owner.get(`/budgets?period=2026-03&plan_id=${raised}`)).budgets;
+  await limitRent('200', { id, plan_id: raised });
+  await approve(raised, 'block');
+  await pay('199');
+  await expect(pay('2')).rejects.toMatchObject({ code: 'BUDGET_EXCEEDED' });
+});
+
 test.for(['track', 'warn', 'block'])('an approved budget holds what people spend: %s', async (mode, { server }) => {
   const { owner, limitRent, pay, approve, account } = await openShop(server);
   const { plan_id } = await limitRent('100');

@@ -21,6 +21,11 @@ export function checkBudgets(call: LedgerCall, entryId: string): void {
      JOIN server_budget_plans p ON p.id = c.plan_id AND p.status = 'approved' AND p.control_mode <> 'track'
      JOIN accounts a ON a.id = c.account_id
      WHERE e.id = ? AND e.source_type IN (SELECT value FROM json_each(?))
+       -- A month's own budget may have come after that of its year.
+       AND NOT EXISTS (
+         SELECT 1 FROM server_budget_caps d JOIN server_budget_plans q ON q.id = d.plan_id AND q.status = 'approved'
+         WHERE d.account_id = c.account_id AND d.month = c.month AND q.version_no > p.version_no
+       )
      GROUP BY c.id HAVING SUM(l.debit_minor) > SUM(l.credit_minor)`,
     [entryId, JSON.stringify(SPENDING)],
   );
