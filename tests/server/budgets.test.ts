@@ -51,6 +51,10 @@ test('a budget says how much of each limit is spent, and from what', async ({ se
     '30.00 expense',
   ]);
 
+  // What is nearly spent shows before anybody has approved it.
+  await limitRent('150', { id: cap.id });
+  expect((await owner.get(month)).budgets).toMatchObject([{ remaining: '29.50', alert: 'warning' }]);
+
   // The limit of the same account is changed, not doubled.
   await expect(limitRent('600')).rejects.toMatchObject({ code: 'BUDGET_CAP_EXISTS' });
   await limitRent('100', { id: cap.id });

@@ -111,6 +111,16 @@ test('a month that was charged to its end before the asset was sold is taken bac
   ]);
 });
 
+test('an asset that would be in use only in years is asked about, as it can not be corrected', async ({ server }) => {
+  const owner = await server.signUp();
+  await owner.post('/modules/enable', { modules: ['advanced-accounting'] });
+  const van = { name: 'Van', purchase_date: '2026-03-01', cost: '100', useful_life_months: 7 };
+  const register = (in_service_date: string) => owner.post('/fixed-assets', { ...van, in_service_date });
+  await expect(register('2062-03-01')).rejects.toMatchObject({ code: 'FUTURE_DATE_CONFIRMATION_REQUIRED' });
+  await register('2026-03-01');
+  expect((await owner.get('/fixed-assets')).rows).toHaveLength(1);
+});
+
 test('what was bought on an account of its own leaves that account', async ({ server }) => {
   const owner = await server.signUp({ currency: 'KWD' });
   await owner.post('/modules/enable', { modules: ['advanced-accounting'] });

@@ -32,7 +32,7 @@ export async function openOpeningEquity(page: Page, host: HTMLElement): Promise<
       ? actionButton('move', 'Move to Owner Capital', { isMain: true })
       : html`<p class="note">${inMarkup('This chart has no 3000 Owner Capital account.')}</p>`;
     return html`<div class="dialog"><p>${inMarkup('Opening Balance Equity (3900):')} <b class="num" data-no-i18n>${fmt.money(balance, summaryCurrency())}</b>
-      ${inMarkup(side === 'credit' ? 'credit' : 'debit')}</p><div>${safeHtml(move)}</div></div>`;
+      ${inMarkup(side === 'credit' ? 'Credit' : 'Debit')}</p><div>${safeHtml(move)}</div></div>`;
   });
 
   /** One whose outcome is open goes out again as it was, so that nothing moves twice. */

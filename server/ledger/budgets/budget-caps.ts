@@ -104,7 +104,7 @@ export function listCaps(call: LedgerCall, month: string, planId: string | undef
   return caps.map(({ id, plan_id, account_id, account_code, account_name, account_type, notes, limit_minor }) => {
     const limit = BigInt(Number(limit_minor));
     const spent = spentOn(call, String(account_id), month);
-    const isNear = plan.control_mode !== 'track' && spent * 100n >= limit * BigInt(Number(plan.warn_percent));
+    const isNear = spent * 100n >= limit * BigInt(Number(plan.warn_percent));
     return {
       ...{ id, plan_id, account_id, account_code, account_name, account_type, notes },
       limit_amount: money(limit),
