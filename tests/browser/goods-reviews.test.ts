@@ -311,6 +311,7 @@ const REVERSALS = [
   { name: 'transfer', number: 'TRF-000001', source_kind: 'transfer' },
   { name: 'services', number: 'BILL-000002', service_correction: true },
   { name: 'adjustment', number: 'ADJ-000001', source_kind: 'adjustment' },
+  { name: 'found', number: 'ADJ-000002', source_kind: 'adjustment' },
   { name: 'purchase', number: 'BILL-000001' },
 ] as const;
 
@@ -322,6 +323,7 @@ test('whatever moved goods is taken back once, though each answer is lost', asyn
   const expense_account_id = accounts.find(({ code }) => code === '6900').id;
   const { id: service_id } = await owner.post('/services', { name: 'Carriage', expense_account_id });
   const { id: product_id } = await owner.post('/products', { name: 'Rice', selling_price: '120' });
+  const { id: bag } = await owner.post('/products', { name: 'Bag without a cost' });
   const { id: supplier_id } = await owner.post('/suppliers', { name: 'Ravi Mills' });
   const [{ id: from_warehouse_id }] = await owner.get('/locations');
   const { id: to_warehouse_id } = await owner.post('/locations', { name: 'Godown', code: 'GD' });
@@ -331,6 +333,7 @@ test('whatever moved goods is taken back once, though each answer is lost', asyn
   const done = {
     purchase: await owner.post('/purchases', bill),
     adjustment: await owner.post('/stock-adjustments', { reason: 'Broken', items: [{ product_id, qty_delta: '-1' }] }),
+    found: await owner.post('/stock-adjustments', { reason: 'Found', items: [{ product_id: bag, qty_delta: '9' }] }),
     transfer: await owner.post('/stock-transfers', { ...places, items: [{ product_id, qty: '1' }] }),
     services: await owner.post('/purchases', { ...bill, service_items }),
   };

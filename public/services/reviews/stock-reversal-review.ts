@@ -27,7 +27,8 @@ export function reviewStockReversal(given: StockReversalDraft): Promise<Modal> {
       const movements = validators.array(await get(`${path}?${new URLSearchParams({ q })}`), `GET ${path}`);
       return movements.find((movement) => isRecord(movement) && movement.id === id);
     },
-    reversible: isTransfer ? ['posted'] : ['posted', 'draft'],
+    // Goods without a cost are committed: nothing of them is posted.
+    reversible: isTransfer ? ['posted'] : ['posted', 'draft', 'committed'],
     isMeant: (movement, { source_reference }) => (movement.adjustment_no ?? movement.transfer_no) === source_reference,
     form(movement, { source_id: id, currency, date: day }) {
       const date = financialDate(movement.date ?? movement.transfer_date);
