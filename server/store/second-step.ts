@@ -1,6 +1,7 @@
 import { randomInt } from 'node:crypto';
 import { Secret, TOTP } from 'otpauth';
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
+import { plainDigits } from '../../public/shared/search-text.ts';
 import type { Migration } from './migrations.ts';
 import { digestOf, newToken, type Secrets } from './secrets.ts';
 
@@ -70,7 +71,7 @@ export function createSecondStep(file: SqliteLike, secrets: Secrets): SecondStep
     file.get('SELECT * FROM authenticators WHERE person_id = ?', [personId]) ?? {};
 
   const stepOf = (sealed: unknown, code: string, now: Date, after: number | null) => {
-    const token = code.replace(/\s/g, '');
+    const token = plainDigits(code).replace(/\s/g, '');
     if (typeof sealed !== 'string' || !/^\d{6}$/.test(token)) return undefined;
     const app = new TOTP({ secret: Secret.fromBase32(secrets.open(sealed)) });
     const timestamp = now.getTime();
@@ -168,7 +169,7 @@ const newRecoveryCode = () =>
   Array.from({ length: 4 }, () => Array.from({ length: 4 }, () => SIGNS[randomInt(SIGNS.length)]).join('')).join('-');
 
 function codeDigest(personId: string, code: string): string {
-  const signs = code
+  const signs = plainDigits(code)
     .toUpperCase()
     .replace(/O/g, '0')
     .replace(/[IL]/g, '1')

@@ -131,7 +131,9 @@ test('two-step sign-in asks for a code, takes each once, and a recovery code in 
   await expect(finish(first, code())).rejects.toMatchObject(rejected);
   server.pass({ seconds: 30 });
   const now = code();
-  expect(await finish(first, ` ${now.slice(0, 3)} ${now.slice(3)}`)).toHaveProperty('user');
+  // As an Urdu keyboard writes it.
+  const typed = ` ${now.slice(0, 3)} ${now.slice(3)}`.replace(/\d/g, (digit) => '۰۱۲۳۴۵۶۷۸۹'.charAt(Number(digit)));
+  expect(await finish(first, typed)).toHaveProperty('user');
   await expect(finish(first, now)).rejects.toMatchObject({ code: 'MFA_EXPIRED' });
   await expect(finish(await start(), now)).rejects.toMatchObject(rejected);
   expect(await finish(await start(), codes[0].toLowerCase())).toMatchObject({ recovery_codes_remaining: 9 });

@@ -66,7 +66,7 @@ const forgottenPassword = sheet(
     lead: sub('Enter one of the codes you saved when the business was created. Each code works once.'),
   },
   `${emailField('fgEmail', 'autocomplete="username"')}
-  ${field('fgCode', 'Recovery code', 'type="text" autocapitalize="characters" autocomplete="off" placeholder="XXXXX-XXXXX" data-no-draft')}
+  ${field('fgCode', 'Recovery code', 'type="text" autocapitalize="characters" autocomplete="off" placeholder="XXXX-XXXX-XXXX-XXXX" data-no-draft')}
   ${passwordField('fgPass', 'New password', 'autocomplete="new-password" placeholder="At least 15 characters"')}
   <div class="err" id="fgWarn" role="alert"></div>
   ${answers(button('Cancel', 'data-close'), mainButton('Set new password', 'id="fgGo"'))}`,

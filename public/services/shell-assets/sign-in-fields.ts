@@ -27,7 +27,7 @@ export const codeField = (id: string) =>
     id,
     'Code from your authenticator app',
     `type="text" inputmode="text" autocapitalize="characters" autocorrect="off" spellcheck="false"
-    autocomplete="one-time-code" maxlength="40" placeholder="123456 · ABCDE-FGH23" data-no-draft`,
+    autocomplete="one-time-code" maxlength="40" placeholder="123456 · ABCD-EFGH-…" data-no-draft`,
   );
 
 /** Comes into sight when the server asks for the second step. */

@@ -300,5 +300,7 @@ function refusalOf(error: unknown, otherwise: string): string {
   const retryAt = error instanceof Object && 'retryAt' in error ? Number(error.retryAt) : 0;
   if (!retryAt) return reason;
   const time = new Date(retryAt).toLocaleTimeString();
-  return `${say(reason).replace(/\.?$/, '.')} ${say(['You can try again at {time}.', { time }])}`;
+  const again = say(['You can try again at {time}.', { time }]);
+  // Each script ends a sentence with a stop of its own.
+  return `${say(reason).replace(/[.۔]$/, '')}${again.slice(-1)} ${again}`;
 }

@@ -50,6 +50,8 @@ export function installRecovery(shell: Shell): RecoveryFunctions {
     const service = globalThis.ZarlenDeviceRebuild;
     if (!service) return tell(status, 'The rebuild module did not load. Reload the page and try again.');
     const done = busy(button);
+    // What was said of the old books is over once they are rebuilt.
+    shell.withdraw('');
     try {
       const outcome = told(await service.run(writeTo('#recoveryStatus')));
       tell(status, ...outcome);

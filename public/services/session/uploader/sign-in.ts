@@ -209,7 +209,10 @@ export function createSignIn(
       const attempt = await begin('Session changed during recovery');
       const answer = await prove('/api/auth/recover', { email, code, new_password: newPassword }).catch((error) => {
         const status = statusOf(error);
-        if (status === 429) throw reworded(error, 'Too many attempts. Wait a minute and try again.');
+        // The server may say how long, which is longer.
+        if (status === 429 && codeOf(error) !== 'TOO_MANY_TRIES') {
+          throw reworded(error, 'Too many attempts. Wait a minute and try again.');
+        }
         if (status === 401) throw reworded(error, 'That email and recovery code were not accepted.');
         throw error;
       });
