@@ -62,12 +62,13 @@ export const importStockList = rowImport(stocked, (call) => {
   };
 });
 
-/** Who types no codes means an item by its name. */
+/** Who types no codes means an item by its name, and one that is archived only where no other bears it. */
 const productsByName = ({ book, tenant }: LedgerCall) =>
   new Map(
     book
-      .all("SELECT id, name, cost_price_minor FROM products WHERE tenant_id = ? AND sync_state <> 'deleted'", [
-        tenant.id,
-      ])
+      .all(
+        "SELECT id, name, cost_price_minor FROM products WHERE tenant_id = ? AND sync_state <> 'deleted' ORDER BY active",
+        [tenant.id],
+      )
       .map((row) => [nameKey(row.name), row]),
   );

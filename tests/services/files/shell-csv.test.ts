@@ -39,8 +39,8 @@ test('cells are found by the first column of their name, and come back as they w
 
 test.each<[texts: string[], days: (string | null)[], unclear?: string]>([
   [
-    ['2026-08-01', '2026/8/2', '1-Aug-26', '2 August 2026'],
-    ['2026-08-01', '2026-08-02', '2026-08-01', '2026-08-02'],
+    ['2026-08-01', '2026/8/2', '1-Aug-26', '2 August 2026', '15-Mar-98'],
+    ['2026-08-01', '2026-08-02', '2026-08-01', '2026-08-02', '1998-03-15'],
   ],
   [
     ['01/08/2026', '13/08/2026'],

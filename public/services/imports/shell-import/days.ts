@@ -44,7 +44,12 @@ export function dayReader(texts: readonly string[], chosen?: DayOrder): DayReade
   };
 }
 
+/** Spreadsheets write only the end of a year, and mean the last century by 30 and above. */
+const centuryOf = (year: string) => (Number(year) < 30 ? '20' : '19');
+
 function calendarDay(year = '', month: string | number = '', day = ''): string | null {
-  const text = [year.padStart(4, '20'), ...[month, day].map((part) => String(part).padStart(2, '0'))].join('-');
+  const text = [year.padStart(4, centuryOf(year)), ...[month, day].map((part) => String(part).padStart(2, '0'))].join(
+    '-',
+  );
   return isCalendarDay(text) ? text : null;
 }
