@@ -497,7 +497,7 @@ test('the flat rate is due on all that customers pay, and the books are brought 
     flat_rate_category: 'Design',
     turnover_basis: 'invoice',
   };
-  const { post, review, journal, explain, working } = await openBusiness(server, { ...scheme, ...TURNOVER });
+  const { owner, post, review, journal, explain, working } = await openBusiness(server, { ...scheme, ...TURNOVER });
   const sales = await post('invoices', '2026-04-04', [
     ['1000', '20'],
     ['100', '0'],
@@ -531,6 +531,14 @@ test('the flat rate is due on all that customers pay, and the books are brought 
   expect([settled.exceptions, settled.boxes_minor]).toEqual([[], open.boxes_minor]);
   // With both journals the VAT accounts hold what the boxes say.
   expect(settled.timing_difference_minor).toEqual({ output: '0', input: '0' });
+
+  // Who grows may stay in the scheme for longer than it could be joined.
+  const { event } = await owner.get('/compliance/uk-vat/profile');
+  for (const [at, turnover] of ['16000000', '20000000'].entries()) {
+    const data = { ...event.payload, expected_taxable_turnover_minor: turnover };
+    await record(owner, '/compliance/uk-vat/profile', data, at + 1);
+    expect(codesOf(await working())).toEqual(at === 0 ? [] : ['SCHEME_TURNOVER_EXCEEDED']);
+  }
 });
 
 test('VAT for exempt sales is lost once it is more than a little', async ({ server }) => {

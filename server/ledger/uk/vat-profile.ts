@@ -79,6 +79,14 @@ export function profileOn({ book }: Pick<ReadCall, 'book'>, date: string): VatPr
   return row && profileData(readRow(row).payload);
 }
 
+/** Whether the business ever declared a scheme with no more turnover than this. */
+export const wasDeclared = ({ book }: Pick<ReadCall, 'book'>, scheme: string, turnover: bigint): boolean =>
+  book.get(
+    `SELECT 1 FROM server_uk_evidence WHERE stream = ? AND payload ->> 'scheme' = ?
+       AND CAST(payload ->> 'expected_taxable_turnover_minor' AS INTEGER) <= ?`,
+    [PROFILE.stream, scheme, turnover],
+  ) !== undefined;
+
 /** By what a supply counts: its tax point, or what was paid; of everything, or only of what the business sold. */
 export type Basis = 'invoice' | 'paid' | 'paid_sales';
 

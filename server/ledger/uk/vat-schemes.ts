@@ -1,9 +1,10 @@
 import { divRound, sum } from '../../../packages/shared/decimal.ts';
+import type { ReadCall } from '../../http/route.ts';
 import { shift } from '../accounts/periods.ts';
 import type { Counted } from './vat-boxes.ts';
 import type { VatDays } from './vat-entries.ts';
 import type { PeriodRecord, VatException } from './vat-period.ts';
-import type { VatProfile } from './vat-profile.ts';
+import { type VatProfile, wasDeclared } from './vat-profile.ts';
 
 /** What the schemes make of a period: other figures in the boxes, or journals that have to bring the books to them. */
 export interface SchemeWorking {
@@ -14,18 +15,25 @@ export interface SchemeWorking {
 const MILLION = 1_000_000n;
 const POUNDS = 100n;
 
-/** Turnover without VAT, in pence, above which a business can't join a scheme. */
-const TURNOVER_LIMITS: Readonly<Record<string, bigint>> = {
-  cash: 1_350_000n * POUNDS,
-  annual: 1_350_000n * POUNDS,
-  flat_rate: 150_000n * POUNDS,
+/** Turnover without VAT, in pence, above which a business can't join a scheme, and above which it has to leave it. */
+const TURNOVER_LIMITS: Readonly<Record<string, { readonly join: bigint; readonly stay: bigint }>> = {
+  cash: { join: 1_350_000n * POUNDS, stay: 1_600_000n * POUNDS },
+  annual: { join: 1_350_000n * POUNDS, stay: 1_600_000n * POUNDS },
+  // It has to leave above 230,000 with VAT.
+  flat_rate: { join: 150_000n * POUNDS, stay: 191_666n * POUNDS },
 };
 
 const UNSUPPORTED = ['retail', 'margin'];
 
-export function applyScheme(profile: VatProfile, days: VatDays, period: PeriodRecord): SchemeWorking {
+export function applyScheme(
+  call: Pick<ReadCall, 'book'>,
+  profile: VatProfile,
+  days: VatDays,
+  period: PeriodRecord,
+): SchemeWorking {
   const { scheme, expected_taxable_turnover_minor: turnover = '0' } = profile;
-  const limit = TURNOVER_LIMITS[scheme];
+  const { join, stay } = TURNOVER_LIMITS[scheme] ?? {};
+  const limit = join && wasDeclared(call, scheme, join) ? stay : join;
   const exceptions: VatException[] = [
     ...(UNSUPPORTED.includes(scheme) ? [{ code: 'UK_VAT_SCHEME_UNSUPPORTED' }] : []),
     ...(limit && BigInt(turnover) > limit ? [{ code: 'UK_VAT_SCHEME_TURNOVER_EXCEEDED' }] : []),

@@ -53,7 +53,7 @@ function prepare(call: Reading, days: VatDays) {
   const { profile, problems } = profileOf(call, days);
   const basis = basisOf(profile);
   const period = readPeriod(call, days);
-  const { counted, exceptions } = applyScheme(profile, days, period);
+  const { counted, exceptions } = applyScheme(call, profile, days, period);
   const lines = counted.filter(({ boxes }) => boxes.length > 0);
   const journals = period.journals.filter(({ isTakenBack }) => !isTakenBack);
 
