@@ -26,7 +26,9 @@ export async function showSource(view: VatView, id: string): Promise<void> {
   try {
     const source = readSource(await view.get(path), id);
     if (!isShown()) return;
-    if (source.derived.kind === 'return_reversal') view.show(...reversedReturn(view, source));
+    // What belongs to no document, such as a journal that takes another one back, has its evidence there.
+    if (source.line_keys.length === 0) view.showJournal(id);
+    else if (source.derived.kind === 'return_reversal') view.show(...reversedReturn(view, source));
     else if (source.payload.source_kind === 'partial_return') view.show(...goodsReturn(view, source));
     else view.show(evidenceForm(view, source, { path, isShown }));
   } catch (error) {

@@ -58,7 +58,8 @@ export function readPeriod(call: Reading, days: VatDays): PeriodRecord {
       ledger.output += entry.output;
       ledger.input += entry.input;
     }
-    if (!one) placeEntry(call, found, entry);
+    // Bank charges once were journals: whatever was said of one, it is a supply.
+    if (!one || (isJournal(one) && isSupply(call, entry))) placeEntry(call, found, entry);
     else if (isJournal(one)) countJournal(call, found, entry, one);
     else if (isReviewed(one)) found.coverage.add(entry.id);
     else if (!found.isIn(entry.reversedOn)) {
