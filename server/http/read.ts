@@ -63,7 +63,9 @@ export const text =
   (value) => {
     if (typeof value !== 'string') throw new Misfit('must be text');
     if (value.length > max) throw new Misfit(['must have at most {count} characters', { count: max }]);
-    if (value.trim().length < min) throw new Misfit('must not be empty');
+    const { length } = value.trim();
+    if (length === 0 && min > 0) throw new Misfit('must not be empty');
+    if (length < min) throw new Misfit(['must have at least {count} characters', { count: min }]);
     return value;
   };
 

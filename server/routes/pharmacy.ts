@@ -11,14 +11,7 @@ import { countryOn, countryReview, dispenserReview } from '../ledger/pharmacy/re
 
 /** Medicines that are sold without a prescription: who may, which, and every lot of them from its receipt to its end. */
 
-const words = (max = 1000, min = 1): Reader<string> => {
-  const read = text(max, { min });
-  return (value) => {
-    const given = read(value);
-    if (given.trim().length < min) throw new Misfit(['must have at least {count} characters', { count: min }]);
-    return given;
-  };
-};
+const words = (max = 1000, min = 1) => text(max, { min });
 const digest: Reader<string> = (value) => {
   if (!/^[\da-f]{64}$/i.test(String(value))) throw new Misfit('must be a SHA-256 of 64 characters');
   return String(value);

@@ -275,7 +275,9 @@ test('a closed month takes no document until it is opened again', async ({ serve
   const late = till.operation('sale', sale('1'));
   expect((await till.push([late])).results).toMatchObject([{ status: 'rejected' }]);
 
-  await expect(owner.post(`${path}/reopen`, { reason: 'oops' })).rejects.toMatchObject({ status: 422 });
+  await expect(owner.post(`${path}/reopen`, { reason: 'oops' })).rejects.toMatchObject({
+    message: 'The value of "reason" must have at least 8 characters.',
+  });
   await owner.post(`${path}/reopen`, { reason: 'A late bill came in' });
   expect((await till.push([late])).results).toMatchObject([{ status: 'applied' }]);
   await owner.post(`${path}/lock`, {});
