@@ -425,6 +425,21 @@ test('where the scheme changes a supply counts once, and what is unpaid counts w
   ]);
 });
 
+test('what was supplied before the flat rate, and is paid under it, has its own VAT', async ({ server }) => {
+  const { owner, post, review, working, idOf } = await openBusiness(server, { scheme: 'cash', ...TURNOVER });
+  const flat = { flat_rate_ppm: '145000', flat_rate_category: 'Design', turnover_basis: 'cash' };
+  const profile = { ...STANDARD, ...PROOF, ...TURNOVER, ...flat, scheme: 'flat_rate', effective_from: '2026-07-01' };
+  await record(owner, '/compliance/uk-vat/profile', profile, 1);
+  for (const day of ['2026-06-10', '2026-07-02']) {
+    const invoice = await post('invoices', day, [['1000', '20']]);
+    await review(invoice.entry, ['standard_20']);
+    const payment = { payment_date: '2026-07-03', amount: '1200', cash_account_id: idOf('1010'), reference: null };
+    await owner.post(`/invoices/${invoice.id}/payment`, { id: randomUUID(), ...payment });
+  }
+  const july = await working({ from: '2026-07-01', to: '2026-07-31' });
+  expect([boxesOf(july)[0], boxesOf(july)[5]]).toEqual([200 + 174, 1000 + 1200]);
+});
+
 test('a bill from abroad can be taken back with the VAT that the business charged itself', async ({ server }) => {
   const { owner, post, review, journal, explain, working, ruleOf } = await openBusiness(server);
   const bill = await post('bills', '2026-06-10', [['250', '0']]);

@@ -7,7 +7,10 @@ export type Box = 'box1' | 'box4' | 'box6' | 'box7';
 export interface Counted {
   readonly entryId: string;
   readonly treatment: string;
+  /** When it counts, which may be when it is paid. */
   readonly taxPoint: string;
+  /** When it was supplied, where that is another day. */
+  readonly suppliedOn?: string;
   readonly net: bigint;
   readonly tax: bigint;
   readonly boxes: readonly Box[];

@@ -204,7 +204,7 @@ function countSupply(
     for (const part of (isSelfCharged ? atOnce : byPayment).filter(({ day }) => found.isIn(day))) {
       const whole = countLine(entryId, part.day, line);
       found.coverage.add(entryId);
-      found.counted.push({ ...whole, net: part.of(whole.net), tax: part.of(whole.tax) });
+      found.counted.push({ ...whole, suppliedOn: taxPoint, net: part.of(whole.net), tax: part.of(whole.tax) });
     }
     const due = line.side === 'input' && found.isIn(taxPoint) ? notionalVat(line) : 0n;
     if (due === 0n) continue;

@@ -87,6 +87,23 @@ export const wasDeclared = ({ book }: Pick<ReadCall, 'book'>, scheme: string, tu
     [PROFILE.stream, scheme, turnover],
   ) !== undefined;
 
+/** From when on the business has been in the scheme of a day without a break; empty where no other one was declared before. */
+export function schemeSince(call: Pick<ReadCall, 'book'>, day: string): string {
+  const { scheme } = profileOn(call, day) ?? {};
+  const starts = startsOf(call).filter((start) => start <= day);
+  const other = starts.findLastIndex((start) => profileOn(call, start)?.scheme !== scheme);
+  return other < 0 ? '' : (starts[other + 1] ?? '');
+}
+
+/** The first days of all that was declared. */
+const startsOf = ({ book }: Pick<ReadCall, 'book'>): string[] =>
+  book
+    .all(
+      "SELECT DISTINCT payload ->> 'effective_from' AS first_day FROM server_uk_evidence WHERE stream = ? ORDER BY first_day",
+      [PROFILE.stream],
+    )
+    .map(({ first_day }) => String(first_day));
+
 /** By what a supply counts: its tax point, or what was paid; of everything, or only of what the business sold. */
 export type Basis = 'invoice' | 'paid' | 'paid_sales';
 
@@ -97,12 +114,7 @@ export const basisOf = ({ scheme, turnover_basis }: Pick<VatProfile, 'scheme' | 
 
 /** By what supplies counted, and from which day on, the first one first. */
 export const basesOf = (call: Pick<ReadCall, 'book'>): readonly { readonly from: string; readonly basis: Basis }[] =>
-  call.book
-    .all(
-      "SELECT DISTINCT payload ->> 'effective_from' AS first_day FROM server_uk_evidence WHERE stream = ? ORDER BY first_day",
-      [PROFILE.stream],
-    )
-    .flatMap(({ first_day }) => {
-      const profile = profileOn(call, String(first_day));
-      return profile ? { from: String(first_day), basis: basisOf(profile) } : [];
-    });
+  startsOf(call).flatMap((from) => {
+    const profile = profileOn(call, from);
+    return profile ? { from, basis: basisOf(profile) } : [];
+  });

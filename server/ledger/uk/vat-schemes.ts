@@ -4,7 +4,7 @@ import { shift } from '../accounts/periods.ts';
 import type { Counted } from './vat-boxes.ts';
 import type { VatDays } from './vat-entries.ts';
 import type { PeriodRecord, VatException } from './vat-period.ts';
-import { type VatProfile, wasDeclared } from './vat-profile.ts';
+import { schemeSince, type VatProfile, wasDeclared } from './vat-profile.ts';
 
 /** What the schemes make of a period: other figures in the boxes, or journals that have to bring the books to them. */
 export interface SchemeWorking {
@@ -39,7 +39,7 @@ export function applyScheme(
     ...(limit && BigInt(turnover) > limit ? [{ code: 'UK_VAT_SCHEME_TURNOVER_EXCEEDED' }] : []),
     ...claimsWithoutVat(scheme, period),
   ];
-  const worked = scheme === 'flat_rate' ? flatRate(profile, days, period) : partialExemption(days, period);
+  const worked = scheme === 'flat_rate' ? flatRate(call, profile, days, period) : partialExemption(days, period);
   return { counted: worked.counted, exceptions: [...exceptions, ...worked.exceptions] };
 }
 
@@ -78,8 +78,14 @@ const isPurchase = ({ side, boxes, treatment }: Counted): boolean =>
 const FLAT_TURNOVER = ['standard_20', 'reduced_5', 'zero_rated', 'exempt'];
 
 /** One rate on all that customers pay, VAT included. In return nothing is claimed back but on capital goods. */
-function flatRate({ flat_rate_ppm = '0' }: VatProfile, days: VatDays, period: PeriodRecord): SchemeWorking {
+function flatRate(
+  call: Pick<ReadCall, 'book'>,
+  { flat_rate_ppm = '0' }: VatProfile,
+  days: VatDays,
+  period: PeriodRecord,
+): SchemeWorking {
   const rate = BigInt(flat_rate_ppm);
+  const since = schemeSince(call, days.from);
   const capital = new Map<string, bigint>();
   for (const { entryId, isCapital, net, tax } of period.counted) {
     if (isCapital) capital.set(entryId, (capital.get(entryId) ?? 0n) + net + tax);
@@ -87,6 +93,8 @@ function flatRate({ flat_rate_ppm = '0' }: VatProfile, days: VatDays, period: Pe
   const dueOn = (turnover: bigint) => divRound(turnover * rate, MILLION);
   let [turnover, charged, unclaimed] = [0n, 0n, 0n];
   const counted = period.counted.map((line): Counted => {
+    // What was supplied before, and is paid only now, has its own VAT.
+    if ((line.suppliedOn ?? line.taxPoint) < since) return line;
     if (line.side === 'output' && FLAT_TURNOVER.includes(line.treatment)) {
       const before = turnover;
       turnover += line.net + line.tax;
