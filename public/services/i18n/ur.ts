@@ -6195,6 +6195,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Tax rates overlap for this purchase date': 'اس تاریخ کے لیے ٹیکس کی ایک سے زیادہ شرحیں درج ہیں',
   'No tax rate covers this purchase date': 'اس تاریخ کے لیے ٹیکس کی کوئی شرح درج نہیں',
   'Reconnect to refresh tax rule reviews before posting': 'پہلے انٹرنیٹ سے جڑیں تاکہ ٹیکس کے اصول تازہ ہو جائیں',
+  'Somebody else has cancelled this schedule meanwhile.': 'اس دوران کسی اور نے یہ یاد دہانی منسوخ کر دی ہے۔',
   'Nothing is due on this document any more. Choose another one, or the oldest first.':
     'اس بل پر اب کچھ باقی نہیں۔ کوئی اور بل چنیں، یا پہلے پرانے بل۔',
   'Only {amount} is still due on {document}. Enter no more than that, or choose the oldest documents first.':

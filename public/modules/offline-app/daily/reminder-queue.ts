@@ -5,10 +5,11 @@ import { type Reminder, reminderContract } from '../../../services/messages/remi
 import { refuse } from '../../../services/values/answer-reading.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
+import type { Uploader } from '../../../shared/uploader.ts';
 import type { Shell } from '../context.ts';
 import type { DailyActions } from './daily-actions.ts';
 import { amountMarkup, noteMarkup } from './party-markup.ts';
-import { recipientOf } from './reminder-review.ts';
+import { recipientOf, UNSENT } from './reminder-review.ts';
 
 /** The reminders that were kept for later. Each is sent by hand, and only while the customer still owes what it says. */
 
@@ -23,6 +24,7 @@ export function installReminderQueue(shell: Shell) {
   const waiting = (id: string) =>
     cancelling.has(id) ? undefined : kept.find((one) => one.id === id && one.status === 'scheduled');
   const customerOf = (id: string) => shell.dailyParties(false).find(({ party }) => party.uid === id)?.party;
+  const readQueue = async (server: Uploader) => reminderContract.queue(await server.get('/reminders?limit=100'), S.cur);
   const cancelButton = ({ id }: Reminder) => dailyButton('Cancel schedule', 'reminder-cancel', id);
 
   function dailyReminderQueue() {
@@ -37,7 +39,7 @@ export function installReminderQueue(shell: Shell) {
     void shell.fillFromServer(body, {
       ...{ offline, signedOut: offline, loading },
       failed: 'Could not load reminders',
-      read: async (server) => reminderContract.queue(await server.get('/reminders?limit=100'), S.cur),
+      read: readQueue,
       draw(reminders, host) {
         kept = reminders;
         const names = new Map(shell.dailyParties(false).map(({ party }) => [party.uid, party.n]));
@@ -77,8 +79,13 @@ export function installReminderQueue(shell: Shell) {
     void shell.fillFromServer(body, {
       ...{ offline, loading },
       failed: 'Current balance unavailable',
-      read: (server) => shell.readDues(server, false),
-      draw({ balances }, host) {
+      read: (server) => Promise.all([shell.readDues(server, false), readQueue(server)]),
+      draw([{ balances }, reminders], host) {
+        const now = reminders.find((one) => one.id === id);
+        if (now && now.status !== 'scheduled') {
+          shell.toast('Somebody else has cancelled this schedule meanwhile.');
+          return dailyReminderQueue();
+        }
         const owed = balances[reminder.party_id];
         if (owed && shell.dailySortMinor(owed) === shell.dailySortMinor(reminder.amount)) openDraft(reminder);
         else host.innerHTML = changedMarkup(reminder);
@@ -94,7 +101,8 @@ export function installReminderQueue(shell: Shell) {
       [{ ...recipient, message: reminder.template }],
       'Current balance checked. Edit before sharing. Delivery is unconfirmed; the schedule remains until cancelled.',
     );
-    body.insertAdjacentHTML('beforeend', cancelButton(reminder).markup);
+    const unsent = shell.pendingCount() !== 0 ? noteMarkup(UNSENT) : '';
+    body.insertAdjacentHTML('beforeend', unsent + cancelButton(reminder).markup);
   }
 
   const changedMarkup = (reminder: Reminder) => html`<p class="note" role="alert">${inMarkup(

@@ -25,7 +25,8 @@ declare module '../context.ts' {
 const TITLE = 'Review reminders';
 const OFFLINE = 'Connect and sign in to review current receivables';
 const LOADING = 'Checking current server balances…';
-const UNSENT = 'Some entries of this device have not reached the server yet. Check each amount before sharing.';
+/** What the server says a customer owes may be paid already. */
+export const UNSENT = 'Some entries of this device have not reached the server yet. Check each amount before sharing.';
 
 export function installReminderReview(shell: Shell): ReminderReviewFunctions {
   const { S, DAILY_ACTIONS_STATE: ACTIONS } = shell;

@@ -168,6 +168,14 @@ test('a kept reminder is shared only while the customer still owes just that, an
   await act('reminder-review', id);
   expect([messages().length, text()]).toEqual([1, expect.stringContaining('Current balance checked.')]);
 
+  // Somebody else cancels it while the list is open here.
+  const [reminder] = server.reminders;
+  await act('reminder-queue');
+  server.reminders = [{ ...reminder, status: 'cancelled', cancelled_at: '2026-03-10T10:00:00.000Z' }];
+  await act('reminder-review', id);
+  expect([messages(), text()]).toEqual([[], expect.stringContaining('Ayesha cancelled')]);
+  server.reminders = [{ ...reminder }];
+
   server.dues.party_balances = [{ id: AYESHA, balance: '150.01' }];
   Object.assign(server.dues, { total_receivable: '150.01', unclassified: '10.01' });
   await act('reminder-queue');
