@@ -1,5 +1,6 @@
 import { element } from '../../core/element.ts';
 import { type Phrase, tell } from '../../core/phrases.ts';
+import { writeList } from '../../core/write-list.ts';
 import type { CanonicalReader } from '../../local/canonical-reads.ts';
 import { listen } from '../../shared/events.ts';
 import { publish } from '../../shared/publish.ts';
@@ -86,17 +87,19 @@ const partyPaymentPreviewModule = shellFunctionModule(
         const id = party()?.uid;
         try {
           const open = id ? openDocuments(id, kind) : [];
+          const isOpen = open.some((document) => document.id === chosen);
           // Nobody else decides what the money is for: saving says that nothing is due there any more.
-          if (chosen && chosen !== DOCUMENTS_UNAVAILABLE && !open.some((document) => document.id === chosen)) return;
+          if (chosen && chosen !== DOCUMENTS_UNAVAILABLE && !isOpen) return;
           const choices = open.map(({ id, number, dueMinor }): Choice => {
             const due = figure(dueMinor);
             return [id, `${number} · ${due.currency} ${due.amount}`];
           });
-          documents.innerHTML = optionsMarkup([OLDEST_FIRST]) + optionsMarkup(choices, { names: true });
-          if (open.some(({ id }) => id === chosen)) documents.value = chosen;
+          const named = choices.map((choice) => optionsMarkup([choice], { names: true }));
+          writeList(documents, [optionsMarkup([OLDEST_FIRST]), ...named]);
+          documents.value = isOpen ? chosen : '';
         } catch {
           const sentence = 'Open documents unavailable — reconnect to review';
-          documents.innerHTML = optionsMarkup([[DOCUMENTS_UNAVAILABLE, sentence]]);
+          writeList(documents, [optionsMarkup([[DOCUMENTS_UNAVAILABLE, sentence]])]);
         }
       }
 
