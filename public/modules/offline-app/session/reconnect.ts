@@ -40,6 +40,9 @@ export function installReconnect(shell: Shell): ReconnectFunctions {
   const show: ShowInForm = (message, asks) => shell.err('rcWarn', message, asks);
   const tellProgress = (message: string) => show(message, 'asks');
 
+  /** Who came in by "Work offline", though there is a connection, only has to sign in. */
+  const mayAsk = () => S.online || (S.offlineSession && reachesServer(platform));
+
   function pushNow(): void {
     const { pending, held } = shell.queueSnapshot();
     if (pending === null) {
@@ -47,7 +50,7 @@ export function installReconnect(shell: Shell): ReconnectFunctions {
     } else if (pending === 0) {
       if (held) shell.go('sync');
       shell.toast(held ? needsReview(held) : 'Nothing to upload');
-    } else if (!S.online) {
+    } else if (!mayAsk()) {
       shell.toast('You are offline — reconnect to upload');
     } else {
       askReconnect();

@@ -100,7 +100,8 @@ test('the sheet names the business, what goes up and what stays', () => {
   shell.S.online = false;
   shell.pushNow();
   expect([text('toast'), isOpen()]).toEqual(['You are offline — reconnect to upload', false]);
-  shell.S.online = true;
+  // On a phone that lost its session with the application, though not its connection.
+  shell.S.offlineSession = true;
   shell.pushNow();
   expect([isOpen(), text('rcPend'), text('rcBiz')]).toEqual([true, '10', 'Karim General Store']);
   expect(text('rcHeld')).toMatch(
