@@ -76,12 +76,9 @@ export default defineRoutes(
     if (reversal.replayed && !readEntry(call, replacement)) {
       refuse(409, 'ALREADY_REVERSED', 'This entry was reversed before. Post the replacement as a new entry.');
     }
-    const { id, replayed } = postByHand(call, {
-      ...call.body,
-      id: replacement,
-      // Both are found by the number of the original.
-      reference: reference?.trim() || (original.reference ? `${original.reference}-C` : undefined),
-    });
+    // Both are found by the number of the original.
+    const number = reference?.trim() || (original.reference ? `${original.reference}-C` : undefined);
+    const { id, replayed } = postByHand(call, { ...call.body, id: replacement, reference: number }, call.params.id);
     if (!replayed) needSameMoney(call, call.params.id, id);
     return { id, original_id: call.params.id, replacement_id: id, reversal_id: reversal.id, replayed };
   }),
@@ -92,7 +89,7 @@ function postNew(call: Call, body: Entry) {
   return { ...readEntry(call, posted.id), ...posted };
 }
 
-function postByHand(call: Call, body: Entry) {
+function postByHand(call: Call, body: Entry, corrects?: string) {
   const { id = uuidv7(), entry_date, date = entry_date ?? call.today, reference, memo, currency } = body;
   if (askedBefore(call, id, body)) return { id, replayed: true };
   needCurrency(call, currency);
@@ -106,7 +103,7 @@ function postByHand(call: Call, body: Entry) {
       credit: minorOf(call, line.credit ?? '0'),
     }),
   );
-  const posted = postJournal(call, { id, date, reference: reference?.trim() || undefined, memo, lines });
+  const posted = postJournal(call, { id, date, reference: reference?.trim() || undefined, memo, corrects, lines });
   if (!posted.replayed) recordChange(call, { entity: 'journal_entry', id, action: 'post' });
   return posted;
 }

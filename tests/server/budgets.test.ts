@@ -140,6 +140,24 @@ test("a month's own budget holds instead of that of the year before it", async (
   await expect(pay('2')).rejects.toMatchObject({ code: 'BUDGET_EXCEEDED' });
 });
 
+test('what was entered wrongly can be corrected to less in a month that is over its budget', async ({ server }) => {
+  const { owner, limitRent, approve, account } = await openShop(server);
+  const rent = (amount: string) => ({
+    date: '2026-03-05',
+    lines: [
+      { account_id: account('6000'), debit: amount },
+      { account_id: account('1000'), credit: amount },
+    ],
+  });
+  await owner.post('/journal', rent('90'));
+  const { id } = await owner.post('/journal', rent('91'));
+  await approve((await limitRent('100')).plan_id, 'block');
+  const correct = (amount: string) => owner.post(`/journal/${id}/correct`, { ...rent(amount), reason: 'A slip' });
+  await expect(correct('92')).rejects.toMatchObject({ code: 'BUDGET_EXCEEDED' });
+  await correct('19');
+  expect((await owner.get('/budgets?period=2026-03')).budgets).toMatchObject([{ actual_spent: '109.00' }]);
+});
+
 test.for(['track', 'warn', 'block'])('an approved budget holds what people spend: %s', async (mode, { server }) => {
   const { owner, limitRent, pay, approve, account } = await openShop(server);
   const { plan_id } = await limitRent('100');

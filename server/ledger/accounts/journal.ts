@@ -23,6 +23,8 @@ export interface NewEntry extends AgeingFacts {
   readonly memo?: string | null | undefined;
   /** The document it belongs to, such as `{ type: 'return', id }`; a journal written by hand has none. */
   readonly source?: { readonly type: string; readonly id: string };
+  /** The entry in whose place it is posted. */
+  readonly corrects?: string | undefined;
   readonly lines: readonly NewLine[];
 }
 
@@ -71,8 +73,12 @@ export function postJournalEntry(call: LedgerCall, entry: NewEntry): string {
  * Tells the devices of an entry that stands in the book, with what they need to age it. Every posting comes past here, so
  * this is where a budget holds it up.
  */
-export function publishEntry(call: LedgerCall, id: string, facts: AgeingFacts = {}): void {
-  checkBudgets(call, id);
+export function publishEntry(
+  call: LedgerCall,
+  id: string,
+  { corrects, ...facts }: AgeingFacts & Pick<NewEntry, 'corrects'> = {},
+): void {
+  checkBudgets(call, id, corrects);
   keepAgeing(call, id, facts);
   keepAuthor(call, id);
   listWhoOwes(call, id);

@@ -9,8 +9,11 @@ import type { LedgerCall } from '../feed.ts';
  */
 const SPENDING = ['manual', 'expense', 'bill', 'purchase', 'cashbook'];
 
-/** Holds a new entry against the approved budgets of its month: one that blocks refuses it, one that warns adds a warning. */
-export function checkBudgets(call: LedgerCall, entryId: string): void {
+/**
+ * Holds a new entry against the approved budgets of its month: one that blocks refuses it, one that warns adds a warning. A
+ * correction that spends no more than what it replaces passes, also where the budget is spent already.
+ */
+export function checkBudgets(call: LedgerCall, entryId: string, corrects: string | null = null): void {
   const { book, isPushed, warnings } = call;
   if (isPushed) return;
   const caps = book.all(
@@ -26,8 +29,10 @@ export function checkBudgets(call: LedgerCall, entryId: string): void {
          SELECT 1 FROM server_budget_caps d JOIN server_budget_plans q ON q.id = d.plan_id AND q.status = 'approved'
          WHERE d.account_id = c.account_id AND d.month = c.month AND q.version_no > p.version_no
        )
-     GROUP BY c.id HAVING SUM(l.debit_minor) > SUM(l.credit_minor)`,
-    [entryId, JSON.stringify(SPENDING)],
+     GROUP BY c.id HAVING SUM(l.debit_minor - l.credit_minor) > COALESCE((
+       SELECT SUM(b.debit_minor - b.credit_minor) FROM journal_lines b JOIN journal_entries o ON o.id = b.journal_entry_id
+       WHERE o.id = ? AND b.account_id = c.account_id AND substr(o.entry_date, 1, 7) = c.month), 0)`,
+    [entryId, JSON.stringify(SPENDING), corrects],
   );
   for (const { account_id, month, limit_minor, control_mode, warn_percent, name } of caps) {
     const limit = BigInt(Number(limit_minor));
