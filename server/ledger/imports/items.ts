@@ -19,7 +19,7 @@ export const exactQuantity: Reader<string | number> = (value) => {
 };
 
 const item = record({
-  /** Of the item for which the row stands; without it the code tells. */
+  /** Of the item for which the row stands, or the one that it gets; without it the code tells. */
   id: optional(id),
   sku: text(100, { min: 1 }),
   name: text(200, { min: 1 }),
@@ -40,9 +40,10 @@ export const importItems = rowImport(item, (call) => (row) => {
     cost_price_minor: price(purchase_price),
     category_id: category_name ? categoryNamed(call, category_name.trim()) : undefined,
   });
-  const byId = row.id && findMaster(call, 'product', row.id);
-  const { known, sku } = byId ? { known: byId, sku: '' } : meantBySku(call, row.sku.trim(), row.name);
-  const productId = known ? String(known.id) : uuidv7();
+  const byId = row.id ? findMaster(call, 'product', row.id) : undefined;
+  const isThere = byId !== undefined && byId.sync_state !== 'deleted';
+  const { known, sku } = isThere ? { known: byId, sku: '' } : meantBySku(call, row.sku.trim(), row.name);
+  const productId = known ? String(known.id) : (!byId && row.id) || uuidv7();
   if (known) needUnarchived(call, productId);
   const isChanged = known !== undefined && editProduct(call, productId, fields);
   if (!known) createProduct(call, productId, { ...fields, sku });

@@ -197,6 +197,16 @@ describe('records that are there already', () => {
     expect(await shell.importCSV('items', file)).toMatchObject({ created: 0, skipped: 2 });
   });
 
+  test('are known without a code after somebody gave them another name', async () => {
+    const sent = answerImports('/products/bulk-import');
+    const file = 'name,opening_qty,unit_cost\nTea,10,5\nSalt,1,1';
+    await shell.importCSV('items', file);
+    const [uid] = sent.map(({ id }) => String(id));
+    shell.D.items.push({ c: 'SKU-1001', n: 'Tea 950g', p: '50', s: '10', uid, sy: 'now' });
+    await shell.importCSV('items', file);
+    expect(sent.slice(2)).toMatchObject([{ id: uid, name: 'Tea 950g', sku: 'SKU-1001' }, { name: 'Salt' }]);
+  });
+
   test('get another name only after the person agreed', async () => {
     shell.D.customers.push({ c: 'CUST-001', n: 'Ali' }, { c: 'CUST-002', n: 'Noor' });
     const importing = shell.importCSV('customers', 'name,code\nBilal,CUST-001');

@@ -14,6 +14,7 @@ import {
   readAmount,
   refuseRow,
 } from './kind.ts';
+import { countRepeats, stableId } from './stable-id.ts';
 
 export const items: ImportKind = {
   file: 'items.csv',
@@ -33,7 +34,7 @@ interface ItemRow {
   sku: string;
   /** Nobody typed it. */
   readonly isCodeless: boolean;
-  readonly name: string;
+  name: string;
   readonly category: string;
   readonly price: number | undefined;
   readonly cost: number | undefined;
@@ -41,6 +42,8 @@ interface ItemRow {
   readonly quantity: bigint | undefined;
   readonly taxClass: 0 | 1 | undefined;
   item: StockItem | undefined;
+  /** Of the item that the row begins. By it, one without a code is known again after it was given another name. */
+  id: string;
 }
 
 const ONE_THING = powerOfTen(4);
@@ -56,7 +59,7 @@ function itemFile(ground: ImportGround): ImportFile {
   /** The names of items that people have put away: a list doesn't bring them back. */
   const archived: string[] = [];
 
-  function toRequest({ sku, name, category, price, cost, quantity = 0n, taxClass, item }: ItemRow): object {
+  function toRequest({ id, sku, name, category, price, cost, quantity = 0n, taxClass, item }: ItemRow): object {
     const amount = (minor: number | undefined) => (minor === undefined ? null : importMoneyText(minor));
     // A new item has a price and a cost, if only of zero; one that is there keeps its own.
     const given = (minor: number | undefined) => amount(item ? minor : (minor ?? 0));
@@ -67,16 +70,17 @@ function itemFile(ground: ImportGround): ImportFile {
       purchase_price: given(cost),
       opening_qty: documentMoney.quantityText(quantity),
       category_name: category && category !== 'General' ? category : null,
-      id: isOnServer(item) ? item.uid : null,
+      id: (isOnServer(item) ? item.uid : !item && id) || null,
       tax_class: taxClass === undefined && item ? null : taxClass ? 'standard' : 'zero',
     };
   }
 
-  function add({ sku, name, category, price = 0, cost = 0, quantity = 0n, taxClass = 0 }: ItemRow): Kept {
+  function add({ id, sku, name, category, price = 0, cost = 0, quantity = 0n, taxClass = 0 }: ItemRow): Kept {
     const stock = documentMoney.quantityText(quantity);
     D.items.push({
       ...{ c: sku, n: name, g: category || 'General', t: taxClass },
       ...{ p: importMoneyText(price), k: importMoneyText(cost), s: stock, oq: stock },
+      ...(id && { uid: id }),
     });
     return 'created';
   }
@@ -139,7 +143,7 @@ function itemFile(ground: ImportGround): ImportFile {
       const read: ItemRow = {
         ...{ sku, isCodeless: !typed, name, category: row.cell('category'), price, cost, quantity },
         taxClass: taxClassOf(row.figure('tax_rate'), sku),
-        item: undefined,
+        ...{ item: undefined, id: '' },
       };
       rows.push(read);
       return {
@@ -170,6 +174,15 @@ function itemFile(ground: ImportGround): ImportFile {
         ...byOldCode.keys(),
         ...rows.filter(({ isCodeless }) => !isCodeless).map(({ sku }) => sku),
       ]);
+      const byId = new Map(D.items.map((item) => [item.uid, item]));
+      const repeats = countRepeats();
+      await Promise.all(
+        rows.map(async (row) => {
+          if (!row.isCodeless) return;
+          const terms = [ground.business, 'items', normName(row.name)];
+          row.id = await stableId(...terms, repeats(...terms));
+        }),
+      );
       const found = new Set<StockItem>();
       const find = (row: ItemRow, item: StockItem | undefined) => {
         if (!item || found.has(item)) return;
@@ -183,10 +196,10 @@ function itemFile(ground: ImportGround): ImportFile {
       }
       for (const row of rows) {
         if (!row.isCodeless) continue;
-        find(
-          row,
-          byName.get(normName(row.name))?.find((item) => !found.has(item)),
-        );
+        const own = byId.get(row.id);
+        const isRenamed = own && !found.has(own) && normName(own.n) !== normName(row.name);
+        if (isRenamed) row.name = own.n;
+        find(row, isRenamed ? own : byName.get(normName(row.name))?.find((item) => !found.has(item)));
         if (!row.item) row.sku = nextFree(row.sku, taken);
       }
       return rows.flatMap(({ item, name }) =>
