@@ -163,6 +163,8 @@ test('a list of what lay on the shelves brings new goods and first stock, and ch
   ]);
 
   // Also without a code, and whatever became of the first answer.
+  const [ghee] = await owner.get('/products');
+  await owner.put(`/products/${ghee.id}`, { name: 'Desi ghee' });
   expect(counted(await owner.post('/products/bulk-import', { products }))).toEqual([0, 0, 2, 1]);
 
   const { id } = await owner.post('/products', { ...known, name: 'Old soap', sku: 'OLD' });

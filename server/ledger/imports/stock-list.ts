@@ -6,6 +6,7 @@ import { amount, priceOf } from '../amounts.ts';
 import { categoryNamed } from '../categories.ts';
 import type { LedgerCall } from '../feed.ts';
 import { createProduct, levelOf, productBySku } from '../products.ts';
+import { keepAlias } from '../sync/aliases.ts';
 import { exactQuantity, openStock } from './items.ts';
 import { rowImport } from './row-import.ts';
 
@@ -31,12 +32,12 @@ export const importStockList = rowImport(stocked, (call) => {
     const name = item.name.trim();
     const [sku, barcode, category] = [item.sku, item.barcode, item.category_name].map((given) => given?.trim() || null);
     uncoded ??= sku ? undefined : productsByName(call);
-    const known = sku ? productBySku(call, sku) : uncoded?.get(nameKey(name));
+    const known = sku ? productBySku(call, sku) : (uncoded?.get(nameKey(name)) ?? broughtAs(call, name));
     // Two lists that were numbered alike: the stock of one thing would count as the other's.
-    if (known && nameKey(known.name) !== nameKey(name)) {
+    if (sku && known && nameKey(known.name) !== nameKey(name)) {
       refuse(409, 'SKU_TAKEN', [
         'The code {code} belongs to {name}. Write that name in the file, or give this item another code.',
-        { code: sku ?? '', name: String(known.name) },
+        { code: sku, name: String(known.name) },
       ]);
     }
     const cost = priceOf(call, item.purchase_price);
@@ -49,6 +50,7 @@ export const importStockList = rowImport(stocked, (call) => {
         reorder_level: levelOf(item.min_stock),
         category_id: category ? categoryNamed(call, category) : null,
       });
+      if (!sku) keepAlias(call, broughtName(name), productId);
     }
     const { opening_qty: qty, opening_date: date } = item;
     const isOpened = openStock(call, productId, {
@@ -71,4 +73,14 @@ const productsByName = ({ book, tenant }: LedgerCall) =>
         [tenant.id],
       )
       .map((row) => [nameKey(row.name), row]),
+  );
+
+const broughtName = (name: string) => `goods:${nameKey(name)}`;
+
+/** The item that a list brought under this name, whatever people call it since. */
+const broughtAs = ({ book }: LedgerCall, name: string) =>
+  book.get(
+    `SELECT p.id, p.name, p.cost_price_minor FROM server_aliases a JOIN products p ON p.id = a.id
+     WHERE a.alias = ? AND p.sync_state <> 'deleted'`,
+    [broughtName(name)],
   );
