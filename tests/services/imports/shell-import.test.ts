@@ -201,7 +201,7 @@ describe('records that are there already', () => {
     const sent = answerImports('/products/bulk-import');
     const file = 'name,opening_qty,unit_cost\nTea,10,5\nSalt,1,1';
     await shell.importCSV('items', file);
-    const [uid] = sent.map(({ id }) => String(id));
+    const uid = String(sent[0]?.id);
     shell.D.items.push({ c: 'SKU-1001', n: 'Tea 950g', p: '50', s: '10', uid, sy: 'now' });
     await shell.importCSV('items', file);
     expect(sent.slice(2)).toMatchObject([{ id: uid, name: 'Tea 950g', sku: 'SKU-1001' }, { name: 'Salt' }]);
