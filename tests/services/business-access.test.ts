@@ -60,10 +60,16 @@ test('before the sign-in nothing is refused; without a policy everything but the
 });
 
 test('what is switched off is refused to the owner too; what is denied to a role, only to others', async () => {
-  const policy = { ...POLICY, disabled: ['sales.returns'], role_denied: { owner: ['sales.invoices.create'] } };
+  const policy = {
+    ...POLICY,
+    disabled: ['accounting.journals', 'sales.returns'],
+    role_denied: { owner: ['sales.invoices.create'] },
+  };
   const { access, platform } = signedIn({ answer: { ...answerFor('owner'), policy } });
   await platform.settle();
-  expect([access.pageAllowed('returns'), access.pageAllowed('salesnew')]).toEqual([false, true]);
+  expect([access.pageAllowed('journal'), access.pageAllowed('salesnew')]).toEqual([false, true]);
+  // The reversals that wait for the owner are decided there.
+  expect(access.pageAllowed('returns')).toBe(true);
   const denied = { ...policy, role_denied: { cashier: ['sales.invoices.create'] } };
   const till = signedIn({ role: 'cashier', answer: { ...answerFor('cashier'), policy: denied } });
   await till.platform.settle();

@@ -129,6 +129,8 @@ export const SALES = {
     path: '/returns',
     label: 'Returns',
     icon: 'undo',
+    // Reversals wait there for their approval, also where no goods are taken back.
+    reads: ['/returns', '/correction-approvals'],
     permission: 'invoice.view',
     staff: { place: 10, icon: 'restore' },
   },
