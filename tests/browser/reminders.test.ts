@@ -14,6 +14,9 @@ test('a reminder whose answer was lost is kept once, and never asks for what was
   expect(await sheet.locator('textarea').inputValue()).toMatch(/^السلام علیکم Ayesha،.* PKR 1250\.50۔/);
   await sheet.locator('textarea').fill('Please pay PKR 1250.50 by Friday');
   await sheet.getByLabel('Schedule for review').fill('2027-03-05T09:30');
+  await sheet.getByRole('button', { name: 'Review scheduled drafts' }).click();
+  await page.getByRole('dialog', { name: 'Leave this draft?' }).getByRole('button').first().click();
+  expect(await sheet.locator('textarea').inputValue()).toBe('Please pay PKR 1250.50 by Friday');
 
   await page.route('**/api/reminders', async (route) => {
     await route.fetch();

@@ -13,6 +13,7 @@ import { recipientOf, UNSENT } from './reminder-review.ts';
 
 /** The reminders that were kept for later. Each is sent by hand, and only while the customer still owes what it says. */
 
+const OFFLINE = 'Connect and sign in to load scheduled drafts.';
 const WAYS = { whatsapp: 'WhatsApp', sms: 'SMS', share: 'Share', copy: 'Copy' } as const;
 
 export function installReminderQueue(shell: Shell) {
@@ -29,15 +30,19 @@ export function installReminderQueue(shell: Shell) {
 
   function dailyReminderQueue() {
     const before = shell.openReview();
-    const offline = 'Connect and sign in to load scheduled drafts.';
-    if (before && !before.canWrite()) return before.tell(offline, true);
+    if (before && !before.canWrite()) return before.tell(OFFLINE, true);
     if (before?.schedule) {
       return before.tell('Finish the reviewed schedule or close this review before opening the queue.', true);
     }
+    // It takes the place of messages that may have been written anew.
+    if (!before || !globalThis.ZarlenDismissal?.guardRoute(showQueue)) showQueue();
+  }
+
+  function showQueue(): void {
     const loading = 'Loading scheduled drafts…';
     const { body } = shell.dailyOpenShareReview('Scheduled drafts', [], loading);
     void shell.fillFromServer(body, {
-      ...{ offline, signedOut: offline, loading },
+      ...{ offline: OFFLINE, signedOut: OFFLINE, loading },
       failed: 'Could not load reminders',
       read: readQueue,
       draw(reminders, host) {
@@ -84,7 +89,7 @@ export function installReminderQueue(shell: Shell) {
         const now = reminders.find((one) => one.id === id);
         if (now && now.status !== 'scheduled') {
           shell.toast('Somebody else has cancelled this schedule meanwhile.');
-          return dailyReminderQueue();
+          return showQueue();
         }
         const owed = balances[reminder.party_id];
         if (owed && shell.dailySortMinor(owed) === shell.dailySortMinor(reminder.amount)) openDraft(reminder);
@@ -122,7 +127,7 @@ export function installReminderQueue(shell: Shell) {
       if (!sheet.active()) return;
       if (!sheet.canWrite()) refuse('Connection or sign-in changed; load the queue after reconnecting');
       reminderContract.confirm(answer, reminder, S.cur, 'cancelled');
-      dailyReminderQueue();
+      showQueue();
     } catch (error) {
       sheet.tell(['Cancellation not confirmed: {reason}', { reason: say(reasonOf(error)) }], true);
     } finally {
