@@ -13,6 +13,7 @@ import { createDeviceRoutes, type DeviceRoutes } from './device-routes.ts';
 import { captureOwner, createExchange } from './exchange.ts';
 import { createOfflineCatalogue } from './offline-catalogue.ts';
 import { createOfflineMode } from './offline-mode.ts';
+import { refuseWhilePending } from './pending-first.ts';
 import { createPipeline } from './pipeline.ts';
 import { notifySettingsSave } from './settings-save-notice.ts';
 import { createServerReads } from './shared-reads.ts';
@@ -56,6 +57,10 @@ export function createHttpClient(platform: Platform, address: { hash: string }) 
 
   async function postOnDevice(path: string, body: unknown): Promise<unknown> {
     stampBody(path, body);
+    await refuseWhilePending(
+      path,
+      'An earlier entry like this may be saved on the server. Reconnect and check it under Pending submissions first. Nothing new was saved.',
+    );
     const answer = await documents.create(path, body, captureOwner());
     confirmCreated(path, body);
     return answer;

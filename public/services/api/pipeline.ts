@@ -11,6 +11,7 @@ import { isRead } from './attempts.ts';
 import { routeOf } from './call.ts';
 import { captureOwner, type Exchange } from './exchange.ts';
 import type { OfflineMode } from './offline-mode.ts';
+import { refuseWhilePending } from './pending-first.ts';
 import { repeatAfterStepUp } from './step-up.ts';
 
 type Request = (path: string, options?: RequestOptions) => Promise<unknown>;
@@ -38,32 +39,14 @@ export function createPipeline(page: PageTargets, mode: OfflineMode, exchange: E
   const isSaleForDevice = (path: string, { method, serverOnly, recoveryWrapped }: RequestOptions) =>
     method === 'POST' && routeOf(path) === '/sales' && !serverOnly && !recoveryWrapped && mode.sellsOffline();
 
-  /** A sale that the server may already have must be settled there before the device book sells. */
   async function admitOfflineSale(): Promise<void> {
     const verify = captureOwner();
     await globalThis.__ZarlenOfflineSales?.authorizeLocalSaleReferences();
     verify();
-    const kept = await keptSubmissions();
-    verify();
-    if (!kept.some((submission) => routeOf(submission.path) === '/sales')) return;
-    throw new ApiError(
+    await refuseWhilePending(
+      '/sales',
       'An earlier server sale has an uncertain outcome. Reconnect and reconcile Pending submissions before selling offline. Your ticket is kept.',
-      { code: 'SUBMISSION_PENDING' },
     );
-  }
-
-  async function keptSubmissions() {
-    try {
-      const recovery = globalThis.ZarlenSubmissionRecovery;
-      if (!recovery) throw new Error('The recovery of submissions did not start');
-      return await recovery.pendingSubmissions();
-    } catch (cause) {
-      if (isRecord(cause) && cause.code) throw cause;
-      throw new ApiError(
-        'Could not check saved submissions on this device. Free storage or close other app tabs, then retry this same ticket. Nothing new was posted.',
-        { code: 'OFFLINE_RECOVERY_STORAGE_UNAVAILABLE', cause },
-      );
-    }
   }
 
   /** The request is stored on the device first, and what is sent is the stored one. */

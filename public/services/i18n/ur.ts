@@ -1593,6 +1593,36 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'سرور نے جواب دینے میں بہت دیر کی۔ آپ کا آف لائن محفوظ کام ویسا ہی ہے؛ کنکشن ٹھیک ہونے پر دوبارہ کوشش کریں۔',
   'The API returned invalid JSON. No financial result was accepted.':
     'سرور کا جواب پڑھا نہیں جا سکا۔ کوئی رقم درج نہیں مانی گئی۔',
+  'The API returned a non-JSON response. Check the configured API/proxy route.':
+    'سرور کے بجائے کسی اور نے جواب دیا۔ وائی فائی کا سائن اِن دیکھیں، پھر دوبارہ کوشش کریں۔',
+  'The server could not complete the request. Your local queued work is unchanged.':
+    'سرور یہ کام پورا نہیں کر سکا۔ اس ڈیوائس پر رکا ہوا کام ویسا ہی ہے۔',
+  'Your session expired. Sign in again; queued offline work has not been deleted.':
+    'آپ سائن آؤٹ ہو گئے ہیں۔ دوبارہ سائن اِن کریں؛ رکا ہوا آف لائن کام حذف نہیں ہوا۔',
+  'Sign in online again. Your saved drafts and queued work are kept.':
+    'انٹرنیٹ کے ساتھ دوبارہ سائن اِن کریں۔ آپ کے مسودے اور رکا ہوا کام محفوظ ہیں۔',
+  'Another business is being opened. Nothing was sent.': 'دوسرا کاروبار کھل رہا ہے۔ کچھ نہیں بھیجا گیا۔',
+  'An earlier server sale has an uncertain outcome. Reconnect and reconcile Pending submissions before selling offline. Your ticket is kept.':
+    'ہو سکتا ہے پچھلی فروخت سرور پر محفوظ ہو چکی ہو۔ آف لائن بیچنے سے پہلے انٹرنیٹ جوڑیں اور اسے “رکے ہوئے اندراج” میں دیکھ لیں۔ آپ کا بل محفوظ ہے۔',
+  'An earlier entry like this may be saved on the server. Reconnect and check it under Pending submissions first. Nothing new was saved.':
+    'ہو سکتا ہے ایسا ہی پچھلا اندراج سرور پر محفوظ ہو چکا ہو۔ پہلے انٹرنیٹ جوڑیں اور اسے “رکے ہوئے اندراج” میں دیکھ لیں۔ ابھی کچھ نیا محفوظ نہیں ہوا۔',
+  'An earlier submission has an uncertain outcome. Open Pending submissions and reconcile it before starting another.':
+    'ہو سکتا ہے پچھلا اندراج سرور پر محفوظ ہو چکا ہو۔ نیا لکھنے سے پہلے اسے “رکے ہوئے اندراج” میں دیکھ لیں۔',
+  'This submission is already in progress. Wait for its outcome before retrying; no new request was sent.':
+    'یہ اندراج ابھی بھیجا جا رہا ہے۔ نتیجہ آنے تک رکیں؛ کچھ نیا نہیں بھیجا گیا۔',
+  'This device could not save recovery information. No new request was sent. Free device storage or use a supported secure browser.':
+    'اس ڈیوائس پر اندراج سنبھال کر نہیں رکھا جا سکا، اس لیے کچھ نہیں بھیجا گیا۔ ڈیوائس پر جگہ خالی کریں یا دوسرا براؤزر استعمال کریں۔',
+  'Could not check saved submissions on this device. Free storage or close other app tabs, then retry this same ticket. Nothing new was posted.':
+    'اس ڈیوائس کے رکے ہوئے اندراج نہیں دیکھے جا سکے۔ جگہ خالی کریں یا ایپ کے دوسرے ٹیب بند کریں، پھر یہی دوبارہ بھیجیں۔ کچھ نیا درج نہیں ہوا۔',
+  'The accounting book changed while this report loaded. Refresh it before using or sharing these figures.':
+    'رپورٹ کھلنے کے دوران کھاتہ بدل گیا۔ یہ رقمیں استعمال کرنے یا بھیجنے سے پہلے رپورٹ تازہ کریں۔',
+  'The business session changed. Reopen this report.': 'کاروبار بدل گیا ہے۔ رپورٹ دوبارہ کھولیں۔',
+  'Reconnect to validate this instruction. Nothing is queued or recorded.':
+    'یہ ہدایت سمجھنے کے لیے انٹرنیٹ جوڑیں۔ کچھ درج نہیں ہوا۔',
+  'This device needs a verified rebuild after the server books changed. Keep its local records for recovery.':
+    'سرور کا کھاتہ بدل گیا ہے۔ اس ڈیوائس کا کھاتہ دوبارہ بنانا ہو گا؛ اس پر محفوظ ریکارڈ سنبھال کر رکھیں۔',
+  'The server books changed after a restore or reset. Keep local pending records; this device needs a verified rebuild before it can sync again.':
+    'سرور کا کھاتہ بحال یا نئے سرے سے شروع ہوا ہے۔ رکے ہوئے ریکارڈ سنبھال کر رکھیں؛ اس ڈیوائس کا کھاتہ دوبارہ بننے تک کچھ نہیں بھیجا جائے گا۔',
   'No offline copy of this view yet. Open it once while online, with the same dates, to keep a copy on this device.':
     'اس صفحے کی آف لائن کاپی ابھی نہیں۔ کنکشن ہو تو اسے انہی تاریخوں کے ساتھ ایک بار کھولیں، پھر کاپی اس ڈیوائس پر رہے گی۔',
   'Canonical report currency does not match this business': 'رپورٹ کی کرنسی اس کاروبار کی نہیں',

@@ -107,6 +107,13 @@ describe('documents on the device', () => {
     expect(heard).toHaveLength(0);
   });
 
+  test('an expense that the server may have is not entered a second time', async ({ page }) => {
+    vi.stubGlobal('ZarlenSubmissionRecovery', { pendingSubmissions: async () => [{ path: '/expenses' }] });
+    await expect(page.client.post('/expenses', {})).rejects.toMatchObject({ code: 'SUBMISSION_PENDING' });
+    expect(create).not.toHaveBeenCalled();
+    await page.client.post('/journal', {});
+  });
+
   test('purchases and counter sales take the way that keeps their request', async ({ page }) => {
     await page.client.post('/purchases', {});
     await page.client.post('/pos/checkout', {});

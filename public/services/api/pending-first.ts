@@ -1,0 +1,31 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+import { ApiError } from '../../shared/api-error.ts';
+import { routeOf } from './call.ts';
+import { captureOwner } from './exchange.ts';
+
+/**
+ * What the server may already have must be settled there before the device book takes another document of its kind: whoever
+ * missed the answer enters the same one again.
+ */
+export async function refuseWhilePending(path: string, message: string): Promise<void> {
+  const verify = captureOwner();
+  const kept = await keptSubmissions();
+  verify();
+  if (kept.some((submission) => routeOf(submission.path) === routeOf(path))) {
+    throw new ApiError(message, { code: 'SUBMISSION_PENDING' });
+  }
+}
+
+async function keptSubmissions() {
+  try {
+    const recovery = globalThis.ZarlenSubmissionRecovery;
+    if (!recovery) throw new Error('The recovery of submissions did not start');
+    return await recovery.pendingSubmissions();
+  } catch (cause) {
+    if (isRecord(cause) && cause.code) throw cause;
+    throw new ApiError(
+      'Could not check saved submissions on this device. Free storage or close other app tabs, then retry this same ticket. Nothing new was posted.',
+      { code: 'OFFLINE_RECOVERY_STORAGE_UNAVAILABLE', cause },
+    );
+  }
+}
