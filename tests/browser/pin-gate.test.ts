@@ -33,6 +33,33 @@ test('behind its PIN the book outlives a reload, and opens by keyboard alone', a
   await page.waitForFunction(() => D?.customers[0]?.n === 'Bilal');
 });
 
+test('who sets a PIN when another tab has one already is asked for that, and keeps what was entered', async ({
+  shop,
+}) => {
+  const page = await shop.open();
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  const other = await page.context().newPage();
+  await other.goto('/app.html');
+  await other.waitForFunction(() => ZarlenBookLock?.status().scope);
+  await other.evaluate(() => ZarlenBookLock?.setPin('111111'));
+  await other.close();
+  await page.evaluate(() => {
+    D?.customers.push({ c: 'CUST-001', n: 'Bilal' });
+    ZarlenOpeningBooks?.go?.('sync');
+  });
+  await page.locator('#lockSet').click();
+  await page.locator('#pinIn').fill('482916');
+  await page.locator('#pinIn2').fill('482916');
+  await page.keyboard.press('Enter');
+
+  const gate = page.getByRole('dialog', { name: 'Enter your PIN' });
+  await gate.getByText('Unlock before changing the PIN').waitFor();
+  await gate.getByLabel('PIN', { exact: true }).fill('111111');
+  await page.keyboard.press('Enter');
+  await gate.waitFor({ state: 'hidden' });
+  expect(await page.evaluate(() => D?.customers.map(({ n }) => n))).toEqual(['Bilal']);
+});
+
 test('a till that is left alone over an open bill drops the book and asks for the PIN, each time anew', async ({
   shop,
 }) => {

@@ -289,7 +289,8 @@ export function installPinGate(shell: Shell): PinGateFunctions {
     shell.lockUI();
     if (!locked) return;
     shell.closeSheets();
-    if (!isShown()) showPinGate('unlock');
+    // Somebody may just be setting a PIN, when another tab has one already.
+    if (!isShown() || go?.dataset.mode === 'set') showPinGate('unlock');
   });
 
   return { showPinGate, ...installBookLocking(shell) };
