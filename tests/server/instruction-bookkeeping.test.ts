@@ -30,6 +30,9 @@ test('what was posted is found by its number, and taken back as a whole', async 
   await owner.post(`/cashbook/${charge}/reverse`, {});
   const ids = (await prepared('reverse bank deposit')).entities[0].candidates.map(({ id }: Answer) => id);
   expect(ids).not.toContain(charge);
+  // Goods that were taken back are moved again by a new transfer.
+  await owner.post(`/stock-transfers/${shop['/stock-transfers']}/reverse`, {});
+  expect((await prepared('reverse stock transfer TRF-000002')).draft ?? null).toBeNull();
 });
 
 test('a period, the first stock and what was paid ahead are prepared for their reviews', async ({ server }) => {

@@ -34,7 +34,7 @@ export const REVERSALS = {
     '/stock-transfers/-/reverse',
     (call, asked) =>
       TRANSFERS.rows(call, asked)
-        .filter(({ status }) => status === 'posted')
+        .filter(({ status, reverses_id }) => status === 'posted' && !reverses_id)
         .map(({ id, transfer_no, transfer_date, reason }) => posted(id, transfer_no, transfer_date, reason)),
     { source_kind: 'transfer' },
   ),
