@@ -425,6 +425,28 @@ test('where the scheme changes a supply counts once, and what is unpaid counts w
   ]);
 });
 
+test('what was taken back unpaid under cash accounting never counts, also once the business leaves the scheme', async ({
+  server,
+}) => {
+  const { owner, post, review, working, idOf, supplier } = await openBusiness(server, { scheme: 'cash', ...TURNOVER });
+  const leaving = { ...STANDARD, ...PROOF, scheme: 'standard_accrual', effective_from: '2026-07-06' };
+  await record(owner, '/compliance/uk-vat/profile', leaving, 1);
+  const [mistake, kept] = [
+    await post('invoices', '2026-05-10', [['500', '20']]),
+    await post('invoices', '2026-05-11', [['100', '20']]),
+  ];
+  for (const { entry } of [mistake, kept]) await review(entry, ['standard_20']);
+  const reversal = randomUUID();
+  await owner.post(`/invoices/${mistake.id}/reverse`, { id: reversal });
+  await review(reversal, ['standard_20']);
+  const ahead = { party_id: supplier, direction: 'disbursement', allocation_policy: 'on_account', amount: '24' };
+  const money = { payment_date: '2026-06-02', cash_account_id: idOf('1010') };
+  await owner.post('/payments', { id: randomUUID(), ...ahead, ...money });
+  expect(codesOf(await working())).toEqual(['PAYMENT_WITHOUT_DOCUMENT']);
+  const after = await working({ from: '2026-07-06', to: '2026-07-31' });
+  expect([boxesOf(after)[0], after.exceptions]).toEqual([20, []]);
+});
+
 test('what was supplied before the flat rate, and is paid under it, has its own VAT', async ({ server }) => {
   const { owner, post, review, working, idOf } = await openBusiness(server, { scheme: 'cash', ...TURNOVER });
   const flat = { flat_rate_ppm: '145000', flat_rate_category: 'Design', turnover_basis: 'cash' };

@@ -57,20 +57,24 @@ export function paidParts(call: Reading, to: string): PartsOf | undefined {
       .filter(({ day }) => day < until)
       .sort((one, other) => one.day.localeCompare(other.day))
       .map(({ day, amount }) => partTo(before + amount, day));
-    return [...parts, partTo(total - credited, until)];
+    const isTakenBack = entry.taken_back_on !== null && String(entry.taken_back_on) < until;
+    return isTakenBack ? parts : [...parts, partTo(total - credited, until)];
   };
 }
 
 type Reading = Pick<ReadCall, 'book' | 'tenant'>;
 type PartsOf = (evidence: Evidence) => PaidPart[] | string | undefined;
 
-/** `follows`: the entry of what was taken back by this one, or came back. */
+/** `follows`: the entry of what was taken back by this one, or came back. `taken_back_on`: when taking this one back counts. */
 const ENTRY = `
   SELECT e.entry_date, COALESCE(o.source_type, e.source_type) AS type, e.source_id, e.source_type = 'reversal' AS is_reversal,
     EXISTS (SELECT 1 FROM journal_lines l WHERE l.journal_entry_id = e.id AND l.party_id IS NOT NULL) AS is_owed,
     COALESCE(o.id, (SELECT s.id FROM server_documents r
       JOIN journal_entries s ON s.source_id = r.source_id AND s.source_type IN ('sale', 'purchase')
-      WHERE r.id = e.source_id AND r.kind = 'return')) AS follows
+      WHERE r.id = e.source_id AND r.kind = 'return')) AS follows,
+    (SELECT COALESCE(v.payload ->> 'tax_point', r.entry_date) FROM journal_entries r
+      LEFT JOIN server_uk_latest_evidence v ON v.kind = 'source' AND v.source_entry_id = r.id
+      WHERE r.source_type = 'reversal' AND r.source_id = e.id) AS taken_back_on
   FROM journal_entries e LEFT JOIN journal_entries o ON e.source_type = 'reversal' AND o.id = e.source_id WHERE e.id = ?`;
 
 const NEVER = '9999-12-31';

@@ -207,6 +207,22 @@ describe('records that are there already', () => {
     expect(sent.slice(2)).toMatchObject([{ id: uid, name: 'Tea 950g', sku: 'SKU-1001' }, { name: 'Salt' }]);
   });
 
+  test('leave their former name to a new item', async () => {
+    const sent = answerImports('/products/bulk-import');
+    await shell.importCSV('items', 'name,opening_qty,unit_cost\nTea,10,5');
+    const uid = String(sent[0]?.id);
+    shell.D.items.push({ c: 'SKU-1001', n: 'Tea 950g', p: '50', s: '10', uid, sy: 'now' });
+    const file = 'name,sale_price,opening_qty,unit_cost\nTea,20,3,5\nTea 950g,60,10,5';
+    await shell.importCSV('items', file);
+    expect(sent.slice(1)).toMatchObject([
+      { id: null, name: 'Tea', sku: 'SKU-1002' },
+      { id: uid, name: 'Tea 950g', selling_price: '60.00' },
+    ]);
+    shell.D.items.push({ c: 'SKU-1002', n: 'Tea', p: '20', s: '3', uid: 'loose', sy: 'now' });
+    await shell.importCSV('items', file);
+    expect(sent.slice(3).map(({ id }) => id)).toEqual(['loose', uid]);
+  });
+
   test('get another name only after the person agreed', async () => {
     shell.D.customers.push({ c: 'CUST-001', n: 'Ali' }, { c: 'CUST-002', n: 'Noor' });
     const importing = shell.importCSV('customers', 'name,code\nBilal,CUST-001');

@@ -194,13 +194,21 @@ function itemFile(ground: ImportGround): ImportFile {
         const old = byOldCode.get(row.sku);
         find(row, byCode.get(row.sku) ?? (old && !isOtherItem(row.sku, old.n, row.name) ? old : undefined));
       }
-      for (const row of rows) {
-        if (!row.isCodeless) continue;
-        const own = byId.get(row.id);
-        const isRenamed = own && !found.has(own) && normName(own.n) !== normName(row.name);
-        if (isRenamed) row.name = own.n;
-        find(row, isRenamed ? own : byName.get(normName(row.name))?.find((item) => !found.has(item)));
+      const codeless = rows.filter(({ isCodeless }) => isCodeless);
+      const settle = (itemOf: (row: ItemRow) => StockItem | undefined) => {
+        for (const row of codeless) if (!row.item) find(row, itemOf(row));
+      };
+      const named = ({ name }: ItemRow) => byName.get(normName(name))?.filter((item) => !found.has(item)) ?? [];
+      // Whatever an item was called before, its name now belongs to it alone.
+      settle((row) => named(row).find(({ uid }) => uid === row.id));
+      settle((row) => named(row).find(({ arch }) => !arch));
+      settle(({ id }) => byId.get(id));
+      settle((row) => named(row)[0]);
+      for (const row of codeless) {
         if (!row.item) row.sku = nextFree(row.sku, taken);
+        else if (normName(row.item.n) !== normName(row.name)) row.name = row.item.n;
+        // The item that had this name stands for another row, and mustn't be overwritten.
+        if (!row.item && byId.has(row.id)) row.id = '';
       }
       return rows.flatMap(({ item, name }) =>
         item && !item.arch && normName(item.n) !== normName(name) ? [{ from: item.n, to: name }] : [],
