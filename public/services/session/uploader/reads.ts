@@ -45,12 +45,7 @@ const LONGEST_TURN_MS = 15_000;
 
 const REPORT = /^\/api\/((reports|ledger)\/.|dashboard(\?|$))/;
 
-const BOOKS_CHANGED = [
-  'zarlen:tenant-reset',
-  'zarlen:server-write',
-  'zarlen:remote-change',
-  'zarlen:session-cleared',
-] as const;
+const BOOKS_CHANGED = ['zarlen:tenant-reset', 'zarlen:server-write', 'zarlen:session-cleared'] as const;
 const SCREEN_LEFT = ['zarlen:route-change', 'hashchange'] as const;
 
 interface SharedRead {
@@ -68,7 +63,8 @@ interface SharedRead {
 export function createReads({ page, timers }: Platform, live: LiveSession, { request }: Transport): SharedReads {
   const reads = new Map<string, SharedRead>();
   const takeTurn = turnsOf(REPORTS_AT_ONCE, timers);
-  let revision = 0;
+  /** How often the books may have changed. What others do is counted apart, for in a busy shop it never stops. */
+  const changes = { own: 0, others: 0 };
 
   /** Answers never cross from one business, person or session to the next. */
   function keyOf(path: string): string {
@@ -118,17 +114,19 @@ export function createReads({ page, timers }: Platform, live: LiveSession, { req
   /** Figures from before a change would be shown as today's, so such a report is read once more. */
   async function readReport(path: string, options: ReadOptions | undefined, retries: number): Promise<unknown> {
     const key = keyOf(path);
-    let startedAt = revision;
+    let before = { ...changes };
     const sameBusiness = () => keyOf(path) === key;
     const read = () =>
       takeTurn(async () => {
         if (!sameBusiness()) throw new ApiError('The business session changed', { code: 'SESSION_CHANGED' });
-        startedAt = revision;
+        before = { ...changes };
         return request(path, { ...options });
       });
     try {
       const answer = await (options ? read() : share(path, read));
-      if (revision === startedAt) {
+      // On a slow line others sell during every read: then the figures of a moment ago serve, and the page hears of the change.
+      const isLast = retries === 0;
+      if (changes.own === before.own && (isLast || changes.others === before.others)) {
         // All who have asked for it go through it now, each as long as a tap may wait.
         await nextTurn();
         return answer;
@@ -155,12 +153,13 @@ export function createReads({ page, timers }: Platform, live: LiveSession, { req
     for (const [key, { kept }] of reads) if (kept) reads.delete(key);
   }
 
-  function drop(): void {
-    revision += 1;
+  function drop(by: keyof typeof changes = 'own'): void {
+    changes[by] += 1;
     reads.clear();
   }
 
-  for (const event of BOOKS_CHANGED) listen(page, event, drop);
+  for (const event of BOOKS_CHANGED) listen(page, event, () => drop());
+  listen(page, 'zarlen:remote-change', () => drop('others'));
   for (const event of SCREEN_LEFT) listen(page, event, forgetArrived);
 
   return {
@@ -172,7 +171,7 @@ export function createReads({ page, timers }: Platform, live: LiveSession, { req
     },
     share: (path, read, lasts) => share(path, read, { lasts }),
     forgetKept,
-    drop,
+    drop: () => drop(),
   };
 }
 

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { send } from '../../../../public/shared/events.ts';
+import { send, sendServerWrite } from '../../../../public/shared/events.ts';
 import { heldAnswer, openPage } from './page.ts';
 
 afterEach(() => vi.unstubAllGlobals());
@@ -57,9 +57,9 @@ test('a failed read serves nobody else, and a read with a query is nobody else�
   expect(sent()).toBe(4);
 });
 
-test('a report that a write overtook is read once more, then refused', async () => {
+test('a report that a write overtook is read once more, then refused if the write was this device’s', async () => {
   const { uploader, network, platform, sent } = await signedIn();
-  const answers = [1, 2, 3, 4].map((total) => heldAnswer({ total }));
+  const answers = [1, 2, 3, 4, 5, 6].map((total) => heldAnswer({ total }));
   network.answer('GET /api/reports/summary', ...answers.map(({ answer }) => answer));
   const both = Promise.all([uploader.get('/reports/summary'), uploader.get('/reports/summary')]);
   await platform.settle();
@@ -69,12 +69,20 @@ test('a report that a write overtook is read once more, then refused', async () 
   expect(sent()).toBe(2);
 
   const third = expect(uploader.get('/reports/summary')).rejects.toMatchObject({ code: 'REPORT_CHANGED' });
-  for (const { release } of answers.slice(2)) {
+  for (const { release } of answers.slice(2, 4)) {
+    await platform.settle();
+    sendServerWrite(platform.page);
+    release();
+  }
+  await third;
+
+  const busy = uploader.get('/reports/summary');
+  for (const { release } of answers.slice(4)) {
     await platform.settle();
     send(platform.page, 'zarlen:remote-change');
     release();
   }
-  await third;
+  expect(await busy, 'though others sell all the time').toEqual({ total: 6 });
 });
 
 test('a report doesn’t outlive its business', async () => {
