@@ -447,6 +447,31 @@ test('what was taken back unpaid under cash accounting never counts, also once t
   expect([boxesOf(after)[0], after.exceptions]).toEqual([20, []]);
 });
 
+test('goods that came back unpaid under cash accounting, and stay sold after all, count once: as they are paid', async ({
+  server,
+}) => {
+  const { owner, review, working, goods, customer } = await openBusiness(server, { scheme: 'cash', ...TURNOVER });
+  const items = [{ product_id: goods, qty: '3', unit_price: '20', tax_percent: '20', tax_code: 'STD' }];
+  const terms = { customer_id: customer, sale_date: '2026-05-02', items, tax_rate_percent: '20' };
+  const { id: sale_id } = await owner.post('/sales', terms);
+  const [{ entry_id }] = (await working()).exceptions;
+  await review(entry_id, ['standard_20'], { supply_nature: 'goods' });
+  const { lines } = await owner.get(`/compliance/uk-vat/sales/${sale_id}/return-context`);
+  const document = { id: randomUUID(), sale_id, return_date: '2026-05-03' };
+  await proved(owner, '/compliance/uk-vat/returns', {
+    id: randomUUID(),
+    document: { ...document, items: [{ original_line_id: lines[0].original_line_id, quantity: '1' }] },
+    data: { tax_point: '2026-05-03', reason: 'Too dark', ...PROOF },
+  });
+  await owner.post(`/returns/${document.id}/reverse`, { id: randomUUID() });
+  await owner.post('/payments', { id: randomUUID(), party_id: customer, amount: '72', payment_date: '2026-07-05' });
+  const periods = [await working(), await working({ from: '2026-07-01', to: '2026-09-30' })];
+  expect(periods.map((period) => [boxesOf(period)[0], period.exceptions])).toEqual([
+    [0, []],
+    [12, []],
+  ]);
+});
+
 test('what was supplied before the flat rate, and is paid under it, has its own VAT', async ({ server }) => {
   const { owner, post, review, working, idOf } = await openBusiness(server, { scheme: 'cash', ...TURNOVER });
   const flat = { flat_rate_ppm: '145000', flat_rate_category: 'Design', turnover_basis: 'cash' };

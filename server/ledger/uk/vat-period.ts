@@ -59,7 +59,7 @@ export function readPeriod(call: Reading, days: VatDays): PeriodRecord {
       ledger.input += entry.input;
     }
     // Bank charges once were journals: whatever was said of one, it is a supply.
-    if (!one || (isJournal(one) && isSupply(call, entry))) placeEntry(call, found, entry);
+    if (!one || (isJournal(one) && isSupply(call, entry))) placeEntry(call, found, entry, partsOf);
     else if (isJournal(one)) countJournal(call, found, entry, one);
     else if (isReviewed(one)) found.coverage.add(entry.id);
     else if (!found.isIn(entry.reversedOn)) {
@@ -126,12 +126,12 @@ function draftCode({ source_kind, exceptions }: Payload): string {
 }
 
 /** An entry without evidence of its own: what it needs, unless it follows from another one or is no supply by its nature. */
-function placeEntry(call: Reading, found: Findings, entry: Entry): void {
+function placeEntry(call: Reading, found: Findings, entry: Entry, partsOf: ReturnType<typeof paidParts>): void {
   const { type, sourceId, movesVat, reversedOn } = entry;
   if (type === 'reversal' && sourceId) {
     const original = findEntry(call, sourceId);
     const known = latestOf(call, sourceId);
-    if (known && isReviewed(known) && derive(call, found, entry, known)) return;
+    if (known && isReviewed(known) && derive(call, found, entry, known, partsOf)) return;
     // Both in one period leave nothing, whatever they were.
     if (!isReviewed(known) && found.isIn(original.day)) return;
     if (isSupply(call, original)) found.open(NO_SOURCE, entry);
@@ -144,11 +144,20 @@ function placeEntry(call: Reading, found: Findings, entry: Entry): void {
 }
 
 /** What follows from the evidence of the entry that is taken back: of goods that had come back, and of journals. */
-function derive(call: Reading, found: Findings, { id, day }: Entry, evidence: Evidence): boolean {
+function derive(
+  call: Reading,
+  found: Findings,
+  { id, day }: Entry,
+  evidence: Evidence,
+  partsOf: ReturnType<typeof paidParts>,
+): boolean {
   const { payload, source_entry_id } = evidence;
   const reversalOf = String(source_entry_id);
   if (payload.source_kind === 'partial_return') {
-    const lines = linesOf(evidence).map((line) => countLine(id, day, line));
+    // What counts as it is paid took nothing off when it came back unpaid.
+    const parts = partsOf?.(evidence);
+    const hasCounted = parts === undefined || (Array.isArray(parts) && parts.length > 0);
+    const lines = (hasCounted ? linesOf(evidence) : []).map((line) => countLine(id, day, line));
     found.counted.push(...lines.map((line) => ({ ...line, net: -line.net, tax: -line.tax, reversalOf })));
   } else if (payload.source_kind === 'adjustment') {
     const { moved } = readJournal(call, id);
