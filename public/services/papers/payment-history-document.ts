@@ -67,7 +67,7 @@ export function paymentHistoryContent(source: unknown, selection: PaymentSelecti
     columnWidths: [283, 120, 120],
     amountColumns: [2],
     rows: [[say([words.row, { name }]), say(method), amount]],
-    totals: [[settlement || status === 'posted' ? words.total : 'Recorded amount', amount]],
+    totals: [[status === 'posted' ? words.total : 'Recorded amount', amount]],
     notes: [
       meaningOf(status, settlement),
       say(['Source: {source}', { source: ledgerSource(payment) }]),
@@ -89,14 +89,12 @@ function findPayment(source: unknown, { id, reference, currency, settlement }: P
 }
 
 function meaningOf(status: string, settlement: boolean): string {
-  if (settlement) {
-    return say(
-      'Recorded application against this invoice or bill. Its public reference is the document number, not a separate payment receipt.',
-    );
-  }
-  return status === 'posted'
-    ? say('Status: posted. This voucher records the saved payment; it does not verify a provider transfer.')
-    : say(['Status: {status}. This is not a posted payment.', { status: say(status) }]);
+  if (status !== 'posted') return say(['Status: {status}. This is not a posted payment.', { status: say(status) }]);
+  return say(
+    settlement
+      ? 'Recorded application against this invoice or bill. Its public reference is the document number, not a separate payment receipt.'
+      : 'Status: posted. This voucher records the saved payment; it does not verify a provider transfer.',
+  );
 }
 
 /** The account that the money went through. */

@@ -71,6 +71,9 @@ test('a voucher says whether money has moved', () => {
 
   const applied = voucher({ method: 'document settlement' }, { settlement: true });
   expect([applied.title, ...applied.totals]).toEqual(['Document settlement · P/7', ['Applied amount', '40.5']]);
+  const takenBack = voucher({ method: 'document settlement', status: 'void' }, { settlement: true });
+  expect(takenBack.totals).toEqual([['Recorded amount', '40.5']]);
+  expect(takenBack.notes).toMatch(/^Status: void\. This is not a posted payment\./);
   const paid = voucher({}, { supplier: true }, { partyType: 'supplier' });
   expect([paid.title, ...paid.totals]).toEqual(['Payment voucher · P/7', ['Paid', '40.5']]);
 });
