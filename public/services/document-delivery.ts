@@ -71,6 +71,13 @@ export function documentPlatform(platform: Platform = browserPlatform()): Docume
   };
 }
 
+/** How a PDF for somebody else leaves: as a download where the browser hands no files to other applications. */
+export function shareOrDownload(platform: DocumentPlatform): 'share' | 'download' {
+  if (platform.native) return 'share';
+  const file = new File([], 'document.pdf', { type: 'application/pdf' });
+  return platform.shareFiles && platform.canShare?.({ files: [file] }) ? 'share' : 'download';
+}
+
 /** Hands a finished PDF to the person, unless its business or its document has changed on the way. */
 export async function deliverPdf(
   bytes: Uint8Array<ArrayBuffer>,
@@ -97,9 +104,16 @@ export async function deliverPdf(
   }
   const { canShare, shareFiles } = platform;
   if (!shareFiles || !canShare?.({ files: [file] })) throw new Error('PDF file sharing is unavailable in this browser');
-  const result = await outcomeOf(shareFiles({ files: [file], title: name }));
-  verify();
-  return result;
+  try {
+    const result = await outcomeOf(shareFiles({ files: [file], title: name }));
+    verify();
+    return result;
+  } catch (error) {
+    if (!isTooLate(error)) throw error;
+    verify();
+    platform.download(file, name);
+    return { status: 'download_started' };
+  }
 }
 
 function releasesOf(page: PageTargets): { count: number } {
@@ -115,6 +129,9 @@ function releasesOf(page: PageTargets): { count: number } {
 
 /** Staff who work against the server have taken the page over from the shell. */
 const isHosted = () => globalThis.DodevaVhell?.owns === false;
+
+/** Browsers open the share sheet only some seconds after a tap. On a slow line the document takes longer. */
+const isTooLate = (error: unknown) => error instanceof Error && error.name === 'NotAllowedError';
 
 const isPdf = (bytes: unknown) =>
   bytes instanceof Uint8Array && String.fromCharCode(...bytes.subarray(0, 5)) === '%PDF-';

@@ -5,6 +5,7 @@ import {
   deliverPdf,
   documentLease,
   documentPlatform,
+  shareOrDownload,
 } from '../../public/services/document-delivery.ts';
 import { fakePhone } from '../fakes/phone.ts';
 import { memoryDisk } from '../fakes/phone-disk.ts';
@@ -79,9 +80,12 @@ test('a browser shares or downloads the file, and says which it can’t', async 
   expect(await deliver(browser)).toEqual({ status: 'canceled' });
   shareFiles.mockRejectedValueOnce(new Error('cancelled by policy'));
   await expect(deliver(browser)).rejects.toThrow('cancelled by policy');
+  shareFiles.mockRejectedValueOnce(new DOMException('The tap is too long ago', 'NotAllowedError'));
+  expect(await deliver(browser)).toEqual({ status: 'download_started' });
   expect(await deliver(browser, 'a.PDF', { action: 'download' })).toEqual({ status: 'download_started' });
   expect(download).toHaveBeenCalledWith(expect.any(File), 'a.PDF');
 
+  expect([browser, { ...browser, canShare: () => false }].map(shareOrDownload)).toEqual(['share', 'download']);
   await expect(deliver({ ...browser, canShare: undefined })).rejects.toThrow(
     'PDF file sharing is unavailable in this browser',
   );

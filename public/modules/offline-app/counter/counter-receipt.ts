@@ -85,8 +85,9 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
   }
 
   function receiptButtons(): string {
-    const file = platform.phone ? choice('share', 'Share PDF') : choice('download', 'Save PDF');
-    return choice('print', 'Print receipt') + (writer() ? file : '');
+    // A phone has no printer of its own: there the button would do nothing.
+    if (platform.phone) return writer() ? choice('share', 'Share PDF') : '';
+    return choice('print', 'Print receipt') + (writer() ? choice('download', 'Save PDF') : '');
   }
 
   async function counterReceipt(action: ReceiptAction): Promise<void> {

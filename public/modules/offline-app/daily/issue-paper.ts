@@ -1,4 +1,4 @@
-import { deliverPdf, documentPlatform } from '../../../services/document-delivery.ts';
+import { deliverPdf, documentPlatform, shareOrDownload } from '../../../services/document-delivery.ts';
 import { brandedCommitmentModel } from '../../../services/merchant-document-actions.ts';
 import { renderAccountingPdf } from '../../../services/papers/accounting-pdf.ts';
 import { issueDocument } from '../../../services/papers/issue-document.ts';
@@ -36,12 +36,13 @@ export async function issuePaper(
     },
     async issue({ model, identity, fileName, pdf }) {
       if (!pdf) return printAccountingDocumentModel(model, identity);
+      const delivery = documentPlatform(platform);
       await deliverPdf(pdf, fileName, {
-        platform: documentPlatform(platform),
+        platform: delivery,
         generation,
         currentGeneration: tenantGeneration,
         isCurrent,
-        action: as === 'share' ? 'share' : 'download',
+        action: as === 'share' ? shareOrDownload(delivery) : 'download',
       });
     },
   });

@@ -1,7 +1,7 @@
 import { calendarShift, monthDays } from '../../../../packages/shared/calendar-day.ts';
 import { monthIn } from '../../../core/messages.ts';
 import { say, speechIn } from '../../../core/phrases.ts';
-import { deliverPdf, documentLease, documentPlatform } from '../../../services/document-delivery.ts';
+import { deliverPdf, documentLease, documentPlatform, shareOrDownload } from '../../../services/document-delivery.ts';
 import {
   type BoardPackContent,
   type BoardPackWords,
@@ -66,11 +66,9 @@ export async function issueBoardPack(
       issue: (bytes) => {
         const name = `board-pack-${month}${language === 'ur' ? '-ur' : ''}.pdf`;
         const delivery = documentPlatform(platform);
-        const file = new File([bytes], 'board-pack.pdf', { type: 'application/pdf' });
-        const canShare = delivery.native || (delivery.shareFiles && delivery.canShare?.({ files: [file] }) === true);
         return deliverPdf(bytes, name, {
           ...{ platform: delivery, generation, currentGeneration: tenantGeneration, isCurrent },
-          action: canShare ? 'share' : 'download',
+          action: shareOrDownload(delivery),
         });
       },
     });
