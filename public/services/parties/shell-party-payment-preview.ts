@@ -116,8 +116,10 @@ const partyPaymentPreviewModule = shellFunctionModule(
       const stop = listen(window, 'sync:applied', () => {
         if (!line.isConnected) return stop();
         show();
-        offerDocuments(documents?.value);
+        // Under a finger that is choosing, no bill takes the place of another.
+        if (documents !== document.activeElement) offerDocuments(documents?.value);
       });
+      documents?.addEventListener('blur', () => offerDocuments(documents.value));
     },
 );
 
