@@ -5,6 +5,7 @@ import { recordChange } from '../business/audit.ts';
 import { day, id, oneOf, onOff, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, del, get, post, put } from '../http/route.ts';
+import { hasUseForType } from '../ledger/accounts/account-uses.ts';
 import {
   ACCOUNT_TYPES,
   checkParent,
@@ -13,6 +14,7 @@ import {
   isSystemAccount,
   liveAccount,
   moveAccount,
+  needOwnAccount,
   openAccount,
   removeAccount,
 } from '../ledger/accounts/accounts.ts';
@@ -44,7 +46,7 @@ export default defineRoutes(
     return {
       ...tellAccount(account),
       can_edit_code: isFree,
-      can_edit_type: isFree && isAlone,
+      can_edit_type: isFree && isAlone && !hasUseForType(call, account),
       can_delete: isFree && isAlone,
     };
   }),
@@ -57,7 +59,7 @@ export default defineRoutes(
       confirmDate(call, opening_balance_date);
       const opened = openAccount(call, uuidv7(), { code: code.trim(), name: name.trim(), type, parentId: parent_id });
       if (!opened.isNew)
-        refuse(409, 'ACCOUNT_CODE_TAKEN', ['There is an account with the code {code} already.', { code }]);
+        refuse(409, 'ACCOUNT_CODE_TAKEN', ['There is an account with the code {code} already.', { code: code.trim() }]);
       postAccountOpening(
         call,
         { id: opened.id, code, type, name },
@@ -73,12 +75,7 @@ export default defineRoutes(
     const { code, name, type, parent_id = null, active = true } = call.body;
     const before = liveAccount(call, call.params.id);
     moveAccount(call, before, { code: code.trim(), type });
-    if (!active && isSystemAccount(before)) {
-      refuse(409, 'ACCOUNT_IN_USE', [
-        '{name} is one of the accounts that the system itself posts to.',
-        { name: String(before.name) },
-      ]);
-    }
+    if (!active) needOwnAccount(before);
     if (parent_id) checkParent(call, parent_id, type, call.params.id);
     const fields = { code: code.trim(), name: name.trim(), type, parent_id, active: active ? 1 : 0 };
     const changed = Object.entries(fields).filter(([field, value]) => before[field] !== value);

@@ -88,6 +88,13 @@ test('a schedule is drawn from what the accountant designates, until it is withd
     ['finance_cost', false, 2],
     ['related_party', true, 1],
   ]);
+
+  // What was chosen can be withdrawn also once it was deleted.
+  const { id: account_id } = await owner.post('/accounts', { code: '2300', name: 'Warranties', type: 'Liability' });
+  await designate({ role: 'provision', account_id, expected_revision: 0 });
+  await owner.delete(`/accounts/${account_id}`);
+  await designate({ role: 'provision', account_id, designated: false, expected_revision: 1 });
+  expect(await noteIn(owner, 'provisions')).toMatchObject({ state: 'missing' });
 });
 
 test('the note on assets follows the register, and says when the ledger holds another value', async ({ server }) => {
@@ -95,11 +102,11 @@ test('the note on assets follows the register, and says when the ledger holds an
   await owner.post('/modules/enable', { modules: ['advanced-accounting'] });
   const accounts = await owner.get('/accounts');
   const idOf = (code: string) => accounts.find((one: Answer) => one.code === code).id;
-  const buy = (cost: string) =>
+  const buy = (cost: string, account_id = idOf('1500')) =>
     owner.post('/journal', {
       entry_date: '2026-02-01',
       lines: [
-        { account_id: idOf('1500'), debit: cost },
+        { account_id, debit: cost },
         { account_id: idOf('3000'), credit: cost },
       ],
     });
@@ -132,6 +139,13 @@ test('the note on assets follows the register, and says when the ledger holds an
     ],
     [],
   ]);
+  // A business may keep its vehicles on an account of their own.
+  const { id: vehicles } = await owner.post('/accounts', { code: '1510', name: 'Vehicles', type: 'Asset' });
+  const { id: acquisition_entry_id } = await buy('800', vehicles);
+  const van = { name: 'Van', purchase_date: '2026-02-01', useful_life_months: 10, cost: '800' };
+  await owner.post('/fixed-assets', { ...van, acquisition_entry_id });
+  const withVan = await noteIn(owner, 'property_plant_equipment');
+  expect([withVan.issues, withVan.content.accounts.includes(vehicles)]).toEqual([[], true]);
   await buy('20');
   expect((await noteIn(owner, 'property_plant_equipment')).issues).toHaveLength(1);
 });

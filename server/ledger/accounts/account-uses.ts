@@ -10,6 +10,7 @@ const USES = `
   UNION ALL SELECT template FROM server_recurring_billing WHERE status <> 'cancelled' AND instr(items, ?1) > 0
   UNION ALL SELECT number FROM server_documents
     WHERE kind IN ('invoice', 'bill') AND status = 'draft' AND instr(content, ?1) > 0
+  UNION ALL SELECT code FROM tax_codes WHERE active = 1 AND ?1 IN (payable_account_id, receivable_account_id)
   LIMIT 1`;
 
 /** One of those that could not be posted any more without the account. */
@@ -17,6 +18,11 @@ export function useOfAccount({ book }: LedgerCall, { id = null, code = null }: S
   const use = book.get(USES, [id, code]);
   return use && String(use.used_by);
 }
+
+/** Whether something was chosen for the type that it has: under another one it would stand on the wrong side of the books. */
+export const hasUseForType = (call: LedgerCall, account: SqlRow): boolean =>
+  useOfAccount(call, account) !== undefined ||
+  call.book.get('SELECT 1 FROM server_bank_accounts WHERE account_id = ?', [account.id ?? null]) !== undefined;
 
 /** Recurring expenses name their account by its code: they follow it to the new one. */
 export const renameInSchedules = ({ book }: LedgerCall, before: string, code: string): void =>

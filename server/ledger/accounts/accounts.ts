@@ -7,7 +7,7 @@ import { type LedgerCall, publishChange } from '../feed.ts';
 import { createMaster, editMaster, type FieldStamps, findMaster } from '../masters.ts';
 import { minor } from '../read-amounts.ts';
 import { keepAlias } from '../sync/aliases.ts';
-import { renameInSchedules, useOfAccount } from './account-uses.ts';
+import { hasUseForType, renameInSchedules, useOfAccount } from './account-uses.ts';
 
 export interface NewAccount {
   readonly code: string;
@@ -90,12 +90,14 @@ export function moveAccount(
 ): void {
   if (code === account.code && type === account.type) return;
   const id = String(account.id);
-  if (isSystemAccount(account) || hasPostings(call, id)) {
+  needOwnAccount(account);
+  if (hasPostings(call, id)) {
     refuse(409, 'ACCOUNT_IN_USE', [
       '{name} has postings: its code and type stay as they are.',
       { name: String(account.name) },
     ]);
   }
+  if (type !== account.type) needFreeType(call, account);
   const held = call.book.get('SELECT id, sync_state FROM accounts WHERE tenant_id = ? AND code = ? AND id <> ?', [
     call.tenant.id,
     code,
@@ -109,15 +111,20 @@ export function moveAccount(
   if (code !== account.code) renameInSchedules(call, String(account.code), code);
 }
 
+/** What was chosen for its type would post to the wrong side of the books. */
+function needFreeType(call: LedgerCall, account: SqlRow): void {
+  if (hasAccountsBelow(call, String(account.id))) {
+    refuse(422, 'PARENT_TYPE_MISMATCH', 'An account stands under one of its own type.');
+  }
+  if (hasUseForType(call, account)) {
+    refuse(409, 'ACCOUNT_IN_USE', ['{name} is in use: its type stays as it is.', { name: String(account.name) }]);
+  }
+}
+
 /** Takes an account out of the chart while nothing has been posted to it, and nothing is about to be. */
 export function removeAccount(call: LedgerCall, id: string): void {
   const account = liveAccount(call, id);
-  if (isSystemAccount(account)) {
-    refuse(409, 'ACCOUNT_IN_USE', [
-      '{name} is one of the accounts that the system itself posts to.',
-      { name: String(account.name) },
-    ]);
-  }
+  needOwnAccount(account);
   if (hasPostings(call, id) || hasAccountsBelow(call, id))
     refuse(409, 'ACCOUNT_IN_USE', [
       '{name} has postings or accounts under it. Make it inactive instead.',
@@ -139,10 +146,23 @@ export function liveAccount(call: LedgerCall, id: string): SqlRow {
   return account;
 }
 
-const SYSTEM_CODES = new Set(DEFAULT_CHART.filter(({ system }) => system).map(({ code }) => code));
+/** Sales tax, and what an expense costs of which nobody says more: a business may rename them, but each posting looks them up. */
+const LOOKED_UP = ['1300', '2100', '6900'];
+const SYSTEM_CODES = new Set(
+  DEFAULT_CHART.filter(({ code, system }) => system || LOOKED_UP.includes(code)).map(({ code }) => code),
+);
 
 /** An account that writers find by its code. */
 export const isSystemAccount = ({ code }: SqlRow): boolean => SYSTEM_CODES.has(String(code));
+
+/** Refuses what would keep the system from posting. */
+export function needOwnAccount(account: SqlRow): void {
+  if (!isSystemAccount(account)) return;
+  refuse(409, 'ACCOUNT_IN_USE', [
+    '{name} is one of the accounts that the system itself posts to.',
+    { name: String(account.name) },
+  ]);
+}
 
 export const hasPostings = ({ book }: LedgerCall, id: string): boolean =>
   book.get('SELECT 1 FROM journal_lines WHERE account_id = ? LIMIT 1', [id]) !== undefined;

@@ -64,15 +64,16 @@ export function designate(call: Call, { role, account_id, party_id, designated, 
   const subject = isParty ? party_id : account_id;
   if (!subject) refuse(422, 'SUBJECT_MISSING', isParty ? 'Choose a party.' : 'Choose an account.');
   const relationship = said.relationship?.trim() || null;
+  const isOfSubject = (one: ReturnType<typeof readDesignations>[number]) =>
+    one.role === role && (one.party_id ?? one.account_id) === subject;
+  const present = readDesignations(call).find(isOfSubject)?.revision ?? 0;
   if (isParty) readParty(call, subject);
-  else if (liveAccount(call, subject).type !== ROLES[role].account_type) {
+  // An account that was deleted meanwhile can still be withdrawn.
+  else if ((designated || present === 0) && liveAccount(call, subject).type !== ROLES[role].account_type) {
     refuse(422, 'ACCOUNT_TYPE', 'An account of another type is needed here.');
   }
   if (isParty && designated && !relationship) refuse(422, 'RELATIONSHIP_MISSING', 'Say how the party is related.');
 
-  const isOfSubject = (one: ReturnType<typeof readDesignations>[number]) =>
-    one.role === role && (one.party_id ?? one.account_id) === subject;
-  const present = readDesignations(call).find(isOfSubject)?.revision ?? 0;
   needLatest(ROLES[role].label, present, said.expected_revision);
   insert(call.book, 'server_statement_designations', {
     role,

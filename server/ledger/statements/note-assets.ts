@@ -13,11 +13,14 @@ interface Asset {
   /** Depreciation posted before the period, and in it. */
   readonly earlier: bigint;
   readonly charge: bigint;
+  /** Where its cost and its depreciation stand. */
+  readonly accounts: readonly string[];
 }
 
 /** What each class of the asset register cost and lost in a period, and what all of it is worth at the end. */
 export function readAssetClasses(call: LedgerCall, { from, to }: Period) {
-  const assets = readAssets(call, { from, to }).filter(({ disposed }) => disposed === null || disposed >= from);
+  const known = readAssets(call, { from, to });
+  const assets = known.filter(({ disposed }) => disposed === null || disposed >= from);
   const money = moneyWriter(call);
   const kinds = [...new Set(assets.map(({ kind }) => kind))].sort();
   let bookValue = 0n;
@@ -47,12 +50,13 @@ export function readAssetClasses(call: LedgerCall, { from, to }: Period) {
       carrying_closing: money(costClosing - closing),
     };
   });
-  return { classes: lines, bookValue };
+  return { classes: lines, bookValue, accountIds: known.flatMap(({ accounts }) => accounts) };
 }
 
 function readAssets({ book, tenant }: LedgerCall, { from, to }: Period): Asset[] {
   const rows = book.all(
     `SELECT a.acquisition_date, a.disposed_date, a.useful_life_months, a.cost_minor, s.category,
+       a.asset_account_id, a.accumulated_depreciation_account_id,
        CAST(SUM(CASE WHEN e.entry_date < ?2 THEN r.depreciation_minor ELSE 0 END) AS TEXT) AS earlier,
        CAST(SUM(CASE WHEN e.entry_date BETWEEN ?2 AND ?3 THEN r.depreciation_minor ELSE 0 END) AS TEXT) AS charge
      FROM fixed_assets a
@@ -70,6 +74,7 @@ function readAssets({ book, tenant }: LedgerCall, { from, to }: Period): Asset[]
     cost: BigInt(String(row.cost_minor)),
     earlier: BigInt(String(row.earlier ?? 0)),
     charge: BigInt(String(row.charge ?? 0)),
+    accounts: [String(row.asset_account_id), String(row.accumulated_depreciation_account_id)],
   }));
 }
 

@@ -24,6 +24,9 @@ const FORMULAS: Readonly<Record<string, string>> = {
   LIFO: 'Last in, first out',
 };
 
+/** Assets and their depreciation, where a purchase named no account of the business's own. */
+const ASSET_HEADS = ['1500', '1590'];
+
 /** The books of a period and of the one before it, ready for every schedule that the notes ask for. */
 export function openBooks(call: LedgerCall, current: BooksOfPeriod, comparative: BooksOfPeriod | undefined) {
   const { book, tenant } = call;
@@ -111,13 +114,14 @@ export function openBooks(call: LedgerCall, current: BooksOfPeriod, comparative:
     },
 
     assets(): Schedule {
-      const [cost, depreciation] = [codes('1500'), codes('1590')];
-      const { classes, bookValue } = readAssetClasses(call, current);
-      const inLedger = sum([...cost, ...depreciation].map(({ debit, credit }) => debit - credit));
+      const { classes, bookValue, accountIds } = readAssetClasses(call, current);
+      const isOfAssets = isIn(accountIds);
+      const accounts = current.accounts.filter((one) => isOfAssets(one) || ASSET_HEADS.includes(one.account.code));
+      const inLedger = sum(accounts.map(({ debit, credit }) => debit - credit));
       return {
         text: classes.length > 0 ? 'Assets are depreciated over their useful life.' : 'The register holds no assets.',
         lines: classes,
-        accounts: idsOf([...cost, ...depreciation]),
+        accounts: idsOf(accounts),
         issues: inLedger === bookValue ? [] : ['The register of assets and the ledger do not hold the same value.'],
       };
     },

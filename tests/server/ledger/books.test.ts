@@ -88,6 +88,14 @@ test('an account stays while something is about to be posted to it', async ({ se
   const remove = (account: string) => owner.delete(`/accounts/${account}`);
   await expect(remove(expense_account_id)).rejects.toThrow('Cartage posts to Transport.');
   await expect(remove(income.id)).rejects.toThrow('SINV-000001 posts to Other Income.');
+  const other = { code: '4900', name: 'Other Income', type: 'Liability' };
+  await expect(owner.put(`/accounts/${income.id}`, other)).rejects.toMatchObject({ code: 'ACCOUNT_IN_USE' });
+  // Sales with tax look for theirs by its code.
+  const tax = chart.get('2100');
+  await expect(remove(tax.id)).rejects.toMatchObject({ code: 'ACCOUNT_IN_USE' });
+  const moved = owner.put(`/accounts/${tax.id}`, { code: '2105', name: 'Sales tax', type: 'Liability' });
+  await expect(moved).rejects.toMatchObject({ code: 'ACCOUNT_IN_USE' });
+  await owner.put(`/accounts/${tax.id}`, { code: '2100', name: 'Sales tax', type: 'Liability' });
   await owner.put(`/services/${id}`, { ...service, expense_account_id: chart.get('6900').id });
   await remove(expense_account_id);
 });
