@@ -487,6 +487,36 @@ test('what was supplied before the flat rate, and is paid under it, has its own 
   expect([boxesOf(july)[0], boxesOf(july)[5]]).toEqual([200 + 174, 1000 + 1200]);
 });
 
+test('what was supplied before the flat rate, and is taken back under it, gives back the VAT that it had', async ({
+  server,
+}) => {
+  const { owner, post, review, working, goods, customer } = await openBusiness(server);
+  const flat = { flat_rate_ppm: '145000', flat_rate_category: 'Design', turnover_basis: 'invoice' };
+  const profile = { ...STANDARD, ...PROOF, ...TURNOVER, ...flat, scheme: 'flat_rate', effective_from: '2026-07-01' };
+  await record(owner, '/compliance/uk-vat/profile', profile, 1);
+  const invoice = await post('invoices', '2026-06-10', [['1000', '20']]);
+  await review(invoice.entry, ['standard_20']);
+  const reversal = randomUUID();
+  await owner.post(`/invoices/${invoice.id}/reverse`, { id: reversal });
+  await review(reversal, ['standard_20']);
+  const items = [{ product_id: goods, qty: '3', unit_price: '100', tax_percent: '20', tax_code: 'STD' }];
+  const terms = { customer_id: customer, sale_date: '2026-06-12', items, tax_rate_percent: '20' };
+  const { id: sale_id } = await owner.post('/sales', terms);
+  const [{ entry_id }] = (await working()).exceptions;
+  await review(entry_id, ['standard_20'], { supply_nature: 'goods' });
+  const { lines } = await owner.get(`/compliance/uk-vat/sales/${sale_id}/return-context`);
+  await proved(owner, '/compliance/uk-vat/returns', {
+    id: randomUUID(),
+    document: {
+      ...{ id: randomUUID(), sale_id, return_date: '2026-07-03' },
+      items: [{ original_line_id: lines[0].original_line_id, quantity: '1' }],
+    },
+    data: { tax_point: '2026-07-03', reason: 'Too dark', ...PROOF },
+  });
+  const july = await working({ from: '2026-07-01', to: '2026-07-31' });
+  expect([july.exceptions, boxesOf(july)[0], boxesOf(july)[5]]).toEqual([[], -220, -1100]);
+});
+
 test('a bill from abroad can be taken back with the VAT that the business charged itself', async ({ server }) => {
   const { owner, post, review, journal, explain, working, ruleOf } = await openBusiness(server);
   const bill = await post('bills', '2026-06-10', [['250', '0']]);

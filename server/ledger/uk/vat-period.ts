@@ -158,7 +158,8 @@ function derive(
     const parts = partsOf?.(evidence);
     const hasCounted = parts === undefined || (Array.isArray(parts) && parts.length > 0);
     const lines = (hasCounted ? linesOf(evidence) : []).map((line) => countLine(id, day, line));
-    found.counted.push(...lines.map((line) => ({ ...line, net: -line.net, tax: -line.tax, reversalOf })));
+    const suppliedOn = daySupplied(call, evidence);
+    found.counted.push(...lines.map((line) => ({ ...line, suppliedOn, net: -line.net, tax: -line.tax, reversalOf })));
   } else if (payload.source_kind === 'adjustment') {
     const { moved } = readJournal(call, id);
     found.journals.push({ evidence, moved, isTakenBack: true });
@@ -208,12 +209,14 @@ function countSupply(
     if (entry) found.open(byPayment, entry);
     return;
   }
+  const counts = [...atOnce, ...byPayment].some(({ day }) => found.isIn(day));
+  const suppliedOn = counts ? daySupplied(call, evidence) : taxPoint;
   for (const line of linesOf(evidence)) {
     const isSelfCharged = SELF_CHARGED.includes(line.treatment);
     for (const part of (isSelfCharged ? atOnce : byPayment).filter(({ day }) => found.isIn(day))) {
       const whole = countLine(entryId, part.day, line);
       found.coverage.add(entryId);
-      found.counted.push({ ...whole, suppliedOn: taxPoint, net: part.of(whole.net), tax: part.of(whole.tax) });
+      found.counted.push({ ...whole, suppliedOn, net: part.of(whole.net), tax: part.of(whole.tax) });
     }
     const due = line.side === 'input' && found.isIn(taxPoint) ? notionalVat(line) : 0n;
     if (due === 0n) continue;
@@ -223,6 +226,14 @@ function countSupply(
     const before = found.selfDue.get(lineKey)?.due ?? 0n;
     found.selfDue.set(lineKey, { due: before + due, at: { id: entryId, day: entry?.day ?? taxPoint } });
   }
+}
+
+/** Of what is taken back, or comes back, the tax point that it had when it was supplied. */
+function daySupplied(call: Reading, { payload, source_entry_id }: Evidence): string {
+  const { type, sourceId } = findEntry(call, String(source_entry_id));
+  const original = payload.original_entry_id ?? (type === 'reversal' ? sourceId : null);
+  const known = original ? latestOf(call, String(original)) : undefined;
+  return String((known?.payload ?? payload).tax_point);
 }
 
 const selfCharged = ({ journals }: Findings, lineKey: string): bigint =>
