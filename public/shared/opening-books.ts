@@ -60,6 +60,9 @@ export interface DownloadScreen {
   readonly grp: string | undefined;
 }
 
+/** The book was opened without the server, which refuses everything until somebody signs in. */
+export const worksSignedOut = (): boolean => globalThis.ZarlenOpeningBooks?.isOfflineSession() === true;
+
 declare global {
   /** The screens that this person can take along, as their menu stands now. */
   var ZarlenOfflineDownloadPages: (() => DownloadScreen[]) | undefined;

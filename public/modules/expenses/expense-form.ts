@@ -20,6 +20,7 @@ import type { ReviewedRequest } from '../../services/reviews/held-submission.ts'
 import { keepForm } from '../../services/reviews/kept-form.ts';
 import { fieldsOf, isList } from '../../services/values/answer-reading.ts';
 import type { Transport } from '../../shared/http-client.ts';
+import { worksSignedOut } from '../../shared/opening-books.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { CATEGORY_NAMES, categoryAt, headOf, SETTLEMENTS } from './expense-kinds.ts';
 import { followTax, rateOptions } from './expense-tax.ts';
@@ -147,7 +148,10 @@ export async function expModal(place: Place, saved: () => unknown, instruction?:
       const { id, status } = fieldsOf(answer);
       return id === body.id && (!instruction || status === 'posted');
     },
-    saved: () => ({ notice: instruction ? 'Expense posted' : isOffline() ? ON_DEVICE : 'Expense added', after: saved }),
+    saved: () => ({
+      notice: instruction ? 'Expense posted' : isOffline() || worksSignedOut() ? ON_DEVICE : 'Expense added',
+      after: saved,
+    }),
   });
 }
 

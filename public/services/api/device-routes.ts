@@ -7,7 +7,8 @@ import type { LocalRouter } from '../../shared/local-router.ts';
 import { isHostedAccess } from '../../shared/offline-access.ts';
 import type { OfflineAdapter } from '../../shared/offline-adapter.ts';
 import { isOfflineSalesReadPath } from '../../shared/offline-sales.ts';
-import { messageOf } from '../../shared/reason-of.ts';
+import { worksSignedOut } from '../../shared/opening-books.ts';
+import { codeOf, messageOf } from '../../shared/reason-of.ts';
 import { isDocumentCreatePath } from '../document-identity.ts';
 import { type Call, type ReadSources, routeOf } from './call.ts';
 import type { DeviceDocuments } from './device-documents.ts';
@@ -17,7 +18,7 @@ import type { OfflineMode } from './offline-mode.ts';
 export interface DeviceRoutes {
   /** Before anything is sent. Nothing: the request goes to the server. */
   answer(call: Call): Promise<{ answer: unknown } | undefined>;
-  /** After a read that the server didn't answer. Fails with `error` when the device can't help either. */
+  /** After a read that the server didn't answer, or refuses to whoever works without a sign-in. Fails with `error` when the device can't help either. */
   standIn(call: Call, error: unknown): Promise<unknown>;
   /** Saves a text as a file. */
   download(name: string, text: string, type?: string): Promise<unknown>;
@@ -129,14 +130,16 @@ export function createDeviceRoutes(platform: Platform, { mode, documents, source
 
   async function standIn(call: Call, error: unknown): Promise<unknown> {
     const { path, method, options } = call;
-    if (!gotNoAnswer(error) || method !== 'GET' || isHostedAccess()) throw error;
+    const isCutOff = gotNoAnswer(error);
+    const isOutOfReach = isCutOff || (codeOf(error) === 'AUTH_REQUIRED' && worksSignedOut());
+    if (!isOutOfReach || method !== 'GET' || isHostedAccess()) throw error;
 
     const isSalesRead = isOfflineSalesReadPath(path);
     const copies = globalThis.ZarlenOfflineCopies;
     if (copies?.copyable(path) && (options.serverOnly || !isSalesRead)) {
       const copy = await copies.recallCopy(path);
       call.verify();
-      if (!copy) throw copies.missingCopy();
+      if (!copy) throw isCutOff ? copies.missingCopy() : error;
       send(page, 'zarlen:offline-copy', { path, saved_at: copy.saved_at });
       return sources.tag(copy.data, 'offline-copy');
     }

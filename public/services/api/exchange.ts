@@ -146,7 +146,7 @@ export function createExchange(platform: Platform, collaborators: Collaborators)
       const identity = globalThis.ZarlenTenantSession?.context() ?? null;
       globalThis.ZarlenOfflineAuth?.noteOfflineReferenceAccess(identity, path, allowed);
     };
-    if (answer.status === 401) throw endSession(heldAuthority);
+    if (answer.status === 401) return routes.standIn(call, endSession(heldAuthority));
     if (answer.status === 403) noteAccess(false);
     if (!answer.ok) throw noteSessionTaken(page, refusal(answer.status, data));
     if (!isJson) {

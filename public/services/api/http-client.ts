@@ -2,6 +2,7 @@ import type { Platform } from '../../platform/platform.ts';
 import { type ServerWarning, send } from '../../shared/events.ts';
 import type { HttpClient, RequestOptions } from '../../shared/http-client.ts';
 import { isHostedAccess } from '../../shared/offline-access.ts';
+import { worksSignedOut } from '../../shared/opening-books.ts';
 import { publish } from '../../shared/publish.ts';
 import { isDocumentCreatePath } from '../document-identity.ts';
 import { recoverablePath } from '../recovery/submission-routes.ts';
@@ -53,7 +54,7 @@ export function createHttpClient(platform: Platform, address: { hash: string }) 
     !isHostedAccess() &&
     isDocumentCreatePath(path) &&
     routeOf(path) !== '/sales' &&
-    (mode.isLocal() || globalThis.networkManager?.isOnline === false);
+    (mode.isLocal() || globalThis.networkManager?.isOnline === false || worksSignedOut());
 
   async function postOnDevice(path: string, body: unknown): Promise<unknown> {
     stampBody(path, body);

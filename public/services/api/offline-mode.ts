@@ -1,6 +1,7 @@
 import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
 import { isHostedAccess } from '../../shared/offline-access.ts';
+import { worksSignedOut } from '../../shared/opening-books.ts';
 
 /** Whether the device book stands in for the server now. Asked anew for every request. */
 export interface OfflineMode {
@@ -40,7 +41,7 @@ export function createOfflineMode({ clock, network, page }: Platform): OfflineMo
       const shell = globalThis.ZarlenOpeningBooks;
       return (
         isLocal() ||
-        shell?.isOfflineSession() === true ||
+        worksSignedOut() ||
         shell?.isOnline() === false ||
         globalThis.networkManager?.isOnline === false ||
         !network.online() ||

@@ -164,6 +164,24 @@ test('a page that works against its book asks the device for the rest too', asyn
   expect(page.network.requests).toHaveLength(0);
 });
 
+test('who came in without the server reads copies and saves on the device, though the server can be reached', async ({
+  page,
+}) => {
+  vi.stubGlobal('ZarlenUploader', { isAuthenticated: () => false, captureAuthentication: () => () => {} });
+  vi.stubGlobal('ZarlenOpeningBooks', { isOfflineSession: () => true });
+  const copies = new Map([['/expenses', { data: [{ id: 'e1' }], saved_at: 'yesterday' }]]);
+  vi.stubGlobal('ZarlenOfflineCopies', {
+    copyable: () => true,
+    recallCopy: async (path: string) => copies.get(path) ?? null,
+  });
+  page.network.answer('GET /api/expenses', { status: 401 });
+  page.network.answer('GET /api/bills', { status: 401 });
+  expect(await page.client.get('/expenses')).toEqual([{ id: 'e1' }]);
+  await expect(page.client.get('/bills')).rejects.toMatchObject({ code: 'AUTH_REQUIRED' });
+  expect(page.address.hash).toBe('#/sales');
+  expect(await page.client.post('/expenses', {})).toMatchObject({ entry_id: 'e1' });
+});
+
 describe('what a good answer leaves behind', () => {
   const full = 'could not be saved for offline use';
 
