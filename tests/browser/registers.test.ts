@@ -216,3 +216,31 @@ test('goods that come back are posted once, also when the answer is lost, and th
   await go(page, 'payments');
   expect(await page.locator('#paySub').innerText()).toBe('2 movements recorded');
 });
+
+test('a sale on account is due until it is paid, and again once that payment was taken back', async ({ shop }) => {
+  const { owner } = shop;
+  const { id: customer_id } = await owner.post('/customers', { name: 'Ayesha' });
+  const { id: product_id } = await owner.post('/products', { name: 'Rice', opening_qty: '100', purchase_price: '5' });
+  const dates = { sale_date: '2026-01-05', due_date: '2026-01-12' };
+  const pay = async () => {
+    const { id: document_id } = await owner.post('/sales', {
+      ...{ customer_id, ...dates },
+      items: [{ product_id, qty: '1', unit_price: '300' }],
+    });
+    const allocations = [{ kind: 'sale', document_id, amount: '300' }];
+    return (await owner.post('/payments', { party_id: customer_id, amount: '300', allocations })).id;
+  };
+  await pay();
+  await owner.post(`/payments/${await pay()}/reverse`, { reason: 'The cheque bounced' });
+  const page = await shop.open();
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await go(page, 'invoices');
+  await expect
+    .poll(async () =>
+      (await rows(page, '#invTable')).map(([number, , due, , state]) => [number?.slice(0, 10), due, state]),
+    )
+    .toEqual([
+      ['INV-000002', 'Due Jan 12, 2026', 'Overdue On the server'],
+      ['INV-000001', '—', 'Posted On the server'],
+    ]);
+});

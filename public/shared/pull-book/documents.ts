@@ -1,3 +1,4 @@
+import { sum } from '../../../packages/shared/decimal.ts';
 import { receiptNumberIn } from '../receipt-number.ts';
 import type { PostedLine } from '../shell-records.ts';
 import { exactMinor, journalTotals, money, type Payload, wholeMinor } from './amounts.ts';
@@ -152,15 +153,17 @@ export const DOCUMENTS = {
     };
   }),
 
-  // A row of the register has one item, so it names the first and says how many follow.
+  // A row of the register has one item, so it names the first and says how many follow; its quantity is that of all.
   delivery_challan: goodsDocumentsIn('gdns', signOfChallan, (challan) => {
-    const [first = {}, ...others] = linesOf(challan);
+    const lines = linesOf(challan);
+    const [first = {}, ...others] = lines;
     return {
       no: text(challan, 'challan_no'),
       party: text(challan, 'customer_name') ?? NOBODY,
       cust: text(challan, 'party_id'),
       dt: text(challan, 'dispatch_date'),
       q: text(first, 'qty'),
+      qText: quantityText(sum(lines.map(({ qty }) => quantityOf(qty)))),
       item: (text(first, 'product_name') ?? NOBODY) + (others.length > 0 ? ` +${others.length} more` : ''),
       val: money(challan, challan.cost_minor),
       valm: exactMinor(challan.cost_minor),

@@ -355,8 +355,13 @@ test.each<[string, keyof ShellBook, object, object]>([
   [
     'delivery_challan',
     'gdns',
-    { challan_no: 'DC-1', cost_minor: '900', sale_id: 's1', items: [{ product_name: 'Rice', qty: '2.5' }, {}, {}] },
-    { item: 'Rice +2 more', q: '2.5', val: 9, valm: '900', paper: true },
+    {
+      challan_no: 'DC-1',
+      cost_minor: '900',
+      sale_id: 's1',
+      items: [{ product_name: 'Rice', qty: '2.5' }, { qty: '1' }, { qty: '0.25' }],
+    },
+    { item: 'Rice +2 more', q: '2.5', qText: '3.75', val: 9, valm: '900', paper: true },
   ],
   [
     'fixed_asset',

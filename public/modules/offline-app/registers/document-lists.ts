@@ -130,6 +130,8 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
   function rowMarkup(register: Register, row: Row, drawing: Drawing): string {
     const { nameOf, paintBadge, added } = drawing;
     const standing = stateOf(row, drawing);
+    const due = dayOfPayment(row, standing);
+    const isLate = due !== undefined && due < shell.isoToday() && OPEN.has(standing);
     const { type } = register;
     const badge = element('span', {
       'data-sync-id': row.uid ?? '',
@@ -138,12 +140,12 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
       'data-sync-type': type,
     });
     paintBadge(badge);
-    const state = html`${stateMarkup(standing)} ${safeHtml(badge.outerHTML)}${safeHtml(reasonMarkup(register, row))}`;
+    const state = html`${stateMarkup(isLate ? 'overdue' : standing)} ${safeHtml(badge.outerHTML)}${safeHtml(reasonMarkup(register, row))}`;
     const amount = type === 'payment' ? movedAmount(row) : amountOf(row);
     return html`<tr class="${added.has(row) ? 'new' : ''}">
       <td>${numberMarkup(row)} <small>${shell.dailyDate(row.dt)}${receiptMarkup(row)}</small></td>
       <td><b>${partyMarkup(nameOf(row))}</b></td>
-      ${safeHtml(type === 'payment' ? html`<td>${inMarkup(modeOf(row))}</td>` : dueCell(row, standing))}
+      ${safeHtml(type === 'payment' ? html`<td>${inMarkup(modeOf(row))}</td>` : dueCell(due))}
       <td class="num"><bdi dir="ltr" data-no-i18n>${amount}</bdi></td>
       <td>${safeHtml(state)}</td>
       <td><div class="row-actions">${safeHtml((drawing.mayReturn && standing !== 'returned' ? returnMarkup(row) : '') + reverseMarkup(register, row))}</div></td>
@@ -161,11 +163,8 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
   /** The customer has the till's number on paper. */
   const receiptMarkup = ({ ref, no }: Row) => (ref && ref !== no ? safeHtml(html` · ${ownText(ref)}`) : '');
 
-  /** A till writes the day of the sale in words: nobody waits for that money, nor for what was paid or came back. */
-  const dueCell = (row: Row, standing: string) =>
-    isCalendarDay(row.due) && standing !== 'returned' && !isSettled(row)
-      ? html`<td>${inMarkup(['Due {date}', { date: row.due }])}</td>`
-      : html`<td class="none">${NONE}</td>`;
+  const dueCell = (day: string | undefined) =>
+    day ? html`<td>${inMarkup(['Due {date}', { date: day }])}</td>` : html`<td class="none">${NONE}</td>`;
 
   function returnMarkup(row: Row): string {
     const lines = row.ln?.length || row.sln?.length;
@@ -258,15 +257,25 @@ const REVERSED_PAYMENTS = `
     p.display_name AS party
   FROM payments d LEFT JOIN parties p ON p.id = d.party_id WHERE d.sync_state = 'deleted' AND d.server_seq > 0`;
 
+/** A till writes the day of the sale in words: nobody waits for that money, nor for what was paid or came back. */
+const dayOfPayment = (row: Row, standing: string): string | undefined =>
+  isCalendarDay(row.due) && !CLOSED.has(standing) && !isSettled(row) ? row.due : undefined;
+
+const OPEN = new Set(['open', 'posted', 'sent', 'received', 'partial']);
+const CLOSED = new Set(['paid', 'void', 'returned']);
+
 /** Whether a sale was paid, at once or since, or was never owed: only what is drawn is asked for. */
-function isSettled({ res, uid = '', cust, st, amtm }: Row): boolean {
+function isSettled({ res, uid = '', cust, amtm }: Row): boolean {
   if (res !== 'sale') return false;
-  if (!cust || st === 'void') return true;
-  const paid = globalThis.__ZARLEN_V6_LOCAL__
-    ?.raw()
-    .get('SELECT CAST(SUM(amount_minor) AS TEXT) AS paid FROM payment_allocations WHERE sale_id = ?', [uid])?.paid;
+  if (!cust) return true;
+  const paid = globalThis.__ZARLEN_V6_LOCAL__?.raw().get(PAID, [uid])?.paid;
   return isSignedDigits(paid) && isSignedDigits(amtm) && BigInt(paid) >= BigInt(amtm);
 }
+
+/** What was taken back, such as a cheque that bounced, paid nothing. */
+const PAID = `
+  SELECT CAST(SUM(a.amount_minor) AS TEXT) AS paid
+  FROM payment_allocations a JOIN payments p ON p.id = a.payment_id AND p.sync_state <> 'deleted' WHERE a.sale_id = ?`;
 
 /** The till writes this where nobody is named; from the server such a sale comes without a name. */
 const WALK_IN = 'Walk-in';
