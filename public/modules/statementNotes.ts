@@ -12,6 +12,7 @@ import { html, safeHtml } from '../core.ts';
 import type { JournalFormat } from '../services/files/journal-export.ts';
 import { addCalendarDays } from '../services/fiscal-date.ts';
 import { confirmReviewedAction } from '../services/owned-confirmation.ts';
+import { keepForm, tellUnfinished } from '../services/reviews/kept-form.ts';
 import { refuse } from '../services/values/answer-reading.ts';
 import { codeOf, reasonOf } from '../shared/reason-of.ts';
 import look from '../styles/statement-notes.css';
@@ -126,9 +127,18 @@ export const statementNotesPage = definePage(async (page) => {
 
   const noteOf = (key: string) => notes.find((one) => one.key === key) ?? refuse('There is no such note.');
 
-  function openEditor(key: string, state: 'entered' | 'not_applicable'): void {
+  async function openEditor(key: string, state: 'entered' | 'not_applicable'): Promise<void> {
     const { title, entry, state: now, ...known } = noteOf(key);
     let { revision } = known;
+    const dialog = page.dialog();
+    const draft = await keepForm<number>('statement-note-form', {
+      of: [shown?.from, shown?.to, key, state].join(' '),
+      isSent: false,
+      lines: () => [revision],
+    });
+    dialog.assertActive();
+    // What was written to an earlier wording doesn't take the place of one that its writer hasn't seen.
+    revision = draft.before?.lines[0] ?? revision;
     const isReason = state === 'not_applicable';
     const label = isReason ? 'Why it does not apply' : now === 'generated' ? 'Commentary' : 'Note';
     const text = isReason ? entry?.reason : entry?.body;
@@ -139,9 +149,10 @@ export const statementNotesPage = definePage(async (page) => {
       const body = { ...period, note_key: key, expected_revision: revision, state, ...wording };
       return page.postOnce(PATH, body, keyOf(body));
     };
-    openRecordDialog(page.dialog(), {
+    const form = openRecordDialog(dialog, {
       isNew: false,
       title,
+      draft,
       fields: html`<label class="f">${inMarkup(label)}<textarea name="text" rows="${rows}" maxlength="${most}" dir="auto" required>${text ?? ''}</textarea></label>`,
       submit: 'Save revision',
       bodyOf(typed) {
@@ -156,6 +167,8 @@ export const statementNotesPage = definePage(async (page) => {
           if (codeOf(error) !== 'RECORD_CHANGED') throw error;
           await show();
           const latest = noteOf(key);
+          // It was saved before, and its answer got lost.
+          if (Object.values(wording)[0] === (isReason ? latest.entry?.reason : latest.entry?.body)) return;
           const replaces = await confirmReviewedAction(page.active, {
             title: 'This note was changed meanwhile',
             message: [
@@ -172,6 +185,7 @@ export const statementNotesPage = definePage(async (page) => {
       saved: 'Note saved',
       changed: show,
     });
+    if (draft.before) tellUnfinished(form, title);
   }
 
   serveActions(page, root, {

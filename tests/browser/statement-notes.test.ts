@@ -14,13 +14,22 @@ test('an accountant writes the notes to the statements, prints a draft and takes
     location.hash = '#/statement-notes';
   });
   const today = businessDay();
-  await page.getByLabel('This period starts').fill(`${today.slice(0, 4)}-01-01`);
-  await page.getByLabel('This period ends').fill(today);
-  await page.getByRole('button', { name: 'Show the notes' }).click();
+  const showNotes = async () => {
+    await page.getByLabel('This period starts').fill(`${today.slice(0, 4)}-01-01`);
+    await page.getByLabel('This period ends').fill(today);
+    await page.getByRole('button', { name: 'Show the notes' }).click();
+  };
+  await showNotes();
   const note = page.locator('[data-record="basis"]');
   await note.getByRole('button', { name: 'Write this note' }).click();
   const dialog = page.getByRole('dialog');
   await dialog.getByLabel('Note').fill('As the standard says.');
+  // Whoever is interrupted goes on where they were.
+  await page.waitForTimeout(500);
+  await page.reload();
+  await showNotes();
+  await note.getByRole('button', { name: 'Write this note' }).click();
+  await expect.poll(() => dialog.getByLabel('Note').inputValue()).toBe('As the standard says.');
   await dialog.getByRole('button', { name: 'Save revision' }).click();
   await note.getByText('As the standard says.').waitFor();
 

@@ -3,6 +3,7 @@ import type { Amount } from '../../core/fmt.ts';
 import type { TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
+import { shownCopyTime } from '../../services/offline/offline-copies-label.ts';
 import look from '../../styles/statement.css';
 
 /**
@@ -33,11 +34,13 @@ export interface StatementHeader {
 export function statementHeader(statement: StatementHeader): string {
   const { title, currency, status, controls, sub, device = false } = statement;
   addStyle(look);
-  const now = new Date();
+  // On paper nothing else says that the figures are those of an earlier day.
+  const copied = device ? undefined : shownCopyTime();
+  const made = copied ?? new Date();
   const business = businessName();
   const source = device
     ? html`${inMarkup('from the books on this device')} · ${inMarkup('Review pending sync before sharing.')}`
-    : html`${inMarkup('from the ledger')}`;
+    : html`${inMarkup('from the ledger')}${safeHtml(copied ? html` · ${inMarkup('Offline copy')}` : '')}`;
   return html`<header class="stmt-header stmt-head" data-statement-header>
     <div class="stmt-header__title">
       <h2>${title}</h2>
@@ -47,7 +50,7 @@ export function statementHeader(statement: StatementHeader): string {
     ${safeHtml(controls && html`<div class="stmt-header__controls" data-statement-controls>${controls}</div>`)}
     <p class="stmt-header__meta">
       <span data-statement-scope>${safeHtml(scopeOf(statement))}</span> ${DOT}
-      <span>${inMarkup('Generated')} <time datetime="${now.toISOString()}">${ownText(generatedTime(now))}</time></span> ${DOT}
+      <span>${inMarkup('Generated')} <time datetime="${made.toISOString()}">${ownText(generatedTime(made))}</time></span> ${DOT}
       <span data-statement-source>${safeHtml(source)}</span>
       ${status}
     </p>

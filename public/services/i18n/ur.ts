@@ -3839,6 +3839,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Nothing to redo on this screen.': 'اس اسکرین پر دوبارہ کرنے کو کچھ نہیں۔',
 
   // Server screens without a connection
+  'Offline copy': 'آف لائن کاپی',
   'Offline copy · read only': 'آف لائن کاپی · صرف پڑھنے کے لیے',
   'Saved {time}, the last time this was opened online. Changes need a connection.':
     '{time} کو محفوظ ہوئی، جب یہ آخری بار آن لائن کھلی۔ تبدیلی کے لیے انٹرنیٹ چاہیے۔',

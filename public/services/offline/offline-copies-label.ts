@@ -30,3 +30,9 @@ export function installCopyLabel(page: PageTargets, shownPage: () => HTMLElement
     });
   }
 }
+
+/** When the copy was saved from which the shown page is drawn; nothing for one that the server has answered. */
+export function shownCopyTime(): Date | undefined {
+  const label = document.querySelector<HTMLElement>('#zarlenRoot .page.on > [data-offline-copy]');
+  return label?.dataset.offlineCopy ? new Date(label.dataset.offlineCopy) : undefined;
+}

@@ -29,6 +29,7 @@ const RETAINED = [
   'expense-form',
   'bill-form',
   'quotation-form',
+  'statement-note-form',
 ] as const;
 
 /** After `handoff:` comes the id under which a reviewed draft was handed to its form. */

@@ -37,6 +37,13 @@ test('a header names the days, the source and the business, and nothing of these
   expect(textOf('.stmt-head h2')).toBe('A & B');
   expect(textOf('.stmt-header__business')).toBe('Corner shop');
   expect(textOf('[data-statement-currency]')).toBe('Amounts in PKR');
+
+  // What the device kept of the ledger isn't printed as if it had been read today.
+  document.body.innerHTML =
+    '<div id="zarlenRoot"><div class="page on"><p data-offline-copy="2026-11-05T10:00:00Z"></p></div></div>';
+  document.body.append(host);
+  expect(show({})[1]).toBe('from the ledger · Offline copy');
+  expect(part(document, 'time').getAttribute('datetime')).toBe('2026-11-05T10:00:00.000Z');
 });
 
 test('only days are written as days, and a time has two digits', () => {
