@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
+import { encodeHlc } from '../../packages/shared/hlc.ts';
 import { readSellableItem } from '../../public/shared/stock-lines.ts';
 import { openFullShop } from './full-shop.ts';
 import { type Answer, test } from './harness.ts';
@@ -149,6 +150,21 @@ test('the minimum stock is edited on a device and on the server, and both have t
   // Once for the edit, and once for the device that still shows its own.
   const held = { op_type: 'product:UPDATE', payload: { id: rice, reorder_level: '4', version: 3 } };
   expect(await till.pull(before)).toMatchObject([held, held]);
+});
+
+test('an item that was removed comes back with its code when its list is imported again on a device', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const till = device(owner);
+  const mint = { id: randomUUID(), sku: 'SKU-1002', name: 'Mint', selling_price_minor: 500 };
+  await till.do(['product', mint]);
+  await owner.delete(`/products/${mint.id}`);
+  server.pass({ minutes: 1 });
+  const selling_price_minor = encodeHlc({ physical: server.now().getTime(), logical: 0, node: till.id });
+  const again = till.operation('product', { ...mint, selling_price_minor: 600, field_hlc: { selling_price_minor } });
+  expect((await till.push([again])).results).toMatchObject([{ status: 'applied' }]);
+  expect(await owner.get('/products')).toMatchObject([{ id: mint.id, sku: 'SKU-1002', selling_price: '6.00' }]);
 });
 
 test('categories hold items together and go only when they are empty', async ({ server }) => {

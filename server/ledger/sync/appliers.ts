@@ -252,7 +252,8 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
       if (type === 'DELETE') return retire(call, 'product', id, { active: 0 });
       const { active, reorder_level, category_name, field_hlc: edited, ...terms } = readBody(product, payload);
       // With the edit of a price comes the category as the device knows it, which may have another name by now.
-      const isMoved = !edited || Object.hasOwn(edited, 'category_id') || !findMaster(call, 'product', id);
+      const own = findMaster(call, 'product', id);
+      const isMoved = !edited || Object.hasOwn(edited, 'category_id') || !own;
       const categoryOf = isMoved ? categoryNamed : findCategory;
       const fields = {
         ...nulls(terms),
@@ -261,13 +262,20 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
         reorder_level:
           reorder_level === undefined ? null : exactToNumber(qtyToScaled(reorder_level), 'A reorder level'),
       };
-      if (findMaster(call, 'product', id)) return merge(call, 'product', id, change, fields);
+      const isWhole = Boolean(terms.sku && terms.name);
+      if (own && (own.sync_state !== 'deleted' || !isWhole)) return merge(call, 'product', id, change, fields);
       if (!terms.sku || !terms.name) refuse(422, 'PRODUCT_INCOMPLETE', 'A new product needs a code (SKU) and a name.');
       const { known: twin, sku } = meantBySku(call, terms.sku, terms.name);
       // Another device made the same product.
       if (twin) {
         keepAlias(call, id, String(twin.id));
         return merge(call, 'product', String(twin.id), change, fields);
+      }
+      if (own) {
+        // It was removed, and comes back with a list or a later edit: its code had been given free.
+        const outcome = merge(call, 'product', id, change, fields);
+        if (!outcome.duplicate) editMaster(call, 'product', id, { sku });
+        return outcome;
       }
       createProduct(call, id, { ...given(fields), sku }, stampsOf(call, change, fields));
       return {};
