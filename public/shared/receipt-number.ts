@@ -4,6 +4,6 @@
  */
 export const receiptNote = (number: string): string => `Receipt ${number}`;
 
-/** Undefined for a sale that wasn't made at a till. */
+/** Undefined for a sale that wasn't made at a till, also where a person has noted "Receipt attached". */
 export const receiptNumberIn = (notes: unknown): string | undefined =>
-  typeof notes === 'string' ? /^Receipt (\S{1,40})$/.exec(notes)?.[1] : undefined;
+  typeof notes === 'string' ? /^Receipt ([A-Z]{1,8}-\d{1,16})$/.exec(notes)?.[1] : undefined;

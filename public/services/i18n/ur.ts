@@ -980,6 +980,18 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'سب ادھار فروخت یہاں ہے۔ ایڈوانس کے لیے گاہک کا صفحہ کھولیں۔',
   'Select Invoice with Balance Due *': 'جس بل کی رقم باقی ہے وہ چنیں *',
   'Preparing document…': 'کاغذ تیار ہو رہا ہے…',
+  'Document prepared.': 'کاغذ تیار ہے۔',
+  'PDF prepared.': 'PDF تیار ہے۔',
+  'The document has changed; review it again before printing.': 'کاغذ بدل گیا ہے۔ پرنٹ سے پہلے اسے دوبارہ دیکھ لیں۔',
+  'Document is no longer current; review it again before sharing.':
+    'کاغذ بدل گیا ہے۔ بھیجنے سے پہلے اسے دوبارہ دیکھ لیں۔',
+  'The report or its permissions changed. Review it again.': 'رپورٹ یا اس کی اجازت بدل گئی ہے۔ اسے دوبارہ دیکھ لیں۔',
+  'This business has no saved letterhead on this device. Reconnect before printing.':
+    'اس ڈیوائس پر کاروبار کا نام پتہ محفوظ نہیں۔ پرنٹ سے پہلے انٹرنیٹ سے جڑیں۔',
+  'Business identity is unavailable; financial figures remain on screen.':
+    'کاروبار کا نام نہیں ملا، اس لیے کاغذ نہیں بنا۔ رقمیں سکرین پر موجود ہیں۔',
+  'PDF file sharing is unavailable in this browser': 'یہ براؤزر PDF نہیں بھیج سکتا۔ اسے ڈاؤن لوڈ کر لیں۔',
+  'Document letterhead is too long': 'کاروبار کا پتہ کاغذ کے لیے بہت لمبا ہے',
   'Unlock this business on this device to keep changes made offline.':
     'انٹرنیٹ کے بغیر کی گئی تبدیلیاں رکھنے کے لیے اس ڈیوائس پر کاروبار کھولیں۔',
   'The server refused this change.': 'سرور نے یہ تبدیلی نہیں مانی۔',
