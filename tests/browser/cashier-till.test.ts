@@ -175,6 +175,28 @@ test('a sale that is given up as pending frees its bill, and is not sold a secon
   expect(await shop.owner.get('/sales')).toHaveLength(2);
 });
 
+test('a sale that the ended session refuses is on the till again after the sign-in, and nothing stands in its way', async ({
+  shop,
+}) => {
+  const till = await openTill(shop);
+  await till.locator('.till [data-product]').first().click();
+  await till.getByRole('button', { name: 'EXACT' }).click();
+  const email = await till.evaluate(() => ZarlenTenantSession?.context()?.email);
+  await till.context().clearCookies();
+  await till.locator('[data-complete]').click();
+  await till.locator('#authCard:not(.restoring) #inEmail').waitFor();
+  await till.fill('#inEmail', email ?? '');
+  await till.fill('#inPass', shop.owner.password);
+  await till.press('#inPass', 'Enter');
+  await till.locator('.till .cart-row').waitFor();
+  // Another sale than the one that was refused.
+  await till.locator('.till [data-product]').last().click();
+  await till.getByRole('button', { name: 'EXACT' }).click();
+  await till.locator('[data-complete]').click();
+  await till.getByText('Sale complete').waitFor();
+  expect(await shop.owner.get('/sales')).toHaveLength(1);
+});
+
 test('a sale that got no answer and is then refused can be corrected', async ({ shop }) => {
   const till = await openTill(shop);
   await till.locator('.till [data-product]').first().click();

@@ -7,7 +7,7 @@ import { expectedOwner, noteSessionTaken } from '../../shared/expected-owner.ts'
 import type { RequestOptions } from '../../shared/http-client.ts';
 import { isHostedAccess } from '../../shared/offline-access.ts';
 import { isOfflineSalesReadPath } from '../../shared/offline-sales.ts';
-import { signedIn } from '../../shared/owner-snapshot.ts';
+import { businessOwner, signedIn } from '../../shared/owner-snapshot.ts';
 import { storeOpenSale } from '../../shared/sale-draft.ts';
 import { localKeys, sessionKeys } from '../../shared/storage-keys.ts';
 import { apiPath } from '../session/uploader/transport.ts';
@@ -39,14 +39,17 @@ export interface Collaborators {
 const SIGN_IN_PATH = /^\/auth\/(?:login|signup|recover|mfa)(?:\/|$)/;
 /** Whoever signs in may have another business open than this page. */
 const ENTERS_ANY_BUSINESS: ReadonlySet<string> = new Set(['/auth/login', '/auth/signup', '/auth/recover']);
+const SETTLING_MS = 1_000;
 const SIGN_IN_SCREEN = /\/(?:login|signup|setup)/;
 
 export function createExchange(platform: Platform, collaborators: Collaborators): Exchange {
-  const { clock, page, phone, storage } = platform;
+  const { clock, page, phone, storage, timers } = platform;
   const { mode, routes, sources, learn, address } = collaborators;
   const fetchWithPolicy = createAttempts(platform);
   /** The server ended the session that this page had. Only a new sign-in opens the road again. */
   let onlineAuthorityRefused = false;
+  /** The session ends in a moment. */
+  let isEnding = false;
   const currentAuthFailures = new WeakSet<object>();
 
   async function requestOnce(path: string, options: RequestOptions): Promise<unknown> {
@@ -146,7 +149,16 @@ export function createExchange(platform: Platform, collaborators: Collaborators)
       const identity = globalThis.ZarlenTenantSession?.context() ?? null;
       globalThis.ZarlenOfflineAuth?.noteOfflineReferenceAccess(identity, path, allowed);
     };
-    if (answer.status === 401) return routes.standIn(call, endSession(heldAuthority));
+    if (answer.status === 401) {
+      const refused = new ApiError('Your session expired. Sign in again; queued offline work has not been deleted.', {
+        status: 401,
+        code: 'AUTH_REQUIRED',
+      });
+      currentAuthFailures.add(refused);
+      if (heldAuthority && (isEnding || !isRead(method))) endOnceSettled();
+      else endSession(heldAuthority);
+      return routes.standIn(call, refused);
+    }
     if (answer.status === 403) noteAccess(false);
     if (!answer.ok) throw noteSessionTaken(page, refusal(answer.status, data));
     if (!isJson) {
@@ -163,12 +175,18 @@ export function createExchange(platform: Platform, collaborators: Collaborators)
     return sources.tag(data, 'server');
   }
 
-  function endSession(heldAuthority: boolean): ApiError {
-    const failure = new ApiError('Your session expired. Sign in again; queued offline work has not been deleted.', {
-      status: 401,
-      code: 'AUTH_REQUIRED',
+  /** The forms go with the session. What was refused must be theirs again before that, and stored for the next sign-in. */
+  function endOnceSettled(): void {
+    if (isEnding) return;
+    isEnding = true;
+    const owner = businessOwner();
+    timers.after(SETTLING_MS, () => {
+      isEnding = false;
+      if (owner.holds()) endSession(true);
     });
-    currentAuthFailures.add(failure);
+  }
+
+  function endSession(heldAuthority: boolean): void {
     if (heldAuthority) {
       onlineAuthorityRefused = true;
       setApiToken(null);
@@ -179,7 +197,6 @@ export function createExchange(platform: Platform, collaborators: Collaborators)
     }
     const mayStay = !heldAuthority && mode.sellsOffline();
     if (!mayStay && !SIGN_IN_SCREEN.test(address.hash)) address.hash = '#/login';
-    return failure;
   }
 
   function refuseEndedSession(path: string): void {
