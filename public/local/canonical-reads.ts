@@ -10,6 +10,7 @@ import type {
   TrialBalance,
 } from '../../packages/database/reads/ledger.ts';
 import type { FinancialReport, ReportRange } from '../../packages/database/reads/ledger-report.ts';
+import { TAX_ACCOUNTS } from '../../packages/database/reads/tax-accounts.ts';
 import {
   type GoodsSold,
   goodsSold,
@@ -61,6 +62,8 @@ export interface CanonicalReader {
   partyPositions(code: string, to: string): number[];
   /** What was posted to an account on these days, by what posted it. Opening balances are left out. */
   accountMovements(code: string, days: { from: string; to: string }): AccountMovement[];
+  /** The codes of the accounts on which sales tax stands: what is owed of it, or what can be claimed back. */
+  taxAccounts(side: keyof typeof TAX_ACCOUNTS): string[];
   /** What was sold on a day, less what came back: its income but for interest, discounts and the like. */
   salesOn(day: string): number;
   /** What the business has earned up to a day but by its sales. It is part of the revenue. */
@@ -247,6 +250,13 @@ export function canonicalReads(
         sourceType: source === null ? null : String(source),
         netMinor: safeAmount(net),
       }));
+    },
+    taxAccounts(side) {
+      const { db, identity } = canonicalBook();
+      const rows = db.all(`SELECT code FROM accounts WHERE id IN (${TAX_ACCOUNTS[side]}) ORDER BY code`, [
+        identity.tenantId,
+      ]);
+      return rows.map(({ code }) => String(code));
     },
     salesOn(day) {
       const { db, identity } = canonicalBook();

@@ -76,6 +76,26 @@ test('the tax of a month comes by its rates, and agrees with the tax accounts', 
   });
 });
 
+test('the tax of a month stays in its reports after the tax got another account', async ({ server }) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const { id: payable_account_id } = await owner.post('/accounts', { code: '2105', name: 'PRA', type: 'Liability' });
+  const code = { code: 'SVC', name: 'Services', tax_type: 'sales' };
+  await owner.post('/tax/codes', { ...code, payable_account_id });
+  await owner.post('/tax/rates', { tax_code: 'SVC', rate_percent: '16', valid_from: '2026-01-01' });
+  await owner.post('/modules/enable', { modules: ['services'] });
+  const { id: service_id } = await owner.post('/services', { name: 'Repair', sale_price: '100' });
+  const service_items = [{ service_id, qty: '1', unit_price: '100', tax_code: 'SVC', tax_rate_ppm: 160_000 }];
+  await owner.post('/sales', { items: [], service_items });
+  await owner.post('/tax/codes', code);
+  const month = {
+    reconciled: true,
+    output: { tax: '16.00' },
+    ledger: { output_tax: '16.00', paid_and_adjusted: '0.00' },
+  };
+  expect(await owner.get('/reports/tax?month=2026-03')).toMatchObject(month);
+  expect(await owner.get('/reports/summary?from=2026-03-01&to=2026-03-31')).toMatchObject({ tax: '16.00' });
+});
+
 test('a bill with tax of both kinds tells only what can be claimed back, under its own rate', async ({ server }) => {
   const owner = await server.signUp();
   await owner.post('/tax/codes', { code: 'OWN', tax_type: 'purchase', recoverable: false });

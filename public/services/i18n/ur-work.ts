@@ -915,7 +915,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Input tax on purchases': 'خریداری پر دیا گیا ٹیکس',
   'Net tax for the month': 'مہینے کا خالص ٹیکس',
   'Tax paid and manual adjustments this month': 'اس مہینے جمع کرایا ٹیکس اور درستیاں',
-  'Balance payable per ledger (2100 less 1300)': 'لیجر کے مطابق واجب ٹیکس (2100 منہا 1300)',
+  'Balance payable per ledger ({owed} less {claimed})': 'لیجر کے مطابق واجب ٹیکس ({owed} منہا {claimed})',
   'Current book figures unavailable': 'کھاتے کے اعداد ابھی دستیاب نہیں',
   'Report figures unavailable: {reason}': 'رپورٹ کے اعداد دستیاب نہیں: {reason}',
   'canonical evidence is missing': 'کھاتے میں ثبوت موجود نہیں',

@@ -1,10 +1,9 @@
+import { sum } from '../../../packages/shared/decimal.ts';
 import { say } from '../../core/phrases.ts';
 import type { AccountMovement } from '../../local/canonical-reads.ts';
 import { whole } from './book-accounts.ts';
 import { amountsIn, columns, NONE, type ReportMaker, row, total } from './report.ts';
 
-const PAYABLE = '2100';
-const RECEIVABLE = '1300';
 /** What isn't charged or paid on a document: the tax that was paid to the state, and corrections by hand. */
 const SETTLEMENTS = ['manual', 'payment', 'recurring_journal', 'cashbook', 'cashbook_transfer'];
 
@@ -13,15 +12,16 @@ export const taxSummary: ReportMaker = ({ read, day, month, taxRates, currency }
   const { plain, orNone } = amountsIn(currency);
   const reader = read();
   const range = { from: `${day.slice(0, 7)}-01`, to: day };
-  const [payable, receivable] = [PAYABLE, RECEIVABLE].map((code) => reader.accountMovements(code, range)) as [
-    AccountMovement[],
-    AccountMovement[],
-  ];
+  const owed = reader.taxAccounts('output');
+  const claimed = reader.taxAccounts('input');
+  const [payable, receivable] = [owed, claimed].map((codes) =>
+    codes.flatMap((code) => reader.accountMovements(code, range)),
+  ) as [AccountMovement[], AccountMovement[]];
   const output = -debited(payable, false);
   const input = debited(receivable, false);
   // Who pays the state clears what suppliers charged with it.
   const settled = debited(payable, true) + debited(receivable, true);
-  const balanceOf = (code: string) => whole(reader.accountBalanceByCode(code, { to: day }));
+  const balances = [...owed, ...claimed].map((code) => whole(reader.accountBalanceByCode(code, { to: day })));
   const rate = taxRates.map((percent) => `${percent}%`).join(' / ');
   return {
     sub: say(['{month} return working', { month }]),
@@ -32,10 +32,13 @@ export const taxSummary: ReportMaker = ({ read, day, month, taxRates, currency }
       total(say('Net tax for the month'), '', '', plain(output - input)),
       row(say('Tax paid and manual adjustments this month'), '', '', orNone(settled)),
       total(
-        say('Balance payable per ledger (2100 less 1300)'),
+        say([
+          'Balance payable per ledger ({owed} less {claimed})',
+          { owed: owed.join(' + '), claimed: claimed.join(' + ') },
+        ]),
         '',
         '',
-        plain(-balanceOf(PAYABLE) - balanceOf(RECEIVABLE)),
+        plain(-sum(balances)),
       ),
     ],
   };

@@ -7,6 +7,7 @@ import { RECEIVABLES } from '../accounts/ageing.ts';
 import { moneyWriter } from '../amounts.ts';
 import { controls } from '../parties.ts';
 import { paidSales, SALES } from '../sales/sales.ts';
+import { POSTED_TAX_ACCOUNTS } from '../tax/tax-accounts.ts';
 import { type AccountSums, accountSums, needOrder, periodSums, totalOf } from './account-sums.ts';
 import { bestSellers } from './day-activity.ts';
 import { earnedAndSpent } from './ledger-summary.ts';
@@ -19,10 +20,6 @@ interface Period {
 }
 
 const QTY_DECIMALS = 4;
-
-/** Sales tax that was charged. A tax code may have an account of its own. */
-const TAX_PAYABLE = `SELECT id FROM accounts WHERE tenant_id = ?1 AND code = '2100'
-  UNION SELECT payable_account_id FROM tax_codes WHERE tenant_id = ?1 AND payable_account_id IS NOT NULL`;
 
 const INCOME = "SELECT id FROM accounts WHERE tenant_id = ?1 AND type = 'Income'";
 
@@ -40,7 +37,7 @@ export function readTradingSummary(call: ReadCall, { from, to }: Period) {
   const accounts = periodSums(call, { from, to });
   const { income, cost, running } = earnedAndSpent(call, accounts);
   const [revenue, cogs, expenses] = [income, cost, running].map(totalOf) as [bigint, bigint, bigint];
-  const payable = book.all(TAX_PAYABLE, [tenant.id]).map(({ id }) => id);
+  const payable = book.all(POSTED_TAX_ACCOUNTS.output, [tenant.id]).map(({ id }) => id);
   const tax = accounts.filter(({ account }) => payable.includes(account.id)).reduce((sum, one) => sum - one.period, 0n);
   const balances = accountSums(call, { to });
   const entries = BigInt(

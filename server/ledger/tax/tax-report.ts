@@ -3,6 +3,7 @@ import { divRound, magnitude, sum, writeShortDecimal } from '../../../packages/s
 import { moneyWriter } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
 import { type Days, needOrder } from '../statements/account-sums.ts';
+import { POSTED_TAX_ACCOUNTS } from './tax-accounts.ts';
 import { taxLocations } from './tax-locations.ts';
 import { taxRates } from './tax-rates.ts';
 import { withheldIn } from './withholding.ts';
@@ -22,10 +23,7 @@ interface TaxedDocument {
 const SETTLEMENTS = "('manual', 'payment', 'recurring_journal', 'cashbook', 'cashbook_transfer')";
 const DOCUMENTS = "('sale', 'invoice', 'purchase', 'bill', 'expense', 'return')";
 
-const INPUT = "SELECT id FROM accounts WHERE tenant_id = ?1 AND code = '1300'";
-const OUTPUT = `SELECT id FROM accounts WHERE tenant_id = ?1 AND code = '2100'
-  UNION SELECT payable_account_id FROM tax_codes
-    WHERE tenant_id = ?1 AND payable_account_id IS NOT NULL AND tax_type <> 'withholding'`;
+const { input: INPUT, output: OUTPUT } = POSTED_TAX_ACCOUNTS;
 
 /** The entries of a period, each with what first posted it: an entry that takes another back goes by that one. */
 const ENTRIES = `

@@ -5,6 +5,7 @@ import type { ReadCall } from '../../http/route.ts';
 import { readDetails } from '../document-details.ts';
 import { moneyAccounts } from '../money/bank-accounts.ts';
 import { purchasedLines, soldLines } from '../sales/returnable.ts';
+import { POSTED_TAX_ACCOUNTS } from '../tax/tax-accounts.ts';
 import { sha256Of } from './digest.ts';
 
 /** A posted entry as VAT looks at it: the document behind it, line by line, as it was posted. */
@@ -65,17 +66,8 @@ type Reading = Pick<ReadCall, 'book' | 'tenant'>;
 
 /** The accounts that hold VAT: what is owed of it, and what can be claimed back. */
 export function vatControls({ book, tenant }: Reading): Readonly<Record<Side, ReadonlySet<string>>> {
-  const idsOf = (code: string, column: string) =>
-    new Set(
-      book
-        .all(
-          `SELECT id FROM accounts WHERE tenant_id = ?1 AND code = ?2 UNION
-           SELECT ${column} FROM tax_codes WHERE tenant_id = ?1 AND tax_type IN ('sales', 'purchase') AND ${column} IS NOT NULL`,
-          [tenant.id, code],
-        )
-        .map(({ id }) => String(id)),
-    );
-  return { output: idsOf('2100', 'payable_account_id'), input: idsOf('1300', 'receivable_account_id') };
+  const idsOf = (side: Side) => new Set(book.all(POSTED_TAX_ACCOUNTS[side], [tenant.id]).map(({ id }) => String(id)));
+  return { output: idsOf('output'), input: idsOf('input') };
 }
 
 /** The posted entry with the lines of its document. */

@@ -136,8 +136,13 @@ test.each<[string, ReportKey, Known, unknown]>([
 test('what was paid to the state is what left the till, also where the tax of suppliers was cleared with it', () => {
   const movements: Readonly<Record<string, object[]>> = {
     2100: [
-      { sourceType: 'sale', netMinor: -10_000 },
-      { sourceType: 'manual', netMinor: 10_000 },
+      { sourceType: 'sale', netMinor: -9_000 },
+      { sourceType: 'manual', netMinor: 9_000 },
+    ],
+    // Services owe theirs to the province.
+    2105: [
+      { sourceType: 'sale', netMinor: -1_000 },
+      { sourceType: 'manual', netMinor: 1_000 },
     ],
     1300: [
       { sourceType: 'purchase', netMinor: 4000 },
@@ -145,6 +150,7 @@ test('what was paid to the state is what left the till, also where the tax of su
     ],
   };
   const accountMovements = ((code: string) => movements[code]) as () => unknown;
-  const rows = rowsOf('tax-sum', { accountMovements, accountBalanceByCode: () => 0 });
+  const taxAccounts = ((side: string) => (side === 'output' ? ['2100', '2105'] : ['1300'])) as () => unknown;
+  const rows = rowsOf('tax-sum', { accountMovements, taxAccounts, accountBalanceByCode: () => 0 });
   expect(rows.map((cells) => cells.at(-1))).toEqual(['100.00', '40.00', '60.00', '60.00', '0.00']);
 });
