@@ -144,7 +144,7 @@ export interface BookAdapter {
 }
 
 /** Row numbers by the names of their tables. */
-export type BookRows = ReadonlyMap<string, ReadonlySet<number>>;
+export type BookRows = ReadonlyMap<string, Iterable<number> & { readonly size: number }>;
 
 /** Whether the last attempt to store or read the book worked; published as `__ZARLEN_PERSISTENCE_HEALTH`. */
 export interface PersistenceHealth {

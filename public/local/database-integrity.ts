@@ -98,9 +98,6 @@ const CHECKS: readonly Check[] = [
   },
 ];
 
-/** So often a book that changes meanwhile is looked through once more. */
-const MOST_AGAIN = 4;
-
 /** Moves on with whatever is written into a book. */
 const STATE = 'SELECT total_changes() AS rows, schema_version AS schema FROM pragma_schema_version';
 
@@ -121,16 +118,10 @@ export function createDatabaseIntegrity({ clock }: Pick<Platform, 'clock'>): Dat
     };
 
     const stateNow = () => JSON.stringify(read(STATE));
-    let state = stateNow();
     const last = known.get(db);
-    let issues = last?.state === state ? last.issues : yield* look(read);
-    // What was written meanwhile may be missing from it. Where sales go on while a book opens, its sync would otherwise look
-    // through all of it at once, and hold them up.
-    for (let again = 0; again < MOST_AGAIN && stateNow() !== state; again += 1) {
-      state = stateNow();
-      issues = yield* look(read);
-    }
-    if (stateNow() === state) known.set(db, { state, issues });
+    const issues = last?.state === stateNow() ? last.issues : yield* look(read);
+    // What is written meanwhile has passed the guards of its tables, and whoever sells on isn't held up by another look.
+    known.set(db, { state: stateNow(), issues });
     return { ok: issues.length === 0, checkedAt: clock.iso(), issueCount: issues.length, issues };
   }
 

@@ -17,9 +17,10 @@ export interface Hydration {
     /** Gets the rows that came, went or changed. */
     touched?: Set<unknown>,
   ): HydrationCounts & { readonly changed?: number };
-  allRows(db: Pick<BookAdapter, 'all'>): BookRows;
   /** Rows to merge one after the other, so that the page answers in between. */
   portionsOf(db: Pick<BookAdapter, 'all'>, rows: BookRows): BookRows[];
+  /** The same for the whole book. */
+  allPortions(db: Pick<BookAdapter, 'all'>): BookRows[];
 }
 
 declare global {

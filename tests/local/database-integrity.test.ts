@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { createDatabaseIntegrity } from '../../public/local/database-integrity.ts';
 import { createSyncCursor } from '../../public/local/local-database.ts';
 import { openBook, openSql } from '../database/book.ts';
@@ -69,6 +69,17 @@ test('a long journal is audited in portions: none of its entries is missed, coun
   expect((await integrity.runBeside(db)).issues).toEqual(expect.arrayContaining(found));
   db.exec('DELETE FROM journal_entries WHERE id = 1');
   expect(integrity.run(db).issues).toEqual(expect.arrayContaining(found));
+});
+
+test('who sells while a large book is audited is not held up by another audit of its sync', async () => {
+  const { db } = openBook();
+  createSyncCursor(db);
+  const audit = integrity.runBeside(db);
+  db.exec("INSERT INTO settings (key, value) VALUES ('sold', 'meanwhile')");
+  await audit;
+  const read = vi.spyOn(db, 'all');
+  expect(integrity.run(db).ok).toBe(true);
+  expect(read).not.toHaveBeenCalledWith(expect.stringContaining('journal_lines'), expect.anything());
 });
 
 test('an audit that cannot be made says so', () => {

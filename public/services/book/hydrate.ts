@@ -27,7 +27,7 @@ import { among, type Book, type Reading, read } from './hydrate/read.ts';
 export const hydration = {
   hydrate,
   portionsOf,
-  allRows,
+  allPortions,
   fromMinor,
   /** Merges rows into a list by one of their fields. A list that isn't there stays away. */
   merge<Row extends SyncMarks>(list: Row[] | undefined, incoming: readonly Row[], key: keyof Row & string): number {
@@ -46,20 +46,35 @@ const MOST_MOVED = 1_500;
 /** The tables of the lists, in the order in which a till needs them. */
 const TABLES = ['products', 'parties', 'sales', 'payments', 'purchases', 'journal_entries'];
 
-function allRows(db: Book): BookRows {
-  return new Map(TABLES.map((table) => [table, new Set(allOf(db, table))]));
+/** All rows of the lists. */
+function allPortions(db: Book): BookRows[] {
+  return TABLES.flatMap((table) => {
+    const { first, size } = allOf(db, table);
+    return Array.from({ length: Math.ceil(size / PORTION) }, (_, at) => {
+      const before = at * PORTION;
+      return new Map([[table, rowsFrom(first + before, Math.min(PORTION, size - before))]]);
+    });
+  });
 }
 
 /** There are a hundred thousand: to look for gaps between them takes longer than to find nothing there. */
-function allOf(db: Book, table: string): number[] {
+function allOf(db: Book, table: string) {
   const [ends] = read(
     db,
     `SELECT (SELECT MIN(rowid) FROM ${table}) AS first, (SELECT MAX(rowid) FROM ${table}) AS last`,
   );
-  if (ends?.first == null) return [];
-  const first = Number(ends.first);
-  return Array.from({ length: Number(ends.last) - first + 1 }, (_, at) => first + at);
+  const first = Number(ends?.first ?? 1);
+  return rowsFrom(first, Number(ends?.last ?? 0) - first + 1);
 }
+
+/** Rows one after the other. To write down the numbers of a whole book, a slow phone would stop for a quarter of a second. */
+const rowsFrom = (first: number, size: number) => ({
+  first,
+  size,
+  *[Symbol.iterator]() {
+    for (let at = 0; at < size; at += 1) yield first + at;
+  },
+});
 
 /**
  * Rows to merge one portion after the other. What was bought and moved comes as the products that it is about, and what an
@@ -86,7 +101,7 @@ function portionsOf(db: Book, rows: BookRows): BookRows[] {
 }
 
 /** After a long download it is as good as all of them. */
-function aboutProducts(db: Book, moved: readonly number[], bought: readonly number[]): number[] {
+function aboutProducts(db: Book, moved: readonly number[], bought: readonly number[]): Iterable<number> {
   const count = moved.length + bought.length;
   if (count === 0) return [];
   if (count > MOST_MOVED) return allOf(db, 'products');

@@ -173,16 +173,19 @@ test('goods are worth what was paid for them last, also where their record has n
 test('portion by portion the lists become the same, and later need only what was written', () => {
   const device = openTrading();
   const { db } = device;
-  const inPortions = (book: ShellBook, rows: BookRows) => {
-    for (const portion of hydration.portionsOf(db, rows)) hydrate(db, book, portion);
+  const inPortions = (book: ShellBook, portions: readonly BookRows[]) => {
+    for (const portion of portions) hydrate(db, book, portion);
     return book;
   };
-  const written = (rows: Record<string, string>): BookRows =>
-    new Map(Object.entries(rows).map(([table, id]) => [table, new Set([Number(rowOf(table, id))])]));
+  const written = (rows: Record<string, string>) =>
+    hydration.portionsOf(
+      db,
+      new Map(Object.entries(rows).map(([table, id]) => [table, new Set([Number(rowOf(table, id))])])),
+    );
   const rowOf = (table: string, id: string) => db.get(`SELECT rowid AS row FROM ${table} WHERE id = ?`, [id])?.row;
   const whole = openShellBook({ journal: [] });
   hydrate(db, whole);
-  const book = inPortions(openShellBook({ journal: [] }), hydration.allRows(db));
+  const book = inPortions(openShellBook({ journal: [] }), hydration.allPortions(db));
   const times = { sy: expect.toSatisfy(() => true) };
   expect(book.invoices).toEqual(whole.invoices);
   expect(book.items).toEqual(whole.items.map((item) => ({ ...item, ...times })));
@@ -201,6 +204,6 @@ test('portion by portion the lists become the same, and later need only what was
   inPortions(book, written({ parties: idOf('buyer') }));
   expect(customer?.n).toBe('Ayesha Traders');
   Object.assign(customer ?? {}, { fresh: false });
-  inPortions(book, new Map());
+  inPortions(book, written({}));
   expect(customer?.n).toBe('Sana Traders');
 });

@@ -115,7 +115,7 @@ export function installDeviceMerge(shell: Shell): DeviceMergeFunctions {
       const written = db.writtenRows?.();
       const isFirst = isAnew || following?.db !== db;
       if (!written) following = newFollowing(db, [undefined]);
-      else if (isFirst) following = newFollowing(db, hydration.portionsOf(db, hydration.allRows(db)), true);
+      else if (isFirst) following = newFollowing(db, hydration.allPortions(db), true);
       else if (following && isLong(following)) {
         // What was written a moment ago is shown at once, not behind all that was there before.
         const news = { ...newFollowing(db, hydration.portionsOf(db, written)), besides: following };

@@ -93,10 +93,10 @@ test('a large book comes in portions, and what is sold meanwhile comes first', a
   const page = await openSyncing();
   const rows = (...numbers: number[]) => new Map([['sales', new Set(numbers)]]);
   const db = Object.assign(page.device.db, { writtenRows: vi.fn(() => rows()) });
-  const allRows = () => rows(1, 2, 3);
+  const allPortions = () => [rows(1), rows(2), rows(3)];
   const portionsOf = (_: unknown, all: ReturnType<typeof rows>) =>
     [...(all.get('sales') ?? [])].map((row) => rows(row));
-  vi.stubGlobal('ZarlenHydrate', { hydrate, allRows, portionsOf });
+  vi.stubGlobal('ZarlenHydrate', { hydrate, allPortions, portionsOf });
   const merged = () => hydrate.mock.calls.splice(0).flatMap(([, , portion]) => [...portion.get('sales')]);
   // A slow device: each portion takes its whole turn.
   let elapsed = 0;
@@ -123,10 +123,10 @@ test('what is sold while a large shop is read after its start is listed at once'
   const page = await openSyncing();
   const rows = (...numbers: number[]) => new Map([['sales', new Set(numbers)]]);
   const db = Object.assign(page.device.db, { writtenRows: vi.fn(() => rows()) });
-  const allRows = () => rows(...Array.from({ length: 300 }, (_, at) => at + 1));
+  const allPortions = () => Array.from({ length: 300 }, (_, at) => rows(at + 1));
   const portionsOf = (_: unknown, all: ReturnType<typeof rows>) =>
     [...(all.get('sales') ?? [])].map((row) => rows(row));
-  vi.stubGlobal('ZarlenHydrate', { hydrate, allRows, portionsOf });
+  vi.stubGlobal('ZarlenHydrate', { hydrate, allPortions, portionsOf });
   const merged = () => hydrate.mock.calls.splice(0).flatMap(([, , portion]) => [...portion.get('sales')]);
   hydrate.mockImplementation(() => counts({ invoices: 1 }, 1));
   send(page.platform.page, 'zarlen:book-ready');
