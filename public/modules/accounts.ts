@@ -59,7 +59,7 @@ export const accountsPage = definePage(async (page) => {
 
 const OFFLINE = 'Chart of accounts details are unavailable offline. Open the chart in the books on this device.';
 
-const hintFor = (act: string, { code, name }: AccountRow): Phrase => `${say(act)}: ${code} ${name}`;
+const hintFor = (act: string, account: AccountRow): Phrase => `${say(act)}: ${account.code} ${headName(account)}`;
 
 const table = recordTable<AccountRow>('Chart of Accounts', [
   { title: 'Code', cell: ({ code }) => code, isCode: true },

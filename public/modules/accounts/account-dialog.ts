@@ -15,7 +15,7 @@ import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import { sameId } from '../../services/values/answer-reading.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { type AccountRow, headText, readAccountRow, TYPES } from './account-row.ts';
+import { type AccountRow, headName, headText, readAccountRow, TYPES } from './account-row.ts';
 
 interface Around {
   /** The whole chart, from which the head above is chosen. */
@@ -101,17 +101,14 @@ async function openExisting(page: Page, id: string, { rows, changed }: Around): 
 }
 
 /** Takes a head that nobody has used out of the chart, once the person has confirmed it. */
-export async function deleteAccountHead(
-  page: Page,
-  { id, code, name }: AccountRow,
-  changed: () => unknown,
-): Promise<void> {
+export async function deleteAccountHead(page: Page, account: AccountRow, changed: () => unknown): Promise<void> {
+  const { id, code } = account;
   if (isOffline()) {
     page.toast('Cannot delete accounts in offline mode', 'error');
     return;
   }
   const isMeant = await confirmReviewedAction(page.active, {
-    title: say(['Delete {account}?', { account: `${code} ${name}` }]),
+    title: say(['Delete {account}?', { account: `${code} ${headName(account)}` }]),
     message: 'Only unused heads can be deleted. System accounts and heads with journal activity are kept.',
     confirmText: 'Delete',
     danger: true,

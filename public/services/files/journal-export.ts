@@ -36,15 +36,22 @@ export const journalExportCsvRows = (journal: Fields): ExportRow[] =>
   }));
 
 /** The columns by which Xero imports manual journals. It has one amount for both sides: credits are below zero. */
-export const journalExportXeroRows = (journal: Fields): ExportRow[] =>
-  balancedLines(journal).map(({ number, line, hasDebit, hasCredit }) => {
+export function journalExportXeroRows(journal: Fields): ExportRow[] {
+  const lines = balancedLines(journal);
+  const memoOf = new Map(
+    lines
+      .filter(({ line }) => line.memo)
+      .reverse()
+      .map(({ number, line }) => [number, line.memo]),
+  );
+  return lines.map(({ number, line, hasDebit, hasCredit }) => {
     if (hasDebit && hasCredit) {
       refuse(say(['Journal {number} has a line with both a debit and a credit; nothing was exported.', { number }]));
     }
     const credit = hasCredit ? negated(String(line.credit)) : '0.00';
     return {
-      // Xero takes lines of the same narration and date for one journal, so the number comes first.
-      '*Narration': [`Journal ${number}`, line.memo].filter(Boolean).join(' - '),
+      // Xero takes lines of the same narration and date for one journal: all of a journal have its first memo, after its number.
+      '*Narration': [`Journal ${number}`, memoOf.get(number)].filter(Boolean).join(' - '),
       '*Date': String(line.entry_date).split('-').reverse().join('/'),
       Description: [line.memo, line.party_name, line.reference].filter(Boolean).join(' | '),
       '*AccountCode': line.account_code,
@@ -56,6 +63,7 @@ export const journalExportXeroRows = (journal: Fields): ExportRow[] =>
       TrackingOption2: '',
     };
   });
+}
 
 const ENDINGS: Readonly<Partial<Record<string, string>>> = { xero: '_xero.csv', excel: '.xlsx' };
 

@@ -110,7 +110,7 @@ const cell = (value: unknown, key: string) =>
   html`<td class="${lookOf(value)}" data-no-i18n>${cellText(value, key)}</td>`;
 
 /** Amounts with their thousands apart, and words of ours in the person's language. People's names stay as they are. */
-function cellText(value: unknown, key: string): string {
+export function cellText(value: unknown, key: string): string {
   const text = String(value ?? '—');
   if (NUMBER.test(text)) return text.includes('.') ? grouped(text) : text;
   return key === 'party' ? text : sayFilled(text);

@@ -76,11 +76,12 @@ export function openBooks(call: LedgerCall, current: BooksOfPeriod, comparative:
     equity(): Schedule {
       const accounts = heldBy(current.accounts, 'Equity').map(([one]) => one);
       const [earlier, result] = [earnedSoFar(current.before), resultOf(current.accounts)];
+      const moved = earnedSoFar(current.accounts) - earlier;
       const earned = {
         account: 'Earned and not distributed',
         opening: money(earlier),
-        transferred_to: money(earnedSoFar(current.accounts) - earlier),
-        transferred_from: money(0n),
+        transferred_to: money(moved > 0n ? moved : 0n),
+        transferred_from: money(moved < 0n ? -moved : 0n),
         closing: money(earnedSoFar(current.accounts)),
       };
       return {

@@ -48,6 +48,12 @@ test('with one amount for both sides, credits are below zero, and a credit below
     ...{ '*AccountCode': '0110', '*TaxRate': 'Tax Exempt', TrackingOption2: '' },
   });
   expect(rows[1]).toMatchObject({ '*Narration': 'Journal 2', Description: '' });
+  // Under another narration the second line would be a journal of its own there, which doesn't balance.
+  const own = journalOf(line('a', '5', '0', { memo: 'Tea' }), line('a', '0', '5', { memo: 'Paid in cash' }));
+  expect(journalExportXeroRows(own).map((row) => [row['*Narration'], row.Description])).toEqual([
+    ['Journal 1 - Tea', 'Tea'],
+    ['Journal 1 - Tea', 'Paid in cash'],
+  ]);
 });
 
 test.each([
