@@ -16,7 +16,7 @@ import {
   PURCHASES,
   SALES,
 } from './hydrate/documents.ts';
-import { itemMerger, PRODUCTS, PRODUCTS_MOVED } from './hydrate/items.ts';
+import { isAdrift, itemMerger, PRODUCTS, PRODUCTS_MOVED } from './hydrate/items.ts';
 import { mergeParty, partiesOf } from './hydrate/parties.ts';
 import { among, type Book, type Reading, read } from './hydrate/read.ts';
 
@@ -124,7 +124,7 @@ const costOf = (row: object) => ('k' in row ? row.k : undefined);
 
 function isAsMerged(row: object, content: string): boolean {
   const [known, cost] = merged.get(row) ?? [];
-  return known === content && cost === costOf(row);
+  return known === content && cost === costOf(row) && !('s' in row && isAdrift(row));
 }
 
 /**

@@ -7,7 +7,7 @@ import { hydration } from '../../../public/services/book/hydrate.ts';
 import type { ShellBook } from '../../../public/shared/shell-records.ts';
 import { idOf } from '../../database/book.ts';
 import { hydrate, openShellBook } from '../../shared/pull-book/shell-book.ts';
-import { change, entry, openDevice, product, sale } from '../../sync/appliers/feed.ts';
+import { change, entry, openDevice, product, sale, saleLine } from '../../sync/appliers/feed.ts';
 
 afterEach(() => void vi.unstubAllGlobals());
 
@@ -114,6 +114,22 @@ test('an item that was entered here is no news when it comes back, though its co
   book.items = book.items.map((item) => ({ ...item, k: '10.00' }));
   expect(hydrate(db, book).changed).toBe(0);
   expect(book.items).toMatchObject([{ k: 10 }]);
+});
+
+test('an item that was made here hears of what others sold, also when this device sold of it before', () => {
+  const device = openTrading();
+  const items = [{ uid: idOf('rice'), c: 'RICE-5', n: 'Rice', p: 30.01, k: 10, bc: '', g: 'General', t: 1, s: '20' }];
+  const book = openShellBook({ items } as unknown as Partial<ShellBook>);
+  hydrate(device.db, book);
+  expect(book.items[0]).not.toHaveProperty('fed');
+
+  for (const { op_id } of device.pending()) device.acknowledge(String(op_id));
+  device.db.run('UPDATE purchases SET bill_no_provisional = 0');
+  device.receive(change('sale:CREATE', sale({ items: [saleLine('0.5')] })));
+  device.receive(change('sale:CREATE', sale({ id: idOf('other'), items: [saleLine('3', { id: idOf('line-2') })] })));
+  // From then on the counter knows that it has to read the server's stock.
+  hydrate(device.db, book);
+  expect(book.items).toMatchObject([{ s: '20', fed: '-2.8' }]);
 });
 
 test('an unsent item makes room for another one that got its code first', () => {

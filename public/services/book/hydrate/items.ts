@@ -33,9 +33,13 @@ export const PRODUCTS_MOVED = `
     JOIN stock_movements m ON m.tenant_id = u.tenant_id AND m.source_type = 'purchase' AND m.source_id = u.id
     JOIN products p ON p.id = m.product_id WHERE ${among('u.rowid', 2)}`;
 
+/** Of what this device sold or bought itself, the server has told once the document has its number. */
+const isTold = (table: string, number: string) =>
+  `EXISTS (SELECT 1 FROM ${table} d WHERE d.id = source_id AND d.${number}_provisional = 0)`;
+
 const movements: Reading = (isPart) => `
   SELECT product_id, warehouse_id, CAST(SUM(qty_delta_scaled) AS TEXT) AS quantity,
-    COUNT(server_seq) < COUNT(*) AS own
+    MAX(server_seq IS NULL AND NOT ${isTold('sales', 'invoice_no')} AND NOT ${isTold('purchases', 'bill_no')}) AS own
   FROM stock_movements WHERE NOT ${GONE}
     ${isPart ? `AND (tenant_id, product_id) IN (SELECT tenant_id, id FROM products WHERE ${among('rowid')})` : ''}
   GROUP BY product_id, warehouse_id`;
@@ -81,21 +85,29 @@ export function itemMerger(db: Book, D: ShellBook, products?: string) {
   };
 
   /**
-   * An item that was made here, or by an earlier release, follows the server's changes once both agree on its quantity. Where
-   * one of them was missed, the device book knows what they come to.
+   * An item that was made here, or by an earlier release, follows the server's changes once that has it. Where one of them was
+   * missed, the device book knows what they come to.
    */
   function follow(items: HeldRows<StockItem>, id: string): void {
     const [item] = items.find('uid', id);
     if (!item || item.fresh) return;
-    const isAgreed = (fed: StockItem['fed']) => item.s === fed || onHand(item.s) === onHand(fed);
     const isFollowing = item.fed !== undefined;
     // What was sold here a moment ago differs as well, and whoever sells on waits for no count.
-    if (isFollowing && (isAgreed(item.fed) || isSending())) return;
+    if (isFollowing && (!isAdrift(item) || isSending())) return;
     const { fed, upto = 0 } = stock(id, true);
-    if (fed === undefined) return;
-    if (isFollowing ? upto >= (item.upto ?? 0) : isAgreed(fed)) items.update(item, { fed, upto });
+    if (fed === undefined || (isFollowing && upto < (item.upto ?? 0))) return;
+    if (!isFollowing && isAdrift({ s: item.s, fed })) {
+      if (isSending()) return;
+      // Others have sold of it meanwhile: that is news, on which the counter reads the server's stock.
+      items.changes += 1;
+    }
+    items.update(item, { fed, upto });
   }
 }
+
+/** What the server's changes alone make of the item isn't what is there, or nobody knows it. */
+export const isAdrift = ({ s, fed }: { readonly s?: unknown; readonly fed?: unknown }): boolean =>
+  fed === undefined || (s !== fed && onHand(s) !== onHand(fed));
 
 /** A new item has them from the start, as it has when the server tells of it. */
 function groupAndTax(db: Book, D: ShellBook, { id, tenant_id, category_id }: SqlRow): Pick<StockItem, 'g' | 't'> {
