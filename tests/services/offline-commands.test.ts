@@ -63,6 +63,13 @@ test('a change is kept as it was made, sealed, once, and only while its business
   expect([await queue.list(), await queue.replay()]).toEqual([[], { done: 0, review: 0, waiting: 0 }]);
 });
 
+test('a purchase that the server may have is not kept a second time', async ({ queue }) => {
+  vi.stubGlobal('ZarlenSubmissionRecovery', { pendingSubmissions: async () => [{ path: '/purchases' }] });
+  await expect(queue.keep(purchase(ID))).rejects.toMatchObject({ code: 'SUBMISSION_PENDING' });
+  await queue.keep({ ...purchase(ID), path: '/bills' });
+  expect(await queue.states()).toEqual([[ID, 'queued', null]]);
+});
+
 describe('sending', () => {
   beforeEach<{ queue: Queue }>(async ({ queue }) => {
     for (const id of [ID, OTHER, THIRD]) await queue.keep(purchase(id));

@@ -58,10 +58,7 @@ export function createHttpClient(platform: Platform, address: { hash: string }) 
 
   async function postOnDevice(path: string, body: unknown): Promise<unknown> {
     stampBody(path, body);
-    await refuseWhilePending(
-      path,
-      'An earlier entry like this may be saved on the server. Reconnect and check it under Pending submissions first. Nothing new was saved.',
-    );
+    await refuseWhilePending(path);
     const answer = await documents.create(path, body, captureOwner());
     confirmCreated(path, body);
     return answer;

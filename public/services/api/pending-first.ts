@@ -3,11 +3,14 @@ import { ApiError } from '../../shared/api-error.ts';
 import { routeOf } from './call.ts';
 import { captureOwner } from './exchange.ts';
 
+const CHECK_FIRST =
+  'An earlier entry like this may be saved on the server. Reconnect and check it under Pending submissions first. Nothing new was saved.';
+
 /**
- * What the server may already have must be settled there before the device book takes another document of its kind: whoever
+ * What the server may already have must be settled there before this device keeps another document of its kind: whoever
  * missed the answer enters the same one again.
  */
-export async function refuseWhilePending(path: string, message: string): Promise<void> {
+export async function refuseWhilePending(path: string, message = CHECK_FIRST): Promise<void> {
   const verify = captureOwner();
   const kept = await keptSubmissions();
   verify();

@@ -4,6 +4,7 @@ import type { Platform } from '../../platform/platform.ts';
 import { listen, type ReplayCounts, send } from '../../shared/events.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { publish } from '../../shared/publish.ts';
+import { refuseWhilePending } from '../api/pending-first.ts';
 import type {
   OfflineChange,
   OfflineCommand,
@@ -78,7 +79,9 @@ export function createOfflineCommands(platform: Platform): OfflineCommands {
         one.method === method && one.path === path && [one.key, ...(one.previous_keys ?? [])].includes(key);
       // A clock that was set back doesn't change the order.
       const seq = Math.max(clock.now(), (own.at(-1)?.seq ?? 0) + 1);
-      return own.find(isSame) ?? save({ ...made, seq });
+      const kept = own.find(isSame);
+      if (!kept && route.method === 'POST') await refuseWhilePending(path);
+      return kept ?? save({ ...made, seq });
     });
   }
 
