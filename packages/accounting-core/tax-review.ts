@@ -123,6 +123,14 @@ export function taxRulesOn(
   );
 }
 
+/** Sales tax on services: a business with a rule of this code sells its services under it. */
+export const SERVICE_TAX_CODE = 'SVC';
+
+/** The services code, if the business has one rule for it on that day. */
+export function serviceTaxCode(rates: Rows<TaxRateRow>, date: string): typeof SERVICE_TAX_CODE | null {
+  return taxRulesOn(rates, SERVICE_TAX_CODE, date).length === 1 ? SERVICE_TAX_CODE : null;
+}
+
 /** The parts per million of a rule. */
 export function ratePpm({ rate_ppm }: TaxRateRow): bigint {
   if (!isDigits(String(rate_ppm))) throw new Error('Exact tax rate is unavailable');

@@ -14,6 +14,8 @@ import type { Phrase } from '../shared/fill-message.ts';
 export {
   lineTaxCode,
   percentToPpm,
+  SERVICE_TAX_CODE,
+  serviceTaxCode,
   type TaxReviewProblem,
   taxLocationOn,
   taxReviewProblem,
@@ -73,15 +75,7 @@ export const TAX_TREATMENTS: Readonly<Record<Treatment, { readonly code: string;
     not_registered: { code: 'STD', label: 'Not tax registered' },
   });
 
-/** Sales tax on services: a business with a rule of this code sells its services under it. */
-export const SERVICE_TAX_CODE = 'SVC';
-
 const MAX_PPM = 1_000_000n;
-
-/** The services code, if the business has one rule for it on that day. */
-export function serviceTaxCode(rates: Rows<TaxRateRow>, date: string): typeof SERVICE_TAX_CODE | null {
-  return taxRulesOn(rates, SERVICE_TAX_CODE, date).length === 1 ? SERVICE_TAX_CODE : null;
-}
 
 /**
  * The terms of a sale under the chosen treatment, or an error that says what to choose. A rate of zero never makes a

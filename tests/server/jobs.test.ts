@@ -90,6 +90,26 @@ test('a job at prices that hold their tax is invoiced with it', async ({ server 
   await expectAgreement(owner);
 });
 
+test('work is taxed as services are where they have a tax of their own, also what comes of an appointment', async ({
+  server,
+}) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const { customer_id, staff_id } = await openSalon(owner);
+  const { id: payable_account_id } = await owner.post('/accounts', { code: '2105', name: 'PRA', type: 'Liability' });
+  await owner.post('/tax/codes', { code: 'SVC', name: 'Services', tax_type: 'sales', payable_account_id });
+  for (const [tax_code, rate_percent] of Object.entries({ STD: '18', SVC: '16' })) {
+    await owner.post('/tax/rates', { tax_code, rate_percent, valid_from: '2026-01-01' });
+  }
+  const { id: service_id } = await owner.post('/services', { name: 'Facial', price: '1000' });
+  const asked = { customer_id, staff_id, service_id, starts_at: '2026-03-10T15:00:00.000Z', duration_minutes: 60 };
+  const { id } = await owner.post('/appointments', asked);
+  await owner.patch(`/appointments/${id}/status`, { status: 'arrived' });
+  const { job_id } = await owner.post(`/appointments/${id}/convert-reviewed`, {});
+  await proved(owner, `/jobs/${job_id}/invoice`, { invoice_date: '2026-03-10' });
+  expect(await balances(owner, '1100', '2100', '2105')).toEqual(['1160.00', '0', '-160.00']);
+  await expectAgreement(owner);
+});
+
 test('nobody is promised to two customers at once, or outside their hours', async ({ server }) => {
   const owner = await server.signUp({ currency: 'PKR' });
   const salon = await openSalon(owner);

@@ -16,6 +16,8 @@ export interface Billed {
   readonly day?: string;
   /** What the form begins with, where the tax of the bill is known. */
   readonly tax?: string;
+  /** The code of that tax; the standard one, if none is named. */
+  readonly code?: string;
 }
 
 /** The part of a bill's request that its fields fill. The server bills nothing but the net that was reviewed. */
@@ -38,14 +40,14 @@ export type BillTerms = {
  *     describe: (body) => [order.title, bill.phraseOf(body), 'Post one sale. No payment is collected.'],
  *   });
  */
-export function billFields({ currency, net, day: fixedDay, tax: dueTax = '0' }: Billed) {
+export function billFields({ currency, net, day: fixedDay, tax: dueTax = '0', code = 'STD' }: Billed) {
   let netMinor = 0n;
   const taxIn = (typed: FormData) => moneyString(typed.get('tax_amount'), { currency });
   const dayIn = (typed: FormData) => String(typed.get('invoice_date'));
   return {
     fields: html`<div class="grid2">
         ${safeHtml(fixedDay ? html`<input type="hidden" name="invoice_date" value="${fixedDay}">` : dayField())}
-        <label class="f">${inMarkup('Tax code')}<input name="tax_code" required maxlength="32" value="STD" autocomplete="off"></label>
+        <label class="f">${inMarkup('Tax code')}<input name="tax_code" required maxlength="32" value="${code}" autocomplete="off"></label>
         <label class="f">${inMarkup('Reviewed tax amount')}<input name="tax_amount" required inputmode="decimal" value="${dueTax}" autocomplete="off"></label>
       </div>
       <p data-bill-total></p>`,

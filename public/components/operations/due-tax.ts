@@ -1,4 +1,4 @@
-import { ratePpm, type TaxRateRow, taxRulesOn } from '../../../packages/accounting-core/tax-review.ts';
+import { ratePpm, serviceTaxCode, type TaxRateRow, taxRulesOn } from '../../../packages/accounting-core/tax-review.ts';
 import { divRound } from '../../../packages/shared/decimal.ts';
 import { readTaxRates } from '../../services/values/tax-settings-contract.ts';
 import { codeOf } from '../../shared/reason-of.ts';
@@ -6,14 +6,29 @@ import type { Place } from '../page.ts';
 
 /** What the standard rate of a day adds to a price, in minor units. The tax with which `billFields` begin. */
 export async function readDueTax(place: Pick<Place, 'get'>, net: string, day: string): Promise<bigint> {
-  const taxOn = await readDueRate(place, day);
-  return taxOn(BigInt(net));
+  const rates = await readRates(place);
+  return taxBy(rates, 'STD', day)(BigInt(net));
 }
 
-/** The same for prices that are still being typed. */
-export async function readDueRate(place: Pick<Place, 'get'>, day: string): Promise<(net: bigint) => bigint> {
-  const rates: readonly TaxRateRow[] = readTaxRates(await place.get('/tax/rates').catch(noRates));
-  const [rule] = taxRulesOn(rates, 'STD', day);
+/** The tax of a day. */
+export interface DueTax {
+  readonly code: string;
+  /** What it adds to a price, in minor units. */
+  on(net: bigint): bigint;
+}
+
+/** The same for services: many businesses have a tax of their own for them. */
+export async function readServiceTax(place: Pick<Place, 'get'>, day: string): Promise<DueTax> {
+  const rates = await readRates(place);
+  const code = serviceTaxCode(rates, day) ?? 'STD';
+  return { code, on: taxBy(rates, code, day) };
+}
+
+const readRates = async (place: Pick<Place, 'get'>): Promise<readonly TaxRateRow[]> =>
+  readTaxRates(await place.get('/tax/rates').catch(noRates));
+
+function taxBy(rates: readonly TaxRateRow[], code: string, day: string): (net: bigint) => bigint {
+  const [rule] = taxRulesOn(rates, code, day);
   return (net) => (rule?.mode === 'exclusive' ? divRound(net * ratePpm(rule), 1_000_000n) : 0n);
 }
 

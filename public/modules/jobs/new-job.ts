@@ -1,6 +1,6 @@
 import { choicesOf, offered } from '../../components/choices.ts';
 import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
-import { readDueRate } from '../../components/operations/due-tax.ts';
+import { readServiceTax } from '../../components/operations/due-tax.ts';
 import {
   heldBody,
   namesIn,
@@ -38,11 +38,11 @@ const KEY = 'new-job';
 /** Writes down work for a customer. It is invoiced once it is completed. */
 export async function newJob(page: Page, saved: () => unknown): Promise<void> {
   const dialog = page.dialog();
-  const [services, customer, taxOn] = await Promise.all([
+  const [services, customer, tax] = await Promise.all([
     choicesOf(dialog, 'services'),
     operationalPartyPicker(dialog),
     // Without the rates, the person knows the tax.
-    readDueRate(dialog, fiscalToday()).catch(() => () => 0n),
+    readServiceTax(dialog, fiscalToday()).catch(() => ({ on: () => 0n })),
   ]);
   if (services.length === 0) throw new Error('Create a service in the catalogue first.');
   const serviceName = namesIn(services);
@@ -83,7 +83,7 @@ export async function newJob(page: Page, saved: () => unknown): Promise<void> {
           if (field === 'tax_amount') return;
           const service = services.find(({ id }) => id === line.service_id);
           if (field === 'service_id') line.unit_price = servicePrice(service);
-          line.tax_amount = taxOf(line, service?.taxable === false ? () => 0n : taxOn);
+          line.tax_amount = taxOf(line, service?.taxable === false ? () => 0n : tax.on);
         },
       });
       part(form, '[data-add]').addEventListener('click', () => lines.add(NEW_LINE));

@@ -1,6 +1,6 @@
 import { majorText, minorMoney } from '../../components/operations/amounts.ts';
 import { billFields } from '../../components/operations/bill-fields.ts';
-import { readDueTax } from '../../components/operations/due-tax.ts';
+import { type DueTax, readServiceTax } from '../../components/operations/due-tax.ts';
 import { reviewedOperationForm } from '../../components/operations/operation-form.ts';
 import type { Dialog } from '../../components/page.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
@@ -24,10 +24,10 @@ export async function billProject({ page, project, leave, saved }: ProjectChange
       ? BigInt(project.rate_minor)
       : work.reduce((sum, entry) => sum + (ids.includes(entry.id) ? BigInt(entry.charge_minor) : 0n), 0n);
   const dialog = page.dialog();
-  const taxOn = async (net: bigint, day: string) =>
-    majorText(taxable ? await readDueTax(dialog, String(net), day) : 0n, currency);
-  const tax = await taxOn(netOf(work.map((entry) => entry.id)), fiscalToday());
-  const bill = billFields({ currency, net: (form) => netOf(tickedIn(form)), tax });
+  const taxOn = ({ on }: DueTax, net: bigint) => majorText(taxable ? on(net) : 0n, currency);
+  const due = await readServiceTax(dialog, fiscalToday());
+  const tax = taxOn(due, netOf(work.map((entry) => entry.id)));
+  const bill = billFields({ currency, net: (form) => netOf(tickedIn(form)), tax, code: due.code });
 
   leave();
   reviewedOperationForm(dialog, {
@@ -37,7 +37,7 @@ export async function billProject({ page, project, leave, saved }: ProjectChange
     terms: html`<p>${ownText(title)} · ${ownText(rateOf(project))} · ${inMarkup(modeWord(mode))}</p>`,
     fields: workMarkup(project, work) + bill.fields,
     note: html`<p class="note">${inMarkup('Posts customer receivables, service revenue and reviewed tax. No payment is collected. Tax must match the dated rule.')}</p>`,
-    ready: (form) => followWork(dialog, form, (day) => taxOn(netOf(tickedIn(form)), day)),
+    ready: (form) => followWork(dialog, form, (tax) => taxOn(tax, netOf(tickedIn(form)))),
     preview: bill.preview,
     body(typed) {
       const time_ids = typed.getAll('time_ids').map(String);
@@ -75,18 +75,23 @@ function workMarkup({ billing_mode, currency }: Project, work: readonly TimeEntr
 }
 
 /** The tax is that of what is ticked, on the day of the invoice. */
-function followWork(dialog: Dialog, form: HTMLFormElement, taxOn: (day: string) => Promise<string>): void {
+function followWork(dialog: Dialog, form: HTMLFormElement, taxOn: (tax: DueTax) => string): void {
   const field = part<HTMLInputElement>(form, '[name="tax_amount"]');
+  const code = part<HTMLInputElement>(form, '[name="tax_code"]');
   const day = part<HTMLInputElement>(form, '[name="invoice_date"]');
+  let due = code.value;
   let newest = 0;
   form.addEventListener('change', async ({ target }) => {
-    if (target === field || !day.value) return;
+    // Who has typed another code knows its tax.
+    if (target === field || code.value !== due || !day.value) return;
     newest += 1;
     const own = newest;
-    const tax = await taxOn(day.value).catch(() => undefined);
+    const tax = await readServiceTax(dialog, day.value).catch(() => undefined);
     // Without the rates, the person knows the tax.
     if (own !== newest || tax === undefined || !dialog.active() || field.matches(':disabled')) return;
-    field.value = tax;
+    due = tax.code;
+    code.value = due;
+    field.value = taxOn(tax);
     field.dispatchEvent(new Event('input', { bubbles: true }));
   });
 }

@@ -1,6 +1,6 @@
 import { majorText, minorMoney } from '../../components/operations/amounts.ts';
 import { billFields } from '../../components/operations/bill-fields.ts';
-import { readDueTax } from '../../components/operations/due-tax.ts';
+import { readServiceTax } from '../../components/operations/due-tax.ts';
 import { operationField, reviewedOperationForm } from '../../components/operations/operation-form.ts';
 import type { Page } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
@@ -78,8 +78,9 @@ export async function billCharge({ page, agreement, leave, saved }: AgreementCha
   const { id, version, title, customer_name, currency, taxable } = agreement;
   const { net_minor: net, from_date, to_date } = charge;
   const dialog = page.dialog();
-  const tax = taxable ? await readDueTax(dialog, net, fiscalToday()) : 0n;
-  const bill = billFields({ currency, net: () => net, tax: majorText(tax, currency) });
+  const { code, on } = await readServiceTax(dialog, fiscalToday());
+  const tax = majorText(taxable ? on(BigInt(net)) : 0n, currency);
+  const bill = billFields({ currency, net: () => net, tax, code });
   const amount = minorMoney(net, currency, to_date);
   leave();
   reviewedOperationForm(dialog, {

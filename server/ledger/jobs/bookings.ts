@@ -1,4 +1,3 @@
-import { itemTax } from '../../../packages/accounting-core/item-tax.ts';
 import { qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
 import { divRound, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
@@ -22,10 +21,9 @@ import { readParty } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
 import { findService } from '../services.ts';
 import { worthOf } from '../stock/stock-moves.ts';
-import { taxLocations } from '../tax/tax-locations.ts';
-import { taxRates } from '../tax/tax-rates.ts';
+import { taxRuleOn } from '../tax/tax-rates.ts';
 import { needLatest, withRevision } from '../versions.ts';
-import { addJob, type NewJobLine } from './jobs.ts';
+import { addJob, type NewJobLine, workTaxCode } from './jobs.ts';
 import { findPractitioner, isAtWork } from './practitioners.ts';
 
 /** A time with somebody for a customer. It posts nothing; the work that came of it becomes a job. */
@@ -193,12 +191,10 @@ function pricedLine(
     refuse(409, 'SERVICE_UNPRICED', ['{name} has no price. Enter its job by hand.', { name: service.name }]);
   const minutes = (Date.parse(ends_at) - Date.parse(starts_at)) / 60_000;
   const qty = isHourly ? writeShortDecimal(divRound(BigInt(Math.round(minutes)) * 10_000n, 60n), 4) : '1';
-  const tax = taxable
-    ? itemTax(false, call.today, { locations: taxLocations(call), rates: taxRates(call) })
-    : { ppm: 0, mode: null };
-  const [gross, ppm] = [BigInt(worthOf(price, qtyToScaled(qty))), BigInt(tax.ppm ?? 0)];
+  const tax = taxable ? taxRuleOn(call, workTaxCode(call, call.today), call.today) : undefined;
+  const [gross, ppm] = [BigInt(worthOf(price, qtyToScaled(qty))), BigInt(tax?.rate_ppm ?? 0)];
   const line = { serviceId, discountMinor: 0 };
-  if (tax.mode !== 'inclusive') {
+  if (tax?.mode !== 'inclusive') {
     return { ...line, qty, priceMinor: price, taxMinor: Number(divRound(gross * ppm, 1_000_000n)) };
   }
   // The price holds its tax, and a job states the two apart.

@@ -1,4 +1,5 @@
 import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import { serviceTaxCode } from '../../../packages/accounting-core/tax-review.ts';
 import { qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
 import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { recordChange } from '../../business/audit.ts';
@@ -7,6 +8,7 @@ import { digits, oneOf } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call, ReadCall } from '../../http/route.ts';
 import { majorText } from '../amounts.ts';
+import type { LedgerCall } from '../feed.ts';
 import { keepDocument, type OwnDocument, ownList, readOwn, repeatedOwn, updateDocument } from '../own-documents.ts';
 import { readParty } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
@@ -15,6 +17,7 @@ import { keepLineTaxes } from '../sales/returnable.ts';
 import { type EnteredLine, priceWork } from '../sales/work-line.ts';
 import { findService } from '../services.ts';
 import { worthOf } from '../stock/stock-moves.ts';
+import { taxRates } from '../tax/tax-rates.ts';
 import { needLatest, withRevision } from '../versions.ts';
 
 /** Work for a customer. It is billed by itself, once it is completed; until then it posts nothing. */
@@ -101,6 +104,9 @@ export function setJobStatus(
   recordChange(call, { entity: 'job', id, action: 'update', before, after });
 }
 
+/** The code under which services are taxed on a day: many businesses have one of their own for them. */
+export const workTaxCode = (call: LedgerCall, date: string): string => serviceTaxCode(taxRates(call), date) ?? 'STD';
+
 /** Bills a completed job as it is saved, as one sale on credit. */
 export function invoiceJob(call: Call, id: string, date: string, seen: string | undefined) {
   const job = readOwn<Content>(call, 'job', id);
@@ -113,7 +119,7 @@ export function invoiceJob(call: Call, id: string, date: string, seen: string | 
   const isTaxable = ({ service_id }: JobLine) => findService(call, service_id)?.taxable === true;
   const taxable = lines.filter(isTaxable).reduce((sum, line) => sum + worth(line) - line.tax_minor, 0);
   const taxMinor = lines.reduce((sum, line) => sum + line.tax_minor, 0);
-  const bill = { invoice_date: date, tax_code: 'STD', tax_amount: majorText(call, taxMinor) };
+  const bill = { invoice_date: date, tax_code: workTaxCode(call, date), tax_amount: majorText(call, taxMinor) };
   // The tax stands as it was saved. Where none comes on top, prices that hold theirs are posted without it.
   const { terms, lineTax } = billTerms(call, bill, taxable, { isCharged: true });
   const billed = billSource(
