@@ -37,5 +37,7 @@ test('a saved sale is printed as it was posted, and marked once it is taken back
   const texts = ['INVOICE', 'Corner shop', 'Ayesha Traders', 'Rice', '2.5', '150.00', 'PKR 365.00', '-10.00', '265.00'];
   expect(await print('print')).toEqual(expect.arrayContaining(texts));
   await owner.post(`/sales/${id}/reverse`, { reason: 'Wrong customer', with_payments: true });
-  expect(await print('export')).toContain('VOID INVOICE');
+  const takenBack = await print('export');
+  expect(takenBack).toContain('VOID INVOICE');
+  expect(takenBack, 'nobody owes it').not.toContain('Balance due');
 });

@@ -103,7 +103,8 @@ export function totals(sheet: Sheet, document: SaleDocument): Block {
     },
     row(words.paid, document.paid),
     ...(document.credited ? [row(words.credited, document.credited)] : []),
-    row(words.balance, document.balance),
+    // Nobody owes what was taken back.
+    ...(document.isVoid ? [] : [row(words.balance, document.balance)]),
     gap(4),
   ]);
 }

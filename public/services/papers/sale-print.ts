@@ -59,6 +59,7 @@ export function fillPrintArea(
   };
   const isDraft = number === 'DRAFT';
   const isInvoice = kind === 'invoice';
+  const isVoid = sale.status === 'void';
   const rows = items.map((item: Readonly<Record<string, unknown>> | null, at) => {
     const quantity = item?.qty_exact ?? item?.qty;
     if (typeof quantity !== 'string') throw new Error('Receipt quantity is unavailable');
@@ -84,7 +85,8 @@ export function fillPrintArea(
     row('TOTAL:', total, 'sale-paper__total'),
     row('Paid:', exact(paid)),
     credited ? row('Returns and credits:', exact(credited)) : '',
-    row('Balance due:', exact(receiptBalanceExact(sale))),
+    // Nobody owes what was taken back.
+    isVoid ? '' : row('Balance due:', exact(receiptBalanceExact(sale))),
   ];
   const columns = [...(isInvoice ? ['#'] : []), 'Item', 'Qty', 'Rate', 'Amount'];
 
@@ -92,7 +94,7 @@ export function fillPrintArea(
     <header>
       <div>${safeHtml(identityNote && html`<p>${inMarkup(identityNote)}</p>`)}${safeHtml(identityHeaderHtml(identity, esc))}</div>
       <div>
-        <h2>${inMarkup(saleTitle(kind, sale.status === 'void'))}</h2>
+        <h2>${inMarkup(saleTitle(kind, isVoid))}</h2>
         <p>${isDraft ? inMarkup('Draft preview') : safeHtml(html`${inMarkup('No.')} ${ownText(number)}`)}</p>
         <p><time datetime="${date}" data-no-i18n>${fmt.date(date)}</time></p>
       </div>

@@ -14,21 +14,26 @@ export type NamedSale = Record<string, unknown> & { customer_id?: string | null 
 
 interface PaperOf {
   readonly id: string;
-  readonly number: string;
+  /** By which the person knows the sale, where it was shown. */
+  readonly number?: string;
   readonly noun: SaleDocumentKind;
 }
 
-/** The papers of the sale that a dialog shows. Each is made from the sale as the server has it now, and only while it is the same. */
-export function savedSalePapers({ active, assertActive, get }: OwnedWorkflow, { id, number, noun }: PaperOf) {
+/** The papers of the sale that a dialog or a search shows. Each is made from the sale as the server has it now, and only while it is the same. */
+export function savedSalePapers(
+  { active, assertActive, get }: Pick<OwnedWorkflow, 'active' | 'assertActive' | 'get'>,
+  { id, number, noun }: PaperOf,
+) {
   const platform = browserPlatform();
 
   async function read(action: '' | '/print' | '/export'): Promise<NamedSale> {
     const path = `/sales/${encodeURIComponent(id)}${action}`;
     const sale: NamedSale = validators.itemWithChildren(await get(path), `GET ${path}`);
     if (!Array.isArray(sale.items) || sale.items.length === 0) throw new Error('Receipt lines are unavailable');
-    if (sale.id !== id || sale.invoice_no !== number) throw new Error(`Selected ${noun} identity has changed`);
+    const isSame = sale.id === id && (!number || sale.invoice_no === number);
+    if (!isSame) throw new Error(`Selected ${noun} identity has changed`);
     // The customer may have a paper already, under the number of the till.
-    const known: NamedSale = { ...sale, invoice_no: receiptNumberIn(sale.notes) ?? number };
+    const known: NamedSale = { ...sale, invoice_no: receiptNumberIn(sale.notes) ?? sale.invoice_no };
     return savedSaleCustomer(known, { get });
   }
 

@@ -93,16 +93,16 @@ export function installSearch(shell: Shell): SearchFunctions {
 
   async function print(id: string): Promise<void> {
     const owner = businessOwner();
+    const place = {
+      active: () => owner.holds(),
+      assertActive() {
+        if (!owner.holds()) throw new Error('Business changed during export');
+      },
+      get: async (path: string) => globalThis.ZarlenUploader?.get(path),
+    };
     try {
-      const { reprintSale } = await import('../../../services/papers/reprint-sale.ts');
-      await reprintSale(id, {
-        get: async (path) => globalThis.ZarlenUploader?.get(path),
-        settings: { business_name: S.tenant },
-        platform: shell.platform,
-        assertCurrent() {
-          if (!owner.holds()) throw new Error('Business changed during export');
-        },
-      });
+      const { savedSalePapers } = await import('../../../services/papers/saved-sale-papers.ts');
+      await savedSalePapers(place, { id, noun: 'receipt' }).print('thermal');
     } catch (error) {
       if (!owner.holds()) return;
       shell.toast(['Receipt unavailable: {reason}', { reason: reasonOf(error, say('it could not be prepared')) }]);
