@@ -70,6 +70,8 @@ export class BookCopy {
   async settle(): Promise<boolean> {
     if (!this.#beside) return true;
     if (this.#takesPlace()) {
+      // That took long enough for a tap to wait.
+      await nextTurn();
       const cursor = this.#db.cursor();
       send(this.#platform.page, 'sync:applied', { cursor, head: cursor, rows: cursor });
       return true;

@@ -313,8 +313,11 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     const isSame = !key || (await globalThis.ZarlenVault?.isAsSaved(key, looker.holds));
     if (!looker.holds()) return;
     // What is just coming in has its names, and is saved soon.
-    if (!isSame && unsaved.size > 0) lookLater();
-    else void persistNow(undefined, isSame ? [] : undefined);
+    if (!isSame && unsaved.size > 0) return lookLater();
+    if (isSame) return void persistNow(undefined, []);
+    // It may be most of a new device's book, which is prepared in steps.
+    note();
+    saveSoon();
   }
 
   async function saySaved(phrase: Phrase, ms?: number): Promise<void> {

@@ -343,7 +343,10 @@ describe('in a large shop', () => {
     await shell.persistNow(undefined, [item(700)]);
     expect(told()).toEqual([1]);
     await platform.advance(10_000);
-    await vi.waitFor(() => expect(told()).toEqual(['all']));
+    await vi.waitFor(async () => {
+      await platform.advance(400);
+      expect(told()).toEqual(['all']);
+    });
     await shell.persistNow(undefined, []);
     expect(await page.stockAfterReload(1, 700, 2_100)).toEqual(['5', '4', '4']);
   });
