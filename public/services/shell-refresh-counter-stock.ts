@@ -3,6 +3,7 @@ import { browserPlatform } from '../platform/browser-platform.ts';
 import { idleTurn } from '../platform/when-idle.ts';
 import type { OwnerSnapshot } from '../shared/owner-snapshot.ts';
 import { publish } from '../shared/publish.ts';
+import { linesOf, membersIn } from '../shared/pull-book/lines-of.ts';
 import { messageOf } from '../shared/reason-of.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../shared/shell-function-module.ts';
 import type { ShellBook, ShellSettings, StockItem, StoredDecimal } from '../shared/shell-records.ts';
@@ -94,13 +95,15 @@ async function refresh(needs: CounterStockNeeds): Promise<number> {
   const items = [...D.items];
   const quantities = items.map(({ s }) => s);
   const location = tillLocation();
-  const rows: unknown = await uploader.get(
+  const file: unknown = await uploader.get(
     `/products?fields=stock-lines${location ? `&location=${encodeURIComponent(location)}` : ''}`,
-    { isLarge: true },
+    { asFile: true },
   );
-  if (!Array.isArray(rows)) return 0;
-  // Reading a long answer was work enough for one moment: a tap or a scroll finds its turn.
+  if (!(file instanceof Blob)) return 0;
   const { timers } = browserPlatform();
+  // Read in one go, a large shop's answer would hold up whoever taps or scrolls.
+  const rows: unknown[] = [];
+  for await (const line of linesOf(file)) if (line !== '[') rows.push(...membersIn(line));
   await idleTurn(timers);
   const byId: Places = new Map();
   for (let from = 0; from < items.length; from += TOGETHER) {

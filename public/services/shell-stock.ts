@@ -136,8 +136,8 @@ function orderOf(items: readonly StockItem[]): Order {
   return known;
 }
 
-/** So many goods are put in order in one go. */
-const SORTED_TOGETHER = 4_000;
+/** So many goods are put in order in one go: more hold up whoever scrolls a slow phone. */
+const SORTED_TOGETHER = 2_000;
 /** Far more than stand on the page when it opens: how many it will be is guessed from one of so many goods. */
 const FIRST = 400;
 const ONE_OF = 40;
@@ -149,10 +149,7 @@ function putInOrder(order: Order): void {
     order.sorted = items.toSorted(byName);
     return;
   }
-  const some = items.filter((_, at) => at % ONE_OF === 0).sort(byName);
-  const border = some[FIRST / ONE_OF] as StockItem;
-  const [first, others]: [StockItem[], StockItem[]] = [[], []];
-  for (const item of items) (byName(item, border) <= 0 ? first : others).push(item);
+  const [first, others] = partedAfter(FIRST, items);
   first.sort(byName);
   order.sorted = [...first, ...others];
   order.rest = sortInSteps(others).then((rest) => {
@@ -161,16 +158,23 @@ function putInOrder(order: Order): void {
   });
 }
 
+/** About so many goods that come first by their names, and the others. */
+function partedAfter(count: number, items: readonly StockItem[]): [StockItem[], StockItem[]] {
+  const some = items.filter((_, at) => at % ONE_OF === 0).sort(byName);
+  const border = some[Math.floor(count / ONE_OF)] as StockItem;
+  const [first, others]: [StockItem[], StockItem[]] = [[], []];
+  for (const item of items) (byName(item, border) <= 0 ? first : others).push(item);
+  return [first, others];
+}
+
+/** Halves them until few enough are left: whole parts would have to be put together in one long step. */
 async function sortInSteps(items: readonly StockItem[]): Promise<StockItem[]> {
-  const { timers } = browserPlatform();
-  const parts: StockItem[] = [];
-  for (let at = 0; at < items.length; at += SORTED_TOGETHER) {
-    await timers.wait(0);
-    parts.push(...items.slice(at, at + SORTED_TOGETHER).sort(byName));
-  }
-  await timers.wait(0);
-  // Parts that are in order are only put together.
-  return parts.sort(byName);
+  await browserPlatform().timers.wait(0);
+  if (items.length <= SORTED_TOGETHER) return items.toSorted(byName);
+  const [first, others] = partedAfter(items.length / 2, items);
+  // Most of them have one name.
+  if (others.length === 0) return first.sort(byName);
+  return [...(await sortInSteps(first)), ...(await sortInSteps(others))];
 }
 
 // What each item has

@@ -19,8 +19,6 @@ export interface ReadOptions {
   /** When the answer must begin, where that may be long before its end. */
   beginsWithinMs?: number;
   requestId?: string;
-  /** The answer has megabytes. */
-  isLarge?: boolean;
   /** Gives what the server answers as a file, for whoever reads it piece by piece. */
   asFile?: boolean;
 }

@@ -4,6 +4,7 @@ import { writeSellableItem } from '../../public/shared/stock-lines.ts';
 import { checkAccess } from '../business/access.ts';
 import { recordChange } from '../business/audit.ts';
 import { toldTo } from '../business/roles.ts';
+import { inLines } from '../http/json.ts';
 import { day, emptyOr, flag, id, oneOf, optional, record, text, whole } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import {
@@ -59,7 +60,7 @@ function listed(call: ReadCall & { readonly query: ReturnType<typeof asked> }) {
   const { search, all, warehouse_id, fields, ...rest } = call.query;
   const { q = search, status = all === '1' ? 'all' : 'active', location = warehouse_id } = rest;
   if (fields === 'stock') return sellableStock(call, location);
-  if (fields === 'stock-lines') return sellableStock(call, location).map(writeSellableItem);
+  if (fields === 'stock-lines') return inLines(sellableStock(call, location).map(writeSellableItem));
   return PRODUCTS.list(call, { ...rest, q, status, location });
 }
 

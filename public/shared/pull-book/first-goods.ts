@@ -1,7 +1,7 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import type { ShellBook, StockItem } from '../shell-records.ts';
 import type { Payload } from './amounts.ts';
-import { linesOf } from './lines-of.ts';
+import { linesOf, membersIn } from './lines-of.ts';
 import { MASTER_DATA, newItem } from './master-data.ts';
 import { PulledBook } from './pulled-book.ts';
 import { onHand, quantityText } from './stock.ts';
@@ -39,7 +39,7 @@ export async function readFirstGoods(file: unknown, tenantId: string | undefined
 
 async function* portionsOf(lines: AsyncIterable<string>): AsyncIterable<readonly Values[]> {
   for await (const line of lines) {
-    const products: unknown = JSON.parse(`[${line.replace(/^,/, '')}]`);
+    const products = membersIn(line);
     if (!isListOf(products, Array.isArray)) throw new Error('The goods are not written as lists');
     yield products;
   }

@@ -18,3 +18,6 @@ export async function* linesOf(file: Blob): AsyncGenerator<string, undefined> {
   }
   throw new Error('The lists ended too early');
 }
+
+/** What a line of a long list holds, of one that the server has written in lines. */
+export const membersIn = (line: string): unknown[] => JSON.parse(`[${line.replace(/^,/, '')}]`);

@@ -2,7 +2,7 @@ import { isRecord } from '../../../../packages/shared/record.ts';
 import { panelRead, type Settled } from '../../../services/reports/panel-read.ts';
 import type { StockValuation } from '../../../services/shell-stock.ts';
 import { listen } from '../../../shared/events.ts';
-import { linesOf } from '../../../shared/pull-book/lines-of.ts';
+import { linesOf, membersIn } from '../../../shared/pull-book/lines-of.ts';
 import { productIn } from '../../../shared/stock-lines.ts';
 import type { Shell } from '../context.ts';
 import { OUTDATED_BY } from './counter-stock.ts';
@@ -58,7 +58,8 @@ export function installStockValuation(shell: Shell): StockValuationFunctions {
     listen(platform.page, event, () => {
       const isOffline = event === 'offline';
       Object.assign(state, { valuation: null, read: { state: isOffline ? 'offline' : 'idle' } });
-      redraw();
+      // Many hear of it at once, and whoever scrolls the page would wait for all of them.
+      platform.timers.after(0, redraw);
       // The shell may hear only after this that there is a connection again.
       if (!isOffline) platform.timers.after(0, panel.soon);
     });
@@ -84,7 +85,7 @@ async function valuationOf(file: unknown, currency: string, now: number): Promis
   let head: Record<string, unknown> | undefined;
   for await (const line of linesOf(file)) {
     if (head) {
-      for (const item of JSON.parse(`[${line.replace(/^,/, '')}]`)) items.set(productIn(String(item)), String(item));
+      for (const item of membersIn(line)) items.set(productIn(String(item)), String(item));
       continue;
     }
     const answer: unknown = JSON.parse(`${line}]}`);

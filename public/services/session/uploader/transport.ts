@@ -1,6 +1,5 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
 import { refusalText } from '../../../core/refusal-text.ts';
-import { nextTurn } from '../../../platform/next-turn.ts';
 import type { Platform, Timers } from '../../../platform/platform.ts';
 import { ApiError } from '../../../shared/api-error.ts';
 import { sendServerWrite } from '../../../shared/events.ts';
@@ -26,8 +25,6 @@ export interface RequestOptions {
   signal?: AbortSignal;
   /** Gives what the server answers as a file. */
   asFile?: boolean;
-  /** The answer has megabytes. */
-  isLarge?: boolean;
 }
 
 /** The uploader's way to the server. An answer meant for an earlier session reaches nobody. */
@@ -126,7 +123,7 @@ export function createTransport(platform: Platform, live: LiveSession, hooks: Tr
         refuseLate(answer.status, 'body');
         return file;
       }
-      const text = await (options.isLarge ? textOfLarge(answer) : answer.text());
+      const text = await answer.text();
       refuseLate(answer.status, 'body');
       if (answer.ok) return readAnswer(text, answer.status);
 
@@ -205,24 +202,6 @@ function earlyEnd({ after }: Timers, { timeoutMs, beginsWithinMs, signal }: Requ
       signal?.removeEventListener('abort', end);
     },
   };
-}
-
-/** Bytes of a large answer that are read at once. */
-const PIECE = 2 ** 19;
-
-/** The browser gathers it beside the page, which would take four times as long to put it together from its pieces. */
-async function textOfLarge(answer: Response): Promise<string> {
-  const whole = await answer.blob();
-  const decoder = new TextDecoder();
-  let text = '';
-  // A phone that takes all of it in one go answers no tap for a tenth of a second.
-  for (let at = 0; at < whole.size; at += PIECE) {
-    text += decoder.decode(await whole.slice(at, at + PIECE).arrayBuffer(), { stream: true });
-  }
-  text += decoder.decode();
-  // To parse it takes a turn of its own.
-  await nextTurn();
-  return text;
 }
 
 /** A success that isn't JSON comes from a network in between, such as a hotel's sign-in page: nobody knows the outcome. */

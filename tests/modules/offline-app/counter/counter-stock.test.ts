@@ -5,15 +5,20 @@ import { installStock } from '../../../../public/services/shell-stock.ts';
 import { send } from '../../../../public/shared/events.ts';
 import type { StockItem } from '../../../../public/shared/shell-records.ts';
 import { writeSellableItem, writeValuedItem } from '../../../../public/shared/stock-lines.ts';
+import { inLines, piecesOf } from '../../../../server/http/json.ts';
 import { openCounter } from '../counter.ts';
 
 afterEach(() => vi.unstubAllGlobals());
 
-function openStock(goods: readonly Partial<StockItem>[], answer: () => unknown, { waiting = 0, place = '' } = {}) {
+function openStock(
+  goods: readonly Partial<StockItem>[],
+  answer: () => readonly unknown[],
+  { waiting = 0, place = '' } = {},
+) {
   for (const name of ['DodevaVhellRefreshCounterStock', 'DodevaVhellStock']) Reflect.deleteProperty(globalThis, name);
   installRefreshCounterStock();
   installStock();
-  const read = vi.fn(async (_path: string) => answer());
+  const read = vi.fn(async (_path: string) => new Blob([...piecesOf(inLines(answer()))]));
   vi.stubGlobal('ZarlenUploader', { isAuthenticated: () => true, get: read });
   const context = {};
   const queue = { waiting };
@@ -39,7 +44,7 @@ test('the till takes its stock from the server, item by item', async () => {
   ];
   const { till, read, quantities } = openStock(goods, () => rows, { place: 'god own' });
   expect(await till.refreshCounterStock()).toBe(2);
-  expect(read).toHaveBeenCalledWith('/products?fields=stock-lines&location=god%20own', { isLarge: true });
+  expect(read).toHaveBeenCalledWith('/products?fields=stock-lines&location=god%20own', { asFile: true });
   expect(quantities()).toEqual(['12.5', '100', '12', '100', '100', '100', '100']);
   expect(await till.refreshCounterStock()).toBe(0);
 });
