@@ -1,6 +1,7 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import type { Platform } from '../../platform/platform.ts';
+import { gotNoAnswer } from '../../shared/api-error.ts';
 import { documentLease } from '../document-delivery.ts';
 import { createIdentityCache, type DocumentIdentity, documentIdentity, type LetterheadSettings } from './letterhead.ts';
 
@@ -39,18 +40,26 @@ export async function reviewedDocumentIdentity({
   const tenantId = session?.context()?.tenantId;
   const cache = session && tenantId ? createIdentityCache(platform.storage.local, session.key, tenantId) : undefined;
 
-  let settings: unknown;
-  if (offline) {
-    settings = cache?.read();
-    if (!settings) throw new Error('This business has no saved letterhead on this device. Reconnect before printing.');
-  } else {
+  const kept = cache?.read();
+  let isKept = offline;
+  let settings: unknown = kept;
+  if (!offline) {
     globalThis.ZarlenUploader?.forgetKeptReads();
-    settings = await getSettings();
+    try {
+      settings = await getSettings();
+    } catch (error) {
+      // The device has a network, and it leads nowhere. The customer waits for the receipt all the same.
+      if (!kept || !gotNoAnswer(error)) throw error;
+      isKept = true;
+    }
+  }
+  if (isKept && !kept) {
+    throw new Error('This business has no saved letterhead on this device. Reconnect before printing.');
   }
   verify();
   if (!isNamed(settings)) throw new Error('Business identity is unavailable; financial figures remain on screen.');
-  if (!offline) cache?.save(settings);
-  return { identity: documentIdentity(settings), note: offline ? 'Offline · last saved business letterhead' : '' };
+  if (!isKept) cache?.save(settings);
+  return { identity: documentIdentity(settings), note: isKept ? 'Offline · last saved business letterhead' : '' };
 }
 
 const isNamed = (settings: unknown): settings is LetterheadSettings =>

@@ -10,6 +10,7 @@ import {
   withPdfIdentity,
 } from '../../../public/services/papers/letterhead.ts';
 import { reviewedDocumentIdentity } from '../../../public/services/papers/reviewed-letterhead.ts';
+import { ApiError } from '../../../public/shared/api-error.ts';
 import { businessKey } from '../../../public/shared/storage-keys.ts';
 import { fakePlatform } from '../../fakes/platform.ts';
 
@@ -103,6 +104,14 @@ test('no document goes out under a name that nobody confirmed', async () => {
   expect(await review(shop)).toMatchObject({ identity: { name: 'Karim & Sons' }, note: '' });
   const kept = await review({}, true);
   expect([kept.identity.name, kept.note]).toEqual(['Karim & Sons', 'Offline · last saved business letterhead']);
+
+  const cut = (error: Error) =>
+    reviewedDocumentIdentity({ platform, getSettings: () => Promise.reject(error) }).then(({ note }) => note);
+  expect(
+    await cut(new ApiError('No answer', { status: 0, code: 'API_UNREACHABLE' })),
+    'a network that leads nowhere',
+  ).toBe(kept.note);
+  await expect(cut(new ApiError('Not yours', { status: 403, code: 'FORBIDDEN' }))).rejects.toThrow('Not yours');
 
   const late = review(shop);
   isCurrent = false;
