@@ -160,6 +160,25 @@ test('a total that the price list does not come to is asked about', async ({ ser
   expect(short.suggested_entry.warnings[0]).toMatch('not enough of Rice');
 });
 
+test('who pays for milk without tax is asked for no more than the till asks', async ({ server }) => {
+  const owner = await server.signUp();
+  await owner.post('/products', {
+    name: 'Milk',
+    selling_price: '100',
+    purchase_price: '60',
+    opening_qty: '9',
+    tax_class: 'zero',
+  });
+  await owner.post('/tax/codes', { code: 'ZERO', name: 'Zero-rated' });
+  for (const [tax_code, rate_percent] of Object.entries({ STD: '18', ZERO: '0' })) {
+    await owner.post('/tax/rates', { tax_code, rate_percent, valid_from: '2026-01-01' });
+  }
+  const lines = [line({ item_name: 'milk', quantity: '2' })];
+  const cash = await prepare(owner, said('sale.create', { payment_method: 'cash', lines }));
+  expect(cash).toMatchObject({ status: 'ready', draft: { paid: '200.00' } });
+  expect(entryOf(cash)).toContain('4000 0 200.00');
+});
+
 test('what is typed into the terms of a draft counts, or is asked about', async ({ server }) => {
   const owner = await server.signUp();
   await openShop(owner);

@@ -1,3 +1,4 @@
+import { serviceTaxCode, taxRulesOn } from '../../../packages/accounting-core/tax-review.ts';
 import { priceSale } from '../../../packages/database/offline/sale-pricing.ts';
 import { percentUnits } from '../../../packages/shared/exact-text.ts';
 import type { CommandDrafts } from '../../../public/shared/instructions/drafts.ts';
@@ -5,8 +6,10 @@ import type { Operation } from '../../../public/shared/instructions/workflows.ts
 import { refusalOf } from '../../http/errors.ts';
 import { readBody } from '../../http/read.ts';
 import { majorText, minorOf } from '../amounts.ts';
+import { findMaster } from '../masters.ts';
 import { isUsualSource } from '../money/bank-accounts.ts';
 import { NEEDS_CUSTOMER, saleBody, saleFromBody } from '../sales/sale-body.ts';
+import { taxRates } from '../tax/tax-rates.ts';
 import type { Named } from './names.ts';
 import type { Posting, Preparation, Preparer, Proposal } from './preparation.ts';
 import { findParty, findSource, type Item, itemsOf, type Source, saidSource, wayOf } from './records.ts';
@@ -41,14 +44,15 @@ function sale(preparation: Preparation): Proposal | undefined {
   const isPlain = !first || (parts.length === 1 && isUsualSource(first.source));
   if (isUnknown && !isPlain) return preparation.need(NEEDS_CUSTOMER);
   const party_id = isUnknown ? null : customer.id;
+  const codeOf = terms.tax_percent === null ? usualCodes(preparation, lines) : () => ({});
   const body = {
     ...{ customer_id: party_id, sale_date: date, discount: terms.discount ?? '0' },
     ...taxOf(terms),
-    items: lines.filter(isGoods).map(({ product_id, quantity, unit_price }) => ({
-      ...{ product_id, qty: quantity, unit_price },
+    items: lines.filter(isGoods).map((line) => ({
+      ...{ product_id: line.product_id, qty: line.quantity, unit_price: line.unit_price, ...codeOf(line) },
     })),
-    service_items: lines.filter(isWork).map(({ service_id, quantity, unit_price }) => ({
-      ...{ service_id, qty: quantity, unit_price },
+    service_items: lines.filter(isWork).map((line) => ({
+      ...{ service_id: line.service_id, qty: line.quantity, unit_price: line.unit_price, ...codeOf(line) },
     })),
   };
   const total = priceOfSale(preparation, body);
@@ -230,6 +234,20 @@ const PRICE_OF_TOTAL = 'Say the price of each line: the total alone does not tel
 
 const taxOf = ({ tax_percent: percent }: { readonly tax_percent: string | null }) =>
   percent === null ? {} : { tax_rate_ppm: Number(percentUnits(percent, 4) ?? 0n), tax_code: 'STD' };
+
+/** The codes under which the form will tax goods and work of which nobody said it; none where all is taxed alike. */
+function usualCodes({ call, date }: Preparation, lines: readonly Line[]): (line: Line) => { tax_code?: string } {
+  const rates = taxRates(call);
+  const work = serviceTaxCode(rates, date) ?? 'STD';
+  const codeOf = (line: Line) => {
+    if (isWork(line)) return work;
+    return findMaster(call, 'product', String(line.product_id))?.tax_class === 'zero' ? 'ZERO' : 'STD';
+  };
+  const codes = new Set(lines.map(codeOf));
+  const isTaxedAlike = codes.size === 1 && codes.has('STD');
+  const areInForce = [...codes].every((code) => taxRulesOn(rates, code, date).length === 1);
+  return isTaxedAlike || !areInForce ? () => ({}) : (line) => ({ tax_code: codeOf(line) });
+}
 
 /** What a sale comes to with its taxes, whether the goods are there or not; nothing where it can't be priced. */
 function priceOfSale({ call }: Preparation, body: object): string | undefined {
