@@ -240,7 +240,7 @@ test('a sale on account is due until it is paid, and again once that payment was
       (await rows(page, '#invTable')).map(([number, , due, , state]) => [number?.slice(0, 10), due, state]),
     )
     .toEqual([
-      ['INV-000002', 'Due Jan 12, 2026', 'Overdue On the server'],
+      ['INV-000002', 'Jan 12, 2026', 'Overdue On the server'],
       ['INV-000001', '—', 'Posted On the server'],
     ]);
 });

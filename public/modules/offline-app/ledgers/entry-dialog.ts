@@ -3,7 +3,7 @@ import { sayNote } from '../../../core/entry-note.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText, say } from '../../../core/phrases.ts';
 import { type OwnedDialog, openOwnedDialog } from '../../../services/dialogs/owned-dialog.ts';
-import { accountName } from '../../../services/ledger/account-name.ts';
+import { accountTitle } from '../../../services/ledger/account-name.ts';
 import type { SearchKind } from '../../../services/search/header-search-records.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
@@ -43,13 +43,11 @@ export function installEntryDialog(shell: Shell): EntryDialogFunctions {
     const { date, memo, sourceType, sourceId, debitMinor, creditMinor } = entry;
     const reference = String(entry.reference ?? '');
     const rows = lines.map(
-      ({ accountCode, accountName: posted, partyName, memo: note, debitMinor: debit, creditMinor: credit }) => {
-        const code = String(accountCode);
-        const account = `${code} · ${accountName(shell.acctOf(code) ?? { c: code, n: String(posted) })}`;
+      ({ accountCode: code, accountName: name, partyName, memo: note, debitMinor: debit, creditMinor: credit }) => {
         const details = [partyName, note].flatMap((text) =>
           text ? [html`<br><small>${ownText(String(text))}</small>`] : [],
         );
-        return html`<tr><td>${ownText(account)}${safeHtml(details.join(''))}</td>${figures(debit, credit)}</tr>`;
+        return html`<tr><td>${ownText(accountTitle({ code, name }))}${safeHtml(details.join(''))}</td>${figures(debit, credit)}</tr>`;
       },
     );
     // The screens of documents are the server's.

@@ -140,7 +140,8 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
       'data-sync-type': type,
     });
     paintBadge(badge);
-    const state = html`${stateMarkup(isLate ? 'overdue' : standing)} ${safeHtml(badge.outerHTML)}${safeHtml(reasonMarkup(register, row))}`;
+    const states = (isLate ? lateStates(standing) : [standing]).map((one) => stateMarkup(one).markup);
+    const state = html`${safeHtml(states.join(' '))} ${safeHtml(badge.outerHTML)}${safeHtml(reasonMarkup(register, row))}`;
     const amount = type === 'payment' ? movedAmount(row) : amountOf(row);
     return html`<tr class="${added.has(row) ? 'new' : ''}">
       <td>${numberMarkup(row)} <small>${shell.dailyDate(row.dt)}${receiptMarkup(row)}</small></td>
@@ -164,7 +165,7 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
   const receiptMarkup = ({ ref, no }: Row) => (ref && ref !== no ? safeHtml(html` · ${ownText(ref)}`) : '');
 
   const dueCell = (day: string | undefined) =>
-    day ? html`<td>${inMarkup(['Due {date}', { date: day }])}</td>` : html`<td class="none">${NONE}</td>`;
+    day ? html`<td data-side="${say('Due')}">${shell.dailyDate(day)}</td>` : html`<td class="none">${NONE}</td>`;
 
   function returnMarkup(row: Row): string {
     const lines = row.ln?.length || row.sln?.length;
@@ -261,7 +262,10 @@ const REVERSED_PAYMENTS = `
 const dayOfPayment = (row: Row, standing: string): string | undefined =>
   isCalendarDay(row.due) && !CLOSED.has(standing) && !isSettled(row) ? row.due : undefined;
 
-const OPEN = new Set(['open', 'posted', 'sent', 'received', 'partial']);
+/** That some of it came back is said as well. */
+const lateStates = (standing: string) => (standing === 'partly returned' ? [standing, 'overdue'] : ['overdue']);
+
+const OPEN = new Set(['open', 'posted', 'sent', 'received', 'partial', 'partly returned']);
 const CLOSED = new Set(['paid', 'void', 'returned']);
 
 /** Whether a sale was paid, at once or since, or was never owed: only what is drawn is asked for. */

@@ -7,6 +7,7 @@ import { inMarkup, ownText, say, tell } from '../../../core/phrases.ts';
 import { TABLET } from '../../../core/widths.ts';
 import { writeList } from '../../../core/write-list.ts';
 import type { JournalEntry } from '../../../local/canonical-reads.ts';
+import { accountTitle } from '../../../services/ledger/account-name.ts';
 import { whole } from '../../../services/reports/book-accounts.ts';
 import type { Shell } from '../context.ts';
 
@@ -80,12 +81,12 @@ export function installJournalPage(shell: Shell): JournalPageFunctions {
     try {
       const lines = shell.canonicalRead().journalLines(entryId);
       if (lines.length === 0) throw new Error('Journal account lines are unavailable.');
-      const rows = lines.map(({ accountCode, accountName, partyName, memo, debitMinor, creditMinor }) => {
+      const rows = lines.map(({ accountCode: code, accountName: name, partyName, memo, debitMinor, creditMinor }) => {
         const details = [partyName, memo].map((text) =>
           text ? html`<br><small>${ownText(String(text))}</small>` : '',
         );
         const [side, minor] = debitMinor === 0 ? (['Credit', creditMinor] as const) : (['Debit', debitMinor] as const);
-        return html`<div><span><b>${ownText(`${accountCode} · ${accountName}`)}</b>${safeHtml(details.join(''))}</span>
+        return html`<div><span><b>${ownText(accountTitle({ code, name }))}</b>${safeHtml(details.join(''))}</span>
           <span class="nowrap">${inMarkup(side)} <bdi class="num">${shell.dailyMinorDisplay(minor)}</bdi></span></div>`;
       });
       const debit = sum(lines.map(({ debitMinor }) => whole(debitMinor)));
