@@ -178,6 +178,8 @@ export function mountHeaderSearch(field: HTMLInputElement, options: HeaderSearch
 
   function hide(): void {
     search.abort();
+    // Every tap on the page asks for it. To hide it again would count as a change of the page.
+    if (panel.hidden) return;
     panel.hidden = true;
     field.setAttribute('aria-expanded', 'false');
     field.removeAttribute('aria-activedescendant');

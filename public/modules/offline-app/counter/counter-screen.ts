@@ -48,7 +48,7 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
   const grid = $('#posGrid');
   let isScrolled = false;
   let shownFor: string | undefined;
-  let isPayDrawn = false;
+  let isBillDrawn = false;
   /** Since the page was loaded. To draw it takes twice as long as any after it. */
   let isFirstLine = true;
   /** The version of the book that the counter shows, whole. */
@@ -114,19 +114,25 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
 
   function posBill(...changed: readonly string[]): void {
     const isOpening = shownFor === undefined && bill.cart.length === 0;
-    // A phone has enough to do with the goods, which somebody is about to tap or has just tapped: what is to be paid follows at once.
-    const isPayLater = isOpening || (isFirstLine && changed.length > 0 && isNarrow());
+    // A phone has enough to do with the goods, which somebody is about to tap or has just tapped: the bill below them follows at once.
+    const isFirstTap = isFirstLine && changed.length > 0 && isNarrow();
     if (changed.length > 0) isFirstLine = false;
+    const isBillLater = isOpening || isFirstTap;
     shell.withReadCache(() =>
       keepingFocus(() => {
         drawGoods(changed);
-        posScreen.posCart(values);
-        if (!isPayLater) posPay();
+        if (!isBillLater) drawBill();
       }),
     );
-    if (!isPayLater) return;
-    isPayDrawn = false;
-    onceShown(shell.platform.timers, () => isPayDrawn || posPay());
+    if (!isBillLater) return;
+    isBillDrawn = false;
+    onceShown(shell.platform.timers, () => isBillDrawn || shell.withReadCache(drawBill));
+  }
+
+  function drawBill(): void {
+    isBillDrawn = true;
+    keepingFocus(() => posScreen.posCart(values));
+    posPay();
   }
 
   /** What the customer was told, and for which bill. */
@@ -144,7 +150,6 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
   }
 
   function posPay(): void {
-    isPayDrawn = true;
     shell.withReadCache(drawPay);
     callIfThere('keepOpenBill');
   }
