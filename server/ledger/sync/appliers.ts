@@ -4,7 +4,7 @@ import { journalFromPayload } from '../../../packages/database/offline/journal-f
 import { paymentFromPayload } from '../../../packages/database/offline/payment-from-payload.ts';
 import { purchaseFromPayload } from '../../../packages/database/offline/purchase-from-payload.ts';
 import type { OperationType } from '../../../packages/database/open-book.ts';
-import { decodeHlc, encodeHlc, type HlcStamp, MAX_DRIFT_MS } from '../../../packages/shared/hlc.ts';
+import { decodeHlc, encodeHlc, type HlcStamp } from '../../../packages/shared/hlc.ts';
 import { needPermission } from '../../business/roles.ts';
 import { day, flag, id, list, Misfit, oneOf, optional, readBody, record, text, whole } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -152,14 +152,13 @@ const dispatch = record({
 });
 
 /**
- * When each field was edited; a device that says nothing of it edited all that it sent, now. A clock that runs ahead
- * doesn't win against everybody for years: its edits count from their arrival.
+ * When each field was edited; a device that says nothing of it edited all that it sent, now. Nothing is edited after its
+ * arrival: with a clock that runs ahead it would win against whoever corrects it.
  */
 function stampsOf(call: Call, { payload, hlc }: Change, fields: Fields): FieldStamps {
   const edited = readBody(record({ field_hlc: optional(stamps) }), payload).field_hlc;
-  const latest = call.now.getTime() + MAX_DRIFT_MS;
   const arrival = stamp(call);
-  const counted = (at: HlcStamp | null) => (!at || at.physical > latest ? arrival : encodeHlc(at));
+  const counted = (at: HlcStamp | null) => (!at || encodeHlc(at) > arrival ? arrival : encodeHlc(at));
   return edited
     ? Object.fromEntries(Object.entries(edited).map(([field, at]) => [field, counted(at)]))
     : Object.fromEntries(Object.keys(given(fields)).map((field) => [field, counted(decodeHlc(hlc))]));

@@ -278,7 +278,9 @@ test('of two edits the later one of each field wins, whichever arrives first', a
   const nextYear = Date.parse('2027-03-10').toString(16).padStart(12, '0');
   await phone.do(['product', name('From the future', `${nextYear}:0000:phone`)]);
   const unstamped = phone.operation('product', { id: rice, sku: 'RICE', name: 'From further on' });
-  const ahead = { ...unstamped, hlc: `${nextYear}:0001:phone` };
+  // A clock that is only minutes fast must not hold up those who correct it either.
+  const soon = (server.now().getTime() + 240_000).toString(16).padStart(12, '0');
+  const ahead = { ...unstamped, hlc: `${soon}:0001:phone` };
   await phone.push([ahead]);
   server.pass({ minutes: 1 });
   const now = server.now().getTime().toString(16).padStart(12, '0');
