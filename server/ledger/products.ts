@@ -3,6 +3,7 @@ import { exactToNumber, qtyToScaled } from '../../packages/database/offline/fram
 import { localStockOnHandScaled } from '../../packages/database/offline/frame-stock.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { writeShortDecimal } from '../../packages/shared/decimal.ts';
+import { isRecord } from '../../packages/shared/record.ts';
 import { isOtherItem, nextOwnCode } from '../../public/shared/own-codes.ts';
 import { checkPolicy } from '../business/access.ts';
 import { anyNameOf } from '../business/audit.ts';
@@ -13,7 +14,7 @@ import { refuse } from '../http/refusal.ts';
 import type { Call, ReadCall } from '../http/route.ts';
 import { moneyWriter } from './amounts.ts';
 import { type LedgerCall, publishChange } from './feed.ts';
-import { createMaster, editMaster, type FieldStamps, type Fields } from './masters.ts';
+import { createMaster, editMaster, type FieldStamps, type Fields, findMaster } from './masters.ts';
 import { nextNumber } from './posting.ts';
 import { tell } from './record.ts';
 import { costingMethod } from './stock/costing-method.ts';
@@ -173,6 +174,17 @@ export function removeProduct(call: LedgerCall, id: string): void {
   // Another product may take its code.
   book.run("UPDATE products SET sku = sku || '~' || id WHERE id = ?", [id]);
   publishChange(call, 'product', 'DELETE', id);
+}
+
+/** Puts products into the list again that a device sold or bought before it heard that they were deleted. */
+export function bringBackProducts(call: LedgerCall, items: unknown): void {
+  const lines = Array.isArray(items) ? items.filter(isRecord) : [];
+  for (const id of new Set(lines.map(({ product_id }) => String(product_id)))) {
+    const product = findMaster(call, 'product', id);
+    if (product?.sync_state !== 'deleted') continue;
+    const sku = String(product.sku).replace(`~${id}`, '');
+    editMaster(call, 'product', id, { sku: productBySku(call, sku) ? freeSku(call) : sku });
+  }
 }
 
 /** The latest movements of a product. */

@@ -6,6 +6,7 @@ import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { repeatMaster } from '../masters.ts';
 import { assignLots } from '../pharmacy/lot-moves.ts';
+import { bringBackProducts } from '../products.ts';
 import { withAliases } from './aliases.ts';
 import { APPLIERS } from './appliers.ts';
 import { closeConflict, isDropped, openConflict } from './conflicts.ts';
@@ -97,5 +98,6 @@ function apply(call: Call, operation: Operation): Outcome {
     type === 'CREATE' ? ['POST', applier.path] : ['PUT', `${applier.path}/${encodeURIComponent(id)}`];
   checkAccess(call.tenant, call.role, type === 'DELETE' ? 'DELETE' : method, path, payload);
   const known = withAliases(call, { id, payload });
+  if (type === 'CREATE') bringBackProducts(call, known.payload.items);
   return applier.apply(call, { id: known.id, type, payload: { ...known.payload, id: known.id }, hlc });
 }

@@ -477,3 +477,11 @@ test('what can never be taken over is refused, and salaries in it are told to no
     else await expect(settled).rejects.toMatchObject({ status: 403 });
   }
 });
+
+test('goods that a device bought before it heard that they were deleted are in the list again', async ({ server }) => {
+  const owner = await server.signUp();
+  const { id } = await owner.post('/products', { name: 'Tea', sku: 'TEA', selling_price: '10' });
+  await owner.delete(`/products/${id}`);
+  await device(owner).do(['purchase', purchaseOf(id, '2')]);
+  expect(await owner.get('/products')).toMatchObject([{ id, sku: 'TEA', stock_qty: '2' }]);
+});
