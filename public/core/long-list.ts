@@ -62,7 +62,8 @@ interface LongList<Row> {
   draw(rows: readonly Row[], markupOf: (row: Row) => string, options: RowsOptions<Row>): void;
   /** Brings the rows that came into sight, and takes away those that are far from it. */
   update(ready: number): void;
-  drawAll(): void;
+  /** Gives what takes away again those that weren't there. */
+  drawAll(): (() => void) | undefined;
   /** False when the row isn't among those of the list. */
   redraw(row: Row): boolean;
   end(): void;
@@ -112,9 +113,9 @@ export const isOfLongList = ({ target }: MutationRecord | Event): boolean =>
 /** Does something with a part of the page while all rows of its long lists stand there. */
 export function withAllRows<Result>(root: ParentNode, work: () => Result): Result {
   const hosts = [...root.querySelectorAll('[data-long-list]')];
-  for (const host of hosts) lists.get(host)?.drawAll();
+  const ends = hosts.map((host) => lists.get(host)?.drawAll());
   const result = work();
-  for (const host of hosts) lists.get(host)?.update(READY);
+  for (const end of ends) end?.();
   return result;
 }
 
@@ -369,11 +370,18 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
     },
     update,
     drawAll() {
-      if (!isOurs()) return;
+      if (!isOurs()) return undefined;
+      const before = drawnBlocks();
       // From the end, as each is put before the next one.
       for (const at of [...blocks.keys()].reverse()) if (!blocks[at]?.drawn || blocks[at].isOld) drawBlock(at);
       keepPlaces();
       columns.release();
+      return () => {
+        // Before anything is measured: the browser would lay out thousands of rows that nobody sees.
+        for (const [at, block] of blocks.entries()) if (!before.has(at)) takeAway(block);
+        keepPlaces();
+        update(READY);
+      };
     },
     redraw(row) {
       const place = shown.indexOf(row);
@@ -527,6 +535,8 @@ function startWatching(): IntersectionObserver {
   document.addEventListener('focusin', (event) => isOfLongList(event) && isByKeyboard(event) && follow());
   window.addEventListener('resize', follow);
   window.addEventListener('beforeprint', () => {
+    // What was put together for paper is printed alone, and has its rows already.
+    if (document.querySelector('#print-area > *')) return;
     for (const host of document.querySelectorAll('[data-long-list]')) {
       if (host.getClientRects().length > 0) lists.get(host)?.drawAll();
     }
