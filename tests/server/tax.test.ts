@@ -173,6 +173,22 @@ test('rates of one code never overlap, and none outlives its location', async ({
   ]);
 });
 
+test('the rate of today can still change after the next one was planned', async ({ server }) => {
+  const owner = await server.signUp();
+  for (const [rate_percent, valid_from] of [
+    ['18', '2026-01-01'],
+    ['19', '2026-07-01'],
+    ['17', '2026-03-10'],
+  ]) {
+    await owner.post('/tax/rates', { tax_code: 'STD', rate_percent, valid_from });
+  }
+  expect((await ratesOf(owner)).map((rate: Answer) => rate.slice(0, 3))).toEqual([
+    ['180000', '2026-01-01', '2026-03-09'],
+    ['170000', '2026-03-10', '2026-06-30'],
+    ['190000', '2026-07-01', null],
+  ]);
+});
+
 test('a rate that nobody has reviewed gives way to another, and to a change of the registration', async ({
   server,
 }) => {

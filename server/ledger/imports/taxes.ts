@@ -1,6 +1,5 @@
 import { recordChange } from '../../business/audit.ts';
 import { day, flag, oneOf, optional, record, text } from '../../http/read.ts';
-import { shift } from '../accounts/periods.ts';
 import { percent, taxCodeName } from '../tax/read-tax.ts';
 import { addTaxRate, saveTaxCode, TAX_TYPES, taxCodes, taxRates } from '../tax/tax-rates.ts';
 import { rowImport } from './row-import.ts';
@@ -42,16 +41,13 @@ export const importTaxRates = rowImport(
       const rates = taxRates(call).filter((rate) => rate.tax_code === tax_code);
       const known = rates.find((rate) => rate.valid_from === valid_from);
       if (known && Number(known.rate_ppm) === ppm && known.mode === mode) return 'skipped';
-      // A list may begin with the latest rate: the one before it ends where that begins.
-      const next = rates.find((rate) => rate.valid_from > valid_from);
-      const to = next ? shift(next.valid_from, { days: -1 }) : null;
-      const rateId = addTaxRate(call, { code: tax_code, ppm, mode, from: valid_from, to });
+      const rateId = addTaxRate(call, { code: tax_code, ppm, mode, from: valid_from });
       recordChange(call, {
         entity: 'tax_rate',
         id: rateId,
         action: 'create',
         reference: tax_code,
-        after: { tax_code, rate_ppm: ppm, mode, valid_from, valid_to: to },
+        after: { tax_code, rate_ppm: ppm, mode, valid_from },
       });
       return 'created';
     },

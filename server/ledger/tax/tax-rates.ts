@@ -92,14 +92,14 @@ export const sameTaxRate = (call: LedgerCall, { code, ppm, mode, from, to = null
       rate.valid_to === to,
   );
 
-/** Sets what a code comes to from a day on. The rate that was open until now ends the day before. */
-export function addTaxRate(call: LedgerCall, { code, ppm, mode, from, to = null }: NewTaxRate): string {
+/** Sets what a code comes to from a day on. The rate that held until now ends the day before; one that is planned stays. */
+export function addTaxRate(call: LedgerCall, { code, ppm, mode, from, to: asked = null }: NewTaxRate): string {
   const { book, tenant } = call;
   const standard = STANDARD_CODES[code];
   if (standard && !findTaxCode(call, code)) saveTaxCode(call, { code, name: 'Standard rate', tax_type: standard });
   const taxCode = needTaxCode(call, code);
-  if (to !== null && to < from) refuse(422, 'TAX_RATE_PERIOD', "A rate can't end before it starts.");
-  checkLocation(call, from, to);
+  if (asked !== null && asked < from) refuse(422, 'TAX_RATE_PERIOD', "A rate can't end before it starts.");
+  checkLocation(call, from, asked);
   if (ppm > 0 && taxCode.tax_type === 'sales') checkRegistration(call, from);
 
   const ofCode = taxRates(call).filter(({ tax_code }) => tax_code === code);
@@ -111,7 +111,12 @@ export function addTaxRate(call: LedgerCall, { code, ppm, mode, from, to = null 
     ]);
   }
   const others = ofCode.filter((other) => other !== sameDay);
-  const open = others.find(({ valid_from, valid_to }) => valid_from < from && valid_to === null);
+  const planned = others.find(({ valid_from }) => valid_from > from);
+  const untilPlanned = planned ? shift(planned.valid_from, { days: -1 }) : null;
+  const to = asked ?? untilPlanned;
+  const open = others.find(
+    ({ valid_from, valid_to }) => valid_from < from && (valid_to === null || (!asked && valid_to === untilPlanned)),
+  );
   const overlapping = others.find(
     (other) => other !== open && other.valid_from <= (to ?? FOREVER) && (other.valid_to ?? FOREVER) >= from,
   );
