@@ -8,8 +8,17 @@ const STANDARD = new Map(
   [...DEFAULT_CHART, ...PRODUCTION_ACCOUNTS].flatMap(({ code, name }) => (name ? [[code, name]] : [])),
 );
 
+/** Lines of a balance sheet that are no accounts of the chart. */
+const PRESENTED: readonly string[] = [
+  'Customer credits / advances',
+  'Supplier prepayments / debit balances',
+  'Retained earnings brought forward',
+];
+
+const isOfSystem = (code: string, name: string) => STANDARD.get(code) === name || PRESENTED.includes(name);
+
 /** An account's name for the screen: what the system created is translated, what the business named itself isn't. */
-export const accountName = ({ c, n }: Pick<AccountHead, 'c' | 'n'>): string => (STANDARD.get(c) === n ? say(n) : n);
+export const accountName = ({ c, n }: Pick<AccountHead, 'c' | 'n'>): string => (isOfSystem(c, n) ? say(n) : n);
 
 /** How lists and choices write an account: "1000 · Cash in Hand". */
 export const accountTitle = ({ code, name }: { readonly code?: unknown; readonly name?: unknown }): string =>
@@ -21,4 +30,4 @@ export const moneySourceName = ({ name, code, method }: { name?: unknown; code?:
 
 /** The same for markup, where it follows the person when the language is switched. */
 export const accountNameMarkup = (code: string, name: string): TrustedMarkup =>
-  STANDARD.get(code) === name ? inMarkup(name) : ownText(name);
+  isOfSystem(code, name) ? inMarkup(name) : ownText(name);
