@@ -79,6 +79,26 @@ test('each line gives back what was paid for it, whatever its tax', async ({ ser
   expect(await balances(owner, '1300')).toEqual(before);
 });
 
+test('goods that come back leave the tax on the work that was sold with them', async ({ server }) => {
+  const owner = await server.signUp({ country_code: 'PK' });
+  await owner.post('/modules/enable', { modules: ['services'] });
+  const [product_id = ''] = await newProducts(owner, 'Tyre');
+  await owner.post('/purchases', { items: [{ product_id, qty: '4', unit_cost: '60', tax_rate_ppm: 0 }] });
+  await register(owner, { STD: '18', SVC: '16' });
+  const { id: payable_account_id } = await owner.post('/accounts', { code: '2105', name: 'PRA', type: 'Liability' });
+  await owner.post('/tax/codes', { code: 'SVC', name: 'Services', tax_type: 'sales', payable_account_id });
+  await reviewAll(owner);
+  const { id: service_id } = await owner.post('/services', { name: 'Fitting', price: '100' });
+  const sale = await owner.post('/sales', {
+    calculation_version: 2,
+    payment_method: 'cash',
+    items: [{ product_id, qty: '1', unit_price: '100', tax_code: 'STD' }],
+    service_items: [{ service_id, qty: '1', unit_price: '100', tax_code: 'SVC' }],
+  });
+  await owner.post('/returns', { sale_id: sale.id, items: [{ product_id, qty: '1' }] });
+  expect(await balances(owner, '2100', '2105')).toEqual(['0', '-16.00']);
+});
+
 test('what comes back over several days takes its own discount, tax and cost along, whatever has changed since', async ({
   server,
 }) => {

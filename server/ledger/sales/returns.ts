@@ -76,12 +76,8 @@ export function postReturn(call: LedgerCall, goods: GoodsReturn): Posted {
     refuse(422, 'RETURN_DATE', ["A return can't be earlier than its {kind}.", { kind: [source.kind] }]);
   }
   const placeId = placeOfReturn(call, document, isSale ? [] : items);
-  const lines = returnedLines(
-    call,
-    { id, source, placeId },
-    items,
-    isSale ? linesOfSale(call, document) : linesOfPurchase(call, document),
-  );
+  const goodsThen = isSale ? linesOfSale(call, document) : linesOfPurchase(call, document);
+  const lines = returnedLines(call, { id, source, placeId }, items, goodsThen);
   const total = Number(sum(lines.map((line) => line.netMinor + line.taxMinor)));
   const number = nextNumber(call, isSale ? 'SRN' : 'PRN');
   const paid = paidLine(call, source);
@@ -131,6 +127,7 @@ export function postReturn(call: LedgerCall, goods: GoodsReturn): Posted {
     tax: sum(lines.map((line) => line.taxMinor)),
     cost: sum(lines.map((line) => line.costMinor)),
     moved: sum(lines.map((line) => line.movedMinor)),
+    taxOfAll: sum(goodsThen.map((line) => line.taxMinor)),
   };
   // What was given away comes back without an entry.
   if (total !== 0 || figures.moved !== 0n) {
@@ -236,6 +233,8 @@ interface Figures {
   readonly tax: bigint;
   readonly cost: bigint;
   readonly moved: bigint;
+  /** On all goods of the document, whether or not they come back. */
+  readonly taxOfAll: bigint;
 }
 
 /** The line of the document's entry on which it was paid, or is owed. */
@@ -246,18 +245,20 @@ function saleLines(
   call: LedgerCall,
   saleId: string,
   paid: SqlRow | undefined,
-  { net, tax, moved }: Figures,
+  { net, tax, moved, taxOfAll }: Figures,
 ): NewLine[] {
   const taxes = entryLines(call, 'sale', saleId).filter(
     ({ type, credit_minor }) => type === 'Liability' && Number(credit_minor) > 0,
   );
-  const shares =
-    tax === 0n
-      ? []
-      : allocateProportionalMinor(
-          tax,
-          taxes.map((line) => BigInt(Number(line.credit_minor))),
-        );
+  // The tax of the goods was posted first. That of services may be owed to another authority, which gives nothing back.
+  let left = taxOfAll;
+  const weights = taxes.map((line) => {
+    const credit = BigInt(Number(line.credit_minor));
+    const part = credit < left ? credit : left;
+    left -= part;
+    return part;
+  });
+  const shares = tax === 0n ? [] : allocateProportionalMinor(tax, weights);
   return [
     { account: '4100', debit: net },
     ...shares.map((part, at) => ({ account: String(taxes[at]?.account_id), debit: part })),
