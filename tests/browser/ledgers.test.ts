@@ -106,3 +106,23 @@ test('what is in the drawer, what an account holds and who owes agree with the s
   await go(page, 'cashbook');
   await expect.poll(() => cells(page, '#cashTable')).toContainEqual(['Petty Cash 1020', 'Bank & Cash', '0']);
 });
+
+test('what is left in a till that was made inactive is still money, and its ledger opens', async ({ shop }) => {
+  const { owner } = shop;
+  const accounts: { code: string; id: string }[] = await owner.get('/accounts');
+  const idOf = (code: string) => accounts.find((account) => account.code === code)?.id;
+  const till = { code: '1017', name: 'Petty tin', type: 'Asset', parent_id: idOf('1000') };
+  const { id } = await owner.post('/accounts', till);
+  const lines = [
+    { account_id: id, debit: '70' },
+    { account_id: idOf('3000'), credit: '70' },
+  ];
+  await owner.post('/journal', { date: businessDay(), memo: 'Change', lines });
+  await owner.put(`/accounts/${id}`, { ...till, active: false });
+  const page = await shop.open();
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await go(page, 'cashbook');
+  await expect.poll(() => page.locator('#cashSub').innerText()).toBe('70 liquid funds');
+  await page.getByRole('button', { name: 'Petty tin' }).click();
+  await expect.poll(() => page.locator('#ledClose').textContent()).toBe('70');
+});

@@ -9,12 +9,17 @@ export interface CashSource {
 }
 
 /** Those of the device book that may be paid from and into. Fails when the book isn't open to whoever is signed in. */
-export function cashSources(): CashSource[] {
+export const cashSources = (): CashSource[] => moneyAccounts('a.active = 1');
+
+/** Those that were made inactive. What is left in them is still the business's money. */
+export const closedCashSources = (): CashSource[] => moneyAccounts('a.active = 0');
+
+function moneyAccounts(which: 'a.active = 1' | 'a.active = 0'): CashSource[] {
   const book = offlineSalesBook();
   const rows = book.raw().all(
     `SELECT a.id, a.code, a.name, CASE WHEN '1010' IN (a.code, p.code) THEN 'bank' ELSE 'cash' END AS kind
      FROM accounts a LEFT JOIN accounts p ON p.id = a.parent_id AND p.tenant_id = a.tenant_id
-     WHERE a.tenant_id = ? AND a.sync_state <> 'deleted' AND a.active = 1 AND a.is_control = 0
+     WHERE a.tenant_id = ? AND a.sync_state <> 'deleted' AND ${which} AND a.is_control = 0
        AND lower(a.type) = 'asset' AND (a.code IN ('1000', '1010') OR p.code IN ('1000', '1010'))
      ORDER BY a.code`,
     [book.identity.tenantId],

@@ -4,7 +4,7 @@ import { inMarkup, ownText, type Phrase, say, tell } from '../../../core/phrases
 import { writeList } from '../../../core/write-list.ts';
 import { accountName } from '../../../services/ledger/account-name.ts';
 import { bookCashCodes } from '../../../services/ledger/cash-codes.ts';
-import { cashSources } from '../../../services/ledger/cash-sources.ts';
+import { cashSources, closedCashSources } from '../../../services/ledger/cash-sources.ts';
 import { ledgerAmount } from '../../../services/ledger/ledger-statement.ts';
 import { whole } from '../../../services/reports/book-accounts.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
@@ -30,14 +30,21 @@ declare module '../context.ts' {
 export function installCashPage(shell: Shell): CashPageFunctions {
   const { $, D } = shell;
 
-  const cashCodes = () => [...new Set([...bookCashCodes(D), ...cashSources().map(({ code }) => code)])].sort();
+  const cashCodes = () => {
+    const sources = [...cashSources(), ...closedCashSources()];
+    return [...new Set([...bookCashCodes(D), ...sources.map(({ code }) => code)])].sort();
+  };
 
   /** Fails when one of them has no balance: a part is no total. */
   function moneyAccounts(): MoneyAccount[] {
     const reader = shell.canonicalRead();
+    const closed = new Map(closedCashSources().map(({ code, name }) => [code, name]));
     return cashCodes().flatMap((code) => {
       const head = shell.acctOf(code);
-      if (!head) return [];
+      if (!head) {
+        const left = whole(reader.accountBalanceByCode(code, { to: shell.isoToday() }) ?? 0);
+        return left === 0n ? [] : { code, name: closed.get(code) ?? code, balance: left };
+      }
       // One that was made here a moment ago holds nothing yet, unless it came with a balance.
       const isNew = !head.sy && !head.srv && Number(head.b) === 0;
       const balance = reader.accountBalanceByCode(code, { to: shell.isoToday() }) ?? (isNew ? 0 : null);

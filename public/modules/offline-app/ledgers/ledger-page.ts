@@ -11,8 +11,10 @@ import {
   ledgerAmount,
   ledgerStatement,
 } from '../../../services/ledger/ledger-statement.ts';
-import { CLS } from '../../../shared/account-classes.ts';
+import { isDebitKind } from '../../../services/reports/book-accounts.ts';
+import { CLS, classOfType } from '../../../shared/account-classes.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
+import type { AccountHead } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 import { figureCells } from '../figure-cells.ts';
 
@@ -90,11 +92,22 @@ export function installLedgerPage(shell: Shell): LedgerPageFunctions {
     picker.value = S.ledKey ?? FIRST_KEY;
   }
 
+  /** One that was made inactive has left the chart, but not the book: reports still lead to what was posted there. */
+  function headOf(code: string): Pick<AccountHead, 'c' | 'n' | 'k' | 's'> | undefined {
+    const head = shell.acctOf(code);
+    if (head || !shell.canonicalFiguresReady()) return head ?? undefined;
+    const posted = shell
+      .canonicalRead()
+      .accountBalances()
+      .find((account) => account.code === code);
+    return posted && { c: code, n: posted.name, k: classOfType(posted.type), s: '' };
+  }
+
   function subjectOf(key: string): Subject | undefined {
     const code = key.slice(3);
     if (!key.startsWith('ac:')) return partyOf(key);
-    const head = shell.acctOf(code);
-    const isDebitNatured = shell.isDebitNatured(code);
+    const head = headOf(code);
+    const isDebitNatured = head === undefined || isDebitKind(head.k);
     return (
       (head && {
         title: `${code} — ${accountName(head)}`,
