@@ -5,6 +5,7 @@ import { isHostedAccess } from '../../shared/offline-access.ts';
 import { worksSignedOut } from '../../shared/opening-books.ts';
 import { publish } from '../../shared/publish.ts';
 import { isDocumentCreatePath } from '../document-identity.ts';
+import { classifyOfflineCreate } from '../offline/offline-authority.ts';
 import { recoverablePath } from '../recovery/submission-routes.ts';
 import { createReadSources, routeOf } from './call.ts';
 import { createCommandReviews } from './command-review.ts';
@@ -54,7 +55,7 @@ export function createHttpClient(platform: Platform, address: { hash: string }) 
     !isHostedAccess() &&
     isDocumentCreatePath(path) &&
     routeOf(path) !== '/sales' &&
-    (mode.isLocal() || globalThis.networkManager?.isOnline === false || worksSignedOut());
+    (mode.isLocal() || globalThis.networkManager?.isOnline === false || (worksSignedOut() && isTakenByBook(path)));
 
   async function postOnDevice(path: string, body: unknown): Promise<unknown> {
     stampBody(path, body);
@@ -131,6 +132,9 @@ export function installHttpClient(platform: Platform): HttpClient {
   publish('__zarlenDownloadLocal', download);
   return publish('ZarlenHttpClient', client);
 }
+
+/** Who tries to save another one there has to sign in. */
+const isTakenByBook = (path: string) => classifyOfflineCreate(path) !== undefined;
 
 const warningsOf = (answer: unknown): readonly ServerWarning[] => {
   const { warnings } = Object(answer) as { warnings?: unknown };

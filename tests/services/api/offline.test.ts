@@ -178,8 +178,10 @@ test('who came in without the server reads copies and saves on the device, thoug
   page.network.answer('GET /api/bills', { status: 401 });
   expect(await page.client.get('/expenses')).toEqual([{ id: 'e1' }]);
   await expect(page.client.get('/bills')).rejects.toMatchObject({ code: 'AUTH_REQUIRED' });
-  expect(page.address.hash).toBe('#/sales');
   expect(await page.client.post('/expenses', {})).toMatchObject({ entry_id: 'e1' });
+  page.network.answer('POST /api/invoices', { status: 401 });
+  await expect(page.client.post('/invoices', {})).rejects.toMatchObject({ status: 401 });
+  expect(page.address.hash).toBe('#/sales');
 });
 
 describe('what a good answer leaves behind', () => {
