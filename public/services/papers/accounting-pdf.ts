@@ -86,7 +86,7 @@ export async function renderAccountingPdf(
   const { business, title, party, currency, date = '', notes = '', identity } = model;
   const lines = (identity?.lines ?? []).map(String).filter(Boolean);
   const footer = identity?.footer ?? '';
-  if (lines.length > 8 || lines.some((line) => line.length > 400) || footer.length > 500) refuseLetterhead();
+  if (lines.length > 8 || lines.some((line) => line.length > 500) || footer.length > 500) refuseLetterhead();
 
   const scope = `${writtenDay(date)}  ${currency}`;
   const rows = model.rows.map((row) => row.map((cell, at) => writtenCell(cell, at, model)));
