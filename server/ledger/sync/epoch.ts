@@ -47,7 +47,17 @@ export function raiseEpoch(call: LedgerCall, least = 0): number {
   for (const [kind, { table, ids }] of Object.entries(FEED_KINDS)) {
     const live = ids ?? `SELECT id FROM ${table} WHERE tenant_id = ? AND sync_state <> 'deleted' ORDER BY rowid`;
     for (const { id } of book.all(live, [tenant.id])) publishChange(call, kind as FeedKind, 'CREATE', String(id));
+    if (kind === 'payment') tellTakenBack(call);
   }
   book.run('UPDATE server_ledger SET data_epoch = MAX(data_epoch + 1, ?), erased_seq = 0', [least]);
   return dataEpoch(call);
+}
+
+/** The journal keeps what a payment posted that was taken back, and devices age by whose it was. */
+function tellTakenBack(call: LedgerCall): void {
+  const takenBack = "SELECT id FROM payments WHERE tenant_id = ? AND sync_state = 'deleted' ORDER BY rowid";
+  for (const { id } of call.book.all(takenBack, [call.tenant.id])) {
+    publishChange(call, 'payment', 'CREATE', String(id));
+    publishChange(call, 'payment', 'DELETE', String(id));
+  }
 }

@@ -5,6 +5,7 @@ import { localPartyStatement, localTrialBalance } from '../../../packages/databa
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
 import { readCashFlow } from '../../../public/shared/journal-cash-flow.ts';
 import { openBusiness } from '../../sync/appliers/devices.ts';
+import { applyPage } from '../../sync/appliers/feed.ts';
 import type { Answer } from '../harness.ts';
 import { openShop } from './device.ts';
 
@@ -156,4 +157,23 @@ test('goods come back to the shop that sold them, and go back from where they li
   const places = read((book) => book.all(sql));
   expect(places[0]).toEqual({ code: 'B2', qty: 5_000 });
   expect(till.db.all(sql)).toEqual(places);
+});
+
+test('a device that begins after a restore knows whose the money was that went back', async () => {
+  const { owner, device, read } = await openBusiness();
+  const { rice, buyer } = await openShop(owner);
+  const sale = await owner.post('/sales', {
+    customer_id: buyer,
+    items: [{ product_id: rice, qty: '1', unit_price: '150' }],
+  });
+  await owner.post(`/payments/${(await owner.post(`/sales/${sale.id}/pay`, { amount: '50' })).id}/reverse`, {});
+  const backup = await owner.get('/backup');
+  await owner.post('/backup/restore', { backup, confirm: true, reopen_closed_periods: false, reason: '' });
+
+  const till = device('till');
+  const { changes, cursor } = await owner.get('/sync/pull?since=0&data_epoch=1');
+  applyPage(till, changes, cursor);
+  const owed = (book: SqliteLike) => localPartyAging(book, buyer, true, day, 'PKR');
+  expect(owed(till.db)).toEqual(read(owed));
+  expect(till.db.all("SELECT id FROM payments WHERE sync_state <> 'deleted'")).toEqual([]);
 });
