@@ -138,7 +138,12 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
   watch(host);
 
   const isOurs = () => blocks[0]?.drawn?.rows[0]?.parentNode === host;
-  const drawnBlocks = () => new Set([...blocks.keys()].filter((at) => blocks[at]?.drawn));
+  /** Asked while somebody scrolls: a list of all numbers would only be garbage. */
+  function drawnBlocks(): Set<number> {
+    const drawn = new Set<number>();
+    for (let at = 0; at < blocks.length; at += 1) if (blocks[at]?.drawn) drawn.add(at);
+    return drawn;
+  }
   const heightOf = ({ height, length }: Block) => height ?? rowHeight * length;
   /** The first and the last row are always there, for who comes to the list by keyboard from either side. */
   const isEnd = (at: number) => at === 0 || at === blocks.length - 1;
@@ -293,19 +298,18 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
     const [coming, going]: [number[], Block[]] = [[], []];
     const used = new Set(blocksInUse().flatMap((one) => [one - 1, one, one + 1]));
     // All places are read before anything is written: the browser lays the page out once.
-    let at = -1;
-    for (const block of blocks) {
-      at += 1;
+    const isWithin = (top: number, end: number, around: number) => top < screen + around && end > -around;
+    for (let at = 0; at < blocks.length; at += 1) {
+      const block = blocks[at] as Block;
       const rows = block.drawn?.rows;
       const top = rows?.[0]?.getBoundingClientRect().top ?? next;
       const bottom = rows?.at(-1)?.getBoundingClientRect().bottom;
       next = bottom === undefined ? top + heightOf(block) : bottom + space;
-      const isWithin = (around: number) => top < screen + around && next > -around;
-      block.isInSight = isWithin(0);
-      const isWanted = isWithin(margin) || used.has(at) || (isEnd(at) && ready === READY);
+      block.isInSight = isWithin(top, next, 0);
+      const isWanted = isWithin(top, next, margin) || used.has(at) || (isEnd(at) && ready === READY);
       if (isWanted && (!rows || block.isOld)) coming.push(at);
       // What is still old after the last step comes anew when somebody is near.
-      const isFar = !isWithin(block.isOld && ready === READY ? margin : screen * 1.5);
+      const isFar = !isWithin(top, next, block.isOld && ready === READY ? margin : screen * 1.5);
       if (rows && isFar && !isWanted && !isEnd(at)) {
         block.height = next - top;
         going.push(block);
