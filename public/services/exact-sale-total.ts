@@ -181,12 +181,13 @@ function reviewedFigures(
     return { taxRatePpm: ratePpm(rule), priceMode: rule.mode };
   };
 
-  const saleRule = ruleOf(taxCode);
-  if (saleRule.taxRatePpm !== BigInt(percentToPpm(taxPercent))) {
-    throw new Error('The reviewed tax rate differs from this invoice. Refresh or correct the tax percentage.');
-  }
   const isPerLine = lines.some((line) => line.zero_rated || line.tax_code);
   const codes = isPerLine ? lines.map((line) => lineTaxCode(line, taxCode)) : [taxCode];
+  // Who sells nothing but services may have no other tax than theirs.
+  const saleRule = codes.includes(taxCode) ? ruleOf(taxCode) : undefined;
+  if (saleRule && saleRule.taxRatePpm !== BigInt(percentToPpm(taxPercent))) {
+    throw new Error('The reviewed tax rate differs from this invoice. Refresh or correct the tax percentage.');
+  }
   const problem = taxReviewProblem(locations, rates, day, codes);
   if (problem) throw new Error(say(problemPhrase(problem)));
 

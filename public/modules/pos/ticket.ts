@@ -135,7 +135,6 @@ export function posTax({ cart, date, discount, tax, treatment, percent: typed }:
 
   const { rates, locations, calculatesDocuments } = tax;
   const isUnregistered = taxLocationOn(locations, date)?.registration_status === 'not_registered';
-  const percent = typed ?? (isUnregistered ? '0' : saleTaxPercent(rates, date));
   const selection = treatment ?? (isUnregistered ? 'not_registered' : 'auto');
   const serviceCode = selection === 'auto' || selection === 'standard' ? serviceTaxCode(rates, date) : null;
   const coded = cart.map((line) => ({
@@ -143,6 +142,9 @@ export function posTax({ cart, date, discount, tax, treatment, percent: typed }:
     zero_rated: selection === 'auto' && line.zero_rated,
     tax_code: serviceCode && isService(line) && !line.non_taxable ? serviceCode : undefined,
   }));
+  // Who sells only work, or only what has no tax, may have no standard rate.
+  const isStandard = !isUnregistered && coded.some((line) => lineTaxCode(line) === 'STD');
+  const percent = typed ?? (isStandard ? saleTaxPercent(rates, date) : '0');
   const terms = saleTaxTerms(selection, coded, locations, date, percentToPpm(percent));
   const codes = terms.mixed ? [...new Set(coded.map((line) => lineTaxCode(line)))] : [terms.tax_code];
   const expected = { ZERO: 0, EXEMPT: 0, OUTSIDE_SCOPE: 0, STD: terms.tax_rate_ppm };
@@ -177,7 +179,8 @@ export function ticketFigures(ticket: OpenTicket): SaleBreakdown {
     if (line.unit_price === '') throw new Error(say(['Enter the rate for {name}.', { name: line.name }]));
   }
   const { percent, taxContext, cart: taxed } = posTax(ticket);
-  if (percent === '') throw new Error('Enter the applicable tax percentage');
+  if (percent === '' && taxed.some((line) => lineTaxCode(line) === 'STD'))
+    throw new Error('Enter the applicable tax percentage');
   const figures = exactSaleBreakdown(taxed, {
     discount,
     taxPercent: percent,

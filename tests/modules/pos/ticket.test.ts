@@ -114,6 +114,9 @@ test('work is sold under its own tax where the business has a rule for it', () =
   expect(ticketFigures(invoice)).toMatchObject({ tax: '26.00' });
   const { body } = saleOf(invoice, ticketFigures(invoice), 'id');
   expect(body).toMatchObject({ items: [{ tax_rate_ppm: 180_000 }], service_items: [{ tax_code: 'SVC', qty: '1' }] });
+  // Who sells nothing else may have no other tax.
+  const work = { ...invoice, cart: [delivery], percent: '', tax: rules([services]) };
+  expect(ticketFigures(work)).toMatchObject({ tax: '8.00', total: '58.00' });
   // Without such a rule it is taxed as the rest.
   expect(ticketFigures({ ...invoice, tax: rules([rate]) })).toMatchObject({ tax: '27.00' });
 });
