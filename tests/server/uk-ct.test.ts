@@ -263,3 +263,31 @@ test('what is not reviewed or does not agree with the books leaves the tax unkno
   expect((await save(YEAR)).payload.blockers).toEqual([]);
   await expect(save(YEAR, { exempt_distributions_minor: '1.50' })).rejects.toMatchObject({ status: 422 });
 });
+
+test('a period keeps its tax: it cannot be declared anew, and charged again, nor become another year', async ({
+  server,
+}) => {
+  const { owner, post, save, step } = await startCompany(server, [YEAR]);
+  await post('2025-10-01', '1010', '4000', '10000');
+  await save(YEAR);
+  await step(YEAR, 'review');
+  const { source_entry_id: charge } = await step(YEAR, 'post-provision', provision('190000'));
+  const { revision: expected_revision, profile } = await owner.get('/compliance/uk-company');
+  const declare = (change: (period: Answer) => Answer[]) =>
+    owner.put('/compliance/uk-company', {
+      ...{ id: randomUUID(), expected_revision, effective_from: '2026-05-01', reason: 'Tidied', section: 'reporting' },
+      data: {
+        ...profile.reporting,
+        periods: profile.reporting.periods.flatMap((one: Answer) =>
+          one.kind === 'corporation_tax' ? change(one) : [one],
+        ),
+      },
+    });
+  const isTaxed = { code: 'UK_PERIOD_TAXED' };
+  await expect(declare((period) => [{ ...period, id: randomUUID() }])).rejects.toMatchObject(isTaxed);
+  await expect(declare((period) => [{ ...period, start: '2026-04-01', end: '2027-03-31' }])).rejects.toMatchObject(
+    isTaxed,
+  );
+  await owner.post(`/journal/${charge}/reverse`, {});
+  await declare(() => []);
+});

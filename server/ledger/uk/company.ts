@@ -1,4 +1,9 @@
-import type { UKCompanyProfile, UKRegistrations, UKReporting } from '../../../public/shared/uk/company-data.ts';
+import type {
+  UKCompanyProfile,
+  UKRegistrations,
+  UKReporting,
+  UKReportingPeriod,
+} from '../../../public/shared/uk/company-data.ts';
 import { day, flag, id, oneOf, optional, readBody, record, text, whole } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call, ReadCall } from '../../http/route.ts';
@@ -11,7 +16,7 @@ import {
   readRegistrations,
   readReporting,
 } from './company-readers.ts';
-import { openTaxAccounts } from './ct-books.ts';
+import { hasPostedTax, openTaxAccounts } from './ct-books.ts';
 import { asSent, type Evidence, evidenceHistory, latestEvidence, type Payload, recordEvidence } from './evidence.ts';
 
 /** The company's whole tax reference, sealed. Records, answers and exports have its last four digits. */
@@ -48,16 +53,33 @@ export function changeCompany(call: Call, change: CompanyChange) {
   return { ...tellProfile(evidence), event_id: evidence.id, section, entered_by: evidence.created_by };
 }
 
-function readSection(call: Call, { section, data }: CompanyChange, { registrations }: UKCompanyProfile) {
+function readSection(
+  call: Call,
+  { section, data }: CompanyChange,
+  { registrations, reporting: before }: UKCompanyProfile,
+) {
   if (section === 'company') return readBody(readCompany, data);
   if (section === 'reporting') {
     const reporting = readBody(readReporting, data);
     const problem = problemOf(reporting);
     if (problem) refuse(422, 'UK_REPORTING_PERIODS', problem);
+    keepTaxedPeriods(call, before, reporting);
     if (reporting.periods.some(({ kind }) => kind === 'corporation_tax')) openTaxAccounts(call);
     return reporting;
   }
   return keepReference(call, readBody(readRegistrations, data), registrations);
+}
+
+/** Declared anew, or for other days, a period would be charged its tax once more, or another year's. */
+function keepTaxedPeriods(call: Call, before: UKReporting, { periods }: UKReporting): void {
+  const isKept = ({ id, kind, start, end }: UKReportingPeriod) =>
+    periods.some((now) => now.id === id && now.kind === kind && now.start <= end && now.end >= start);
+  const lost = before.periods.find((period) => !isKept(period) && hasPostedTax(call, period.id));
+  if (!lost) return;
+  refuse(409, 'UK_PERIOD_TAXED', [
+    'Corporation Tax is posted for the period "{label}". Keep it and add a new period, or reverse its journal entries first.',
+    { label: lost.label },
+  ]);
 }
 
 const MASK = '*'.repeat(6);

@@ -184,6 +184,15 @@ export function postedTax(
   };
 }
 
+/** Whether anything that was charged or paid for this period still stands in the books. */
+export const hasPostedTax = ({ book, tenant }: ReadCall, periodId: string): boolean =>
+  book.get(
+    `SELECT 1 FROM journal_entries e WHERE e.tenant_id = ?1 AND e.source_type = '${TAX_ENTRY}' AND e.source_id = ?2
+       AND NOT EXISTS (SELECT 1 FROM journal_entries r
+         WHERE r.tenant_id = ?1 AND r.source_type = 'reversal' AND r.source_id = e.id)`,
+    [tenant.id, periodId],
+  ) !== undefined;
+
 /** What is owed in all on the payable account, whatever period it is for. */
 export const owedInAll = ({ book }: ReadCall, { payable }: TaxAccounts): string =>
   String(-localAccountBalance(book, payable));

@@ -22,14 +22,15 @@ export const originOf = (relief: ReliefApplication): string =>
 export const lineOf = ({ source_line_id }: Pick<TaxAdjustment, 'source_line_id'>): string =>
   `line ${source_line_id}`.toLowerCase();
 
-/** How much of each original relief, and of each adjusted line, the kept computations of earlier periods use. */
+/** How much of each original relief, and of each adjusted line, the kept computations of earlier declared periods use. */
 export type Register = ReadonlyMap<string, bigint>;
 
-export function readRegister({ book }: ReadCall, { start }: DayRange): Register {
+export function readRegister({ book }: ReadCall, { start }: DayRange, declared: readonly DeclaredPeriod[]): Register {
   const register = new Map<string, bigint>();
   const cases = book.all("SELECT * FROM server_uk_latest_evidence WHERE kind = 'ct'").map(readRow);
   for (const { payload } of cases) {
-    if ((payload.period as DeclaredPeriod).start >= start) continue;
+    const period = payload.period as DeclaredPeriod;
+    if (period.start >= start || !declared.some(({ id }) => id === period.id)) continue;
     const { adjustments, relief_applications: reliefs } = payload.config as CTDraft;
     const uses = [
       ...reliefs.map((relief) => [originOf(relief), relief.applied_minor] as const),

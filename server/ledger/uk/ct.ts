@@ -83,7 +83,7 @@ function computeTax(call: ReadCall, period: DeclaredPeriod, config: Config, post
   const company = declaredCompany(call);
   const periods = periodsOf(company);
   const accounts = accountsProfit(call, draft, period, periods);
-  const register = readRegister(call, period);
+  const register = readRegister(call, period, periods.tax);
   const bridge = bridgeProfit(call, draft, { accounts, period, periods: periods.tax, register });
   const taxAccounts = taxAccountsOf(draft);
   const { provided, paid, provisions, isElsewhere } = postedTax(call, taxAccounts, posted);
