@@ -317,3 +317,19 @@ test('what is edited in the form is posted once under the same review', async ({
   await expect(confirm(body, 'third')).rejects.toMatchObject({ code: 'COMMAND_REVIEW_POSTED' });
   expect(await owner.get('/expenses')).toMatchObject([{ amount: '350.00' }]);
 });
+
+test('a new number of a customer is in the draft, and money paid now is never dropped', async ({ server }) => {
+  const owner = await server.signUp();
+  await openShop(owner);
+  const { command } = await owner.post('/ai-entry/commands', { text: 'update customer Bilal phone 03001112223' });
+  expect(await prepare(owner, command)).toMatchObject({
+    status: 'ready',
+    draft: { changes: { phone: '03001112223' } },
+  });
+
+  const sale = said('sale.create', { party_name: 'Bilal', payment_method: 'credit', lines: rice('2'), paid: '50' });
+  expect(await prepare(owner, sale)).toMatchObject({
+    status: 'needs_clarification',
+    requirements: ['Something is paid already: choose how, or leave its amount empty.'],
+  });
+});

@@ -4214,6 +4214,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Choose whether this is an expense. Goods for sale are entered as a purchase.':
     'چنیں کہ یہ خرچہ ہے یا نہیں۔ بیچنے کا مال خریداری میں لکھا جاتا ہے۔',
   'Say either cash, bank or credit.': 'کیش، بینک یا ادھار میں سے ایک بتائیں۔',
+  'Say the discount as an amount, for example "discount 20".': 'رعایت رقم میں بتائیں، مثلاً "discount 20"۔',
   'Say how many of what, for example "5 bags cement".': 'بتائیں کیا چیز اور کتنی، مثلاً "5 بوری سیمنٹ"۔',
   'Say whether that is the price of one, as in "at 500 each", or of all, as in "for 2500".':
     'بتائیں یہ ایک کی قیمت ہے، جیسے "500 کے حساب سے"، یا سب کی، جیسے "2500 میں"۔',
@@ -5062,6 +5063,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'name {name}': 'نام {name}',
   'amount {amount}': 'رقم {amount}',
   'price {amount}': 'قیمت {amount}',
+  'quantity {amount}': 'تعداد {amount}',
+  'on credit': 'ادھار پر',
+  'already on credit': 'پہلے ہی ادھار پر',
   'already by bank': 'پہلے ہی بینک سے',
   'already in cash': 'پہلے ہی نقد',
   'paid by bank': 'ادائیگی بینک سے',
@@ -5082,6 +5086,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'رعایت لائنوں کی قیمت سے کم کریں اور رعایت کا خانہ خالی چھوڑیں۔',
   'Leave out what is paid already: record it as a receipt or payment of its own.':
     'جو رقم دی جا چکی وہ یہاں نہ لکھیں: اسے الگ وصولی یا ادائیگی میں درج کریں۔',
+  'Something is paid already: choose how, or leave its amount empty.':
+    'کچھ رقم دی جا چکی ہے: بتائیں کیسے دی، یا اس کا خانہ خالی چھوڑیں۔',
   'Say how much is paid now, or choose cash, bank or credit.': 'بتائیں ابھی کتنی رقم دی، یا نقد، بینک یا ادھار چنیں۔',
 
   // Workshops

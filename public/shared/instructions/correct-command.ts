@@ -7,6 +7,7 @@ import { priceOfOne } from './goods-lines.ts';
 import type { CommandReview, Selections } from './review.ts';
 import { documentsIn } from './sentence.ts';
 import { alone } from './words.ts';
+import type { Adapter } from './workflows.ts';
 
 interface Corrected {
   readonly command: Command;
@@ -39,24 +40,27 @@ export function applyCommandCorrection(said: string, draft: DraftToCorrect): Cor
   const selections = { ...draft.selections };
   const applied: Phrase[] = [];
 
+  const { adapter } = draft.review.workflow;
   const figures = spokenNumbers(rest).text;
   const right = figures.replace(OLD_AMOUNT, ' ').trim();
-  if (ABOUT_AMOUNT.test(figures) || ONLY_AMOUNT.test(right)) {
+  if (ABOUT_AMOUNT.test(figures) || ONLY_AMOUNT.test(right.replace(WAY, ' ').replace(/\s+/g, ' ').trim())) {
     const amount = exactAmount(right);
-    if (!amount) return { error: ASK_AMOUNT };
-    applied.push(setAmount(command, amount, exactAmount(OLD_AMOUNT.exec(figures)?.[0] ?? '')));
+    const change = amount && setAmount(command, amount, exactAmount(OLD_AMOUNT.exec(figures)?.[0] ?? ''));
+    if (!change) return { error: ASK_AMOUNT };
+    applied.push(change);
+  } else if (/\d/.test(figures)) {
+    return { error: NOT_UNDERSTOOD };
   }
 
   // Money between own accounts has none.
-  const way = draft.review.workflow.adapter === 'bankmove' ? undefined : wayIn(text);
+  const way = adapter === 'bankmove' ? undefined : wayIn(text, OWED.has(adapter));
   if (way && way === command.payment_method) {
-    applied.push(way === 'bank' ? 'already by bank' : 'already in cash');
+    applied.push(WAYS[way].already);
   } else if (way && references.length === 0) {
-    command.payment_method = way;
-    if (command.settlement) command.settlement = { method: way, source_name: null };
+    payBy(command, way);
     // The account was chosen for the other way.
-    delete selections[draft.review.workflow.adapter === 'payment' ? 'line:0' : 'payment'];
-    applied.push(way === 'bank' ? 'paid by bank' : 'paid in cash');
+    delete selections[adapter === 'payment' ? 'line:0' : 'payment'];
+    applied.push(WAYS[way].now);
   }
 
   if (references.length > 0) {
@@ -64,7 +68,7 @@ export function applyCommandCorrection(said: string, draft: DraftToCorrect): Cor
     if ('error' in document) return document;
     selections.document = document.id;
     applied.push(['against {reference}', { reference: document.reference }]);
-  } else if (/\b(?:on account|advance)\b/.test(text)) {
+  } else if (adapter === 'payment' && /\b(?:on account|advance)\b/.test(text)) {
     selections.document = 'on_account';
     applied.push('kept on account');
   }
@@ -94,14 +98,15 @@ const NOT_UNDERSTOOD =
 /** One spelling for the little words, in Latin letters. Names stay as they are. */
 const SPELLINGS = [
   ['رقم|rakam', 'raqam'],
-  ['نہیں|نہ|nahin|nai', 'nahi'],
+  ['نہیں|نہ|nahin|nai|k[ie] (?:jag[ah]+|bajaye?)|کی جگہ|کے بجائے', 'nahi'],
   ['تھا|تھے|تھی', 'tha'],
   ['ہے|ہیں', 'hai'],
   ['کر (?:دیں|دو|دیجئے|دیجیے)|کریں|کرو|kar (?:do|dein|den)|kardo', 'karo'],
   ['نام', 'naam'],
   ['تاریخ|tareekh|tarikh', 'date'],
   ['نقدی?|کیش|naqa?d', 'cash'],
-  ['بینک|online', 'bank'],
+  ['بینک|online|cheque|(?:credit |debit )?card', 'bank'],
+  ['ادھار|udh?a+r', 'credit'],
   ['انوائس', 'invoice'],
   ['بل', 'bill'],
 ].map(([words = '', means = '']) => [alone(words), means] as const);
@@ -125,19 +130,37 @@ const ONLY_AMOUNT = new RegExp(
 
 const ABOUT_AMOUNT = /\b(?:amount|raqam|total)\b|^(?:change|make|set) (?:it )?(?:to )?\d/;
 
-/** Of goods it may be the price of one: "100 nahi 90" where they were sold at 100 each. */
-function setAmount(command: Command, amount: string, old: string | null): Phrase {
+/**
+ * Of goods it may be the price of one, or how many they are: "100 nahi 90" where they were sold at 100 each. Nothing where the
+ * old amount is none of them.
+ */
+function setAmount(command: Command, amount: string, old: string | null): Phrase | undefined {
   const priced = command.lines.filter(({ unit_price: price }) => price);
-  const [line, ...others] = priced.filter(({ unit_price: price }) => price === old);
-  if (line && others.length === 0 && command.total !== old) {
-    line.unit_price = amount;
-    return ['price {amount}', { amount }];
+  const counted = command.lines.filter(({ quantity }) => quantity);
+  if (old && counted.length > 0 && !isSame(command.total, old)) {
+    const prices = priced.filter(({ unit_price: price }) => isSame(price, old));
+    const counts = counted.filter(({ quantity }) => isSame(quantity, old));
+    const [line, ...others] = [...prices, ...counts];
+    if (others.length > 0) return undefined;
+    if (line && prices.length > 0) {
+      line.unit_price = amount;
+      return ['price {amount}', { amount }];
+    }
+    if (line) {
+      line.quantity = amount;
+      return ['quantity {amount}', { amount }];
+    }
+    const [one, ...more] = priced;
+    if (!one || more.length > 0 || !isSame(priceOfOne(old, one.quantity), one.unit_price)) return undefined;
   }
   command.total = amount;
   const [only] = priced;
   if (only && command.lines.length === 1) only.unit_price = priceOfOne(amount, only.quantity);
   return ['amount {amount}', { amount }];
 }
+
+const isSame = (one: string | null, other: string | null) =>
+  one !== null && other !== null && Number(one.replaceAll(',', '')) === Number(other.replaceAll(',', ''));
 
 // Names
 
@@ -148,7 +171,7 @@ const NAMES = [
   /^not .*, ?(?:it (?:is|was) )?(.+)$/,
 ];
 const NOT_A_NAME =
-  /\d|\b(?:cash|bank|transfer|amount|raqam|total|date|kal|aaj|today|yesterday|invoice|bill|advance|account)\b/;
+  /\d|\b(?:cash|bank|credit|transfer|amount|raqam|total|date|kal|aaj|today|yesterday|invoice|bill|advance|account)\b/;
 
 function nameIn(text: string): string | undefined {
   if (NOT_A_NAME.test(text)) return undefined;
@@ -164,14 +187,41 @@ function named(name: string, draft: DraftToCorrect): Correction {
 
 // The way of payment, the document and the day
 
-function wayIn(text: string): 'cash' | 'bank' | undefined {
-  const [, before, behind] = /\bnot (?:by |in )?(cash|bank)\b|\b(cash|bank) nahi\b/.exec(text) ?? [];
-  const wrong = before ?? behind;
-  if (wrong) return wrong === 'cash' ? 'bank' : 'cash';
-  const [isBank, isCash] = [/\bbank\b/.test(text), /\bcash\b/.test(text)];
-  if (isBank === isCash) return undefined;
-  if (isBank) return 'bank';
-  return /\bamount\b/.test(text) ? undefined : 'cash';
+const WAYS = {
+  cash: { now: 'paid in cash', already: 'already in cash' },
+  bank: { now: 'paid by bank', already: 'already by bank' },
+  credit: { now: 'on credit', already: 'already on credit' },
+} as const;
+type Way = keyof typeof WAYS;
+
+const WAY = /,? ?(?:\b(?:by|in|on|from|not|paid) )*\b(?:cash|bank|credit)\b(?: (?:transfer|account|se|mein|nahi))*,?/g;
+const DENIED = /\bnot (?:by |in |on )?(cash|bank|credit)\b|\b(cash|bank|credit)(?: mein| se)? nahi\b/g;
+/** These may be paid later. */
+const OWED: ReadonlySet<Adapter> = new Set(['sale', 'purchase', 'expense']);
+
+/** "Not cash, credit": what is denied doesn't count, and without another word cash and bank stand for each other. */
+function wayIn(text: string, mayOwe: boolean): Way | undefined {
+  const words = mayOwe ? text.replace(/\bon account\b/, 'credit') : text;
+  const denied = [...words.matchAll(DENIED)].map(([, before, behind]) => before ?? behind);
+  const [way, ...others] = (['cash', 'bank', 'credit'] as const).filter((one) =>
+    new RegExp(`\\b${one}\\b`).test(words.replace(DENIED, ' ')),
+  );
+  if (others.length > 0 || (way === 'credit' && !mayOwe)) return undefined;
+  if (way) return way === 'cash' && denied.length === 0 && /\bamount\b/.test(text) ? undefined : way;
+  const [wrong, ...more] = denied;
+  if (more.length > 0 || !wrong || wrong === 'credit') return undefined;
+  return wrong === 'cash' ? 'bank' : 'cash';
+}
+
+function payBy(command: Command, way: Way): void {
+  command.payment_method = way;
+  if (way !== 'credit') {
+    if (command.settlement) command.settlement = { method: way, source_name: null };
+    return;
+  }
+  command.settlement = null;
+  if (command.paid) command.paid = null;
+  if (command.payments) command.payments = [];
 }
 
 const DAY_WORDS = /\b(?:date|din)\b/;

@@ -150,9 +150,9 @@ const CASH = alone(
 );
 /** An expense so called may belong to later months. */
 const AHEAD =
-  /\b(?:advance|prepaid|peshgi|saa?l bhar)\b|\bfor (?:the |a |one |whole |full |entire |next |coming )+year\b|سال بھر/;
+  /\b(?:advance|prepaid|prepay|peshgi|saa?l bhar)\b|\bfor (?:the |a |one |whole |full |entire |next |coming )+year\b|سال بھر/;
 /** Money that settles no document yet. */
-const ON_ACCOUNT = alone('(?:(?:in|as|an?) )*(?:on account|advance|prepaid|peshgi)');
+const ON_ACCOUNT = alone('(?:(?:in|as|an?) )*(?:on account|advance|prepaid|prepay|peshgi)');
 
 /** How it was paid, and what is left of the sentence. */
 export function methodIn(text: string): { method: 'cash' | 'bank' | 'both' | null; rest: string } {

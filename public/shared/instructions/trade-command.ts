@@ -1,5 +1,5 @@
-import { type Clause, clauseOf, nameGiven, phrasesOf } from './clause.ts';
-import { blankCommand, type Command } from './command.ts';
+import { asGiven, type Clause, clauseOf, nameGiven, phrasesOf } from './clause.ts';
+import { blankCommand, blankCommandLine, type Command } from './command.ts';
 import { ASK_GOODS, GOODS, goodsIn } from './goods-lines.ts';
 import type { Verb } from './grammar-words.ts';
 import { personNamed } from './person-movement.ts';
@@ -22,7 +22,25 @@ export function readTrade(sentence: Sentence): Answer {
     .replace(words, `${verb} `)
     .replace(/ for (?=\d[\d.]* (?!(?:cash|on|by|each|rs|rupees|only)\b)\p{L})/u, ' ');
   const answer = traded({ ...sentence, text: plain });
-  return answer && typeof answer === 'object' ? { ...answer, operation } : blankCommand(operation);
+  if (answer && typeof answer === 'object') return { ...answer, operation };
+  return (operation === 'invoice.create' && readWork(sentence, text.replace(words, ''))) || blankCommand(operation);
+}
+
+const FIGURE_OF_WORK = String.raw`(?:rs )?(?<amount>\d[\d,]*(?:\.\d+)?)(?: (?:rs|rupees))?`;
+/** "Invoice Bilal 5000 for consulting": nobody counts the work. */
+const WORK = [
+  new RegExp(String.raw`^(?<name>(?:(?! for )\D)+?) (?:for )?${FIGURE_OF_WORK} (?:for|of) (?<work>\D+)$`),
+  new RegExp(String.raw`^(?<name>\D+?) for (?<work>\D+?) (?:for |of |at )?${FIGURE_OF_WORK}$`),
+];
+
+function readWork({ original }: Sentence, text: string): Command | undefined {
+  const { name, work, amount } = WORK.map((words) => words.exec(text.trim())?.groups).find(Boolean) ?? {};
+  if (!name || !work || !amount) return undefined;
+  const line = { item_name: asGiven(original, work.trim()), quantity: '1', unit_price: amount.replaceAll(',', '') };
+  return {
+    ...blankCommand('invoice.create'),
+    ...{ party_name: nameGiven(original, name), lines: [{ ...blankCommandLine(), ...line }] },
+  };
 }
 
 /** They say what was sold or bought, and mean its paper. */
@@ -46,6 +64,7 @@ function traded({ original, text, goods: known = [] }: Sentence): Answer {
   if (isOurSale === null) return null;
   if (clause.verbs.length > 1) return ASK_ONE;
   if (method === 'both') return ASK_PAID;
+  if (SHARE.test(text)) return ASK_DISCOUNT;
 
   // What Bilal bought was sold to him.
   const subjects = subjectsOf(clause);
@@ -131,15 +150,24 @@ const WALK_IN = alone('(?:(?:to|for) )?(?:an? |the )?walk-?(?: ?in)(?: customers
 
 const DISCOUNT =
   /(?:,? (?:with|less|minus|and|aur))? (?:rs )?(\d[\d,]*(?:\.\d+)?) (?:rs |rupay )?(?:ka |ki )?(?:discount|riayat)(?= |,|$)/;
+/** "At 100, discount 20". What is counted behind it are goods. */
+const DISCOUNT_OF =
+  /,?(?: (?:with|less|minus|and|aur))?(?: an?)? (?:discount|riayat)(?: of)?(?: rs)? (\d[\d,]*(?:\.\d+)?)(?: (?:rs|rupees|rupay))?(?=$|,| (?:to|from|on|in|by|with|and|aur|cash|credit|bank|online|udh?a+r|paid|received|ke sath)(?: |$))/;
+const PERCENT = String.raw`\d+(?:\.\d+)? ?(?:%|percent|fisad|فیصد)`;
+const SHARE = new RegExp(
+  `${PERCENT} (?:ka |ki )?(?:discount|riayat)(?= |,|$)|(?:discount|riayat)(?: of)? ${PERCENT}(?! ?(?:sales )?(?:tax|gst|vat))`,
+);
+const ASK_DISCOUNT = 'Say the discount as an amount, for example "discount 20".';
 const TAX =
   /(?:,? (?:with|plus|and|aur|\+))? (\d+(?:\.\d+)?) ?(?:%|percent|fisad|فیصد) ?(?:sales )?(?:tax|gst|vat|ٹیکس)(?: (?:ke )?sath)?(?= |,|$)/;
 
 /** What is quoted beside the prices. Left out where it isn't said. */
 function termsIn(text: string): { terms: Pick<Command, 'discount' | 'tax_percent'>; rest: string } {
-  const [[, discount] = [], [, tax] = []] = [DISCOUNT, TAX].map((words) => words.exec(text) ?? []);
+  const reduced = DISCOUNT_OF.test(text) ? DISCOUNT_OF : DISCOUNT;
+  const [[, discount] = [], [, tax] = []] = [reduced, TAX].map((words) => words.exec(text) ?? []);
   return {
     terms: { ...(discount && { discount: discount.replaceAll(',', '') }), ...(tax && { tax_percent: tax }) },
-    rest: text.replace(TAX, ' ').replace(DISCOUNT, ' '),
+    rest: text.replace(reduced, ' ').replace(TAX, ' '),
   };
 }
 

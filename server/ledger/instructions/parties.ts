@@ -44,7 +44,9 @@ function known(type: PartyType, action: 'update' | 'archive'): Preparer {
       const party = findParty(preparation, type);
       if (!party) return undefined;
       const { revision } = tellProfile(preparation.call, readParty(preparation.call, party.id, type));
-      return { draft: { kind: `${type}s`, action, id: party.id, name: party.name, expected_revision: revision } };
+      const { phone } = preparation.command.contacts ?? {};
+      const known = { kind: `${type}s`, action, id: party.id, name: party.name, expected_revision: revision } as const;
+      return { draft: { ...known, ...(phone && action === 'update' && { changes: { phone } }) } };
     },
   };
 }

@@ -195,6 +195,9 @@ function commonTerms(preparation: Preparation) {
   const { command, date, call } = preparation;
   const isOpen = command.payment_method === 'split' && !command.paid && !command.payments?.length;
   if (isOpen) preparation.need('Say how much is paid now, or choose cash, bank or credit.');
+  if (command.payment_method === 'credit' && preparation.figure(command.paid)?.match(/[1-9]/)) {
+    preparation.need('Something is paid already: choose how, or leave its amount empty.');
+  }
   return {
     ...{ currency: call.tenant.currency, date, reference: command.reference, memo: command.memo },
     discount: preparation.figure(command.discount),

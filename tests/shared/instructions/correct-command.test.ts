@@ -34,6 +34,8 @@ test.each([
   ['change amount to 12.50', '12.50'],
   ['رقم ۲۵۰۰ کر دیں', '2500'],
   ['پندرہ سو نہیں دو ہزار', '2000'],
+  ['1500 ki jagah 2000', '2000'],
+  ['2000 by bank', '2000'],
 ])('the amount is put right: %s', (said, total) => {
   expect(corrected(said)).toMatchObject({ command: { total, party_name: 'Kamrel', date: null } });
 });
@@ -46,6 +48,7 @@ test.each([
   ['invoice 106', 'No open document'],
   ['change the date', 'corrected date'],
   ['not 1500', 'not understood'],
+  ['not cash, credit', 'not understood'],
   ['theek hai', 'not understood'],
   [' ۔', 'Say or type'],
 ])('what is unclear changes nothing: %s', (said, reason) => {
@@ -68,11 +71,32 @@ test.each([
   expect(Object.keys((corrected(said) as { selections: object }).selections)).toEqual(Object.keys(selections));
 });
 
+const sale = (terms: object) => ({
+  ...{ ...RECEIPT, review: { workflow: WORKFLOWS['sale.create'] } },
+  command: {
+    ...{ ...blankCommand('sale.create'), payment_method: 'cash' as const, settlement: RECEIPT.command.settlement },
+    lines: [{ ...blankCommandLine(), item_name: 'rice', quantity: '2', unit_price: '100' }],
+    ...terms,
+  },
+});
+
 test.each([
   ['100 nahi 90', null, { total: null, lines: [{ unit_price: '90' }] }],
   ['200 nahi 180', '200', { total: '180', lines: [{ unit_price: '90' }] }],
-])('the amount of goods may be the price of one: %s', (said, total, command) => {
-  const lines = [{ ...blankCommandLine(), item_name: 'rice', quantity: '2', unit_price: '100' }];
-  const sale = { ...RECEIPT, command: { ...blankCommand('sale.create'), total, lines } };
-  expect(applyCommandCorrection(said, sale)).toMatchObject({ command });
+  ['200 nahi 180', null, { total: '180', lines: [{ unit_price: '90' }] }],
+  ['2 nahi 3', null, { total: null, lines: [{ quantity: '3', unit_price: '100' }] }],
+])('the amount of goods may be their number, or the price of one: %s', (said, total, command) => {
+  expect(applyCommandCorrection(said, sale({ total }))).toMatchObject({ command });
 });
+
+test('a figure that stands nowhere in the draft corrects none of its goods', () => {
+  expect(applyCommandCorrection('7 nahi 8', sale({}))).toHaveProperty('error');
+});
+
+test.each(['not cash, credit', 'cash nahi udhaar', 'نقد نہیں، ادھار', 'on account'])(
+  'what was sold is owed, and nothing of it lies in the bank: %s',
+  (said) => {
+    const command = { payment_method: 'credit', settlement: null, paid: null };
+    expect(applyCommandCorrection(said, sale({ paid: '50' }))).toMatchObject({ command });
+  },
+);

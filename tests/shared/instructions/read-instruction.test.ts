@@ -117,6 +117,12 @@ bilal ko 10 kg cheeni 150 ke hisab se bechi => sale.create Bilal [10 cheeni @150
 bilal ko 2 shirt udhaar bechi => sale.create Bilal credit [2 shirt]
 بلال کو 5 بوری سیمنٹ 2500 میں بیچی => sale.create بلال 2500 [5 سیمنٹ @500]
 sold 5 bags cement 2500 to ali => sale.create Ali 2500 [5 cement]
+sold 2 bags sugar to Bilal at 100, discount 20 => sale.create Bilal -20 [2 sugar @100]
+sold 2 bags sugar at 100 with 20 discount cash => sale.create cash -20 [2 sugar @100]
+Bilal ko 20 discount par 2 bori cheeni bechi => sale.create Bilal -20 [2 cheeni]
+sold 2 bags sugar to Bilal at 100 with 10% discount => ?
+invoice Sana 5000 for consulting => invoice.create Sana [1 consulting @5000]
+create an invoice for Sana for website design 25,000 => invoice.create Sana [1 website design @25000]
 
 # Purchases
 bought 10 bags sugar from Al Noor at 4000 each => purchase.create Al Noor [10 sugar @4000]
@@ -363,8 +369,20 @@ function inShort(command: Command): string {
     return `[${line.item_name ? `${line.quantity} ${line.item_name}${price}` : `${line.account_name}${side}`}]`;
   });
   const places = from || to ? `${from ?? ''}>${to ?? ''}` : null;
+  const discount = command.discount && `-${command.discount}`;
   const advance = paid && `${paid}${settlement?.method ?? ''}`;
-  return [operation, party_name, total, mode, payment_method, advance, date, document && `#${document}`, places]
+  return [
+    operation,
+    party_name,
+    total,
+    mode,
+    payment_method,
+    advance,
+    discount,
+    date,
+    document && `#${document}`,
+    places,
+  ]
     .concat(filters, lines)
     .filter(Boolean)
     .join(' ');
