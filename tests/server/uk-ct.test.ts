@@ -291,3 +291,25 @@ test('a period keeps its tax: it cannot be declared anew, and charged again, nor
   await owner.post(`/journal/${charge}/reverse`, {});
   await declare(() => []);
 });
+
+test('what a business earned before it opened this book is missed, not left untaxed', async ({ server }) => {
+  const { owner, post, save } = await startCompany(server, [YEAR]);
+  const accounts = await owner.get('/accounts');
+  const line = (code: string, side: 'debit' | 'credit', amount: string) => ({
+    ...{ account_id: accounts.find((account: Answer) => account.code === code).id, [side]: amount },
+  });
+  const open = (...lines: object[]) => owner.post('/opening-balances', { entry_date: '2025-12-01', lines });
+  const blockers = async () => (await save(YEAR)).payload.blockers;
+  await open(line('1010', 'debit', '40000'), line('3900', 'credit', '40000'));
+  await post('2026-01-05', '1010', '4000', '10000');
+  expect(await blockers()).toEqual([
+    'no_income_or_cost_is_posted_from_2025-04-01_until_balances_were_brought_in_on_2025-12-01',
+  ]);
+  // The months before are entered as what they were.
+  await post('2025-11-30', '3900', '4000', '40000');
+  expect(await blockers()).toEqual([]);
+  await open(line('1000', 'debit', '50'), line('4900', 'credit', '50'));
+  expect(await blockers()).toEqual([
+    'income_or_costs_came_in_as_opening_balances_on_2025-12-01_and_are_missing_in_the_profit',
+  ]);
+});

@@ -77,6 +77,36 @@ export function ledgerSource({ book, tenant }: ReadCall, { start, end }: Partial
   };
 }
 
+export interface LateOpening {
+  readonly day: string;
+  /** Income or costs were brought in with the balances. No period counts what was. */
+  readonly hasResults: boolean;
+}
+
+/** Where the business brought its balances into this book during a period, and what it earned in it until then isn't there. */
+export function openedWithin({ book, tenant }: ReadCall, { start, end }: DayRange): LateOpening | undefined {
+  const opening = book.get(
+    `SELECT MIN(e.entry_date) AS day, MAX(EXISTS (
+       SELECT 1 FROM journal_lines l JOIN accounts a ON a.id = l.account_id
+       WHERE l.journal_entry_id = e.id AND a.type IN ('Income', 'Expense'))) AS has_results
+     FROM journal_entries e
+     WHERE e.tenant_id = ?1 AND e.source_type = 'opening_balance' AND e.state <> 'superseded'
+       AND e.entry_date > ?2 AND e.entry_date <= ?3
+       AND NOT EXISTS (SELECT 1 FROM journal_entries r
+         WHERE r.tenant_id = ?1 AND r.source_type = 'reversal' AND r.source_id = e.id)`,
+    [tenant.id, start, end],
+  );
+  if (!opening?.day) return undefined;
+  const day = String(opening.day);
+  if (opening.has_results === 1) return { day, hasResults: true };
+  const earned = book.get(
+    `SELECT 1 FROM account_days d JOIN accounts a ON a.id = d.account_id
+     WHERE a.type IN ('Income', 'Expense') AND d.lines > 0 AND d.entry_date >= ? AND d.entry_date < ?`,
+    [start, day],
+  );
+  return earned ? undefined : { day, hasResults: false };
+}
+
 export interface Account {
   readonly id: string;
   readonly code: string;

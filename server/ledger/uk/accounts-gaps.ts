@@ -1,6 +1,7 @@
 import type { AccountsDraft } from '../../../public/shared/uk/accounts-data.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { shift } from '../accounts/periods.ts';
+import { openedWithin } from './accounts-books.ts';
 import type { Caption } from './accounts-captions.ts';
 import type { SortedBooks } from './accounts-sorted.ts';
 import type { DeclaredCompany } from './company-profile.ts';
@@ -29,12 +30,15 @@ export function declarationGaps(
 }
 
 /** What a business earned before it brought its balances into this book isn't in it, so the earlier year would show too little. */
-export function openedLate(
-  { book, tenant }: ReadCall,
-  period: DeclaredPeriod,
-  earlier: DeclaredPeriod | undefined,
-): string[] {
-  if (!earlier) return [];
+export function openedLate(call: ReadCall, period: DeclaredPeriod, earlier: DeclaredPeriod | undefined): string[] {
+  if (!earlier) {
+    const opening = openedWithin(call, period);
+    if (!opening?.hasResults) return [];
+    return [
+      `income or costs came in as opening balances on ${opening.day} and are missing in the result of the period`,
+    ];
+  }
+  const { book, tenant } = call;
   const latest = book.get(
     `SELECT MAX(entry_date) AS day FROM journal_entries e
      WHERE tenant_id = ?1 AND source_type = 'opening_balance' AND state <> 'superseded' AND entry_date <= ?2

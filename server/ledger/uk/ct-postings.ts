@@ -58,6 +58,9 @@ export function postSettlement(call: Call, asked: Settlement): void {
   if (amount > owed) {
     refuse(422, 'UK_CT_OVERPAID', ['Only {amount} is still owed for this period.', { amount: pounds(owed) }]);
   }
+  if (asked.posting_date < asked.period.start) {
+    refuse(422, 'UK_CT_DATE', ['The tax of a period is paid on {date} or later.', { date: asked.period.start }]);
+  }
   const { payable } = taxAccountsOf(readBody(ctDraft, asked.config));
   const source = moneySource(call, { cash_account_id: asked.cash_account_id });
   postTax(call, asked, 'settlement', [payable, source.id], amount);

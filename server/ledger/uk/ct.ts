@@ -4,7 +4,7 @@ import { readBody } from '../../http/read.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { shift } from '../accounts/periods.ts';
 import { moneyAccounts } from '../money/bank-accounts.ts';
-import { ledgerSource, needSterling, pounds, tellChart } from './accounts-books.ts';
+import { ledgerSource, needSterling, openedWithin, pounds, tellChart } from './accounts-books.ts';
 import { type DeclaredCompany, declaredCompany } from './company-profile.ts';
 import { accountsProfit, type Periods } from './ct-allocation.ts';
 import {
@@ -92,6 +92,7 @@ function computeTax(call: ReadCall, period: DeclaredPeriod, config: Config, post
     ...scopeProblems(call, draft, period),
     ...accountProblems(call, taxAccounts),
     ...(isElsewhere ? ['tax_of_this_period_was_posted_to_other_accounts'] : []),
+    ...openingProblems(call, accounts.days),
     ...accounts.problems,
     ...bridge.problems,
     ...reliefStateProblems(draft),
@@ -212,6 +213,17 @@ function scopeProblems(call: ReadCall, draft: CTDraft, period: DeclaredPeriod): 
     ],
   ];
   return checks.flatMap(([holds, otherwise]) => (holds ? [] : [otherwise]));
+}
+
+/** Without what was earned before the book was opened, the tax would be too low. */
+function openingProblems(call: ReadCall, days: DayRange): string[] {
+  const opening = openedWithin(call, days);
+  if (!opening) return [];
+  return [
+    opening.hasResults
+      ? `income_or_costs_came_in_as_opening_balances_on_${opening.day}_and_are_missing_in_the_profit`
+      : `no_income_or_cost_is_posted_from_${days.start}_until_balances_were_brought_in_on_${opening.day}`,
+  ];
 }
 
 /** Registers are evidence of what is left. They must at least add up. */
