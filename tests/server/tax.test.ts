@@ -187,6 +187,17 @@ test('the rate of today can still change after the next one was planned', async 
     ['170000', '2026-03-10', '2026-06-30'],
     ['190000', '2026-07-01', null],
   ]);
+
+  // The tax of a new place is set up for itself.
+  const move = { ...inPunjab, registration_status: 'registered', effective_from: '2026-08-01', revision: 0 };
+  await owner.post('/tax/location', move);
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '16', valid_from: '2026-03-11' });
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '15', valid_from: '2026-07-02' });
+  expect((await ratesOf(owner)).map((rate: Answer) => rate.slice(0, 3)).slice(2)).toEqual([
+    ['160000', '2026-03-11', '2026-06-30'],
+    ['190000', '2026-07-01', '2026-07-01'],
+    ['150000', '2026-07-02', '2026-07-31'],
+  ]);
 });
 
 test('a rate that nobody has reviewed gives way to another, and to a change of the registration', async ({

@@ -92,17 +92,18 @@ export const sameTaxRate = (call: LedgerCall, { code, ppm, mode, from, to = null
       rate.valid_to === to,
   );
 
-/** Sets what a code comes to from a day on. The rate that held until now ends the day before; one that is planned stays. */
+/** Sets what a code comes to from a day on. The rate that held until now ends the day before; what is planned stays. */
 export function addTaxRate(call: LedgerCall, { code, ppm, mode, from, to: asked = null }: NewTaxRate): string {
   const { book, tenant } = call;
   const standard = STANDARD_CODES[code];
   if (standard && !findTaxCode(call, code)) saveTaxCode(call, { code, name: 'Standard rate', tax_type: standard });
   const taxCode = needTaxCode(call, code);
   if (asked !== null && asked < from) refuse(422, 'TAX_RATE_PERIOD', "A rate can't end before it starts.");
-  checkLocation(call, from, asked);
+  const ofCode = taxRates(call).filter(({ tax_code }) => tax_code === code);
+  const moves = taxLocations(call).flatMap(({ effective_from: day }) => (day > call.today ? [day] : []));
+  checkLocation(call, from, asked ?? dayBeforeNext(moves, from));
   if (ppm > 0 && taxCode.tax_type === 'sales') checkRegistration(call, from);
 
-  const ofCode = taxRates(call).filter(({ tax_code }) => tax_code === code);
   const sameDay = ofCode.find(({ valid_from }) => valid_from === from);
   if (sameDay && !isUntried(sameDay)) {
     refuse(409, 'TAX_RATE_EXISTS', [
@@ -111,8 +112,7 @@ export function addTaxRate(call: LedgerCall, { code, ppm, mode, from, to: asked 
     ]);
   }
   const others = ofCode.filter((other) => other !== sameDay);
-  const planned = others.find(({ valid_from }) => valid_from > from);
-  const untilPlanned = planned ? shift(planned.valid_from, { days: -1 }) : null;
+  const untilPlanned = dayBeforeNext([...moves, ...others.map(({ valid_from }) => valid_from)], from);
   const to = asked ?? untilPlanned;
   const open = others.find(
     ({ valid_from, valid_to }) => valid_from < from && (valid_to === null || (!asked && valid_to === untilPlanned)),
@@ -145,6 +145,12 @@ export function addTaxRate(call: LedgerCall, { code, ppm, mode, from, to: asked 
 }
 
 const FOREVER = '9999-12-31';
+
+/** The last day before the next of these; null where none comes. */
+function dayBeforeNext(days: readonly string[], from: string): string | null {
+  const [next] = days.filter((day) => day > from).sort();
+  return next ? shift(next, { days: -1 }) : null;
+}
 
 /** Ends every rate that has begun by this day and would go on after it. */
 export function endTaxRates({ book, tenant }: LedgerCall, lastDay: string): void {
