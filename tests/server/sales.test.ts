@@ -106,6 +106,17 @@ test('the till sells, once, and the papers say what was sold', async ({ server }
   expect((await till.pull()).filter((change) => change.entity_type === 'sale')).toHaveLength(3);
 });
 
+test('a cashier may give a tenth of prices that hold their tax, and no more', async ({ server }) => {
+  const owner = await server.signUp();
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '18', mode: 'inclusive', valid_from: '2026-03-10' });
+  const { id: product_id } = await owner.post('/products', { name: 'Tea', purchase_price: '60', opening_qty: '9' });
+  const cashier = await server.hire(owner, 'cashier');
+  const sell = (discount: string) =>
+    cashier.post('/sales', { items: [{ product_id, qty: '1', unit_price: '118' }], payment_method: 'Cash', discount });
+  expect(await sell('11.8')).toMatchObject({ total_exact: '106.20' });
+  await expect(sell('11.81')).rejects.toMatchObject({ code: 'DISCOUNT_LIMIT' });
+});
+
 test('at the counter the limits of the business hold', async ({ server }) => {
   const owner = await server.signUp();
   const { rice, till } = await openShop(owner);

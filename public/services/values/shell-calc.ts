@@ -35,7 +35,8 @@ export interface QuoteLine {
 }
 
 /** The goods at their prices. With tax inside these, that is more than the subtotal, and all of it can be given away. */
-export const mostDiscount = ({ lines }: Quote): bigint => sum(lines.map(({ subtotalMinor }) => subtotalMinor));
+export const mostDiscount = ({ lines }: Pick<Quote, 'lines'>): bigint =>
+  sum(lines.map(({ subtotalMinor }) => subtotalMinor));
 
 export interface CalcNeeds {
   P: CounterState;

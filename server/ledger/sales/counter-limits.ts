@@ -2,6 +2,7 @@ import { priceWithoutTax } from '../../../packages/accounting-core/calculators/p
 import { exactMoneyTimesQty, qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
 import { priceSale } from '../../../packages/database/offline/sale-pricing.ts';
 import type { OfflineSale } from '../../../packages/database/offline/sale-terms.ts';
+import { sum } from '../../../packages/shared/decimal.ts';
 import type { Phrase } from '../../../public/shared/fill-message.ts';
 import { worksAtCounter } from '../../../public/shared/roles.ts';
 import { storedSetting } from '../../business/settings.ts';
@@ -16,9 +17,11 @@ const DEFAULT_DISCOUNT_BPS = 1000;
 /** Holds whoever sells at the counter to the business's limits, from wherever the sale comes. */
 export function checkCounterLimits(call: LedgerCall, sale: OfflineSale): void {
   if (!worksAtCounter(call.session?.role)) return;
-  const { subtotalMinor, discountMinor } = priceSale(sale);
+  const { subtotalMinor, discountMinor, lines } = priceSale(sale);
+  // A discount is given on the prices that people read, also where these hold their tax.
+  const atPrices = sum(lines.map((line) => BigInt(line.subtotalMinor)));
   const maxBps = Number(storedSetting(call.book, 'counter_max_discount_bps') ?? DEFAULT_DISCOUNT_BPS);
-  if (BigInt(discountMinor) * 10_000n > BigInt(subtotalMinor) * BigInt(maxBps)) {
+  if (BigInt(discountMinor) * 10_000n > atPrices * BigInt(maxBps)) {
     refuse(409, 'DISCOUNT_LIMIT', [
       'You may give a discount of up to {percent} per cent. Ask a manager for more.',
       { percent: String(maxBps / 100) },

@@ -5,7 +5,7 @@ import type { Phrase } from '../../../core/phrases.ts';
 import { createIdentityCache } from '../../../services/papers/letterhead.ts';
 import { attempt } from '../../../services/till/shell-pos/values.ts';
 import { isCount } from '../../../services/values/answer-reading.ts';
-import type { Quote } from '../../../services/values/shell-calc.ts';
+import { mostDiscount, type Quote } from '../../../services/values/shell-calc.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { worksAtCounter } from '../../../shared/roles.ts';
@@ -17,7 +17,7 @@ export interface CounterPolicyFunctions {
   /** The person may not decide about prices and credit. */
   isCounterRole(): boolean;
   /** Why this person may not sell the bill at that price; null when he may. */
-  counterSaleRefusal(totals: Pick<Quote, 'subtotalMinor' | 'discountMinor'>): Phrase | null;
+  counterSaleRefusal(totals: Pick<Quote, 'subtotalMinor' | 'discountMinor' | 'lines'>): Phrase | null;
   /** Reads the policy again, and the letterhead with it. Never fails. */
   refreshCounterPolicy(): Promise<void>;
 }
@@ -27,7 +27,7 @@ declare module '../context.ts' {
 }
 
 interface CounterPolicy {
-  /** Hundredths of a percent of the subtotal. */
+  /** Hundredths of a percent of what the goods come to at their prices. */
   maxDiscountBps: number;
   allowBelowCost: boolean;
 }
@@ -97,10 +97,11 @@ export function installCounterPolicy(shell: Shell): CounterPolicyFunctions {
     isCounterRole,
     refreshCounterPolicy,
 
-    counterSaleRefusal({ subtotalMinor, discountMinor }) {
+    counterSaleRefusal(totals) {
       if (!isCounterRole()) return null;
+      const { subtotalMinor, discountMinor } = totals;
       const { maxDiscountBps, allowBelowCost } = policy();
-      if (subtotalMinor > 0n && discountMinor * BigInt(WHOLE_BPS) > subtotalMinor * BigInt(maxDiscountBps)) {
+      if (discountMinor * BigInt(WHOLE_BPS) > mostDiscount(totals) * BigInt(maxDiscountBps)) {
         const percent = writeShortDecimal(BigInt(maxDiscountBps), 2);
         return ['A cashier can give at most {percent}% off. Ask a manager to ring up this sale', { percent }];
       }

@@ -1,3 +1,4 @@
+import { say } from '../../../core/phrases.ts';
 import { deliverPdf, documentPlatform, shareOrDownload } from '../../../services/document-delivery.ts';
 import { brandedCommitmentModel } from '../../../services/merchant-document-actions.ts';
 import { renderAccountingPdf } from '../../../services/papers/accounting-pdf.ts';
@@ -30,8 +31,9 @@ export async function issuePaper(
       verify();
       const getSettings = () => server.get('/settings');
       const offline = !isConnected;
-      const { identity } = await reviewedDocumentIdentity({ isCurrent, getSettings, platform, offline });
-      const model = brandedCommitmentModel(content, identity);
+      const { identity, note } = await reviewedDocumentIdentity({ isCurrent, getSettings, platform, offline });
+      const notes = [content.notes, say(note)].filter(Boolean).join('\n');
+      const model = brandedCommitmentModel({ ...content, notes }, identity);
       return { model, identity, fileName, pdf: as === 'print' ? null : await renderAccountingPdf(model) };
     },
     async issue({ model, identity, fileName, pdf }) {

@@ -1,3 +1,4 @@
+import { say } from '../../../core/phrases.ts';
 import { withPdfIdentity } from '../../../services/papers/letterhead.ts';
 import { type ReviewedIdentity, reviewedDocumentIdentity } from '../../../services/papers/reviewed-letterhead.ts';
 import type { AccountingDocumentModel } from '../../../shared/accounting-document.ts';
@@ -41,7 +42,7 @@ export function installDocumentLetterhead({ S, platform }: Shell): DocumentLette
     async withLetterhead(model, isCurrent) {
       const { identity, note } = await confirmedLetterhead(isCurrent);
       const branded = withPdfIdentity(model, identity);
-      return note ? { ...branded, notes: [model.notes, note].filter(Boolean).join(' ') } : branded;
+      return note ? { ...branded, notes: [model.notes, say(note)].filter(Boolean).join(' ') } : branded;
     },
   };
 }

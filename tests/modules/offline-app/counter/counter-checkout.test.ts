@@ -18,6 +18,8 @@ afterEach(() => {
 });
 
 const SALE = '0190c000-0000-7000-8000-000000000001';
+const LINE = { subtotal: '100.00', subtotalMinor: 10_000n, discountMinor: 0n, taxMinor: 0n, totalMinor: 10_000n };
+const GOODS = { subtotalMinor: 10_000n, lines: [LINE] };
 const posted = (total = '117.00'): AuthorityResult => ({
   ok: true,
   id: SALE,
@@ -118,7 +120,7 @@ test('a cashier sells neither far below the price nor below cost, a manager does
   const refusal = async (role: string, discountMinor: bigint, cost: string) => {
     const { till } = openTill({ role, settings, goods: [{ k: cost }] });
     await till.refreshCounterPolicy();
-    const answer = till.counterSaleRefusal({ subtotalMinor: 10_000n, discountMinor });
+    const answer = till.counterSaleRefusal({ ...GOODS, discountMinor });
     return Array.isArray(answer) ? answer[0] : answer;
   };
   expect(await refusal('cashier', 1_250n, '80')).toBeNull();
@@ -136,7 +138,7 @@ test.each([
 ])('offline a cashier is held to the policy %s that was kept for this business, or to the usual one', (kept, most) => {
   const { till } = openTill({ role: 'cashier' });
   till.platform.storage.local.write(`${businessKeys.counterPolicy}:shop`, kept);
-  const refusal = (discountMinor: bigint) => till.counterSaleRefusal({ subtotalMinor: 10_000n, discountMinor });
+  const refusal = (discountMinor: bigint) => till.counterSaleRefusal({ ...GOODS, discountMinor });
   expect([refusal(most), refusal(most + 1n)]).toEqual([null, expect.anything()]);
 });
 
