@@ -10,7 +10,7 @@ import { isClosed } from './accounts/periods.ts';
 import type { LedgerCall } from './feed.ts';
 import { type FrequencyWord, keptDay, type Recurrence, recurrence } from './recurrence.ts';
 import { isUnregistered } from './tax/tax-locations.ts';
-import { newRateOn } from './tax/tax-rates.ts';
+import { codeOfRate, newRateOn } from './tax/tax-rates.ts';
 import { addDraft, type TradeDraft, type TradeKind } from './trade-documents.ts';
 import { needLatest, withRevision } from './versions.ts';
 
@@ -39,8 +39,9 @@ export const recurringBilling: Migration = {
     );`,
 };
 
-/** By whose rule the lines are taxed. */
-export const TAX_CODES = { invoice: 'STD', bill: 'STDP' } as const;
+/** By whose rule a line is taxed. */
+export const taxCodeOf = (call: LedgerCall, kind: TradeKind, ppm: bigint): string =>
+  kind === 'bill' ? 'STDP' : codeOfRate(call, ppm);
 
 export const RECURRENCES = ['daily', 'weekly', 'monthly', 'quarterly', 'yearly'] as const;
 
@@ -199,7 +200,7 @@ function taxedOn(call: LedgerCall, row: SqlRow, date: string): BillingLine[] {
   if (row.kind === 'bill' && isUnregistered(call, date)) return linesOf(row);
   return linesOf(row).map((line) => {
     const ppm = decimalUnits(line.tax_percent, TAX_DECIMALS);
-    const rate = ppm && newRateOn(call, TAX_CODES[row.kind as TradeKind], date, (one) => one === ppm);
+    const rate = ppm && newRateOn(call, taxCodeOf(call, row.kind as TradeKind, ppm), date, (one) => one === ppm);
     return rate === undefined ? line : { ...line, tax_percent: writeShortDecimal(rate, TAX_DECIMALS) };
   });
 }

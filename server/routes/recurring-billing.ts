@@ -5,6 +5,7 @@ import { day, digits, emptyOr, id, list, Misfit, oneOf, optional, record, text, 
 import { refuse } from '../http/refusal.ts';
 import { defineRoutes, get, post } from '../http/route.ts';
 import { amount, minorOf } from '../ledger/amounts.ts';
+import type { LedgerCall } from '../ledger/feed.ts';
 import { needCurrency } from '../ledger/money/money-source.ts';
 import {
   addBillingSchedule,
@@ -15,7 +16,7 @@ import {
   readBilling,
   recurringBilling,
   setBillingStatus,
-  TAX_CODES,
+  taxCodeOf,
 } from '../ledger/recurring-billing.ts';
 import { percent } from '../ledger/trade-body.ts';
 import { priceDraft, type TradeDraft, type TradeKind } from '../ledger/trade-documents.ts';
@@ -85,7 +86,11 @@ const familyOf = (kind: TradeKind) => {
         unit_price_minor: String(minorOf(call, unit_price)),
       }));
       // What could never become a draft is refused now.
-      priceDraft(call, kind, draftOf(kind, { partyId: body.party_id, date: body.start_date, notes: null }, lines));
+      priceDraft(
+        call,
+        kind,
+        draftOf(call, kind, { partyId: body.party_id, date: body.start_date, notes: null }, lines),
+      );
       const schedule = {
         id: uuidv7(),
         template: String((call.body as Record<string, unknown>)[template]),
@@ -113,7 +118,7 @@ const familyOf = (kind: TradeKind) => {
     post(`${base}/:id/generate`, { body: seen }, (call) => {
       const { id: scheduleId } = call.params;
       const documentId = generateDraft(call, kind, scheduleId, call.body.expected_revision, (head, lines) =>
-        draftOf(kind, head, lines),
+        draftOf(call, kind, head, lines),
       );
       recordChange(call, { entity: kind, id: documentId, action: 'create' });
       return { [`${kind}_id`]: documentId, recurring_id: scheduleId };
@@ -132,6 +137,7 @@ const note = (
 
 /** The draft that a schedule makes. */
 const draftOf = (
+  call: LedgerCall,
   kind: TradeKind,
   { due, ...head }: Pick<TradeDraft, 'partyId' | 'date' | 'notes'> & { readonly due?: string },
   lines: readonly Omit<BillingLine, 'id'>[],
@@ -145,7 +151,7 @@ const draftOf = (
     unitPriceMinor: Number(one.unit_price_minor),
     discountBps: percent(2)(one.discount_percent),
     taxPpm: percent(4)(one.tax_percent),
-    taxCode: TAX_CODES[kind],
+    taxCode: taxCodeOf(call, kind, percent(4)(one.tax_percent)),
     priceMode: 'exclusive',
     accountId: one.account_id,
   })),

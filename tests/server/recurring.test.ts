@@ -204,6 +204,30 @@ test('rent is posted once for each month, on its day, through a pause and a clos
   expect(await balances(owner, '6000')).toEqual(['1100.00']);
 }, 60_000);
 
+test('work that is invoiced every day is taxed as services are', async ({ server }) => {
+  const { owner, account } = await openOffice(server);
+  const { id: party_id } = await owner.post('/customers', { name: 'Ayesha' });
+  const { id: payable_account_id } = await owner.post('/accounts', { code: '2105', name: 'PRA', type: 'Liability' });
+  await owner.post('/tax/codes', { code: 'SVC', name: 'Services', tax_type: 'sales', payable_account_id });
+  const setRate = (tax_code: string, rate_percent: string, valid_from: string) =>
+    owner.post('/tax/rates', { tax_code, rate_percent, valid_from });
+  await setRate('STD', '18', '2026-01-01');
+  await setRate('SVC', '16', '2026-01-01');
+  await setRate('SVC', '15', '2026-03-10');
+  const line = { description: 'Guard', quantity: '1', unit_price: '100', discount_percent: '0', tax_percent: '16' };
+  const { id } = await owner.post('/recurring-invoices', {
+    ...{ party_id, recurrence_type: 'daily', start_date: '2026-03-09', due_days_offset: 0 },
+    ...{ invoice_number_template: 'GUARD', items: [{ ...line, account_id: account('4000') }] },
+  });
+  for (const tax_amount of ['16.00', '15.00']) {
+    const { revision: expected_revision } = await owner.get(`/recurring-invoices/${id}/review`);
+    const { invoice_id } = await owner.post(`/recurring-invoices/${id}/generate`, { expected_revision });
+    expect(await owner.get(`/invoices/${invoice_id}`)).toMatchObject({ tax_amount });
+    await owner.post(`/invoices/${invoice_id}/post`, {});
+  }
+  expect(await balances(owner, '2100', '2105')).toEqual(['0', '-31.00']);
+});
+
 test('after the tax rate has changed, nothing that comes again is taxed by the former one', async ({ server }) => {
   const { owner, account } = await openOffice(server);
   const { id: customer } = await owner.post('/customers', { name: 'Ayesha' });

@@ -17,6 +17,7 @@ import {
   updateDocument,
 } from '../own-documents.ts';
 import { nextNumber } from '../posting.ts';
+import { codeOfRate } from '../tax/tax-rates.ts';
 import { percent } from '../trade-body.ts';
 import { draftInvoiceFrom, priceDraft, type TradeContent } from '../trade-documents.ts';
 
@@ -82,7 +83,7 @@ export function addQuotation(call: Call, body: ReturnType<typeof quotation>) {
         unitPriceMinor: priceOf(call, line.unit_price),
         discountBps: line.discount_percent ?? 0n,
         taxPpm: line.tax_percent ?? 0n,
-        taxCode: 'STD',
+        taxCode: codeOfRate(call, line.tax_percent ?? 0n),
         priceMode: 'exclusive',
         accountId,
       })),

@@ -1,5 +1,10 @@
 import { createHash } from 'node:crypto';
-import { coversDay, type TaxRateRow, taxLocationOn } from '../../../packages/accounting-core/tax-review.ts';
+import {
+  coversDay,
+  SERVICE_TAX_CODE,
+  type TaxRateRow,
+  taxLocationOn,
+} from '../../../packages/accounting-core/tax-review.ts';
 import { insert } from '../../../packages/database/insert.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
@@ -263,6 +268,12 @@ export function newRateOn(
   const present = rates.filter((one) => coversDay(one, date));
   const [now] = present;
   return now && !present.some(isFollowed) && rates.some(isFollowed) ? BigInt(now.rate_ppm) : undefined;
+}
+
+/** The code of a line of which only the rate is known. One that only services ever had is theirs. */
+export function codeOfRate(call: LedgerCall, ppm: bigint): 'STD' | typeof SERVICE_TAX_CODE {
+  const codes = taxRates(call).flatMap(({ tax_code, rate_ppm }) => (BigInt(rate_ppm) === ppm ? [tax_code] : []));
+  return ppm > 0n && codes.includes(SERVICE_TAX_CODE) && !codes.includes('STD') ? SERVICE_TAX_CODE : 'STD';
 }
 
 export const needTaxCode = (call: LedgerCall, code: string): SqlRow =>
