@@ -332,4 +332,10 @@ test('a new number of a customer is in the draft, and money paid now is never dr
     status: 'needs_clarification',
     requirements: ['Something is paid already: choose how, or leave its amount empty.'],
   });
+  // Their forms take no money.
+  for (const text of ['ordered 5 rice at 60 from Al Noor, paid 100 cash', 'invoice Bilal for 2 rice at 100 cash']) {
+    const told = await owner.post('/ai-entry/commands', { text });
+    const requirements = ['Leave out what is paid already: record it as a receipt or payment of its own.'];
+    expect(await prepare(owner, told.command)).toMatchObject({ status: 'needs_clarification', requirements });
+  }
 });

@@ -157,6 +157,7 @@ function order(preparation: Preparation): Proposal | undefined {
   const supplier = findParty(preparation, 'supplier');
   const lines = linesOf(preparation, itemsOf(preparation), ({ cost }) => cost);
   const terms = commonTerms(preparation);
+  refuseMoney(preparation);
   // Nothing is posted until something comes.
   return supplier && lines && { draft: { ...terms, party_id: supplier.id, lines } };
 }
@@ -176,19 +177,25 @@ function paper(type: 'customer' | 'supplier') {
       unit_price: preparation.amount(unit_price ?? command.total, 'Say the price of each line.') ?? '',
       ...(command.tax_percent && { tax_percent: preparation.figure(command.tax_percent) ?? '0' }),
     }));
-    // Neither form takes them, and nobody should believe that they count.
+    // Neither form takes it, and nobody should believe that it counts.
     if (preparation.figure(command.discount)?.match(/[1-9]/)) {
       preparation.need('Take the discount off the prices of the lines, and leave its field empty.');
     }
-    if (preparation.figure(command.paid)?.match(/[1-9]/)) {
-      preparation.need('Leave out what is paid already: record it as a receipt or payment of its own.');
-    }
+    refuseMoney(preparation);
     if (!party) return undefined;
     const terms = { party_id: party.id, currency: call.tenant.currency, date, lines };
     return type === 'customer'
       ? { draft: { ...terms, customer_name: party.name, notes: command.memo } }
       : { draft: { ...terms, reference: command.reference } };
   };
+}
+
+/** These forms take none, and nobody should believe that it was recorded. */
+function refuseMoney(preparation: Preparation): void {
+  const { payment_method: way, paid } = preparation.command;
+  if ((way && way !== 'credit') || preparation.figure(paid)?.match(/[1-9]/)) {
+    preparation.need('Leave out what is paid already: record it as a receipt or payment of its own.');
+  }
 }
 
 function commonTerms(preparation: Preparation) {
