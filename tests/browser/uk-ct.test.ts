@@ -143,6 +143,9 @@ test('an owner prepares the tax of a year, from the empty draft to its payment',
 
   await prove('CT action review');
   await fill('Actual open posting date', '2026-05-01');
+  // Pounds typed as pence are seen before they are posted.
+  await fill('Settlement amount (GBP pence)', '8884');
+  await workspace.getByText('That is GBP 88.84.').waitFor();
   await fill('Settlement amount (GBP pence)', '888400');
   await choose('GBP cash/bank account', '1010');
   await confirm('Record CT settlement');

@@ -1,6 +1,8 @@
 import { element } from '../../core/element.ts';
+import { isPence } from '../../shared/uk/accounts-data.ts';
 import { isProvided, nextAccountsStage, nextTaxStep, type TaxStep } from '../../shared/uk/preparation-steps.ts';
 import { fieldsOf } from '../values/answer-reading.ts';
+import { exactPence } from './accounts-fields.ts';
 import { inWords } from './fields.ts';
 import type {
   Choices,
@@ -103,6 +105,20 @@ const STAGE_FIELDS: Readonly<Record<string, StepFields>> = {
   },
 };
 
+/** Says what the pence come to: whoever types pounds would post a hundredth. */
+function postedPence(tools: PreparationTools, parent: HTMLElement, label: string, value: unknown): HTMLInputElement {
+  const control = exactPence(tools.field(parent, label, 'text', value, true));
+  const told = tools.note(parent, '');
+  told.setAttribute('role', 'status');
+  const tell = () => {
+    const minor = control.value.trim();
+    told.textContent = isPence(minor) ? `That is ${tools.amount(minor)}.` : '';
+  };
+  control.addEventListener('input', tell);
+  tell();
+  return control;
+}
+
 interface TaxForm {
   readonly label: string;
   readonly suffix: string;
@@ -117,8 +133,7 @@ const TAX_FORMS: Readonly<Record<TaxStep, TaxForm>> = {
     fields(tools, parent, typed) {
       const day = postingDay(tools, parent, typed);
       const label = 'Approved total CT liability (GBP pence)';
-      const liability = tools.field(parent, label, 'text', typed.approved_liability_minor, true);
-      liability.inputMode = 'numeric';
+      const liability = postedPence(tools, parent, label, typed.approved_liability_minor);
       return () => ({
         approved_liability_minor: liability.value.trim(),
         rounding_policy: 'exact_minor_no_rounding',
@@ -131,8 +146,7 @@ const TAX_FORMS: Readonly<Record<TaxStep, TaxForm>> = {
     suffix: '/settlements',
     fields(tools, parent, typed, context) {
       const day = postingDay(tools, parent, typed);
-      const paid = tools.field(parent, 'Settlement amount (GBP pence)', 'text', typed.amount_minor, true);
-      paid.inputMode = 'numeric';
+      const paid = postedPence(tools, parent, 'Settlement amount (GBP pence)', typed.amount_minor);
       const choices: Choices = [['', 'Choose cash/bank'], ...cashAccounts(context)];
       const account = tools.select(parent, 'GBP cash/bank account', choices, typed.cash_account_id, true);
       return () => ({ amount_minor: paid.value.trim(), cash_account_id: account.value, posting_date: day.value });
