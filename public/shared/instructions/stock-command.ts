@@ -46,7 +46,9 @@ const STATED: readonly (readonly [mode: 'count' | null, words: RegExp])[] = [
     String.raw`(?<verb>add|remove) ${COUNT} (?:(?:bags|kg|pcs|pieces|boxes|cartons) )?(?:of )?(?<item>\D+?) (?:to|from|in) (?:the )?stock`,
   ],
   [null, String.raw`(?<item>\D+?) ka stock ${COUNT} (?<verb>kam|zyada)(?: \S+)?`],
-  ['count', String.raw`count(?:ed)? (?<item>\D+?) ${COUNT}`],
+  ['count', String.raw`(?:stock )?count(?:ed)? (?<item>\D+?) ${COUNT}`],
+  ['count', String.raw`(?<item>\D+?) (?:stock )?count (?:is )?${COUNT}`],
+  ['count', String.raw`(?<item>\D+?) ka stock ${COUNT} (?:hai|hain|he)`],
   ['count', String.raw`(?:the )?stock of (?<item>\D+?) is (?:now )?${COUNT}`],
   ['count', String.raw`(?:set )?(?:the )?(?<item>\D+?) stock (?:is|to)(?: now)? ${COUNT}`],
 ].map(([mode, words]) => [mode as 'count' | null, new RegExp(`^(?:please )?${words}(?: [a-z]+)?$`)]);
