@@ -131,7 +131,11 @@ export function installCapabilities(shell: Shell): CapabilityFunctions {
   const changeMerchantCapabilityPreset = (type: string, chosen: readonly string[]) =>
     change('Applying business preset…', 'Could not apply preset: {reason}', async ({ post }) => {
       const owner = businessOwner();
-      const answer = await post('/onboarding', { business_type: type, modules: chosen });
+      const answer = await post('/onboarding', { business_type: type, modules: chosen }).catch((error: unknown) => {
+        // The server may have taken it all the same, and then the business is of another type.
+        if (owner.holds()) void shell.callIfThere('learnServerTaxRate');
+        throw error;
+      });
       if (!owner.holds() || !isRecord(answer) || !isBusinessType(answer.business_type)) return;
       Object.assign(S, { biz: answer.business_type, bizUnsent: false });
       shell.persist();
