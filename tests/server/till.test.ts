@@ -14,7 +14,7 @@ import { stampCreateBody } from '../../public/services/document-identity.ts';
 import { validateCartReceipt } from '../../public/services/pos-cart-values.ts';
 import { installPageMoney } from '../shared/money/fixture.ts';
 import { type Client, type TestServer, test } from './harness.ts';
-import { register } from './register.ts';
+import { register, reviewAll } from './register.ts';
 
 beforeAll(() => {
   installOfflineEngine();
@@ -120,6 +120,20 @@ test('work and two receipts of one customer are posted as the invoice form shows
     ['bank', '60.00'],
     ['cash', '60.00'],
   ]);
+});
+
+test('a bill that was told before prices held their tax is never posted at another total', async ({ server }) => {
+  const { owner, customer, ticket } = await openTill(server);
+  const date = '2026-03-11';
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '17.5', mode: 'inclusive', valid_from: date });
+  await reviewAll(owner, date);
+  const onCredit = { ...ticket, date, method: 'Credit', tender: '0', customerId: customer.id } as const;
+  for (const told of [onCredit, { ...onCredit, cart: ticket.cart.slice(0, 1) }, { ...ticket, date }]) {
+    await expect(sell(owner, told)).rejects.toMatchObject({ code: 'TAX_RULE_MISMATCH' });
+  }
+  expect(await owner.get('/sales')).toEqual([]);
+  const tax = readTaxRules(await owner.get('/tax/rates'), await owner.get('/tax/location'), undefined);
+  expect(await sell(owner, { ...onCredit, tax })).toMatchObject({ total_exact: '269.98' });
 });
 
 test('a cashier gives no more discount than the business allows', async ({ server }) => {

@@ -236,11 +236,17 @@ export const tenderProblem = (
 /** The request that posts the bill under this id, with what the cashier saw. */
 export function saleOf(ticket: OpenTicket, preview: SaleBreakdown, id: string): PosSale {
   const { date, dueDate, customerId, method, tender, tax, placeId, receipts = [], notes } = ticket;
-  const { terms, cart } = posTax(ticket);
+  const { terms, cart, taxContext } = posTax(ticket);
   const { tax_code, tax_rate_ppm, mixed } = terms;
+  const hasVersion2 = tax !== null && 'calculatesDocuments' in tax && tax.calculatesDocuments;
+  /** Whether the prices were told with their tax in them: by another rule the sale would come to something else. */
+  const modeOf = (code: string) => {
+    const rule = hasVersion2 ? taxRulesOn(taxContext?.rates, code, date)[0] : undefined;
+    return rule && { price_mode: rule.mode };
+  };
   const taxOf = (line: TaxedLine) => {
     const code = lineTaxCode(line);
-    return code === 'STD' ? { tax_rate_ppm } : { tax_code: code };
+    return { ...(code === 'STD' ? { tax_rate_ppm } : { tax_code: code }), ...modeOf(code) };
   };
   const termsOf = (line: TaxedLine) => ({
     qty: quantityString(line.qty),
@@ -248,7 +254,6 @@ export function saleOf(ticket: OpenTicket, preview: SaleBreakdown, id: string): 
     ...(mixed && taxOf(line)),
   });
   const services = cart.filter(isService);
-  const hasVersion2 = tax !== null && 'calculatesDocuments' in tax && tax.calculatesDocuments;
   return {
     path: '/sales',
     body: {
@@ -264,7 +269,7 @@ export function saleOf(ticket: OpenTicket, preview: SaleBreakdown, id: string): 
         service_items: services.map((line) => ({ service_id: line.service_id, ...termsOf(line) })),
       }),
       discount: decimalString(ticket.discount),
-      ...(!mixed && { tax_rate_ppm, tax_code }),
+      ...(!mixed && { tax_rate_ppm, tax_code, ...modeOf(tax_code) }),
       payment_method: method,
       amount_received: cartPaymentAmount(preview.total, tender, method, preview.currency, date),
       ...(receipts.length > 0 && { payment_splits: structuredClone(receipts) }),

@@ -86,7 +86,7 @@ export function saleInput(body: Body, context: MapContext): OfflineSale {
     ...sale,
     calculationVersion: 2,
     taxCode,
-    priceMode: modeOf(),
+    priceMode: pickWord<'exclusive' | 'inclusive'>(body, 'price_mode') ?? modeOf(),
     items: sale.items?.map(withMode),
     serviceLines: sale.serviceLines?.map(withMode),
   };

@@ -32,6 +32,7 @@ const line = {
   discount: optional(amount),
   tax_rate_ppm: optional(whole({ max: 1_000_000 })),
   tax_code: optional(text(32)),
+  price_mode: optional(oneOf('exclusive', 'inclusive')),
 };
 
 const split = record({
@@ -92,6 +93,7 @@ export function saleFromBody(call: LedgerCall, body: SaleBody): OfflineSale {
       unitPriceMinor: priceOf(call, terms.unit_price ?? terms.rate ?? terms.price ?? '0'),
       discountMinor: terms.discount === undefined ? undefined : priceOf(call, terms.discount),
       taxCode: terms.tax_code,
+      priceMode: terms.price_mode,
       taxRatePpm: terms.tax_rate_ppm ?? (rule && Number(ratePpm(rule))) ?? (terms.tax_code === 'ZERO' ? 0 : undefined),
     };
   };
@@ -125,7 +127,9 @@ export function saleFromBody(call: LedgerCall, body: SaleBody): OfflineSale {
   };
 
   // The plain calculation knows one rate on top of the prices; all else is priced by the reviewed rules.
-  const modeOf = (terms?: ProductLine | ServiceLine) => ruleOf(taxCodeOf({ taxCode }, terms))?.mode;
+  // What the customer was told counts: a rule that says otherwise since refuses the sale, and doesn't change its total.
+  const modeOf = (terms?: ProductLine | ServiceLine) =>
+    terms?.priceMode ?? body.price_mode ?? ruleOf(taxCodeOf({ taxCode }, terms))?.mode;
   const isPlain =
     body.calculation_version === undefined &&
     taxCode === 'STD' &&
