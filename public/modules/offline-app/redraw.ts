@@ -55,6 +55,8 @@ export function installRedraw(shell: Shell): RedrawFunctions {
   const { $, platform } = shell;
   /** The version at which each page was drawn, whole. */
   const drawnAt = new Map<string, number>();
+  /** Somebody has come to this page, and it isn't drawn for the visit yet. Who goes on right after the PIN is led there in two ways. */
+  let awaited: string | undefined;
   let version = 0;
   let day: string | undefined;
   /** Whoever asks for the version notices the new day, and what is on the screen is still that of the old one. */
@@ -111,6 +113,7 @@ export function installRedraw(shell: Shell): RedrawFunctions {
     section.style.opacity = '';
     // What changes while it is drawn may be missing from it.
     drawnAt.set(id, bookVersion());
+    if (awaited === id) awaited = undefined;
     let failures: unknown[] = [];
     keepingFocus(section, () => {
       failures = drawInTurn(page.draws);
@@ -192,15 +195,19 @@ export function installRedraw(shell: Shell): RedrawFunctions {
     const page = SHELL_PAGES[id];
     if (!page || isStillToEnter() || !isDrawnNow(id)) return;
     const section = page.isHeavy && $(`#p-${id}`);
-    if (!section) draw(id);
+    if (!section) {
+      draw(id);
+      return;
+    }
+    awaited = id;
     // The old figures are out of sight until the new ones are there.
-    else if (isDue(id)) section.style.opacity = '0';
+    if (isDue(id)) section.style.opacity = '0';
   }
 
   function drawAfterPaint(id: string): void {
     if (isStillToEnter()) return;
     const { isHeavy, asks = [] } = SHELL_PAGES[id] ?? {};
-    if (isHeavy && isDrawnNow(id)) draw(id);
+    if (isHeavy && (awaited === id || isDue(id))) draw(id);
     // The page is on the screen first.
     if (asks.length === 0) return;
     onceShown(platform.timers, () => {

@@ -1,10 +1,12 @@
 import { say } from '../../../core/phrases.ts';
+import { nextTurn } from '../../../platform/next-turn.ts';
 import { onceShown } from '../../../platform/once-shown.ts';
 import { whenIdle } from '../../../platform/when-idle.ts';
 import { reachesServer } from '../../../services/api/network-manager.ts';
 import { waitingToUpload } from '../../../services/sync/shell-sync-screen.ts';
 import { listen } from '../../../shared/events.ts';
 import { fullBookAllowed } from '../../../shared/offline-access.ts';
+import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import type { Shell } from '../context.ts';
 import { formControls } from '../form-controls.ts';
 
@@ -187,6 +189,10 @@ export function installSession(shell: Shell): SessionFunctions {
         void seekServer();
         return 0;
       }
+      // On a phone the way in is work enough for one moment: a tap on what has opened comes before the questions to the server.
+      const owner = businessOwner();
+      await nextTurn();
+      if (!owner.holds() || !isOpen()) return 0;
       callIfThere('startAutoPull');
       callIfThere('openSyncStream');
       void shell.sendSignUpProfile();

@@ -119,9 +119,9 @@ test.each([
   ['no business', null, false],
   ['a cashier', { ...owner, role: 'cashier' }, false],
   ['an accountant', { ...owner, role: 'accountant' }, true],
-])('for %s the shell opens: %s', (_who, active, opens) => {
+])('for %s the shell opens: %s', async (_who, active, opens) => {
   const { shell, calls, isOpen } = openDoor({ active });
-  shell.enterShell();
+  await shell.enterShell();
   expect([isOpen(), calls.openSyncStream.mock.calls.length, calls.pullNow.mock.calls.length]).toEqual(
     opens ? [true, 1, 1] : [false, 0, 0],
   );
