@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
 import { drawCTWorking } from '../../public/services/uk/ct-working-view.ts';
+import { RESET_CONFIRMATION } from '../../public/shared/reset-confirmation.ts';
 import type { CTContext, CTDraft, ReliefApplication, TaxAdjustment } from '../../public/shared/uk/ct-data.ts';
 import { drawnLines } from '../services/uk/drawn-lines.ts';
 import { type Answer, test } from './harness.ts';
@@ -290,6 +291,16 @@ test('a period keeps its tax: it cannot be declared anew, and charged again, nor
   );
   await owner.post(`/journal/${charge}/reverse`, {});
   await declare(() => []);
+});
+
+test('whoever starts fresh loses the tax of the old books, and no declaration of the company', async ({ server }) => {
+  const { owner, post, save, at } = await startCompany(server, [YEAR]);
+  await post('2025-10-01', '1010', '4000', '10000');
+  await save(YEAR);
+  const declared = await owner.get('/compliance/uk-company');
+  await owner.post('/tenant/reset', { confirm: RESET_CONFIRMATION });
+  expect(await owner.get('/compliance/uk-company')).toEqual(declared);
+  expect(await owner.get(at(YEAR))).toMatchObject({ configured: false, revision: 0 });
 });
 
 test('what a business earned before it opened this book is missed, not left untaxed', async ({ server }) => {

@@ -21,10 +21,16 @@ const KEPT: ReadonlySet<string> = new Set([
   'server_production_settings',
   'server_withholding',
   'server_withholding_rules',
+  'server_uk_tax_reference',
   'fx_rates',
   'server_field_stamps',
   'server_ledger',
 ]);
+
+/** What a company declares of itself, and how it accounts for VAT, is no document either. */
+const PARTLY_KEPT: Readonly<Record<string, string>> = {
+  server_uk_evidence: "WHERE kind NOT IN ('company', 'profile')",
+};
 
 /** Removes every party, item, document and balance, and gives the number of rows that were removed. */
 export function resetBooks(call: Call): { data_epoch: number; rows_removed: number } {
@@ -32,8 +38,9 @@ export function resetBooks(call: Call): { data_epoch: number; rows_removed: numb
   let removed = 0;
   withoutGuards(book, () => {
     for (const table of bookTables(book).filter((name) => !KEPT.has(name))) {
-      removed += Number(book.get(`SELECT COUNT(*) AS n FROM ${table}`)?.n);
-      book.run(`DELETE FROM ${table}`);
+      const rows = `FROM ${table} ${PARTLY_KEPT[table] ?? ''}`;
+      removed += Number(book.get(`SELECT COUNT(*) AS n ${rows}`)?.n);
+      book.run(`DELETE ${rows}`);
     }
   });
   const data_epoch = raiseEpoch(call);
