@@ -109,6 +109,21 @@ test.each([
   },
 );
 
+test('who goes to the till while the shell still opens has it drawn once', async () => {
+  const posAll = vi.fn();
+  const { shell, platform } = openPages({ more: [() => ({ posAll })] });
+  shell.$('#dodevaVhell')?.classList.add('entering');
+  shell.go('pos');
+  shell.$('#dodevaVhell')?.classList.remove('entering');
+  shell.drawEntered();
+  shell.drawAfterPaint('pos');
+  await platform.advance(2_000);
+  expect(posAll).toHaveBeenCalledOnce();
+  shell.go('pos');
+  await platform.advance(2_000);
+  expect(posAll).toHaveBeenCalledTimes(2);
+});
+
 test('who stays on a page past midnight sees the new day', async () => {
   const { shell, platform, drawn } = openChart();
   await platform.advance(23 * 3_600_000);
