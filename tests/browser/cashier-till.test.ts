@@ -183,7 +183,15 @@ test('a sale that the ended session refuses is on the till again after the sign-
   await till.getByRole('button', { name: 'EXACT' }).click();
   const email = await till.evaluate(() => ZarlenTenantSession?.context()?.email);
   await till.context().clearCookies();
+  // On a slow line, what the till reads meanwhile is refused before the sale is.
+  await till.route('**/api/sales', async (route) => {
+    await new Promise((go) => setTimeout(go, 700));
+    await route.continue();
+  });
+  const refused = till.waitForResponse((answer) => answer.status() === 401);
   await till.locator('[data-complete]').click();
+  await till.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+  expect((await refused).url()).not.toContain('/api/sales');
   await till.locator('#authCard:not(.restoring) #inEmail').waitFor();
   await till.fill('#inEmail', email ?? '');
   await till.fill('#inPass', shop.owner.password);

@@ -11,6 +11,7 @@ import { businessOwner, signedIn } from '../../shared/owner-snapshot.ts';
 import { storeOpenSale } from '../../shared/sale-draft.ts';
 import { localKeys, sessionKeys } from '../../shared/storage-keys.ts';
 import { apiPath } from '../session/uploader/transport.ts';
+import { endAfterWrites } from '../session/writes-first.ts';
 import { captureApiRequestOwner } from './api-request-owner.ts';
 import { type Answered, createAttempts, isOfflineAnswer, isRead } from './attempts.ts';
 import { type Call, type ReadSources, routeOf } from './call.ts';
@@ -39,17 +40,14 @@ export interface Collaborators {
 const SIGN_IN_PATH = /^\/auth\/(?:login|signup|recover|mfa)(?:\/|$)/;
 /** Whoever signs in may have another business open than this page. */
 const ENTERS_ANY_BUSINESS: ReadonlySet<string> = new Set(['/auth/login', '/auth/signup', '/auth/recover']);
-const SETTLING_MS = 1_000;
 const SIGN_IN_SCREEN = /\/(?:login|signup|setup)/;
 
 export function createExchange(platform: Platform, collaborators: Collaborators): Exchange {
-  const { clock, page, phone, storage, timers } = platform;
+  const { clock, page, phone, storage } = platform;
   const { mode, routes, sources, learn, address } = collaborators;
   const fetchWithPolicy = createAttempts(platform);
   /** The server ended the session that this page had. Only a new sign-in opens the road again. */
   let onlineAuthorityRefused = false;
-  /** The session ends in a moment. */
-  let isEnding = false;
   const currentAuthFailures = new WeakSet<object>();
 
   async function requestOnce(path: string, options: RequestOptions): Promise<unknown> {
@@ -155,8 +153,9 @@ export function createExchange(platform: Platform, collaborators: Collaborators)
         code: 'AUTH_REQUIRED',
       });
       currentAuthFailures.add(refused);
-      if (heldAuthority && (isEnding || !isRead(method))) endOnceSettled();
-      else endSession(heldAuthority);
+      const owner = businessOwner();
+      if (heldAuthority) endAfterWrites(platform, () => owner.holds() && endSession(true));
+      else endSession(false);
       return routes.standIn(call, refused);
     }
     if (answer.status === 403) noteAccess(false);
@@ -173,17 +172,6 @@ export function createExchange(platform: Platform, collaborators: Collaborators)
     const copies = isHostedAccess() ? undefined : globalThis.ZarlenOfflineCopies;
     if (method === 'GET' && copies?.keepable(path)) void copies.rememberCopy(path, data);
     return sources.tag(data, 'server');
-  }
-
-  /** The forms go with the session. What was refused must be theirs again before that, and stored for the next sign-in. */
-  function endOnceSettled(): void {
-    if (isEnding) return;
-    isEnding = true;
-    const owner = businessOwner();
-    timers.after(SETTLING_MS, () => {
-      isEnding = false;
-      if (owner.holds()) endSession(true);
-    });
   }
 
   function endSession(heldAuthority: boolean): void {

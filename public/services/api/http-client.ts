@@ -7,6 +7,8 @@ import { publish } from '../../shared/publish.ts';
 import { isDocumentCreatePath } from '../document-identity.ts';
 import { classifyOfflineCreate } from '../offline/offline-authority.ts';
 import { recoverablePath } from '../recovery/submission-routes.ts';
+import { sendWrite } from '../session/writes-first.ts';
+import { isRead } from './attempts.ts';
 import { createReadSources, routeOf } from './call.ts';
 import { createCommandReviews } from './command-review.ts';
 import { confirmCreated, stampBody } from './creates.ts';
@@ -34,7 +36,9 @@ export function createHttpClient(platform: Platform, address: { hash: string }) 
   const routes = createDeviceRoutes(platform, { mode, documents, sources });
   const learn = createOfflineCatalogue(platform);
   const exchange = createExchange(platform, { mode, routes, sources, learn, address });
-  const request = createPipeline(page, mode, exchange);
+  const ask = createPipeline(page, mode, exchange);
+  const request: typeof ask = (path, options) =>
+    isRead(options?.method) ? ask(path, options) : sendWrite(platform, () => ask(path, options));
   const getFromServer = createServerReads(page, sources, request);
 
   function announceWarnings<Answer>(answer: Answer): Answer {

@@ -7,6 +7,7 @@ import { expectedOwner, noteSessionTaken } from '../../../shared/expected-owner.
 import { storeOpenSale } from '../../../shared/sale-draft.ts';
 import { noteServerAnswer } from '../../api/network-manager.ts';
 import { repeatAfterStepUp } from '../../api/step-up.ts';
+import { endAfterWrites } from '../writes-first.ts';
 import type { LiveSession, UploaderSession } from './session.ts';
 
 export interface RequestOptions {
@@ -132,7 +133,7 @@ export function createTransport(platform: Platform, live: LiveSession, hooks: Tr
       if (refusal.status === 401 && auth && session && !replaced()) {
         // Somebody may have signed in in another tab meanwhile, and asked again the server says so.
         if (!isAgain && !phone) return await requestOnce(path, options, true);
-        live.clear();
+        endAfterWrites(platform, () => !replaced() && live.clear());
       }
       throw refusal;
     } catch (error) {
