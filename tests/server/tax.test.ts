@@ -187,6 +187,10 @@ test('the rate of today can still change after the next one was planned', async 
     ['170000', '2026-03-10', '2026-06-30'],
     ['190000', '2026-07-01', null],
   ]);
+  // Somebody asks again whose answer got lost.
+  const { id } = (await owner.get('/tax/rates'))[1];
+  const again = { tax_code: 'STD', rate_percent: '17', valid_from: '2026-03-10' };
+  expect(await owner.post('/tax/rates', again)).toMatchObject({ id });
 
   // The tax of a new place is set up for itself.
   const move = { ...inPunjab, registration_status: 'registered', effective_from: '2026-08-01', revision: 0 };

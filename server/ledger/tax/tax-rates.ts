@@ -86,16 +86,15 @@ export interface NewTaxRate {
   readonly to?: string | null | undefined;
 }
 
-/** The rate that holds on these very terms already. */
-export const sameTaxRate = (call: LedgerCall, { code, ppm, mode, from, to = null }: NewTaxRate): TaxRate | undefined =>
-  taxRates(call).find(
+/** The rate that holds on these very terms already. One that was asked for without an end may have got that of what is planned. */
+export function sameTaxRate(call: LedgerCall, { code, ppm, mode, from, to = null }: NewTaxRate): TaxRate | undefined {
+  const ofCode = taxRates(call).filter(({ tax_code }) => tax_code === code);
+  const until = to ?? untilPlanned(call, ofCode, from);
+  return ofCode.find(
     (rate) =>
-      rate.tax_code === code &&
-      Number(rate.rate_ppm) === ppm &&
-      rate.mode === mode &&
-      rate.valid_from === from &&
-      rate.valid_to === to,
+      Number(rate.rate_ppm) === ppm && rate.mode === mode && rate.valid_from === from && rate.valid_to === until,
   );
+}
 
 /** Sets what a code comes to from a day on. The rate that held until now ends the day before; what is planned stays. */
 export function addTaxRate(call: LedgerCall, { code, ppm, mode, from, to: asked = null }: NewTaxRate): string {
@@ -105,8 +104,7 @@ export function addTaxRate(call: LedgerCall, { code, ppm, mode, from, to: asked 
   const taxCode = needTaxCode(call, code);
   if (asked !== null && asked < from) refuse(422, 'TAX_RATE_PERIOD', "A rate can't end before it starts.");
   const ofCode = taxRates(call).filter(({ tax_code }) => tax_code === code);
-  const moves = taxLocations(call).flatMap(({ effective_from: day }) => (day > call.today ? [day] : []));
-  checkLocation(call, from, asked ?? dayBeforeNext(moves, from));
+  checkLocation(call, from, asked ?? untilPlanned(call, [], from));
   if (ppm > 0 && taxCode.tax_type === 'sales') checkRegistration(call, from);
 
   const sameDay = ofCode.find(({ valid_from }) => valid_from === from);
@@ -117,10 +115,10 @@ export function addTaxRate(call: LedgerCall, { code, ppm, mode, from, to: asked 
     ]);
   }
   const others = ofCode.filter((other) => other !== sameDay);
-  const untilPlanned = dayBeforeNext([...moves, ...others.map(({ valid_from }) => valid_from)], from);
-  const to = asked ?? untilPlanned;
+  const planned = untilPlanned(call, others, from);
+  const to = asked ?? planned;
   const open = others.find(
-    ({ valid_from, valid_to }) => valid_from < from && (valid_to === null || (!asked && valid_to === untilPlanned)),
+    ({ valid_from, valid_to }) => valid_from < from && (valid_to === null || (!asked && valid_to === planned)),
   );
   const overlapping = others.find(
     (other) => other !== open && other.valid_from <= (to ?? FOREVER) && (other.valid_to ?? FOREVER) >= from,
@@ -151,9 +149,10 @@ export function addTaxRate(call: LedgerCall, { code, ppm, mode, from, to: asked 
 
 const FOREVER = '9999-12-31';
 
-/** The last day before the next of these; null where none comes. */
-function dayBeforeNext(days: readonly string[], from: string): string | null {
-  const [next] = days.filter((day) => day > from).sort();
+/** The last day before the next of these rates, or before the business moves; null where neither is planned. */
+function untilPlanned(call: LedgerCall, rates: readonly TaxRate[], from: string): string | null {
+  const moves = taxLocations(call).flatMap(({ effective_from: day }) => (day > call.today ? [day] : []));
+  const [next] = [...moves, ...rates.map(({ valid_from }) => valid_from)].filter((day) => day > from).sort();
   return next ? shift(next, { days: -1 }) : null;
 }
 
