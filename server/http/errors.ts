@@ -43,13 +43,20 @@ const SAID_ONLINE: Readonly<Record<string, string>> = {
 const NO_TAX_RULE =
   'The tax code {code} has no reviewed rate for this date. Add the rate, or record its review, under Settings → Accounting & Taxes.';
 
+/** One that the system posts to had got another code. */
+const NO_ACCOUNT =
+  'Account {code} is missing from the chart of accounts. Add it there, or give the account that had this code its code back.';
+
 const SHORTAGE = /^Not enough stock of (.*): need ([\d.]+), this device shows (-?[\d.]+)$/s;
 
 const MISSING_RULE = /unique reviewed (\S+) tax rule/;
+const MISSING_ACCOUNT = /^Account (\S+) is not in the local chart/;
 
 function saidOnline({ code, message }: CodedError): Phrase {
   const [, taxCode] = MISSING_RULE.exec(message) ?? [];
   if (taxCode) return [NO_TAX_RULE, { code: taxCode }];
+  const [, account] = MISSING_ACCOUNT.exec(message) ?? [];
+  if (account) return [NO_ACCOUNT, { code: account }];
   const [, name, need, left] = SHORTAGE.exec(message) ?? [];
   if (!name) return SAID_ONLINE[code] ?? message;
   const counts = { need: String(Number(need)), left: String(Math.max(0, Number(left))) };

@@ -380,6 +380,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'A payment batch for {number} is under way already.': '{number} کی تنخواہیں پہلے ہی دی جا رہی ہیں۔',
   "A return can't be earlier than its {kind}.": 'واپسی کی تاریخ اس کاغذ سے پہلے کی نہیں ہو سکتی جس سے یہ ہے ({kind})۔',
   'Account {code} is not in the chart of this business.': 'کھاتہ {code} اس کاروبار کی فہرست میں نہیں۔',
+  'Account {code} is missing from the chart of accounts. Add it there, or give the account that had this code its code back.':
+    'کھاتہ {code} کھاتوں کی فہرست میں نہیں۔ اسے وہاں شامل کریں، یا جس کھاتے کا یہ کوڈ تھا اسے یہ کوڈ واپس دیں۔',
   'Add the tax code {code} first.': 'پہلے ٹیکس کوڈ {code} شامل کریں۔',
   'Choose the expense account of {name}.': '{name} کے لیے خرچے کا کھاتہ چنیں۔',
   'Complete {number} first.': 'پہلے {number} پورا کریں۔',
