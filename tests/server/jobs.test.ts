@@ -107,6 +107,12 @@ test('work is taxed as services are where they have a tax of their own, also wha
   const { job_id } = await owner.post(`/appointments/${id}/convert-reviewed`, {});
   await proved(owner, `/jobs/${job_id}/invoice`, { invoice_date: '2026-03-10' });
   expect(await balances(owner, '1100', '2100', '2105')).toEqual(['1160.00', '0', '-160.00']);
+
+  const line = { service_id, quantity: '1', unit_price: '1000', discount: '0', tax_amount: '180' };
+  const earlier = await owner.post('/jobs', { title: 'Work', customer_id, lines: [line] });
+  await owner.patch(`/jobs/${earlier.id}/status`, { status: 'completed' });
+  await proved(owner, `/jobs/${earlier.id}/invoice`, { invoice_date: '2026-03-10' });
+  expect(await balances(owner, '2100', '2105'), 'saved with the standard tax').toEqual(['-180.00', '-160.00']);
   await expectAgreement(owner);
 });
 

@@ -17,7 +17,7 @@ import { keepLineTaxes } from '../sales/returnable.ts';
 import { type EnteredLine, priceWork } from '../sales/work-line.ts';
 import { findService } from '../services.ts';
 import { worthOf } from '../stock/stock-moves.ts';
-import { taxRates } from '../tax/tax-rates.ts';
+import { taxRates, taxRuleOn } from '../tax/tax-rates.ts';
 import { needLatest, withRevision } from '../versions.ts';
 
 /** Work for a customer. It is billed by itself, once it is completed; until then it posts nothing. */
@@ -107,6 +107,21 @@ export function setJobStatus(
 /** The code under which services are taxed on a day: many businesses have one of their own for them. */
 export const workTaxCode = (call: LedgerCall, date: string): string => serviceTaxCode(taxRates(call), date) ?? 'STD';
 
+/** A job may have been saved with the standard tax, before services had their own: that is what its customer was told. */
+function chargedCode(
+  call: LedgerCall,
+  date: string,
+  job: { taxable: number; taxMinor: number; lines: number },
+): string {
+  const code = workTaxCode(call, date);
+  const isCharged = (one: string) => {
+    const due = (job.taxable * Number(taxRuleOn(call, one, date)?.rate_ppm ?? 0)) / 1_000_000;
+    // Each line was rounded for itself.
+    return Math.abs(due - job.taxMinor) <= job.lines;
+  };
+  return job.taxMinor > 0 && !isCharged(code) && isCharged('STD') ? 'STD' : code;
+}
+
 /** Bills a completed job as it is saved, as one sale on credit. */
 export function invoiceJob(call: Call, id: string, date: string, seen: string | undefined) {
   const job = readOwn<Content>(call, 'job', id);
@@ -119,7 +134,8 @@ export function invoiceJob(call: Call, id: string, date: string, seen: string | 
   const isTaxable = ({ service_id }: JobLine) => findService(call, service_id)?.taxable === true;
   const taxable = lines.filter(isTaxable).reduce((sum, line) => sum + worth(line) - line.tax_minor, 0);
   const taxMinor = lines.reduce((sum, line) => sum + line.tax_minor, 0);
-  const bill = { invoice_date: date, tax_code: workTaxCode(call, date), tax_amount: majorText(call, taxMinor) };
+  const tax_code = chargedCode(call, date, { taxable, taxMinor, lines: lines.length });
+  const bill = { invoice_date: date, tax_code, tax_amount: majorText(call, taxMinor) };
   // The tax stands as it was saved. Where none comes on top, prices that hold theirs are posted without it.
   const { terms, lineTax } = billTerms(call, bill, taxable, { isCharged: true });
   const billed = billSource(
