@@ -131,6 +131,20 @@ export function serviceTaxCode(rates: Rows<TaxRateRow>, date: string): typeof SE
   return taxRulesOn(rates, SERVICE_TAX_CODE, date).length === 1 ? SERVICE_TAX_CODE : null;
 }
 
+/**
+ * The code of the labour of a bill that may have goods, too. One bill states all its prices with their tax, or all without:
+ * where the two codes differ in that, all is taxed alike.
+ */
+export function labourTaxCode(
+  rates: Rows<TaxRateRow>,
+  date: string,
+  { hasGoods }: { readonly hasGoods: boolean },
+): 'STD' | typeof SERVICE_TAX_CODE {
+  const own = serviceTaxCode(rates, date) ?? 'STD';
+  const modeOf = (code: string) => taxRulesOn(rates, code, date)[0]?.mode;
+  return hasGoods && modeOf(own) !== modeOf('STD') ? 'STD' : own;
+}
+
 /** The parts per million of a rule. */
 export function ratePpm({ rate_ppm }: TaxRateRow): bigint {
   if (!isDigits(String(rate_ppm))) throw new Error('Exact tax rate is unavailable');

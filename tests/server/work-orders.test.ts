@@ -1,7 +1,10 @@
 import { expect } from 'vitest';
+import { readWorkshopTax } from '../../public/components/operations/due-tax.ts';
+import { readWorkOrder } from '../../public/modules/workshop/rows.ts';
 import { confirmResult } from '../../public/services/recovery/submission-results/confirm-result.ts';
 import { type Answer, type Client, type TestServer, test } from './harness.ts';
 import { balances, expectAgreement, proved } from './proved.ts';
+import { reviewAll } from './register.ts';
 
 /** A garage with ten brake pads, labour at an account of its own, and Bilal's car. */
 async function openGarage(server: TestServer, mode = 'exclusive') {
@@ -123,6 +126,36 @@ test.for([
     const { sale_id } = await proved(owner, `/job-cards/${id}/bill`, bill('1100', tax, 3));
     await owner.post('/returns', { sale_id, items: [{ product_id: pad, qty: '1' }] });
     expect(await balances(owner, '1100', '2100', '5000')).toEqual(['600.00', '0', '0']);
+    await expectAgreement(owner);
+  },
+);
+
+test.for([
+  ['exclusive', '278', ['2578.00', '-50.00', '-228.00'], ['2028.00', '0', '-228.00']],
+  // 2300 with 10 and 14.2857 per cent inside.
+  ['inclusive', '0', ['2300.00', '-45.45', '-225.00'], ['1800.00', '0', '-225.00']],
+] as const)(
+  'labour is billed under the tax on services, beside parts under theirs: %s',
+  async ([mode, tax, billed, returned], { server }) => {
+    const { owner, order, pad } = await openGarage(server, mode);
+    const { id: payable_account_id } = await owner.post('/accounts', { code: '2105', name: 'PRA', type: 'Liability' });
+    await owner.post('/tax/codes', { code: 'SVC', name: 'Services', tax_type: 'sales', payable_account_id });
+    const rate_percent = mode === 'exclusive' ? '12.6667' : '14.2857';
+    await owner.post('/tax/rates', { tax_code: 'SVC', rate_percent, valid_from: '2026-01-01', mode });
+    await reviewAll(owner);
+    const { id } = await done(owner, '/job-cards', order('1'));
+    for (const status of ['approved', 'completed']) await step(owner, id, status);
+    const { terms } = readWorkOrder(await owner.get(`/job-cards/${id}`));
+    const due = await readWorkshopTax({ get: (path: string) => owner.get(path) }, terms, '2026-03-10');
+    expect(due).toEqual({ code: 'STD', amount: BigInt(tax) * 100n });
+    await expect(owner.post(`/job-cards/${id}/bill`, bill('2300', '230', 3))).rejects.toMatchObject({
+      code: 'TAX_MISMATCH',
+    });
+    const { sale_id } = await proved(owner, `/job-cards/${id}/bill`, bill('2300', tax, 3));
+    expect(await balances(owner, '1100', '2100', '2105')).toEqual(billed);
+    expect(await owner.get('/reports/tax?month=2026-03')).toMatchObject({ reconciled: true });
+    await owner.post('/returns', { sale_id, items: [{ product_id: pad, qty: '1' }] });
+    expect(await balances(owner, '1100', '2100', '2105')).toEqual(returned);
     await expectAgreement(owner);
   },
 );

@@ -1,5 +1,11 @@
-import { ratePpm, serviceTaxCode, type TaxRateRow, taxRulesOn } from '../../../packages/accounting-core/tax-review.ts';
-import { divRound } from '../../../packages/shared/decimal.ts';
+import {
+  labourTaxCode,
+  ratePpm,
+  serviceTaxCode,
+  type TaxRateRow,
+  taxRulesOn,
+} from '../../../packages/accounting-core/tax-review.ts';
+import { divRound, sum } from '../../../packages/shared/decimal.ts';
 import { readTaxRates } from '../../services/values/tax-settings-contract.ts';
 import { codeOf } from '../../shared/reason-of.ts';
 import type { Place } from '../page.ts';
@@ -22,6 +28,27 @@ export async function readServiceTax(place: Pick<Place, 'get'>, day: string): Pr
   const rates = await readRates(place);
   const code = serviceTaxCode(rates, day) ?? 'STD';
   return { code, on: taxBy(rates, code, day) };
+}
+
+type Priced = readonly { readonly net_minor: string; readonly taxable: boolean }[];
+
+/** The tax of parts and of the labour with them, in minor units. Where each has its own code, that of the bill is the parts'. */
+export async function readWorkshopTax(
+  place: Pick<Place, 'get'>,
+  { parts, labour }: { readonly parts: Priced; readonly labour: Priced },
+  day: string,
+): Promise<{ readonly code: string; readonly amount: bigint }> {
+  const rates = await readRates(place);
+  const netsOf = (lines: Priced) => lines.flatMap(({ taxable, net_minor }) => (taxable ? [BigInt(net_minor)] : []));
+  const [goods, work] = [netsOf(parts), netsOf(labour)];
+  const own = labourTaxCode(rates, day, { hasGoods: goods.length > 0 });
+  if (goods.length === 0 || work.length === 0 || own === 'STD') {
+    const code = work.length > 0 ? own : 'STD';
+    return { code, amount: taxBy(rates, code, day)(sum([...goods, ...work])) };
+  }
+  // Rounded line by line, as they are posted.
+  const amount = sum([...goods.map(taxBy(rates, 'STD', day)), ...work.map(taxBy(rates, own, day))]);
+  return { code: 'STD', amount };
 }
 
 const readRates = async (place: Pick<Place, 'get'>): Promise<readonly TaxRateRow[]> =>

@@ -54,7 +54,13 @@ const minor = must(isDigits, NO_AMOUNTS);
 const status = must(isOneOf(...WORK_ORDER_STATUSES), NO_TERMS);
 
 const lines = listOf(
-  recordOf({ id: saved, name: saved, quantity: saved, unit_minor: minor, discount_minor: minor }, NO_TERMS),
+  recordOf(
+    {
+      ...{ id: saved, name: saved, quantity: saved, unit_minor: minor, discount_minor: minor, net_minor: minor },
+      taxable: must(isBoolean, NO_TERMS),
+    },
+    NO_TERMS,
+  ),
   NO_TERMS,
 );
 

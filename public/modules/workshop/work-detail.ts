@@ -1,7 +1,7 @@
 import { actionButton } from '../../components/actions.ts';
 import { majorText, minorMoney } from '../../components/operations/amounts.ts';
 import { billFields } from '../../components/operations/bill-fields.ts';
-import { readDueTax } from '../../components/operations/due-tax.ts';
+import { readWorkshopTax } from '../../components/operations/due-tax.ts';
 import { operationField, reviewedOperationForm } from '../../components/operations/operation-form.ts';
 import type { Page } from '../../components/page.ts';
 import type { Permits } from '../../components/permissions.ts';
@@ -158,10 +158,10 @@ async function billOrder({ page, order, leave, saved }: OrderChange): Promise<vo
   const { id, title, version, asset, currency, net_minor: net, terms } = order;
   const dialog = page.dialog();
   const [tax, locations] = await Promise.all([
-    readDueTax(dialog, order.taxable_minor, fiscalToday()),
+    readWorkshopTax(dialog, terms, fiscalToday()),
     terms.parts.length > 0 ? dialog.get('/locations') : undefined,
   ]);
-  const bill = billFields({ currency, net: () => net, tax: majorText(tax, currency) });
+  const bill = billFields({ currency, net: () => net, tax: majorText(tax.amount, currency), code: tax.code });
   const place = locations
     ? locationFieldRows('workshopLocation', say('Stock location'), locations, { name: 'warehouse_id' })
     : '';

@@ -3817,6 +3817,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{name} is paid already. Take no money for it again.': '{name} کی ادائیگی ہو چکی ہے۔ دوبارہ رقم نہ لیں۔',
   '{name} is billed already, as {invoice}.': '{name} کا بل بن چکا ہے: {invoice}۔',
   '{name} comes to {amount} now. Review it again.': '{name} کی رقم اب {amount} بنتی ہے۔ پھر دیکھیں۔',
+  'The tax on parts and labour comes to {tax} on {date}. Enter that tax.':
+    '{date} کو پرزوں اور مزدوری پر ٹیکس {tax} بنتا ہے۔ یہی ٹیکس درج کریں۔',
   '{tax_code} on {taxable} comes to {tax} on {date}. Enter that tax.':
     '{date} کو {taxable} پر {tax_code} کا ٹیکس {tax} بنتا ہے۔ یہی ٹیکس درج کریں۔',
   'Somebody else changed {name} meanwhile. Open it again.':

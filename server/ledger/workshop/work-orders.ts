@@ -1,24 +1,27 @@
 import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import { labourTaxCode } from '../../../packages/accounting-core/tax-review.ts';
 import { insert } from '../../../packages/database/insert.ts';
 import { exactToNumber } from '../../../packages/database/offline/frame-amounts.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
-import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { divRound, sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { WORK_ORDER_STEPS, type WorkOrderStatus } from '../../../public/shared/work-orders.ts';
 import { recordChange } from '../../business/audit.ts';
 import { listOf } from '../../http/list.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
-import { minorOf } from '../amounts.ts';
+import { majorText, minorOf, priceOf } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
 import { findPractitioner } from '../jobs/practitioners.ts';
 import { liveProduct } from '../products.ts';
 import { tell } from '../record.ts';
 import { type BillBody, billingsOf, billSource, billTerms } from '../sales/billing.ts';
 import { keepTaxOfLines } from '../sales/returnable.ts';
+import { UNTAXED } from '../sales/sale-references.ts';
 import { type EnteredLine, priceWork } from '../sales/work-line.ts';
 import { findService } from '../services.ts';
 import { needPlace } from '../stock/stock-moves.ts';
+import { taxRates, taxRuleOn } from '../tax/tax-rates.ts';
 import { changeVersion, needLatest } from '../versions.ts';
 import { activeAsset } from './customer-assets.ts';
 
@@ -76,7 +79,10 @@ export function readWorkOrder(call: LedgerCall, id: string) {
   const told = (kind: 'product_id' | 'service_id') =>
     lines
       .filter((line) => line[kind] !== null)
-      .map((line) => ({ id: line[kind], ...tell(line, 'name quantity unit_minor discount_minor net_minor') }));
+      .map((line) => ({
+        ...{ id: line[kind], taxable: line.taxable === 1 },
+        ...tell(line, 'name quantity unit_minor discount_minor net_minor'),
+      }));
   const sale = billingsOf(call, sourceOf(order)).at(-1);
   return {
     ...tell(order, 'id version title status status_reason approval_reference asset_id staff_id staff_name'),
@@ -193,12 +199,12 @@ export function billWorkOrder(call: Call, id: string, bill: Bill) {
       refuse(409, 'WORK_ORDER_NOT_COMPLETED', ['Complete {title} first.', { title: String(order.title) }]);
     }
   }
-  const { terms, lineTax } = billTerms(call, bill, taxableOf(lines));
+  const { terms, lineTax } = taxOfBill(call, bill, lines);
   const soldLine = (line: SqlRow) => ({
     qty: writeShortDecimal(BigInt(Number(line.quantity_scaled)), QTY_DECIMALS),
     unitPriceMinor: Number(line.unit_minor),
     discountMinor: Number(line.discount_minor),
-    ...lineTax(line.taxable === 1),
+    ...lineTax(line),
   });
   const billed = billSource(
     call,
@@ -223,6 +229,35 @@ export function billWorkOrder(call: Call, id: string, bill: Bill) {
     changeOrder(call, order, { status: 'invoiced' }, String(billed.invoice_no));
   }
   return { card_id: id, ...billed };
+}
+
+/** The day and the tax of a bill. Under the standard code, labour is taxed as services are where they have a tax of their own. */
+function taxOfBill(call: LedgerCall, bill: Bill, lines: readonly SqlRow[]) {
+  const date = bill.invoice_date;
+  const taxed = lines.filter(({ taxable }) => taxable === 1);
+  const hasGoods = taxed.some(({ product_id }) => product_id !== null);
+  const labour = bill.tax_code === 'STD' ? labourTaxCode(taxRates(call), date, { hasGoods }) : bill.tax_code;
+  const hasLabour = taxed.some(({ service_id }) => service_id !== null);
+  if (!hasGoods || !hasLabour || labour === bill.tax_code) {
+    const tax_code = hasLabour && !hasGoods ? labour : bill.tax_code;
+    const { terms, lineTax } = billTerms(call, { ...bill, tax_code }, taxableOf(lines));
+    return { terms, lineTax: (line: SqlRow) => lineTax(line.taxable === 1) };
+  }
+  const taxOf = (line: SqlRow) => {
+    if (line.taxable !== 1) return UNTAXED;
+    const taxCode = line.service_id === null ? bill.tax_code : labour;
+    const rule = taxRuleOn(call, taxCode, date);
+    return { taxCode, taxRatePpm: Number(rule?.rate_ppm), priceMode: rule?.mode };
+  };
+  const isIncluded = taxOf(taxed[0] ?? {}).priceMode === 'inclusive';
+  const onTop = (line: SqlRow) => divRound(BigInt(Number(line.net_minor)) * BigInt(taxOf(line).taxRatePpm), 1_000_000n);
+  const due = majorText(call, isIncluded ? 0n : sum(lines.map(onTop)));
+  if (priceOf(call, bill.tax_amount) !== minorOf(call, due)) {
+    const why = 'The tax on parts and labour comes to {tax} on {date}. Enter that tax.';
+    refuse(422, 'TAX_MISMATCH', [why, { tax: due, date }]);
+  }
+  const included = { calculationVersion: 2, priceMode: 'inclusive' } as const;
+  return { terms: { saleDate: date, taxCode: bill.tax_code, ...(isIncluded && included) }, lineTax: taxOf };
 }
 
 const taxablePart = ({ taxable, net_minor }: SqlRow) => (taxable === 1 ? BigInt(Number(net_minor)) : 0n);
