@@ -153,15 +153,24 @@ const dispatch = record({
 
 /**
  * When each field was edited; a device that says nothing of it edited all that it sent, now. Nothing is edited after its
- * arrival: with a clock that runs ahead it would win against whoever corrects it.
+ * arrival: with a clock that runs ahead it would win against whoever corrects it. How far it is ahead shows in the stamp of
+ * the upload, and is taken off: an edit that waited for a connection is as old as it was.
  */
 function stampsOf(call: Call, { payload, hlc }: Change, fields: Fields): FieldStamps {
   const edited = readBody(record({ field_hlc: optional(stamps) }), payload).field_hlc;
   const arrival = stamp(call);
-  const counted = (at: HlcStamp | null) => (!at || encodeHlc(at) > arrival ? arrival : encodeHlc(at));
+  const [sent, now] = [decodeHlc(hlc), decodeHlc(arrival)?.physical ?? 0];
+  const ahead = Math.max(0, (sent?.physical ?? 0) - now);
+  const counted = (at: HlcStamp | null) => {
+    const physical = Math.max(0, (at?.physical ?? now) - ahead);
+    const own = at && encodeHlc({ ...at, physical });
+    // Of what was edited for this upload, the stamps of arrival keep the order.
+    const isNew = ahead > 0 && physical >= now;
+    return !own || isNew || own > arrival ? arrival : own;
+  };
   return edited
     ? Object.fromEntries(Object.entries(edited).map(([field, at]) => [field, counted(at)]))
-    : Object.fromEntries(Object.keys(given(fields)).map((field) => [field, counted(decodeHlc(hlc))]));
+    : Object.fromEntries(Object.keys(given(fields)).map((field) => [field, counted(sent)]));
 }
 
 const given = (fields: Fields): Fields =>

@@ -303,6 +303,27 @@ test('of two edits the later one of each field wins, whichever arrives first', a
   expect((await till.pull(heard)).map(({ payload }) => payload.selling_price_minor)).toEqual(['18000']);
 });
 
+test('an edit that waited on a phone whose clock is fast is no newer than it was', async ({ server }) => {
+  const owner = await server.signUp();
+  const { rice } = await openShop(owner);
+  const phone = device(owner);
+  const fast = () => `${(server.now().getTime() + 240_000).toString(16).padStart(12, '0')}:0000:phone`;
+  const edit = (name: string, at: string) =>
+    phone.operation('product', { id: rice, sku: 'RICE', name, field_hlc: { name: at } }, 'UPDATE');
+  server.pass({ minutes: 1 });
+  const waiting = edit('Old rice', fast());
+  server.pass({ minutes: 1 });
+  await owner.put(`/products/${rice}`, { name: 'Basmati', selling_price: '150' });
+  server.pass({ minutes: 5 });
+  await phone.push([{ ...waiting, hlc: fast() }]);
+  const name = async () => (await owner.get(`/products/${rice}`)).name;
+  expect(await name()).toBe('Basmati');
+
+  // What is edited after it holds, though the stamps of one upload are nearly the same.
+  await phone.push(['Rice', 'Rice 5 kg'].map((text) => ({ ...edit(text, fast()), hlc: fast() })));
+  expect(await name()).toBe('Rice 5 kg');
+});
+
 test('two devices that make the same product sell one and the same', async ({ server }) => {
   const owner = await server.signUp();
   const { rice, sale } = await openShop(owner);
