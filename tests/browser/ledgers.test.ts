@@ -119,10 +119,24 @@ test('what is left in a till that was made inactive is still money, and its ledg
   ];
   await owner.post('/journal', { date: businessDay(), memo: 'Change', lines });
   await owner.put(`/accounts/${id}`, { ...till, active: false });
+  const empty = { ...till, code: '1018', name: 'Empty tin' };
+  await owner.put(`/accounts/${(await owner.post('/accounts', empty)).id}`, { ...empty, active: false });
   const page = await shop.open();
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
   await go(page, 'cashbook');
   await expect.poll(() => page.locator('#cashSub').innerText()).toBe('70 liquid funds');
+  // The dashboard says the same, twice.
+  await go(page, 'dashboard');
+  await expect
+    .poll(async () => (await cells(page, '#dashBank')).map((row) => [row[0], row.at(-1)]))
+    .toEqual([
+      ['Cash control', '0.00'],
+      ['Bank control', '0.00'],
+      ['Petty tin', '70.00'],
+      ['Total liquid', '70.00'],
+    ]);
+  expect((await owner.get('/reports/daily-briefing?lang=en')).snapshot.liquid_total).toBe('70.00');
+  await go(page, 'cashbook');
   await page.getByRole('button', { name: 'Petty tin' }).click();
   await expect.poll(() => page.locator('#ledClose').textContent()).toBe('70');
 });

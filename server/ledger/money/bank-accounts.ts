@@ -47,14 +47,19 @@ export interface MoneyAccount {
 }
 
 /** Every account that holds money and is in use, by its code. */
-export function moneyAccounts({ book, tenant }: BookRead): MoneyAccount[] {
+export const moneyAccounts = (call: BookRead): MoneyAccount[] => findMoneyAccounts(call, 'a.active = 1');
+
+/** Those that were made inactive. What is left in them is still the business's money. */
+export const closedMoneyAccounts = (call: BookRead): MoneyAccount[] => findMoneyAccounts(call, 'a.active = 0');
+
+function findMoneyAccounts({ book, tenant }: BookRead, which: 'a.active = 1' | 'a.active = 0'): MoneyAccount[] {
   const rows = book.all(
     `SELECT a.id, a.code, a.name, a.currency, CASE WHEN ?2 IN (a.code, h.code) THEN 'cash' ELSE 'bank' END AS method,
        b.id AS bank_id, b.name AS bank_name, b.institution, b.is_main
      FROM accounts a
      LEFT JOIN accounts h ON h.id = a.parent_id
      LEFT JOIN server_bank_accounts b ON b.account_id = a.id
-     WHERE a.tenant_id = ?1 AND a.type = 'Asset' AND a.active = 1 AND a.is_control = 0 AND a.sync_state <> 'deleted'
+     WHERE a.tenant_id = ?1 AND a.type = 'Asset' AND ${which} AND a.is_control = 0 AND a.sync_state <> 'deleted'
        AND (a.code IN (?2, ?3) OR h.code IN (?2, ?3) OR b.id IS NOT NULL)
      ORDER BY a.code`,
     [tenant.id, CASH, BANK],

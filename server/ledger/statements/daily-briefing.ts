@@ -5,7 +5,7 @@ import { refuse } from '../../http/refusal.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { shift } from '../accounts/periods.ts';
 import { moneyWriter } from '../amounts.ts';
-import { moneyAccounts } from '../money/bank-accounts.ts';
+import { closedMoneyAccounts, type MoneyAccount, moneyAccounts } from '../money/bank-accounts.ts';
 import { readDues } from '../money/collections.ts';
 import type { PartyType } from '../parties.ts';
 import { lowStock } from '../products.ts';
@@ -106,14 +106,21 @@ export function readDailyBriefing(
 }
 
 const readPosition = (call: ReadCall) => ({
-  cash: moneyAccounts(call).map(({ id, name, bank }) => ({
-    name: bank?.name ?? name,
-    balance: BigInt(localAccountBalance(call.book, id)),
-  })),
+  cash: cashOf(call),
   receivables: duesOf(call, 'customer'),
   payables: duesOf(call, 'supplier'),
   low_stock_count: lowStock(call).length,
 });
+
+/** What is in each till and bank account, also in one that was made inactive before it was empty. */
+function cashOf(call: ReadCall) {
+  const held = ({ id, name, bank }: MoneyAccount) => ({
+    name: bank?.name ?? name,
+    balance: BigInt(localAccountBalance(call.book, id)),
+  });
+  const left = closedMoneyAccounts(call).map(held);
+  return [...moneyAccounts(call).map(held), ...left.filter(({ balance }) => balance !== 0n)];
+}
 
 type Open = ReturnType<typeof duesOf>['earliest'][number];
 

@@ -1,4 +1,5 @@
 import { sum } from '../../../../packages/shared/decimal.ts';
+import { closedCashSources } from '../../../services/ledger/cash-sources.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { Shell } from '../context.ts';
 
@@ -48,9 +49,21 @@ export function readyBook(shell: Shell): Pick<HomeFigures, 'isPartial'> {
 export const salesToday = (shell: Shell): bigint =>
   documentMoney.whole(shell.canonicalRead().salesOn(shell.isoToday()));
 
-/** Every till and bank account with what is in it. */
-export const cashHeld = (shell: Shell): { readonly code: string; readonly balance: bigint }[] =>
-  shell.cashCodes().map((code) => ({ code, balance: balanceOn(shell, [code]) }));
+export interface MoneyHeld {
+  readonly code: string;
+  /** Of an account that has left the chart. */
+  readonly name: string | undefined;
+  readonly balance: bigint;
+}
+
+/** Every till and bank account with what is in it. One that was made inactive counts until it is empty. */
+export function cashHeld(shell: Shell): MoneyHeld[] {
+  const closed = new Map(closedCashSources().map(({ code, name }) => [code, name]));
+  return shell
+    .cashCodes()
+    .map((code) => ({ code, name: closed.get(code), balance: balanceOn(shell, [code]) }))
+    .filter(({ name, balance }) => name === undefined || balance !== 0n);
+}
 
 export const owed = (shell: Shell): Pick<HomeFigures, 'toReceive' | 'toPay'> => ({
   toReceive: balanceOn(shell, RECEIVABLES),

@@ -15,7 +15,7 @@ import { reasonOf } from '../../../shared/reason-of.ts';
 import { onRelease } from '../../../shared/release-events.ts';
 import { bookRead } from '../book/book-read.ts';
 import type { Shell } from '../context.ts';
-import { cashHeld, owed, readyBook, salesToday } from '../daily/home-figures.ts';
+import { cashHeld, type MoneyHeld, owed, readyBook, salesToday } from '../daily/home-figures.ts';
 import type { DeviceFigures } from './ledger-warnings.ts';
 
 /** The home of owners and accountants: how the business stands, by the book on this device and at once. */
@@ -41,7 +41,7 @@ interface Figures {
   expenses?: Read<ExpenseBreakdown>;
   /** Earned but by sales: part of the revenue of all time. */
   otherIncome?: Read<bigint>;
-  cash?: Read<readonly { readonly code: string; readonly balance: bigint }[]>;
+  cash?: Read<readonly MoneyHeld[]>;
   owed?: Read<{ readonly toReceive: bigint; readonly toPay: bigint }>;
   isPartial?: boolean;
 }
@@ -248,13 +248,13 @@ export function installDashboard(shell: Shell): DashboardFunctions {
     }
     const amount = (minor: bigint) =>
       safeHtml(html`<td class="num" data-no-i18n>${documentMoney.amount(shell.majorOf(minor))}</td>`);
-    const nameOf = (code: string) => {
+    const nameOf = ({ code, name = code }: MoneyHeld) => {
       const control = CONTROL_NAMES[code];
-      return control ? inMarkup(control) : ownText(accountName(shell.acctOf(code) ?? { c: code, n: code }));
+      return control ? inMarkup(control) : ownText(accountName(shell.acctOf(code) ?? { c: code, n: name }));
     };
-    const row = (source: (typeof sources)[number]) =>
+    const row = (source: MoneyHeld) =>
       html`<tr data-led="ac:${source.code}">
-        <td><button type="button" class="link" data-led="ac:${source.code}">${nameOf(source.code)}</button></td><td>${inMarkup('Device ledger')}</td>${amount(source.balance)}
+        <td><button type="button" class="link" data-led="ac:${source.code}">${nameOf(source)}</button></td><td>${inMarkup('Device ledger')}</td>${amount(source.balance)}
       </tr>`;
     const total = sources.reduce((sum, { balance }) => sum + balance, 0n);
     return [
