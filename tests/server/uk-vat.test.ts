@@ -782,6 +782,18 @@ test('a capital item gives back or takes VAT by the change of its use', () => {
   expect(() => of({ ...computer, cost_minor: '4999999' }, 2, '500000')).toThrow('costs too little');
 });
 
+test('a levy that is no VAT stays out of the VAT of the books', async ({ server }) => {
+  const { owner, idOf, working } = await openBusiness(server);
+  const { id: payable_account_id } = await owner.post('/accounts', { code: '2191', name: 'Levy', type: 'Liability' });
+  await owner.post('/tax/codes', { code: 'LEVY', name: 'Levy', tax_type: 'other', payable_account_id });
+  const lines = [
+    { account_id: idOf('6900'), debit: '10', credit: '0' },
+    { account_id: payable_account_id, debit: '0', credit: '10' },
+  ];
+  await owner.post('/journal', { date: '2026-04-10', lines });
+  expect((await working()).timing_difference_minor).toEqual({ output: '0', input: '0' });
+});
+
 test('VAT on purchases counts as far as it was claimed, and money between the business and HMRC is no supply', async ({
   server,
 }) => {

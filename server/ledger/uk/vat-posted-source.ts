@@ -64,9 +64,15 @@ export interface PostedRow {
 
 type Reading = Pick<ReadCall, 'book' | 'tenant'>;
 
-/** The accounts that hold VAT: what is owed of it, and what can be claimed back. */
+/** The accounts that hold VAT: what is owed of it, and what can be claimed back. Levies and other taxes are none of it. */
 export function vatControls({ book, tenant }: Reading): Readonly<Record<Side, ReadonlySet<string>>> {
-  const idsOf = (side: Side) => new Set(book.all(POSTED_TAX_ACCOUNTS[side], [tenant.id]).map(({ id }) => String(id)));
+  const idsOf = (side: Side) => {
+    const column = side === 'output' ? 'payable_account_id' : 'receivable_account_id';
+    const ofOtherTaxes = `SELECT ${column} FROM tax_codes WHERE tenant_id = ?1 GROUP BY ${column} HAVING MIN(tax_type = 'other')
+      EXCEPT SELECT id FROM accounts WHERE tenant_id = ?1 AND code IN ('2100', '1300')`;
+    const ids = `SELECT id FROM (${POSTED_TAX_ACCOUNTS[side]}) EXCEPT SELECT * FROM (${ofOtherTaxes})`;
+    return new Set(book.all(ids, [tenant.id]).map(({ id }) => String(id)));
+  };
   return { output: idsOf('output'), input: idsOf('input') };
 }
 
