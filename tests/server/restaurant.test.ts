@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
+import { readDishTax } from '../../public/components/operations/due-tax.ts';
 import { confirmResult } from '../../public/services/recovery/submission-results/confirm-result.ts';
 import { type Answer, type Client, type TestServer, test } from './harness.ts';
 import { balances, expectAgreement } from './proved.ts';
@@ -234,6 +235,19 @@ test('the tax of an order is that of the day; what guests have paid already stan
   expect(answer).toMatchObject({ net_minor: '110125', total_minor: '110125' });
   expect(await balances(owner, '4000', '2100')).toEqual(['-3153.75', '-295.00']);
   await expectAgreement(owner);
+});
+
+test('a restaurant that knows only the tax on services charges it on its dishes', async ({ server }) => {
+  const { owner, cashier, waiter, menu } = await openRestaurant(server);
+  await owner.post('/tax/codes', { code: 'SVC', name: 'Services', tax_type: 'sales' });
+  await owner.post('/tax/rates', { tax_code: 'SVC', rate_percent: '16', valid_from: '2026-01-01' });
+  const { id: session_id } = await cashier.post('/cashier-sessions');
+  const { id } = await done(waiter, '/orders', lunch(menu));
+  await serve(waiter, id);
+  const { code: tax_code, on } = await readDishTax({ get: (path: string) => cashier.get(path) }, '2026-03-10');
+  expect([tax_code, on(110_125n)]).toEqual(['SVC', 17_620n]);
+  await done(cashier, `/orders/${id}/settle`, payment(session_id, { tax_code, tax_amount: '176.20' }));
+  expect(await balances(owner, '4000', '2100')).toEqual(['-1101.25', '-176.20']);
 });
 
 test('guests order again at their table, and change it with all that they have ordered', async ({ server }) => {

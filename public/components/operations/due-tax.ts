@@ -10,20 +10,21 @@ import { readTaxRates } from '../../services/values/tax-settings-contract.ts';
 import { codeOf } from '../../shared/reason-of.ts';
 import type { Place } from '../page.ts';
 
-/** What the standard rate of a day adds to a price, in minor units. The tax with which `billFields` begin. */
-export async function readDueTax(place: Pick<Place, 'get'>, net: string, day: string): Promise<bigint> {
-  const rates = await readRates(place);
-  return taxBy(rates, 'STD', day)(BigInt(net));
-}
-
-/** The tax of a day. */
+/** The tax of a day, with which `billFields` begin. */
 export interface DueTax {
   readonly code: string;
   /** What it adds to a price, in minor units. */
   on(net: bigint): bigint;
 }
 
-/** The same for services: many businesses have a tax of their own for them. */
+/** The tax of dishes. A restaurant that knows no standard rate sells them as a service. */
+export async function readDishTax(place: Pick<Place, 'get'>, day: string): Promise<DueTax> {
+  const rates = await readRates(place);
+  const code = taxRulesOn(rates, 'STD', day).length > 0 ? 'STD' : (serviceTaxCode(rates, day) ?? 'STD');
+  return { code, on: taxBy(rates, code, day) };
+}
+
+/** The tax of services: many businesses have one of their own for them. */
 export async function readServiceTax(place: Pick<Place, 'get'>, day: string): Promise<DueTax> {
   const rates = await readRates(place);
   const code = serviceTaxCode(rates, day) ?? 'STD';

@@ -1,7 +1,7 @@
 import { wordOptions } from '../../components/filters.ts';
 import { majorText, minorMoney } from '../../components/operations/amounts.ts';
 import { billFields } from '../../components/operations/bill-fields.ts';
-import { readDueTax } from '../../components/operations/due-tax.ts';
+import { readDishTax } from '../../components/operations/due-tax.ts';
 import { operationField } from '../../components/operations/operation-form.ts';
 import type { Place } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
@@ -25,8 +25,9 @@ export async function paymentFields(
   { currency, net_minor: net, taxable_minor: taxable }: Payable,
 ) {
   const day = fiscalToday();
-  const tax = await readDueTax(place, taxable ?? net, day);
-  const bill = billFields({ currency, net: () => net, day, tax: majorText(tax, currency, day) });
+  const { code, on } = await readDishTax(place, day);
+  const tax = on(BigInt(taxable ?? net));
+  const bill = billFields({ currency, net: () => net, day, tax: majorText(tax, currency, day), code });
   const minor = (amount: string) => pageMoney().toMinorExact(moneyString(amount, { currency }), currency, day);
 
   /** What the guests get back, as text. Empty when that is nothing, or isn't known yet. */
