@@ -68,12 +68,12 @@ export const createAccountPane = `
     1,
     'Your account',
     "This is how you'll sign in on every device.",
-    `${field('uName', 'Full name', 'type="text" autocomplete="name" placeholder="Ayesha Khan"')}
+    `${field('uName', 'Full name', 'type="text" maxlength="120" autocomplete="name" placeholder="Ayesha Khan"')}
     <div class="trap" aria-hidden="true">
       ${field('uWebsite', 'Leave this field empty', 'type="text" name="website" tabindex="-1" autocomplete="off"')}
     </div>
     ${emailField('uEmail', 'autocomplete="email"')}
-    ${field('uPhone', 'Phone', 'type="tel" inputmode="tel" autocomplete="tel" placeholder="+92 300 1234567"')}
+    ${field('uPhone', 'Phone', 'type="tel" inputmode="tel" maxlength="40" autocomplete="tel" placeholder="+92 300 1234567"')}
     ${passwordField('uPass', 'Password', 'autocomplete="new-password" placeholder="At least 15 characters"')}
     ${field('uPass2', 'Confirm password', 'type="password" autocomplete="new-password" placeholder="Repeat password"')}
     ${answers(mainButton('Continue', 'data-step="2"'))}`,
@@ -82,9 +82,9 @@ export const createAccountPane = `
     2,
     'Your business',
     'This is your business account. Every record you create belongs to it.',
-    `${field('uBiz', 'Business name', 'type="text" autocomplete="organization" placeholder="Korvel Traders"')}
-    ${field('uLegal', optional('Legal name'), 'type="text" placeholder="Korvel Traders (Pvt) Ltd"')}
-    ${field('uNtn', 'Tax / NTN number', 'type="text" placeholder="1234567-8"')}
+    `${field('uBiz', 'Business name', 'type="text" maxlength="200" autocomplete="organization" placeholder="Korvel Traders"')}
+    ${field('uLegal', optional('Legal name'), 'type="text" maxlength="200" placeholder="Korvel Traders (Pvt) Ltd"')}
+    ${field('uNtn', 'Tax / NTN number', 'type="text" maxlength="40" placeholder="1234567-8"')}
     ${choice('uType', 'Business type', options(businessTypes), 'aria-describedby="uTypeHint"')}
     <p class="hint" id="uTypeHint">A restaurant, pharmacy, workshop or rental finds its own tools afterwards, under Capabilities.</p>
     ${choice('uCountry', 'Tax country', options(countries), 'required')}
