@@ -1,6 +1,7 @@
+import { isRecord } from '../../../packages/shared/record.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { fullBookAllowed } from '../../shared/offline-access.ts';
-import { sessionKeys } from '../../shared/storage-keys.ts';
+import { localKeys, sessionKeys } from '../../shared/storage-keys.ts';
 import type { TenantIdentity } from '../../shared/tenant-identity.ts';
 
 /** The owner or accountant whom the last sign-in with the server left on this device. */
@@ -28,4 +29,15 @@ export async function workAs(identity: TenantIdentity, { storage }: Pick<Platfor
   globalThis.__ZARLEN_AUTH_CONTEXT = identity;
   globalThis.__ZARLEN_ME__ = identity;
   globalThis.DodevaVhell?.applyModuleVisibility?.(identity.modules);
+}
+
+/** What the open business has changed since that sign-in: a start without a connection would go by the old day and name. */
+export function renewKept(
+  { storage: { local } }: Pick<Platform, 'storage'>,
+  changed: Partial<Pick<TenantIdentity, 'timezone' | 'businessName'>>,
+): void {
+  const kept = local.readJson(localKeys.offlineIdentity);
+  const open = globalThis.ZarlenTenantSession?.context();
+  if (!open || !isRecord(kept) || kept.businessId !== open.tenantId) return;
+  local.write(localKeys.offlineIdentity, JSON.stringify({ ...kept, ...changed }));
 }

@@ -6,6 +6,7 @@ import { sessionKeys } from '../../../shared/storage-keys.ts';
 import type { Fields, Uploader } from '../../../shared/uploader.ts';
 import { notifySettingsSave } from '../../api/settings-save-notice.ts';
 import { fieldsOf } from '../../values/answer-reading.ts';
+import { renewKept } from '../offline-identity.ts';
 import type { LiveSession } from './session.ts';
 import type { Transport } from './transport.ts';
 
@@ -115,6 +116,7 @@ export function createAccount(
     for (const copy of [globalThis.__ZARLEN_ME__, globalThis.__ZARLEN_AUTH_CONTEXT]) if (copy) copy.timezone = timezone;
     const kept = storage.session.readJson(sessionKeys.identity);
     if (isRecord(kept)) storage.session.write(sessionKeys.identity, JSON.stringify({ ...kept, timezone }));
+    renewKept({ storage }, { timezone });
   }
 }
 

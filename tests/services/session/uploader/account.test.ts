@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { listen } from '../../../../public/shared/events.ts';
-import { openPage } from './page.ts';
+import { identity, openPage } from './page.ts';
 
 let page: ReturnType<typeof openPage>;
 
@@ -52,6 +52,8 @@ test('the business day moves to the zone that the server confirmed', async () =>
   await page.signIn();
   const told = vi.fn();
   listen(platform.page, 'zarlen:business-time-zone', (detail) => told(detail));
+  const known = { ...identity, expiresAt: '2026-04-01' };
+  platform.storage.local.write('zarlen_cached_auth', JSON.stringify(known));
   const moved = { timezone: 'Asia/Dubai', today: '2026-03-02' };
   network.answer('PUT /api/settings/timezone', { body: {} }, { body: moved });
   await expect(uploader.setBusinessTimeZone()).rejects.toThrow('The server did not confirm the time zone.');
@@ -62,6 +64,9 @@ test('the business day moves to the zone that the server confirmed', async () =>
   expect([globalThis.__ZARLEN_ME__, globalThis.__ZARLEN_AUTH_CONTEXT, kept]).toEqual(
     Array(3).fill(expect.objectContaining({ timezone: 'Asia/Dubai' })),
   );
+  // A start without a connection knows the new day, and holds no longer than before.
+  const offline = platform.storage.local.readJson('zarlen_cached_auth');
+  expect(offline).toEqual({ ...known, timezone: 'Asia/Dubai' });
 
   // And back again, on another device.
   uploader.followTimeZone('Asia/Karachi');
