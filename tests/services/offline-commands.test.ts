@@ -4,7 +4,7 @@ import { beforeEach, describe, expect, vi } from 'vitest';
 import { createBookLock } from '../../public/services/book/book-lock.ts';
 import { createOfflineCommands, installOfflineCommands } from '../../public/services/offline/offline-commands-queue.ts';
 import { offlineRoute } from '../../public/services/offline/offline-commands-routes.ts';
-import type { OfflineChange, OfflineCommands } from '../../public/services/offline-commands.ts';
+import type { OfflineChange, OfflineCommand, OfflineCommands } from '../../public/services/offline-commands.ts';
 import type { BookLock } from '../../public/shared/book-lock.ts';
 import { connectionLost, type FakeRequest } from '../fakes/network.ts';
 import { test as base, type Page } from './api/client.ts';
@@ -153,6 +153,17 @@ describe('sending', () => {
     const [first, next] = await Promise.all([queue.replay(), queue.replay()]);
     expect([first.done, next.done]).toEqual([2, 0]);
     expect(keysSent(queue.page)).toEqual([ID, THIRD]);
+  });
+
+  test('what was posted while the person was asked is not discarded as if it never had been', async ({ queue }) => {
+    const asked = await queue.list();
+    const discard = (at: number) => queue.forget(asked[at] as OfflineCommand);
+    queue.page.network.answer('POST /api/purchases', echo, () => Promise.reject(connectionLost()));
+    await queue.replay();
+    await expect(discard(0)).rejects.toThrow('in the books already');
+    await expect(discard(1)).rejects.toThrow('may be posted');
+    await discard(2);
+    expect((await queue.list()).map(({ state }) => state)).toEqual(['done', 'queued']);
   });
 });
 

@@ -94,9 +94,16 @@ test('a screen that keeps nothing says why, and keeps the date of its last copy'
     mfg: { saved_at, kept: 1, error: 'Not allowed here' },
     stockadj: { error: 'This build has no screen for /stockadj.' },
   });
+  // What the form reads comes all the same.
+  shop.routes['/stockadj'] = async (container) => {
+    container.innerHTML = '<div data-reading-failed><p role="alert">Stock changes unavailable</p></div>';
+  };
   shop.routes['/mfg'] = () => new Promise(() => {});
   await shop.run();
-  expect(shop.download.status().pages.mfg?.error).toBe('The server took too long.');
+  expect(shop.download.status().pages).toMatchObject({
+    mfg: { error: 'The server took too long.' },
+    stockadj: { error: 'Stock changes unavailable' },
+  });
 });
 
 test('who signs out ends the download, and nothing is written for the next', async ({ shop }) => {

@@ -3878,6 +3878,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'It was never posted, and it will not be sent.': 'یہ کبھی درج نہیں ہوئی، اور بھیجی بھی نہیں جائے گی۔',
   'The server may have posted it already: its answer was lost. It will not be sent again. Check its list.':
     'ہو سکتا ہے سرور نے یہ درج کر لی ہو، اس کا جواب نہیں پہنچا۔ یہ دوبارہ نہیں بھیجی جائے گی۔ فہرست دیکھ لیں۔',
+  'This was sent to the server meanwhile, and may be posted. Look at it again before you discard it.':
+    'یہ اس دوران سرور کو بھیج دی گئی، اور ہو سکتا ہے درج ہو چکی ہو۔ چھوڑنے سے پہلے اسے دوبارہ دیکھ لیں۔',
   sale: 'فروخت',
   purchase: 'خریداری',
   invoice: 'انوائس',

@@ -19,6 +19,9 @@ import { sendByItself } from './send-by-itself.ts';
 
 const MAX_LABEL = 200;
 
+const POSTED = 'This is in the books already. Do not enter it again.';
+const BEING_SENT = 'This was sent to the server meanwhile, and may be posted. Look at it again before you discard it.';
+
 export function createOfflineCommands(platform: Platform): OfflineCommands {
   const { clock, locks, network, page, random } = platform;
   const records = createOfflineRecords<OfflineCommand>(platform, {
@@ -155,6 +158,10 @@ export function createOfflineCommands(platform: Platform): OfflineCommands {
   }
 
   async function forget(command: OfflineCommand): Promise<void> {
+    // Whoever decided saw it as it was then, and it may have gone out while they were asked.
+    const { state, sent } = (await current(command)) ?? command;
+    if (state === 'done' && command.state !== 'done') throw new Error(POSTED);
+    if (sent && !command.sent) throw new Error(BEING_SENT);
     await records.remove(recordKey(command));
     send(page, 'zarlen:offline-commands');
   }

@@ -42,6 +42,8 @@ export async function loadOutOfSight(
     const isWanted = () => place.isConnected && isValid();
     await inTime(platform, route(body, new URLSearchParams(params), isWanted));
     await settle();
+    // What its form reads is no copy of its list.
+    const failed = place.querySelector('[data-reading-failed]');
     const reads = await furtherReads(id);
     for (const read of reads) {
       if (!isValid()) break;
@@ -51,7 +53,7 @@ export async function loadOutOfSight(
     // The last answers are still being written.
     if (reads.length > 0) await timers.wait(POLL_MS);
     const kept = copies.keptForDownload(id);
-    const problem = kept === 0 && body.querySelector('[role="alert"]')?.textContent;
+    const problem = (kept === 0 ? body : failed)?.querySelector('[role="alert"]')?.textContent;
     if (problem) throw new Error(problem.replace(/\s+/g, ' ').trim().slice(0, MAX_ERROR));
     return kept;
   } finally {
