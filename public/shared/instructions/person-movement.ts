@@ -55,7 +55,7 @@ const MOVE_RULES: readonly (readonly [PersonMovement['kind'], RegExp])[] = [
 
 /** Money goes for them, or to them by another way. */
 const NOT_A_PERSON = new Set(
-  `rent kiraya kiraaya bill bills bijli electricity gas water salary salaries tankhwah tankhah wages expense expenses kharch kharcha fuel petrol diesel tea chai lunch office utility utilities internet phone mobile transport freight bank item items sale sales purchase stock maal withdraw deposit loan qarz tax savings i we me us
+  `rent kiraya kiraaya bill bills bijli electricity gas water salary salaries tankhwah tankhah wages charge charges expense expenses kharch kharcha fuel petrol diesel tea chai lunch office utility utilities internet phone mobile transport freight bank item items sale sales purchase stock maal withdraw deposit loan qarz tax savings i we me us
 کرایہ بل بجلی تنخواہ خرچ بینک قرض ٹیکس مال`.split(/\s/),
 );
 

@@ -1,7 +1,8 @@
 import type { Phrase } from '../fill-message.ts';
 import type { SpokenAccount, SpokenEntry, SpokenSide } from '../voice-entry.ts';
 import { type AccountMatch, accountMatch } from './account-match.ts';
-import { CURRENCY_CODES, numbersIn, plainSentence, positive, readAmount, spokenNumbers } from './amounts.ts';
+import { numbersIn, plainSentence, positive, readAmount, spokenNumbers } from './amounts.ts';
+import { namesOtherCurrency } from './currency-words.ts';
 import { relativeDay } from './days.ts';
 import { personMovement } from './person-movement.ts';
 import { fromUrdu, isBankOrCash } from './word-order.ts';
@@ -65,8 +66,7 @@ const NO_AMOUNT = 'Say the amount, for example Rs 1000.';
 
 function currencyProblems(text: string, currency: string): Phrase[] {
   if (!currency) return [];
-  const codes = text.match(new RegExp(String.raw`\b(?:${CURRENCY_CODES.join('|')})(?=\b|\d)|\$`, 'g')) ?? [];
-  const isOther = codes.some((code) => (code === '$' ? 'USD' : code.toUpperCase()) !== currency);
+  const isOther = namesOtherCurrency(text, currency) || (text.includes('$') && currency !== 'USD');
   const isRupee = /\b(?:rs|rupees?)\b/.test(text) && currency !== 'PKR' && currency !== 'INR';
   return [
     ...(isOther ? [OTHER_CURRENCY(currency)] : []),
@@ -129,8 +129,8 @@ const PAYER = after('from', PERSON);
 const PURPOSE = after('for|on|as|towards', 'the|an?');
 const SOURCE = after('from|by|through|via|using|out of|in', 'the|my', STOPWORDS_AFTER);
 const DESTINATION = after('into|in|to', 'the|my');
-const TRANSFER_FROM = after('from', 'the|my', 'to|into|in');
-const TRANSFER_TO = after('to|into|in', 'the|my', 'from');
+const TRANSFER_FROM = after('from', 'the|my', 'to|into|in|for|on|as|by|via|through');
+const TRANSFER_TO = after('to|into|in', 'the|my', 'from|for|on|as|by|via|through');
 
 const sideOf = ({ c, n }: SpokenAccount): SpokenSide => ({ code: c, name: n });
 const missing = (name: string, kind: SpokenAccount['k'], sub: string): SpokenSide => ({
@@ -214,6 +214,8 @@ function payment(reading: Reading): Sides {
   return { kind: 'payment', payee, narration, ...settled(reading, debit, credit) };
 }
 
+const BY_BANK = /^(?:cheque|bank transfer|online(?: transfer)?)$/;
+
 interface Source {
   name: string;
   account: SpokenAccount | null;
@@ -224,7 +226,7 @@ interface Source {
 function sourceOf({ rest, money, match }: Reading): Source {
   for (const { 0: phrase, groups } of rest.matchAll(SOURCE)) {
     const name = groups?.name?.trim() ?? '';
-    const account = match.find(name, money, true);
+    const account = match.find(name, money, true) ?? (BY_BANK.test(name) ? match.find('bank', money, true) : null);
     const isMoney = /\b(?:cash|bank|wallet|jazzcash|easypaisa|till)\b/.test(name);
     if (account || isMoney || groups?.word !== 'in')
       return { name: name.replace(/\b(?:account|a\/c)\b/g, '').trim(), account, phrase };
@@ -241,22 +243,24 @@ function sourceOf({ rest, money, match }: Reading): Source {
   }
   if (named) return { name: named.n.toLowerCase(), account: named, phrase: named.n.toLowerCase() };
   const name = moneyWord(rest);
-  return { name, account: match.find(name, money, true), phrase: name };
+  // "Bank charges" say what it was for, too.
+  const phrase = /\bbank (?:charges?|fees?)\b/.test(rest) ? '' : name;
+  return { name, account: match.find(name, money, true), phrase };
 }
 
 const moneyWord = (rest: string): string => ['bank', 'cash'].find((word) => wordsOf(rest).includes(word)) ?? '';
 
-/** "Paid Kamrel Khan 500 …": what is written in capitals behind the verb, unless it is an account. */
+/** "Paid Kamrel Khan 500 …": the names behind the verb, unless they are an account or the "Rs" of the amount. */
 function namedInCapitals(sentence: string, isNoAccount: (name: string) => boolean): string {
   const name =
-    /\b(?:[Pp]aid|[Pp]ay|[Gg]ave|[Gg]iven)\s+((?:M[rs]\.?\s+)?[A-Z][a-z]*(?:\s+[A-Z][a-z]*)?)(?![a-z])/.exec(
+    /\b(?:[Pp]aid|[Pp]ay|[Gg]ave|[Gg]iven)\s+(?!(?:Rs|Rupees?)\b)((?:M[rs]\.?\s+)?[A-Z][a-z]*(?:\s+(?!Rs\b)[A-Z][a-z]*)?)(?![A-Za-z])/.exec(
       sentence,
     )?.[1] ?? '';
   return name && isNoAccount(name) ? title(name) : '';
 }
 
 function withoutPayee(rest: string, payee: string): string {
-  const at = rest.indexOf(payee);
+  const at = rest.search(new RegExp(String.raw`(?<=\s)${payee.replaceAll('.', String.raw`\.`)}(?![a-z\u0600-\u06ff])`));
   if (at < 0) return rest;
   return `${rest.slice(0, at).replace(/\b(?:to )?(?:m[rs]\.? )?$/, '')} ${rest.slice(at + payee.length)}`;
 }

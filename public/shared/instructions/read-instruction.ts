@@ -1,8 +1,9 @@
-import { CURRENCY_CODES, NUMBER, plainSentence } from './amounts.ts';
+import { NUMBER, plainSentence } from './amounts.ts';
 import { withoutLife } from './asset-command.ts';
 import { readBooking } from './booking-command.ts';
 import { asGiven } from './clause.ts';
 import type { Command } from './command.ts';
+import { moneyWords, namesOtherCurrency } from './currency-words.ts';
 import { namedDays } from './days.ts';
 import { folded } from './grammar-words.ts';
 import { readJob } from './job-command.ts';
@@ -119,16 +120,6 @@ const NOTED =
 /** "5,00" may be 500 or 5. */
 const UNEVEN = new RegExp(String.raw`(?<=^|\s)(?!${NUMBER}(?:$|\s|,(?:\s|$)))\d[\d.]*,[\d.,]*\d`);
 
-const MONEY_WORDS: readonly (readonly [words: string, currencies: RegExp])[] = [
-  [String.raw`dollars?|\$`, /^(?:USD|CAD|AUD|NZD|SGD|HKD)$/],
-  ['euros?', /^EUR$/],
-  ['pounds?(?: sterling)?|quid', /^(?:GBP|EGP)$/],
-  ['dirhams?', /^(?:AED|MAD)$/],
-  ['ri[ya]als?|riyals?', /^(?:SAR|QAR|OMR|YER|IRR)$/],
-];
-const moneyWords = (currency: string, isOwn: boolean) =>
-  MONEY_WORDS.flatMap(([words, currencies]) => (currencies.test(currency) === isOwn ? [words] : [])).join('|');
-
 /** In its own currency an amount needs no word for it. */
 const ownMoney = (currency: string) => {
   const words = [currency.toLowerCase(), moneyWords(currency, true)].filter(Boolean).join('|');
@@ -136,8 +127,6 @@ const ownMoney = (currency: string) => {
 };
 
 function isOtherCurrency(text: string, currency: string): boolean {
-  const codes = text.match(new RegExp(String.raw`\b(?:${CURRENCY_CODES.join('|')})(?=\b|\d)`, 'g')) ?? [];
   const isRupee = /\b(?:rs|rupees?|rupay)\b/.test(text) && currency !== 'PKR' && currency !== 'INR';
-  const isOther = new RegExp(`(?<![a-z])(?:${moneyWords(currency, false)})(?![a-z])`).test(text);
-  return isRupee || isOther || codes.some((code) => code.toUpperCase() !== currency);
+  return isRupee || namesOtherCurrency(text, currency);
 }

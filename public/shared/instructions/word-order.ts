@@ -138,6 +138,8 @@ function reordered(tokens: readonly string[], chart: readonly SpokenAccount[]): 
   function close(marker: string): void {
     const words = chunk;
     chunk = [];
+    // "Cash bank mein" names where it was and where it went.
+    if (marker === 'MEIN' && words.at(-1) === 'bank' && words.at(-2) === 'cash') loose.push(...words.splice(-2, 1));
     if (words.length === 0) {
       isForPending ||= marker === 'KELIYE';
     } else if (marker === 'KELIYE') {
