@@ -164,8 +164,13 @@ export function needOwnAccount(account: SqlRow): void {
   ]);
 }
 
+/** A service that was given for nothing brings no line, yet devices take no sale whose account they don't know as income. */
 export const hasPostings = ({ book }: LedgerCall, id: string): boolean =>
-  book.get('SELECT 1 FROM journal_lines WHERE account_id = ? LIMIT 1', [id]) !== undefined;
+  book.get(
+    `SELECT 1 FROM journal_lines WHERE account_id = ?1
+     UNION ALL SELECT 1 FROM sale_service_items WHERE revenue_account_id = ?1 LIMIT 1`,
+    [id],
+  ) !== undefined;
 
 export const hasAccountsBelow = ({ book }: LedgerCall, id: string): boolean =>
   book.get("SELECT 1 FROM accounts WHERE parent_id = ? AND sync_state <> 'deleted' LIMIT 1", [id]) !== undefined;

@@ -100,6 +100,27 @@ test('an account stays while something is about to be posted to it', async ({ se
   await remove(expense_account_id);
 });
 
+test('an account stays that a sale names, though its service was free: devices could not take the sale any more', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  await owner.post('/modules/enable', { modules: ['services'] });
+  const own = { code: '4977', name: 'Care', type: 'Income' };
+  const { id: revenue_account_id } = await owner.post('/accounts', own);
+  const service = { name: 'Check-up', pricing_model: 'quote' };
+  const { id: care } = await owner.post('/services', { ...service, revenue_account_id });
+  const { id: repair } = await owner.post('/services', { ...service, name: 'Repair' });
+  const lines = { [care]: '0', [repair]: '50' };
+  await owner.post('/sales', {
+    service_items: Object.entries(lines).map(([service_id, unit_price]) => ({ service_id, qty: '1', unit_price })),
+  });
+  await owner.put(`/services/${care}`, service);
+
+  const path = `/accounts/${revenue_account_id}`;
+  await expect(owner.delete(path)).rejects.toMatchObject({ code: 'ACCOUNT_IN_USE' });
+  await expect(owner.put(path, { ...own, type: 'Expense' })).rejects.toMatchObject({ code: 'ACCOUNT_IN_USE' });
+});
+
 test('a recurring expense follows its account to another code', async ({ server }) => {
   const owner = await server.signUp();
   await owner.post('/modules/enable', { modules: ['advanced-accounting'] });
