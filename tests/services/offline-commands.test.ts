@@ -219,6 +219,10 @@ test('a browser without a PIN keeps changes until one is set, and then on disk',
   const reloaded = createOfflineCommands(queue.page);
   expect([await queue.counts(), await reloaded.counts()]).toMatchObject([{ queued: 1 }, { queued: 0 }]);
   expect(queue.keptByPage()).toBe(1);
+  queue.page.signOut();
+  expect(queue.keptByPage(), 'after a session that ended by itself').toBe(1);
+  queue.page.signIn('owner');
+  Object.assign(globalThis.ZarlenTenantSession?.context() ?? {}, { tenantId: 'another' });
 
   await queue.lock.setPin('482916');
   await expect.poll(reloaded.counts).toMatchObject({ queued: 1 });

@@ -140,7 +140,8 @@ export function createOfflineCommands(platform: Platform): OfflineCommands {
   }
 
   const replay = repeatable(sendAll);
-  const inMemory = () => records.remembered(`${recordsOwner()}|`);
+  /** Also of whoever was signed out by the clock, and finds them when they sign in again. */
+  const inMemory = () => records.remembered('');
 
   // A PIN was set: now the device may keep them.
   listen(page, 'zarlen:book-lock', () => {

@@ -1,6 +1,7 @@
 import { say } from '../../../core/phrases.ts';
 import { confirm } from '../../../core/questions.ts';
 import { holdsDraft } from '../../../services/live-sale-review.ts';
+import { keptByPage } from '../../../services/offline/kept-by-page.ts';
 import { listen } from '../../../shared/events.ts';
 import { fullBookAllowed } from '../../../shared/offline-access.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
@@ -29,8 +30,9 @@ export function installBusinessSwitch(shell: Shell): BusinessSwitchFunctions {
 
   /** What the server refused goes with the page where the browser keeps no book. */
   async function mayLoseHeldRecords(): Promise<boolean> {
-    const held = callIfThere('queueSnapshot')?.held ?? 0;
-    if (held === 0 || !shell.bookSessionOnly()) return true;
+    const inBook = shell.bookSessionOnly() ? (callIfThere('queueSnapshot')?.held ?? 0) : 0;
+    const held = inBook + keptByPage();
+    if (held === 0) return true;
     return confirm({
       title: say('Leave these records behind?'),
       message: say(

@@ -30,12 +30,13 @@ export function installLeaving(shell: Shell): LeavingFunctions {
   /** What wasn't sent may be nowhere else. */
   function wouldLoseWork(): boolean {
     const queue = isKeptByPageOnly() ? callIfThere('queueSnapshot') : undefined;
-    return Boolean(queue?.pending || queue?.held || keptByPage());
+    return Boolean(queue?.pending || queue?.held);
   }
 
   platform.page.window.addEventListener('beforeunload', (event) => {
     // Their session ended by itself, and what they never sent waits here until they sign in again.
     if ((keepsAnother || !hasAgreed) && keepsUnsentWork()) event.preventDefault();
+    if (!hasAgreed && keptByPage() > 0) event.preventDefault();
     // They are shown once, right after a sign-up also over the sign-in screen.
     if (shell.$('#codesSheet.on')) event.preventDefault();
     // Who signs out, or locks the books, was asked already.

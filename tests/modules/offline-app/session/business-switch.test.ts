@@ -39,7 +39,8 @@ test.each([
 });
 
 test('records that only this page holds are named before they are left behind', async () => {
-  const { shell, switchShop, reload } = openShop({ held: 3, sessionOnly: true });
+  vi.stubGlobal('ZarlenOfflineCommands', { keptByPage: () => 1 });
+  const { shell, switchShop, reload } = openShop({ held: 2, sessionOnly: true });
   const dialogs = document.createElement('div');
   dialogs.id = 'overlay-root';
   document.body.append(dialogs);
