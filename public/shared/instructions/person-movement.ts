@@ -81,11 +81,21 @@ export const WALLET_NAMED = alone(`(?:(?:by|via|through|from) )?(?:${WALLET})(?:
 export const walletIn = (text: string): string | null => alone(WALLET).exec(text)?.[0] ?? null;
 
 const BANK = alone(
-  'bank transfer|online transfer|bank (?:se|mein|men|me)|(?:by|through|via) bank|bank|online|بینک سے|بینک',
+  '(?:(?:by|through|via|from|in|into) )?(?:bank transfer|online transfer|bank account|bank (?:se|mein|men|me)|bank|cheque|online)|بینک سے|بینک',
 );
-const CASH = alone('(?:in|by) cash|cash|naqd|naqad|naqdi|نقد|کیش');
+const CASH = alone('(?:(?:in|by|from) )?cash|naqd|naqad|naqdi|نقد|کیش');
 const RUPEES = alone(String.raw`rs\.?|pkr|rupees?|rupaye?|روپے|روپیہ|روپیے`);
 const ELSEWHERE = alone('into|in|mein|men|for|میں');
+/** What is owed says why the money moved, and changes nothing: "for old balance", "against invoice 22". */
+const OWED = [
+  /\s(?:for|against|towards?|on) (?:(?:his|her|their|the|old|previous|outstanding|remaining) )*(?:balance|dues?|debts?|khata|udhaa?r|account|(?:invoice|bill)(?: (?:no\.? ?)?[a-z/-]*\d[a-z\d/-]*)?)$/,
+  /(?<=\s)(?:(?:puran[aei]|pichl[aei]) )?(?:udhaa?r|khat[ae]|hisaa?b|balance|baqaya)(?: (?:ke|ka|ki|mein se|mein))? (?=\d)/,
+  /(?<=\s)(?:(?:پرانے|پرانا|پچھلے) )?(?:ادھار|کھاتے|حساب|بیلنس|بقایا)(?: (?:کے|کا|کی|میں سے|میں))? (?=\d)/,
+];
+/** A name ends before these: what follows is told of the money. */
+const TOLD_OF_MONEY = /\b(?:from|by|via|through|using|against|towards)\b/;
+const FROM_OWN = /\bfrom (?:bank|cash|cheque|online)\b/;
+const isCostOrFee = (word: string) => isCost(word) || FEES.test(word);
 const TITLES = /^(?:supplier|vendor|customer|client|mrs?\.?|ms\.?)\s+/i;
 const ON_BEHALF = /\s+(?:kee|ki|کی)\s+(?:taraf|tarf|طرف)$/i;
 
@@ -105,12 +115,15 @@ export function personMovement(text: string): PersonMovement | null {
   };
   const [isBank, isCash] = [without(BANK), without(CASH)];
   without(RUPEES);
-  if ((isBank && isCash) || rest.search(ELSEWHERE) >= 0) return null;
   rest = rest.replace(/\s+/g, ' ').trim();
+  for (const words of OWED) rest = rest.replace(words, '');
+  if ((isBank && isCash) || rest.search(ELSEWHERE) >= 0) return null;
   for (const [kind, pattern] of MOVE_RULES) {
     const { person: phrase = '', amount = '' } = pattern.exec(rest)?.groups ?? {};
     if (!phrase) continue;
-    const person = personNamed(phrase);
+    // "Insurance paid 5000" and "5000 from bank" tell what the business itself paid.
+    const isOwn = kind === 'receipt' && (FROM_OWN.test(text) || phrase.split(' ').every(isCostOrFee));
+    const person = isOwn || TOLD_OF_MONEY.test(phrase) ? null : personNamed(phrase);
     const method = isBank ? 'bank' : isCash ? 'cash' : null;
     return person === null ? null : { kind, person, amount: amount.replaceAll(',', ''), method };
   }
