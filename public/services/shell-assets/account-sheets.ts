@@ -30,7 +30,7 @@ const twoStep = sheet(
     ${field(
       'mfaCode',
       'The 6-digit code the app now shows',
-      'type="text" inputmode="numeric" autocomplete="one-time-code" maxlength="6" placeholder="123456" data-no-draft',
+      'type="text" inputmode="numeric" autocomplete="one-time-code" maxlength="7" placeholder="123456" data-no-draft',
     )}
   </div>
   <div class="hide" id="mfaOff">
