@@ -31,10 +31,10 @@ export async function workAs(identity: TenantIdentity, { storage }: Pick<Platfor
   globalThis.DodevaVhell?.applyModuleVisibility?.(identity.modules);
 }
 
-/** What the open business has changed since that sign-in: a start without a connection would go by the old day and name. */
+/** What the open business has changed since that sign-in: a start without a connection would go by the old ones. */
 export function renewKept(
   { storage: { local } }: Pick<Platform, 'storage'>,
-  changed: Partial<Pick<TenantIdentity, 'timezone' | 'businessName'>>,
+  changed: Partial<Pick<TenantIdentity, 'timezone' | 'businessName' | 'modules'>>,
 ): void {
   const kept = local.readJson(localKeys.offlineIdentity);
   const open = globalThis.ZarlenTenantSession?.context();

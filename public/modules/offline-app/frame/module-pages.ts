@@ -1,5 +1,6 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
 import { element } from '../../../core/element.ts';
+import { renewKept } from '../../../services/session/offline-identity.ts';
 import { listen, send } from '../../../shared/events.ts';
 import type { ModulePage } from '../../../shared/module-page.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
@@ -175,7 +176,9 @@ export function installModulePageSection(shell: Shell): ModulePageFunctions {
       infoKey = moduleInfoKey();
       info = Object.fromEntries(known.map((row) => [String(row.id), readInfo(row)]));
       if (infoKey) local.write(infoKey, JSON.stringify(info));
-      applyModuleVisibility(known.filter(({ enabled }) => enabled === true).map(({ id }) => String(id)));
+      const modules = known.filter(({ enabled }) => enabled === true).map(({ id }) => String(id));
+      renewKept(platform, { modules });
+      applyModuleVisibility(modules);
     } catch (error) {
       if (!owner.holds()) return;
       console.warn('[capabilities] unavailable:', reasonOf(error, String(error)));

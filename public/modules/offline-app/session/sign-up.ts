@@ -159,8 +159,11 @@ export function installSignUp(shell: Shell): SignUpFunctions {
   async function saveProfile(uploader: Uploader, profile: object): Promise<boolean> {
     const owner = businessOwner();
     const isSaved = await uploader.saveSettings({ ...profile });
-    if (isSaved && owner.holds()) local.remove(localKeys.signUpProfile);
-    return isSaved;
+    if (!isSaved || !owner.holds()) return isSaved;
+    local.remove(localKeys.signUpProfile);
+    // They come with the type of business.
+    void shell.callIfThere('refreshMerchantModules');
+    return true;
   }
 
   return {

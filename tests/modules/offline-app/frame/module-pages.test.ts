@@ -55,7 +55,11 @@ test('what the business has switched off leaves the menu, and whoever asks for i
 test('a module that was switched on on another device is there when somebody comes back to this one', async () => {
   let modules = MODULES;
   const { shell, platform } = openPages({ get: async () => modules });
+  const { local } = platform.storage;
+  local.write('zarlen_cached_auth', JSON.stringify({ businessId: 't1', modules: ['pos'] }));
   await shell.refreshMerchantModules();
+  // The next start without a connection goes by them, too.
+  expect(local.readJson('zarlen_cached_auth')).toEqual({ businessId: 't1', modules: ['core'] });
   modules = MODULES.map((module) => ({ ...module, enabled: true }));
   const isOn = () => shell.moduleIsEnabled('inventory');
   platform.page.window.dispatchEvent(new Event('focus'));
