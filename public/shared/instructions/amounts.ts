@@ -45,6 +45,8 @@ export const plainSentence = (text: string): string =>
     .replace(/(\d)\s*\/[-=](?=\s|$|[.,;])/g, '$1')
     .replace(/(?<![a-z\d])(rs\.?|rupees)(?=\d)/g, '$1 ')
     .replace(/(?<=^|\s)(\d+(?:\.\d+)?)([a-z]+)(?![a-z\d])/g, splitUnit)
+    .replace(/(?<=^|\s)(\d{1,3}(?:\.\d+)?) k(?= (?:for|to|from|by|in|into)\s)/g, '$1 thousand')
+    .replace(/(?<=^|\s)[a-z]+(?:-[a-z]+)+(?![a-z\d-])/g, splitNumber)
     .replace(/\s+/g, ' ')
     .trim();
 
@@ -57,6 +59,12 @@ function splitUnit(written: string, digits: string, unit: string): string {
   if (unit === 'k') return `${digits} thousand`;
   return isMultiplier(unit) || RUPEES.has(unit) || UNIT.test(unit) ? `${digits} ${unit}` : written;
 }
+
+/** "Thirty-five", but not "al-noor". */
+const splitNumber = (written: string): string => {
+  const parts = written.split('-');
+  return parts.every((part) => NUMBER_WORDS.has(part) || JOINERS.has(part)) ? parts.join(' ') : written;
+};
 
 /** The marked amount wins over a bare number, wherever it stands. */
 export function readAmount(text: string): ReadAmount {
@@ -84,6 +92,13 @@ const RUPEES = new Set(['rs', 'rupee', 'rupees', 'rupay', 'rupaye', 'rupey', 'pk
 /** After these "so" goes on with an English sentence; otherwise it is how many write "sau". */
 const AFTER_SO = new Set(['i', 'we', 'he', 'she', 'they', 'it', 'you', 'that', 'please', 'the', 'is', 'was', 'my']);
 
+const SCALES = [...NUMBER_WORDS].flatMap(([word, { kind }]) => (kind === 'scale' ? [word] : []));
+/** "Half a million", "aadha lakh". */
+const HALF = new RegExp(
+  `(?<=^|\\s)(?:(?:an? )?half(?: an?)?|aa?dh[aiy]|آدھا|آدھی)(?= (?:${SCALES.join('|')})(?:[\\s.,;:!?۔]|$))`,
+  'g',
+);
+
 const DIGITS = /^\d+(?:\.\d+)?$/;
 
 interface Token {
@@ -95,7 +110,7 @@ interface Token {
 
 /** Takes a plain sentence. */
 export function spokenNumbers(text: string): SpokenNumbers {
-  const tokens = tokensOf(text);
+  const tokens = tokensOf(text.replace(HALF, '0.5'));
   const out: string[] = [];
   let heard = '';
   for (let at = 0; at < tokens.length; ) {

@@ -36,7 +36,7 @@ pachanway پچانوے|chiyanway چھیانوے|sattanway ستانوے|atthanway
 const SCALES: readonly (readonly [value: number, words: string])[] = [
   [1_000, 'thousand thousands thousnd thousend thousan hazar hazaar hajar hzar hazr hazzar ہزار'],
   [100_000, 'lakh lac lakhs lacs laakh lkh لاکھ'],
-  [1_000_000, 'million millions milion'],
+  [1_000_000, 'million millions milion mln mn'],
   [10_000_000, 'crore crores karor karod karore cror کروڑ'],
 ];
 
@@ -45,8 +45,8 @@ const PARTS: readonly (readonly [kind: 'half' | 'quarter', quarters: number, wor
   ['half', 6, 'derh dedh ڈیڑھ'],
   ['half', 10, 'dhai dhaai ڈھائی'],
   ['quarter', 1, 'sawa sava سوا'],
-  ['quarter', 2, 'sarhe saarhe sade saade sadhe saadhe ساڑھے'],
-  ['quarter', -1, 'paune pauna pone پونے'],
+  ['quarter', 2, 'sarhe sarhay saarhe saarhay sade saade sadhe saadhe ساڑھے'],
+  ['quarter', -1, 'paune paunay pauna pone پونے'],
 ];
 
 export const NUMBER_WORDS: ReadonlyMap<string, NumberWord> = new Map([

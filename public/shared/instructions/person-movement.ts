@@ -88,6 +88,7 @@ const RUPEES = alone(String.raw`rs\.?|pkr|rupees?|rupaye?|روپے|روپیہ|ر
 const ELSEWHERE = alone('into|in|mein|men|for|میں');
 /** What is owed says why the money moved, and changes nothing: "for old balance", "against invoice 22". */
 const OWED = [
+  /\sback(?=\s|$)/,
   /\s(?:for|against|towards?|on) (?:(?:his|her|their|the|old|previous|outstanding|remaining) )*(?:balance|dues?|debts?|khata|udhaa?r|account|(?:invoice|bill)(?: (?:no\.? ?)?[a-z/-]*\d[a-z\d/-]*)?)$/,
   /(?<=\s)(?:(?:puran[aei]|pichl[aei]) )?(?:udhaa?r|khat[ae]|hisaa?b|balance|baqaya)(?: (?:ke|ka|ki|mein se|mein))? (?=\d)/,
   /(?<=\s)(?:(?:پرانے|پرانا|پچھلے) )?(?:ادھار|کھاتے|حساب|بیلنس|بقایا)(?: (?:کے|کا|کی|میں سے|میں))? (?=\d)/,

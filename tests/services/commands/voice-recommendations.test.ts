@@ -35,6 +35,7 @@ function openBooks() {
 test.each([
   ['received 5 from Ayesha Traders in cash', 'receipt 5 1000 1100 Ayesha Traders', true],
   ['received 5 from Ayesha Traders in cash against invoice INV-22', 'receipt 5 1000 1100 Ayesha Traders', true],
+  ['Ayesha Traders paid 5 in cash against invoice INV-22', 'receipt 5 1000 1100 Ayesha Traders', true],
   ['received 6 from Ayesha Traders in cash', 'receipt 6 1000 - Ayesha Traders', false],
   ['received 5 from Ayesha Traders against invoice 23', 'receipt - - - Ayesha Traders', false],
   ['received 5 from Ayesha in cash', 'receipt 5 1000 - Ayesha', false],

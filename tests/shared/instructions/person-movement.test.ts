@@ -31,6 +31,7 @@ test.each([
   ['احمد نے پرانے ادھار کے 5000 دیے', 'receipt احمد 5000'],
   ['ahmed ko udhaar 5000 diye', 'payment ahmed 5000'],
   ['paid 5000 to kamrel from bank', 'payment kamrel 5000 bank'],
+  ['kamrel sent 5000 back', 'receipt kamrel 5000'],
   ['insurance paid 5000 by cheque', null],
   ['shop sign paid 5000 from cash', null],
   ['paid bank charges 500', null],
