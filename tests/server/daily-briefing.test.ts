@@ -1,4 +1,6 @@
 import { expect } from 'vitest';
+import { safeHtml } from '../../public/core/markup.ts';
+import { briefingMarkup } from '../../public/modules/offline-app/dashboard/briefing-markup.ts';
 import { readDoubleRecordings } from '../../public/services/parties/double-recordings.ts';
 import { type Answer, type Client, test } from './harness.ts';
 
@@ -67,6 +69,22 @@ test('the briefing tells a day to the last paisa, and all money that came in is 
   expect(today.snapshot.payables.due_today).toBe(due_today);
   expect(today.snapshot.pending_payments).toMatchObject([{ party: 'Karim Mills', dueDate: day, remaining: due_today }]);
   expect(today.snapshot.low_stock_count).toBe((await owner.get('/reports/lowstock')).length);
+
+  // Who may not open the stock reads of it, and finds no button that refuses them.
+  const shownTo = (stock: boolean) =>
+    briefingMarkup(
+      {
+        dailyDate: (date) => safeHtml(String(date)),
+        time: String,
+        pageOfLowStock: () => 'lowstock',
+        findsPage: (page) => stock || !page.endsWith('stock'),
+        merchantHasModule: () => true,
+      },
+      { ...today, facts: new Map(today.facts.map((fact: Answer) => [fact.id, fact])) },
+    ).join('');
+  expect(shownTo(true).match(/data-go="(low)?stock"/g)).toHaveLength(2);
+  expect(shownTo(false)).not.toMatch(/data-go="(low)?stock"/);
+  expect(shownTo(false)).toContain('Items below reorder level');
 
   // Without a day it tells of the last one that is over.
   server.pass({ days: 1 });

@@ -1,4 +1,5 @@
 import { isCalendarDay } from '../../../packages/shared/calendar-day.ts';
+import { fmt } from '../../core/fmt.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup, ownText, type Phrase } from '../../core/phrases.ts';
 import { codeOf } from '../../shared/reason-of.ts';
@@ -266,7 +267,7 @@ export function mountDashboardChecks(host: HTMLElement, needs: CheckNeeds): Dash
           'recon',
         ),
       )}
-        <p class="daily-note">${ownText(`${bank.name} · ${bank.currency} · ${day}`)}. ${inMarkup('Balance agreement does not confirm every statement line is matched.')}</p>
+        <p class="daily-note">${ownText(`${bank.name} · ${bank.currency} · ${fmt.date(day)}`)}. ${inMarkup('Balance agreement does not confirm every statement line is matched.')}</p>
         ${safeHtml(loaded())}`;
     } catch (error) {
       markup = failureMarkup(source, error);

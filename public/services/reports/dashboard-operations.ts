@@ -1,5 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { sayNote } from '../../core/entry-note.ts';
+import { fmt } from '../../core/fmt.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import { inMarkup, ownText, type Phrase } from '../../core/phrases.ts';
 import { write } from '../../core/write-list.ts';
@@ -10,6 +11,7 @@ import { reasonOf } from '../../shared/reason-of.ts';
 import { amountMinor } from '../financial-summary.ts';
 import { readJournalList } from '../journal-values.ts';
 import { type Fields, fieldsOf, refuse } from '../values/answer-reading.ts';
+import { documentMoney } from '../values/shell-document-money.ts';
 
 /**
  * What the month's purchases come to, what the stock is worth and what was posted last, as the server has it. Each is shown or
@@ -50,7 +52,7 @@ const LATEST = 8;
 
 const figure = (label: Phrase, page: string, amount: string, currency: string) =>
   html`<button type="button" class="daily-row" data-go="${page}"><span class="daily-grow">${inMarkup(label)}</span>
-    <b class="num" dir="ltr" data-no-i18n>${currency} ${amount}</b></button>`;
+    <b class="num" dir="ltr" data-no-i18n>${currency} ${documentMoney.amount(amount)}</b></button>`;
 
 const DETAILS: readonly Detail[] = [
   {
@@ -85,7 +87,7 @@ const DETAILS: readonly Detail[] = [
       amountMinor(value, currency, to);
       const differs: Phrase = [
         'Stock movements and the ledger differ by {amount}. Review inventory before relying on this valuation.',
-        { amount: `${currency} ${difference}` },
+        { amount: `${currency} ${documentMoney.amount(difference)}` },
       ];
       const alert = html`<p class="note" role="alert">${inMarkup(differs)}</p>`;
       return (
@@ -106,8 +108,8 @@ const DETAILS: readonly Detail[] = [
       }
       const rows = entries.map(
         ({ id, date, reference, memo, total }) =>
-          html`<button type="button" class="daily-row" data-entry="${id}"><span class="daily-grow">${ownText(`${date} · ${reference || sayNote(memo) || id}`)}</span>
-            <b class="num" dir="ltr" data-no-i18n>${currency} ${total}</b></button>`,
+          html`<button type="button" class="daily-row" data-entry="${id}"><span class="daily-grow"><span><time data-i18n-date="${date}">${fmt.date(date)}</time> · ${ownText(reference || sayNote(memo) || id)}</span></span>
+            <b class="num" dir="ltr" data-no-i18n>${currency} ${documentMoney.amount(total)}</b></button>`,
       );
       const head = rows.length > 0 ? 'Latest posted entries by accounting date.' : 'No posted transactions.';
       return html`<p class="daily-note">${inMarkup(head)}</p>${safeHtml(rows.join(''))}`;

@@ -177,7 +177,8 @@ export function installActionCentre(shell: Shell): ActionCentreFunctions {
       count === 1 ? '{count} item below reorder level' : '{count} items below reorder level',
       { count },
     ]);
-    return [rowMarkup(title, dailyButton('Open stock', 'go', shell.pageOfLowStock()))];
+    const page = shell.pageOfLowStock();
+    return [rowMarkup(title, shell.findsPage(page) ? dailyButton('Open stock', 'go', page) : undefined)];
   }
 
   return {

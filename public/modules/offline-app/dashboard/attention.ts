@@ -8,6 +8,7 @@ import { type LowItem, readLowStock } from '../../../services/stock/low-stock.ts
 import { isBookOpening, openingOr } from '../../../shared/device-book.ts';
 import { send } from '../../../shared/events.ts';
 import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
+import { pageOf } from '../../../shared/pages.ts';
 import { onRelease } from '../../../shared/release-events.ts';
 import type { Shell } from '../context.ts';
 
@@ -18,6 +19,8 @@ export interface AttentionFunctions {
   renderAttentionNow(): void;
   /** The page of the goods that run out. */
   pageOfLowStock(): string;
+  /** Whether this business has the page, and this person may open it: what else leads there is no button. */
+  findsPage(id: string): boolean;
 }
 
 declare module '../context.ts' {
@@ -156,6 +159,8 @@ export function installAttention(shell: Shell): AttentionFunctions {
   }
 
   const pageOfLowStock = () => (shell.hasScreen('lowstock') ? 'lowstock' : 'stock');
+  const findsPage = (id: string) =>
+    shell.hasScreen(id) && shell.mayOpen(id) && shell.merchantHasModule(pageOf(id)?.module ?? '');
   const wayTo = (page: string) => (page === 'lowstock' ? pageOfLowStock() : page);
   function alertMarkup({ count, label, page }: Alert): string {
     const way = wayTo(page);
@@ -163,9 +168,7 @@ export function installAttention(shell: Shell): AttentionFunctions {
       html`${safeHtml(count > 0 ? html`<b class="num">${count}</b> ` : '')}<span>${inMarkup(label)}</span>`,
     );
     // Who only keeps the books still hears of it.
-    return shell.mayOpen(way)
-      ? html`<button type="button" data-go="${way}">${words}</button>`
-      : html`<div>${words}</div>`;
+    return findsPage(way) ? html`<button type="button" data-go="${way}">${words}</button>` : html`<div>${words}</div>`;
   }
 
   return {
@@ -179,6 +182,7 @@ export function installAttention(shell: Shell): AttentionFunctions {
       if (shell.ledgerAvailable()) void panel.now();
     },
     pageOfLowStock,
+    findsPage,
   };
 }
 

@@ -22,28 +22,38 @@ const PAGES: Readonly<Record<string, string>> = {
   inventory: 'stock',
 };
 
-type Needs = Pick<Shell, 'dailyDate' | 'pageOfLowStock' | 'merchantHasModule'> & {
+type Needs = Pick<Shell, 'dailyDate' | 'pageOfLowStock' | 'findsPage' | 'merchantHasModule'> & {
   readonly time: (moment: string) => string;
 };
 
 /** The briefing as the server told it, part by part. Its sentences stand word for word. */
 export function briefingMarkup(
-  { dailyDate, pageOfLowStock, merchantHasModule, time }: Needs,
+  { dailyDate, pageOfLowStock, findsPage, merchantHasModule, time }: Needs,
   briefing: DailyBriefing,
 ): string[] {
   const { currency, snapshot, snapshot_date: today, facts, period } = briefing;
   const { receivables, payables } = snapshot;
-  const wayTo = (page: string) => (page === 'lowstock' ? pageOfLowStock() : page);
+  /** A button to the page, where there is one for this person. */
+  function leading(page: string, className: string, content: TrustedMarkup): string {
+    const way = page === 'lowstock' ? pageOfLowStock() : page;
+    return findsPage(way)
+      ? html`<button type="button" class="${className}" data-go="${way}">${content}</button>`
+      : html`<div class="${className}">${content}</div>`;
+  }
 
   const money = (amount: string) =>
     safeHtml(html`<bdi class="num" data-no-i18n>${currency} ${documentMoney.amount(amount)}</bdi>`);
   const figure = (label: string | TrustedMarkup, value: string | TrustedMarkup, page: string) =>
-    html`<button type="button" data-go="${wayTo(page)}"><span>${typeof label === 'string' ? inMarkup(label) : label}</span><b class="num">${value}</b></button>`;
+    leading(
+      page,
+      '',
+      safeHtml(html`<span>${typeof label === 'string' ? inMarkup(label) : label}</span><b class="num">${value}</b>`),
+    );
   const grid = (figures: readonly string[]) => html`<div class="brief-grid">${safeHtml(figures.join(''))}</div>`;
   const heading = (text: string) => html`<h3>${inMarkup(text)}</h3>`;
   const note = (phrase: Phrase) => html`<p class="daily-note">${inMarkup(phrase)}</p>`;
   const step = (content: TrustedMarkup, page: string) =>
-    html`<button type="button" class="daily-row" data-go="${wayTo(page)}"><span class="daily-grow">${content}</span></button>`;
+    leading(page, 'daily-row', safeHtml(html`<span class="daily-grow">${content}</span>`));
 
   /** What every book starts with has its name in every language. */
   const nameOf = (account: string) =>
@@ -100,6 +110,8 @@ export function briefingMarkup(
     ];
   }
 
+  const hasGoods = merchantHasModule('inventory');
+  const steps = briefing.actions.filter(({ go }) => hasGoods || go !== 'lowstock');
   return [
     html`<h3>${inMarkup('Current position')} · ${dailyDate(today)}</h3>`,
     grid([
@@ -112,9 +124,7 @@ export function briefingMarkup(
       figure('Due to suppliers today', money(payables.due_today), 'payables'),
       figure('Overdue to suppliers', money(payables.overdue), 'payables'),
       figure('Due to suppliers later', money(payables.upcoming), 'payables'),
-      ...(merchantHasModule('inventory')
-        ? [figure('Items below reorder level', String(snapshot.low_stock_count), 'lowstock')]
-        : []),
+      ...(hasGoods ? [figure('Items below reorder level', String(snapshot.low_stock_count), 'lowstock')] : []),
     ]),
     ...unpaid('Pending supplier bills', snapshot.pending_payments, 'payables'),
     ...unpaid('Pending customer bills', snapshot.pending_receipts, 'collections'),
@@ -122,10 +132,10 @@ export function briefingMarkup(
     html`<p class="daily-note">${inMarkup('Reporting day')} <b>${dailyDate(briefing.reporting_date)}</b> ·
       ${inMarkup('Last updated')} <b data-no-i18n>${time(briefing.generated_at)}</b></p>`,
     ...activity(),
-    ...(briefing.actions.length > 0
+    ...(steps.length > 0
       ? [
           heading('Suggested next steps'),
-          html`<div>${safeHtml(briefing.actions.map(({ go, text }) => step(ownText(text), go)).join(''))}</div>`,
+          html`<div>${safeHtml(steps.map(({ go, text }) => step(ownText(text), go)).join(''))}</div>`,
         ]
       : []),
   ];

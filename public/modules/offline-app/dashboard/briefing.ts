@@ -93,12 +93,12 @@ export function installBriefing(shell: Shell): BriefingFunctions {
     if (!$('.brief-head', card)) fill(card);
     const known = current(told);
     drawHead(card, known?.briefing.reporting_date ?? '');
-    const { dailyDate, pageOfLowStock, merchantHasModule } = shell;
+    const { dailyDate, pageOfLowStock, findsPage, merchantHasModule } = shell;
     writeList($('[data-briefing]', card), [
       html`<p class="daily-note" role="status">${standing()}</p>`,
       ...queued(),
       ...(known
-        ? briefingMarkup({ dailyDate, pageOfLowStock, merchantHasModule, time: savedTime }, known.briefing)
+        ? briefingMarkup({ dailyDate, pageOfLowStock, findsPage, merchantHasModule, time: savedTime }, known.briefing)
         : []),
     ]);
   }
