@@ -148,6 +148,34 @@ test('codes that nobody has seen are never taken for kept', async ({ shop }) => 
   await unsaved.waitFor({ state: 'detached' });
 });
 
+test('a new business keeps its details when the answer to the sign-up is lost', async ({ shop }) => {
+  shop.expectError(/ERR_FAILED/);
+  const page = await shop.open({ signedIn: false, path: '/app.html?auth=signup&segment=freelance' });
+  const person = { email: 'Bilal@shop.example', password: 'four goats cross the bridge' };
+  await page.fill('#uName', 'Bilal');
+  await page.fill('#uEmail', person.email);
+  await page.fill('#uPass', person.password);
+  await page.fill('#uPass2', person.password);
+  await page.press('#uPass2', 'Enter');
+  await page.fill('#uBiz', 'Bilal Repairs');
+  await page.fill('#uNtn', '7654321-0');
+  await page.selectOption('#uCountry', 'PK');
+  await page.press('#uBiz', 'Enter');
+  await page.click('#terms');
+  await page.route('**/api/auth/signup', async (route) => {
+    await route.fetch();
+    await route.abort();
+  });
+  await page.click('#btnCreate');
+  await page.getByText('The account may exist all the same').waitFor();
+
+  await page.click('[data-atab="in"]');
+  await signIn(page, person);
+  await opened(page);
+  const settings = () => page.evaluate(() => ZarlenUploader?.fetchSettings());
+  await expect.poll(settings).toMatchObject({ tax_id: '7654321-0', business_type: 'service', owner_name: 'Bilal' });
+});
+
 test('a reload needs no password, and a server that never answers gives the form back', async ({ shop }) => {
   const page = await shop.open();
   await opened(page);

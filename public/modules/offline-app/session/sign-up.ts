@@ -6,6 +6,7 @@ import { isLongPassphrase, PASSPHRASE_TOO_SHORT } from '../../../shared/passphra
 import { codeOf, reasonOf } from '../../../shared/reason-of.ts';
 import type { BusinessSettings } from '../../../shared/shell-records.ts';
 import { localKeys } from '../../../shared/storage-keys.ts';
+import type { TenantIdentity } from '../../../shared/tenant-identity.ts';
 import type { Uploader } from '../../../shared/uploader.ts';
 import type { Shell } from '../context.ts';
 import { formControls } from '../form-controls.ts';
@@ -90,30 +91,32 @@ export function installSignUp(shell: Shell): SignUpFunctions {
       subdivision: typed('#uSubdivision').trim(),
       registration_status: typed('#uTaxStatus'),
     };
+    const fullName = typed('#uName').trim() || 'Owner';
+    const profile = {
+      full_name: fullName,
+      phone: typed('#uPhone'),
+      business_name: name,
+      legal_name: typed('#uLegal'),
+      tax_id: typed('#uNtn'),
+      business_type: biz,
+      base_currency: currency,
+      gst_rate: rate,
+      tax_percent: String(rate),
+      fiscal_year_end: typed('#uFy'),
+      role: 'owner',
+      dark_mode: S.theme === 'dark' ? '1' : '0',
+    };
+    const keepProfile = (owner: { tenantId: string } | { email: string }) =>
+      local.write(localKeys.signUpProfile, JSON.stringify({ ...owner, ...profile }));
     try {
       const { tenantId, shopName, recoveryCodes } = await uploader.signUp(email, passphrase, name, currency, place);
       const userId = globalThis.ZarlenTenantSession?.context()?.userId;
       if (userId) globalThis.ZarlenInterfaceMode?.initialiseNewUser(userId);
-      const fullName = typed('#uName').trim() || 'Owner';
       Object.assign(S, { tenant: shopName || name, gst: rate, biz, user: { email, name: fullName } });
       choose('biz', biz);
       shell.rememberUser(email);
       local.write(localKeys.signUpCurrency, currency);
-      const profile = {
-        full_name: fullName,
-        phone: typed('#uPhone'),
-        business_name: S.tenant,
-        legal_name: typed('#uLegal'),
-        tax_id: typed('#uNtn'),
-        business_type: biz,
-        base_currency: currency,
-        gst_rate: rate,
-        tax_percent: String(rate),
-        fiscal_year_end: typed('#uFy'),
-        role: 'owner',
-        dark_mode: S.theme === 'dark' ? '1' : '0',
-      };
-      local.write(localKeys.signUpProfile, JSON.stringify({ tenantId, ...profile }));
+      keepProfile({ tenantId });
       fill('#uPass, #uPass2', '');
       tick('#terms', false);
 
@@ -129,19 +132,21 @@ export function installSignUp(shell: Shell): SignUpFunctions {
         show(NO_ANSWER);
         shell.codesMayBeLost(email);
       }
-      handOverCodes(error, name, email);
+      // The business may be there all the same. Whoever signs in to it brings the rest along.
+      if (handOverCodes(error, name, email) || gotNoAnswer(error)) keepProfile({ email: email.toLowerCase() });
     } finally {
       done();
     }
   }
 
-  /** The account was made, though it could not be opened: its codes are shown now or never. */
-  function handOverCodes(error: unknown, tenant: string, email: string): void {
+  /** True when the account was made, though it could not be opened: its codes are shown now or never. */
+  function handOverCodes(error: unknown, tenant: string, email: string): boolean {
     const body = error instanceof ApiError && isRecord(error.body) ? error.body : {};
-    if (!Array.isArray(body.recovery_codes) || body.recovery_codes.length === 0) return;
+    if (!Array.isArray(body.recovery_codes) || body.recovery_codes.length === 0) return false;
     Object.assign(S, { tenant, user: { email, name: email } });
     shell.showRecoveryCodes(body.recovery_codes.map(String));
     shell.sayInCodes(reasonOf(error, ''));
+    return true;
   }
 
   function choosePassphraseAgain(reason: string): void {
@@ -172,12 +177,19 @@ export function installSignUp(shell: Shell): SignUpFunctions {
     async sendSignUpProfile() {
       const kept = local.readJson(localKeys.signUpProfile);
       const uploader = globalThis.ZarlenUploader;
-      if (!isRecord(kept) || kept.tenantId !== globalThis.ZarlenTenantSession?.context()?.tenantId) return true;
+      const open = globalThis.ZarlenTenantSession?.context();
+      if (!open || !isRecord(kept) || !isOf(kept, open)) return true;
       const settings = await uploader?.fetchSettings();
       if (!uploader || !settings) return false;
       // What was changed on a settings page since is newer.
-      const { tenantId: _, ...profile } = kept;
+      const { tenantId: _, email: __, ...profile } = kept;
       return saveProfile(uploader, Object.fromEntries(Object.entries(profile).filter(([name]) => !settings[name])));
     },
   };
 }
+
+/** Without the server's answer nobody knew the id of the new business. */
+const isOf = (kept: Record<string, unknown>, { tenantId, email, businessName }: TenantIdentity): boolean =>
+  kept.tenantId === undefined
+    ? kept.email === email.toLowerCase() && kept.business_name === businessName
+    : kept.tenantId === tenantId;
