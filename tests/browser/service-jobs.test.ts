@@ -115,7 +115,7 @@ test('work is written down without a connection, and a change that may be saved 
   expect(await dialog.getByLabel('Unit price').inputValue()).toBe('800.00');
   await dialog.getByLabel('Quantity').fill('1.50');
   await confirm();
-  await dialog.getByText('Saved on this device. Not posted yet.').waitFor();
+  await dialog.getByText('Not posted yet, and kept only by this page').waitFor();
   await press('Close');
   await screen.getByText('New service job · Pump · Bilal').waitFor();
   await page.context().setOffline(false);

@@ -69,7 +69,7 @@ test('without a connection a new service waits on the device and is there afterw
   await form.getByLabel('Name').fill('Tailoring');
   await form.getByLabel('Fixed price (PKR)').fill('500');
   await form.getByRole('button', { name: 'Create Service' }).click();
-  await form.getByText('Saved on this device.').waitFor();
+  await form.getByText('kept only by this page').waitFor();
   await form.getByRole('button', { name: 'Close' }).click();
   await page.locator('[data-offline-commands]').getByText('Tailoring').waitFor();
   await page.context().setOffline(false);

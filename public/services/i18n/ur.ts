@@ -5295,6 +5295,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Nothing records until you confirm the existing purchase form.': 'جب تک آپ فارم کی تصدیق نہ کریں، کچھ درج نہیں ہوتا۔',
   'Reconnect before sending this again: it may be saved already.':
     'دوبارہ بھیجنے سے پہلے انٹرنیٹ سے جڑیں: یہ شاید پہلے ہی محفوظ ہو چکا ہے۔',
+  'Not posted yet, and kept only by this page: leave it open. It is sent to the server when the connection returns, and listed under Changes made offline until then.':
+    'ابھی کھاتے میں درج نہیں ہوا، اور صرف اس صفحے میں محفوظ ہے: اسے کھلا رکھیں۔ انٹرنیٹ آتے ہی سرور کو بھیجا جائے گا؛ تب تک یہ آف لائن تبدیلیوں کی فہرست میں رہے گا۔',
   'Saved on this device. Not posted yet. It is sent to the server when the connection returns, and listed under Changes made offline until then.':
     'اس ڈیوائس پر محفوظ ہے، ابھی کھاتے میں درج نہیں ہوا۔ انٹرنیٹ آتے ہی سرور کو بھیجا جائے گا؛ تب تک یہ آف لائن تبدیلیوں کی فہرست میں رہے گا۔',
   'Cancel purchase order': 'خریداری کا آرڈر منسوخ کریں',

@@ -81,12 +81,12 @@ export function createRestaurantOrderStore({
   }
 
   const rememberedKeys = () => [...memory.keys()].filter((key) => key.startsWith(`${recordsOwner()}|`));
-  const remembered = () => rememberedKeys().flatMap((key) => structuredClone(memory.get(key)) ?? []);
+  const rememberedOwn = () => rememberedKeys().flatMap((key) => structuredClone(memory.get(key)) ?? []);
 
   async function list() {
     const how = keeping();
     if (how === 'none') return { orders: [], unreadable: 0 };
-    if (how === 'memory') return { orders: remembered().sort(byAge), unreadable: 0 };
+    if (how === 'memory') return { orders: rememberedOwn().sort(byAge), unreadable: 0 };
     const stored = await readAll(`${recordsOwner()}|`);
     const opened = await Promise.all(stored.map(([key, order]) => open(key, order).catch(() => undefined)));
     if (keeping() === 'none') return { orders: [], unreadable: 0 };
@@ -119,7 +119,8 @@ export function createRestaurantOrderStore({
       memory.delete(key);
       if (keeping() !== 'memory') await transact('readwrite', (orders) => void orders.delete(key));
     },
-    remembered,
+    // Also of whoever was signed out by the clock, and finds them when they sign in again.
+    remembered: () => structuredClone([...memory.values()]),
   };
 }
 

@@ -12,7 +12,7 @@ import { send } from '../../shared/events.ts';
 import { signedIn } from '../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { liveSaleReview, type ReviewRecord } from '../live-sale-review.ts';
-import { keepOfflineCommand } from '../offline-commands.ts';
+import { commandStorageMode, keepOfflineCommand } from '../offline-commands.ts';
 import { confirmReviewedAction } from '../owned-confirmation.ts';
 import { NEVER_ARRIVED } from '../submission-recovery.ts';
 import type { OwnedWorkflow } from '../view-workflow.ts';
@@ -155,6 +155,9 @@ const MAX_REASON = 1_000;
 const MAY_BE_SAVED = 'Reconnect before sending this again: it may be saved already.';
 const WAITS =
   'Saved on this device. Not posted yet. It is sent to the server when the connection returns, and listed under Changes made offline until then.';
+/** A browser without a PIN writes nothing down. */
+const WAITS_IN_PAGE =
+  'Not posted yet, and kept only by this page: leave it open. It is sent to the server when the connection returns, and listed under Changes made offline until then.';
 /** Sending it again would end in the same way. */
 const DISCARD_FIRST =
   'The server has no record of this request: check that nothing was saved, discard it under Pending submissions, then enter it again.';
@@ -290,7 +293,7 @@ export function openHeldForm<Request extends ReviewedRequest>(
           const { path, method, body, key } = intent;
           const { label, notice } = waits(intent);
           await keepOfflineCommand({ path, body, label, ...(method && { method }), ...(key && { key }) });
-          waiting = { text: WAITS, notice };
+          waiting = commandStorageMode() === 'memory' ? { text: WAITS_IN_PAGE } : { text: WAITS, notice };
         },
       }),
       async send(intent) {
