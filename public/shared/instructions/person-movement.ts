@@ -86,6 +86,11 @@ const BANK = alone(
 const CASH = alone('(?:(?:in|by|from) )?cash|naqd|naqad|naqdi|نقد|کیش');
 const RUPEES = alone(String.raw`rs\.?|pkr|rupees?|rupaye?|روپے|روپیہ|روپیے`);
 const ELSEWHERE = alone('into|in|mein|men|for|میں');
+/** "Ali ne mujhe 5000 diye": the business is the other side anyway. */
+const OURSELVES = alone(
+  'maine|mene|main ne|mein ne|ham ne|hum ne|hamne|humne|mujhe|mujhay|hamen|hamein|humein|hamko|humko|میں نے|ہم نے|مجھے|ہمیں',
+);
+
 /** What is owed says why the money moved, and changes nothing: "for old balance", "against invoice 22". */
 const OWED = [
   /\sback(?=\s|$)/,
@@ -106,6 +111,7 @@ export function personMovement(text: string): PersonMovement | null {
   // First of all: the cash in "jazz cash" is none.
   let rest = text
     .replace(/[.۔!?]+$/, '')
+    .replace(OURSELVES, ' ')
     .replace(WALLET_SENT, 'bheje')
     .replace(WALLET_SENT_URDU, 'بھیجے')
     .replace(WALLET_NAMED, ' ');

@@ -5,7 +5,7 @@ import { numbersIn, plainSentence, positive, readAmount, spokenNumbers } from '.
 import { namesOtherCurrency } from './currency-words.ts';
 import { relativeDay } from './days.ts';
 import { personMovement } from './person-movement.ts';
-import { fromUrdu, isBankOrCash } from './word-order.ts';
+import { accountWords, fromUrdu, isBankOrCash } from './word-order.ts';
 import { significant, title, wordsOf } from './words.ts';
 
 /**
@@ -191,12 +191,11 @@ function payment(reading: Reading): Sides {
     (words) => significant(words).length > 0,
   );
   const others = chart.filter((account) => !isBankOrCash(account));
+  const expenses = others.filter(({ k }) => k === 'expense');
   const account =
     purpose &&
-    (match.find(
-      purpose,
-      others.filter(({ k }) => k === 'expense'),
-    ) ??
+    (match.find(purpose, expenses) ??
+      match.find(accountWords(purpose), expenses) ??
       match.find(
         purpose,
         others.filter(({ k }) => k !== 'revenue'),

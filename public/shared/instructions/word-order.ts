@@ -172,9 +172,16 @@ function reordered(tokens: readonly string[], chart: readonly SpokenAccount[]): 
   else loose.push(...chunk);
 
   const purpose = loose.filter((word) => !money.has(word));
-  if (purpose.length > 0 && !parts.some((words) => words.startsWith('for '))) part('for', purpose);
+  const causes = parts.filter((words) => words.startsWith('for '));
+  const isKnown = (words: readonly string[]) => words.some((word) => known.has(word));
+  if (purpose.length > 0 && causes.length === 0) part('for', purpose);
+  // "Dukaan ka kiraya" is rent.
+  else if (isKnown(purpose) && !isKnown(causes.join(' ').split(' '))) parts.unshift(`for ${purpose.join(' ')}`);
   const source = loose.filter((word) => money.has(word));
-  if (source.length > 0) part(verbs[0] === 'received' ? 'into' : 'from', source);
+  // "Bank se 5000 cash nikala" brings cash.
+  const isBrought =
+    verbs[0] === 'received' || (verbs[0] === 'withdrew' && parts.some((words) => words.startsWith('from ')));
+  if (source.length > 0) part(isBrought ? 'into' : 'from', source);
   return [...verbs, ...(amount ? ['rs', amount] : []), ...parts].join(' ');
 }
 
