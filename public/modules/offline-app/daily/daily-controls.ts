@@ -1,6 +1,5 @@
 import { isCalendarDay } from '../../../../packages/shared/calendar-day.ts';
 import { decimalUnits } from '../../../../packages/shared/exact-text.ts';
-import { isRecord } from '../../../../packages/shared/record.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
 import { fiscalToday } from '../../../services/fiscal-date.ts';
@@ -25,17 +24,6 @@ export interface DailyControlFunctions {
   dailySortMinor(text: unknown): bigint;
   /** A saved quantity as people write it. */
   dailyQuantity(value: unknown): string;
-
-  /** A report of what is due, if it may be shown: one in another currency or with an inexact amount never is. */
-  dailyActionReport(answer: PromiseSettledResult<unknown>): DueReport | null;
-}
-
-/** Customers' or suppliers' open documents, as the server sums them up. Amounts are exact decimals. */
-export interface DueReport {
-  readonly as_of: string;
-  readonly currency: string;
-  readonly overdue: string;
-  readonly due_today: string;
 }
 
 declare module '../context.ts' {
@@ -51,10 +39,8 @@ function amountUnits(text: string): bigint | undefined {
   const size = decimalUnits(text.replace(/^-/, ''), DECIMALS);
   return size !== undefined && text.startsWith('-') ? -size : size;
 }
-const isExact = (value: unknown): value is string => typeof value === 'string' && amountUnits(value) !== undefined;
 
 export function installDailyControls(shell: Shell): DailyControlFunctions {
-  const { S } = shell;
   return {
     dailyText: inMarkup,
 
@@ -81,13 +67,6 @@ export function installDailyControls(shell: Shell): DailyControlFunctions {
       const units = amountUnits(String(text));
       if (units === undefined) throw new Error('Collection amount is not an exact decimal string');
       return units;
-    },
-
-    dailyActionReport(answer) {
-      const report = answer.status === 'fulfilled' ? answer.value : undefined;
-      if (!isRecord(report) || report.currency !== S.cur || !isCalendarDay(report.as_of)) return null;
-      const { as_of, currency, overdue, due_today } = report;
-      return isExact(overdue) && isExact(due_today) ? { as_of, currency, overdue, due_today } : null;
     },
 
     dailyQuantity(value) {

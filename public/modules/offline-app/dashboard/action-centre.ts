@@ -2,6 +2,7 @@ import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase } from '../../../core/phrases.ts';
 import { write } from '../../../core/write-list.ts';
 import { type DoubleRecording, readDoubleRecordings } from '../../../services/parties/double-recordings.ts';
+import { readDueSums } from '../../../services/parties/due-sums.ts';
 import { type Settled, settled } from '../../../services/reports/panel-read.ts';
 import { fieldsOf, isList } from '../../../services/values/answer-reading.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
@@ -9,7 +10,6 @@ import { openingOr } from '../../../shared/device-book.ts';
 import { leads } from '../../../shared/roles.ts';
 import type { Uploader } from '../../../shared/uploader.ts';
 import type { Shell } from '../context.ts';
-import type { DueReport } from '../daily/daily-controls.ts';
 import { cardMarkup, noteMarkup, rowActions } from '../daily/party-markup.ts';
 
 /** What somebody has to decide today, each with the way to where it is decided. */
@@ -21,9 +21,12 @@ declare module '../context.ts' {
   interface ShellFunctions extends ActionCentreFunctions {}
 }
 
+/** Exact, as the server wrote them. */
+type Dues = Readonly<Record<'overdue' | 'due_today', string>>;
+
 interface Sources {
-  readonly customers: Settled<DueReport>;
-  readonly suppliers: Settled<DueReport>;
+  readonly customers: Settled<Dues>;
+  readonly suppliers: Settled<Dues>;
   /** How many goods are at their reorder level or below. */
   readonly low: Settled<number>;
   readonly doubles: readonly DoubleRecording[];
@@ -95,15 +98,15 @@ export function installActionCentre(shell: Shell): ActionCentreFunctions {
   }
 
   async function read({ get }: Uploader): Promise<Sources> {
-    const dues = (path: string) =>
-      settled(async () => {
-        const report = shell.dailyActionReport({ status: 'fulfilled', value: await get(path) });
-        if (!report) throw new Error('Report unavailable');
-        return report;
+    const dues = (isSupplier: boolean) =>
+      settled(async (): Promise<Dues> => {
+        const { overdue, due_today } = await readDueSums(get, S.cur, isSupplier);
+        for (const { amount } of [overdue, due_today]) shell.dailySortMinor(amount);
+        return { overdue: overdue.amount, due_today: due_today.amount };
       });
     const [customers, suppliers, low, doubles, corrections] = await Promise.all([
-      dues('/reports/collections'),
-      dues('/reports/supplier-collections'),
+      dues(false),
+      dues(true),
       settled(async () => {
         const items = await get('/reports/lowstock');
         if (!Array.isArray(items)) throw new Error('Report unavailable');
@@ -148,11 +151,10 @@ export function installActionCentre(shell: Shell): ActionCentreFunctions {
     const dues = SIDES.flatMap((side) => {
       const source = sources[side.source];
       if (!source.ok) return failureMarkup(source, side.refused, side.failed);
-      const { currency } = source.value;
       return (['overdue', 'due_today'] as const).flatMap((bucket) => {
         const amount = source.value[bucket];
         if (shell.dailySortMinor(amount) <= 0n) return [];
-        const title = html`${inMarkup(side[bucket])} · ${money(currency, amount)}`;
+        const title = html`${inMarkup(side[bucket])} · ${money(S.cur, amount)}`;
         return rowMarkup(safeHtml(title), dailyButton(side.button, side.filter, bucket));
       });
     });
