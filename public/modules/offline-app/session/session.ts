@@ -84,6 +84,7 @@ export function installSession(shell: Shell): SessionFunctions {
     // What was entered meanwhile; it goes by the switch for that.
     callIfThere('autoUpload');
     callIfThere('sendBusinessType');
+    void callIfThere('sendSignUpProfile');
     if (S.offlineSession) resume();
   }
 
