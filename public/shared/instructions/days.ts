@@ -98,10 +98,13 @@ function lastDated(date: string, today: string): string | null {
   return real(`${calendarShift(`${today.slice(0, 7)}-01`, -1).slice(0, 7)}-${date.padStart(2, '0')}`);
 }
 
-/** "Kal", "today": how many days from today that is, and the sentence without it. */
-export function relativeDay(sentence: string): { text: string; days: number } {
-  const [days, words] = RELATIVE.find(([, words]) => sentence.search(words) >= 0) ?? [0];
-  return { text: words ? sentence.replace(words, ' ').replace(/\s+/g, ' ').trim() : sentence, days };
+const OTHER_DAY = day(`(?:tomorrow|(?:last )?(?:${WEEKDAYS.join('|')}))`);
+
+/** The sentence without its "kal", "today" or "on monday", and whether that is another day than today. */
+export function withoutDay(sentence: string): { text: string; isOther: boolean } {
+  const [days, words] = [...RELATIVE, [1, OTHER_DAY] as const].find(([, words]) => sentence.search(words) >= 0) ?? [0];
+  const text = words ? sentence.replace(words, ' ').replace(/\s+/g, ' ').trim() : sentence;
+  return { text, isOther: days !== 0 };
 }
 
 /** "In november": the last one that has begun, as YYYY-MM. */

@@ -99,7 +99,7 @@ const OWED = [
   /(?<=\s)(?:(?:پرانے|پرانا|پچھلے) )?(?:ادھار|کھاتے|حساب|بیلنس|بقایا)(?: (?:کے|کا|کی|میں سے|میں))? (?=\d)/,
 ];
 /** A name ends before these: what follows is told of the money. */
-const TOLD_OF_MONEY = /\b(?:from|by|via|through|using|against|towards)\b/;
+const TOLD_OF_MONEY = /\b(?:from|by|via|through|using|against|towards|not|never)\b/;
 const FROM_OWN = /\bfrom (?:bank|cash|cheque|online)\b/;
 const isCostOrFee = (word: string) => isCost(word) || FEES.test(word);
 const TITLES = /^(?:supplier|vendor|customer|client|mrs?\.?|ms\.?)\s+/i;
@@ -122,7 +122,10 @@ export function personMovement(text: string): PersonMovement | null {
   };
   const [isBank, isCash] = [without(BANK), without(CASH)];
   without(RUPEES);
-  rest = rest.replace(/\s+/g, ' ').trim();
+  rest = rest
+    .replace(/\s+/g, ' ')
+    .replace(/[\s,]+$/, '')
+    .trim();
   for (const words of OWED) rest = rest.replace(words, '');
   if ((isBank && isCash) || rest.search(ELSEWHERE) >= 0) return null;
   for (const [kind, pattern] of MOVE_RULES) {

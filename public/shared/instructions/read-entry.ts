@@ -3,7 +3,7 @@ import type { SpokenAccount, SpokenEntry, SpokenSide } from '../voice-entry.ts';
 import { type AccountMatch, accountMatch } from './account-match.ts';
 import { numbersIn, plainSentence, positive, readAmount, spokenNumbers } from './amounts.ts';
 import { namesOtherCurrency } from './currency-words.ts';
-import { relativeDay } from './days.ts';
+import { withoutDay } from './days.ts';
 import { personMovement } from './person-movement.ts';
 import { accountWords, fromUrdu, isBankOrCash } from './word-order.ts';
 import { significant, title, wordsOf } from './words.ts';
@@ -14,7 +14,7 @@ import { significant, title, wordsOf } from './words.ts';
  */
 export function readEntry(sentence: string, accounts: readonly SpokenAccount[] | null, currency: string): SpokenEntry {
   const chart = (accounts ?? []).filter(({ c, n }) => c && n);
-  const { text, days } = relativeDay(plainSentence(sentence));
+  const { text, isOther } = withoutDay(plainSentence(sentence));
   const spoken = spokenNumbers(text);
   const working = fromUrdu(spoken.text, chart).replace(/\s+/g, ' ').trim();
   if (!working) return { kind: null, amount: null, problems: ['Say or type the entry first.'] };
@@ -28,7 +28,7 @@ export function readEntry(sentence: string, accounts: readonly SpokenAccount[] |
   else if (spoken.fromWords) {
     problems.push(['Heard "{words}" as {amount}. Check the amount.', { words: spoken.heard, amount }]);
   }
-  if (days !== 0) problems.push('The words name another day. Set the date of the entry.');
+  if (isOther) problems.push('The words name another day. Set the date of the entry.');
   const head = {
     ...{ amount: isClear ? amount : null, problems },
     ...{ amountFromWords: spoken.fromWords, heard: spoken.heard },

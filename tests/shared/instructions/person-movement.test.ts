@@ -35,6 +35,8 @@ test.each([
   ['ali ne mujhe 5000 diye', 'receipt ali 5000'],
   ['maine ali ko 5000 diye', 'payment ali 5000'],
   ['میں نے علی کو 5000 دیے', 'payment علی 5000'],
+  ['received 5000 from kamrel, cash', 'receipt kamrel 5000 cash'],
+  ['kamrel has not paid 5000', null],
   ['insurance paid 5000 by cheque', null],
   ['shop sign paid 5000 from cash', null],
   ['paid bank charges 500', null],

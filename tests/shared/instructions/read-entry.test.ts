@@ -80,11 +80,14 @@ test('an amount in words is to be checked', () => {
   expect([amount, problems.map(spoken)]).toEqual(['1000', ['Heard "one thousand" as 1000. Check the amount.']]);
 });
 
-test('another day is no part of a name, and not forgotten', () => {
-  const { payee, problems } = readEntry('kal kamrel se 5000 mile', CHART, 'PKR');
-  expect(payee).toBe('Kamrel');
-  expect(problems).toContain('The words name another day. Set the date of the entry.');
-});
+test.each(['kal kamrel se 5000 mile', 'received 5000 from kamrel on monday', 'received 5000 from kamrel tomorrow'])(
+  'another day is no part of a name, and not forgotten: %s',
+  (words) => {
+    const { payee, problems } = readEntry(words, CHART, 'PKR');
+    expect(payee).toBe('Kamrel');
+    expect(problems).toContain('The words name another day. Set the date of the entry.');
+  },
+);
 
 test('of several accounts that fit, none is picked', () => {
   const chart = [CASH, PETTY, ...OTHERS];
