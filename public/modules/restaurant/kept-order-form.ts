@@ -2,6 +2,7 @@ import type { Dialog, Page } from '../../components/page.ts';
 import { openRecordDialog } from '../../components/record-dialog.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
+import { savedHere } from '../../services/offline/kept-by-page.ts';
 import {
   listOfflineOrders,
   type NewOfflineOrder,
@@ -53,7 +54,7 @@ export async function openNewKeptOrder(page: Page, changed: () => unknown, again
       return { title, table: table ?? null, joins, lines: priced, currency };
     },
     save: takeOfflineOrder,
-    saved: 'Order saved on this device.',
+    saved: savedHere('Order saved on this device.'),
     changed,
   });
   order.ready(form);

@@ -4,6 +4,7 @@ import { openRecordDialog } from '../../components/record-dialog.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { WrongField } from '../../core/wrong-field.ts';
 import { html, safeHtml } from '../../core.ts';
+import { savedHere } from '../../services/offline/kept-by-page.ts';
 import {
   type OfflineRestaurantOrder,
   type OrderPayment,
@@ -38,7 +39,7 @@ export async function openKeptPayment(page: Page, order: OfflineRestaurantOrder,
       return { payment_method, tendered, tax_code: tax_code || 'STD', tax_amount };
     },
     save: (payment) => payOfflineOrder(order, payment),
-    saved: 'Payment saved on this device.',
+    saved: savedHere('Payment saved on this device.'),
     changed,
   });
   form.addEventListener('input', () => preview(form));

@@ -3887,6 +3887,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Kept on this device. The server posts the sale, receipt and stock issue when this is uploaded, on that day and to the open cashier session.':
     'اسی ڈیوائس پر رہتی ہے۔ اپ لوڈ ہونے پر سرور اسی دن، کھلے کیشیئر سیشن میں، فروخت، رسید اور اسٹاک درج کرتا ہے۔',
   'Save payment on this device': 'ادائیگی اس ڈیوائس پر محفوظ کریں',
+  'Kept only by this page: leave it open until it is uploaded.':
+    'صرف اس صفحے میں محفوظ ہے: اپ لوڈ ہونے تک اسے کھلا رکھیں۔',
   'Payment saved on this device.': 'ادائیگی اس ڈیوائس پر محفوظ ہو گئی۔',
   'A bank payment must equal the total.': 'بینک کی ادائیگی کل رقم کے برابر ہونی چاہیے۔',
   'The tendered amount is less than the total.': 'دی گئی رقم کل سے کم ہے۔',
