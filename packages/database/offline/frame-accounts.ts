@@ -20,7 +20,8 @@ export function readAccount(
 ): Account | undefined {
   const [column, value] = 'id' in by ? ['a.id', by.id] : ['a.code', by.code];
   const row = db.get(
-    `SELECT a.id, a.code, a.type, a.active, a.is_control, a.currency, p.code AS parent_code
+    `SELECT a.id, a.code, a.type, a.active = 1 AND a.sync_state <> 'deleted' AS is_active, a.is_control, a.currency,
+       p.code AS parent_code
      FROM accounts a LEFT JOIN accounts p ON p.id = a.parent_id AND p.tenant_id = a.tenant_id
      WHERE ${column} = ? AND a.tenant_id = ?`,
     [value, tenantId],
@@ -31,7 +32,7 @@ export function readAccount(
       code: String(row.code),
       parentCode: row.parent_code ? String(row.parent_code) : null,
       type: String(row.type).toLowerCase(),
-      isActive: row.active === 1,
+      isActive: row.is_active === 1,
       isControl: row.is_control === 1,
       currency: row.currency ? String(row.currency) : null,
     }

@@ -149,6 +149,15 @@ test('what a device spends on an account that was deleted meanwhile waits for a 
   const spent = { amount_minor: 5000, expense_account_code: '6150', expense_account_id: account.id };
   const { results } = await terminal.push([terminal.operation('expense', { id: randomUUID(), ...spent })]);
   expect(results).toMatchObject([{ status: 'rejected', reason: 'There is no such account.' }]);
+
+  // Nor does money go where nobody finds it.
+  const { id: party_id } = await owner.post('/customers', { name: 'Ayesha' });
+  const parent_id = (await accountsOf(owner)).get('1010').id;
+  const bank = await owner.post('/accounts', { code: '1018', name: 'Old bank', type: 'Asset', parent_id });
+  await owner.delete(`/accounts/${bank.id}`);
+  const paid = { direction: 'receipt', party_id, amount_minor: 100, method: 'bank', cash_account_id: bank.id };
+  const answer = await terminal.push([terminal.operation('payment', { id: randomUUID(), ...paid })]);
+  expect(answer.results).toMatchObject([{ status: 'rejected' }]);
   expect((await owner.get('/ledger/trial-balance?as_of=2026-03-31')).rows).toEqual([]);
 });
 
