@@ -4,6 +4,7 @@ import { expect } from 'vitest';
 import { openSqlite } from '../../server/sqlite.ts';
 import { type Answer, test } from './harness.ts';
 import { openShop } from './ledger/device.ts';
+import { reviewAll } from './register.ts';
 
 test('the ledger check finds the sale whose total was changed behind its lines, and nothing else', async ({
   server,
@@ -20,9 +21,12 @@ test('the ledger check finds the sale whose total was changed behind its lines, 
     items: [{ product_id: rice, qty: '3', unit_cost: '100' }],
     service_items: [{ service_id: service.id, qty: '1', unit_cost: '99.99', expense_account_id: transport.id }],
   });
-  for (const price_mode of ['exclusive', 'inclusive']) {
+  const since = '2026-03-11';
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '18', mode: 'inclusive', valid_from: since });
+  await reviewAll(owner, since);
+  for (const sale_date of ['2026-03-10', since]) {
     await owner.post('/sales', {
-      ...{ ...common, id: randomUUID(), customer_id: buyer, sale_date: '2026-03-10', price_mode, tax_code: 'STD' },
+      ...{ ...common, id: randomUUID(), customer_id: buyer, sale_date, tax_code: 'STD' },
       items: [{ product_id: rice, qty: '1.5', unit_price: '150.33', rate: '150.33', price: '150.33' }],
     });
   }
