@@ -154,7 +154,7 @@ test('a bill that is written down without a connection becomes a draft once it i
   await page.context().setOffline(true);
   await expect.poll(() => page.evaluate(() => globalThis.networkManager?.isOnline)).toBe(false);
   await form.getByRole('button', { name: 'Create', exact: true }).click();
-  await form.getByText('Not posted yet.').waitFor();
+  await form.getByText('kept only by this page').waitFor();
   await form.getByRole('button', { name: 'Close' }).click();
   await page.getByText('Waiting to upload', { exact: true }).waitFor();
   await page.context().setOffline(false);

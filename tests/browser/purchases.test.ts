@@ -154,7 +154,7 @@ test('a purchase that is written down without a connection is posted once it is 
   await page.context().setOffline(true);
   await expect.poll(() => page.evaluate(() => globalThis.networkManager?.isOnline)).toBe(false);
   await form.getByRole('button', { name: 'Post Purchase' }).click();
-  await form.getByText('Not posted yet.').waitFor();
+  await form.getByText('kept only by this page').waitFor();
   await form.getByRole('button', { name: 'Close' }).click();
   const waits = page.locator('.page.on').getByText('Waiting to upload', { exact: true });
   await waits.waitFor();

@@ -262,7 +262,7 @@ test('an owner corrects stock without a connection, and it is posted once', asyn
   await form.getByLabel('Change').fill('-1');
   await post.click();
   await page.getByRole('button', { name: 'Confirm stock change' }).click();
-  await form.getByText('Not posted yet.').waitFor();
+  await form.getByText('kept only by this page').waitFor();
   await form.getByRole('button', { name: 'Close' }).click();
   await shown.getByText('Waiting to upload', { exact: true }).waitFor();
   await page.context().setOffline(false);
