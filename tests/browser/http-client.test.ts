@@ -59,6 +59,7 @@ test('a session that ended elsewhere leads to the sign-in', async ({ shop }) => 
   await page.waitForFunction(() => globalThis.getSyncStatus?.()?.lastSync);
   await shop.owner.post('/auth/sessions/end-others');
   expect(await ask(page, 'get', '/settings')).toBe('AUTH_REQUIRED');
-  expect(new URL(page.url()).hash).toBe('#/login');
+  // A write of the page that is still on its way holds this up.
+  await expect.poll(() => new URL(page.url()).hash).toBe('#/login');
   expect(await page.evaluate(() => ZarlenTenantSession?.context())).toBeNull();
 });
