@@ -24,7 +24,7 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
 
   /** More of this list will come, with the next sale at the latest. Until then others may change it. */
   putAside(): void {
-    putAside.set(this.#list, this as unknown as HeldRows);
+    putAside.set(this.#list, new WeakRef(this as unknown as HeldRows));
   }
 
   /**
@@ -135,15 +135,11 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
 /** What a busy till sells between two looks at the server. */
 const MOST_ADDED = 100;
 
-/**
- * As long as the lists themselves, also while the browser tidies its memory: a phone takes a tenth of a second to index a
- * large list anew, and taps wait for it.
- */
-const putAside = new WeakMap<object, HeldRows>();
+const putAside = new WeakMap<object, WeakRef<HeldRows>>();
 
 /** Those of this list that were last put aside, where they still fit it. */
 export function heldRows<Row extends SyncMarks>(list: Row[]): HeldRows<Row> {
-  const known = putAside.get(list) as HeldRows<Row> | undefined;
+  const known = putAside.get(list)?.deref() as HeldRows<Row> | undefined;
   return known?.stillFits(list) ? known : new HeldRows(list);
 }
 
