@@ -16,17 +16,22 @@ async function signIn(page: Page, { email, password }: { email: string; password
   await page.press('#inPass', 'Enter');
 }
 
+/** The first step of a sign-up. */
+async function introduce(page: Page, name: string, { email, password }: { email: string; password: string }) {
+  await page.fill('#uName', name);
+  await page.fill('#uEmail', email);
+  await page.fill('#uPass', password);
+  await page.fill('#uPass2', password);
+  await page.press('#uPass2', 'Enter');
+}
+
 test('a new owner signs up by keyboard, keeps the codes, and comes back with one of them', async ({ shop }) => {
   shop.expectError(/status of (401|422)/);
   const page = await shop.open({ signedIn: false, width: 360, path: '/app.html?auth=signup&segment=freelance' });
   const person = { email: 'ayesha@shop.example', password: 'aaaaaaaaaaaaaaaaaaaa' };
   await page.press('#uName', 'Enter');
   await page.getByRole('alert').getByText('Enter your full name.').waitFor();
-  await page.fill('#uName', 'Ayesha Khan');
-  await page.fill('#uEmail', person.email);
-  await page.fill('#uPass', person.password);
-  await page.fill('#uPass2', person.password);
-  await page.press('#uPass2', 'Enter');
+  await introduce(page, 'Ayesha Khan', person);
   await page.fill('#uBiz', 'Khan & <b>Sons</b>');
   await page.selectOption('#uCountry', 'AE');
   await page.press('#uBiz', 'Enter');
@@ -152,11 +157,7 @@ test('a new business keeps its details when the answer to the sign-up is lost', 
   shop.expectError(/ERR_FAILED/);
   const page = await shop.open({ signedIn: false, path: '/app.html?auth=signup&segment=freelance' });
   const person = { email: 'Bilal@shop.example', password: 'four goats cross the bridge' };
-  await page.fill('#uName', 'Bilal');
-  await page.fill('#uEmail', person.email);
-  await page.fill('#uPass', person.password);
-  await page.fill('#uPass2', person.password);
-  await page.press('#uPass2', 'Enter');
+  await introduce(page, 'Bilal', person);
   await page.fill('#uBiz', 'Bilal Repairs');
   await page.fill('#uNtn', '7654321-0');
   await page.selectOption('#uCountry', 'PK');

@@ -447,23 +447,35 @@ test('what was taken back unpaid under cash accounting never counts, also once t
   expect([boxesOf(after)[0], after.exceptions]).toEqual([20, []]);
 });
 
-test('goods that came back unpaid under cash accounting, and stay sold after all, count once: as they are paid', async ({
-  server,
-}) => {
-  const { owner, review, working, goods, customer } = await openBusiness(server, { scheme: 'cash', ...TURNOVER });
-  const items = [{ product_id: goods, qty: '3', unit_price: '20', tax_percent: '20', tax_code: 'STD' }];
-  const terms = { customer_id: customer, sale_date: '2026-05-02', items, tax_rate_percent: '20' };
+/** Both with their VAT evidence; answers the id of the return. */
+async function sellThreeAndTakeOneBack(
+  { owner, review, working, goods, customer }: Awaited<ReturnType<typeof openBusiness>>,
+  unit_price: string,
+  sale_date: string,
+  return_date: string,
+) {
+  const items = [{ product_id: goods, qty: '3', unit_price, tax_percent: '20', tax_code: 'STD' }];
+  const terms = { customer_id: customer, sale_date, items, tax_rate_percent: '20' };
   const { id: sale_id } = await owner.post('/sales', terms);
   const [{ entry_id }] = (await working()).exceptions;
   await review(entry_id, ['standard_20'], { supply_nature: 'goods' });
   const { lines } = await owner.get(`/compliance/uk-vat/sales/${sale_id}/return-context`);
-  const document = { id: randomUUID(), sale_id, return_date: '2026-05-03' };
+  const document = { id: randomUUID(), sale_id, return_date };
   await proved(owner, '/compliance/uk-vat/returns', {
     id: randomUUID(),
     document: { ...document, items: [{ original_line_id: lines[0].original_line_id, quantity: '1' }] },
-    data: { tax_point: '2026-05-03', reason: 'Too dark', ...PROOF },
+    data: { tax_point: return_date, reason: 'Too dark', ...PROOF },
   });
-  await owner.post(`/returns/${document.id}/reverse`, { id: randomUUID() });
+  return document.id;
+}
+
+test('goods that came back unpaid under cash accounting, and stay sold after all, count once: as they are paid', async ({
+  server,
+}) => {
+  const business = await openBusiness(server, { scheme: 'cash', ...TURNOVER });
+  const { owner, working, customer } = business;
+  const returned = await sellThreeAndTakeOneBack(business, '20', '2026-05-02', '2026-05-03');
+  await owner.post(`/returns/${returned}/reverse`, { id: randomUUID() });
   await owner.post('/payments', { id: randomUUID(), party_id: customer, amount: '72', payment_date: '2026-07-05' });
   const periods = [await working(), await working({ from: '2026-07-01', to: '2026-09-30' })];
   expect(periods.map((period) => [boxesOf(period)[0], period.exceptions])).toEqual([
@@ -490,7 +502,8 @@ test('what was supplied before the flat rate, and is paid under it, has its own 
 test('what was supplied before the flat rate, and is taken back under it, gives back the VAT that it had', async ({
   server,
 }) => {
-  const { owner, post, review, working, goods, customer } = await openBusiness(server);
+  const business = await openBusiness(server);
+  const { owner, post, review, working } = business;
   const flat = { flat_rate_ppm: '145000', flat_rate_category: 'Design', turnover_basis: 'invoice' };
   const profile = { ...STANDARD, ...PROOF, ...TURNOVER, ...flat, scheme: 'flat_rate', effective_from: '2026-07-01' };
   await record(owner, '/compliance/uk-vat/profile', profile, 1);
@@ -499,20 +512,7 @@ test('what was supplied before the flat rate, and is taken back under it, gives 
   const reversal = randomUUID();
   await owner.post(`/invoices/${invoice.id}/reverse`, { id: reversal });
   await review(reversal, ['standard_20']);
-  const items = [{ product_id: goods, qty: '3', unit_price: '100', tax_percent: '20', tax_code: 'STD' }];
-  const terms = { customer_id: customer, sale_date: '2026-06-12', items, tax_rate_percent: '20' };
-  const { id: sale_id } = await owner.post('/sales', terms);
-  const [{ entry_id }] = (await working()).exceptions;
-  await review(entry_id, ['standard_20'], { supply_nature: 'goods' });
-  const { lines } = await owner.get(`/compliance/uk-vat/sales/${sale_id}/return-context`);
-  await proved(owner, '/compliance/uk-vat/returns', {
-    id: randomUUID(),
-    document: {
-      ...{ id: randomUUID(), sale_id, return_date: '2026-07-03' },
-      items: [{ original_line_id: lines[0].original_line_id, quantity: '1' }],
-    },
-    data: { tax_point: '2026-07-03', reason: 'Too dark', ...PROOF },
-  });
+  await sellThreeAndTakeOneBack(business, '100', '2026-06-12', '2026-07-03');
   const july = await working({ from: '2026-07-01', to: '2026-07-31' });
   expect([july.exceptions, boxesOf(july)[0], boxesOf(july)[5]]).toEqual([[], -220, -1100]);
 });
