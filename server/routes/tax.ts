@@ -6,7 +6,7 @@ import { type Call, defineRoutes, get, post, type Reader } from '../http/route.t
 import { MAX_PPM, percent, taxCodeName } from '../ledger/tax/read-tax.ts';
 import { REGISTRATIONS, taxLocations } from '../ledger/tax/tax-locations.ts';
 import { moveTaxLocation } from '../ledger/tax/tax-moves.ts';
-import { addTaxRate, sameTaxRate, saveTaxCode, TAX_TYPES, taxCodes, taxRates } from '../ledger/tax/tax-rates.ts';
+import { addTaxRate, listTaxCodes, sameTaxRate, saveTaxCode, TAX_TYPES, taxRates } from '../ledger/tax/tax-rates.ts';
 import { listReviews, rateRules, recordReview } from '../ledger/tax/tax-reviews.ts';
 import {
   addWithholdingRule,
@@ -88,7 +88,7 @@ export default defineRoutes(
     return tellLocation(call);
   }),
 
-  get('/tax/codes', taxCodes),
+  get('/tax/codes', listTaxCodes),
   post('/tax/codes', { body: taxCode }, (call) => {
     const { name = '', tax_type = 'sales', ...terms } = call.body;
     const { before, after } = saveTaxCode(call, { ...terms, name, tax_type });

@@ -1,6 +1,9 @@
 import { expect } from 'vitest';
+import { cachePurchaseTaxRules } from '../../packages/database/offline/purchase-tax-rules.ts';
+import { TAX_ACCOUNTS } from '../../packages/database/reads/tax-accounts.ts';
 import { readTaxAttention } from '../../public/services/reports/business-checks.ts';
 import { readTaxCashTax } from '../../public/services/tax-cash-contract.ts';
+import { openBook, SHOP } from '../database/book.ts';
 import { installPageMoney } from '../shared/money/fixture.ts';
 import { type Answer, test } from './harness.ts';
 
@@ -94,6 +97,10 @@ test('the tax of a month stays in its reports after the tax got another account'
   };
   expect(await owner.get('/reports/tax?month=2026-03')).toMatchObject(month);
   expect(await owner.get('/reports/summary?from=2026-03-01&to=2026-03-31')).toMatchObject({ tax: '16.00' });
+
+  const device = openBook();
+  cachePurchaseTaxRules(device, await owner.get('/tax/codes'), await owner.get('/tax/rates'));
+  expect(device.db.all(TAX_ACCOUNTS.output, [SHOP])).toContainEqual({ id: payable_account_id });
 });
 
 test('a bill with tax of both kinds tells only what can be claimed back, under its own rate', async ({ server }) => {

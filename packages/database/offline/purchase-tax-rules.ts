@@ -6,6 +6,7 @@ import { isDigits } from '../../shared/exact-text.ts';
 import { isRecord } from '../../shared/record.ts';
 import { insert } from '../insert.ts';
 import { OutboxError } from '../outbox-error.ts';
+import { formerTaxAccountsKey } from '../reads/tax-accounts.ts';
 import type { Book } from './frame.ts';
 import { cachedReferences } from './sale-references.ts';
 
@@ -39,12 +40,14 @@ export function cachePurchaseTaxRules(local: Book, codes: unknown, rates: unknow
   }
   const taxCodes = codes.map((code) => readTaxCode(code, tenantId));
   const ids = new Set(taxCodes.map(({ id }) => id));
+  const former = JSON.stringify(codes.flatMap((code) => code.former_payable_accounts ?? []));
   const reviewed = rates.map((rate) => readTaxRate(rate, tenantId, ids)).filter(({ isUsable }) => isUsable);
 
   const db = local.raw();
   db.transaction(() => {
     db.run('DELETE FROM tax_rates WHERE tenant_id = ?', [tenantId]);
     db.run('INSERT OR REPLACE INTO settings (key, value) VALUES (?, ?)', [catalogueKey(tenantId), CATALOGUE_VERSION]);
+    db.run('INSERT OR REPLACE INTO settings (key, value) VALUES (?, ?)', [formerTaxAccountsKey(tenantId), former]);
     db.run('DELETE FROM tax_codes WHERE tenant_id = ?', [tenantId]);
     for (const code of taxCodes) insert(db, 'tax_codes', code);
     for (const { row } of reviewed) insert(db, 'tax_rates', row);

@@ -1,4 +1,12 @@
 import { TAX_ACCOUNTS } from '../../../packages/database/reads/tax-accounts.ts';
+import type { LedgerCall } from '../feed.ts';
+
+const FORMER_ACCOUNTS = `
+  SELECT code, account FROM (
+    SELECT DISTINCT entity_id AS code, before_state ->> 'payable_account_id' AS account
+    FROM server_audit WHERE entity_type = 'tax_code')
+  WHERE EXISTS (SELECT 1 FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id
+    WHERE l.account_id = account AND e.source_type IN ('sale', 'invoice'))`;
 
 /**
  * The ids of the accounts on which sales tax stands, or has stood: after a code got another account, the tax of earlier months
@@ -6,9 +14,11 @@ import { TAX_ACCOUNTS } from '../../../packages/database/reads/tax-accounts.ts';
  */
 export const POSTED_TAX_ACCOUNTS = {
   ...TAX_ACCOUNTS,
-  output: `${TAX_ACCOUNTS.output}
-    UNION SELECT former FROM (
-      SELECT DISTINCT before_state ->> 'payable_account_id' AS former FROM server_audit WHERE entity_type = 'tax_code')
-    WHERE EXISTS (SELECT 1 FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id
-      WHERE l.account_id = former AND e.source_type IN ('sale', 'invoice'))`,
+  output: `${TAX_ACCOUNTS.output} UNION SELECT account FROM (${FORMER_ACCOUNTS})`,
 } as const;
+
+/** By the id of their code. */
+export function formerTaxAccounts({ book }: LedgerCall): Map<unknown, string[]> {
+  const rows = book.all(`SELECT code, json_group_array(account) AS accounts FROM (${FORMER_ACCOUNTS}) GROUP BY code`);
+  return new Map(rows.map(({ code, accounts }) => [code, JSON.parse(String(accounts))]));
+}

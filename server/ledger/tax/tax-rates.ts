@@ -14,6 +14,7 @@ import { shift } from '../accounts/periods.ts';
 import type { LedgerCall } from '../feed.ts';
 import { tell } from '../record.ts';
 import { wake } from '../sync/listeners.ts';
+import { formerTaxAccounts } from './tax-accounts.ts';
 import { isUnregistered, taxLocations } from './tax-locations.ts';
 
 export const TAX_TYPES = ['sales', 'purchase', 'withholding', 'other'] as const;
@@ -30,6 +31,12 @@ export interface NewTaxCode {
 
 export const taxCodes = ({ book, tenant }: LedgerCall) =>
   book.all('SELECT * FROM tax_codes WHERE tenant_id = ? ORDER BY code', [tenant.id]).map(tellTaxCode);
+
+/** With the accounts on which the tax of earlier months stands: devices have no other way to know them. */
+export function listTaxCodes(call: LedgerCall) {
+  const former = formerTaxAccounts(call);
+  return taxCodes(call).map((code) => ({ ...code, former_payable_accounts: former.get(code.id) ?? [] }));
+}
 
 /** Adds a code, or changes the one that has its name. */
 export function saveTaxCode(call: LedgerCall, terms: NewTaxCode) {
@@ -68,6 +75,7 @@ export function saveTaxCode(call: LedgerCall, terms: NewTaxCode) {
   } else {
     insert(book, 'tax_codes', { id: uuidv7(), tenant_id: tenant.id, code, ...row });
   }
+  wake(tenant.id, 'tax');
   return { before: known && tellTaxCode(known), after: tellTaxCode(findTaxCode(call, code) ?? {}) };
 }
 
