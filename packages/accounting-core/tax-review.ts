@@ -133,7 +133,7 @@ export function serviceTaxCode(rates: Rows<TaxRateRow>, date: string): typeof SE
 
 /**
  * The code of the labour of a bill that may have goods, too. One bill states all its prices with their tax, or all without:
- * where the two codes differ in that, all is taxed alike.
+ * where the two codes differ in that, all is taxed alike. A business without a standard rate charges nothing on its goods.
  */
 export function labourTaxCode(
   rates: Rows<TaxRateRow>,
@@ -142,7 +142,8 @@ export function labourTaxCode(
 ): 'STD' | typeof SERVICE_TAX_CODE {
   const own = serviceTaxCode(rates, date) ?? 'STD';
   const modeOf = (code: string) => taxRulesOn(rates, code, date)[0]?.mode;
-  return hasGoods && modeOf(own) !== modeOf('STD') ? 'STD' : own;
+  const modeOfGoods = modeOf('STD');
+  return hasGoods && modeOfGoods && modeOf(own) !== modeOfGoods ? 'STD' : own;
 }
 
 /** The parts per million of a rule. */

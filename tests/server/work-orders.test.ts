@@ -7,10 +7,11 @@ import { balances, expectAgreement, proved } from './proved.ts';
 import { reviewAll } from './register.ts';
 
 /** A garage with ten brake pads, labour at an account of its own, and Bilal's car. */
-async function openGarage(server: TestServer, mode = 'exclusive') {
+async function openGarage(server: TestServer, mode = 'exclusive', taxCode = 'STD') {
   const owner = await server.signUp({ currency: 'PKR' });
   await owner.post('/modules/enable', { modules: ['workshop', 'services', 'inventory'] });
-  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '10', valid_from: '2026-01-01', mode });
+  if (taxCode !== 'STD') await owner.post('/tax/codes', { code: taxCode, name: 'Services', tax_type: 'sales' });
+  await owner.post('/tax/rates', { tax_code: taxCode, rate_percent: '10', valid_from: '2026-01-01', mode });
   const revenue_account_id = (await owner.post('/accounts', { code: '4150', name: 'Labour', type: 'Income' })).id;
   const goods = { opening_qty: '10', purchase_price: '300', selling_price: '500' };
   const { id: pad } = await owner.post('/products', { name: 'Brake pad', ...goods });
@@ -156,6 +157,25 @@ test.for([
     expect(await owner.get('/reports/tax?month=2026-03')).toMatchObject({ reconciled: true });
     await owner.post('/returns', { sale_id, items: [{ product_id: pad, qty: '1' }] });
     expect(await balances(owner, '1100', '2100', '2105')).toEqual(returned);
+    await expectAgreement(owner);
+  },
+);
+
+test.for([
+  ['exclusive', '180', ['2480.00', '-180.00']],
+  ['inclusive', '0', ['2300.00', '-163.64']],
+] as const)(
+  'a workshop that knows only the tax on services charges it on its labour, also beside parts: %s',
+  async ([mode, tax, billed], { server }) => {
+    const { owner, order } = await openGarage(server, mode, 'SVC');
+    await reviewAll(owner);
+    const { id } = await done(owner, '/job-cards', order('1'));
+    for (const status of ['approved', 'completed']) await step(owner, id, status);
+    const { terms } = readWorkOrder(await owner.get(`/job-cards/${id}`));
+    const due = await readWorkshopTax({ get: (path: string) => owner.get(path) }, terms, '2026-03-10');
+    expect(due).toEqual({ code: 'STD', amount: BigInt(tax) * 100n });
+    await proved(owner, `/job-cards/${id}/bill`, bill('2300', tax, 3));
+    expect(await balances(owner, '1100', '2100')).toEqual(billed);
     await expectAgreement(owner);
   },
 );

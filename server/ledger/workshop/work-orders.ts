@@ -244,12 +244,12 @@ function taxOfBill(call: LedgerCall, bill: Bill, lines: readonly SqlRow[]) {
     return { terms, lineTax: (line: SqlRow) => lineTax(line.taxable === 1) };
   }
   const taxOf = (line: SqlRow) => {
-    if (line.taxable !== 1) return UNTAXED;
     const taxCode = line.service_id === null ? bill.tax_code : labour;
     const rule = taxRuleOn(call, taxCode, date);
-    return { taxCode, taxRatePpm: Number(rule?.rate_ppm), priceMode: rule?.mode };
+    if (line.taxable !== 1 || !rule) return UNTAXED;
+    return { taxCode, taxRatePpm: Number(rule.rate_ppm), priceMode: rule.mode };
   };
-  const isIncluded = taxOf(taxed[0] ?? {}).priceMode === 'inclusive';
+  const isIncluded = taxed.some((line) => taxOf(line).priceMode === 'inclusive');
   const onTop = (line: SqlRow) => divRound(BigInt(Number(line.net_minor)) * BigInt(taxOf(line).taxRatePpm), 1_000_000n);
   const due = majorText(call, isIncluded ? 0n : sum(lines.map(onTop)));
   if (priceOf(call, bill.tax_amount) !== minorOf(call, due)) {
