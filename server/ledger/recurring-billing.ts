@@ -39,10 +39,6 @@ export const recurringBilling: Migration = {
     );`,
 };
 
-/** By whose rule a line is taxed. */
-export const taxCodeOf = (call: LedgerCall, kind: TradeKind, ppm: bigint): string =>
-  kind === 'bill' ? 'STDP' : codeOfRate(call, ppm);
-
 export const RECURRENCES = ['daily', 'weekly', 'monthly', 'quarterly', 'yearly'] as const;
 
 /** A line as it is kept. */
@@ -55,6 +51,17 @@ export interface BillingLine {
   readonly tax_percent: string;
   readonly discount_percent: string;
 }
+
+/** One with the code by whose rule it is taxed. */
+export type CodedLine = Omit<BillingLine, 'id'> & { readonly tax_code: string };
+
+/** The rate that was entered tells the code: by a later one it might look like that of another tax. */
+export const withTaxCode =
+  (call: LedgerCall, kind: TradeKind) =>
+  (line: Omit<BillingLine, 'id'>): CodedLine => ({
+    ...line,
+    tax_code: kind === 'bill' ? 'STDP' : codeOfRate(call, ppmOf(line)),
+  });
 
 export interface BillingTerms {
   readonly id: string;
@@ -155,10 +162,7 @@ export function generateDraft(
   kind: TradeKind,
   id: string,
   seen: string,
-  draftOf: (
-    terms: Pick<TradeDraft, 'partyId' | 'date' | 'notes'> & { due: string },
-    lines: BillingLine[],
-  ) => TradeDraft,
+  draftOf: (terms: Pick<TradeDraft, 'partyId' | 'date' | 'notes'> & { due: string }, lines: CodedLine[]) => TradeDraft,
 ): string {
   const row = find(call, kind, id);
   needLatest(row.template, readBilling(call, kind, id).revision, seen);
@@ -196,17 +200,19 @@ const refuseCancelled = ({ template }: SqlRow) =>
 const linesOf = ({ items }: SqlRow): BillingLine[] => JSON.parse(String(items));
 
 /** Lines that were taxed by a former rate are taxed by that of their day. */
-function taxedOn(call: LedgerCall, row: SqlRow, date: string): BillingLine[] {
-  if (row.kind === 'bill' && isUnregistered(call, date)) return linesOf(row);
-  return linesOf(row).map((line) => {
-    const ppm = decimalUnits(line.tax_percent, TAX_DECIMALS);
-    const rate = ppm && newRateOn(call, taxCodeOf(call, row.kind as TradeKind, ppm), date, (one) => one === ppm);
+function taxedOn(call: LedgerCall, row: SqlRow, date: string): CodedLine[] {
+  const lines = linesOf(row).map(withTaxCode(call, row.kind as TradeKind));
+  if (row.kind === 'bill' && isUnregistered(call, date)) return lines;
+  return lines.map((line) => {
+    const ppm = ppmOf(line);
+    const rate = ppm && newRateOn(call, line.tax_code, date, (one) => one === ppm);
     return rate === undefined ? line : { ...line, tax_percent: writeShortDecimal(rate, TAX_DECIMALS) };
   });
 }
 
 /** A rate is kept in parts per million. */
 const TAX_DECIMALS = 4;
+const ppmOf = ({ tax_percent }: Pick<BillingLine, 'tax_percent'>) => decimalUnits(tax_percent, TAX_DECIMALS) ?? 0n;
 
 const recurrenceOf = ({ recurrence_type, start_date }: SqlRow): Recurrence =>
   recurrence(String(recurrence_type) as FrequencyWord, keptDay(String(start_date)));

@@ -5,18 +5,17 @@ import { day, digits, emptyOr, id, list, Misfit, oneOf, optional, record, text, 
 import { refuse } from '../http/refusal.ts';
 import { defineRoutes, get, post } from '../http/route.ts';
 import { amount, minorOf } from '../ledger/amounts.ts';
-import type { LedgerCall } from '../ledger/feed.ts';
 import { needCurrency } from '../ledger/money/money-source.ts';
 import {
   addBillingSchedule,
-  type BillingLine,
+  type CodedLine,
   generateDraft,
   listBilling,
   RECURRENCES,
   readBilling,
   recurringBilling,
   setBillingStatus,
-  taxCodeOf,
+  withTaxCode,
 } from '../ledger/recurring-billing.ts';
 import { percent } from '../ledger/trade-body.ts';
 import { priceDraft, type TradeDraft, type TradeKind } from '../ledger/trade-documents.ts';
@@ -86,11 +85,8 @@ const familyOf = (kind: TradeKind) => {
         unit_price_minor: String(minorOf(call, unit_price)),
       }));
       // What could never become a draft is refused now.
-      priceDraft(
-        call,
-        kind,
-        draftOf(call, kind, { partyId: body.party_id, date: body.start_date, notes: null }, lines),
-      );
+      const coded = lines.map(withTaxCode(call, kind));
+      priceDraft(call, kind, draftOf({ partyId: body.party_id, date: body.start_date, notes: null }, coded));
       const schedule = {
         id: uuidv7(),
         template: String((call.body as Record<string, unknown>)[template]),
@@ -117,9 +113,7 @@ const familyOf = (kind: TradeKind) => {
 
     post(`${base}/:id/generate`, { body: seen }, (call) => {
       const { id: scheduleId } = call.params;
-      const documentId = generateDraft(call, kind, scheduleId, call.body.expected_revision, (head, lines) =>
-        draftOf(call, kind, head, lines),
-      );
+      const documentId = generateDraft(call, kind, scheduleId, call.body.expected_revision, draftOf);
       recordChange(call, { entity: kind, id: documentId, action: 'create' });
       return { [`${kind}_id`]: documentId, recurring_id: scheduleId };
     }),
@@ -137,10 +131,8 @@ const note = (
 
 /** The draft that a schedule makes. */
 const draftOf = (
-  call: LedgerCall,
-  kind: TradeKind,
   { due, ...head }: Pick<TradeDraft, 'partyId' | 'date' | 'notes'> & { readonly due?: string },
-  lines: readonly Omit<BillingLine, 'id'>[],
+  lines: readonly CodedLine[],
 ): TradeDraft => ({
   ...head,
   dueDate: due ?? null,
@@ -151,7 +143,7 @@ const draftOf = (
     unitPriceMinor: Number(one.unit_price_minor),
     discountBps: percent(2)(one.discount_percent),
     taxPpm: percent(4)(one.tax_percent),
-    taxCode: taxCodeOf(call, kind, percent(4)(one.tax_percent)),
+    taxCode: one.tax_code,
     priceMode: 'exclusive',
     accountId: one.account_id,
   })),

@@ -213,19 +213,20 @@ test('work that is invoiced every day is taxed as services are', async ({ server
     owner.post('/tax/rates', { tax_code, rate_percent, valid_from });
   await setRate('STD', '18', '2026-01-01');
   await setRate('SVC', '16', '2026-01-01');
-  await setRate('SVC', '15', '2026-03-10');
+  // As high as the tax on goods, and still another one.
+  await setRate('SVC', '18', '2026-03-10');
   const line = { description: 'Guard', quantity: '1', unit_price: '100', discount_percent: '0', tax_percent: '16' };
   const { id } = await owner.post('/recurring-invoices', {
     ...{ party_id, recurrence_type: 'daily', start_date: '2026-03-09', due_days_offset: 0 },
     ...{ invoice_number_template: 'GUARD', items: [{ ...line, account_id: account('4000') }] },
   });
-  for (const tax_amount of ['16.00', '15.00']) {
+  for (const tax_amount of ['16.00', '18.00']) {
     const { revision: expected_revision } = await owner.get(`/recurring-invoices/${id}/review`);
     const { invoice_id } = await owner.post(`/recurring-invoices/${id}/generate`, { expected_revision });
     expect(await owner.get(`/invoices/${invoice_id}`)).toMatchObject({ tax_amount });
     await owner.post(`/invoices/${invoice_id}/post`, {});
   }
-  expect(await balances(owner, '2100', '2105')).toEqual(['0', '-31.00']);
+  expect(await balances(owner, '2100', '2105')).toEqual(['0', '-34.00']);
 });
 
 test('after the tax rate has changed, nothing that comes again is taxed by the former one', async ({ server }) => {
