@@ -14,6 +14,9 @@ const OWN_USE =
 const PRIVATE =
   "(?:(?:ghar|bachon|bacha?y|bache|beti|bete|biwi|ammi|abbu|walid|walida) (?:ka|ki|ke) (?:[a-z]+ ){1,4}|(?:(?:the )?(?:kids'?|children'?s?|my (?:son|daughter)'?s?) )?school fees? |(?:home|household|family) expenses? )";
 const BUSINESS = '(?:(?:in|into|to|mein) )*(?:the |my |our )?(?:business|shop|company|dukaa?n|karobar)(?: mein)?';
+const PUT_IN = '(?:dal[ae]y?|daal[ae]y?|lagay[ae]|lagaa?ya)';
+const AS_CAPITAL =
+  '(?: (?:cash|in|of|as|my|own))* capital(?: (?:in|into|to|by|the|my|our|cash|bank|till|account|business|shop|company))*';
 
 const SHAPES: readonly (readonly [isTaken: boolean, shape: RegExp])[] = [
   [true, `${OWNER}(?:took|taken|take|withdrew|withdraw|drew) ${MONEY}${SOURCE} ${OWN_USE}`],
@@ -28,29 +31,41 @@ const SHAPES: readonly (readonly [isTaken: boolean, shape: RegExp])[] = [
   [true, `(?:the )?owner (?:took|withdrew|drew) ${MONEY}${SOURCE}`],
   [false, `${OWNER}(?:invested|introduced) ${MONEY}${SOURCE}(?: (?:as )?capital)?(?: ${BUSINESS})?`],
   [false, `${OWNER}put ${MONEY}(?: of)? my own money in(?: ?to)?(?: ${BUSINESS})?`],
-  [false, `${OWNER}put(?: in)? ${MONEY}${SOURCE} ${BUSINESS}`],
-  [false, `${OWNER}${BUSINESS} ${MONEY}${SOURCE} (?:dal[ae]y?|daal[ae]y?|lagay[ae]|lagaa?ya)`],
+  [false, `${OWNER}put(?: in)? ${MONEY}${SOURCE} ${BUSINESS}(?:'s)?(?: bank)?(?: account)?`],
+  [false, `${OWNER}${BUSINESS} ${MONEY}${SOURCE} ${PUT_IN}`],
+  [false, `${OWNER}${MONEY}${SOURCE} ${BUSINESS} ${PUT_IN}`],
+  [false, `${OWNER}(?:put|brought|added|injected|contributed|deposited)(?: in)? ${MONEY}${AS_CAPITAL}`],
+  [false, `(?:the )?owner (?:gave|paid)(?: in)? ${MONEY}${AS_CAPITAL}`],
+  [false, `(?:the )?owner (?:put|brought|gave)(?: in)? ${MONEY}${SOURCE}(?: in| ${BUSINESS})?`],
   [false, `(?:owner(?:'s)? )?capital (?:introduced |invested )?(?:of )?${MONEY}${SOURCE}`],
 ].map(([isTaken, shape]) => [isTaken as boolean, new RegExp(`^${shape}(?: hain)*$`)]);
 
+export interface OwnerMoney {
+  /** Out of the business, rather than into it. */
+  readonly isTaken: boolean;
+  readonly amount: string;
+  readonly method: 'bank' | 'cash';
+}
+
 /** Money that the owner takes for the family, or brings into the business: neither a cost nor somebody's payment. */
-export function readOwner({ text }: Sentence): Command | null {
+export function ownerMoney(text: string): OwnerMoney | null {
   for (const [isTaken, shape] of SHAPES) {
     const { amount } = shape.exec(text)?.groups ?? {};
-    if (!amount) continue;
-    const total = amount.replaceAll(',', '');
-    const money = { ...blankCommandLine(), account_name: /\bbank\b/.test(text) ? 'bank' : 'cash' };
-    const owner = { ...blankCommandLine(), account_name: isTaken ? DRAWINGS : 'capital' };
-    const lines = isTaken
-      ? [
-          { ...owner, debit: total },
-          { ...money, credit: total },
-        ]
-      : [
-          { ...money, debit: total },
-          { ...owner, credit: total },
-        ];
-    return { ...blankCommand('journal.create'), total, lines };
+    if (amount) return { isTaken, amount: amount.replaceAll(',', ''), method: /\bbank\b/.test(text) ? 'bank' : 'cash' };
   }
   return null;
+}
+
+export function readOwner({ text }: Sentence): Command | null {
+  const found = ownerMoney(text);
+  if (!found) return null;
+  const { isTaken, amount: total, method } = found;
+  const money = { ...blankCommandLine(), account_name: method };
+  const owner = { ...blankCommandLine(), account_name: isTaken ? DRAWINGS : 'capital' };
+  const [debit, credit] = isTaken ? [owner, money] : [money, owner];
+  const lines = [
+    { ...debit, debit: total },
+    { ...credit, credit: total },
+  ];
+  return { ...blankCommand('journal.create'), total, lines };
 }

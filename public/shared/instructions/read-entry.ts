@@ -4,6 +4,8 @@ import { type AccountMatch, accountMatch } from './account-match.ts';
 import { numbersIn, plainSentence, positive, readAmount, spokenNumbers } from './amounts.ts';
 import { namesOtherCurrency } from './currency-words.ts';
 import { withoutDay } from './days.ts';
+import { folded } from './grammar-words.ts';
+import { DRAWINGS, type OwnerMoney, ownerMoney } from './owner-command.ts';
 import { personMovement } from './person-movement.ts';
 import { accountWords, fromUrdu, isBankOrCash } from './word-order.ts';
 import { significant, title, wordsOf } from './words.ts';
@@ -34,16 +36,18 @@ export function readEntry(sentence: string, accounts: readonly SpokenAccount[] |
     ...{ amountFromWords: spoken.fromWords, heard: spoken.heard },
   };
 
-  const movement = personMovement(spoken.text);
   const money = chart.filter(isBankOrCash);
-  if (movement) {
-    const own = isClear ? positive(movement.amount) : null;
-    return withPerson(movement, money, { ...head, amount: head.amount ?? own });
-  }
   const reading: Reading = {
     ...{ sentence, chart, money, problems, match: accountMatch() },
     rest: ` ${raw === null ? working : working.replace(raw, ' ')} `.replace(/\s+/g, ' '),
   };
+  const own = ownerMoney(folded(text).replace(OWN_WORDS, ''));
+  if (own) return { ...head, ...withOwner(own, reading), problems };
+  const movement = personMovement(spoken.text);
+  if (movement) {
+    const amount = isClear ? positive(movement.amount) : null;
+    return withPerson(movement, money, { ...head, amount: head.amount ?? amount });
+  }
   return { ...head, ...entryOf(reading), problems };
 }
 
@@ -99,6 +103,23 @@ function withPerson(
     narration: `${isReceipt ? 'Received from' : 'Paid to'} ${name}`,
     problems: [...head.problems, [khata, { name }]],
   };
+}
+
+/** The currency of the amount, and what ends a sentence. */
+const OWN_WORDS = /(?<=^|\s)(?:rs|pkr|rupees?|rupay)\s+|[.!?]+$/g;
+
+/** What the owner brings is neither income nor a cost, and as little is what goes home. */
+function withOwner({ isTaken, method }: OwnerMoney, reading: Reading): Sides {
+  const { chart, money, match } = reading;
+  const account = match.find(method, money);
+  const held = account ? sideOf(account) : missingMoney(method);
+  const equity = chart.filter(({ k }) => k === 'equity');
+  const [name, sub] = isTaken ? [title(DRAWINGS), 'Drawings'] : ['Capital', 'Capital'];
+  const head = match.find(name, equity) ?? (isTaken ? match.find('Capital', equity) : null);
+  const own = head ? sideOf(head) : missing(`Owner ${name}`, 'equity', sub);
+  const narration = isTaken ? `Taken by the owner from ${nameOf(held)}` : `Capital brought into ${nameOf(held)}`;
+  const [debit, credit] = isTaken ? [own, held] : [held, own];
+  return { kind: isTaken ? 'payment' : 'receipt', payee: '', narration, ...settled(reading, debit, credit) };
 }
 
 const RECEIPT = /\b(?:received?|receipt|got|collected|earned)\b/;

@@ -104,7 +104,7 @@ function spokenAccount(account: ProposedAccount): SpokenAccount {
 const accountOf = (chart: readonly ProposedAccount[], side: { code: string } | null | undefined): Account =>
   (side?.code && chart.find(({ code }) => code === side.code)) || null;
 
-/** Fixed sides take their own account. Any other that isn't what its line has to be is left open. */
+/** Fixed sides take their own account, and the owner's money goes to equity. Any other that isn't what its line has to be is left open. */
 function checked(kind: Kind, debit: Account, credit: Account, coded: (code: string) => Account) {
   const money = (account: Account) => (isMoney(account) ? account : null);
   const head = (account: Account, types: RegExp) =>
@@ -114,8 +114,8 @@ function checked(kind: Kind, debit: Account, credit: Account, coded: (code: stri
   if (kind === 'sale') return { debit: coded('1100'), credit: coded('4000') };
   if (kind === 'purchase') return { debit: null, credit: coded('2000') };
   if (kind === 'transfer') return { debit: money(debit), credit: money(credit) };
-  if (kind === 'expense') return { debit: head(debit, /^expense$/i), credit: money(credit) };
-  return { debit: money(debit), credit: head(credit, /^(?:revenue|income)$/i) };
+  if (kind === 'expense') return { debit: head(debit, /^(?:expense|equity)$/i), credit: money(credit) };
+  return { debit: money(debit), credit: head(credit, /^(?:revenue|income|equity)$/i) };
 }
 
 // Parties

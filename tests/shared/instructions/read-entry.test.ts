@@ -17,6 +17,7 @@ const OTHERS = [
   account('6200', 'Stationery', 'expense'),
   account('6300', 'Tea and Entertainment', 'expense'),
   account('4100', 'Repair Service', 'revenue'),
+  account('3000', 'Owner Capital', 'equity'),
 ];
 const CHART = [CASH, BANK, ...OTHERS];
 
@@ -43,6 +44,9 @@ test.each([
   ['5000 cash bank mein jama karaye', '1010', '1000', '5000', 'Cash in Hand deposited in HBL Bank'],
   ['bank se 5000 cash nikala', '1000', '1010', '5000', 'Withdrawn from HBL Bank to Cash in Hand'],
   ['dukaan ka kiraya 15000 cash se diya', '6000', '1000', '15000', 'Cash paid as rent'],
+  ['Owner put 50000 capital in cash', '1000', '3000', '50000', 'Capital brought into Cash in Hand'],
+  ['malik ne Rs 50000 dukaan mein daale', '1000', '3000', '50000', 'Capital brought into Cash in Hand'],
+  ['took 5000 from bank for home', '3000', '1010', '5000', 'Taken by the owner from HBL Bank'],
   ['chai 200 cash', '6300', '1000', '200', 'Cash paid as tea and entertainment'],
   ['kamrel paid 5000', null, null, '5000', 'Received from Kamrel'],
   ['paid kamrel 5000 cash', null, '1000', '5000', 'Paid to Kamrel'],

@@ -272,6 +272,7 @@ received 100 dollars from Ahmed => ?
 took 5000 from the till for home => journal.create 5000 [drawings+5000] [cash-5000]
 bachon ki fees 8000 di => journal.create 8000 [drawings+8000] [cash-8000]
 owner invested 100000 cash => journal.create 100000 [cash+100000] [capital-100000]
+owner put 50000 capital in cash => journal.create 50000 [cash+50000] [capital-50000]
 bank charged 250 => bank.charge 250
 bank interest received 412 => bank.interest 412
 pani ka bill 900 jama karwaya => expense.create 900 [water]
