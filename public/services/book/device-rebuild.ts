@@ -16,7 +16,7 @@ import {
   type KeptRecordEntry,
   type QuarantineRecord,
 } from './device-rebuild/quarantine.ts';
-import { stop } from './device-rebuild/rebuild-error.ts';
+import { RebuildError, stop } from './device-rebuild/rebuild-error.ts';
 import {
   CANONICAL_TABLES,
   canonicalIds,
@@ -91,7 +91,7 @@ interface Attempt {
 }
 
 const LONGEST_REPORTED_MS = 3_600_000;
-const MANIFEST_TRIES = 3;
+const MANIFEST_TRIES = 5;
 
 export function createDeviceRebuild(platform: Platform): DeviceRebuild {
   const { clock, locks, page, random, timers } = platform;
@@ -274,18 +274,7 @@ async function openIfClosed(): Promise<void> {
 
 /** Proves the device book against a manifest of exactly the changes that it was made of. */
 async function verifyDeviceBook(attempt: Attempt, epoch: number, downloaded: number) {
-  const { uploader, currency, verify } = attempt;
-  attempt.say(say('Checking every balance against the server…'));
-  let accounts = await verifyTrialBalance(uploader, currency);
-  verify();
-  attempt.say(say('Checking every record and stock level against the server…'));
-  const manifest = await pinManifest(attempt, epoch, downloaded);
-  if (manifest.upto !== downloaded) {
-    // The balances above were those of an earlier position.
-    accounts = await verifyTrialBalance(uploader, currency);
-    verify();
-  }
-
+  const { accounts, manifest } = await verifyBalances(attempt, epoch, downloaded);
   const unknown = Object.keys(manifest.entities).filter((kind) => !KNOWN_ENTITIES.some((known) => known === kind));
   if (unknown.length > 0) {
     stop(
@@ -303,26 +292,39 @@ async function verifyDeviceBook(attempt: Attempt, epoch: number, downloaded: num
   return { accounts, manifest };
 }
 
-async function pinManifest(
-  { uploader, tenantId, verify }: Attempt,
-  epoch: number,
-  downloaded: number,
-): Promise<SyncManifest> {
+/**
+ * Others sell meanwhile. Balances count only when the manifest, read after them, shows that the server stood still since the
+ * download; else the rest is downloaded and they are compared again.
+ */
+async function verifyBalances(attempt: Attempt, epoch: number, downloaded: number) {
+  const { uploader, currency, tenantId, verify } = attempt;
   let cursor = downloaded;
-  for (let attempt = 1; attempt <= MANIFEST_TRIES; attempt += 1) {
+  for (let tries = 1; tries <= MANIFEST_TRIES; tries += 1) {
+    attempt.say(say('Checking every balance against the server…'));
+    const balances = await verifyTrialBalance(uploader, currency).catch(differenceOf);
+    verify();
+    attempt.say(say('Checking every record and stock level against the server…'));
     const manifest = await fetchManifest(uploader, epoch, cursor);
     verify();
     if (manifest.tenant_id !== tenantId) stop('The server manifest is for another shop', 'REBUILD_FOREIGN_ROWS');
     if (Number(manifest.data_epoch) !== epoch) {
       stop('The server books changed again during the rebuild', 'REBUILD_EPOCH_MOVED');
     }
-    if (manifest.head_seq === cursor && manifest.stock) return manifest;
+    if (manifest.head_seq === cursor && manifest.stock) {
+      if (balances instanceof RebuildError) throw balances;
+      return { accounts: balances, manifest };
+    }
     cursor = await pullToHead(uploader, verify);
   }
   return stop(
     'The server books kept changing during the rebuild; try again when the shop is quieter',
     'REBUILD_MOVING',
   );
+}
+
+function differenceOf(error: unknown): RebuildError {
+  if (error instanceof RebuildError && error.code === 'REBUILD_UNVERIFIED') return error;
+  throw error;
 }
 
 async function verifyWorkingCopy(

@@ -1,4 +1,5 @@
 import type { LocalBook } from '../../../packages/database/open-book.ts';
+import type { SqliteLike, SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { isStored } from '../../local/unconfirmed-saves.ts';
 import type { Platform } from '../../platform/platform.ts';
@@ -107,5 +108,15 @@ export function createOfflineStockDrafts({ page }: Pick<Platform, 'page'>): Offl
   };
 }
 
-const prefixOf = ({ identity }: LocalBook) =>
-  `${JSON.stringify(['offline-stock-draft-v1', identity.tenantId, identity.userId])}:`;
+const DRAFT = 'offline-stock-draft-v1';
+
+const prefixOf = ({ identity }: LocalBook) => `${JSON.stringify([DRAFT, identity.tenantId, identity.userId])}:`;
+
+/** Those of everybody who has worked on this device, as they are stored; a posted document has none. */
+export const storedStockDrafts = (db: SqliteLike): SqlRow[] =>
+  db.all(
+    `SELECT key, value FROM settings WHERE key > ?1 AND key < ?1 || '~'
+       AND NOT EXISTS (SELECT 1 FROM purchases WHERE id = value ->> '$.body.id')
+       AND NOT EXISTS (SELECT 1 FROM sales WHERE id = value ->> '$.body.id') ORDER BY key`,
+    [`["${DRAFT}",`],
+  );

@@ -5,6 +5,7 @@ import type { BookSnapshot } from '../../../shared/book-snapshot.ts';
 import type { OpeningBooks } from '../../../shared/opening-books.ts';
 import type { SyncMarks } from '../../../shared/shell-records.ts';
 import { businessKeys } from '../../../shared/storage-keys.ts';
+import { storedStockDrafts } from '../../offline/offline-stock-policy-drafts.ts';
 import { stop } from './rebuild-error.ts';
 
 /** How many records of the old books were kept that had never reached the server. */
@@ -40,6 +41,8 @@ export interface QuarantineRecord {
   readonly canonical_outbox: readonly SqlRow[];
   readonly canonical_conflicts: readonly SqlRow[];
   readonly canonical_image: string | null;
+  /** Sales and purchases that were kept for review instead of posted; absent in records of earlier releases. */
+  readonly stock_drafts?: readonly SqlRow[];
 }
 
 export interface KeptRecordEntry {
@@ -173,13 +176,14 @@ async function proveKept(key: string, { kept_at, canonical_outbox }: QuarantineR
   stop('The kept copy of the old records could not be verified; nothing was changed');
 }
 
-type DeviceRows = Pick<QuarantineRecord, 'canonical_outbox' | 'canonical_conflicts'>;
+type DeviceRows = Pick<QuarantineRecord, 'canonical_outbox' | 'canonical_conflicts' | 'stock_drafts'>;
 
 function readDeviceBook(): DeviceRows {
   const db = globalThis.__ZARLEN_V6_LOCAL__?.raw();
   return {
     canonical_outbox: db?.all('SELECT * FROM sync_outbox ORDER BY hlc') ?? [],
     canonical_conflicts: db?.all('SELECT * FROM sync_conflicts WHERE resolved_at IS NULL') ?? [],
+    stock_drafts: db ? storedStockDrafts(db) : [],
   };
 }
 
@@ -194,18 +198,23 @@ function unsyncedRows({ data }: BookSnapshot): [list: string, row: SyncMarks][] 
   );
 }
 
-function unsentRecords({ canonical_outbox, shell_book }: QuarantineRecord): number {
+function unsentRecords({ canonical_outbox, shell_book, stock_drafts = [] }: QuarantineRecord): number {
   const waiting = new Set(canonical_outbox.map(({ entity_id }) => entity_id));
   // The device book sends its own documents: what doesn't wait there has gone up, though the list may not know it yet.
   const isElsewhere = (row: SyncMarks) => ('v6' in row && row.v6 === true) || waiting.has(row.uid ?? null);
-  return canonical_outbox.length + unsyncedRows(shell_book).filter(([, row]) => !isElsewhere(row)).length;
+  const onlyListed = unsyncedRows(shell_book).filter(([, row]) => !isElsewhere(row));
+  return canonical_outbox.length + stock_drafts.length + onlyListed.length;
 }
 
 /** What is unsent, as texts that are the same for the same content. */
-function unsentOf({ canonical_outbox, canonical_conflicts }: DeviceRows, shell: BookSnapshot): Set<string> {
+function unsentOf(
+  { canonical_outbox, canonical_conflicts, stock_drafts = [] }: DeviceRows,
+  shell: BookSnapshot,
+): Set<string> {
   return new Set([
     ...canonical_outbox.map(({ op_id }) => `operation ${op_id}`),
     ...canonical_conflicts.map(({ id }) => `conflict ${id}`),
+    ...stock_drafts.map(({ key, value }) => `draft ${key} ${value}`),
     ...unsyncedRows(shell).map(([list, row]) => `${list} ${contentOf(row)}`),
   ]);
 }

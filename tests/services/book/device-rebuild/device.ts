@@ -28,7 +28,7 @@ const emptyBook = (): ShellBook => ({
 export function blockedDevice() {
   const platform = fakePlatform();
   const vault = createVault(platform);
-  const server = { epoch: 1, epochs: [] as number[], isBlocked: true, onManifest: () => {} };
+  const server = { epoch: 1, epochs: [] as number[], head: 7, isBlocked: true, onManifest: () => {} };
   const context = { tenantId: SHOP, userId: 'me', role: 'owner', currency: 'PKR' };
   const session = { generation: 1 };
   let D = emptyBook();
@@ -39,7 +39,7 @@ export function blockedDevice() {
   };
   const manifest = async (upto: number): Promise<SyncManifest> => {
     server.onManifest();
-    const head = { tenant_id: SHOP, data_epoch: server.epoch, upto, head_seq: 7 };
+    const head = { tenant_id: SHOP, data_epoch: server.epoch, upto, head_seq: server.head };
     const entities = { warehouse: { count: 1, digest: await idDigest(['store']) } };
     return { ...head, entities, stock: { products: 0, digest: await idDigest([]) } };
   };
@@ -110,6 +110,12 @@ export function blockedDevice() {
            VALUES (?, ?, 'sale:CREATE', '{}', ?, '1', 1, '')`,
         [op_id, SHOP, op_id],
       );
+    },
+    /** A purchase that was kept for review instead of posted. */
+    keepDraft(id: string) {
+      const key = `${JSON.stringify(['offline-stock-draft-v1', SHOP, 'me'])}:${id}`;
+      const value = JSON.stringify({ version: 1, path: '/purchases', body: { id } });
+      device.db?.localDb.raw().run('INSERT INTO settings (key, value) VALUES (?, ?)', [key, value]);
     },
     /** Runs a rebuild while the clock goes on. */
     async run(onStatus?: (text: string) => void) {

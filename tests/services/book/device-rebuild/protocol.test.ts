@@ -9,6 +9,7 @@ test('each state of the old books is kept once, and what was sold since is kept 
   const shop = blockedDevice();
   await shop.boot();
   shop.sell('first');
+  shop.keepDraft('medicines');
   shop.book().customers.push({ c: '1', n: 'Ali' });
   const steps: string[] = [];
   const reports: RebuildReport[] = [];
@@ -20,7 +21,7 @@ test('each state of the old books is kept once, and what was sold since is kept 
     shellCursor: 7,
     shellRows: 1,
     verified: { entities: 1, stock_products: 0 },
-    kept: { canonical_outbox: 1, canonical_conflicts: 0, shell_unsynced: 1 },
+    kept: { canonical_outbox: 1, canonical_conflicts: 0, shell_unsynced: 1, records: 3 },
   });
   expect(steps.at(-1)).toBe('Downloaded 1 change…');
   expect(shop.book()).toMatchObject({ customers: [], warehouses: [{ uid: 'store' }] });
@@ -33,6 +34,7 @@ test('each state of the old books is kept once, and what was sold since is kept 
   await shop.run();
   const kept = await shop.rebuild.keptRecords();
   expect(kept.map(({ record }) => record?.canonical_outbox.map(({ op_id }) => op_id))).toEqual([['second'], ['first']]);
+  expect(JSON.stringify(kept[1]?.record?.stock_drafts)).toContain('medicines');
   expect(reports.map(({ outcome, phase }) => [outcome, phase])).toEqual(Array(3).fill(['succeeded', 'complete']));
   expect(shop.uploader.post).toHaveBeenCalledWith('/_diagnostics/device-rebuild', reports[0]);
 });
@@ -49,6 +51,21 @@ test('nothing is released while the server’s books move or differ', async () =
   await expect(shop.run()).rejects.toMatchObject({ code: 'REBUILD_UNVERIFIED' });
   expect(shop.uploader.finishRebuild).not.toHaveBeenCalled();
   expect(await shop.rebuild.keptRecords()).toMatchObject([{ record: { to_epoch: 2 } }, { record: { to_epoch: 1 } }]);
+});
+
+test('what others sell during a rebuild is no difference', async () => {
+  const shop = blockedDevice();
+  const [before, after] = [[{ accountId: 'cash', balanceMinor: 1 }], []];
+  let reads = 0;
+  const accountBalances = () => {
+    reads += 1;
+    return reads === 1 ? before : after;
+  };
+  vi.stubGlobal('__ZarlenCanonicalRead', { available: () => true, accountBalances });
+  shop.server.onManifest = () => {
+    shop.server.head = reads === 1 ? 8 : 7;
+  };
+  expect(await shop.run()).toMatchObject({ epoch: 1, accounts: 0 });
 });
 
 test('a book that can not be saved stays open, and one that can not be kept is not touched', async () => {
