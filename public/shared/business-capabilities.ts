@@ -430,15 +430,18 @@ interface ExtraKeys {
 
 const RECEIPT = ['money.receipts.create', 'money.receipts.post'];
 
+/** What a customer is to pay, also where it is agreed before it is invoiced: the invoice takes its discount from there. */
+const DISCOUNTED =
+  /^\/(sales|pos\/checkout|invoices(\/[^/]+)?|recurring-invoices|quotations|sales-orders|customer-pos(\/[^/]+\/invoice)?)$/;
+
+/** The lists of lines in their bodies. */
+const LINES = ['items', 'service_items', 'lines'];
+
 /** Requests that do the work of a second feature as well, and so need its rights too. */
 const EXTRA_KEYS: ExtraKeys[] = [
   { method: 'GET', route: /^\/sales\/[^/]+\/print$/, keys: ['sales.printing.print'] },
   { method: 'GET', route: /^\/sales\/[^/]+\/export$/, keys: ['sales.printing.export'] },
-  {
-    route: /^\/(sales|pos\/checkout|customer-pos\/[^/]+\/invoice)$/,
-    when: givesDiscount,
-    keys: ['sales.discounts.create'],
-  },
+  { route: DISCOUNTED, when: givesDiscount, keys: ['sales.discounts.create'] },
   { route: /^\/(sales|invoices|pos\/checkout|customer-pos\/[^/]+\/invoice)$/, when: takesMoney, keys: RECEIPT },
   {
     method: 'POST',
@@ -538,10 +541,12 @@ function applies({ method, route, when }: ExtraKeys, request: CapabilityRequest)
 
 const isAmount = (value: unknown) => /[1-9]/.test(String(value ?? ''));
 
-const isDiscounted = (sent: Record<string, unknown>) => isAmount(sent.discount) || isAmount(sent.discount_minor);
+const isDiscounted = (sent: Record<string, unknown>) =>
+  [sent.discount, sent.discount_minor, sent.discount_percent].some(isAmount);
 
 function givesDiscount(sent: Record<string, unknown>): boolean {
-  return isDiscounted(sent) || (Array.isArray(sent.items) && sent.items.some((line) => isDiscounted(fields(line))));
+  const lines = LINES.flatMap((name) => sent[name] ?? []);
+  return [sent, ...lines].some((part) => isDiscounted(fields(part)));
 }
 
 function takesMoney(sent: Record<string, unknown>): boolean {

@@ -71,6 +71,11 @@ test.each<[method: string, path: string, body: object | undefined, keys: string[
   // Another spelling of the same request must not shed a right.
   ['POST', '/sales/', { discount: '5' }, [...SALE, 'sales.discounts.create']],
   ['POST', '/sales', { discount: '0', discount_minor: 500 }, [...SALE, 'sales.discounts.create']],
+  ['POST', '/sales', { service_items: [{ discount: '5' }] }, [...SALE, 'sales.discounts.create']],
+  // Agreed first and invoiced then, it is a discount all the same.
+  ['POST', '/sales-orders', { discount: '5' }, ['sales.orders.create', 'sales.discounts.create']],
+  ['PUT', '/invoices/5', { items: [{ discount_percent: '5' }] }, ['sales.invoices.edit', 'sales.discounts.create']],
+  ['POST', '/quotations', { lines: [{ discount_percent: '0' }] }, ['sales.quotations.create']],
   ['POST', '/invoices/5/reverse', undefined, ['sales.invoices.reverse', 'accounting.reversals.reverse']],
   ['GET', '/sales/5/print', undefined, ['sales.invoices.print', 'sales.printing.print']],
   ['GET', '/sales/5/export', undefined, ['sales.invoices.export', 'sales.printing.export']],
