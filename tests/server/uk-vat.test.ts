@@ -818,14 +818,18 @@ test('VAT on purchases counts as far as it was claimed, and money between the bu
 
   // A car on whose price no VAT was claimed is sold exempt; what is thrown away is no sale.
   await owner.post('/modules/enable', { modules: ['advanced-accounting'] });
+  const oldBank = { code: '1018', name: 'Old bank', type: 'Asset', parent_id: idOf('1010') };
+  const { id: proceeds_account_id } = await owner.post('/accounts', oldBank);
   const disposed = await Promise.all(
     ['500', '0'].map(async (proceeds) => {
       const terms = { name: 'Car', purchase_date: '2025-06-01', cost: '900', useful_life_months: 60 };
       const { id } = await owner.post('/fixed-assets', terms);
-      const disposal = { disposal_date: '2026-04-20', proceeds, proceeds_account_id: idOf('1010') };
+      const disposal = { disposal_date: '2026-04-20', proceeds, proceeds_account_id };
       return (await owner.post(`/fixed-assets/${id}/dispose`, disposal)).entry_id;
     }),
   );
+  // The sale stays one when that account is closed.
+  await owner.put(`/accounts/${proceeds_account_id}`, { ...oldBank, active: false });
   expect((await working()).exceptions).toMatchObject([
     { code: 'UK_VAT_SOURCE_EVIDENCE_REQUIRED', entry_id: disposed[0] },
   ]);

@@ -52,6 +52,12 @@ export const moneyAccounts = (call: BookRead): MoneyAccount[] => findMoneyAccoun
 /** Those that were made inactive. What is left in them is still the business's money. */
 export const closedMoneyAccounts = (call: BookRead): MoneyAccount[] => findMoneyAccounts(call, 'a.active = 0');
 
+/** Where money may ever have gone: what a document was doesn't change when its account closes. */
+export const moneyAccountsEver = (call: BookRead): MoneyAccount[] => [
+  ...moneyAccounts(call),
+  ...closedMoneyAccounts(call),
+];
+
 function findMoneyAccounts({ book, tenant }: BookRead, which: 'a.active = 1' | 'a.active = 0'): MoneyAccount[] {
   const rows = book.all(
     `SELECT a.id, a.code, a.name, a.currency, CASE WHEN ?2 IN (a.code, h.code) THEN 'cash' ELSE 'bank' END AS method,

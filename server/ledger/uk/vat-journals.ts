@@ -1,7 +1,7 @@
 import { readBody } from '../../http/read.ts';
 import { Refusal, refuse } from '../../http/refusal.ts';
 import type { Call, ReadCall } from '../../http/route.ts';
-import { moneyAccounts } from '../money/bank-accounts.ts';
+import { moneyAccountsEver } from '../money/bank-accounts.ts';
 import { TAX_ENTRY } from './ct-books.ts';
 import { type EvidenceRequest, latestEvidence, type Payload, recordEvidence, UNFILED } from './evidence.ts';
 import { adjustmentPolicies, checkAdjustment } from './vat-adjustments.ts';
@@ -61,7 +61,7 @@ export function exclusionPolicies(call: Pick<ReadCall, 'book' | 'tenant'>, journ
   const known = NON_SUPPLIES[sourceType];
   if (known) return !movesVat || sourceType === 'opening_balance' ? [known] : [];
 
-  const money = new Set(moneyAccounts(call).map(({ id: account }) => account));
+  const money = new Set(moneyAccountsEver(call).map(({ id: account }) => account));
   const others = lines.filter(({ account_id }) => !money.has(account_id));
   const hasMoney = others.length < lines.length;
   const areAll = (fits: (line: JournalLine) => boolean) => others.length > 0 && others.every(fits);

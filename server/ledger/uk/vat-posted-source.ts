@@ -3,7 +3,7 @@ import { sum } from '../../../packages/shared/decimal.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { readDetails } from '../document-details.ts';
-import { moneyAccounts } from '../money/bank-accounts.ts';
+import { moneyAccountsEver } from '../money/bank-accounts.ts';
 import { purchasedLines, soldLines } from '../sales/returnable.ts';
 import { POSTED_TAX_ACCOUNTS } from '../tax/tax-accounts.ts';
 import { sha256Of } from './digest.ts';
@@ -190,7 +190,7 @@ const READERS: Readonly<Record<string, (call: Reading, entry: SqlRow) => Rows | 
     const row = call.book.get(
       `SELECT CAST(SUM(l.debit_minor) AS TEXT) AS proceeds FROM journal_lines l
        WHERE l.journal_entry_id = ?1 AND l.account_id IN (SELECT value FROM json_each(?2))`,
-      [id ?? null, JSON.stringify(moneyAccounts(call).map((account) => account.id))],
+      [id ?? null, JSON.stringify(moneyAccountsEver(call).map((account) => account.id))],
     );
     if (!row?.proceeds) return undefined;
     const sold = { ...rowOf(null, 1, BigInt(String(row.proceeds)), 0n), is_capital: true };
