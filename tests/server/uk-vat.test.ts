@@ -453,12 +453,14 @@ async function sellThreeAndTakeOneBack(
   unit_price: string,
   sale_date: string,
   return_date: string,
+  meanwhile: () => unknown = () => {},
 ) {
   const items = [{ product_id: goods, qty: '3', unit_price, tax_percent: '20', tax_code: 'STD' }];
   const terms = { customer_id: customer, sale_date, items, tax_rate_percent: '20' };
   const { id: sale_id } = await owner.post('/sales', terms);
   const [{ entry_id }] = (await working()).exceptions;
   await review(entry_id, ['standard_20'], { supply_nature: 'goods' });
+  await meanwhile();
   const { lines } = await owner.get(`/compliance/uk-vat/sales/${sale_id}/return-context`);
   const document = { id: randomUUID(), sale_id, return_date };
   await proved(owner, '/compliance/uk-vat/returns', {
@@ -482,6 +484,37 @@ test('goods that came back unpaid under cash accounting, and stay sold after all
     [0, []],
     [12, []],
   ]);
+});
+
+test('goods that come back after they were paid under cash accounting take their VAT back with the money', async ({
+  server,
+}) => {
+  const business = await openBusiness(server, { scheme: 'cash', ...TURNOVER });
+  const { owner, working, customer, idOf } = business;
+  const pay = (amount: string, payment_date: string) =>
+    owner.post('/payments', { id: randomUUID(), party_id: customer, amount, payment_date });
+  const returned = await sellThreeAndTakeOneBack(business, '20', '2026-05-02', '2026-05-20', () =>
+    pay('60', '2026-05-05'),
+  );
+  const quarters = async () => {
+    const both = [await working(), await working({ from: '2026-07-01', to: '2026-09-30' })];
+    expect(both.map(codesOf)).toEqual([[], []]);
+    return both.map((quarter) => boxesOf(quarter)[0]);
+  };
+  // 60 of 72 were paid. Of the 24 that came back, 12 were still owed, and the other 12 are the customer's.
+  expect(await quarters()).toEqual([10, 0]);
+  const refund = (amount: string, date: string) =>
+    owner.post(`/customers/${customer}/refund`, {
+      ...{ id: randomUUID(), amount, date, reason: 'Too dark', method: 'bank', cash_account_id: idOf('1010') },
+    });
+  await refund('3', '2026-06-30');
+  const rest = await refund('9', '2026-07-02');
+  expect(await quarters()).toEqual([9.5, -1.5]);
+  // The bank sends it back, and the goods stay sold.
+  await owner.post(`/refunds/${rest.id}/reverse`, { id: randomUUID() });
+  expect(await quarters()).toEqual([9.5, 0]);
+  await owner.post(`/returns/${returned}/reverse`, { id: randomUUID() });
+  expect(await quarters()).toEqual([9.5, 0.5]);
 });
 
 test('what was supplied before the flat rate, and is paid under it, has its own VAT', async ({ server }) => {

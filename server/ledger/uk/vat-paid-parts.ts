@@ -1,11 +1,11 @@
-import type { SqlValue } from '../../../packages/database/sqlite-like.ts';
 import { divRound, sum } from '../../../packages/shared/decimal.ts';
 import type { ReadCall } from '../../http/route.ts';
 import type { Evidence } from './evidence.ts';
-import { type Settled, settledOn } from './vat-debts.ts';
+import { settledOn } from './vat-debts.ts';
 import { latestOf } from './vat-entries.ts';
 import type { Side } from './vat-posted-source.ts';
 import { type Basis, basesOf } from './vat-profile.ts';
+import { type Moved, type ReturnedCredit, returnedCredits } from './vat-returned-money.ts';
 import { linesOf } from './vat-sources.ts';
 
 /** What falls on one payment of a document. All parts of an amount add up to it, whatever is rounded. */
@@ -24,6 +24,7 @@ export function paidParts(call: Reading, to: string): PartsOf | undefined {
   if (!bases.some(({ from, basis }) => basis !== 'invoice' && from <= to)) return undefined;
   const settled = settledOn(call);
   const takenBack = paymentsTakenBack(call);
+  const returned = returnedCredits(call);
   return (evidence) => {
     const entry = call.book.get(ENTRY, [evidence.source_entry_id]);
     if (!entry) return [];
@@ -37,29 +38,48 @@ export function paidParts(call: Reading, to: string): PartsOf | undefined {
     if (entry.is_reversal === 1) return [];
     // A credit is no money. What is still paid of its document brings the VAT.
     if (entry.type === 'credit_note' || entry.type === 'credit_redemption') return [];
-    if (entry.type === 'return' && cameBackUnpaid(call, entry.source_id ?? null)) return [];
+    if (entry.type === 'return') {
+      const credit = returned.get(String(entry.source_id));
+      const isTold = credit && (credit.unpaid === 0n || hasOneTreatment(original));
+      return isTold ? returnedParts(credit, until) : UNPROVEN;
+    }
     const total = sum(linesOf(evidence).map(({ posted_row: row }) => BigInt(row.line_net) + BigInt(row.charged_tax)));
     const isPayable = ['sale', 'invoice', 'purchase', 'bill'].includes(String(entry.type));
-    if (!isPayable || total <= 0n) return 'UK_VAT_CASH_PAYMENT_UNPROVEN';
+    if (!isPayable || total <= 0n) return UNPROVEN;
 
     const documentId = String(entry.source_id);
     const known = (settled.get(documentId) ?? []).filter(({ day }) => day < until);
     const money = [...known.filter(({ by }) => by === 'money'), ...(takenBack.get(documentId) ?? [])];
     const credited = sum(known.filter(({ by }) => by === 'credit').map(({ amount }) => amount));
-    let before = 0n;
-    const partTo = (end: bigint, day: string): PaidPart => {
-      const start = before;
-      before = end;
-      return { day, of: (whole) => divRound(whole * end, total) - divRound(whole * start, total) };
-    };
     // As it happened: what comes later leaves the parts of earlier days as they were reported.
-    const parts = money
-      .filter(({ day }) => day < until)
-      .sort((one, other) => one.day.localeCompare(other.day))
-      .map(({ day, amount }) => partTo(before + amount, day));
+    const paid = money.filter(({ day }) => day < until).sort((one, other) => one.day.localeCompare(other.day));
+    const rest = { day: until, amount: total - credited - amountOf(paid) };
     const isTakenBack = entry.taken_back_on !== null && String(entry.taken_back_on) < until;
-    return isTakenBack ? parts : [...parts, partTo(total - credited, until)];
+    return partsBy(total, isTakenBack ? paid : [...paid, rest]);
   };
+}
+
+const UNPROVEN = 'UK_VAT_CASH_PAYMENT_UNPROVEN';
+
+const amountOf = (moved: readonly Moved[]): bigint => sum(moved.map(({ amount }) => amount));
+
+/** Each part ends where the next one begins. */
+function partsBy(total: bigint, moved: readonly Moved[]): PaidPart[] {
+  let before = 0n;
+  return moved.map(({ day, amount }) => {
+    const start = before;
+    const end = before + amount;
+    before = end;
+    return { day, of: (whole) => divRound(whole * end, total) - divRound(whole * start, total) };
+  });
+}
+
+/** What was paid of goods that came back takes its VAT back once the money goes back. What was never paid brought none. */
+function returnedParts({ total, unpaid, wentBack, takenBackOn }: ReturnedCredit, until: string): PaidPart[] {
+  const before = wentBack.filter(({ day }) => day < until);
+  const rest = { day: until, amount: total - unpaid - amountOf(before) };
+  const hasRest = rest.amount > 0n && !(takenBackOn && takenBackOn < until);
+  return partsBy(total, hasRest ? [...before, rest] : before);
 }
 
 type Reading = Pick<ReadCall, 'book' | 'tenant'>;
@@ -93,8 +113,6 @@ function paidUntil(bases: ReturnType<typeof basesOf>, day: string, side: Side): 
   return later.find((one) => !isByPayment(one))?.from ?? NEVER;
 }
 
-type Moved = Pick<Settled, 'day' | 'amount'>;
-
 /**
  * Money that was taken out of the books on a later day, coming and going, by the documents that it had paid. Where a sale was taken
  * back with it, only its entry still tells which.
@@ -127,16 +145,6 @@ function paymentsTakenBack({ book, tenant }: Reading): Map<string, Moved[]> {
   return found;
 }
 
-/**
- * Goods that came back before they were paid, of a document with one treatment. The payments of the rest bring its VAT, so the credit
- * has none of its own. With several treatments nobody knows what the payments are for.
- */
-function cameBackUnpaid(call: Reading, returnId: SqlValue): boolean {
-  const original = call.book.get(
-    `SELECT e.id FROM server_documents r JOIN payments p ON p.id = r.content ->> 'settlement_id' AND p.amount_minor = r.total_minor
-     JOIN journal_entries e ON e.source_id = r.source_id AND e.source_type IN ('sale', 'purchase') WHERE r.id = ?`,
-    [returnId],
-  );
-  const lines = linesOf(original && latestOf(call, String(original.id)));
-  return new Set(lines.map(({ treatment }) => treatment)).size === 1;
-}
+/** With several treatments nobody knows what a payment of a part is for. */
+const hasOneTreatment = (evidence: Evidence | undefined): boolean =>
+  new Set(linesOf(evidence).map(({ treatment }) => treatment)).size === 1;

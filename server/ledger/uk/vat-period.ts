@@ -154,12 +154,18 @@ function derive(
   const { payload, source_entry_id } = evidence;
   const reversalOf = String(source_entry_id);
   if (payload.source_kind === 'partial_return') {
-    // What counts as it is paid took nothing off when it came back unpaid.
-    const parts = partsOf?.(evidence);
-    const hasCounted = parts === undefined || (Array.isArray(parts) && parts.length > 0);
-    const lines = (hasCounted ? linesOf(evidence) : []).map((line) => countLine(id, day, line));
+    // Where VAT counts as it is paid, only what went back for the goods was taken off.
+    const parts = partsOf?.(evidence) ?? [{ day, of: (whole: bigint) => whole }];
+    const counted = Array.isArray(parts) ? parts.filter((part) => part.day <= day) : [];
+    const takenOff = (whole: bigint) => sum(counted.map((part) => part.of(whole)));
+    const lines = (counted.length > 0 ? linesOf(evidence) : []).map((line) => countLine(id, day, line));
     const suppliedOn = daySupplied(call, evidence);
-    found.counted.push(...lines.map((line) => ({ ...line, suppliedOn, net: -line.net, tax: -line.tax, reversalOf })));
+    found.counted.push(
+      ...lines.map((line) => ({
+        ...{ ...line, suppliedOn, reversalOf },
+        ...{ net: -takenOff(line.net), tax: -takenOff(line.tax) },
+      })),
+    );
   } else if (payload.source_kind === 'adjustment') {
     const { moved } = readJournal(call, id);
     found.journals.push({ evidence, moved, isTakenBack: true });
