@@ -1,7 +1,7 @@
 import { type Clause, clauseOf, nameGiven, phrasesOf } from './clause.ts';
 import { blankCommand, blankCommandLine } from './command.ts';
 import { VERBS } from './grammar-words.ts';
-import { FEES, personNamed, WALLET_NAMED, WALLET_SENT, WORKER, walletIn } from './person-movement.ts';
+import { activeVoice, FEES, personNamed, WALLET_NAMED, WALLET_SENT, WORKER, walletIn } from './person-movement.ts';
 import { type Answer, ASK_AMOUNT, ASK_ONE, amountIn, type Sentence } from './sentence.ts';
 import { readTransfer } from './transfer-command.ts';
 import { accountWords, isCost } from './word-order.ts';
@@ -15,7 +15,7 @@ const ASK_METHOD = 'Say either cash or bank. Enter a payment that was split as t
 
 /** Receipts, payments, expenses, and money that moves between the business's own accounts. */
 export function readMoney({ original, text }: Sentence): Answer {
-  const plain = withVerb(settling(text));
+  const plain = withVerb(settling(activeVoice(text)));
   // Who pays for somebody else, or passes money on, tells two things.
   if (new Set(text.match(/\S+_(?=\s|$)/g)).size > 1) return ASK_ONE;
   const charge = CHARGED.map((words) => words.exec(text)?.[1]).find(Boolean);

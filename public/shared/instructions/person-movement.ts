@@ -34,12 +34,18 @@ const shape = (text: string) =>
 const MOVE_RULES: readonly (readonly [PersonMovement['kind'], RegExp])[] = [
   ['receipt', shape('P (?:has )?(?:paid|gave|sent|transferred|deposited) (?:(?:me|us|the shop|to me|to us) )?A')],
   ['receipt', shape('(?:(?:i|we) )?(?:received|receive|got|collected|collect) A from P')],
+  ['payment', shape('(?:(?:i|we) )?(?:paid|gave|sent|transferred) to P A')],
   ['payment', shape('(?:i|we) (?:paid|gave|sent|transferred) P A')],
   ['payment', shape(String.raw`(?:paid|gave|sent) (?!supplier\b)P A`)],
   ['payment', shape('(?:(?:i|we) )?(?:paid|gave|sent|transferred) A to P')],
+  ['payment', shape('A (?:paid|given|sent|transferred) to P')],
+  ['receipt', shape('(?:(?:i|we) )?(?:received|got|collected) from P A')],
+  ['receipt', shape('A (?:received|collected) from P')],
   ['receipt', shape(`P se A ${ending(MOVE_RECEIVE, MOVE_AUX)}`)],
+  ['receipt', shape(`A P se ${ending(MOVE_RECEIVE, MOVE_AUX)}`)],
   ['receipt', shape(`P ne A ${ending(MOVE_GIVE, MOVE_AUX)}`)],
   ['payment', shape(`P ko A ${ending(MOVE_GIVE, MOVE_AUX)}`)],
+  ['payment', shape(`A P ko ${ending(MOVE_GIVE, MOVE_AUX)}`)],
   [
     'receipt',
     shape(`P سے A ${ending('مل گئے|مل گیا|آ گئے|آگئے|ملے|ملا|ملی|وصول|آئے', 'ہوئے|ہوئی|ہوا|کیے|کئے|کیا|ہیں|ہے')}`),
@@ -98,6 +104,13 @@ const OWED = [
   /(?<=\s)(?:(?:puran[aei]|pichl[aei]) )?(?:udhaa?r|khat[ae]|hisaa?b|balance|baqaya)(?: (?:ke|ka|ki|mein se|mein))? (?=\d)/,
   /(?<=\s)(?:(?:پرانے|پرانا|پچھلے) )?(?:ادھار|کھاتے|حساب|بیلنس|بقایا)(?: (?:کے|کا|کی|میں سے|میں))? (?=\d)/,
 ];
+/** "Ali was paid 5000" as "i paid ali 5000": who is said first got the money. */
+export const activeVoice = (text: string): string =>
+  text.replace(
+    /^(\D+?) (?:(?:(?:has|have|had) )?been|was|were|is|are|got) (?:paid|given|sent|transferred) (?=(?:(?:rs|pkr) )?\d)/i,
+    'i paid $1 ',
+  );
+
 /** A name ends before these: what follows is told of the money. */
 const TOLD_OF_MONEY = /\b(?:from|by|via|through|using|against|towards|not|never)\b/;
 const FROM_OWN = /\bfrom (?:bank|cash|cheque|online)\b/;
@@ -109,7 +122,7 @@ const ON_BEHALF = /\s+(?:kee|ki|کی)\s+(?:taraf|tarf|طرف)$/i;
 export function personMovement(text: string): PersonMovement | null {
   if (FIXED.test(text)) return null;
   // First of all: the cash in "jazz cash" is none.
-  let rest = text
+  let rest = activeVoice(text)
     .replace(/[.۔!?]+$/, '')
     .replace(OURSELVES, ' ')
     .replace(WALLET_SENT, 'bheje')

@@ -6,7 +6,7 @@ import { namesOtherCurrency } from './currency-words.ts';
 import { withoutDay } from './days.ts';
 import { folded } from './grammar-words.ts';
 import { DRAWINGS, type OwnerMoney, ownerMoney } from './owner-command.ts';
-import { personMovement } from './person-movement.ts';
+import { activeVoice, personMovement } from './person-movement.ts';
 import { accountWords, fromUrdu, isBankOrCash } from './word-order.ts';
 import { significant, title, wordsOf } from './words.ts';
 
@@ -18,7 +18,7 @@ export function readEntry(sentence: string, accounts: readonly SpokenAccount[] |
   const chart = (accounts ?? []).filter(({ c, n }) => c && n);
   const { text, isOther } = withoutDay(plainSentence(sentence));
   const spoken = spokenNumbers(text);
-  const working = fromUrdu(spoken.text, chart).replace(/\s+/g, ' ').trim();
+  const working = fromUrdu(activeVoice(spoken.text), chart).replace(/\s+/g, ' ').trim();
   if (!working) return { kind: null, amount: null, problems: ['Say or type the entry first.'] };
 
   const { raw, amount } = readAmount(` ${working} `);
