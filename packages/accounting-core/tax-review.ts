@@ -133,7 +133,7 @@ export function serviceTaxCode(rates: Rows<TaxRateRow>, date: string): typeof SE
 
 /**
  * The code of the labour of a bill that may have goods, too. One bill states all its prices with their tax, or all without:
- * where the two codes differ in that, all is taxed alike. A business without a standard rate charges nothing on its goods.
+ * where both are taxed, and differ in that, all is taxed alike.
  */
 export function labourTaxCode(
   rates: Rows<TaxRateRow>,
@@ -141,9 +141,9 @@ export function labourTaxCode(
   { hasGoods }: { readonly hasGoods: boolean },
 ): 'STD' | typeof SERVICE_TAX_CODE {
   const own = serviceTaxCode(rates, date) ?? 'STD';
-  const modeOf = (code: string) => taxRulesOn(rates, code, date)[0]?.mode;
-  const modeOfGoods = modeOf('STD');
-  return hasGoods && modeOfGoods && modeOf(own) !== modeOfGoods ? 'STD' : own;
+  const modesOf = (code: string) =>
+    taxRulesOn(rates, code, date).flatMap((rule) => (ratePpm(rule) > 0n ? [rule.mode] : []));
+  return hasGoods && new Set([...modesOf('STD'), ...modesOf(own)]).size > 1 ? 'STD' : own;
 }
 
 /** The parts per million of a rule. */

@@ -162,12 +162,15 @@ test.for([
 );
 
 test.for([
-  ['exclusive', '180', ['2480.00', '-180.00']],
-  ['inclusive', '0', ['2300.00', '-163.64']],
+  ['exclusive', 'no tax', '180', ['2480.00', '-180.00']],
+  ['inclusive', 'no tax', '0', ['2300.00', '-163.64']],
+  ['inclusive', 'a tax of 0%', '0', ['2300.00', '-163.64']],
 ] as const)(
-  'a workshop that knows only the tax on services charges it on its labour, also beside parts: %s',
-  async ([mode, tax, billed], { server }) => {
+  'a workshop that charges only the tax on services has it on its labour, also beside parts: %s, %s on goods',
+  async ([mode, onGoods, tax, billed], { server }) => {
     const { owner, order } = await openGarage(server, mode, 'SVC');
+    const none = { tax_code: 'STD', rate_percent: '0', valid_from: '2026-01-01' };
+    if (onGoods !== 'no tax') await owner.post('/tax/rates', none);
     await reviewAll(owner);
     const { id } = await done(owner, '/job-cards', order('1'));
     for (const status of ['approved', 'completed']) await step(owner, id, status);

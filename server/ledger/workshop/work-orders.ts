@@ -249,7 +249,7 @@ function taxOfBill(call: LedgerCall, bill: Bill, lines: readonly SqlRow[]) {
     if (line.taxable !== 1 || !rule) return UNTAXED;
     return { taxCode, taxRatePpm: Number(rule.rate_ppm), priceMode: rule.mode };
   };
-  const isIncluded = taxed.some((line) => taxOf(line).priceMode === 'inclusive');
+  const isIncluded = taxed.map(taxOf).some(({ taxRatePpm, priceMode }) => taxRatePpm > 0 && priceMode === 'inclusive');
   const onTop = (line: SqlRow) => divRound(BigInt(Number(line.net_minor)) * BigInt(taxOf(line).taxRatePpm), 1_000_000n);
   const due = majorText(call, isIncluded ? 0n : sum(lines.map(onTop)));
   if (priceOf(call, bill.tax_amount) !== minorOf(call, due)) {
