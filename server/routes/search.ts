@@ -2,7 +2,7 @@ import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { decodeHlc } from '../../packages/shared/hlc.ts';
 import { normalizeSearch, searchDigits } from '../../public/shared/search-text.ts';
 import { mayRead } from '../business/access.ts';
-import { record, text } from '../http/read.ts';
+import { oneOf, optional, record, text } from '../http/read.ts';
 import { type Call, defineRoutes, get } from '../http/route.ts';
 
 /** The search field of the top bar: the business's records by number, name, phone or reference. */
@@ -22,9 +22,9 @@ interface Source {
   detail?(call: Call, id: unknown): string;
 }
 
-const party = (type: string): Omit<Source, 'path'> => ({
+const party = (type: string, isInUse = 'archived_at IS NULL'): Omit<Source, 'path'> => ({
   from: 'parties r',
-  where: `party_type = '${type}' AND archived_at IS NULL AND sync_state <> 'deleted'`,
+  where: `party_type = '${type}' AND ${isInUse} AND sync_state <> 'deleted'`,
   label: 'display_name',
   secondary: 'phone',
   more: "replace(replace(replace(replace(phone, ' ', ''), '-', ''), '(', ''), ')', '')",
@@ -98,6 +98,12 @@ const SOURCES: Readonly<Record<string, Source>> = {
   fixed_assets: { path: '/fixed-assets/-', from: 'fixed_assets r', label: 'name', secondary: 'asset_code' },
 };
 
+/** Those whom the business no longer deals with may still ask what it keeps of them. */
+const WITH_ARCHIVED: typeof SOURCES = {
+  customers: { path: '/customers/-', ...party('customer', 'true') },
+  suppliers: { path: '/suppliers/-', ...party('supplier', 'true') },
+};
+
 /** Pages of earlier releases refuse an answer with kinds that they don't know. These stand apart in it. */
 const LATER_SOURCES: typeof SOURCES = {
   customer_orders: { path: '/customer-pos/-', ...ownDocument('customer_po') },
@@ -110,7 +116,7 @@ const LEAST_QUERY = 2;
 const LONGEST_LABEL = 600;
 
 export default defineRoutes(
-  get('/search', { query: record({ q: text(120) }) }, (call) => {
+  get('/search', { query: record({ q: text(120), with_archived: optional(oneOf('true')) }) }, (call) => {
     const query = normalizeSearch(call.query.q);
     const search = (sources: typeof SOURCES) =>
       query.length < LEAST_QUERY
@@ -120,7 +126,11 @@ export default defineRoutes(
             .flatMap(([kind, source]) =>
               tellApart(call, source, find(call, source, query)).map((row) => tellResult(kind, row)),
             );
-    return { source: 'online', results: search(SOURCES), more: search(LATER_SOURCES) };
+    return {
+      source: 'online',
+      results: search(call.query.with_archived ? { ...SOURCES, ...WITH_ARCHIVED } : SOURCES),
+      more: search(LATER_SOURCES),
+    };
   }),
 );
 

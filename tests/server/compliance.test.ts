@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
 import { encodeHlc, Hlc } from '../../packages/shared/hlc.ts';
+import { RESET_CONFIRMATION } from '../../public/shared/reset-confirmation.ts';
 import { type Answer, type Client, test } from './harness.ts';
 import { device } from './ledger/device.ts';
 import { shown } from './proved.ts';
@@ -124,6 +125,23 @@ test('a case goes through its stages on the version that somebody saw, and keeps
   const history = await owner.get(`/compliance/cases/${first.case_id}?after_revision=0`);
   expect(history.versions.map(({ state }: Answer) => state)).toEqual(['received', 'identity_verified', 'fulfilled']);
   expect(history.next_revision).toBeNull();
+});
+
+test('a customer of earlier days can be named, and what was recorded outlasts the books', async ({ server }) => {
+  const owner = await server.signUp();
+  const { id: party_id } = await addCustomer(owner, 'Ayesha');
+  await owner.delete(`/customers/${party_id}`);
+  const found = async (more = '') => (await owner.get(`/search?q=ayesha${more}`)).results;
+  expect(await found()).toEqual([]);
+  expect(await found('&with_archived=true')).toMatchObject([{ kind: 'customers', id: party_id }]);
+
+  const terms = { request_type: 'erase_contact', party_id, received_on: '2026-03-10', identity_reference: 'Passport' };
+  const received = await record(owner, 'privacy_request', 'received', terms);
+  await owner.post('/tenant/reset', { confirm: RESET_CONFIRMATION });
+  const verified = await record(owner, 'privacy_request', 'identity_verified', terms, received);
+  const last = stageOf('privacy_request', 'fulfilled', terms, verified);
+  await shown(owner, `/compliance/cases/${verified.case_id}/erase-contact`, last);
+  await expect(record(owner, 'privacy_request', 'received', terms)).rejects.toMatchObject({ code: 'PARTY_NOT_FOUND' });
 });
 
 test('the review of contacts goes by the policy of its day', async ({ server }) => {

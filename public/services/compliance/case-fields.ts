@@ -1,5 +1,6 @@
 import { element } from '../../core/element.ts';
 import { type Phrase, say, tell } from '../../core/phrases.ts';
+import { ApiError } from '../../shared/api-error.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { fieldsOf } from '../values/answer-reading.ts';
 import type { WorkflowField } from './case-answers.ts';
@@ -219,6 +220,7 @@ function subjectField(place: Place, spec: WorkflowField, value: unknown): Drawn 
     label: SUBJECT,
     kinds: ['customers', 'suppliers'],
     noneFound: 'No matching customer or supplier.',
+    withArchived: true,
     about: ({ secondary }) => (secondary ? ownWords(secondary) : undefined),
     choose(row) {
       id = row?.id ?? '';
@@ -236,6 +238,12 @@ function subjectField(place: Place, spec: WorkflowField, value: unknown): Drawn 
 }
 
 export async function partyName(dialog: WorkspaceDialog, id: string): Promise<string> {
-  const { displayName, name } = fieldsOf(await dialog.get(`/parties/${encodeURIComponent(id)}`));
-  return String(displayName || name || 'Selected record');
+  try {
+    const { displayName, name } = fieldsOf(await dialog.get(`/parties/${encodeURIComponent(id)}`));
+    return String(displayName || name || 'Selected record');
+  } catch (error) {
+    // Who was cleared with the books has no name any more, and the case can still be closed.
+    if (error instanceof ApiError && error.status === 404) return 'Selected record';
+    throw error;
+  }
 }

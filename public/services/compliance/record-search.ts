@@ -13,6 +13,8 @@ export interface RecordSearch {
   readonly label: Phrase;
   readonly kinds: readonly SearchResultRow['kind'][];
   readonly noneFound: string;
+  /** Also finds customers and suppliers who were archived. */
+  readonly withArchived?: true;
   /** What tells a found record from others of its name. */
   about(row: SearchResultRow): Node | undefined;
   /** Called with nothing as soon as somebody types: a name that stands there may be another's than the record's. */
@@ -24,7 +26,7 @@ export function searchField(
   workspace: Workspace,
   dialog: WorkspaceDialog,
   area: HTMLElement,
-  { label, kinds, noneFound, about, choose }: RecordSearch,
+  { label, kinds, noneFound, withArchived, about, choose }: RecordSearch,
 ): HTMLInputElement {
   const field = labelled(
     workspace,
@@ -41,7 +43,8 @@ export function searchField(
     if (!isNewest()) return;
     tell(results, 'Searching…');
     try {
-      const answer = await dialog.get(`/search?q=${encodeURIComponent(field.value.trim())}`);
+      const query = `q=${encodeURIComponent(field.value.trim())}${withArchived ? '&with_archived=true' : ''}`;
+      const answer = await dialog.get(`/search?${query}`);
       if (isNewest()) show(readSearchResults(isRecord(answer) && answer.results));
     } catch (error) {
       if (isNewest()) tell(results, reasonOf(error));

@@ -3,7 +3,7 @@ import type { Call } from '../../http/route.ts';
 import { raiseEpoch } from '../sync/epoch.ts';
 import { bookTables, withoutGuards } from './book-tables.ts';
 
-/** What a business goes on with after it has cleared its books: its accounts with their groups, its places, taxes and rules. */
+/** What a business goes on with after it has cleared its books: its accounts with their groups, its places, taxes and rules, and what it has to account for. */
 const KEPT: ReadonlySet<string> = new Set([
   'accounts',
   'server_accounts',
@@ -22,6 +22,7 @@ const KEPT: ReadonlySet<string> = new Set([
   'server_withholding',
   'server_withholding_rules',
   'server_uk_tax_reference',
+  'server_compliance_versions',
   'fx_rates',
   'server_field_stamps',
   'server_ledger',

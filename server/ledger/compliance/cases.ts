@@ -6,6 +6,7 @@ import { refuse } from '../../http/refusal.ts';
 import type { Call, ReadCall } from '../../http/route.ts';
 import { bodyDigest } from '../../http/submissions.ts';
 import type { Migration } from '../../store/migrations.ts';
+import { findMaster } from '../masters.ts';
 import { readParty } from '../parties.ts';
 import { needSame } from '../versions.ts';
 import { eraseContact, needNoHold } from './erase-contact.ts';
@@ -121,7 +122,11 @@ const refuseOther = () =>
 const CHECKS: Readonly<Record<string, (call: Call, stage: Stage, workflow: Workflow) => void>> = {
   privacy_request(call, stage, workflow) {
     const { case_id, state, data } = stage;
-    const party = readParty(call, String(data.party_id));
+    // Who was cleared with the books since has nothing left here to tell or to erase.
+    const party =
+      stage.expected_revision === 0
+        ? readParty(call, String(data.party_id))
+        : findMaster(call, 'party', String(data.party_id));
     const isClosing = nextStates(workflow, state).length === 0;
     if (isClosing && data.legal_hold === true) {
       refuse(422, 'LEGAL_HOLD', 'A legal hold applies. Record its end before you close this request.');
@@ -133,7 +138,7 @@ const CHECKS: Readonly<Record<string, (call: Call, stage: Stage, workflow: Workf
     ) {
       refuse(422, 'INVALID_FIELD', 'Record the export digest and how the answer was delivered first.');
     }
-    if (!isErasure(stage)) return;
+    if (!party || !isErasure(stage)) return;
     needNoHold(call, party, case_id);
     eraseContact(call, party);
   },
