@@ -75,8 +75,8 @@ export interface OfflineCommands {
   /** Sends what waits. Asked for during a pass, it runs once more after it. */
   replay(): Promise<ReplayCounts>;
   counts(): Promise<OfflineCommandCounts>;
-  /** How many would be lost with the page. */
-  keptByPage(): number;
+  /** How many would be lost with the page: of everybody who entered something here, or of one owner. */
+  keptByPage(owner?: string): number;
   /** Fails with a sentence for the person when the change can't be kept; then it is not. */
   keep(change: OfflineChange): Promise<OfflineCommand>;
   /** Sends a refused change again. */

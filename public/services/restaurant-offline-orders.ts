@@ -131,8 +131,8 @@ export interface RestaurantOrders {
   forget(order: OfflineRestaurantOrder): Promise<void>;
   /** Sends what waits. Who asks during a pass shares it. */
   replay(): Promise<ReplayCounts>;
-  /** How many would be lost with the page. */
-  keptByPage(): number;
+  /** How many would be lost with the page: of everybody who entered something here, or of one owner. */
+  keptByPage(owner?: string): number;
 }
 
 declare global {

@@ -221,6 +221,7 @@ test('a browser without a PIN keeps changes until one is set, and then on disk',
   expect(queue.keptByPage()).toBe(1);
   queue.page.signOut();
   expect(queue.keptByPage(), 'after a session that ended by itself').toBe(1);
+  expect(queue.keptByPage('another|next'), 'of whoever signs in after it').toBe(0);
   queue.page.signIn('owner');
   Object.assign(globalThis.ZarlenTenantSession?.context() ?? {}, { tenantId: 'another' });
 

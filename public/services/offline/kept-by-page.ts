@@ -1,8 +1,12 @@
-import { keeping } from './offline-records.ts';
+import { keeping, recordsOwner } from './offline-records.ts';
 
 /** How much of what waits for the server would be lost with this page. */
-export const keptByPage = (): number =>
-  (globalThis.ZarlenOfflineCommands?.keptByPage() ?? 0) + (globalThis.ZarlenRestaurantOrders?.keptByPage() ?? 0);
+export const keptByPage = (owner?: string): number =>
+  (globalThis.ZarlenOfflineCommands?.keptByPage(owner) ?? 0) +
+  (globalThis.ZarlenRestaurantOrders?.keptByPage(owner) ?? 0);
+
+/** The same of who is signed in. What others entered here stays in the page while it is open, whoever signs out. */
+export const ownKeptByPage = (): number => keptByPage(recordsOwner() ?? undefined);
 
 /** What is said of something that waits here now: a browser without a PIN writes nothing down. */
 export const savedHere = (onDevice: string): string =>

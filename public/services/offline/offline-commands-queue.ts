@@ -177,7 +177,7 @@ export function createOfflineCommands(platform: Platform): OfflineCommands {
     list,
     replay,
     counts,
-    keptByPage: () => inMemory().filter(({ state }) => state !== 'done').length,
+    keptByPage: (of) => inMemory().filter(({ owner, state }) => owner === (of ?? owner) && state !== 'done').length,
     keep,
     async retry(command) {
       const stored = await current(command);

@@ -239,7 +239,8 @@ export function createRestaurantOrders(platform: Platform): RestaurantOrders {
       await kept.remove(order);
     },
     replay,
-    keptByPage: () => kept.remembered().filter(({ state }) => state !== 'done').length,
+    keptByPage: (of) =>
+      kept.remembered().filter(({ owner, state }) => owner === (of ?? owner) && state !== 'done').length,
   };
 }
 
