@@ -30,10 +30,13 @@ const COUNTS = [
 
 const MINOR = /^(0|-?[1-9]\d*)$/;
 
-/** Shows what the ledger says of a period. An answer that lacks anything is refused before any of it is shown. */
+/**
+ * Shows what the ledger says of a period. An answer that lacks anything is refused before any of it is shown. `banks`: undefined
+ * for who doesn't see them.
+ */
 export function renderCanonicalDashboard(root: HTMLElement, answer: Fields, banks: unknown, range: Range): void {
   const { source, currency } = answer;
-  if (source !== 'ledger' || typeof currency !== 'string' || !Array.isArray(banks)) refuse();
+  if (source !== 'ledger' || typeof currency !== 'string') refuse();
   const money = pageMoney('Exact money formatter is unavailable');
   const figures = FIGURES.map(([label, name]) => {
     const minor = answer[name];
@@ -47,31 +50,36 @@ export function renderCanonicalDashboard(root: HTMLElement, answer: Fields, bank
     if (!path) return figureTile(label, fmt.num(count));
     return html`<a class="tile" href="#${path}"><small>${inMarkup(label)}</small><b class="num" data-no-i18n>${fmt.num(count)}</b></a>`;
   });
-  const accounts = banks.map((bank) => accountMarkup(fieldsOf(bank)));
+  const accounts = banks === undefined ? '' : accountsMarkup(banks);
 
   const head = pageHead({
     title: 'Dashboard',
     about: ['Canonical ledger · {currency} · {from} → {to}', { currency, ...range }],
     buttons: html`<a class="btn" href="#/reports">${inMarkup('Detailed Reports')}</a>`,
   });
-  const none = html`<p class="muted">${inMarkup('No bank accounts configured yet.')}</p>`;
   root.innerHTML = html`${safeHtml(head)}
     <div class="tiles dashboard-figures">${safeHtml(figures.join(''))}</div>
     <div class="tiles dashboard-figures">${safeHtml(counts.join(''))}</div>
     <div data-today></div>
-    <section class="card">
-      <div class="page-head">
-        <h2>${inMarkup('Bank & Cash Accounts')}</h2>
-        ${safeHtml(actionButton('add-bank', 'Add Bank Account', { icon: 'plus', posts: '/bank-accounts' }))}
-      </div>
-      ${safeHtml(accounts.join('') || none)}
-    </section>
+    ${safeHtml(accounts)}
     <p class="muted">${inMarkup('Server snapshot')} · <span data-no-i18n>${fmt.moment(new Date().toISOString())}</span>.
-      ${inMarkup('Open the register for bank balances and matching.')}</p>`;
+      ${accounts && inMarkup('Open the register for bank balances and matching.')}</p>`;
 }
 
 export const figureTile = (label: string, figure: string): string =>
   html`<div class="tile"><small>${inMarkup(label)}</small><b class="num" data-no-i18n>${figure}</b></div>`;
+
+function accountsMarkup(banks: unknown): string {
+  if (!Array.isArray(banks)) refuse();
+  const none = html`<p class="muted">${inMarkup('No bank accounts configured yet.')}</p>`;
+  return html`<section class="card">
+    <div class="page-head">
+      <h2>${inMarkup('Bank & Cash Accounts')}</h2>
+      ${safeHtml(actionButton('add-bank', 'Add Bank Account', { icon: 'plus', posts: '/bank-accounts' }))}
+    </div>
+    ${safeHtml(banks.map((bank) => accountMarkup(fieldsOf(bank))).join('') || none)}
+  </section>`;
+}
 
 function accountMarkup({ id, name, currency, account_code: code, institution }: Fields): string {
   const isComplete = isIdentityText(id) && [name, currency, code].every((text) => typeof text === 'string');

@@ -27,7 +27,10 @@ export const dashboardPage = definePage(async (page) => {
   try {
     const query = new URLSearchParams(range);
     const answer = fieldsOf(validators.requiredObject(await page.get(`/dashboard?${query}`), PATH, ['sales_minor']));
-    renderCanonicalDashboard(root, answer, await page.get('/bank-accounts'), range);
+    // A business that has switched them off, or keeps them from this role, has its figures all the same.
+    const access = globalThis.ZarlenBusinessAccess;
+    const hasNoBanks = access?.snapshot() && !access.may('GET', '/bank-accounts');
+    renderCanonicalDashboard(root, answer, hasNoBanks ? undefined : await page.get('/bank-accounts'), range);
     serveActions(page, root, { 'add-bank': () => openAddBankModal(page, page.redraw) });
     void showToday(page);
   } catch (error) {

@@ -49,4 +49,11 @@ test('staff begin with the month as the ledger has it, and see no figure that it
   await page.getByLabel('Ledger code').fill('1015');
   await page.getByRole('button', { name: 'Create account' }).click();
   await page.getByText('GL: 1015').waitFor();
+
+  // A business without bank accounts has its figures all the same.
+  const { policy } = await owner.get('/capabilities');
+  await owner.put('/capabilities', { ...policy, disabled: ['money.bank'] });
+  await page.reload();
+  await page.getByText('PKR 140.00').first().waitFor();
+  expect(await page.getByText('Bank & Cash Accounts').count()).toBe(0);
 });

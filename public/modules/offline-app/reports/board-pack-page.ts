@@ -210,7 +210,8 @@ export function installBoardPackPage(shell: Shell): BoardPackFunctions {
 
   function choose(wanted: string): void {
     if (!wanted || wanted === shownMonth()) return;
-    if (wanted > thisMonth()) {
+    // Some browsers have the month typed.
+    if (!monthDays(wanted) || wanted > thisMonth()) {
       shell.toast('Choose this month or an earlier one');
       draw();
       return;
