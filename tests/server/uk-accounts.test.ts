@@ -1,7 +1,9 @@
+import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { AccountsDraft, SourceLine } from '../../public/shared/uk/accounts-data.ts';
-import { type Bakery, openBakery } from './bakery.ts';
+import { type Bakery, openBakery, proof } from './bakery.ts';
 import { type Answer, startTestServer } from './harness.ts';
+import { startCompany, YEAR } from './taxed-company.ts';
 
 let bakery: Bakery;
 beforeAll(async () => {
@@ -289,4 +291,38 @@ test('an asset that was sold leaves its schedule with its cost and what was writ
   expect(payload.blockers.filter((code: string) => code.includes('Plant'))).toEqual([]);
   const { lines: told } = payload.presentation.members.statements['balance sheet'];
   expect(told.find(({ concept }: Answer) => concept === 'Tangible assets')).toMatchObject({ current_minor: '96000' });
+});
+
+test('first accounts miss no profit from before the business opened its book here', async () => {
+  const server = await startTestServer();
+  const { owner, post } = await startCompany(server, [YEAR]);
+  const accounts = await owner.get('/accounts');
+  const idOf = (wanted: string) => accounts.find(({ code }: Answer) => code === wanted).id;
+  const lines = [
+    { account_id: idOf('1010'), debit: '40000' },
+    { account_id: idOf('3900'), credit: '40000' },
+  ];
+  await owner.post('/opening-balances', { entry_date: '2025-12-01', lines });
+  const { foundation_revision, reporting } = await owner.get('/compliance/uk-accounts/context');
+  const [{ id: period_id }] = reporting.periods;
+  const path = `/compliance/uk-accounts/packages/${period_id}`;
+  const missing = async (caption: string) => {
+    const { revision: expected_revision } = await owner.get(path);
+    const data = {
+      ...{ period_id, comparative_period_id: null, foundation_revision, framework: 'FRS_105', early_adoption: false },
+      ...{ facts: {}, disclosures: [], recognition_reviews: [], foreign_currency_reviews: [], ...proof },
+      mappings: [{ account_id: idOf('3900'), caption, ...proof }],
+      schedules: { fixed_assets: [], reserves: [], dividends: [], balances: [] },
+    };
+    const { payload } = await owner.post(path, { id: randomUUID(), expected_revision, data });
+    return payload.blockers.filter((code: string) => code.includes('opening_balances'));
+  };
+  expect(await missing('called_up_share_capital')).toEqual([]);
+  expect(await missing('profit_and_loss_account')).toEqual([
+    'earlier_profits_came_in_as_opening_balances_on_2025-12-01_and_are_missing_in_the_result_of_the_period',
+  ]);
+  // The months before are entered as what they were.
+  await post('2025-11-30', '3900', '4000', '40000');
+  expect(await missing('profit_and_loss_account')).toEqual([]);
+  await server.close();
 });

@@ -81,30 +81,35 @@ export interface LateOpening {
   readonly day: string;
   /** Income or costs were brought in with the balances. No period counts what was. */
   readonly hasResults: boolean;
+  /** The equity accounts that hold what the balances left. */
+  readonly equity: readonly string[];
 }
 
 /** Where the business brought its balances into this book during a period, and what it earned in it until then isn't there. */
 export function openedWithin({ book, tenant }: ReadCall, { start, end }: DayRange): LateOpening | undefined {
-  const opening = book.get(
-    `SELECT MIN(e.entry_date) AS day, MAX(EXISTS (
-       SELECT 1 FROM journal_lines l JOIN accounts a ON a.id = l.account_id
-       WHERE l.journal_entry_id = e.id AND a.type IN ('Income', 'Expense'))) AS has_results
-     FROM journal_entries e
+  const opened = book.all(
+    `SELECT MIN(e.entry_date) AS day, l.account_id, a.type, SUM(l.debit_minor - l.credit_minor) <> 0 AS is_held
+     FROM journal_entries e JOIN journal_lines l ON l.journal_entry_id = e.id JOIN accounts a ON a.id = l.account_id
      WHERE e.tenant_id = ?1 AND e.source_type = 'opening_balance' AND e.state <> 'superseded'
        AND e.entry_date > ?2 AND e.entry_date <= ?3
        AND NOT EXISTS (SELECT 1 FROM journal_entries r
-         WHERE r.tenant_id = ?1 AND r.source_type = 'reversal' AND r.source_id = e.id)`,
+         WHERE r.tenant_id = ?1 AND r.source_type = 'reversal' AND r.source_id = e.id)
+     GROUP BY l.account_id ORDER BY day`,
     [tenant.id, start, end],
   );
-  if (!opening?.day) return undefined;
-  const day = String(opening.day);
-  if (opening.has_results === 1) return { day, hasResults: true };
+  const [first] = opened;
+  if (!first) return undefined;
+  const day = String(first.day);
+  const equity = opened
+    .filter(({ type, is_held }) => type === 'Equity' && is_held === 1)
+    .map(({ account_id }) => String(account_id));
+  if (opened.some(({ type }) => type === 'Income' || type === 'Expense')) return { day, hasResults: true, equity };
   const earned = book.get(
     `SELECT 1 FROM account_days d JOIN accounts a ON a.id = d.account_id
      WHERE a.type IN ('Income', 'Expense') AND d.lines > 0 AND d.entry_date >= ? AND d.entry_date < ?`,
     [start, day],
   );
-  return earned ? undefined : { day, hasResults: false };
+  return earned ? undefined : { day, hasResults: false, equity };
 }
 
 export interface Account {

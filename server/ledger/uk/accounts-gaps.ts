@@ -30,13 +30,21 @@ export function declarationGaps(
 }
 
 /** What a business earned before it brought its balances into this book isn't in it, so the earlier year would show too little. */
-export function openedLate(call: ReadCall, period: DeclaredPeriod, earlier: DeclaredPeriod | undefined): string[] {
+export function openedLate(
+  call: ReadCall,
+  period: DeclaredPeriod,
+  earlier: DeclaredPeriod | undefined,
+  captionOf: SortedBooks['captionOf'],
+): string[] {
   if (!earlier) {
     const opening = openedWithin(call, period);
-    if (!opening?.hasResults) return [];
-    return [
-      `income or costs came in as opening balances on ${opening.day} and are missing in the result of the period`,
-    ];
+    if (!opening) return [];
+    // First accounts have no profits of earlier years.
+    const isProfit = (account: string) => captionOf(account) === 'profit_and_loss_account';
+    const what = opening.hasResults ? 'income or costs' : opening.equity.some(isProfit) ? 'earlier profits' : undefined;
+    return what
+      ? [`${what} came in as opening balances on ${opening.day} and are missing in the result of the period`]
+      : [];
   }
   const { book, tenant } = call;
   const latest = book.get(

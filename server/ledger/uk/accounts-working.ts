@@ -39,7 +39,7 @@ export function prepareAccounts(
 
   const figures = [
     ...declarationGaps(call, company, draft, period, earlier),
-    ...openedLate(call, period, earlier),
+    ...openedLate(call, period, earlier, books.captionOf),
     ...checks.filter(({ balanced }) => balanced === false).map(({ name }) => `${name} does not agree`),
     ...books.amounts.found,
     ...(books.earlierAmounts?.found ?? []),
