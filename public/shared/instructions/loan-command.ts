@@ -7,7 +7,7 @@ import { toldMoney } from './told-money.ts';
 import { alone, isKnownParty } from './words.ts';
 import type { Operation } from './workflows.ts';
 
-const ASK_LENT =
+export const ASK_LENT =
   'Say what the business borrowed or paid back. Enter what somebody else borrowed from it under Journal.';
 
 const ASK_PARTS =

@@ -32,12 +32,17 @@ const shape = (text: string) =>
 
 /** The first that fits the whole sentence decides. P is the person, A the amount. */
 const MOVE_RULES: readonly (readonly [PersonMovement['kind'], RegExp])[] = [
-  ['receipt', shape('P (?:has )?(?:paid|gave|sent|transferred|deposited) (?:(?:me|us|the shop|to me|to us) )?A')],
+  [
+    'receipt',
+    shape(
+      'P (?:has )?(?:paid|gave|sent|transferred|deposited|returned|repaid|refunded) (?:(?:me|us|the shop|to me|to us) )?A',
+    ),
+  ],
   ['receipt', shape('(?:(?:i|we) )?(?:received|receive|got|collected|collect) A from P')],
   ['payment', shape('(?:(?:i|we) )?(?:paid|gave|sent|transferred) to P A')],
   ['payment', shape('(?:i|we) (?:paid|gave|sent|transferred) P A')],
   ['payment', shape(String.raw`(?:paid|gave|sent) (?!supplier\b)P A`)],
-  ['payment', shape('(?:(?:i|we) )?(?:paid|gave|sent|transferred) A to P')],
+  ['payment', shape('(?:(?:i|we) )?(?:paid|gave|sent|transferred|returned|repaid|refunded) A to P')],
   ['payment', shape('A (?:paid|given|sent|transferred) to P')],
   ['receipt', shape('(?:(?:i|we) )?(?:received|got|collected) from P A')],
   ['receipt', shape('A (?:received|collected) from P')],

@@ -5,7 +5,8 @@ import { numbersIn, plainSentence, positive, readAmount, spokenNumbers } from '.
 import { namesOtherCurrency } from './currency-words.ts';
 import { withoutDay } from './days.ts';
 import { folded } from './grammar-words.ts';
-import { DRAWINGS, type OwnerMoney, ownerMoney } from './owner-command.ts';
+import { ASK_LENT, LOANED, readLoan } from './loan-command.ts';
+import { DRAWINGS, ownerMoney } from './owner-command.ts';
 import { activeVoice, personMovement } from './person-movement.ts';
 import { accountWords, fromUrdu, isBankOrCash } from './word-order.ts';
 import { significant, title, wordsOf } from './words.ts';
@@ -41,8 +42,8 @@ export function readEntry(sentence: string, accounts: readonly SpokenAccount[] |
     ...{ sentence, chart, money, problems, match: accountMatch() },
     rest: ` ${raw === null ? working : working.replace(raw, ' ')} `.replace(/\s+/g, ' '),
   };
-  const own = ownerMoney(folded(text).replace(OWN_WORDS, ''));
-  if (own) return { ...head, ...withOwner(own, reading), problems };
+  const funds = fundsIn(folded(text).replace(OWN_WORDS, ''), reading);
+  if (funds) return { ...head, ...funds, problems };
   const movement = personMovement(spoken.text);
   if (movement) {
     const amount = isClear ? positive(movement.amount) : null;
@@ -108,29 +109,65 @@ function withPerson(
 /** The currency of the amount, and what ends a sentence. */
 const OWN_WORDS = /(?<=^|\s)(?:rs|pkr|rupees?|rupay)\s+|[.!?]+$/g;
 
-/** What the owner brings is neither income nor a cost, and as little is what goes home. */
-function withOwner({ isTaken, method }: OwnerMoney, reading: Reading): Sides {
-  const { chart, money, match } = reading;
-  const account = match.find(method, money);
-  const held = account ? sideOf(account) : missingMoney(method);
-  const equity = chart.filter(({ k }) => k === 'equity');
-  const [name, sub] = isTaken ? [title(DRAWINGS), 'Drawings'] : ['Capital', 'Capital'];
-  const head = match.find(name, equity) ?? (isTaken ? match.find('Capital', equity) : null);
-  const own = head ? sideOf(head) : missing(`Owner ${name}`, 'equity', sub);
-  const narration = isTaken ? `Taken by the owner from ${nameOf(held)}` : `Capital brought into ${nameOf(held)}`;
-  const [debit, credit] = isTaken ? [own, held] : [held, own];
-  return { kind: isTaken ? 'payment' : 'receipt', payee: '', narration, ...settled(reading, debit, credit) };
+/** What the owner brings or takes home, and what is borrowed or paid back: none of it is income or a cost. */
+function fundsIn(text: string, reading: Reading): Sides | null {
+  const own = ownerMoney(text);
+  if (own) {
+    const { isTaken, method } = own;
+    const [name, sub] = isTaken ? [title(DRAWINGS), 'Drawings'] : ['Capital', 'Capital'];
+    const heads = { names: [name, 'Capital'], missing: missing(`Owner ${name}`, 'equity', sub) };
+    return funded(reading, !isTaken, method, heads, isTaken ? 'Taken by the owner from' : 'Capital brought into');
+  }
+  const loan = readLoan({ original: reading.sentence, text, today: '' });
+  const { kind, account_name: lender, source_name: place, interest } = (loan instanceof Object && loan.liability) || {};
+  if (!kind || kind === 'interest' || interest) return null;
+  const name = `${lender ?? ''} Loan`.trim();
+  const heads = { names: [name], missing: missing(name, 'liability', 'Long-term Loan') };
+  return funded(
+    reading,
+    kind === 'borrow',
+    place,
+    heads,
+    kind === 'borrow' ? 'Loan received in' : 'Loan paid back from',
+  );
+}
+
+interface Heads {
+  /** Of the account against which the money stands, the likeliest first. */
+  names: readonly string[];
+  missing: SpokenSide;
+}
+
+function funded(
+  reading: Reading,
+  isIn: boolean,
+  place: string | null | undefined,
+  heads: Heads,
+  action: string,
+): Sides {
+  const { chart, money, match, problems } = reading;
+  const account = place ? match.find(place, money) : null;
+  const held = account ? sideOf(account) : place ? missingMoney(place) : { code: '' };
+  if (!place) problems.push('Choose the exact source account before saving.');
+  const pool = chart.filter(({ k }) => k === heads.missing.missing?.kind);
+  const head = heads.names.map((name) => match.find(name, pool, true)).find(Boolean);
+  const against = head ? sideOf(head) : heads.missing;
+  const narration = `${action} ${nameOf(held) || 'cash or bank'}`;
+  const [debit, credit] = isIn ? [held, against] : [against, held];
+  return { kind: isIn ? 'receipt' : 'payment', payee: '', narration, ...settled(reading, debit, credit) };
 }
 
 const RECEIPT = /\b(?:received?|receipt|got|collected|earned)\b/;
 const SPENDING = /\b(?:paid|pay|spent|spend|gave|given)\b/;
+/** "Sales tax" and "for sale" bring nothing. */
+const SOLD = /\b(?:sold|bech[aei]y?|farokht|cash sales?)\b|^ (?:\S+ )?sales?(?: (?:of|in|by|cash|bank)\b.*)? $/;
 const TRANSFER = /\b(?:deposit(?:ed)?|withdr[ae]wn?|transfer(?:red)?|moved?)\b/;
 
 function entryOf(reading: Reading): Sides {
   const { rest } = reading;
   if (SPENDING.test(rest)) return payment(reading);
   if (TRANSFER.test(rest)) return transfer(reading);
-  return RECEIPT.test(rest) ? receipt(reading) : payment(reading);
+  return RECEIPT.test(rest) || SOLD.test(rest) ? receipt(reading) : payment(reading);
 }
 
 // Names
@@ -211,21 +248,19 @@ function payment(reading: Reading): Sides {
   const purpose = [stated.find((name) => !/^(?:amount|paid)\b/.test(name)) ?? '', leftover].find(
     (words) => significant(words).length > 0,
   );
-  const others = chart.filter((account) => !isBankOrCash(account));
+  const others = chart.filter((account) => !isBankOrCash(account) && account.k !== 'revenue');
   const expenses = others.filter(({ k }) => k === 'expense');
+  const likely = DUTY.test(purpose ?? '') ? others : expenses;
   const account =
     purpose &&
-    (match.find(purpose, expenses) ??
-      match.find(accountWords(purpose), expenses) ??
-      match.find(
-        purpose,
-        others.filter(({ k }) => k !== 'revenue'),
-      ));
+    (match.find(purpose, likely) ?? match.find(accountWords(purpose), likely) ?? match.find(purpose, others));
+  const isLent = !account && LOANED.test(purpose ?? '');
   const debit = account
     ? sideOf(account)
-    : purpose
+    : purpose && !isLent
       ? missing(`${expenseName(purpose)} Expense`, 'expense', 'Operating Expense')
       : { code: '' };
+  if (isLent) problems.push(ASK_LENT);
   if (!purpose) problems.push('Say what the money was for, for example "for entertainment".');
 
   const isCash = /cash/i.test(nameOf(credit));
@@ -233,6 +268,9 @@ function payment(reading: Reading): Sides {
   const narration = `${isCash ? 'Cash paid' : 'Paid'}${to} as ${(nameOf(debit) || 'expense').toLowerCase()}${from}`;
   return { kind: 'payment', payee, narration, ...settled(reading, debit, credit) };
 }
+
+/** What is owed to the state is hardly ever a cost: several accounts may be meant. */
+const DUTY = /^(?:sales |income )?tax$/;
 
 const BY_BANK = /^(?:cheque|bank transfer|online(?: transfer)?)$/;
 
@@ -291,17 +329,21 @@ function receipt(reading: Reading): Sides {
   const target = match.find(named, money);
   const debit = target ? sideOf(target) : named ? missingMoney(named) : { code: '' };
   const payee = title(nameAfter(rest, PAYER));
-  const purpose = nameAfter(rest, PURPOSE);
+  const said = nameAfter(rest, PURPOSE);
+  // "Sold it for 5000 cash"
+  const purpose = /^(?:cash|bank)$/.test(said) ? '' : said;
+  const isLent = LOANED.test(purpose);
   const income = match.find(
     purpose,
     chart.filter(({ k }) => k === 'revenue'),
   );
   const credit = income
     ? sideOf(income)
-    : significant(purpose).length > 0
+    : significant(purpose).length > 0 && !isLent
       ? missing(`${expenseName(purpose)} Income`, 'revenue', 'Other Income')
       : { code: '' };
-  if (!nameOf(credit)) problems.push('Say what the money was received for, for example "for repair service".');
+  if (isLent) problems.push(ASK_LENT);
+  else if (!nameOf(credit)) problems.push('Say what the money was received for, for example "for repair service".');
   const isCash = /cash/i.test(debit.name ?? '');
   const from = payee && ` from ${payee}`;
   const narration = `${isCash ? 'Cash received' : 'Received'}${from} as ${(nameOf(credit) || 'income').toLowerCase()}`;

@@ -42,6 +42,8 @@ test.each([
   ['5000 kamrel se mile', 'receipt kamrel 5000'],
   ['received from kamrel 5000', 'receipt kamrel 5000'],
   ['paid to kamrel 5000', 'payment kamrel 5000'],
+  ['kamrel returned 5000', 'receipt kamrel 5000'],
+  ['refunded 5000 to kamrel', 'payment kamrel 5000'],
   ['rent was paid 5000', null],
   ['kamrel has not paid 5000', null],
   ['insurance paid 5000 by cheque', null],

@@ -47,6 +47,11 @@ test.each([
   ['Owner put 50000 capital in cash', '1000', '3000', '50000', 'Capital brought into Cash in Hand'],
   ['malik ne Rs 50000 dukaan mein daale', '1000', '3000', '50000', 'Capital brought into Cash in Hand'],
   ['took 5000 from bank for home', '3000', '1010', '5000', 'Taken by the owner from HBL Bank'],
+  ['borrowed 50000 from ali in cash', '1000', '+Ali Loan', '50000', 'Loan received in Cash in Hand'],
+  ['paid loan 5000 from bank', '+Loan', '1010', '5000', 'Loan paid back from HBL Bank'],
+  ['bank loan mila 50000', '1010', '', '50000', 'Received as income'],
+  ['sold scrap for 5000 cash', '1000', '', '5000', 'Cash received as income'],
+  ['sales tax 500 cash', '+Sale Tax Expense', '1000', '500', 'Cash paid as sale tax expense'],
   ['chai 200 cash', '6300', '1000', '200', 'Cash paid as tea and entertainment'],
   ['kamrel paid 5000', null, null, '5000', 'Received from Kamrel'],
   ['paid kamrel 5000 cash', null, '1000', '5000', 'Paid to Kamrel'],
@@ -99,6 +104,8 @@ test('of several accounts that fit, none is picked', () => {
   expect(entry.credit).toEqual({ code: '', ambiguous: ['Cash in Hand', 'Petty Cash'] });
   expect(readEntry('paid 500 for stationery from petty cash', chart, 'PKR').credit?.code).toBe('1001');
   expect(readEntry('paid kamrel 5000 cash', chart, 'PKR').credit).toBeNull();
+  const taxes = [BANK, account('2100', 'Tax Payable', 'liability'), account('6110', 'Employer Payroll Tax', 'expense')];
+  expect(readEntry('paid tax 500 from bank', taxes, 'PKR').debit?.code).toBe('2100');
   const rooms = [CASH, account('6400', 'Office', 'expense'), account('6500', 'Rent', 'expense')];
   expect(readEntry('paid 500 for office rent from cash', rooms, 'PKR').debit?.ambiguous).toEqual(['Office', 'Rent']);
 });
