@@ -207,7 +207,7 @@ function endOf(db: SqliteLike, accountId: string, order: 'ASC' | 'DESC', count: 
   const found = db.get(
     `SELECT json_group_array(json(line)) AS lines FROM (
        SELECT json_array(${LEDGER_LINE}) AS line FROM ${BY_DAY}
-       ORDER BY e.entry_date ${order}, e.created_at ${order}, l.line_no ${order}, l.rowid ${order} LIMIT ?2)`,
+       ORDER BY e.entry_date ${order}, e.created_at ${order}, e.rowid ${order}, l.line_no ${order} LIMIT ?2)`,
     [accountId, count],
   );
   return JSON.parse(String(found?.lines));
@@ -246,7 +246,7 @@ function readerByDay(db: SqliteLike, id: string) {
     const lines = db.get(
       `SELECT json_group_array(json(line)) AS lines FROM (
          SELECT json_array(${LEDGER_LINE}) AS line FROM ${BY_DAY} AND e.entry_date = ?2
-         ORDER BY e.created_at, l.line_no, l.rowid)`,
+         ORDER BY e.created_at, e.rowid, l.line_no)`,
       [id, found.day],
     );
     return { from: found.from, rows: withBalances(JSON.parse(String(lines?.lines)), found.balance) };
@@ -289,10 +289,13 @@ function balanceOf(db: SqliteLike, condition: string, id: string): bigint {
 const LEDGER_LINE = `e.id, e.entry_date, e.reference, COALESCE(l.memo, e.memo), e.source_type, l.party_id,
   l.debit_minor, l.credit_minor`;
 
-/** All rows come as one text: fetched one by one, those of a year's sales would take three times as long. */
+/**
+ * In the order of posting, also of entries that a download wrote in one moment. All rows come as one text: fetched one by one, those
+ * of a year's sales would take three times as long.
+ */
 function ledgerOf(db: SqliteLike, column: 'account_id' | 'party_id', id: string, condition = 'TRUE'): LedgerRow[] {
   const found = db.get(
-    `SELECT json_group_array(json_array(${LEDGER_LINE}) ORDER BY e.entry_date, e.created_at, l.line_no, l.rowid) AS lines
+    `SELECT json_group_array(json_array(${LEDGER_LINE}) ORDER BY e.entry_date, e.created_at, e.rowid, l.line_no) AS lines
      FROM ${LINES} WHERE l.${column} = ? AND ${condition}`,
     [id],
   );

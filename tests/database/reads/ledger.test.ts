@@ -81,6 +81,14 @@ test('a ledger runs by day and then in the order of posting', () => {
   enter(db, 'early', '2026-01-07', { '6100': 400, '1000': -400 }, { createdAt: '2026-01-07T09:00:00.000Z' });
   enter(db, 'first', '2026-01-05', { '1000': 1_000, '4000': -1_000 }, { createdAt: '2026-01-08T09:00:00.000Z' });
   expect(localAccountLedgerByCode(db, '1000')?.map(({ balanceMinor }) => balanceMinor)).toEqual([1_000, 600, 850]);
+
+  // A download writes several entries in one moment.
+  const createdAt = '2026-01-09T09:00:00.000Z';
+  enter(db, 'paid', '2026-01-09', { '1000': 400, '1100': -400 }, { createdAt });
+  enter(db, 'sold', '2026-01-09', { '1100': 250, '4000': -250 }, { createdAt });
+  const ledger = localAccountLedger(db, idOf('1100'));
+  expect(ledger.map(({ balanceMinor }) => balanceMinor)).toEqual([-400, -150]);
+  expect([0, 1].map((at) => localAccountPostings(db, '1100')?.at(at))).toEqual(ledger);
 });
 
 test('a long ledger has the same lines and balances wherever somebody looks first', () => {
