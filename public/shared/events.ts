@@ -42,6 +42,8 @@ export interface PageEvents {
   'zarlen:persistence-error': { message: string };
   'zarlen:offline-sales-ready': undefined;
   'zarlen:offline-sale-saved': { id: string; tenantId: string };
+  /** The shell's own form lists its purchase itself. */
+  'zarlen:offline-purchase-saved': { id: string; tenantId: string };
   'zarlen:counter-sale-saved': CounterSaleReview;
   'zarlen:stock-drafts-changed': undefined;
 

@@ -209,12 +209,16 @@ test('without a connection an invoice is saved on this device, and reaches the s
     });
   await expect.poll(() => mayStandIn().catch(() => undefined)).toBe(false);
   await tap(page, 'Rice');
+  // What the till may sell.
+  const stock = () => page.evaluate(() => Number(globalThis.D?.items.find(({ n }) => n === 'Rice')?.s));
+  const before = await stock();
   await page.context().setOffline(true);
   await expect.poll(mayStandIn).toBe(true);
   await page.getByRole('button', { name: 'EXACT' }).click();
   await save(page).click();
   const done = page.getByRole('dialog', { name: 'Saved offline — pending synchronization' });
   await done.getByText('Change to return: PKR 0.00').waitFor();
+  await expect.poll(stock).toBe(before - 1);
   await page.context().setOffline(false);
   await expect.poll(() => shop.owner.get('/sales')).toMatchObject([{ total: '118.00', paid: '118.00' }]);
 });

@@ -1,7 +1,7 @@
 import type { OfflineSalesContext } from '../../../packages/accounting-core/offline-sales-context.ts';
 import type { LocalBook } from '../../../packages/database/open-book.ts';
 import type { Platform } from '../../platform/platform.ts';
-import { listen } from '../../shared/events.ts';
+import { listen, send } from '../../shared/events.ts';
 import type { OfflineSales } from '../../shared/offline-sales.ts';
 import { messageOf } from '../../shared/reason-of.ts';
 import { ensureV6OfflineAuthority } from './offline-authority-registration.ts';
@@ -89,6 +89,12 @@ export function createOfflineSales(
     authorizeLocalSaleReferences,
     localSaleReferenceReader,
     ...documents,
+    async createDurableOfflinePurchase(path, given) {
+      const { tenantId } = offlineSalesBook().identity;
+      const answer = await documents.createDurableOfflinePurchase(path, given);
+      send(page, 'zarlen:offline-purchase-saved', { id: answer.id, tenantId });
+      return answer;
+    },
 
     isOfflineStockRefusal,
     async retainOfflineStockDraft(path, body, error) {

@@ -237,9 +237,14 @@ export function installDeviceMerge(shell: Shell): DeviceMergeFunctions {
   listen(page, 'sync:applied', () => {
     if (waitingSince === null) refreshWhenQuiet();
   });
-  listen(page, 'zarlen:offline-sale-saved', ({ tenantId }) => {
-    if (tenantId === globalThis.ZarlenTenantSession?.context()?.tenantId) refreshOfflineSalesBook();
-  });
+  for (const event of ['zarlen:offline-sale-saved', 'zarlen:offline-purchase-saved'] as const) {
+    listen(page, event, ({ id, tenantId }) => {
+      if (tenantId !== globalThis.ZarlenTenantSession?.context()?.tenantId) return;
+      callIfThere('moveStockOf', id);
+      refreshOfflineSalesBook();
+      callIfThere('autoUpload');
+    });
+  }
   // The shell's book is usually read before the device book is open.
   listen(page, 'zarlen:book-ready', () => refreshOfflineSalesBook(true));
 
