@@ -517,6 +517,40 @@ test('goods that come back after they were paid under cash accounting take their
   expect(await quarters()).toEqual([9.5, 0.5]);
 });
 
+test('under cash accounting an expense on account counts with the money that its supplier gets', async ({ server }) => {
+  const { owner, review, working, supplier, idOf } = await openBusiness(server, { scheme: 'cash', ...TURNOVER });
+  for (const [date, amount] of [
+    ['2026-04-10', '100'],
+    ['2026-05-10', '50'],
+  ]) {
+    const terms = { amount, tax_amount: String(Number(amount) / 5), tax_code: 'STDP', account_code: '6900' };
+    await owner.post('/expenses', { ...terms, expense_date: date, payment_method: 'ap', party_id: supplier });
+  }
+  for (const { entry_id } of (await working()).exceptions) await review(entry_id, ['standard_20']);
+  const money = { party_id: supplier, direction: 'disbursement', allocation_policy: 'on_account' };
+  const pay = (payment_date: string, amount: string) =>
+    owner.post('/payments', { id: randomUUID(), ...money, payment_date, amount, cash_account_id: idOf('1010') });
+  const quarters = async () => {
+    const both = [await working(), await working({ from: '2026-07-01', to: '2026-09-30' })];
+    return both.map((quarter) => [boxesOf(quarter)[3], codesOf(quarter)]);
+  };
+  expect(await quarters()).toEqual([
+    [0, []],
+    [0, []],
+  ]);
+  await pay('2026-06-01', '150');
+  await pay('2026-07-01', '30');
+  expect(await quarters()).toEqual([
+    [25, []],
+    [5, []],
+  ]);
+  await pay('2026-07-02', '6');
+  expect(await quarters()).toEqual([
+    [25, []],
+    [5, ['PAYMENT_WITHOUT_DOCUMENT']],
+  ]);
+});
+
 test('what was supplied before the flat rate, and is paid under it, has its own VAT', async ({ server }) => {
   const { owner, post, review, working, idOf } = await openBusiness(server, { scheme: 'cash', ...TURNOVER });
   const flat = { flat_rate_ppm: '145000', flat_rate_category: 'Design', turnover_basis: 'cash' };

@@ -1,8 +1,9 @@
 import { divRound, sum } from '../../../packages/shared/decimal.ts';
 import type { ReadCall } from '../../http/route.ts';
 import type { Evidence } from './evidence.ts';
-import { settledOn } from './vat-debts.ts';
+import { type Settled, settledOn } from './vat-debts.ts';
 import { latestOf } from './vat-entries.ts';
+import { owedExpenses } from './vat-owed-expenses.ts';
 import type { Side } from './vat-posted-source.ts';
 import { type Basis, basesOf } from './vat-profile.ts';
 import { type Moved, type ReturnedCredit, returnedCredits } from './vat-returned-money.ts';
@@ -22,7 +23,7 @@ export interface PaidPart {
 export function paidParts(call: Reading, to: string): PartsOf | undefined {
   const bases = basesOf(call);
   if (!bases.some(({ from, basis }) => basis !== 'invoice' && from <= to)) return undefined;
-  const settled = settledOn(call);
+  const settled = new Map<string, readonly Settled[]>([...settledOn(call), ...owedExpenses(call).paid]);
   const takenBack = paymentsTakenBack(call);
   const returned = returnedCredits(call);
   return (evidence) => {
@@ -44,7 +45,7 @@ export function paidParts(call: Reading, to: string): PartsOf | undefined {
       return isTold ? returnedParts(credit, until) : UNPROVEN;
     }
     const total = sum(linesOf(evidence).map(({ posted_row: row }) => BigInt(row.line_net) + BigInt(row.charged_tax)));
-    const isPayable = ['sale', 'invoice', 'purchase', 'bill'].includes(String(entry.type));
+    const isPayable = ['sale', 'invoice', 'purchase', 'bill', 'expense'].includes(String(entry.type));
     if (!isPayable || total <= 0n) return UNPROVEN;
 
     const documentId = String(entry.source_id);

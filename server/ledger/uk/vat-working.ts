@@ -13,6 +13,7 @@ import type { Box, Counted } from './vat-boxes.ts';
 import { CLAIMS, claimOn, claimsOn, debtOf, standingOf, waitEnds } from './vat-debts.ts';
 import { namesOf, type VatDays } from './vat-entries.ts';
 import { vatProof } from './vat-facts.ts';
+import { owedExpenses } from './vat-owed-expenses.ts';
 import { readPeriod, type VatException } from './vat-period.ts';
 import { type Basis, basisOf, profileOn, type VatProfile } from './vat-profile.ts';
 import { annualAccounting, applyScheme } from './vat-schemes.ts';
@@ -251,6 +252,7 @@ function unpaidSuppliers(call: Reading, { to }: VatDays): VatException[] {
  */
 function openPayments(call: Reading, { from, to }: VatDays, basis: Basis): VatException[] {
   const isByInvoice = basis === 'invoice';
+  const known = isByInvoice ? new Set() : owedExpenses(call).payments;
   return (
     call.book
       .all(
@@ -270,7 +272,9 @@ function openPayments(call: Reading, { from, to }: VatDays, basis: Basis): VatEx
         [call.tenant.id, from, to, SETTLEMENT, basis === 'paid' ? 1 : 0, isByInvoice ? 0 : 1],
       )
       // What was paid too much and went back was for nothing.
-      .filter(({ id }) => isByInvoice || readAdvance(call, String(id)).available_minor !== '0')
+      .filter(
+        ({ id }) => !known.has(String(id)) && (isByInvoice || readAdvance(call, String(id)).available_minor !== '0'),
+      )
       .map(({ id, day: on }) => ({
         code: isByInvoice ? 'UK_VAT_DEPOSIT_TAX_POINT_UNSUPPORTED' : 'UK_VAT_PAYMENT_WITHOUT_DOCUMENT',
         accounting_date: String(on),
