@@ -82,6 +82,10 @@ test('contact details are erased for the person of the request alone, and once n
   await owner.post('/backup/restore', { backup, confirm: true, reopen_closed_periods: false, reason: '' });
   expect(await owner.get('/customers')).toEqual(customers);
   expect(JSON.stringify(await owner.get('/sync/pull?since=0&data_epoch=1'))).not.toContain('Ayesha@example.com');
+  // That they were erased stays on record.
+  expect((await owner.get('/compliance/cases')).rows).toContainEqual(
+    expect.objectContaining({ case_id: verified.case_id, state: 'fulfilled', revision: 3 }),
+  );
 });
 
 test('a case goes through its stages on the version that somebody saw, and keeps each of them', async ({ server }) => {

@@ -3,6 +3,7 @@ import { recordChange } from '../../business/audit.ts';
 import { needPermission } from '../../business/roles.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
+import { keepRecorded } from '../compliance/cases.ts';
 import { eraseAgain } from '../compliance/erase-contact.ts';
 import { dataEpoch, raiseEpoch } from '../sync/epoch.ts';
 import { type Backup, BackupProblem, fillBook, insertRows, readBackup, readTable } from './backup-file.ts';
@@ -168,6 +169,7 @@ function replaceBooks(call: Call, draft: SqliteLike): void {
   const { book } = call;
   const epoch = dataEpoch(call);
   const numbers = book.all('SELECT prefix, last FROM server_numbers');
+  const putRecordedBack = keepRecorded(call);
   withoutGuards(book, () => {
     const tables = bookTables(book);
     for (const table of tables) book.run(`DELETE FROM ${table}`);
@@ -177,6 +179,7 @@ function replaceBooks(call: Call, draft: SqliteLike): void {
     }
   });
   book.run('UPDATE server_ledger SET data_epoch = ?', [epoch]);
+  putRecordedBack();
   // Papers with these numbers are in people's hands; no new document gets one of them.
   for (const { prefix = null, last = null } of numbers) {
     book.run('INSERT INTO server_numbers VALUES (?, ?) ON CONFLICT DO UPDATE SET last = MAX(last, excluded.last)', [

@@ -1,4 +1,4 @@
-import { insert } from '../../../packages/database/insert.ts';
+import { insert, insertAll } from '../../../packages/database/insert.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { recordChange } from '../../business/audit.ts';
 import { readBody } from '../../http/read.ts';
@@ -69,6 +69,14 @@ export function caseHistory(call: Pick<ReadCall, 'book'>, id: string, after: num
   );
   const versions = rows.slice(0, VERSIONS_ON_A_PAGE).map(tellVersion);
   return { case_id: id, versions, next_revision: rows[VERSIONS_ON_A_PAGE] ? versions.at(-1)?.revision : null };
+}
+
+/** What was recorded stays so, whichever books take the place of these. Gives what puts it into them. */
+export function keepRecorded({ book }: Pick<ReadCall, 'book'>): () => void {
+  const versions = book
+    .all('SELECT * FROM server_compliance_versions ORDER BY seq')
+    .map(({ seq: _, ...version }) => version);
+  return () => insertAll(book, 'server_compliance_versions', {}, versions, 'ON CONFLICT DO NOTHING');
 }
 
 /** Erasing somebody's contact details is a stage of its own: it needs the password, and has another address. */
