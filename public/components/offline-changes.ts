@@ -13,5 +13,11 @@ export function showOfflineChanges(
   reload: () => unknown,
 ): void {
   mountOfflineCommands(part(root, '[data-offline]'), { kinds });
-  listen(window, 'zarlen:offline-commands-replayed', ({ done }) => void (done > 0 && reload()), { signal });
+  let refused = 0;
+  const follow = ({ done, review }: { done: number; review: number }) => {
+    // Who has to choose between two changes sees the server's.
+    if (done > 0 || review > refused) reload();
+    refused = review;
+  };
+  listen(window, 'zarlen:offline-commands-replayed', follow, { signal });
 }

@@ -69,6 +69,19 @@ test('a field takes what was said once it has been read, and only what it unders
   expect(await owed.inputValue()).toBe('1250.50');
 });
 
+test('a browser that can listen to nobody says so, and what was typed stays', async ({ shop }) => {
+  const page = await shop.open({ microphones: true });
+  await page.context().grantPermissions(['microphone']);
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await openForm(page, 'Add customer');
+  await page.getByLabel('Customer name', { exact: true }).fill('Bilal');
+  await page.getByRole('button', { name: /^Voice input: Customer name/ }).click();
+  await page.getByRole('button', { name: 'Start listening' }).click();
+  await page.getByText('No microphone is available.').waitFor();
+  await page.keyboard.press('Escape');
+  expect(await page.getByLabel('Customer name', { exact: true }).inputValue()).toBe('Bilal');
+});
+
 test('a whole entry is spoken and leads to its review; a recording goes to the own server alone', async ({ shop }) => {
   await shop.owner.post('/customers', { name: 'Bilal Ahmed', opening_balance: '5000' });
   const page = await openWith(shop, 'received 500 cash from Bilal');

@@ -58,10 +58,16 @@ interface Engine {
 
 const OVER = Symbol('over');
 
-export function createVoiceInput(
-  platform: Platform,
-  media: Partial<Pick<Navigator, 'mediaDevices'>> | undefined = globalThis.navigator,
-): VoiceInput {
+interface Browser extends Partial<Pick<Navigator, 'mediaDevices'>> {
+  /** Chromium's word for who built it. */
+  readonly userAgentData?: { readonly brands: readonly { readonly brand: string }[] };
+}
+
+/** Only these come with speech of their own. Any other Chromium ends the whole page when it is asked for it. */
+const hasOwnSpeech = ({ userAgentData }: Browser): boolean =>
+  userAgentData?.brands.some(({ brand }) => brand === 'Google Chrome' || brand === 'Microsoft Edge') ?? false;
+
+export function createVoiceInput(platform: Platform, browser: Browser = globalThis.navigator ?? {}): VoiceInput {
   const { timers, network, page, phone } = platform;
   const environment = phone ? 'android' : 'browser';
   let active: (() => void) | null = null;
@@ -192,11 +198,13 @@ export function createVoiceInput(
     const Recognition = globalThis.SpeechRecognition ?? globalThis.webkitSpeechRecognition;
     const [locale = ''] = take.locales;
     if (!Recognition) return take.fail('CAPTURE_UNSUPPORTED');
-    const local = Recognition.available?.({ langs: [locale], processLocally: true }).catch(() => '');
+    const local = hasOwnSpeech(browser)
+      ? Recognition.available?.({ langs: [locale], processLocally: true }).catch(() => '')
+      : undefined;
     const isLocal = (await take.still(local ?? Promise.resolve(''))) === 'available';
     if (!isLocal && !network.online()) return take.fail('NETWORK_FAILURE');
 
-    if (media?.mediaDevices?.getUserMedia) {
+    if (browser.mediaDevices?.getUserMedia) {
       take.report('requesting');
       take.limit(START_MS, 'PERMISSION_TIMEOUT');
       // Opened only to settle the permission: the recogniser opens it again.
