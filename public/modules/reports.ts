@@ -33,7 +33,9 @@ import {
 import { SECTIONS, VALUATION } from './reports/report-sections.ts';
 
 /** Whatever is posted anywhere makes the figures on the screen old. */
-const CHANGES = ['zarlen:server-write', 'zarlen:remote-change', 'online', 'offline'] as const;
+const CHANGES = ['zarlen:server-write', 'zarlen:remote-change'] as const;
+/** From now on another book is asked. */
+const CONNECTIONS = ['online', 'offline'] as const;
 
 /** The reports of a range of days; for one earlier day, what the stock was then. */
 export const reportsPage: PageFunction = async (view, params) => {
@@ -123,6 +125,8 @@ const detailedReports = definePage(async (page) => {
     }
     void choose(now);
   });
+  const { signal } = page;
+  for (const change of CONNECTIONS) listen(window, change, () => void statement.load(), { signal });
   for (const change of CHANGES) {
     listen(
       window,
@@ -131,7 +135,7 @@ const detailedReports = definePage(async (page) => {
         if (page.active()) report();
         statement.renew();
       },
-      { signal: page.signal },
+      { signal },
     );
   }
 

@@ -1,6 +1,6 @@
 import { writeValuedItem } from '../../public/shared/stock-lines.ts';
 import { inLines } from '../http/json.ts';
-import { day, id, oneOf, optional, record, text } from '../http/read.ts';
+import { day, digits, id, oneOf, optional, record, text } from '../http/read.ts';
 import { defineRoutes, get, Reply } from '../http/route.ts';
 import { readStockHistory } from '../ledger/stock/stock-history.ts';
 import { countMovements } from '../ledger/stock/stock-layers.ts';
@@ -8,7 +8,12 @@ import { readStockValuation } from '../ledger/stock/stock-valuation.ts';
 
 /** Who only wants the totals doesn't wait for a long list, and the shell has it as it reads it soonest. */
 const query = record({ items: optional(oneOf('none', 'lines')) });
-const history = record({ as_of: day, cursor: optional(id), expected_revision: optional(text(64)) });
+const history = record({
+  as_of: day,
+  cursor: optional(id),
+  expected_revision: optional(text(64)),
+  limit: optional(digits({ min: 1, max: 2000 })),
+});
 
 export default defineRoutes(
   /** The layers are counted first, where the book may be written; the long list is then read beside the tills. */

@@ -7,6 +7,9 @@ test('the stock of a day is shown from one state of the book only, and printed a
     await owner.post('/products', { name: `Item ${at}`, sku: `S-${at}`, opening_qty: '1.5', purchase_price: '2' });
   }
   const page = await shop.open();
+  await page.route('**/reports/stock-history?*', (route) =>
+    route.continue({ url: `${route.request().url()}&limit=100` }),
+  );
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
   const goTo = (query: string) =>
     page.evaluate((to) => {

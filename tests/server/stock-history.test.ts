@@ -11,7 +11,7 @@ test('the stock of any day is what the ledger and the valuation said then, page 
   const owner = await server.signUp({ currency: 'PKR' });
   const { id: rice } = await owner.post('/products', { name: 'Rice', opening_qty: '90', purchase_price: '5' });
   const read = async (as_of: string, next: Record<string, string> = {}) => {
-    const answer = await owner.get(`/reports/stock-history?${new URLSearchParams({ as_of, ...next })}`);
+    const answer = await owner.get(`/reports/stock-history?${new URLSearchParams({ as_of, limit: '100', ...next })}`);
     return readStockHistory(answer, { as_of, currency: 'PKR' });
   };
   const sell = (qty: string) => owner.post('/sales', { items: [{ product_id: rice, qty, unit_price: '9' }] });

@@ -51,7 +51,10 @@ type Loader = (request: StatementRequest) => Promise<void>;
 
 export interface Statement {
   load(): Promise<void>;
-  /** The books have changed: an answer on its way is old, and one more reading replaces it however often this is called. */
+  /**
+   * The books have changed: what is shown is read once more, however often this is called. An answer on its way is still shown
+   * first: in a busy shop the next sale is always faster than a slow line.
+   */
   renew(): void;
 }
 
@@ -60,13 +63,16 @@ const SCOPE_ERROR = 'ledgerScopeError';
 
 export function ownStatement(page: Page, host: HTMLElement, read: Loader): Statement {
   let newest = {};
-  let isQueued = false;
+  let isReading = false;
+  let isOutdated = false;
   const isOwn = () => host.isConnected && page.active();
 
   async function load(): Promise<void> {
     if (!isOwn()) return;
     const token = {};
     newest = token;
+    isReading = true;
+    isOutdated = false;
     const active = () => newest === token && isOwn();
     clearScopeErrors(host);
     host.ariaBusy = 'true';
@@ -82,24 +88,24 @@ export function ownStatement(page: Page, host: HTMLElement, read: Loader): State
       });
       if (active()) host.querySelector('[data-statement-loading]')?.remove();
     } catch (error) {
-      if (active()) statementFailure(host, error, load);
+      if (active() && !isOutdated) statementFailure(host, error, load);
     } finally {
       stopNote();
-      if (newest === token) host.ariaBusy = null;
+      if (newest === token) {
+        host.ariaBusy = null;
+        isReading = false;
+        if (isOutdated) void load();
+      }
     }
   }
 
   return {
     load,
     renew() {
-      if (!isOwn()) return;
-      newest = {};
-      if (isQueued) return;
-      isQueued = true;
-      queueMicrotask(() => {
-        isQueued = false;
-        void load();
-      });
+      if (isOutdated) return;
+      isOutdated = true;
+      // One change is often told in several ways.
+      queueMicrotask(() => isOutdated && !isReading && void load());
     },
   };
 }

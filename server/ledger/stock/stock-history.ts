@@ -11,15 +11,19 @@ export interface StockHistoryAsked {
   readonly cursor?: string | undefined;
   /** The revision of that page. */
   readonly expected_revision?: string | undefined;
+  /** So many products to a page. */
+  readonly limit?: number | undefined;
 }
 
-const PAGE_SIZE = 100;
+/** Nearly every shop has its whole stock on one page: with each sale of the day the next page would be of another book. */
+const PAGE_SIZE = 2000;
 
 /**
  * What had come and gone through the end of a day, by the dates of the documents: a correction of today that is dated last
  * month counts there. All pages of a report are of one state of the book, which `snapshot_revision` names.
  */
-export function readStockHistory(call: ReadCall, { as_of, cursor, expected_revision }: StockHistoryAsked) {
+export function readStockHistory(call: ReadCall, asked: StockHistoryAsked) {
+  const { as_of, cursor, expected_revision, limit = PAGE_SIZE } = asked;
   const { book, tenant } = call;
   const moved = book.all(
     `SELECT m.product_id AS id, COALESCE(p.name, '') AS name, COALESCE(p.sku, '') AS sku,
@@ -41,8 +45,8 @@ export function readStockHistory(call: ReadCall, { as_of, cursor, expected_revis
   }
 
   const money = moneyWriter(call);
-  const page = moved.slice(start, start + PAGE_SIZE);
-  const has_more = start + PAGE_SIZE < moved.length;
+  const page = moved.slice(start, start + limit);
+  const has_more = start + limit < moved.length;
   // Costs in several currencies have no sum.
   const cost = moved.some(({ is_foreign }) => is_foreign === 1)
     ? null
