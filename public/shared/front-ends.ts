@@ -5,6 +5,8 @@ export interface ShellPresence {
   toast?(message: string): void;
   /** Shows the screens of these modules; null when nobody knows which are on. */
   applyModuleVisibility?(modules: readonly string[] | null): void;
+  /** Whoever leaves the page has agreed to what goes with it: the browser needn't ask again. */
+  leaveUnasked?(): void;
   /** Fails while something of this device hasn't reached the server. */
   assertAllSent?(): void;
 }

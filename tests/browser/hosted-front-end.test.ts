@@ -122,7 +122,18 @@ test('a till that nobody touches for 15 minutes is signed out, and says so to wh
   await page.clock.fastForward('14:00');
   await page.mouse.move(100, 100);
   await page.clock.fastForward('14:00');
+  // What only the page holds would go with the session.
+  await page.context().setOffline(true);
+  await page.evaluate(async () => {
+    const id = crypto.randomUUID();
+    await ZarlenOfflineCommands?.keep({ path: '/purchases', body: { id }, label: 'Flour' });
+  });
+  await page.clock.fastForward('02:00');
   await page.locator('#meChip').waitFor();
+  await page.evaluate(async () => {
+    for (const command of (await ZarlenOfflineCommands?.list()) ?? []) await ZarlenOfflineCommands?.forget(command);
+  });
+  await page.context().setOffline(false);
   await page.clock.fastForward('01:10');
   await page.locator('#authCard:not(.restoring) #inEmail').waitFor();
   await page.clock.runFor(2000);

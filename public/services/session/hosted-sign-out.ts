@@ -2,7 +2,7 @@ import type { Platform } from '../../platform/platform.ts';
 import { send } from '../../shared/events.ts';
 import { isHostedAccess } from '../../shared/offline-access.ts';
 import { localKeys } from '../../shared/storage-keys.ts';
-import { ownKeptByPage } from '../offline/kept-by-page.ts';
+import { keptByPage } from '../offline/kept-by-page.ts';
 import { CREDENTIAL_KEYS } from './offline-auth.ts';
 
 /**
@@ -21,14 +21,13 @@ export async function signOut({ page, storage }: Pick<Platform, 'page' | 'storag
   await told?.catch((error) => console.warn('[logout] server revocation pending', error));
 }
 
-/** True when this page has records of this person that the server lacks, or when nobody can tell. */
-export function holdsUnsentWork(): boolean {
+/** True when this page has records that the server lacks, or when nobody can tell. */
+export function holdsUnsentWork(inPage = keptByPage()): boolean {
   // Staff have no book here, but what they entered without a connection waits in the page.
-  if (isHostedAccess()) return ownKeptByPage() > 0;
+  if (isHostedAccess()) return inPage > 0;
   try {
     const { ready, blocked, unsupported } = globalThis.ZarlenOpeningBooks?.syncBuckets() ?? NOTHING;
     const { pending, held } = globalThis.__ZARLEN_V6_LOCAL__?.queueSummary() ?? { pending: 0, held: 0 };
-    const inPage = ownKeptByPage();
     return ready.length + blocked.length + unsupported + pending + held + inPage > 0;
   } catch {
     return true;

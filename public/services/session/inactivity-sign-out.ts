@@ -3,6 +3,7 @@ import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
 import { fullBookAllowed } from '../../shared/offline-access.ts';
 import { sessionKeys } from '../../shared/storage-keys.ts';
+import { ownKeptByPage } from '../offline/kept-by-page.ts';
 import { shellOwnsPage } from '../staff/hosted-menu.ts';
 import { holdsUnsentWork, signOut } from './hosted-sign-out.ts';
 import { watchInactivity } from './inactivity.ts';
@@ -35,12 +36,14 @@ export function installInactivitySignOut(platform: Platform): void {
 
 /**
  * An owner's book stays open while signing out could cost work or lock the owner out: it holds what the server lacks, or
- * there is no server to sign in to again. Behind a PIN the shell locks it instead.
+ * there is no server to sign in to again. Behind a PIN the shell locks it instead. Staff have no book, and come to the sign-in on
+ * a new page: what they entered without a connection would be gone.
  */
 function holdsTheOnlyCopy({ network }: Platform): boolean {
   const identity = globalThis.ZarlenTenantSession?.context();
-  if (!identity || !fullBookAllowed(identity.role)) return false;
+  if (!identity) return false;
+  if (!fullBookAllowed(identity.role)) return ownKeptByPage() > 0;
   const isLockedByShell = shellOwnsPage() && globalThis.ZarlenBookLock?.status().mode === 'pin';
   if (isLockedByShell || !network.online() || !globalThis.ZarlenUploader?.isAuthenticated()) return true;
-  return holdsUnsentWork();
+  return holdsUnsentWork(ownKeptByPage());
 }

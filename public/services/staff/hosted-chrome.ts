@@ -124,7 +124,9 @@ async function mayLeave({ page }: Platform, confirmText: string, otherwise?: Que
     if (!globalThis.ZarlenDismissal?.guardRoute(go)) go();
   });
   const question = holdsUnsentWork() ? UNSENT : losesDraft(page) ? LOST_BILL : otherwise;
-  return !question || ui.confirm({ ...question, confirmText });
+  const mayGo = !question || (await ui.confirm({ ...question, confirmText }));
+  if (mayGo && question === UNSENT) globalThis.DodevaVhell?.leaveUnasked?.();
+  return mayGo;
 }
 
 const ASKED: Question = { title: 'Sign out?', danger: false };

@@ -69,9 +69,9 @@ export function installLeaving(shell: Shell): LeavingFunctions {
     showOnDashboard(shell, { id: LEFT_BEHIND, text, action: { label: 'Switch business', run } });
   });
 
-  return {
-    leaveUnasked() {
-      hasAgreed = true;
-    },
-  };
+  function leaveUnasked(): void {
+    hasAgreed = true;
+  }
+  if (globalThis.DodevaVhell) globalThis.DodevaVhell.leaveUnasked = leaveUnasked;
+  return { leaveUnasked };
 }
