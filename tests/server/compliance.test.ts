@@ -163,6 +163,12 @@ test('the review of contacts goes by the policy of its day', async ({ server }) 
   await record(owner, 'retention_policy', 'revised', { ...policy, retain_months: 12 }, recorded);
   expect(await plan('2027-03-09')).toMatchObject({ quiet_since: '2026-03-09', contacts: [] });
   expect(await plan('2027-03-10')).toMatchObject({ policy: { retain_months: 12 }, contacts: [contact] });
+
+  // Whoever is paid at once is on no account, and still somebody to deal with.
+  const plumber = await owner.post('/suppliers', { name: 'Plumber', phone: '0300 7654321' });
+  server.pass({ days: 10 });
+  await owner.post('/expenses', { amount: '5', payment_method: 'cash', party_id: plumber.id });
+  expect((await plan('2027-03-10')).contacts).toEqual([expect.objectContaining({ id: customer.id })]);
 });
 
 test('a month and a bill are put beside the rules of their country', async ({ server }) => {

@@ -9,8 +9,13 @@ const LAST_ACTIVITY = `
   WITH posted AS (
     SELECT l.party_id, MAX(e.entry_date) AS day FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id
     WHERE l.party_id IS NOT NULL GROUP BY l.party_id
+  ), named AS (
+    SELECT party_id, document_date AS day FROM server_documents
+    UNION ALL SELECT customer_id, sale_date FROM sales
+    UNION ALL SELECT supplier_id, purchase_date FROM purchases
+    UNION ALL SELECT d.details ->> 'party_id', e.expense_date FROM expenses e JOIN server_document_details d ON d.id = e.id
   ), written AS (
-    SELECT party_id, MAX(document_date) AS day FROM server_documents WHERE party_id IS NOT NULL GROUP BY party_id
+    SELECT party_id, MAX(day) AS day FROM named WHERE party_id IS NOT NULL GROUP BY party_id
   )
   SELECT p.id, p.party_type, p.display_name, p.email, p.phone, p.address,
     max(COALESCE(posted.day, ''), COALESCE(written.day, ''), COALESCE((SELECT substr(received_at, 1, 10) FROM server_feed
