@@ -293,6 +293,24 @@ test('an asset that was sold leaves its schedule with its cost and what was writ
   expect(told.find(({ concept }: Answer) => concept === 'Tangible assets')).toMatchObject({ current_minor: '96000' });
 });
 
+test('goods that come with their stock later leave both years complete; a book opened late does not', async () => {
+  const open = (entry_date: string, code: string) => {
+    const lines = [
+      { account_id: bakery.idOf(code), debit: '50' },
+      { account_id: bakery.idOf('3900'), credit: '50' },
+    ];
+    return bakery.owner.post('/opening-balances', { entry_date, lines });
+  };
+  const blockers = async () =>
+    (await bakery.save(await bakery.completeDraft())).payload.blockers.filter((code: string) => /brought/.test(code));
+  await open('2026-02-10', '1000');
+  expect(await blockers()).toEqual([]);
+  await open('2024-05-01', '1010');
+  expect(await blockers()).toEqual([
+    'balances_were_brought_into_this_book_on_2024-05-01_so_the_comparative_figures_are_not_complete',
+  ]);
+});
+
 test('first accounts miss no profit from before the business opened its book here', async () => {
   const server = await startTestServer();
   const { owner, post } = await startCompany(server, [YEAR]);

@@ -324,3 +324,18 @@ test('what a business earned before it opened this book is missed, not left unta
     'income_or_costs_came_in_as_opening_balances_on_2025-12-01_and_are_missing_in_the_profit',
   ]);
 });
+
+test('what a business brings in during the first days of a year is no late opening, where it earned something just before', async ({
+  server,
+}) => {
+  const { owner, post, save } = await startCompany(server, [YEAR]);
+  const accounts = await owner.get('/accounts');
+  const idOf = (code: string) => accounts.find((account: Answer) => account.code === code).id;
+  for (const day of ['2025-03-28', '2025-04-20']) await post(day, '1010', '4000', '500');
+  const lines = [
+    { account_id: idOf('1000'), debit: '40' },
+    { account_id: idOf('3900'), credit: '40' },
+  ];
+  await owner.post('/opening-balances', { entry_date: '2025-04-03', lines });
+  expect((await save(YEAR)).payload.blockers).toEqual([]);
+});

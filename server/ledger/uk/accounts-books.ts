@@ -3,6 +3,7 @@ import { writeDecimal } from '../../../packages/shared/decimal.ts';
 import type { DayRange, JournalSources, PostedJournal } from '../../../public/shared/uk/accounts-data.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { ReadCall } from '../../http/route.ts';
+import { shift } from '../accounts/periods.ts';
 import type { AccountSums } from '../statements/account-sums.ts';
 import type { BooksOfPeriod } from '../statements/financial-statements.ts';
 import { sha256Of } from './digest.ts';
@@ -104,10 +105,12 @@ export function openedWithin({ book, tenant }: ReadCall, { start, end }: DayRang
     .filter(({ type, is_held }) => type === 'Equity' && is_held === 1)
     .map(({ account_id }) => String(account_id));
   if (opened.some(({ type }) => type === 'Income' || type === 'Expense')) return { day, hasResults: true, equity };
+  // A business that goes on as before brings something new, such as goods or an account, also in the first days of a year.
+  const since = [start, shift(day, { months: -1 })].sort()[0] ?? start;
   const earned = book.get(
     `SELECT 1 FROM account_days d JOIN accounts a ON a.id = d.account_id
      WHERE a.type IN ('Income', 'Expense') AND d.lines > 0 AND d.entry_date >= ? AND d.entry_date < ?`,
-    [start, day],
+    [since, day],
   );
   return earned ? undefined : { day, hasResults: false, equity };
 }

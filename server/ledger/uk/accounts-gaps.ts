@@ -36,26 +36,17 @@ export function openedLate(
   earlier: DeclaredPeriod | undefined,
   captionOf: SortedBooks['captionOf'],
 ): string[] {
-  if (!earlier) {
-    const opening = openedWithin(call, period);
-    if (!opening) return [];
-    // First accounts have no profits of earlier years.
-    const isProfit = (account: string) => captionOf(account) === 'profit_and_loss_account';
-    const what = opening.hasResults ? 'income or costs' : opening.equity.some(isProfit) ? 'earlier profits' : undefined;
-    return what
-      ? [`${what} came in as opening balances on ${opening.day} and are missing in the result of the period`]
-      : [];
+  const opening = openedWithin(call, { start: (earlier ?? period).start, end: period.end });
+  if (!opening) return [];
+  if (earlier) {
+    return [`balances were brought into this book on ${opening.day} so the comparative figures are not complete`];
   }
-  const { book, tenant } = call;
-  const latest = book.get(
-    `SELECT MAX(entry_date) AS day FROM journal_entries e
-     WHERE tenant_id = ?1 AND source_type = 'opening_balance' AND state <> 'superseded' AND entry_date <= ?2
-       AND NOT EXISTS (SELECT 1 FROM journal_entries r
-         WHERE r.tenant_id = ?1 AND r.source_type = 'reversal' AND r.source_id = e.id)`,
-    [tenant.id, period.end],
-  )?.day;
-  if (!latest || String(latest) <= earlier.start) return [];
-  return [`balances were brought into this book on ${latest} so the comparative figures are not complete`];
+  // First accounts have no profits of earlier years.
+  const isProfit = (account: string) => captionOf(account) === 'profit_and_loss_account';
+  const what = opening.hasResults ? 'income or costs' : opening.equity.some(isProfit) ? 'earlier profits' : undefined;
+  return what
+    ? [`${what} came in as opening balances on ${opening.day} and are missing in the result of the period`]
+    : [];
 }
 
 /** Whether the company may use the framework at all is for a reviewer to say. */
