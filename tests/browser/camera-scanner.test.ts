@@ -3,7 +3,9 @@ import { expect } from 'vitest';
 import { barsOf } from './barcode.ts';
 import { type Shop, test, type View } from './harness.ts';
 
-const BARCODE = '8961006010016';
+const BARCODE = '013000006408';
+/** So a camera reads it. */
+const SEEN = `0${BARCODE}`;
 
 /** A cashier at the till of a shop that sells tea. */
 async function openTill({ owner, server, open, expectError }: Shop, view: View = {}): Promise<Page> {
@@ -53,10 +55,10 @@ const cameras = (page: Page) =>
 
 test('a packet before the camera is on the bill, and the camera is off once the scanner closes', async ({ shop }) => {
   const page = await openTill(shop, { width: 360 });
-  await page.evaluate(bringCamera, barsOf(BARCODE));
+  await page.evaluate(bringCamera, barsOf(SEEN));
   await page.locator('#posCamBtn').click();
   const scanner = page.getByRole('dialog', { name: 'Scan Barcode for POS Cart' });
-  await scanner.getByText(`Scanned: ${BARCODE}`).waitFor();
+  await scanner.getByText(`Scanned: ${SEEN}`).waitFor();
   await page.locator('.till .cart-row', { hasText: 'Tea' }).waitFor();
 
   for (const tap of [1, 2, 3]) if (tap) await scanner.getByRole('button', { name: 'Switch Camera' }).click();
@@ -85,7 +87,7 @@ test('without a camera the code is typed, and one that comes too late is turned 
   await page.locator('.till .cart-row', { hasText: 'Tea' }).waitFor();
   await scanner.getByText('Camera unavailable: Busy').waitFor();
 
-  await page.evaluate(bringCamera, barsOf(BARCODE));
+  await page.evaluate(bringCamera, barsOf(SEEN));
   await page.evaluate(() => {
     const open = navigator.mediaDevices.getUserMedia;
     navigator.mediaDevices.getUserMedia = async (wanted) => {

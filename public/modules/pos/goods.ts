@@ -1,5 +1,6 @@
 import { keepingFocus } from '../../core/keep-focus.ts';
 import { debounce } from '../../core.ts';
+import { printedCode } from '../../shared/printed-code.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { openCameraBarcodeScanner } from '../cameraScanner.ts';
 import type { Bill } from './bill.ts';
@@ -55,7 +56,8 @@ export function createGoods(
     return `/products?q=${encodeURIComponent(text)}&sort=sold${more}${at && `&location=${encodeURIComponent(at)}`}`;
   };
   // A whole code comes first, however many goods have it in their names.
-  const ask = async (text: string) => readProducts(await page.get(pathOf(text, `&pageSize=${MOST_TILES}`)));
+  const ask = async (text: string) =>
+    readProducts(await page.get(pathOf(printedCode(text), `&pageSize=${MOST_TILES}`)));
 
   function loadProducts(): Promise<void> {
     const text = search.value.trim();

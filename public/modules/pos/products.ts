@@ -1,5 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { validators } from '../../services/response-validators.ts';
+import { printedCode } from '../../shared/printed-code.ts';
 import type { PosCartLine } from './ticket.ts';
 
 /** A product as it is sold at the till. Amounts and quantities are the server's exact texts. */
@@ -44,7 +45,7 @@ export function readProducts(answer: unknown): TillProduct[] {
 }
 
 export const productWithCode = (code: string, found: readonly TillProduct[]): TillProduct | undefined =>
-  found.find(({ barcode, sku }) => barcode === code || sku === code);
+  found.find(({ barcode, sku }) => printedCode(barcode) === printedCode(code) || sku === code);
 
 /** What a typed text means: a code, whose capitals nobody types, or a name that only one product has. */
 export function productNamed(text: string, found: readonly TillProduct[]): TillProduct | undefined {

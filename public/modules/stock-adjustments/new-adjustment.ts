@@ -26,6 +26,7 @@ import { type FormDraft, keepForm } from '../../services/reviews/kept-form.ts';
 import { fieldsOf } from '../../services/values/answer-reading.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import type { Transport } from '../../shared/http-client.ts';
+import { printedCode } from '../../shared/printed-code.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { openCameraBarcodeScanner } from '../cameraScanner.ts';
 import { type AdjustedLine, adjustedColumns, adjustedLine, followStock, itemOf, nameOf } from './adjusted-line.ts';
@@ -139,7 +140,7 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
   /** Who counts piece by piece scans each of them. */
   async function addScanned(code: string): Promise<void> {
     try {
-      if (!withCode(code, goods)) await find()(code);
+      if (!withCode(code, goods)) await find()(printedCode(code));
       const product = withCode(code, goods);
       if (!isOpen()) return;
       if (!product) return dialog.toast(['No active product matching "{code}"', { code }], 'warn');
@@ -321,7 +322,7 @@ const NEEDS_CONNECTION =
 const linesText = (count: number) => say([count === 1 ? '{count} line' : '{count} lines', { count }]);
 
 const withCode = (code: string, goods: readonly Choice[]) =>
-  goods.find(({ barcode, sku }) => barcode === code || sku === code);
+  goods.find(({ barcode, sku }) => printedCode(String(barcode ?? '')) === printedCode(code) || sku === code);
 
 async function goodsAt(dialog: Dialog, place: string): Promise<Choice[]> {
   const goods = await choicesOf(dialog, 'products', place);

@@ -1,6 +1,7 @@
 import { type Phrase, tell } from '../../../core/phrases.ts';
 import { answers, button, field, mainButton, sheet, sub } from '../../../services/shell-assets/parts.ts';
 import { barcodeReader, stopTracks } from '../../../services/till/shell-pos-scanner.ts';
+import { printedCode } from '../../../shared/printed-code.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 
@@ -152,4 +153,5 @@ export function installScanner(shell: Shell): ScannerFunctions {
 }
 
 /** As people type it: without capitals. */
-const isCodeOf = ({ c }: StockItem, text: string) => c.length === text.length && c.toLowerCase() === text.toLowerCase();
+const isCodeOf = ({ c, bc }: StockItem, text: string) =>
+  (c.length === text.length && c.toLowerCase() === text.toLowerCase()) || (bc && printedCode(bc) === printedCode(text));

@@ -1,0 +1,2 @@
+/** The code as it stands under the bars. Cameras and some scanners put a zero before the twelve digits of a UPC. */
+export const printedCode = (code: string): string => code.replace(/^0(?=\d{12}$)/, '');
