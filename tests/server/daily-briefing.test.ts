@@ -138,6 +138,15 @@ test('goods that are brought back pay what was owed for them, and no money comes
   expect(await today()).toMatchObject({ revenue: '30.00', received: '5.00', due: '25.00' });
   await owner.post('/returns', { sale_id, items: [{ product_id: rice, qty: '2' }] });
   expect(await today()).toMatchObject({ revenue: '10.00', received: '5.00', due: '5.00' });
+
+  // What is billed by invoice was sold, too.
+  const accounts: { id: string; code: string }[] = await owner.get('/accounts');
+  const account_id = accounts.find(({ code }) => code === '4000')?.id;
+  const lines = [{ description: 'Milling', quantity: '1', unit_price: '40', account_id }];
+  const { id } = await owner.post('/invoices', { party_id: ayesha, issue_date: dayOf(server), items: lines });
+  await owner.post(`/invoices/${id}/post`);
+  await owner.post(`/invoices/${id}/payment`, { amount: '15' });
+  expect(await today()).toMatchObject({ revenue: '50.00', count: 2, received: '20.00', due: '30.00' });
 });
 
 test('what sold best adds up to the revenue of the day, whatever comes back or is taken back', async ({ server }) => {

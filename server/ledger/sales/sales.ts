@@ -51,14 +51,34 @@ export const SALES = listOf(
   },
 );
 
-/** What of the sales of these days has come in as money, and what is still due. */
-export function paidSales(call: ReadCall, days: { readonly from: string; readonly to: string }) {
-  const [row] = SALES.groups(
-    ...([call, { status: 'posted', ...days }, 'r.status'] as const),
-    `COUNT(*) AS count, CAST(SUM(${RECEIVED}) AS TEXT) AS received, CAST(SUM(r.total_minor - ${PAID}) AS TEXT) AS due`,
+interface Days {
+  readonly from: string;
+  readonly to: string;
+}
+
+const INVOICES = `FROM server_documents d
+  WHERE d.tenant_id = ? AND d.kind = 'invoice' AND d.document_date BETWEEN ? AND ? AND d.status NOT IN ('void', 'draft')`;
+
+/** How much was sold in these days, at the counter or by invoice. */
+export function countSold(call: ReadCall, { from, to }: Days): number {
+  const invoices = call.book.get(`SELECT COUNT(*) AS count ${INVOICES}`, [call.tenant.id, from, to]);
+  return SALES.count(call, { status: 'posted', from, to }) + Number(invoices?.count);
+}
+
+/** What of the sales and invoices of these days has come in as money, and what is still due. */
+export function paidSales(call: ReadCall, { from, to }: Days) {
+  const [sales] = SALES.groups(
+    ...([call, { status: 'posted', from, to }, 'r.status'] as const),
+    `CAST(SUM(${RECEIVED}) AS TEXT) AS received, CAST(SUM(r.total_minor - ${PAID}) AS TEXT) AS due`,
   );
-  const minor = (value: unknown) => BigInt(String(value ?? 0));
-  return { count: Number(row?.count ?? 0), received: minor(row?.received), due: minor(row?.due) };
+  const invoices = call.book.get(
+    `SELECT CAST(SUM(${paidOf('invoice', 'd.id', `p.method <> '${SETTLEMENT}'`)}) AS TEXT) AS received,
+       CAST(SUM(d.total_minor - ${paidOf('invoice', 'd.id')}) AS TEXT) AS due ${INVOICES}`,
+    [call.tenant.id, from, to],
+  );
+  const minor = (name: 'received' | 'due') =>
+    BigInt(String(sales?.[name] ?? 0)) + BigInt(String(invoices?.[name] ?? 0));
+  return { received: minor('received'), due: minor('due') };
 }
 
 /** One sale with its lines, as its papers show it. */

@@ -4,7 +4,7 @@ import { moneyWriter } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
 import { PRODUCTS } from '../products.ts';
 import { PURCHASES } from '../purchases/purchases.ts';
-import { SALES } from '../sales/sales.ts';
+import { countSold } from '../sales/sales.ts';
 import { type AccountSums, accountSums, type Days, earnedBy, needOrder, periodSums, totalOf } from './account-sums.ts';
 import { groupsOf } from './profit-and-loss.ts';
 
@@ -82,7 +82,7 @@ export function readDashboard(call: ReadCall, { from = call.today, to = call.tod
     expenses_minor: String(expenses),
     net_profit_minor: String(sales - cogs - expenses),
     product_count: PRODUCTS.count(call, { status: 'active' }),
-    sales_count: SALES.count(call, { status: 'posted', from, to }),
+    sales_count: countSold(call, { from, to }),
     low_stock_count: PRODUCTS.count(call, { status: 'active', low: '1' }),
     document_evidence: { purchases_minor: String(purchased?.total ?? 0) },
   };

@@ -6,7 +6,7 @@ import type { ReadCall } from '../../http/route.ts';
 import { RECEIVABLES } from '../accounts/ageing.ts';
 import { moneyWriter } from '../amounts.ts';
 import { controls } from '../parties.ts';
-import { paidSales, SALES } from '../sales/sales.ts';
+import { countSold, paidSales } from '../sales/sales.ts';
 import { POSTED_TAX_ACCOUNTS } from '../tax/tax-accounts.ts';
 import { type AccountSums, accountSums, needOrder, periodSums, totalOf } from './account-sums.ts';
 import { bestSellers } from './day-activity.ts';
@@ -58,7 +58,7 @@ export function readTradingSummary(call: ReadCall, { from, to }: Period) {
     tax: money(tax),
     avg: money(entries === 0n ? 0n : divRound(revenue, entries)),
     due: money(owedIn(balances)),
-    count: SALES.count(call, { status: 'posted', from, to }),
+    count: countSold(call, { from, to }),
   };
 }
 
@@ -77,14 +77,14 @@ export function readToday(call: ReadCall) {
   const days = { from: today, to: today };
   const { income, cost } = earnedAndSpent(call, periodSums(call, days));
   const [revenue, cogs] = [totalOf(income), totalOf(cost)];
-  const { count, received, due } = paidSales(call, days);
+  const { received, due } = paidSales(call, days);
   const money = moneyWriter(call);
   return {
     source: 'ledger',
     currency: tenant.currency,
     day: today,
     today_sales: {
-      ...{ revenue: money(revenue), count, profit: money(revenue - cogs) },
+      ...{ revenue: money(revenue), count: countSold(call, days), profit: money(revenue - cogs) },
       ...{ received: money(received), due: money(due) },
     },
     top_products: bestSellers(call, today, TOP).map(({ id, name, quantity, revenue: brought }) => ({
