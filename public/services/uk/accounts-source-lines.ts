@@ -76,9 +76,10 @@ export function sourceLines<Movement extends SourceLine['component']>(
   function addAll(): string {
     const accounts = accountIds();
     const shown = new Set([...lists].filter(({ isConnected }) => isConnected).map(({ value }) => value));
-    const missing = linesWithin(editor).filter(
-      ({ journal, line }) => accounts.includes(line.account_id) && !shown.has(keyOf(journal.id, line.id)),
-    );
+    // What the business brought into its book is part of the opening balance.
+    const missing = linesWithin(editor)
+      .filter(({ journal }) => journal.source_type !== 'opening_balance')
+      .filter(({ journal, line }) => accounts.includes(line.account_id) && !shown.has(keyOf(journal.id, line.id)));
     const before = rows.count;
     // The rows come to the page together: whatever watches it looks once, not at each of thousands.
     const place = element('div', {});

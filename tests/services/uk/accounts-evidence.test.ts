@@ -357,6 +357,7 @@ test('all lines of the selected accounts come at once, each once, with what it m
     journal('bought', '2025-05-01', ['oven', '900', '0'], ['bank', '0', '900']),
     journal('sold', '2025-06-01', ['oven', '0', '600'], ['worn', '400', '0'], ['bank', '200', '0']),
     journal('month', '2025-06-30', ['worn', '0', '15']),
+    { ...journal('brought in', '2025-04-10', ['oven', '70', '0']), source_type: 'opening_balance' },
     journal('next year', '2026-04-30', ['worn', '0', '15']),
   ];
   const kept = { journal_id: 'bought', line_id: 'bought-1', component: 'other_cost_movements' };
