@@ -14,12 +14,12 @@ import type { CommandDraft } from '../services/command-draft-handoff.ts';
 import { summaryCurrency } from '../services/financial-summary.ts';
 import { heldIntent } from '../services/live-sale-review.ts';
 import { pagedList } from '../services/response-validators.ts';
+import { tradesIn } from '../services/session/enabled-modules.ts';
 import { signedIn } from '../shared/owner-snapshot.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import { billModal, readBill } from './bills/bill-editor.ts';
 import { BILL, BILL_STATES, stateBadge } from './bills/bill-kind.ts';
 import { BOUGHT_AT_ONCE, failureOf, PAGE_SIZE } from './purchases/list.ts';
-import { uses } from './purchases/purchase-lists.ts';
 import { openTradePayment } from './trade/trade-payment.ts';
 import { openTradePosting } from './trade/trade-posting.ts';
 
@@ -41,7 +41,7 @@ export const billsPage = definePage(async (page) => {
       icon: 'file',
       title: 'No bills in this view',
       hint: 'Change the filters or create a bill',
-      ...(uses('inventory') && { elsewhere: BOUGHT_AT_ONCE }),
+      ...(tradesIn('inventory') && { elsewhere: BOUGHT_AT_ONCE }),
     }),
     failure: failureOf('file', 'Bills unavailable'),
     about: (list) => tell(part(root, '[data-source]'), ...(list ? [LOADED] : [])),
@@ -141,7 +141,9 @@ function pageMarkup(): string {
     buttons:
       actionButton('new', 'Create Bill', { icon: 'plus', isMain: true, posts: '/bills' }) +
       // Whoever has bought goods looks for them here too.
-      (uses('inventory') ? actionButton('goods', 'Buy goods for the stock', { icon: 'box', posts: '/purchases' }) : ''),
+      (tradesIn('inventory')
+        ? actionButton('goods', 'Buy goods for the stock', { icon: 'box', posts: '/purchases' })
+        : ''),
   });
   const filters = filterBar(
     searchField('Search bills', 'Search supplier or reference…'),

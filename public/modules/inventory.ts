@@ -6,12 +6,13 @@ import { type Listed, openRegister, type Register, unavailable } from '../compon
 import { part } from '../core/part.ts';
 import { say, tell } from '../core/phrases.ts';
 import { fmt, html, isOffline, safeHtml } from '../core.ts';
+import { unlessOff } from '../services/api/unless-off.ts';
 import { summaryCurrency } from '../services/financial-summary.ts';
 import { loadAllFromOfflineStore } from '../services/offline-store.ts';
 import { validators } from '../services/response-validators.ts';
 import { type Fields, fieldsOf } from '../services/values/answer-reading.ts';
 import { adjustModal } from './inventory/adjust-stock.ts';
-import { categoriesModal } from './inventory/categories.ts';
+import { categoriesModal, readCategories } from './inventory/categories.ts';
 import { csvImportModal } from './inventory/csv-import.ts';
 import { chosenGoods, type Goods, readGoods } from './inventory/goods.ts';
 import { goodsTable, type ShownGoods } from './inventory/goods-table.ts';
@@ -36,11 +37,7 @@ export const inventoryPage = definePage(async (page) => {
   if (id) return stockLedgerPage(page, id);
 
   const currency = summaryCurrency() ?? '';
-  const [categories = [], places = []] = await Promise.all(
-    ['/categories', '/warehouses'].map(async (path) =>
-      validators.array(await page.get(path), `GET ${path}`).map(fieldsOf),
-    ),
-  );
+  const [categories = [], places] = await Promise.all([readCategories(page), readPlaces(page)]);
   root.innerHTML = pageMarkup(params, categories, places);
   const mainPlace = places.length > 1 ? String(places.find((place) => place.is_default)?.name) : undefined;
   const table = goodsTable(currency, categories);
@@ -109,6 +106,11 @@ export const inventoryPage = definePage(async (page) => {
   params.delete('new');
   if (isNew && page.active()) await productModal(page, null, reload);
 }, fromServer);
+
+async function readPlaces(page: Page): Promise<Fields[]> {
+  const answer = (await unlessOff(page.get('/warehouses'))) ?? [];
+  return validators.array(answer, 'GET /warehouses').map(fieldsOf);
+}
 
 /** Servers that give no pages of goods answer with all of them. */
 function pathOf({ q = '', warehouse, status, ...choice }: Filters, page: number): string {

@@ -32,7 +32,8 @@ export const isSwitchedOff = (tenant: { book: SqliteLike }, feature: string): bo
 /** Refuses a request that the role, the business's policy or its choice of modules doesn't allow. */
 export function checkAccess(tenant: Tenant, role: string, method: string, path: string, body: unknown): void {
   const keys = requestCapabilityKeys(method, path, body);
-  checkKeys(tenant, role, keys);
+  if (method === 'GET' && GROUNDS.test(path)) needHeld(role, keys);
+  else checkKeys(tenant, role, keys);
   if (method !== 'GET') checkPolicy(tenant, role, keys.flatMap(keyInCatalogue));
   const permission = routePermission(method, path);
   if (permission) needPermission(role, permission);
@@ -44,6 +45,12 @@ export function checkAccess(tenant: Tenant, role: string, method: string, path: 
       { name: [String(BY_ID.get(moduleOf(shut))?.name)] },
     ]);
 }
+
+/**
+ * What every document rests on: the names of the places and accounts between which goods and money move, and the tax rules of
+ * its day. Whoever may write one gets them, also where the policy shuts the pages that keep them.
+ */
+const GROUNDS = /^\/(locations|warehouses|accounts|tax\/(codes|rates|location))$/;
 
 interface Caller {
   readonly tenant: Tenant;
@@ -70,8 +77,12 @@ function passes(check: () => void): boolean {
 
 /** Refuses keys that the role doesn't hold or the policy withholds. */
 export function checkKeys(tenant: Tenant, role: string, keys: readonly string[]): void {
-  if (!keys.every((key) => roleHolds(role, key))) refuse(403, 'FORBIDDEN', notAllowed(role));
+  needHeld(role, keys);
   checkPolicy(tenant, role, keys);
+}
+
+function needHeld(role: string, keys: readonly string[]): void {
+  if (!keys.every((key) => roleHolds(role, key))) refuse(403, 'FORBIDDEN', notAllowed(role));
 }
 
 /** Refuses keys that the business has switched off or denied to the role. */

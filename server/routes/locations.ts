@@ -2,6 +2,7 @@ import { QTY_DECIMALS } from '../../packages/accounting-core/calculators/exact-u
 import { sum, writeShortDecimal } from '../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { normalizeSearch } from '../../public/shared/search-text.ts';
+import { mayDo } from '../business/access.ts';
 import { toldTo } from '../business/roles.ts';
 import { digits, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
@@ -65,8 +66,12 @@ function listHoldings(call: ReadCall, wanted: string) {
     .sort((one, other) => one.name.localeCompare(other.name));
 }
 
+/** Where nobody is to see the stock, the forms still ask for the place from which it goes. */
 function tellPlaces(call: ReadCall) {
-  return listPlaces(call).map((place) => toldTo(call.role, place));
+  const showsStock = mayDo(call, 'inventory.visibility.view');
+  return listPlaces(call).map(({ units, value, value_minor, ...place }) =>
+    toldTo(call.role, showsStock ? { ...place, units, value, value_minor } : place),
+  );
 }
 
 /** The main place first: the screens choose it when nobody else does. */

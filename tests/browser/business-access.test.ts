@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
-import { type Shop, test, type View } from './harness.ts';
+import { register } from '../server/register.ts';
+import { businessDay, type Shop, test, type View } from './harness.ts';
 import { openScreen } from './screen-kit.ts';
 
 async function openSettings(shop: Shop, view?: View): Promise<Page> {
@@ -63,4 +64,46 @@ test('a right that the owner takes from the cashier leaves the till of who is si
     return counter.count();
   };
   await expect.poll(comeBack, { timeout: 10_000 }).toBe(0);
+});
+
+test('a business that has switched off what it does not need goes on selling, buying and spending', async ({
+  shop,
+}) => {
+  // What it has switched off is asked for and refused.
+  shop.expectError(/status of 409/);
+  const { owner } = shop;
+  await register(owner, { STD: '18' }, businessDay());
+  await owner.post('/modules/enable', { modules: ['services'] });
+  const prices = { purchase_price: '50', selling_price: '100' };
+  await owner.post('/products', { name: 'Rice', opening_qty: '20', ...prices });
+  const { policy } = await owner.get('/capabilities');
+  const disabled = ['catalog.services', 'parties.customers', 'inventory.visibility', 'administration.taxes'];
+  await owner.put('/capabilities', { ...policy, disabled });
+
+  const page = await shop.open();
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  const go = (path: string) =>
+    page.evaluate((hash) => {
+      location.hash = hash;
+    }, path);
+  await go('#/sales/new');
+  await page.locator('.new-sale .tile', { hasText: 'Rice' }).click();
+  await expect.poll(() => page.locator('#tTotal').innerText()).toBe('PKR 118.00');
+  await page.fill('#saleReceived', '118');
+  await page.locator('#saveSale').click();
+  await page.getByRole('dialog', { name: 'Successfully posted' }).waitFor();
+  await page.keyboard.press('Escape');
+  expect(await owner.get('/sales')).toMatchObject([{ total: '118.00' }]);
+
+  await go('#/purchases');
+  await page.getByRole('button', { name: 'New Purchase', exact: true }).click();
+  const purchase = page.getByRole('dialog', { name: 'New Purchase' });
+  await purchase.getByLabel('Add product').waitFor();
+  expect(await purchase.getByLabel('Add service').count()).toBe(0);
+  await page.keyboard.press('Escape');
+
+  await owner.put('/capabilities', { ...policy, revision: 1, disabled: ['parties.suppliers', 'accounting.chart'] });
+  await go('#/expenses');
+  await page.getByRole('button', { name: 'Add Expense' }).click();
+  await page.getByRole('dialog', { name: 'Add Expense' }).getByLabel('Expense account').waitFor();
 });

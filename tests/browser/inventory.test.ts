@@ -97,6 +97,33 @@ test('goods are found, changed and put right once, however often the answer is l
   expect(await owner.get('/products?status=archived')).toMatchObject([{ name: 'Item 13', selling_price: '50.00' }]);
 });
 
+test('a business without categories and stock places changes its goods, which keep the group that they had', async ({
+  shop,
+}) => {
+  // What it has switched off is asked for and refused.
+  shop.expectError(/status of 409/);
+  const { owner } = shop;
+  const { id: category_id } = await owner.post('/categories', { name: 'Food' });
+  const { id } = await owner.post('/products', { name: 'Rice', category_id });
+  const { policy } = await owner.get('/capabilities');
+  await owner.put('/capabilities', { ...policy, disabled: ['catalog.categories', 'inventory.visibility'] });
+
+  const page = await openInventory(shop);
+  await page.getByRole('row', { name: 'Rice' }).getByRole('button', { name: 'Edit' }).click();
+  const dialog = page.getByRole('dialog');
+  await dialog.locator('[name="selling_price"]').fill('250');
+  await dialog.getByRole('button', { name: 'Save Changes' }).click();
+  await page.getByText('Product updated').waitFor();
+  expect(await owner.get(`/products/${id}`)).toMatchObject({ selling_price: '250.00', category_id });
+
+  await page.getByRole('button', { name: 'Add Product' }).click();
+  await dialog.locator('[name="name"]').fill('Sugar');
+  await dialog.locator('[name="purchase_price"]').fill('90');
+  await dialog.locator('[name="selling_price"]').fill('100');
+  await dialog.getByRole('button', { name: 'Add Product' }).click();
+  await page.getByRole('row', { name: 'Sugar' }).waitFor();
+});
+
 test('a spreadsheet is imported whole or not at all, and once', async ({ shop }) => {
   shop.expectError(/net::ERR_FAILED/);
   const page = await openInventory(shop);

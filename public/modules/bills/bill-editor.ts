@@ -27,11 +27,11 @@ import { validators } from '../../services/response-validators.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { keepForm } from '../../services/reviews/kept-form.ts';
+import { tradesIn } from '../../services/session/enabled-modules.ts';
 import { fieldsOf, isList } from '../../services/values/answer-reading.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { uses } from '../purchases/purchase-lists.ts';
 import { openPostedDocument } from '../trade/posted-view.ts';
 import { followSavedDraft } from '../trade/saved-draft.ts';
 import { followDay, MOST_LINES, type Pricing, priceLine, priceLines, taxPercentOn } from '../trade/trade-line.ts';
@@ -117,7 +117,7 @@ export async function billModal(
     fields: fieldsFor({ bill, instruction }, lists.suppliers),
     draft: kept,
     note: html`<p class="muted">${inMarkup(TAX_NOTE)}</p>
-      ${safeHtml(uses('inventory') && !bill ? goodsNote() : '')}
+      ${safeHtml(tradesIn('inventory') && !bill ? goodsNote() : '')}
       <div>${safeHtml(actionButton('review-saved', 'Review saved bill'))}</div>`,
     texts: {
       send: bill ? 'Save' : 'Create',

@@ -7,6 +7,7 @@ import { inMarkup, ownText, type Phrase, say, tell } from '../../core/phrases.ts
 import type { Question } from '../../core/questions.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
 import { fmt, html, isOffline, safeHtml } from '../../core.ts';
+import { unlessOff } from '../../services/api/unless-off.ts';
 import { commandReviewTransport } from '../../services/api.ts';
 import type { CommandDraft } from '../../services/command-draft-handoff.ts';
 import { getV6OfflineCreate, isDocumentId, newDocumentId } from '../../services/document-identity.ts';
@@ -181,9 +182,9 @@ function questionFor({ body, total, credited }: Expense, currency: string): Ques
 const isOpen = ({ active }: Choice) => active !== false && active !== 0;
 
 async function readLists(dialog: Dialog, instruction?: CommandDraft) {
-  const [accounts, suppliers, rates, sources] = await Promise.all([
+  const [accounts, suppliers = [], rates, sources] = await Promise.all([
     choicesOf(dialog, 'accounts'),
-    choicesOf(dialog, 'suppliers'),
+    unlessOff(choicesOf(dialog, 'suppliers')),
     // Without them the tax is typed.
     instruction ? [] : dialog.get('/tax/rates').catch(() => []),
     instruction ? readSources(dialog) : [],

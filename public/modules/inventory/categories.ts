@@ -1,12 +1,19 @@
 import { rowAction, serveActions } from '../../components/actions.ts';
-import type { Page } from '../../components/page.ts';
+import type { Page, Place } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { fmt, html, icons, safeHtml, ui } from '../../core.ts';
+import { unlessOff } from '../../services/api/unless-off.ts';
 import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
 import { validators } from '../../services/response-validators.ts';
 import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+
+/** The groups that goods stand in; nothing where the business has none. */
+export async function readCategories(place: Pick<Place, 'get'>): Promise<Fields[] | undefined> {
+  const answer = await unlessOff(place.get('/categories'));
+  return answer === undefined ? undefined : validators.array(answer, 'GET /categories').map(fieldsOf);
+}
 
 /** Keeps the groups that goods stand in. `changed` is called at the end, when there is anything new. */
 export async function categoriesModal(page: Page, changed: () => unknown): Promise<void> {

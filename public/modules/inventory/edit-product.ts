@@ -4,9 +4,9 @@ import { inMarkup } from '../../core/phrases.ts';
 import { html } from '../../core.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
 import { historyHtml } from '../../services/record-history.ts';
-import { validators } from '../../services/response-validators.ts';
 import { type HeldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
+import { readCategories } from './categories.ts';
 import { productFields, productTerms, showMargin } from './product-form.ts';
 
 /** An item as the server tells it. */
@@ -19,7 +19,7 @@ export async function openProduct(
   saved: (product: Fields) => unknown,
 ): Promise<void> {
   const dialog = place.dialog();
-  const categories = validators.array(await dialog.get('/categories'), 'GET /categories').map(fieldsOf);
+  const categories = await readCategories(dialog);
   const currency = summaryCurrency() ?? '';
   // Whoever opens the item again sees what became of an edit, and begins anew.
   const record: HeldRecord = { identity: null, intent: null, busy: false, refresh: null };

@@ -6,9 +6,9 @@ import { isDocumentId } from '../../services/document-identity.ts';
 import { financialDate, summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { quantityTotal } from '../../services/pos-cart-values.ts';
-import { validators } from '../../services/response-validators.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
+import { readCategories } from './categories.ts';
 import { productFields, productTerms, showMargin } from './product-form.ts';
 
 /** Takes a new item into the stock. `saved` gets the item as the server has it. */
@@ -19,7 +19,7 @@ export async function openNewProduct(place: Place, saved: (product: Fields) => u
     return;
   }
   const dialog = place.dialog();
-  const categories = validators.array(await dialog.get('/categories'), 'GET /categories').map(fieldsOf);
+  const categories = await readCategories(dialog);
   const currency = summaryCurrency() ?? '';
   openHeldForm(dialog, record, {
     title: 'Add Product',

@@ -19,7 +19,8 @@ const OTHER_TAX = 'Choose a supported tax class.';
 
 export interface ProductFormParts {
   readonly currency: string;
-  readonly categories: readonly Fields[];
+  /** Nothing where the business has none: an item keeps the one that it had. */
+  readonly categories: readonly Fields[] | undefined;
   /** Absent for a new item. */
   readonly product?: Fields;
   /** Markup of the fields for the first stock, beside the minimum. */
@@ -34,10 +35,14 @@ export function productFields({ currency, categories, product = {}, opening = ''
       value="${textOf(`${name}_exact`, name)}" autocomplete="off" data-no-voice></label>`;
   const figure = (label: string) =>
     html`<p class="totals__row">${inMarkup(label)}<b class="num" data-margin data-no-i18n>—</b></p>`;
-  const options = categories.map(({ id, name }) => {
+  const options = categories?.map(({ id, name }) => {
     const isChosen = safeHtml(isGiven(category_id) && String(id) === String(category_id) ? 'selected' : '');
     return html`<option value="${String(id)}" data-no-i18n ${isChosen}>${String(name)}</option>`;
   });
+  const category = options
+    ? html`<label class="f">${inMarkup('Category')}<select name="category_id">
+        <option value="" data-i18n="Uncategorized">${say('Uncategorized')}</option>${safeHtml(options.join(''))}</select></label>`
+    : html`<input type="hidden" name="category_id" value="${textOf('category_id')}">`;
   const isSupported = TAX_CLASSES.some(([name]) => name === tax_class);
   const isUntaxed = globalThis.ZarlenOpeningBooks?.taxRegistration() === 'not_registered';
   const isKnown = safeHtml(product.id ? 'readonly' : 'name="sku"');
@@ -46,8 +51,7 @@ export function productFields({ currency, categories, product = {}, opening = ''
     <div class="fields">
       <label class="f">${inMarkup('SKU')}<input ${isKnown} maxlength="100" value="${textOf('sku')}" placeholder="RICE-005" data-no-voice></label>
       <label class="f">${inMarkup('Barcode')}<input name="barcode" maxlength="100" value="${textOf('barcode')}" data-no-voice></label>
-      <label class="f">${inMarkup('Category')}<select name="category_id">
-        <option value="" data-i18n="Uncategorized">${say('Uncategorized')}</option>${safeHtml(options.join(''))}</select></label>
+      ${safeHtml(category)}
       <label class="f">${inMarkup('Tax')}<select name="tax_class">
         ${wordOptions(isSupported ? TAX_CLASSES : [['', OTHER_TAX], ...TAX_CLASSES], String(tax_class))}</select></label>
     </div>

@@ -7,6 +7,7 @@ import type { Dialog, Place } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, say, tell } from '../../core/phrases.ts';
 import { fmt, html, isOffline, safeHtml, ui } from '../../core.ts';
+import { unlessOff } from '../../services/api/unless-off.ts';
 import { commandReviewTransport } from '../../services/api.ts';
 import type { CommandDraft } from '../../services/command-draft-handoff.ts';
 import type { SearchedChoice } from '../../services/dialogs/narrow-choices.ts';
@@ -273,10 +274,10 @@ const NO_PARTY: Readonly<Record<PartyKind, string>> = { customer: 'Customer…',
 type Lists = Readonly<Record<'accounts' | PartyKind, readonly Choice[]>>;
 
 async function readLists(dialog: Dialog): Promise<Lists> {
-  const [accounts, customer, supplier] = await Promise.all([
+  const [accounts, customer = [], supplier = []] = await Promise.all([
     choicesOf(dialog, 'accounts'),
-    choicesOf(dialog, 'customers'),
-    choicesOf(dialog, 'suppliers'),
+    unlessOff(choicesOf(dialog, 'customers')),
+    unlessOff(choicesOf(dialog, 'suppliers')),
   ]);
   return { accounts, customer, supplier };
 }

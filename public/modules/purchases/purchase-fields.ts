@@ -6,10 +6,11 @@ import { fmt, html, safeHtml } from '../../core.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { moneySourceName } from '../../services/ledger/account-name.ts';
 import { locationFieldRows } from '../../services/location-field.ts';
+import { tradesIn } from '../../services/session/enabled-modules.ts';
 import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
 import type { MoneySource } from '../sales/new-sale/receipts.ts';
 import { isQuoted } from './purchase-line.ts';
-import { type Lists, type PurchaseStart, uses } from './purchase-lists.ts';
+import type { Lists, PurchaseStart } from './purchase-lists.ts';
 
 const PRICE_MODES = [
   ['exclusive', 'No · add tax'],
@@ -63,8 +64,8 @@ export function fieldsFor(start: PurchaseStart, lists: Lists): string {
     </div>
     ${safeHtml(taxes.codes.length > 0 ? taxed : untaxed)}
     <p class="muted" data-treatment aria-live="polite"></p>
-    ${safeHtml(uses('inventory') ? picker('add_product', 'Add product', 'Select product to add...', products, newItem) : '')}
-    ${safeHtml(uses('services') ? picker('add_service', 'Add service', 'Select service to add...', services, newService) : '')}
+    ${safeHtml(tradesIn('inventory') ? picker('add_product', 'Add product', 'Select product to add...', products, newItem) : '')}
+    ${safeHtml(tradesIn('services') ? picker('add_service', 'Add service', 'Select service to add...', services, newService) : '')}
     <div data-lines></div>
     <p class="totals__row">${inMarkup('Line Total')} <span class="muted">${inMarkup('Calculated by server')}</span></p>
     <p class="muted" data-no-lines>${inMarkup('No items added yet. Select a product or service above.')}</p>

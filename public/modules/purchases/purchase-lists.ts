@@ -2,7 +2,7 @@ import { type Choice, choicesOf, offered } from '../../components/choices.ts';
 import type { Dialog } from '../../components/page.ts';
 import { accountTitle } from '../../services/ledger/account-name.ts';
 import { validators } from '../../services/response-validators.ts';
-import { enabledModules } from '../../services/session/enabled-modules.ts';
+import { tradesIn } from '../../services/session/enabled-modules.ts';
 import { type MoneySource, readSource } from '../sales/new-sale/receipts.ts';
 import type { PurchaseInstruction } from './instruction.ts';
 import { readSupplierTaxes, type SupplierTaxes } from './supplier-tax.ts';
@@ -26,11 +26,11 @@ export interface Lists {
 }
 
 export async function readLists(dialog: Dialog, { isDirect, instruction }: PurchaseStart): Promise<Lists> {
-  const buysGoods = uses('inventory') && instruction?.operation !== 'service.purchase';
+  const buysGoods = tradesIn('inventory') && instruction?.operation !== 'service.purchase';
   const [suppliers, products, services, accounts, taxes, locations, sources] = await Promise.all([
     choicesOf(dialog, 'suppliers'),
     buysGoods ? choicesOf(dialog, 'products') : [],
-    uses('services') ? choicesOf(dialog, 'services') : [],
+    tradesIn('services') ? choicesOf(dialog, 'services') : [],
     choicesOf(dialog, 'accounts'),
     readSupplierTaxes(dialog),
     isDirect && buysGoods ? dialog.get('/locations') : [],
@@ -43,9 +43,6 @@ export async function readLists(dialog: Dialog, { isDirect, instruction }: Purch
     sources: validators.array(sources, 'GET /payment-sources').map(readSource),
   };
 }
-
-/** What a business doesn't use is neither read nor offered. */
-export const uses = (module: 'inventory' | 'services'): boolean => enabledModules()?.includes(module) ?? true;
 
 export const expensesOf = ({ accounts }: Lists) =>
   offered(

@@ -7,6 +7,7 @@ import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
+import { unlessOff } from '../../services/api/unless-off.ts';
 import { moneyString } from '../../services/exact-input.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
@@ -41,7 +42,7 @@ export async function newSchedule(page: Page, may: Permits, saved: () => unknown
   const [accounts, sources, suppliers] = await Promise.all([
     choicesOf(dialog, 'accounts'),
     may('payment.create') ? choicesOf(dialog, 'sources') : [],
-    may('supplier.view') ? choicesOf(dialog, 'suppliers') : undefined,
+    may('supplier.view') ? unlessOff(choicesOf(dialog, 'suppliers')) : undefined,
   ]);
   const heads = accounts.filter(({ type, active }) => type === 'Expense' && active !== false && active !== 0);
   if (heads.length === 0) throw new Error('Configure an expense account first.');

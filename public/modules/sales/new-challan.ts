@@ -6,6 +6,7 @@ import type { Dialog, Page } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
+import { unlessOff } from '../../services/api/unless-off.ts';
 import { newDocumentId } from '../../services/document-identity.ts';
 import { amountMinor, summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
@@ -66,9 +67,9 @@ async function openForm(page: Page, dialog: Dialog, source: ChallanSource, issue
   const kind: Kind = sale_id ? 'sale' : sales_order_id ? 'order' : 'standalone';
   const isStandalone = kind === 'standalone';
   const held = heldRecord<ChallanRequest>(`delivery:${kind}:${sale_id ?? sales_order_id ?? ''}`);
-  const [record, customers, products, locations] = await Promise.all([
+  const [record, customers = [], products, locations] = await Promise.all([
     readSource(dialog, source),
-    isStandalone ? choicesOf(dialog, 'customers') : [],
+    isStandalone ? unlessOff(choicesOf(dialog, 'customers')) : [],
     isStandalone ? choicesOf(dialog, 'products').then((read) => [...read]) : [],
     isStandalone ? readLocations(dialog) : [],
   ]);

@@ -9,7 +9,7 @@ import { takeCommandDraft } from '../../services/command-draft-handoff.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { liveSaleReview } from '../../services/live-sale-review.ts';
 import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
-import { enabledModules } from '../../services/session/enabled-modules.ts';
+import { enabledModules, tradesIn } from '../../services/session/enabled-modules.ts';
 import { firstFocus } from '../../services/shell-accessibility/first-focus.ts';
 import { fieldsOf } from '../../services/values/answer-reading.ts';
 import { signedIn } from '../../shared/owner-snapshot.ts';
@@ -201,12 +201,12 @@ function saleRights(): SaleRights {
   const modules = enabledModules() ?? [];
   const permissions = globalThis.ZarlenBusinessAccess?.snapshot()?.permissions;
   const may = (path: string) => globalThis.ZarlenBusinessAccess?.may('POST', path) ?? true;
-  const hasGoods = modules.includes('inventory');
+  const hasGoods = modules.includes('inventory') && tradesIn('inventory');
   const sellsGoods = permissions?.includes('inventory.view') ?? true;
   return {
     goods: hasGoods && sellsGoods,
     othersGoods: hasGoods && !sellsGoods,
-    services: modules.includes('services'),
+    services: modules.includes('services') && tradesIn('services'),
     addsGoods: may('/products'),
     addsServices: may('/services'),
   };

@@ -15,6 +15,7 @@ import { fmt, html, safeHtml } from '../../core.ts';
 import { type FindChoices, offerChoices } from '../../services/dialogs/narrow-choices.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
 import { saleQuantity } from '../../services/pos-cart-values.ts';
+import { tradesIn } from '../../services/session/enabled-modules.ts';
 import { fieldsOf } from '../../services/values/answer-reading.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { readStaff } from '../calendar/booking-row.ts';
@@ -56,8 +57,8 @@ export async function workEditor(
   needPermission(may, 'inventory.view', first.parts.length > 0);
   needPermission(may, 'service.view', first.labour.length > 0);
   const [services, products, staff, assets] = await Promise.all([
-    may('service.view') ? choicesOf(dialog, 'services') : [],
-    may('inventory.view') ? choicesOf(dialog, 'products').then((all) => [...all]) : [],
+    may('service.view') && tradesIn('services') ? choicesOf(dialog, 'services') : [],
+    may('inventory.view') && tradesIn('inventory') ? choicesOf(dialog, 'products').then((all) => [...all]) : [],
     may('staff.manage') ? dialog.get('/staff').then(readStaff) : technicianOf(replaced),
     dialog.get('/vehicles?limit=50').then(assetChoices),
   ]);
