@@ -139,6 +139,8 @@ const FOLDS = [
     ['(?:bhar|clear kar|ada kar) (?:diy[ae]|di)', 'diye'],
     ['wapas|waapi?s|vapi?s', 'wapis'],
     ['(?:took|take|taken) out', 'withdrew'],
+    // "3 bori wapis li" are goods.
+    [String.raw`wapis (?:liy[ae]|li)(?<=\d{3} wapis \w+)`, 'wasool'],
     ['maal (?:aaya|aya|mila|liya|uthaya)', 'khareeda'],
     ['pe|per(?= \\d)', 'par'],
   ] as const),

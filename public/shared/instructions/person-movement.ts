@@ -18,8 +18,12 @@ export interface PersonMovement {
 const MOVE_GIVE = `diye|diya|di|dye|diay|de diye|de diya|de di|bhej diye|bhej diya|bhej di|wapis kiye|wapis kiya|wapas kiye|wapas kiya
 wapis kar diye|wapas kar diye|lauta diye|lotaye|lautaye|bheje|bheja|bhejay|ada kiye|ada kiya|ada kie|payment ki|payment kar di
 payment kiya|paid`;
-const MOVE_RECEIVE = `mil gaye|mil gaya|mil gayi|mil gae|aa gaye|aa gaya|a gaye|a gaya|mile|mila|mili|milay|miley|liye|liya|li|wasool
+const MOVE_RECEIVE = `mil gaye|mil gaya|mil gayi|mil gae|aa gaye|aa gaya|a gaye|a gaya|mile|mila|mili|milay|miley|wapis liye|wapas liye|wapis mile|wapas mile|liye|liya|li|wasool
 vasool|wusool|receive|received|aaye|aye|aya|aaya`;
+/** The person has it now. */
+const MOVE_TAKE = 'liye|liya|li|le liye|le liya|uthaye|uthaya';
+const MOVE_GET = 'mil gaye|mil gaya|mil gayi|mile|mila|mili|milay|miley';
+const NOT_US = String.raw`(?!(?:dukaa?n|shop|business|company|karobar)\b)`;
 const MOVE_AUX = 'huay|hue|huye|hua|hui|kiye|kiya|kie|hain|hai|hen|gaye|gaya|gayi|diye|diya|de|kar|di';
 
 const either = (words: string) => `(?:${words.replaceAll('\n', '|').replaceAll(' ', String.raw`\s+`)})`;
@@ -46,6 +50,8 @@ const MOVE_RULES: readonly (readonly [PersonMovement['kind'], RegExp])[] = [
   ['payment', shape('A (?:paid|given|sent|transferred) to P')],
   ['receipt', shape('(?:(?:i|we) )?(?:received|got|collected) from P A')],
   ['receipt', shape('A (?:received|collected) from P')],
+  ['payment', shape(`P ne (?:(?:mujh|hum|ham) se )?A ${ending(MOVE_TAKE, MOVE_AUX)}`)],
+  ['payment', shape(`${NOT_US}P ko A ${ending(MOVE_GET, MOVE_AUX)}`)],
   ['receipt', shape(`P se A ${ending(MOVE_RECEIVE, MOVE_AUX)}`)],
   ['receipt', shape(`A P se ${ending(MOVE_RECEIVE, MOVE_AUX)}`)],
   ['receipt', shape(`P ne A ${ending(MOVE_GIVE, MOVE_AUX)}`)],
@@ -53,20 +59,29 @@ const MOVE_RULES: readonly (readonly [PersonMovement['kind'], RegExp])[] = [
   ['payment', shape(`A P ko ${ending(MOVE_GIVE, MOVE_AUX)}`)],
   [
     'receipt',
-    shape(`P سے A ${ending('مل گئے|مل گیا|آ گئے|آگئے|ملے|ملا|ملی|وصول|آئے', 'ہوئے|ہوئی|ہوا|کیے|کئے|کیا|ہیں|ہے')}`),
+    shape(
+      `P سے A ${ending('مل گئے|مل گیا|آ گئے|آگئے|ملے|ملا|ملی|لیے|لئے|لیا|وصول|آئے', 'ہوئے|ہوئی|ہوا|کیے|کئے|کیا|ہیں|ہے')}`,
+    ),
   ],
+  ['payment', shape(`P نے (?:(?:مجھ|ہم) سے )?A ${ending('لیے|لئے|لیا|لے لیے', 'ہیں|ہے')}`)],
   ['receipt', shape(`P نے A ${ending('دیے|دیئے|دیا|دی|بھیجے|بھیج دیے|واپس کیے|واپس کیا|ادا کیے', 'ہیں|ہے')}`)],
   [
     'payment',
     shape(
-      `P کو A ${ending('دیے|دیئے|دیا|دی|بھیجے|بھیج دیے|بھیج دیا|واپس کیے|واپس کیا|ادا کیے|ادا کیا', 'ہیں|ہے|گئے')}`,
+      `P کو A ${ending('مل گئے|مل گیا|ملے|ملا|دیے|دیئے|دیا|دی|بھیجے|بھیج دیے|بھیج دیا|واپس کیے|واپس کیا|ادا کیے|ادا کیا', 'ہیں|ہے|گئے')}`,
     ),
   ],
+  ['payment', shape(`${NOT_US}P (?:has )?(?:received|got|took|collected) A from (?:us|me)`)],
+  ['payment', shape(`${NOT_US}P (?:got|took) A`)],
+  ['receipt', shape('A from P')],
+  ['receipt', shape('from P A')],
+  ['payment', shape('A to P')],
+  ['payment', shape('to P A')],
 ];
 
 /** Money goes for them, or to them by another way. */
 const NOT_A_PERSON = new Set(
-  `rent kiraya kiraaya bill bills bijli electricity gas water salary salaries tankhwah tankhah wages charge charges expense expenses kharch kharcha fuel petrol diesel tea chai lunch office utility utilities internet phone mobile transport freight bank item items sale sales purchase stock maal withdraw deposit loan qarz tax savings i we me us
+  `rent kiraya kiraaya bill bills bijli electricity gas water salary salaries tankhwah tankhah wages charge charges expense expenses kharch kharcha fuel petrol diesel tea chai lunch office utility utilities internet phone mobile transport freight bank item items sale sales purchase stock maal withdraw deposit loan qarz tax savings petty till galla galle drawer i we me us
 کرایہ بل بجلی تنخواہ خرچ بینک قرض ٹیکس مال`.split(/\s/),
 );
 
