@@ -146,7 +146,9 @@ test('a device notices that the server’s folder was put back, also when others
   const noon = `${server.dataDir}-noon`;
   await server.restart(() => cp(server.dataDir, noon, { recursive: true }));
   const { id } = await owner.post('/customers', { name: 'Came after noon' });
-  await page.waitForFunction((wanted) => ZarlenDB?.db?.get('SELECT 1 FROM parties WHERE id = ?', [wanted]), id);
+  const isInBothBooks = (wanted: string) =>
+    ZarlenDB?.db?.get('SELECT 1 FROM parties WHERE id = ?', [wanted]) && D?.customers.some(({ uid }) => uid === wanted);
+  await page.waitForFunction(isInBothBooks, id);
   await page.context().setOffline(true);
   const unsent = sale('1', { tax_rate_ppm: 0 }) as Record<string, unknown>;
   await page.evaluate((body) => globalThis.__ZarlenWriteThrough?.writeThrough('/sales', body), unsent);
