@@ -52,9 +52,23 @@ test('the dashboard says at once how the shop stands, as the server has it, and 
   await page.locator('#dashSource.is-ledger').waitFor();
   expect(await page.locator('#kpiMtdD').innerText()).toBe('includes 50.00 of other income');
   await page.click('.kpi:has(#kpiExp)');
-  await page.locator('.expense-breakdown [data-account]').first().click();
-  await page.locator('.expense-breakdown tbody tr').first().waitFor();
+  const accountsSpentOn = page.locator('.expense-breakdown [data-account]');
+  await accountsSpentOn.first().waitFor();
+  // What is posted meanwhile is among them.
+  const rent = (debit: string, credit: string) =>
+    owner.post('/journal', {
+      lines: [
+        { account_id: idOf('6000'), debit, credit },
+        { account_id: idOf('1000'), debit: credit, credit: debit },
+      ],
+    });
+  await rent('7', '0');
+  await accountsSpentOn.filter({ hasText: 'Rent' }).click();
+  await page.locator('.expense-breakdown h3', { hasText: 'account total 107.00' }).waitFor();
+  expect(await page.locator('.expense-breakdown tbody tr').count()).toBe(2);
   await page.keyboard.press('Escape');
+  await rent('0', '7');
+  await expect.poll(() => cards(page)).toEqual(all);
 
   // From the figure to its report, and back to where one was.
   for (const [id, text] of [

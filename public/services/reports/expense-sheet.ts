@@ -177,7 +177,7 @@ function openExpenses(needs: ExpenseCard, { read, local }: Figures): void {
       } else {
         lines = ownPostings(account);
       }
-      drawPostings(account);
+      drawPostings(selected);
       more.hidden = cursor === null;
       return cursor === null
         ? 'All postings for the selected account are shown.'
@@ -186,14 +186,21 @@ function openExpenses(needs: ExpenseCard, { read, local }: Figures): void {
   }
 
   /** False when nobody waits for it any more. */
-  async function readPage({ id }: ExpenseAccount): Promise<boolean> {
+  async function readPage(account: ExpenseAccount): Promise<boolean> {
+    const { id } = account;
     const { as_of, revision } = shown as ExpenseBreakdown & { revision?: unknown };
     const query = { as_of, account_id: id, expected_revision: String(revision), limit: String(PAGE_SIZE) };
     const answer = await ask({ ...query, ...(cursor !== null && { after: cursor }) });
     if (!isActive()) return false;
     const page = read(answer, needs.currency()) as ExpenseBreakdown & Record<string, unknown>;
-    if (page.revision !== revision || !Array.isArray(page.transactions)) {
+    const isNewer = page.revision !== revision;
+    if ((isNewer && cursor !== null) || !Array.isArray(page.transactions)) {
       refuse('Posted activity changed. Refresh the breakdown.');
+    }
+    // A busy shop has always sold something since: all figures go on to the state of these postings.
+    if (isNewer) {
+      draw(page);
+      selected = page.accounts.find((one) => one.id === id) ?? account;
     }
     const added = page.transactions.map(
       (line): Posting => ({
