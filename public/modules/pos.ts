@@ -3,6 +3,7 @@ import { keepFresh } from '../components/keep-fresh.ts';
 import { definePage, type Page } from '../components/page.ts';
 import { addStyle } from '../core/add-style.ts';
 import { browserPlatform } from '../platform/browser-platform.ts';
+import { unlessOff } from '../services/api/unless-off.ts';
 import { isOfflineSalesSession } from '../services/api.ts';
 import { addCalendarDays, fiscalToday } from '../services/fiscal-date.ts';
 import { liveSaleReview } from '../services/live-sale-review.ts';
@@ -84,8 +85,10 @@ function isComputed({ preview }: Bill): boolean {
   }
 }
 
+/** Who isn't shown the customers sells to whoever pays at once. */
 async function loadCustomers({ root, get }: Page): Promise<void> {
-  offerCustomers(root, validators.array(await get('/customers'), 'GET /customers'));
+  const customers = (await unlessOff(get('/customers'))) ?? [];
+  offerCustomers(root, validators.array(customers, 'GET /customers'));
 }
 
 async function readRules({ get }: Page): Promise<TaxRules> {

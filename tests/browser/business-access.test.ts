@@ -66,6 +66,25 @@ test('a right that the owner takes from the cashier leaves the till of who is si
   await expect.poll(comeBack, { timeout: 10_000 }).toBe(0);
 });
 
+test('a cashier who is kept from customers and stock goes on selling', async ({ shop }) => {
+  // What is kept from them is asked for and refused.
+  shop.expectError(/status of 403/);
+  const { owner } = shop;
+  await register(owner, { STD: '18' }, businessDay());
+  const prices = { purchase_price: '50', selling_price: '100' };
+  await owner.post('/products', { name: 'Rice', opening_qty: '20', ...prices });
+  const { policy } = await owner.get('/capabilities');
+  const denied = ['parties.customers', 'inventory.visibility', 'administration.taxes'].map((one) => `${one}.view`);
+  await owner.put('/capabilities', { ...policy, role_denied: { cashier: denied } });
+
+  const till = await shop.open({ as: await shop.server.hire(owner, 'cashier'), path: '/app.html#/pos' });
+  await till.locator('.tile', { hasText: 'Rice' }).click();
+  await till.getByRole('button', { name: 'Exact' }).click();
+  await till.getByRole('button', { name: /^Complete/ }).click();
+  await expect.poll(async () => (await owner.get('/sales')).length).toBe(1);
+  expect(await owner.get('/sales')).toMatchObject([{ total: '118.00', paid: '118.00' }]);
+});
+
 test('a business that has switched off what it does not need goes on selling, buying and spending', async ({
   shop,
 }) => {
