@@ -21,10 +21,10 @@ import {
 } from '../services/imports/bank-import-contract.ts';
 import { fieldsOf, isList, isText } from '../services/values/answer-reading.ts';
 import { definiteRefusal } from '../shared/api-error.ts';
+import { markSaved } from '../shared/dismissal.ts';
 import { pageMoney } from '../shared/money.ts';
 import { codeOf, reasonOf } from '../shared/reason-of.ts';
 import { DATE_FORMATS } from '../shared/statement-dates.ts';
-import { markSaved } from './bank-matching.ts';
 
 export { commitBody, importBody, importSucceeded };
 

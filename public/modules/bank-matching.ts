@@ -13,6 +13,7 @@ import { browserPlatform } from '../platform/browser-platform.ts';
 import type { BankAccount, BankRegister } from '../services/bank-account-contract.ts';
 import { decimalString } from '../services/exact-input.ts';
 import { newRequestId } from '../services/reviews/held-form.ts';
+import { markSaved } from '../shared/dismissal.ts';
 import { pageMoney } from '../shared/money.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import { ownedKeys } from '../shared/storage-keys.ts';
@@ -205,8 +206,7 @@ export async function mountBankMatching(host: HTMLElement, bank: BankAccount, op
       tell(status, 'Saved');
       await refreshEvidence();
       // The reason stays for the next line. Nothing of it is unsaved.
-      const screen = panel.closest('#zarlenRoot .page');
-      if (screen) globalThis.ZarlenDismissal?.markClean(screen);
+      markSaved(panel);
     } catch (error) {
       if (!isCurrent()) return;
       const reason = say(reasonOf(error));
@@ -287,12 +287,6 @@ export async function mountBankMatching(host: HTMLElement, bank: BankAccount, op
   });
   drawPostingChoice();
   await lines.load();
-}
-
-/** The page can be left without a question: nothing in it still waits to be saved. */
-export function markSaved(place: Element): void {
-  const screen = place.closest('.page');
-  if (screen) globalThis.ZarlenDismissal?.markClean(screen);
 }
 
 const moneyText = (minor: bigint, currency: string) => fmt.money(pageMoney().format(minor, currency), currency);

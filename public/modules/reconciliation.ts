@@ -25,6 +25,7 @@ import { financialDate } from '../services/financial-summary.ts';
 import { fiscalToday } from '../services/fiscal-date.ts';
 import { printReviewedReport } from '../services/reviewed-report-print.ts';
 import { fieldsOf, isText, must, readFields } from '../services/values/answer-reading.ts';
+import { markSaved } from '../shared/dismissal.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import look from '../styles/reconciliation.css';
 import figures from '../styles/staff-dashboard.css';
@@ -158,8 +159,7 @@ export const reconciliationPage = definePage(async (page) => {
     fetched = undefined;
     page.toast('Bank Reconciliation statement locked successfully!');
     // What was typed for it is no draft any more.
-    const screen = root.closest('.page');
-    if (screen) globalThis.ZarlenDismissal?.markClean(screen);
+    markSaved(root);
     part(root, '#recSummaryBar').hidden = true;
     part(root, '#recEvidence').replaceChildren();
     area.innerHTML = lockedMarkup(bank, statement, record.statement_date);

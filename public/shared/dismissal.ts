@@ -48,3 +48,9 @@ declare global {
   var ZarlenDismissal: Dismissal | undefined;
   var DodevaVhellDismissal: ShellDismissal | undefined;
 }
+
+/** The page can be left without a question: nothing in it still waits to be saved. */
+export function markSaved(place: Element): void {
+  const screen = place.closest('.page');
+  if (screen) globalThis.ZarlenDismissal?.markClean(screen);
+}

@@ -112,6 +112,29 @@ test('staff come back from a customer to the list', async ({ shop }) => {
   await headed(page, 'Customers');
 });
 
+test('staff are asked before they leave what they typed on a page, and not once it is saved', async ({ shop }) => {
+  const page = await shop.open({ as: await shop.server.hire(shop.owner, 'admin') });
+  await page.locator('#meChip').waitFor();
+  await go(page, '#/business-controls');
+  const discount = page.getByLabel('Largest discount a cashier can give (%)');
+  await discount.fill('7');
+  const question = page.getByRole('dialog', { name: 'Leave this draft?' });
+  for (const leave of [
+    () => page.locator('#sideNav a[href="#/expenses"]').click(),
+    () => page.goBack(),
+    () => page.getByRole('button', { name: 'Low stock alerts' }).click(),
+  ]) {
+    await leave();
+    await question.getByRole('button', { name: 'Keep editing' }).click();
+    await question.waitFor({ state: 'detached' });
+  }
+  expect(await discount.inputValue()).toBe('7');
+  await page.getByRole('button', { name: 'Save counter controls' }).click();
+  await page.getByText('Counter controls saved').waitFor();
+  await page.locator('#sideNav a[href="#/expenses"]').click();
+  await headed(page, 'Expenses');
+});
+
 test('a till that nobody touches for 15 minutes is signed out, and says so to who comes back', async ({ shop }) => {
   shop.expectError(/status of (401|403)/);
   const page = await shop.open({ signedIn: false });

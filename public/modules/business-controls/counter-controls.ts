@@ -6,6 +6,7 @@ import { part } from '../../core/part.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
 import { fieldsOf } from '../../services/values/answer-reading.ts';
+import { markSaved } from '../../shared/dismissal.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { openSection } from './section.ts';
 
@@ -38,7 +39,7 @@ export async function openCounterControls(page: Page, host: HTMLElement): Promis
         counter_max_discount_bps: String(bps),
         counter_allow_below_cost: String(typed.has('counter_allow_below_cost')),
       });
-      globalThis.ZarlenDismissal?.markClean(form);
+      markSaved(form);
       page.toast('Counter controls saved');
     } catch (error) {
       page.toast(reasonOf(error, 'That could not be done'), 'error');

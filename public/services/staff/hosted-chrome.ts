@@ -266,9 +266,13 @@ function toggleMenu(open?: boolean): void {
   else if (wasOpen && menu?.contains(document.activeElement)) hosted('menuBtn')?.focus();
 }
 
-const goTo = (hash: string) => {
-  globalThis.location.hash = hash;
-};
+/** What is half entered on the page is asked about first. */
+function goTo(hash: string): void {
+  const go = () => {
+    globalThis.location.hash = hash;
+  };
+  if (!globalThis.ZarlenDismissal?.guardRoute(go)) go();
+}
 
 const isDark = () => document.body.classList.contains('dark');
 

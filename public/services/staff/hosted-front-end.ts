@@ -64,7 +64,7 @@ function takesNewRole({ page, phone }: Platform): boolean {
   const role = globalThis.ZarlenBusinessAccess?.snapshot()?.role;
   const me = globalThis.ZarlenTenantSession?.context();
   if (!me || role === undefined || role === me.role) return false;
-  if (holdsDraft(page) || document.querySelector('.overlay, dialog[open]')) return false;
+  if (holdsDraft(page) || document.querySelector('.overlay, dialog[open], [data-navigation-dirty]')) return false;
   if (!phone) {
     location.reload();
     return true;

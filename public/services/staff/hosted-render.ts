@@ -13,6 +13,9 @@ import { isClosedToCounter, opensWithModules, roleMayOpen, shellOwnsPage } from 
 const ASK_OWNER = 'The owner decides in Settings what this business uses.';
 const NO_SCREEN = 'This screen is not available in this version of Zarlen.';
 
+/** The bill is there again at the next visit. What is typed on every other page is asked about before somebody leaves it. */
+const KEEPS_BILL = ['/pos', '/sales/new'];
+
 /** Everything of which a page is drawn. When it changes, what is still on its way is dropped. */
 const identity = () => [location.hash, shellOwnsPage(), globalThis.__ZARLEN_ME__, ...signedIn(), state.settings];
 
@@ -30,7 +33,8 @@ export async function render({ clock }: Pick<Platform, 'clock'>): Promise<void> 
   if (isClosedToCounter(path)) return showRestricted(view, path);
 
   const started = clock.elapsed();
-  view.innerHTML = html`<div class="page--enter"></div><div class="page-wait">${safeHtml(ui.skeleton(6))}</div>`;
+  const look = KEEPS_BILL.includes(path) ? 'page--enter' : 'page--enter page on';
+  view.innerHTML = html`<div class="${look}"></div><div class="page-wait">${safeHtml(ui.skeleton(6))}</div>`;
   const [page, wait] = view.children as unknown as [HTMLElement, HTMLElement];
   try {
     const routes = globalThis.ZarlenModules?.routes;
