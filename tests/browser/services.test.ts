@@ -89,4 +89,10 @@ test('an address leads to one saved job, as often as it is read', async ({ shop 
   await page.getByText('Actual server record loaded. Reopen to refresh before another action.').waitFor();
   await page.getByRole('button', { name: 'Read actual record' }).click();
   await record.getByText('Moving a shop').waitFor();
+
+  await record.getByRole('button', { name: 'Review completion' }).click();
+  await page.getByRole('button', { name: 'Review action' }).click();
+  await page.getByRole('button', { name: 'Confirm service action' }).click();
+  await page.getByRole('link', { name: 'Open actual saved record' }).click();
+  await record.getByText('· completed').waitFor();
 });

@@ -57,7 +57,7 @@ export async function showServiceRecord(page: Page, id: string, booking: boolean
     if (prepared.status !== 'ready') throw new Error([prepared.requirements].flat().join(' '));
     const draft = { ...fieldsOf(prepared.draft), command_review_id: prepared.command_review_id } as ServiceDraft;
     close();
-    await reviewServiceWorkflow(draft, page.active);
+    await reviewServiceWorkflow(draft, page.active, page.redraw);
   }
 
   /** What is shown was read before the connection went. */

@@ -100,8 +100,12 @@ const ACTIONS = {
   },
 } as const satisfies Readonly<Record<string, Action>>;
 
-/** Reviews one step of a job or a booking and takes it once. Only an invoice moves money. */
-export async function reviewServiceWorkflow(given: ServiceDraft, parentActive = () => true): Promise<Modal> {
+/** Reviews one step of a job or a booking and takes it once. Only an invoice moves money. `after` follows what was saved. */
+export async function reviewServiceWorkflow(
+  given: ServiceDraft,
+  parentActive = () => true,
+  after?: () => unknown,
+): Promise<Modal> {
   if (!Object.hasOwn(ACTIONS, given.action) || given.currency !== summaryCurrency()) {
     throw new Error('Review the actual service workflow again.');
   }
@@ -164,6 +168,7 @@ export async function reviewServiceWorkflow(given: ServiceDraft, parentActive = 
               text: 'Open actual saved record',
               href: isInvoice ? `#/sales?id=${encodeURIComponent(String(sale_id))}` : saved,
             },
+            after,
           };
         },
       };

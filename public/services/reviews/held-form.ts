@@ -256,7 +256,12 @@ export function openHeldForm<Request extends ReviewedRequest>(
     after = saved.after;
     if (notice) toast(notice);
     if (!text) modal.close();
-    if (link) button.after(element('a', { class: 'btn btn--ghost', href: link.href }, link.text));
+    if (link) {
+      const open = element('a', { class: 'btn btn--ghost', href: link.href }, link.text);
+      // An address that is open already leads nowhere: the page below shows it anew.
+      open.addEventListener('click', () => location.hash === link.href && modal.close());
+      button.after(open);
+    }
     if (after) leave.textContent = 'Done';
   }
 
