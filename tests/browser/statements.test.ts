@@ -101,3 +101,28 @@ test('an asset is worn down month by month and disposed of, and customers age as
   await page.locator('.page.on #agingDay').fill('2020-01-01');
   await page.getByText('No outstanding charges at this closing date.').waitFor();
 });
+
+test('a phone, which has no printer, shares a statement as a page, and a cancelled export is not called done', async ({
+  shop,
+}) => {
+  await openTrade(shop);
+  const page = await shop.open({ phone: true, signedIn: false });
+  await page.fill('#inEmail', shop.owner.email);
+  await page.fill('#inPass', shop.owner.password);
+  await page.press('#inPass', 'Enter');
+  await openByMenu(page, 'profitloss');
+  await row(page, 'Net profit').getByText('100.00').waitFor();
+  await page.locator('.page.on').getByRole('button', { name: 'Export' }).click();
+  await page.locator('.page.on').getByRole('menuitem', { name: 'PDF' }).click();
+  await expect.poll(() => page.evaluate(() => ZarlenPhoneTest?.shared.length)).toBe(1);
+  const [shared] = await page.evaluate(() => ZarlenPhoneTest?.shared ?? []);
+  expect(shared?.title).toBe('Profit & Loss.html');
+  expect(Buffer.from(String(shared?.contents[0]), 'base64').toString()).toMatch(/Corner shop.*Net profit.*100\.00/s);
+
+  await openByMenu(page, 'statementnotes');
+  await page.fill('.page.on [name="from"]', '2025-01-01');
+  await page.fill('.page.on [name="to"]', businessDay());
+  await page.evaluate(() => ZarlenPhoneTest?.fail('share cancelled'));
+  await page.getByRole('button', { name: 'Export journals for your accountant' }).click();
+  await page.getByText('Nothing was exported.').waitFor();
+});

@@ -20,7 +20,7 @@ import type { Report } from './statement-tab.ts';
 
 /** A statement as a file: the same rows either way. */
 interface StatementFile {
-  readonly csv: (shown: Report) => Promise<void>;
+  readonly csv: (shown: Report) => Promise<boolean>;
   readonly rows: (shown: Report) => readonly ExportRow[];
   readonly name: string;
   readonly sheet: string;
@@ -62,7 +62,7 @@ const FILES: Readonly<Record<string, StatementFile>> = {
   },
 };
 
-export async function exportStatement(tab: string, as: 'csv' | 'xlsx', shown: Report): Promise<void> {
+export async function exportStatement(tab: string, as: 'csv' | 'xlsx', shown: Report): Promise<boolean> {
   const file = FILES[tab];
   if (!file) throw new Error('This report has no Excel export.');
   if (as === 'csv') return file.csv(shown);

@@ -63,8 +63,8 @@ export function payrollDocuments(place: Place, readEntries: () => Promise<Payrol
       },
       async issue({ csv, model, identity, pdf, name = '' }): Promise<Phrase> {
         if (csv) {
-          await downloadCSV('Posted_payroll_register', csv);
-          return 'Payroll CSV prepared.';
+          const isTaken = await downloadCSV('Posted_payroll_register', csv);
+          return isTaken ? 'Payroll CSV prepared.' : 'Nothing was exported.';
         }
         if (model) {
           printPayrollModel(model, identity);

@@ -76,7 +76,8 @@ export function exportJournals(
     async issue({ journal, rows }) {
       if (!isList(rows) || rows.length === 0) return 'There are no journal lines in this period.';
       const name = journalExportFileNameFor(journal, format);
-      await (format === 'excel' ? downloadXLSX(name, rows, 'Journal lines') : downloadCSV(name, rows));
+      const isTaken = await (format === 'excel' ? downloadXLSX(name, rows, 'Journal lines') : downloadCSV(name, rows));
+      if (!isTaken) return 'Nothing was exported.';
       return [
         '{journals} journals, {lines} lines exported (debits {debits} = credits {credits} {currency}).',
         {

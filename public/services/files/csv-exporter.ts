@@ -11,7 +11,7 @@ import {
 } from './statement-rows.ts';
 
 /** Rows under the names of the first one's cells, as a file for the person. */
-export function downloadCSV(filename: string, rows: readonly ExportRow[]): Promise<void> {
+export function downloadCSV(filename: string, rows: readonly ExportRow[]): Promise<boolean> {
   const [first] = rows;
   if (!first) throw new Error('No data to export');
   const header = Object.keys(first);

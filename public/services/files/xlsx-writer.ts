@@ -22,7 +22,7 @@ const WIDEST = 60;
 const ROWS_MEASURED = 200;
 
 /** A workbook with these rows under a heading that stays in view, as a file for the person. */
-export function downloadXLSX(filename: string, rows: readonly ExportRow[], sheet = 'Report'): Promise<void> {
+export function downloadXLSX(filename: string, rows: readonly ExportRow[], sheet = 'Report'): Promise<boolean> {
   const workbook = xlsxBytes([{ name: sheet, rows }]);
   return handOverExport(workbook, `${TYPE}.sheet`, `${filename.replace(/\.(?:csv|xlsx)$/i, '')}.xlsx`);
 }

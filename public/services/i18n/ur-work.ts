@@ -3139,6 +3139,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Share payroll PDF': 'تنخواہ کی PDF بھیجیں',
   'Download payroll PDF': 'تنخواہ کی PDF محفوظ کریں',
   'Payroll CSV prepared.': 'تنخواہ کی CSV تیار ہے۔',
+  'Nothing was exported.': 'کچھ ایکسپورٹ نہیں ہوا۔',
   'Payroll document prepared.': 'تنخواہ کا کاغذ تیار ہے۔',
   'Sharing canceled.': 'بھیجنا منسوخ ہوا۔',
   'Payroll PDF prepared.': 'تنخواہ کی PDF تیار ہے۔',

@@ -1,7 +1,10 @@
 import { addStyle } from '../../core/add-style.ts';
+import { html, safeHtml } from '../../core/markup.ts';
 import { say } from '../../core/phrases.ts';
+import { browserPlatform } from '../../platform/browser-platform.ts';
 import { onRelease } from '../../shared/release-events.ts';
 import look from '../../styles/statement-print.css';
+import { handOverExport } from '../files/export-file.ts';
 
 /** The sheets of A4, as the print styles name them. */
 const NUMBERED = ['report', 'report-wide', 'sale-a4'];
@@ -48,7 +51,32 @@ export function sheetNumber(sheet = ''): string {
 export function printArea(): void {
   const area = document.getElementById('print-area');
   if (area) globalThis.ZarlenI18n?.applyTo(area);
-  globalThis.print();
+  openPrintDialog();
+}
+
+/** The phone application has none, and would do nothing: there the paper is shared, as a page that every browser prints. */
+export function openPrintDialog(): void {
+  const area = browserPlatform().phone && document.getElementById('print-area');
+  if (!area) {
+    globalThis.print();
+    return;
+  }
+  const title = area.querySelector('h2')?.textContent.trim() || document.title;
+  void handOverExport(printedPage(area, title), 'text/html;charset=utf-8', `${title}.html`);
+  clearPrintArea(document);
+}
+
+/** What is laid out, by itself and as it would stand on paper. */
+function printedPage(area: HTMLElement, title: string): string {
+  const { lang, dir } = document.documentElement;
+  const rules = [...document.styleSheets].flatMap(({ cssRules }) => [...cssRules]);
+  const style = rules.map(({ cssText }) => cssText.replaceAll('@media print', '@media all')).join('\n');
+  return html`<!doctype html>
+<html lang="${lang}" dir="${dir}">
+<head><meta charset="utf-8"><meta name="viewport" content="width=device-width"><title>${title}</title><style>${safeHtml(style)}
+@media screen { body { padding: 16px; overflow: auto } }</style></head>
+<body>${safeHtml(area.innerHTML)}</body>
+</html>`;
 }
 
 function clearPrintArea(page: Document): void {

@@ -4,7 +4,7 @@ import { esc, html, safeHtml } from '../../core/markup.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { type AccountingDocumentModel, holdsFigures } from '../../shared/accounting-document.ts';
 import { type DocumentIdentity, identityFooterHtml, identityHeaderHtml } from './letterhead.ts';
-import { preparePrintArea } from './print-area.ts';
+import { openPrintDialog, preparePrintArea } from './print-area.ts';
 import { writtenAmount, writtenCell, writtenDay } from './written-document.ts';
 
 export interface StatementPrint {
@@ -28,7 +28,7 @@ export const isComplete = (root: ParentNode): boolean =>
 /** Prints a statement as it is shown, with what was chosen for it in words. */
 export function printDisplayedStatement(
   root: HTMLElement,
-  { ready, identity, identityNote = '', document: page = document, print = () => window.print() }: StatementPrint,
+  { ready, identity, identityNote = '', document: page = document, print = openPrintDialog }: StatementPrint,
 ): void {
   if (!ready || !isComplete(root)) throw new Error('Wait for a complete statement before printing.');
   const area = preparePrintArea(page);
