@@ -3,6 +3,7 @@ import { expect } from 'vitest';
 import { readInvoiceDetail } from '../../public/services/invoice-values.ts';
 import { quotationContent } from '../../public/services/papers/quotation-document.ts';
 import { type Answer, type Client, test } from './harness.ts';
+import { device } from './ledger/device.ts';
 import { balances, proved } from './proved.ts';
 
 const day = '2026-03-10';
@@ -108,6 +109,22 @@ test('a receipt that was posted otherwise pays one request at most', async ({ se
   expect([await check(second), await check(first), await check(third)]).toEqual(['paid', 'paid', 'open']);
   const fourth = await ask({ amount: '250' });
   expect(await check(fourth)).toBe('open');
+});
+
+test('money that a device took before it was asked for pays no request, however fast its clock is', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const { party_id, ask } = await requests(owner);
+  const phone = device(owner);
+  const paid = { id: randomUUID(), direction: 'receipt', party_id, payment_date: day, method: 'cash' };
+  const payment = phone.operation('payment', { ...paid, amount_minor: 25_000, allocation_policy: 'oldest-first' });
+  const tonight = (server.now().getTime() + 12 * 3_600_000).toString(16).padStart(12, '0');
+  expect((await phone.push([{ ...payment, hlc: `${tonight}:0000:phone` }])).results).toMatchObject([
+    { status: 'applied' },
+  ]);
+  const path = await ask({ amount: '250' });
+  expect((await owner.post(`${path}/reconcile`, {})).status).toBe('open');
 });
 
 test('an invoice that was asked for is paid by whatever settled it, and by no money for something else', async ({

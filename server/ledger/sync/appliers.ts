@@ -57,7 +57,10 @@ const document = (path: string, post: (call: Call, payload: Change['payload'], h
   path,
   apply(call, { type, payload, hlc }) {
     if (type !== 'CREATE') refuse(409, 'DOCUMENT_POSTED', 'A posted document is changed on the server, by a reversal.');
-    return { duplicate: post(call, payload, hlc).replayed };
+    // Nothing is done after its arrival: with a clock that runs ahead, money would count as taken after it was asked for.
+    const arrival = stamp(call);
+    const isAhead = hlc > arrival;
+    return { duplicate: post(call, payload, isAhead ? arrival : hlc).replayed };
   },
 });
 
