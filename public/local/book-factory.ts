@@ -35,13 +35,17 @@ const SHELL_READS_MS = 10_000;
 /** By then whoever signed in for the first time has begun to work, and the engine runs at its full speed. */
 const TEMPLATE_AFTER_MS = 60_000;
 
+/** A browser that clears its data refuses to write for a moment. */
+const CLEARING_MS = 1_000;
+
 /** The single book of older releases. Each business's own book has the business's id behind this name. */
 const OLDER_BOOK = 'riridarez';
 
 export function createBookFactory(platform: Platform, { startSqlEngine, release }: BookFactoryOptions): OpenBook {
   const { phone, storage, timers } = platform;
   const claims = createBookClaims(platform);
-  const images = indexedStore(timers, { name: 'dodevav-canonical', stores: { [IMAGES]: {} } });
+  let latest: LocalDatabaseAdapter | null = null;
+  const images = indexedStore(timers, { name: 'dodevav-canonical', stores: { [IMAGES]: {} }, lost: storeAgain });
   const templates = release && !phone?.files ? { images, release } : null;
 
   function namesFor(tenantId: string): BookNames {
@@ -55,6 +59,14 @@ export function createBookFactory(platform: Platform, { startSqlEngine, release 
     const encryption = globalThis.DeviceBookEncryption;
     if (!encryption) throw new Error('FATAL: Encryption plugin required on device but not loaded');
     return phoneImageStore(phone.files, encryption, names);
+  }
+
+  /** Somebody has cleared the browser's data, and the open page alone still has the book. */
+  function storeAgain(): void {
+    if (!latest) return;
+    latest._dirty = true;
+    // A full disk closes the store, too. Then the book is saved again with the next change.
+    timers.after(CLEARING_MS, () => latest?.persistenceHealth().ok && void latest.flush());
   }
 
   /** People see the shell's book first: read side by side, both would be slow. */
@@ -93,7 +105,8 @@ export function createBookFactory(platform: Platform, { startSqlEngine, release 
         timers.after(TEMPLATE_AFTER_MS, () => void keepSchemaTemplate(SQL, empty, identity, templates).catch(() => {}));
       }
       const openFile = (file: BookFile) => openTracked(SQL, file, { isStored: false });
-      return await openStoredBook(platform, { tracked, openFile, identity, store, claim, onMigrated, claimAgain });
+      latest = await openStoredBook(platform, { tracked, openFile, identity, store, claim, onMigrated, claimAgain });
+      return latest;
     } catch (error) {
       tracked?.database.close();
       claim.release(claim.unsaved);

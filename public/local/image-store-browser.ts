@@ -189,7 +189,6 @@ function shelfOf(database: IndexedStore, name: string, { sealBytes }: HeldKey, p
         if (sealed.length > 0) await nextTurn();
         sealed.push(await sealBytes(changeName(place, id, first + sealed.length), piece));
       }
-      if (sealed.length === 0) return 0;
       const put = (changes: readonly Stored[]) =>
         change(async (images) => {
           const book = answerOf(images.getKey(place));

@@ -21,13 +21,15 @@ export interface IndexedStoreOptions {
   busy?: () => Error;
   /** The message when the browser ends a transaction without saying why. */
   aborted?: string;
+  /** Called when the database was closed from outside, as when somebody clears the browser's data under the open page. */
+  lost?: () => void;
 }
 
 /** In some private windows a browser answers neither yes nor no. */
 const OPEN_LIMIT_MS = 5_000;
 
 export function indexedStore(timers: Timers, options: IndexedStoreOptions): IndexedStore {
-  const { name, stores, busy = timedOut, aborted = 'IndexedDB write aborted' } = options;
+  const { name, stores, busy = timedOut, aborted = 'IndexedDB write aborted', lost = () => {} } = options;
   let opening: Promise<IDBDatabase> | undefined;
 
   /** A failed or closed connection is forgotten, so that the next call tries again. */
@@ -39,10 +41,14 @@ export function indexedStore(timers: Timers, options: IndexedStoreOptions): Inde
     };
     opening = attempt;
     attempt.then((database) => {
-      database.onclose = forget;
+      database.onclose = () => {
+        forget();
+        lost();
+      };
       database.onversionchange = () => {
         database.close();
         forget();
+        lost();
       };
     }, forget);
     return attempt;

@@ -118,3 +118,32 @@ test('a damaged book stays closed and stays as it is', async ({ shop }) => {
   await damage();
   expect(await openBook(shop, page)).toEqual(['Ayesha']);
 });
+
+test('a page whose browser was cleared of its data stores its book again, for the same PIN', async ({ shop }) => {
+  const page = await shop.open({ shell: false });
+  await openBook(shop, page);
+  expect(await addCustomer(page, 'Ayesha')).toBe(true);
+  const line = await page.context().newCDPSession(page);
+  await line.send('Storage.clearDataForOrigin', { origin: shop.server.url, storageTypes: 'indexeddb,local_storage' });
+  /** How many records lie in a store that its page has made again. */
+  const countIn = (name: string, store: string) =>
+    page.evaluate(
+      async ([name, store]) => {
+        if (!(await indexedDB.databases()).some((one) => one.name === name)) return 0;
+        return new Promise<number>((resolve) => {
+          indexedDB.open(name).onsuccess = ({ target }) => {
+            const database = (target as IDBOpenDBRequest).result;
+            database.transaction(store).objectStore(store).count().onsuccess = (event) => {
+              database.close();
+              resolve((event.target as IDBRequest<number>).result);
+            };
+          };
+        });
+      },
+      [name, store] as const,
+    );
+  await expect.poll(() => countIn('dodevav_lock', 'locks')).toBe(1);
+  await expect.poll(() => countIn('dodevav-canonical', 'database')).toBeGreaterThan(1);
+  await page.reload();
+  expect(await openBook(shop, page)).toEqual(['Ayesha']);
+});

@@ -31,6 +31,8 @@ export interface LockRecords {
   forgetFailures(scope: string): Promise<void>;
   /** False when the stored key isn't the known one: replacing it would lose all that it has sealed. */
   replace(known: LockRecord | null, record: LockRecord): Promise<boolean>;
+  /** Writes the record only where none lies. */
+  putBack(record: LockRecord): Promise<void>;
   /** The keystore's copy goes first: it would bring the record back. */
   remove(scope: string): Promise<void>;
 }
@@ -50,8 +52,9 @@ const FREE_ATTEMPTS = 5;
 const FIRST_WAIT_MS = 30_000;
 const MAX_DOUBLINGS = 10;
 
-export function createLockRecords({ clock, timers, phone }: Platform): LockRecords {
-  const store = indexedStore(timers, { name: 'dodevav_lock', stores: { [LOCKS]: {} } });
+/** `lost`: called when the records may have been cleared away under the open page. */
+export function createLockRecords({ clock, timers, phone }: Platform, lost: () => void): LockRecords {
+  const store = indexedStore(timers, { name: 'dodevav_lock', stores: { [LOCKS]: {} }, lost });
 
   async function transact<Result>(mode: 'readonly' | 'readwrite', work: (locks: IDBObjectStore) => Promise<Result>) {
     try {
@@ -134,6 +137,10 @@ export function createLockRecords({ clock, timers, phone }: Platform): LockRecor
       if (replaced) await copyToKeystore(record);
       return replaced;
     },
+    putBack: (record) =>
+      transact('readwrite', async (locks) => {
+        if (!(await recordIn(locks, record.scope))) locks.put(record, record.scope);
+      }),
     async remove(scope) {
       await phone?.secureStorage?.set(keystoreName(scope), '');
       await transact('readwrite', async (locks) => void locks.delete(scope));

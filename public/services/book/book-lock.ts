@@ -27,13 +27,16 @@ interface Selection {
 
 const MIN_PIN = 6;
 const MAX_PIN = 64;
+/** A browser that clears its data refuses to write for a moment. */
+const CLEARING_MS = [100, 400, 2_000, 10_000];
 
 /** What a wrong PIN costs, and how long the next one has to wait, is settled in `book-lock-record.ts`. */
 export function createBookLock(platform: Platform): BookLock {
   const { clock, random, page, phone } = platform;
-  const records = createLockRecords(platform);
+  const records = createLockRecords(platform, () => void putRecordBack());
   const listeners = new Set<(status: BookLockStatus) => void>();
   let selected: Selection | null = null;
+  let isPuttingBack = false;
 
   const sealing = () => selected !== null && selected.mode !== 'none';
   const locked = () => Boolean(selected?.unreadable || (sealing() && !selected?.key));
@@ -107,6 +110,23 @@ export function createBookLock(platform: Platform): BookLock {
     if (!/^[0-9a-f]{64}$/i.test(text)) throw new CodedError('DEVICE_KEY_INVALID', 'The device key is not 256 bits');
     const byte = (_: unknown, at: number) => Number.parseInt(text.slice(2 * at, 2 * at + 2), 16);
     return importBookKey(Uint8Array.from({ length: 32 }, byte));
+  }
+
+  /** The open book is saved again after the browser's data was cleared. Without the record of its PIN nothing would open it. */
+  async function putRecordBack(): Promise<void> {
+    const { key, record } = selected ?? {};
+    if (!key || !record || isPuttingBack) return;
+    isPuttingBack = true;
+    for (const pause of CLEARING_MS) {
+      await platform.timers.wait(pause);
+      isPuttingBack = await records.putBack(record).then(
+        () => false,
+        () => true,
+      );
+      if (!isPuttingBack) return;
+    }
+    isPuttingBack = false;
+    console.warn('[lock] The record of the PIN may be gone, and could not be put back');
   }
 
   async function unlock(pin: string): Promise<BookLockStatus> {

@@ -1222,6 +1222,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'فون نے کھاتوں کی چابی نہیں دی۔ کچھ نہیں بدلا۔ ایپ بند کر کے دوبارہ کھولیں۔',
   'This phone has lost the key of its books, so they cannot be opened.':
     'فون سے کھاتوں کی چابی گم ہو گئی ہے، اس لیے وہ کھل نہیں سکتے۔',
+  'A newer version of the app has opened these books. Reload the page; on a phone, update the app.':
+    'یہ کھاتے ایپ کے نئے ورژن میں کھل چکے ہیں۔ صفحہ دوبارہ لوڈ کریں؛ فون پر ایپ اپ ڈیٹ کریں۔',
   'A payment was entered, and nobody knows whether this device has saved it. Review it before you enter it again.':
     'ایک ادائیگی درج ہوئی تھی، مگر معلوم نہیں کہ وہ اس ڈیوائس پر محفوظ ہوئی یا نہیں۔ دوبارہ درج کرنے سے پہلے اسے دیکھ لیں۔',
   'Review payment': 'ادائیگی دیکھیں',

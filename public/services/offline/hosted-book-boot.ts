@@ -131,6 +131,7 @@ const REASONS: Readonly<Record<string, string>> = {
   BOOK_KEY_UNREADABLE:
     'This phone did not give out the key of its books. Nothing was changed. Close the app and open it again.',
   BOOK_KEY_MISSING: 'This phone has lost the key of its books, so they cannot be opened.',
+  SCHEMA_AHEAD: 'A newer version of the app has opened these books. Reload the page; on a phone, update the app.',
 };
 
 const reasonOf = (error: unknown): string => REASONS[String(isRecord(error) && error.code)] ?? messageOf(error);
