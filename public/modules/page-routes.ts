@@ -103,5 +103,6 @@ export function installPageRoutes(): void {
   publish('ZarlenModules', {
     routes: Object.freeze(Object.fromEntries(routes)),
     openInstruction: async () => (await import('./instructions/command-entry.ts')).openAccountingCommandEntry(),
+    openSalePayment: async (sale) => (await import('./sales/split-payment.ts')).openSalePayment(sale),
   });
 }

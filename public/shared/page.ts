@@ -15,6 +15,8 @@ declare global {
         readonly routes: Readonly<Record<string, PageRoute>>;
         /** Lets the person say or type what happened, over whatever page is shown. */
         readonly openInstruction?: () => Promise<unknown>;
+        /** Opens the dialog in which the payment of a posted sale is entered. */
+        readonly openSalePayment?: (sale: Readonly<Record<string, unknown>>) => Promise<void>;
       }
     | undefined;
   /** The path of each of the shell's pages that shows such a screen. */

@@ -25,7 +25,7 @@ test('the shell lists its keys, and goes back and forth by keys', async ({ shop 
   await expect.poll(shown).toBe('p-stock');
 });
 
-test('Ctrl+S presses the first button that can be pressed, once however long it is held', async ({ shop }) => {
+test('Ctrl+S posts nothing behind a dialog, and presses once however long it is held', async ({ shop }) => {
   const page = await openScreen(
     shop,
     `<input id="posSearch" value="rice"><button type="button" id="posPayBtn">Pay</button>
@@ -41,13 +41,15 @@ test('Ctrl+S presses the first button that can be pressed, once however long it 
   });
   await page.locator('.overlay.in').waitFor();
   await page.keyboard.down('Control');
+  await page.keyboard.press('s');
+  expect(await page.title()).toBe('');
+  await page.evaluate(() => document.querySelector('.overlay')?.remove());
   for (let times = 0; times < 3; times++) await page.keyboard.down('s');
   await page.keyboard.up('s');
   expect(await page.title()).toBe('Pay');
   await page.evaluate(() => document.getElementById('posPayBtn')?.remove());
   await page.keyboard.press('s');
   expect(await page.title()).toBe('PaySave');
-  await page.evaluate(() => document.querySelector('.overlay')?.remove());
   await page.keyboard.press('f');
   await page.keyboard.up('Control');
   const search = page.locator('#posSearch:focus');

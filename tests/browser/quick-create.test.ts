@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { openShop } from '../server/ledger/device.ts';
-import { test } from './harness.ts';
+import { businessDay, test } from './harness.ts';
 import { openScreen } from './screen-kit.ts';
 
 const focused = (page: Page) => page.evaluate(() => document.activeElement?.textContent?.trim());
@@ -46,9 +46,6 @@ test('an unpaid sale is read again before it is paid', async ({ shop }) => {
   const { invoice_no: number } = await shop.owner.post('/sales', { ...sale, items, tax_rate_ppm: 0 });
   const page = await openScreen(shop, '');
   await page.evaluate(() => {
-    globalThis.loadSplitPaymentModal = async () => async () => {
-      throw new Error('This sale has no balance due');
-    };
     // A second press changes nothing.
     void kit.openReceivePaymentModal();
     void kit.openReceivePaymentModal();
@@ -60,9 +57,8 @@ test('an unpaid sale is read again before it is paid', async ({ shop }) => {
     expect.stringMatching(`^${number} — Ayesha Traders · .*150`),
   ]);
 
-  // The dialog has gone by then.
   await dialog.getByRole('button', { name: 'Review payment' }).click();
-  await page.locator('.toast', { hasText: 'This sale has no balance due' }).waitFor();
+  await page.getByRole('dialog', { name: 'Record customer payment' }).getByRole('button', { name: 'Cancel' }).click();
   await page.evaluate(() => kit.openReceivePaymentModal());
 
   await shop.owner.post(`/sales/${sale.id}/reverse`, {});
@@ -74,4 +70,26 @@ test('an unpaid sale is read again before it is paid', async ({ shop }) => {
   await page.evaluate(() => kit.openReceivePaymentModal());
   await dialog.getByText('No Invoices with Balance Due').waitFor({ state: 'attached' });
   expect(await dialog.getByRole('button', { name: 'Review payment' }).isDisabled()).toBe(true);
+});
+
+test('a cashier takes the payment of an unpaid sale from wherever they are', async ({ shop }) => {
+  const { rice, buyer } = await openShop(shop.owner);
+  const sale = {
+    id: randomUUID(),
+    currency: 'PKR',
+    customer_id: buyer,
+    sale_date: businessDay(),
+    amount_received: '0',
+  };
+  const items = [{ product_id: rice, qty: '1', unit_price: '150' }];
+  await shop.owner.post('/sales', { ...sale, items, tax_rate_ppm: 0 });
+  const till = await shop.open({ as: await shop.server.hire(shop.owner, 'cashier') });
+  await till.getByRole('button', { name: 'Create' }).click();
+  await till.getByRole('button', { name: 'Receive Payment', exact: true }).click();
+  await till.getByRole('button', { name: 'Review payment' }).click();
+  const payment = till.getByRole('dialog', { name: 'Record customer payment' });
+  await payment.getByLabel('Amount').fill('50');
+  await payment.getByRole('button', { name: 'Record payment' }).click();
+  await till.getByText('Payment recorded').waitFor();
+  expect(await shop.owner.get(`/sales/${sale.id}`)).toMatchObject({ amount_due_exact: '100.00' });
 });

@@ -1,6 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
-import type { Page } from '../../components/page.ts';
+import { anyPlace, type Place } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
@@ -22,6 +22,7 @@ import {
   splitPaymentSummary,
 } from '../../services/split-payment.ts';
 import type { Fields } from '../../services/values/answer-reading.ts';
+import { send } from '../../shared/events.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 
 /** Where money came from: `cash`, `bank`, or the id of a bank account. */
@@ -36,8 +37,12 @@ interface PaymentRequest extends ReviewedRequest {
 
 const MOST_SOURCES = 20;
 
+/** From wherever the sale was chosen. The page there may list it as unpaid. */
+export const openSalePayment = (sale: Fields): Promise<void> =>
+  openSplitPaymentModal(anyPlace(), sale, () => send(window, 'zarlen:request-recovered'));
+
 /** Records money that a customer has paid on one posted sale, from one source or from several. */
-export async function openSplitPaymentModal(page: Page, sale: Fields, paid: () => unknown): Promise<void> {
+export async function openSplitPaymentModal(page: Place, sale: Fields, paid: () => unknown): Promise<void> {
   const currency = String(sale.currency);
   const day = financialDate(sale.sale_date);
   if (sale.status !== 'posted') throw new Error('Select a posted sale with a balance due');

@@ -3,6 +3,7 @@ import { html, safeHtml } from '../../core/markup.ts';
 import { createModal } from '../../core/modal.ts';
 import { toast } from '../../core/toast.ts';
 import { isTextEntry } from '../../shared/text-entry.ts';
+import { topLayer } from '../shell-accessibility/layers.ts';
 
 /** The keys that work in the shell, with what each does. */
 export const SHORTCUTS: readonly (readonly [keys: string, description: string])[] = Object.freeze([
@@ -80,14 +81,16 @@ const CONTROL_KEYS: Readonly<Record<string, () => void>> = { s: submit, n: start
 
 const SUBMITS = ':is([type="submit"], .btn--primary)';
 
-/** Saves or pays: what lies on top goes first. */
+/** Saves or pays. Behind a dialog nothing is in reach: a question or a payment on its way must not post the bill below it. */
 function submit(): void {
-  const dialog = openDialog();
+  const dialog = topLayer();
+  if (dialog) {
+    press(dialog.querySelector(SUBMITS));
+    return;
+  }
   const buttons = [
-    dialog?.querySelector(SUBMITS),
-    document.getElementById('posPayBtn'),
-    document.getElementById('saleSubmitBtn'),
-    document.querySelector('#view form')?.querySelector(SUBMITS),
+    document.querySelector('#posPayBtn, #saveSale'),
+    document.querySelector(`#view form :is(${SUBMITS})`),
   ];
   buttons.some(press);
 }

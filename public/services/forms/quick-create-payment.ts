@@ -2,12 +2,11 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import { fmt } from '../../core/fmt.ts';
 import { icons } from '../../core/icons.ts';
 import { html, safeHtml } from '../../core/markup.ts';
+import { createModal, type Modal } from '../../core/modal.ts';
 import { say, tell } from '../../core/phrases.ts';
 import { toast } from '../../core/toast.ts';
 import { businessOwner, signedIn } from '../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import '../../shared/split-payment-modal.ts';
-import { createModal, type Modal } from '../../core/modal.ts';
 import { get, post } from '../api.ts';
 import { documentLease } from '../document-delivery.ts';
 import { type PaymentOption, receivablePaymentOptions } from '../receivable-payment-options.ts';
@@ -62,16 +61,12 @@ function reviewChoice({ el, close }: Modal, flow: OwnedWorkflow, sales: readonly
       const chosen = sales.find(({ id }) => id === choice.value);
       if (!chosen) throw new Error('Select an invoice with a balance due');
       const sale = await flow.get(`/sales/${encodeURIComponent(chosen.id)}`);
-      const load = globalThis.loadSplitPaymentModal;
-      if (!load) throw new Error('Payments cannot be recorded in this version of Zarlen.');
-      const openPayment = await load();
-      flow.assertActive();
       if (!isRecord(sale) || sale.id !== chosen.id || sale.currency !== chosen.currency || sale.status !== 'posted') {
         throw new Error('The selected sale is unavailable. Review the customer screen.');
       }
       const owner = businessOwner();
       close();
-      await openPayment(sale).catch((error) => {
+      await globalThis.ZarlenModules?.openSalePayment?.(sale).catch((error) => {
         if (owner.holds()) toast(reasonOf(error), 'error');
       });
     } catch (error) {

@@ -148,9 +148,9 @@ export function openQuickCreateModal(platform = browserPlatform()): void {
   draw();
 }
 
-/** What this version of Zarlen lacks, or the person may not open, isn't offered. */
+/** What the person may not open or do isn't offered. */
 const isOffered = ({ href }: QuickCreateItem) =>
-  href ? opensFor(href) : globalThis.loadSplitPaymentModal !== undefined;
+  href ? opensFor(href) : globalThis.ZarlenBusinessAccess?.may('POST', '/sales/:id/pay') !== false;
 
 const HINT = 'Use Arrow Keys (↑/↓) or mouse to select an action · Click ↑/↓ on any item to reorder';
 
