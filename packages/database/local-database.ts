@@ -235,7 +235,8 @@ export class LocalDatabase implements LocalBook {
   }
 
   #queued(opId: string): SqlRow | undefined {
-    return this.db.get('SELECT * FROM sync_outbox WHERE op_id = ? AND tenant_id = ?', [opId, this.#tenant]);
+    const sql = 'SELECT entity_type, entity_id, payload FROM sync_outbox WHERE op_id = ? AND tenant_id = ?';
+    return this.db.get(sql, [opId, this.#tenant]);
   }
 
   #queueByType() {

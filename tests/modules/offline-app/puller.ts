@@ -77,6 +77,7 @@ export async function openPuller() {
     renderAll: vi.fn(),
     syncUI: vi.fn(),
     shownPage: () => 'dashboard',
+    untilPause: vi.fn(async () => {}),
     refreshFromLedger: vi.fn(),
     learnServerTaxRate: vi.fn(async () => true),
   };

@@ -38,7 +38,7 @@ export async function openSender() {
     persistNow: vi.fn(async () => true),
     bookIsOpen: vi.fn(() => true),
     syncUI: vi.fn(),
-    pullNow: vi.fn(async () => 0),
+    pullInPause: vi.fn(async () => {}),
     refreshCounterStock: vi.fn(async () => 0),
     shownPage: vi.fn(() => 'pos'),
     isAtWork: vi.fn(() => false),

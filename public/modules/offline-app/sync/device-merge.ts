@@ -13,6 +13,8 @@ export interface DeviceMergeFunctions {
   runSyncRefresh(): void;
   /** Somebody has just used the page, and is likely to go on. */
   isAtWork(): boolean;
+  /** For what nobody waits for: ends in the next pause of whoever uses the page, or after half a minute without one. */
+  untilPause(): Promise<void>;
 }
 
 declare module '../context.ts' {
@@ -67,6 +69,7 @@ const SERVED_MS = 2_000;
 const AT_WORK_MS = 1_500;
 /** Five minutes without a pause. */
 const MOST_WAITS = 200;
+const LONGEST_WORK_MS = 30_000;
 const LOOK_EVERY_MS = 250;
 const LONGEST_WAIT_MS = 10_000;
 
@@ -84,6 +87,11 @@ export function installDeviceMerge(shell: Shell): DeviceMergeFunctions {
   }
 
   const isAtWork = () => clock.elapsed() - usedAt < AT_WORK_MS;
+
+  async function untilPause(): Promise<void> {
+    const end = clock.elapsed() + LONGEST_WORK_MS;
+    while (isAtWork() && clock.elapsed() < end) await timers.wait(LOOK_EVERY_MS);
+  }
 
   /** What the lists still lack of the book from which they are made. */
   let following: Following | null = null;
@@ -220,7 +228,7 @@ export function installDeviceMerge(shell: Shell): DeviceMergeFunctions {
       failed: (error) => console.error('[shell] hydrate after sync failed:', messageOf(error)),
     });
 
-  /** One refresh for a run of pages; a long one is shown every ten seconds. */
+  /** One refresh for a run of pages, in a pause of whoever uses the page; a long one is shown every ten seconds. */
   function refreshWhenQuiet(): void {
     const since = waitingSince ?? clock.elapsed();
     waitingSince = since;
@@ -229,8 +237,10 @@ export function installDeviceMerge(shell: Shell): DeviceMergeFunctions {
       if (PULL_STATE.pullInFlight) return refreshWhenQuiet();
       const isBusy = globalThis.ZarlenDB?.pull?.status === 'pulling';
       if (isBusy && clock.elapsed() - since < LONGEST_WAIT_MS) return refreshWhenQuiet();
-      waitingSince = null;
-      runSyncRefresh();
+      void untilPause().then(() => {
+        waitingSince = null;
+        runSyncRefresh();
+      });
     });
   }
 
@@ -248,5 +258,5 @@ export function installDeviceMerge(shell: Shell): DeviceMergeFunctions {
   // The shell's book is usually read before the device book is open.
   listen(page, 'zarlen:book-ready', () => refreshOfflineSalesBook(true));
 
-  return { refreshOfflineSalesBook, runSyncRefresh, isAtWork };
+  return { refreshOfflineSalesBook, runSyncRefresh, isAtWork, untilPause };
 }

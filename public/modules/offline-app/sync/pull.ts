@@ -13,6 +13,8 @@ import { hideGoodsIncomplete, hideIncomplete, showIncomplete } from './download-
 export interface PullFunctions {
   /** Gives the number of records that changed; never fails. */
   pullNow(onStatus?: (message: string) => void): Promise<number>;
+  /** The same in the next pause of whoever uses the page: to take in what comes would hold up their taps. */
+  pullInPause(): Promise<void>;
   /** The number of the server's change from which the book goes on. */
   pullCursor(): number;
   setPullCursor(position: number): void;
@@ -133,6 +135,15 @@ export function installPull(shell: Shell, Line = globalThis.EventSource): PullFu
 
   // By itself
 
+  let pause: Promise<void> | undefined;
+  function pullInPause(): Promise<void> {
+    pause ??= Promise.resolve(callIfThere('untilPause')).then(() => {
+      pause = undefined;
+      if (S.online) void pullNow();
+    });
+    return pause;
+  }
+
   function tellOfChange(): void {
     send(page, 'zarlen:remote-change');
     if (shell.shownPage() === 'dashboard') callIfThere('refreshFromLedger');
@@ -164,7 +175,7 @@ export function installPull(shell: Shell, Line = globalThis.EventSource): PullFu
       changed() {
         if (!S.online) return;
         tellOfChange();
-        void pullNow();
+        void pullInPause();
       },
       taxChanged() {
         if (S.online) learnTax();
@@ -199,6 +210,7 @@ export function installPull(shell: Shell, Line = globalThis.EventSource): PullFu
 
   return {
     pullNow,
+    pullInPause,
     pullCursor,
     setPullCursor,
     async readAgainFrom(position) {

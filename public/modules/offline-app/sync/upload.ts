@@ -1,5 +1,6 @@
 import { divRound } from '../../../../packages/shared/decimal.ts';
 import { say } from '../../../core/phrases.ts';
+import { whenIdle } from '../../../platform/when-idle.ts';
 import type { UploadLine } from '../../../services/sync/shell-build-ops.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { listen } from '../../../shared/events.ts';
@@ -197,22 +198,26 @@ export function installUpload(shell: Shell): UploadFunctions {
 
   const mayUpload = () => S.online && S.autoUp && globalThis.ZarlenUploader?.isAuthenticated() === true;
 
+  /** A till may sell on without any pause. */
+  const latest = () => (waitingSince ?? 0) + TOGETHER_MS;
+
   function autoUpload(): void {
     stopTimer();
-    waitingSince ??= platform.clock.elapsed();
+    const { clock, timers } = platform;
+    waitingSince ??= clock.elapsed();
     isFromTill = callIfThere('shownPage') === 'pos';
     // Where the browser keeps no book, nobody else has it until it is sent.
-    const [wait, work] = callIfThere('bookSessionOnly') ? [0, uploadWaiting] : [UPLOAD_AFTER_MS, uploadInPause];
-    stopTimer = platform.timers.after(wait, work);
+    if (callIfThere('bookSessionOnly')) stopTimer = timers.after(0, uploadWaiting);
+    else stopTimer = timers.after(Math.min(UPLOAD_AFTER_MS, Math.max(0, latest() - clock.elapsed())), uploadInPause);
   }
 
   /** What follows an upload would hold up whoever is filling the next bill, or opens a page after the last one. */
   function uploadInPause(): void {
     const { clock, timers } = platform;
     const isSelling = isFromTill && callIfThere('isAtWork');
-    const isLate = clock.elapsed() - (waitingSince ?? 0) >= TOGETHER_MS;
-    if (isSelling && !isLate) stopTimer = timers.after(UPLOAD_AFTER_MS, uploadInPause);
-    else void uploadWaiting();
+    if (isSelling && clock.elapsed() < latest()) stopTimer = timers.after(UPLOAD_AFTER_MS, uploadInPause);
+    // The page that a tap has just opened comes first.
+    else whenIdle(timers, uploadWaiting, { withinMs: 1_000, otherwiseMs: 0 });
   }
 
   async function uploadWaiting(): Promise<void> {
@@ -224,8 +229,8 @@ export function installUpload(shell: Shell): UploadFunctions {
     try {
       const { applied: count } = await uploadNow();
       if (!owner.holds()) return;
-      await callIfThere('pullNow');
-      if (!owner.holds() || (count === 0 && !isJoining)) return;
+      void callIfThere('pullInPause');
+      if (count === 0 && !isJoining) return;
       tellUploaded(count);
       // Written while the others went up. A run that sent nothing isn't repeated: it would be refused for ever.
       if (mayUpload() && queueSnapshot().pending) autoUpload();

@@ -50,6 +50,24 @@ test('a run of pages is taken in once, when it has gone quiet', async () => {
   expect(hydrate).toHaveBeenCalledTimes(2);
 });
 
+test('what arrives waits for a pause of whoever uses the page, half a minute at most', async () => {
+  const page = await openSyncing();
+  const use = async (seconds: number) => {
+    for (let at = 0; at < seconds; at += 1) {
+      page.platform.page.window.dispatchEvent(new Event('keydown'));
+      await page.platform.advance(1_000);
+    }
+  };
+  applied(page);
+  await use(5);
+  expect(hydrate).not.toHaveBeenCalled();
+  await page.platform.advance(1_000);
+  expect(hydrate).toHaveBeenCalledOnce();
+  applied(page);
+  await use(31);
+  expect(hydrate).toHaveBeenCalledTimes(2);
+});
+
 test.each([
   [{ items: 2, bills: 1 }, 1, '1 record synced from your other devices', 1],
   [{ items: 3 }, 2, '2 records synced from your other devices', 1],

@@ -274,6 +274,22 @@ describe('by itself,', () => {
     expect(puller.book.learnServerTaxRate).toHaveBeenCalledOnce();
   });
 
+  test('changes on another device wait for a pause of whoever sells here, and then come together', async () => {
+    let endWork = () => {};
+    const work = new Promise<void>((resolve) => {
+      endWork = resolve;
+    });
+    puller.book.untilPause.mockReturnValueOnce(work);
+    for (const _ of [1, 2]) {
+      newest()?.tell('change');
+      await puller.platform.settle();
+    }
+    expect(puller.pulls()).toHaveLength(0);
+    endWork();
+    await puller.platform.settle();
+    expect(puller.pulls()).toHaveLength(1);
+  });
+
   test('an outage of an hour ends by itself, whether the line breaks or no ticket comes', async () => {
     const { network, platform } = puller;
     newest()?.tell('error');

@@ -271,7 +271,7 @@ describe('by itself,', () => {
     expect(pushes(sender)).toHaveLength(0);
     await platform.advance(1);
     expect(pushes(sender).map((request) => operationsOf(request).length)).toEqual([10]);
-    expect(book.pullNow).toHaveBeenCalledOnce();
+    expect(book.pullInPause).toHaveBeenCalledOnce();
     expect(shell.$('#toast')?.textContent).toBe('10 records uploaded');
     shell.queue();
     const before = network.requests.length;
@@ -283,13 +283,13 @@ describe('by itself,', () => {
     const { platform, network, book } = sender;
     network.answer('POST /api/sync/push', answerAll('applied'));
     book.isAtWork.mockReturnValue(true);
-    for (let at = 0; at < 4; at += 1) {
+    for (let at = 0; at < 8; at += 1) {
       change();
-      await platform.advance(1_999);
+      await platform.advance(999);
     }
     expect(pushes(sender)).toHaveLength(0);
-    await platform.advance(1_001);
-    expect(pushes(sender).map((request) => operationsOf(request).length)).toEqual([4]);
+    await platform.advance(8);
+    expect(pushes(sender).map((request) => operationsOf(request).length)).toEqual([8]);
     change();
     book.isAtWork.mockReturnValue(false);
     await platform.advance(1_500);
