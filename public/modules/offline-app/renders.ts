@@ -66,7 +66,7 @@ export const SHELL_PAGES: Readonly<Record<string, ShellPage>> = {
   journal: { draws: [['renderJournal']] },
   cashbook: { draws: [['renderCashbook']] },
   coa: { draws: [['renderCOA']] },
-  ledger: { draws: [['buildLedgerPicker'], ['renderLedgerView']], isHeavy: true },
+  ledger: { draws: [['buildLedgerPicker'], ['renderLedgerView']] },
   customers: parties,
   suppliers: parties,
   // Who left while they were still read sees the rest.
