@@ -7,21 +7,26 @@ export interface Quiet {
   isWaiting(): boolean;
 }
 
+/** A timer comes so late only behind long work. */
+const BUSY_MS = 20;
+
 /** Runs the work once nobody has said `wait` for so long. */
 export function afterQuiet({ clock, timers }: Pick<Platform, 'clock' | 'timers'>, ms: number, work: () => void): Quiet {
   let end = 0;
   let stopTimer: (() => void) | undefined;
 
-  function look(): void {
+  function look(isLast = false): void {
     const rest = end - clock.elapsed();
-    stopTimer = rest > 0 ? timers.after(rest, look) : undefined;
+    // A page that was busy until now hears only behind this what was typed meanwhile.
+    const wait = rest < -BUSY_MS && !isLast ? BUSY_MS : rest;
+    stopTimer = wait > 0 ? timers.after(wait, () => look(rest <= 0)) : undefined;
     if (!stopTimer) work();
   }
 
   return {
     wait() {
       end = clock.elapsed() + ms;
-      stopTimer ??= timers.after(ms, look);
+      stopTimer ??= timers.after(ms, () => look());
     },
     stop() {
       stopTimer?.();
