@@ -43,6 +43,8 @@ export interface OpeningBooks {
   pullNow(): Promise<number>;
   /** Sends what waits, if the person lets it go by itself. */
   autoUpload?(): void;
+  /** Sends what waits, because somebody asks for it. */
+  uploadNow?(): Promise<unknown>;
   /** The look of this device from now on. */
   chooseTheme?(theme: 'light' | 'dark' | 'system'): void;
   /** How the business is registered for tax today; empty when nobody has said. */

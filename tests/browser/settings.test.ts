@@ -78,7 +78,12 @@ test('a switch holds once the server has it, and goes back when it is refused', 
   // Another device of the business follows at its next contact.
   const other = await shop.open();
   await expect.poll(() => other.evaluate(() => localStorage.getItem('eco_mode'))).toBe('true');
+  await page.waitForFunction(() => globalThis.D?.accounts.some(({ sy }) => sy));
+  await page.evaluate(() => {
+    globalThis.D?.customers.push({ c: 'CUST-1', n: 'Ali' });
+  });
   await pressed(page, 'Trigger Manual Cloud Sync Now', 'Sync complete! Database up to date.');
+  expect(await shop.owner.get('/customers')).toMatchObject([{ name: 'Ali' }]);
   await page.locator('summary', { hasText: 'Data & Integrations' }).click();
   await pressed(page, 'Register Device', 'Device registered successfully');
   await page.getByText('Registered Devices:').waitFor();

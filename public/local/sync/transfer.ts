@@ -56,6 +56,9 @@ export abstract class Transfer<Running extends string, Status> {
       this.lastError = error instanceof Error ? error : new Error(String(error));
       this.status = 'error';
       throw this.lastError;
+    } finally {
+      // Many a run ends with no other word, and the last one said that it was under way.
+      this.#progressIfHeard();
     }
   }
 
@@ -96,7 +99,7 @@ export abstract class Transfer<Running extends string, Status> {
     this.verifyOwner();
   }
 
-  /** Who fails to show that the run waits must not end it. */
+  /** Who fails to show how the run stands must not end it. */
   #progressIfHeard(): void {
     try {
       this.progress();

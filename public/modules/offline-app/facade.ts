@@ -34,6 +34,7 @@ const PASSED_ON = [
   'saveFailed',
   'pendingCount',
   'autoUpload',
+  'uploadNow',
   'chooseTheme',
 ] as const satisfies readonly (keyof ShellFunctions)[];
 

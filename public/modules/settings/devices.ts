@@ -27,6 +27,8 @@ export const devicesCard: SettingsCard = {
         await showDevices(part(card, '[data-devices]'));
       }
       showQueue();
+      const stop = globalThis.DodevaVyncPresentation?.bindRefresh(showQueue);
+      if (stop) page.signal.addEventListener('abort', stop);
       serveActions(page, card, {
         async register() {
           await manager()?.registerDevice();

@@ -8,8 +8,9 @@ import { reasonOf } from '../../shared/reason-of.ts';
 import type { SettingsCard, SettingsDesk } from './card.ts';
 import { saveAutomaticSetting, switchMarkup } from './switch.ts';
 
-const ON = 'Eco-Mode is on: devices send and fetch only when somebody asks them to.';
-const OFF = 'Eco-Mode is off: devices sync by themselves.';
+const ON = 'Eco-Mode is on: the regular sync and animations are off. What is entered still goes out at once.';
+const OFF = 'Eco-Mode is off: devices also sync every few minutes.';
+const NOT_ALL = 'Synced, but some entries still wait on this device. Sync & Backup says why.';
 
 /** Saves the batteries of the devices on long days away from a socket. */
 export const ecoModeCard: SettingsCard = {
@@ -43,7 +44,10 @@ async function syncNow({ page }: SettingsDesk, button: HTMLButtonElement): Promi
   });
   try {
     await sync.triggerManualSync();
-    page.toast('Sync complete! Database up to date.');
+    // New customers, goods and accounts wait in the shell's own lists.
+    await globalThis.ZarlenOpeningBooks?.uploadNow?.();
+    if (isAnythingLeft()) page.toast(NOT_ALL, 'warn');
+    else page.toast('Sync complete! Database up to date.');
   } catch (error) {
     page.toast(['Sync failed: {reason}', { reason: say(reasonOf(error)) }], 'error');
   } finally {
@@ -52,12 +56,20 @@ async function syncNow({ page }: SettingsDesk, button: HTMLButtonElement): Promi
   }
 }
 
+/** The server has refused something, or can't take it yet. */
+function isAnythingLeft(): boolean {
+  const { ZarlenOpeningBooks: shell, ZarlenTenantSession: session, __ZARLEN_V6_LOCAL__: book } = globalThis;
+  if (!shell) return false;
+  const facts = globalThis.DodevaVyncPresentation?.snapshot(() => shell.syncBuckets(), book, session?.context());
+  return Boolean(facts?.pending || facts?.held);
+}
+
 const markupOf = (desk: SettingsDesk) => html`${safeHtml(
   switchMarkup(
     desk,
     'eco_mode',
     'Enable Eco-Mode (Battery Preservation)',
-    'For all devices of the business, each from its next contact with the server: nothing is sent or fetched by itself, and figures are shown without animation.',
+    'For all devices of the business, each from its next contact with the server: the sync that runs every few minutes stops, and figures are shown without animation. Entries still go out at once, and changes come in.',
   ),
 )}
   <p class="note" role="status" data-eco>${inMarkup(desk.value('eco_mode') === '1' ? ON : OFF)}</p>

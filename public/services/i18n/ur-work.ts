@@ -4712,11 +4712,11 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Primary Main Bank Account updated successfully': 'بڑا اکاؤنٹ بدل گیا',
   'Eco-Mode & Battery Saver': 'ایکو موڈ، بیٹری کی بچت',
   'Enable Eco-Mode (Battery Preservation)': 'ایکو موڈ چلائیں (بیٹری بچائیں)',
-  'For all devices of the business, each from its next contact with the server: nothing is sent or fetched by itself, and figures are shown without animation.':
-    'کاروبار کی ہر ڈیوائس پر، سرور سے اگلے رابطے کے بعد: خود سے کچھ نہیں بھیجا یا منگوایا جاتا، اور اعداد بغیر حرکت کے دکھتے ہیں۔',
-  'Eco-Mode is on: devices send and fetch only when somebody asks them to.':
-    'ایکو موڈ چل رہا ہے: ڈیوائسیں تبھی بھیجتی اور منگواتی ہیں جب کوئی کہے۔',
-  'Eco-Mode is off: devices sync by themselves.': 'ایکو موڈ بند ہے: ڈیوائسیں خود سنک کرتی ہیں۔',
+  'For all devices of the business, each from its next contact with the server: the sync that runs every few minutes stops, and figures are shown without animation. Entries still go out at once, and changes come in.':
+    'کاروبار کی ہر ڈیوائس پر، سرور سے اگلے رابطے کے بعد: ہر چند منٹ والا سنک رک جاتا ہے، اور اعداد بغیر حرکت کے دکھتے ہیں۔ نئے اندراج پھر بھی فوراً جاتے ہیں، اور تبدیلیاں آتی رہتی ہیں۔',
+  'Eco-Mode is on: the regular sync and animations are off. What is entered still goes out at once.':
+    'ایکو موڈ چل رہا ہے: ہر چند منٹ والا سنک اور حرکت بند ہیں۔ جو درج ہو وہ پھر بھی فوراً سرور پر جاتا ہے۔',
+  'Eco-Mode is off: devices also sync every few minutes.': 'ایکو موڈ بند ہے: ڈیوائسیں ہر چند منٹ بعد بھی سنک کرتی ہیں۔',
   'Eco-Mode enabled: background syncs and animations are paused to save battery':
     'ایکو موڈ چل گیا: بیٹری بچانے کے لیے خودکار سنک رک گیا',
   'Eco-Mode disabled: Standard background sync resumed': 'ایکو موڈ بند: خودکار سنک پھر چل پڑا',
@@ -4727,6 +4727,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Syncing with cloud...': 'سنک ہو رہا ہے...',
   'Sync not initialized': 'اس ڈیوائس پر کھاتہ نہیں کھلا، اس لیے سنک نہیں ہو سکتا',
   'Sync already in progress': 'سنک پہلے سے چل رہا ہے',
+  'Synced, but some entries still wait on this device. Sync & Backup says why.':
+    'سنک ہو گیا، مگر کچھ اندراج ابھی اسی ڈیوائس پر ہیں۔ وجہ سنک اور بیک اپ میں دیکھیں۔',
+  '{count} pending upload': '{count} اپ لوڈ باقی',
+  '{count} pending · {held} held for review': '{count} باقی · {held} جانچ کے لیے رکے ہوئے',
   'Sync complete! Database up to date.': 'سنک مکمل۔ سب کچھ تازہ ہے۔',
   'Sync failed: {reason}': 'سنک نہیں ہوا: {reason}',
   'Security & User Credentials': 'پاس ورڈ اور حفاظت',

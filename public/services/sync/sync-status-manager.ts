@@ -1,4 +1,6 @@
+import { say } from '../../core/phrases.ts';
 import type { Platform } from '../../platform/platform.ts';
+import { openingOr } from '../../shared/device-book.ts';
 import { publish } from '../../shared/publish.ts';
 import { localKeys } from '../../shared/storage-keys.ts';
 import { DeviceAPI, type DeviceDetails, type DevicePlatform } from '../api/device-api.ts';
@@ -17,7 +19,6 @@ export interface BrowserDescription {
 
 const USUAL_VERSION = '6.0.0';
 const MOBILE = /mobile|android|iphone|ipad|ipod|webos|blackberry|windows phone/;
-const QUEUE_UNKNOWN = 'Device queue unavailable';
 
 /**
  * Who this device is among the registered ones, and what waits on it. Its id is for that list alone: uploads and the
@@ -94,10 +95,10 @@ export class SyncStatusManager {
   /** What waits on this device, in a few words. */
   getSyncStatusDisplay(): string {
     const { pending, held } = this.#queue() ?? {};
-    if (typeof pending !== 'number' || typeof held !== 'number') return QUEUE_UNKNOWN;
-    if (held > 0) return `${pending} pending · ${held} held for review`;
-    if (pending > 0) return `${pending} pending upload`;
-    return 'No pending uploads. Downloaded records may still need checking.';
+    if (typeof pending !== 'number' || typeof held !== 'number') return say(openingOr('Device queue unavailable'));
+    if (held > 0) return say(['{count} pending · {held} held for review', { count: pending, held }]);
+    if (pending > 0) return say(['{count} pending upload', { count: pending }]);
+    return say('No pending uploads. Downloaded records may still need checking.');
   }
 
   #queue() {

@@ -161,6 +161,16 @@ test('the book syncs by itself every five minutes and on reconnecting, unless th
   expect([await syncs(wait), await syncs(reconnect)]).toEqual([0, 0]);
 });
 
+test('the last that is heard of a sync in the background is that it is over', async () => {
+  const { platform, server } = startSync();
+  const heard: string[] = [];
+  listen(platform.page, 'zarlen:sync:progress', ({ status }) => heard.push(status));
+  server.pull.mockImplementationOnce(async () => pageOf([change(1, 'sale S1')]));
+  await platform.advance(FIVE_MINUTES);
+  expect(heard).toContain('syncing');
+  expect(heard.at(-1)).toBe('idle');
+});
+
 test('a book that fails its audit does not sync', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const { sync, platform, server, events } = startSync(({ book }) => book.db.exec('DROP TABLE sync_cursor'));

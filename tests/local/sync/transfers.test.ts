@@ -23,7 +23,7 @@ test('a lost answer is asked for again after one and two seconds, and then the q
   const ended = expect(run).rejects.toThrow('Failed to fetch');
   await platform.advance(3_000);
   await ended;
-  expect(pauses).toEqual([null, 1_000, null, 2_000, null]);
+  expect(pauses).toEqual([null, 1_000, null, 2_000, null, null]);
   expect(server.push).toHaveBeenCalledTimes(3);
   expect(push.getStatus()).toMatchObject({ status: 'error', outboxCount: 1, error: 'Failed to fetch' });
   expect(book.pending()).toMatchObject([{ attempts: 0, last_error: null }]);

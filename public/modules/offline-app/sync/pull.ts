@@ -192,6 +192,10 @@ export function installPull(shell: Shell, Line = globalThis.EventSource): PullFu
     listen(page, 'online', () => {
       if (S.online && S.autoPull) void pullNow();
     });
+    listen(page, 'zarlen:sync:complete', () => {
+      // The device book got through, so these lists may do so, too.
+      if (S.online && PULL_STATE.pullError) void pullNow();
+    });
     listen(page, 'visibilitychange', () => {
       if (S.online && page.document.visibilityState === 'visible') void pullNow();
     });
