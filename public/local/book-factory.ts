@@ -61,12 +61,16 @@ export function createBookFactory(platform: Platform, { startSqlEngine, release 
     return phoneImageStore(phone.files, encryption, names);
   }
 
-  /** Somebody has cleared the browser's data, and the open page alone still has the book. */
+  /** Somebody has cleared the browser's data, and the open page alone still has the books. */
   function storeAgain(): void {
     if (!latest) return;
     latest._dirty = true;
-    // A full disk closes the store, too. Then the book is saved again with the next change.
-    timers.after(CLEARING_MS, () => latest?.persistenceHealth().ok && void latest.flush());
+    timers.after(CLEARING_MS, () => {
+      // A full disk closes the store, too. Then they are saved again with the next change.
+      if (!latest?.persistenceHealth().ok) return;
+      void latest.flush();
+      void globalThis.ZarlenOpeningBooks?.persistNow();
+    });
   }
 
   /** People see the shell's book first: read side by side, both would be slow. */
