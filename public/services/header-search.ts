@@ -22,7 +22,7 @@ export {
   type SearchResultRow,
 } from './search/header-search-records.ts';
 
-export { canShowRecord, openSearchRecord } from './search/search-record.ts';
+export { canShowRecord, type Field, openSearchRecord } from './search/search-record.ts';
 export { normalizeSearch };
 
 export interface HeaderSearchOptions {

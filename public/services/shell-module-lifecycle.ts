@@ -159,7 +159,8 @@ export function createModuleLifecycle(): ModuleLifecycle {
         const body = element('div', needs.installStyle() ? { class: 'mod-body' } : {});
         if (page.offline && !before.online && hasOfflineSide) host.append(offlineNote(page.offline));
         host.append(body);
-        uncover = cover(host, body, page.label);
+        // Its figures may follow much later than its heading.
+        uncover = cover(host, body, { label: page.label, onContent: markTitle });
         needs.mounted(id, true);
         const drawing = open(body, needs.params(id), () => isCurrent() && isShown());
         if (body.hasChildNodes()) uncover();
@@ -262,8 +263,14 @@ function offlineNote(offline: OfflineSide): HTMLElement {
 const offlineButton = ({ go, label }: OfflineSide) =>
   element('button', { type: 'button', class: 'btn', 'data-go': go, 'data-i18n': label }, say(label));
 
+interface Covered {
+  label: string;
+  /** The screen shows something by itself. */
+  onContent(): void;
+}
+
 /** Lies over a screen until it shows something. Gives back what takes it away. */
-function cover(host: HTMLElement, body: HTMLElement, label: string): () => void {
+function cover(host: HTMLElement, body: HTMLElement, { label, onContent }: Covered): () => void {
   const text = element('span', { class: 'sr-only', 'data-module-loading': '' });
   tell(text, 'Loading', label);
   const bars = element('div', { 'data-module-skeleton': '', 'aria-hidden': 'true' });
@@ -272,7 +279,10 @@ function cover(host: HTMLElement, body: HTMLElement, label: string): () => void 
   }
   body.before(bars, text);
   host.setAttribute('aria-busy', 'true');
-  const watch = new MutationObserver(uncover);
+  const watch = new MutationObserver(() => {
+    uncover();
+    onContent();
+  });
   watch.observe(body, { childList: true });
   return uncover;
 

@@ -88,3 +88,22 @@ test('a sheet closes before the page is left', async ({ shop }) => {
   await page.locator('#connSheet').waitFor({ state: 'hidden' });
   expect(await shown(page)).toBe('p-audit');
 });
+
+test('what is found without a connection opens from the device', async ({ shop }) => {
+  await shop.owner.post('/customers', { name: 'Ahmed Khan' });
+  await shop.owner.post('/products', { sku: 'RICE5', name: 'Basmati rice', selling_price: '1500' });
+  const page = await openShell(shop);
+  await page.waitForFunction(() => globalThis.__ZARLEN_V6_LOCAL__ && D?.customers.length && D.items.length);
+  await page.context().setOffline(true);
+  const find = async (text: string) => {
+    await page.fill('#zarlenHeaderSearch', text);
+    await page.locator('#zarlenSearchOptions').getByRole('option', { name: text }).click();
+  };
+  await find('Basmati rice');
+  const record = page.getByRole('dialog', { name: 'Basmati rice' });
+  await record.getByText('PKR 1,500.00').waitFor();
+  await page.keyboard.press('Escape');
+  await find('Ahmed Khan');
+  await expect.poll(() => shown(page)).toBe('p-party');
+  await page.locator('#dailyParty').getByText('Ahmed Khan').first().waitFor();
+});

@@ -94,18 +94,24 @@ test('a path that this version lacks is named, and no object’s own name passes
 
 test('a screen shows that it loads until it has something, gets its parameters, and brings its own heading', async () => {
   let end = () => {};
-  const draw: PageRoute = async (body, params) => {
-    await new Promise<void>((resolve) => {
+  const answered = () =>
+    new Promise<void>((resolve) => {
       end = resolve;
     });
+  const draw: PageRoute = async (body, params) => {
+    await answered();
     body.innerHTML = `<h2 class="page-head">${params.get('tab')}</h2>`;
+    await answered();
   };
   const { open, text, host, section, calls } = openPage(USERS, draw);
   const drawn = open();
   expect([text(), host?.getAttribute('aria-busy')]).toEqual(['Loading Users & Roles', 'true']);
   end();
+  await vi.waitFor(() => expect(text()).toBe('gl'));
+  expect([host?.getAttribute('aria-busy'), section?.className]).toEqual(['false', 'page on mod-titled']);
+  expect(calls.ready).not.toHaveBeenCalled();
+  end();
   await drawn;
-  expect([text(), host?.getAttribute('aria-busy'), section?.className]).toEqual(['gl', 'false', 'page on mod-titled']);
   expect(calls.ready).toHaveBeenCalledWith('users');
 });
 

@@ -23,9 +23,11 @@ export interface SearchRecordOptions {
   root?: PageTargets;
   /** What can be done with the record; the dialog closes when one is pressed. */
   actions?: readonly HTMLButtonElement[];
+  /** What this device knows of it. */
+  known?: readonly Field[];
 }
 
-type Field = readonly [label: string, value: string];
+export type Field = readonly [label: string, value: string];
 
 /** Under which names a record carries the number that the search has shown. */
 const REFERENCES: Readonly<Record<string, readonly string[]>> = {
@@ -64,7 +66,7 @@ let shown: OwnedDialog | undefined;
  */
 export function openSearchRecord(
   row: SearchResultRow,
-  { get, context, generation, root = window, actions = [] }: SearchRecordOptions,
+  { get, context, generation, root = window, actions = [], known = [] }: SearchRecordOptions,
 ): Pick<OwnedDialog, 'close'> {
   const lease = documentLease(root);
   if (!context() || !lease() || !isDocumentId(row.id)) {
@@ -92,10 +94,11 @@ export function openSearchRecord(
       element('div', { class: 'dialog__actions' }, retry, ...actions, closeButton),
     ),
   );
-  showFields([
+  const found: Field[] = [
     ['Record type', row.kind],
     ['Number / phone', row.secondary ?? ''],
-  ]);
+  ];
+  showFields(known.length > 0 ? known : found);
 
   const { activeElement } = document;
   const view = openOwnedDialog(root, dialog, {

@@ -125,6 +125,10 @@ export function installModulePageSection(shell: Shell): ModulePageFunctions {
       if (module) entry.style.display = isThere ? '' : 'none';
       if (ownModule) writeTag(entry, ownModule);
     }
+    for (const note of $$('[data-module-gate]')) {
+      const { moduleGate } = note.dataset;
+      if (globalThis.__ZARLEN_MODULES__ && moduleIsEnabled(moduleGate)) note.remove();
+    }
     const shown = shell.shownPage() ?? '';
     const stays = finishesBill();
     for (const page of $$('.page')) {

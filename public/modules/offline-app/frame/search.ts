@@ -1,13 +1,18 @@
 import { element } from '../../../core/element.ts';
+import { fmt } from '../../../core/fmt.ts';
 import { say } from '../../../core/phrases.ts';
+import { reachesServer } from '../../../services/api/network-manager.ts';
 import { markSection } from '../../../services/frame/shell-navigation.ts';
+import type { Field } from '../../../services/header-search.ts';
 import type { SearchGroup, SearchResultRow } from '../../../services/search/header-search-records.ts';
 import { searchDestination } from '../../../services/search-destination.ts';
+import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { ModulePage } from '../../../shared/module-page.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { MODULE_PAGES } from '../../../shared/pages.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { SearchDestination, UnreadableDestination } from '../../../shared/search-navigation.ts';
+import type { StoredDecimal } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 
 /** The search box of the top bar, and the page that shows a record from it. */
@@ -119,13 +124,44 @@ export function installSearch(shell: Shell): SearchFunctions {
     return element('button', { type: 'button', class: 'btn', ...marks }, say(text));
   }
 
+  const isConnected = () =>
+    S.online && reachesServer(shell.platform) && globalThis.ZarlenUploader?.isAuthenticated() === true;
+
+  /** What the device itself has of a record whose screen is the server's: the page of a party, or a few fields. */
+  function knownHere({ kind, id }: SearchResultRow): { party?: string; fields?: Field[] } | undefined {
+    const isIt = ({ uid }: { uid?: string }) => uid === id;
+    if (kind === 'customers' || kind === 'suppliers') {
+      const party = shell.dailyParties(kind === 'suppliers').find((one) => isIt(one.party))?.key;
+      return party ? { party } : undefined;
+    }
+    if (kind === 'products') {
+      const item = D.items.find(isIt);
+      return item && { fields: fieldsOf({ Code: item.c, Price: amountOf(shell.toMinor(item.p)), 'On hand': item.s }) };
+    }
+    const document = D.invoices.find(isIt) ?? D.bills.find(isIt);
+    if (!document) return undefined;
+    const { party, dt, amt, amtm } = document;
+    const total = amountOf(amtm || shell.toMinor(amt));
+    return { fields: fieldsOf({ Date: dt && fmt.date(dt), Party: party, Total: total }) };
+  }
+
+  const amountOf = (minor: number | string | null) =>
+    minor === null ? undefined : `${S.cur} ${documentMoney.amount(shell.majorOf(minor))}`;
+
   const hasScreen = (row: object) => shell.callIfThere('hasRoute', searchDestination(row).path) !== false;
 
   async function openRecord(row: SearchResultRow): Promise<void> {
     try {
-      if (!hasScreen(row)) {
+      const known = isConnected() ? undefined : knownHere(row);
+      if (known?.party) {
+        shell.openParty(known.party);
+        return;
+      }
+      if (known || !hasScreen(row)) {
         const { openSearchRecord } = await searchUnits();
-        openSearchRecord(row, { get, context: identity, generation, actions: actionsOf(row) });
+        const shown = known ? { ...row, source: 'local' as const } : row;
+        const fields = known?.fields ?? [];
+        openSearchRecord(shown, { get, context: identity, generation, actions: actionsOf(shown), known: fields });
         return;
       }
       const navigation = globalThis.DodevaVearchNavigation;
@@ -184,3 +220,9 @@ export function installSearch(shell: Shell): SearchFunctions {
     },
   };
 }
+
+/** Without what nobody knows. */
+const fieldsOf = (values: Readonly<Record<string, StoredDecimal | undefined>>): Field[] =>
+  Object.entries(values).flatMap(([label, value]) =>
+    value === undefined || value === '' ? [] : [[label, String(value)] as const],
+  );
