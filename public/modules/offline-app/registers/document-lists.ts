@@ -310,13 +310,14 @@ const latestFirst = (rows: readonly Row[]): Row[] =>
         compare(other.uid, one.uid),
     );
 
-/** That of the digits at its end. */
+/** That of the digits at its end. Each is asked for several times while tens of thousands are put in order. */
 function numberOf(no: unknown): number {
   const text = String(no);
-  let start = text.length;
-  while (start > 0 && isDigit(text.charCodeAt(start - 1))) start -= 1;
-  return Number(text.slice(start));
+  let number = 0;
+  for (let at = text.length - 1, worth = 1; at >= 0 && isDigit(text.charCodeAt(at)); at -= 1, worth *= 10)
+    number += (text.charCodeAt(at) - 48) * worth;
+  return number;
 }
 
 const isDigit = (code: number) => code >= 48 && code <= 57;
-const compare = (one = '', other = '') => (one < other ? -1 : Number(one > other));
+const compare = (one = '', other = '') => (one === other ? 0 : one < other ? -1 : 1);
