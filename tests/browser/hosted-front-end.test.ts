@@ -95,6 +95,10 @@ test('who reloads the page stays on it, with the tab and the filters, and a phon
   const create = page.getByRole('button', { name: 'Quick actions' });
   expect(await create.evaluate((button) => button.closest('nav')?.id)).toBe('bottomnav');
   await create.click();
+  await page.goBack();
+  await page.locator('#actionSheet.open').waitFor({ state: 'detached' });
+  expect(new URL(page.url()).hash).toMatch(/^#\/sales\?/);
+  await create.click();
   await page.getByRole('button', { name: 'New Sale' }).click();
   await page.waitForURL(/#\/sales\/new$/);
   await page.reload();
@@ -162,6 +166,27 @@ test('a till that nobody touches for 15 minutes is signed out, and says so to wh
   await page.clock.runFor(2000);
   await page.mouse.move(200, 200);
   await page.getByText('Session expired due to 15 minutes of inactivity.').waitFor();
+});
+
+test('what staff entered without a connection outlives the end of their session and a new role', async ({ shop }) => {
+  shop.expectError(/status of (401|422)|ERR_FAILED/);
+  const manager = await shop.server.hire(shop.owner, 'manager');
+  const page = await shop.open({ as: manager });
+  await page.locator('#meChip').waitFor();
+  await page.context().setOffline(true);
+  await page.evaluate(async () => {
+    const id = crypto.randomUUID();
+    await ZarlenOfflineCommands?.keep({ path: '/purchases', body: { id }, label: 'Flour' });
+  });
+  await page.route('**/api/purchases', (route) => route.abort());
+  await shop.owner.post('/test/staff', { email: manager.email, role: 'cashier' });
+  await page.context().clearCookies();
+  await page.context().setOffline(false);
+  await page.getByRole('button', { name: 'Sign in again' }).click();
+  await page.getByRole('textbox', { name: 'Password' }).fill(manager.password);
+  await page.keyboard.press('Enter');
+  await page.locator('#meChip').getByText('cashier').waitFor();
+  expect(await page.evaluate(() => ZarlenOfflineCommands?.keptByPage())).toBe(1);
 });
 
 test('without the shell an owner still has pages and book, and a page that lost its scripts a Retry', async ({

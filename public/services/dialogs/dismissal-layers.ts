@@ -3,7 +3,7 @@ import { DRAWER } from '../../core/widths.ts';
 
 /** What lies over the page, from the lowest to the highest. */
 const KINDS = [
-  '#side.on, #rside.on, #sidebar.open',
+  '#side.on, #rside.on, #sidebar.open, #actionSheet.open',
   '.sheetwrap.on',
   '.overlay:not([data-dialog-closed])',
   'dialog[open]:not([data-dismiss-guard])',
@@ -17,7 +17,7 @@ const MENUS = '#side, #sidebar';
 
 /** Everything that a person can close now. */
 export function openLayers(): HTMLElement[] {
-  return byName('#side #rside #sidebar .sheetwrap .overlay dialog', KINDS.join()).filter(
+  return byName('#side #rside #sidebar #actionSheet .sheetwrap .overlay dialog', KINDS.join()).filter(
     (layer) => isShown(layer) && !layer.matches(MUST_ANSWER) && (!layer.matches(MENUS) || matchMedia(DRAWER).matches),
   );
 }

@@ -3888,6 +3888,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Kept on this device. The server posts the sale, receipt and stock issue when this is uploaded, on that day and to the open cashier session.':
     'اسی ڈیوائس پر رہتی ہے۔ اپ لوڈ ہونے پر سرور اسی دن، کھلے کیشیئر سیشن میں، فروخت، رسید اور اسٹاک درج کرتا ہے۔',
   'Save payment on this device': 'ادائیگی اس ڈیوائس پر محفوظ کریں',
+  'Sign in as somebody else': 'کسی اور کے نام سے سائن اِن کریں',
+  'Sign in again to send what waits': 'جو بھیجنا باقی ہے اس کے لیے دوبارہ سائن اِن کریں',
+  'Your session has ended. What you entered without a connection is kept only by this page.':
+    'آپ کا سائن اِن ختم ہو گیا۔ انٹرنیٹ کے بغیر لکھے گئے اندراج صرف اسی صفحے میں محفوظ ہیں۔',
   'Kept only by this page: leave it open until it is uploaded.':
     'صرف اس صفحے میں محفوظ ہے: اپ لوڈ ہونے تک اسے کھلا رکھیں۔',
   'Payment saved on this device.': 'ادائیگی اس ڈیوائس پر محفوظ ہو گئی۔',

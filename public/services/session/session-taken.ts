@@ -3,12 +3,11 @@ import { element } from '../../core/element.ts';
 import { tell } from '../../core/phrases.ts';
 import { toast } from '../../core/toast.ts';
 import type { Platform } from '../../platform/platform.ts';
-import { ApiError } from '../../shared/api-error.ts';
 import { listen, send } from '../../shared/events.ts';
 import type { SessionTaken } from '../../shared/expected-owner.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import type { StepUpPost } from '../api/step-up.ts';
 import { shellOwnsPage } from '../staff/hosted-menu.ts';
+import { signInAgain } from './sign-in-again.ts';
 
 const REASONS: Readonly<Record<SessionTaken, string>> = {
   TENANT_CHANGED:
@@ -16,21 +15,6 @@ const REASONS: Readonly<Record<SessionTaken, string>> = {
   PERSON_CHANGED:
     'This browser is signed in as somebody else now. Until you sign in again, nothing from this page is sent.',
 };
-
-/** The page stays as it is, with the bill that is open on it. */
-async function signInAgain(): Promise<boolean> {
-  const { DodevaVtepUp: dialog, ZarlenTenantSession: session, ZarlenUploader: uploader } = globalThis;
-  const email = session?.context()?.email;
-  if (!dialog || !uploader || !email) return false;
-  const prove: StepUpPost = async (_path, { password, code }) => {
-    const askCode = (problem: string) => {
-      if (!code || problem) throw new ApiError(problem, { code: code ? undefined : 'MFA_CODE_REQUIRED' });
-      return code;
-    };
-    await uploader.signIn(email, password, { askCode });
-  };
-  return dialog.ask(prove, 'Enter your password to continue.');
-}
 
 /** Says above every page that another tab has taken the browser's session, and leads back to it. */
 export function installSessionTaken({ page }: Platform): void {
@@ -70,7 +54,7 @@ export function installSessionTaken({ page }: Platform): void {
   button.addEventListener('click', () => {
     if (taken === 'TENANT_CHANGED') void switchBack();
     else if (shellOwnsPage()) globalThis.ZarlenOpeningBooks?.reconnect();
-    else void signInAgain().then((isBack) => isBack && regain());
+    else void signInAgain(ZarlenTenantSession?.context()?.email).then((isBack) => isBack && regain());
   });
 
   listen(page, 'zarlen:session-taken', (by) => {

@@ -15,6 +15,7 @@ import { searchDestination } from '../search-destination.ts';
 import { holdsUnsentWork, signOut } from '../session/hosted-sign-out.ts';
 import { setupBusinesses } from './hosted-businesses.ts';
 import { hosted } from './hosted-frame.ts';
+import { forgetPerson, rememberPerson } from './hosted-left-work.ts';
 import { bottomEntries, hasScreen, offeredEntries, pagesFor, roleMayOpen, shellOwnsPage } from './hosted-menu.ts';
 
 /** The menus and bars around the pages of the hosted front end. */
@@ -88,6 +89,7 @@ export function markActive(path: string): void {
 /** Shows who is signed in, on the button that signs out. */
 export function paintMe(platform: Platform): void {
   buildNav();
+  rememberPerson();
   const me = globalThis.__ZARLEN_ME__;
   document.getElementById('app')?.classList.toggle('hosted-nobody', !me);
   let chip = hosted<HTMLButtonElement>('meChip');
@@ -125,6 +127,7 @@ async function mayLeave({ page }: Platform, confirmText: string, otherwise?: Que
   });
   const question = holdsUnsentWork() ? UNSENT : losesDraft(page) ? LOST_BILL : otherwise;
   const mayGo = !question || (await ui.confirm({ ...question, confirmText }));
+  if (mayGo) forgetPerson();
   if (mayGo && question === UNSENT) globalThis.DodevaVhell?.leaveUnasked?.();
   return mayGo;
 }
@@ -211,13 +214,17 @@ export function setupChrome(platform: Platform): void {
 }
 
 /** Staff have no settings page: they choose the language of the device in their menu. */
-function setupLanguage({ page }: Platform): void {
+function setupLanguage(platform: Platform): void {
+  const { page } = platform;
   const choice = hosted<HTMLSelectElement>('hostedLanguage');
   const i18n = globalThis.ZarlenI18n;
   if (!choice || !i18n) return;
   const draw = () => choice.replaceChildren(...languageChoices(i18n));
   choice.addEventListener('change', () => i18n.setLanguage(choice.value));
-  listen(page, 'zarlen:language-change', draw);
+  listen(page, 'zarlen:language-change', () => {
+    draw();
+    paintMe(platform);
+  });
   draw();
 }
 
@@ -314,8 +321,14 @@ function toggleActions(open?: boolean): void {
 }
 
 function setupFab({ clock }: Platform): void {
+  const sheet = hosted('actionSheet');
   hosted('fab')?.addEventListener('click', () => toggleActions());
-  hosted('actionSheet')?.addEventListener('click', ({ target }) => {
+  if (sheet) globalThis.ZarlenDismissal?.register(sheet, { close: () => toggleActions(false) });
+  document.addEventListener('click', ({ target }) => {
+    const isBeside = target instanceof Element && !target.closest('#actionSheet, #fab');
+    if (isBeside && sheet?.classList.contains('open')) toggleActions(false);
+  });
+  sheet?.addEventListener('click', ({ target }) => {
     const name = target instanceof Element && target.closest<HTMLElement>('[data-action]')?.dataset.action;
     if (!name) return;
     toggleActions(false);

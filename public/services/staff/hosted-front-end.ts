@@ -7,6 +7,7 @@ import { onReturn } from '../../shared/release-events.ts';
 import { get } from '../api.ts';
 import { setupKeyboardShortcuts } from '../dialogs/keyboard-shortcuts.ts';
 import { holdsDraft } from '../live-sale-review.ts';
+import { keptByPage } from '../offline/kept-by-page.ts';
 import { installRecoveryUI } from '../reviews/pending-submissions.ts';
 import { adoptSettings } from '../settings/business-settings.ts';
 import { offerBusinesses } from './hosted-businesses.ts';
@@ -64,7 +65,9 @@ function takesNewRole({ page, phone }: Platform): boolean {
   const role = globalThis.ZarlenBusinessAccess?.snapshot()?.role;
   const me = globalThis.ZarlenTenantSession?.context();
   if (!me || role === undefined || role === me.role) return false;
-  if (holdsDraft(page) || document.querySelector('.overlay, dialog[open], [data-navigation-dirty]')) return false;
+  // A browser without a PIN keeps what waits for the server in this page alone.
+  if (keptByPage() > 0 || holdsDraft(page)) return false;
+  if (document.querySelector('.overlay, dialog[open], [data-navigation-dirty]')) return false;
   if (!phone) {
     location.reload();
     return true;

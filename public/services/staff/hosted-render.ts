@@ -8,7 +8,8 @@ import { moduleForRoute } from '../module-routes.ts';
 import { type OwnedView, ownedView } from '../view-workflow.ts';
 import { closeMenus, markActive, updateLowStockBadge } from './hosted-chrome.ts';
 import { hosted } from './hosted-frame.ts';
-import { isClosedToCounter, opensWithModules, roleMayOpen, shellOwnsPage } from './hosted-menu.ts';
+import { comeBack, leftWork } from './hosted-left-work.ts';
+import { isClosedToCounter, isEntrance, opensWithModules, roleMayOpen, shellOwnsPage } from './hosted-menu.ts';
 
 const ASK_OWNER = 'The owner decides in Settings what this business uses.';
 const NO_SCREEN = 'This screen is not available in this version of Zarlen.';
@@ -28,6 +29,7 @@ export async function render({ clock }: Pick<Platform, 'clock'>): Promise<void> 
   markActive(path);
   closeMenus();
 
+  if (isEntrance(location.hash) && leftWork()) return showSessionEnded(view);
   const module = moduleForRoute(path);
   if (module && globalThis.__ZARLEN_ME__ && !opensWithModules(path)) return showModuleOff(view, module, owner);
   if (isClosedToCounter(path)) return showRestricted(view, path);
@@ -58,6 +60,18 @@ export function panel(icon: 'shield' | 'alert', title: string, ...content: strin
 }
 
 export const retryButton = () => html`<button type="button" class="btn btn--primary" data-reload>Retry</button>`;
+
+function showSessionEnded(view: HTMLElement): void {
+  view.innerHTML = panel(
+    'shield',
+    'Sign in again to send what waits',
+    html`<p>Your session has ended. What you entered without a connection is kept only by this page.</p>`,
+    html`<button type="button" class="btn btn--primary">Sign in again</button>`,
+    // The browser asks before it leaves the page.
+    html`<p><a href="?auth=login">Sign in as somebody else</a></p>`,
+  );
+  view.querySelector('button')?.addEventListener('click', () => void comeBack());
+}
 
 async function showModuleOff(view: HTMLElement, module: string, owner: OwnedView): Promise<void> {
   view.innerHTML = panel('shield', 'This module is off for this business', html`<p>${ASK_OWNER}</p>`);
