@@ -93,9 +93,15 @@ export const ledgerPage = definePage(async (page) => {
       host: own,
       params,
       open(read) {
-        const opened = ownStatement(page, own, (request) => {
-          report();
-          return read(request);
+        const opened = ownStatement(page, own, async (request) => {
+          // In a busy shop the figures are read all the time: what is on the screen can be taken along meanwhile.
+          if (!request.isRenewal) report();
+          try {
+            await read(request);
+          } catch (error) {
+            if (request.active()) report();
+            throw error;
+          }
         });
         statement = opened;
         return opened.load;
@@ -112,7 +118,8 @@ export const ledgerPage = definePage(async (page) => {
   function asked() {
     const [asked, of] = [shown, tab];
     if (!asked) throw new Error('No report data ready to export');
-    return { asked, tab: of, isCurrent: () => page.active() && shown === asked && tab === of };
+    const isSame = () => shown === asked || JSON.stringify(shown) === JSON.stringify(asked);
+    return { asked, tab: of, isCurrent: () => page.active() && tab === of && isSame() };
   }
   const save = (as: 'csv' | 'xlsx') => () => {
     const { asked: data, tab: of, isCurrent } = asked();

@@ -49,10 +49,18 @@ test('each statement opens from the menu as itself, and follows the books and th
   await page.evaluate(() => dispatchEvent(new CustomEvent('zarlen:remote-change')));
   await row(page, 'Net profit').getByText('70.00').waitFor();
 
+  // While it is read anew after each sale, what is on the screen can be taken along.
+  let isSlow = true;
+  await page.route('**/api/ledger/pl?*', async (route) => {
+    while (isSlow) await new Promise((done) => setTimeout(done, 50));
+    await route.continue();
+  });
+  await page.evaluate(() => dispatchEvent(new CustomEvent('zarlen:remote-change')));
   const saved = page.waitForEvent('download');
   await page.locator('.page.on').getByRole('button', { name: 'Export' }).click();
   await page.locator('.page.on').getByRole('menuitem', { name: 'Excel' }).click();
   expect((await saved).suggestedFilename()).toBe(`Profit_and_Loss_2025-01-02 to ${businessDay()}.xlsx`);
+  isSlow = false;
 
   await menu('trialbalance');
   await page.locator('.page.on #tbAsOf').fill('');

@@ -43,6 +43,8 @@ export interface Report {
 export interface StatementRequest {
   /** False once something else was asked. */
   active(): boolean;
+  /** The same is read again, because the books have changed. */
+  readonly isRenewal?: boolean;
   /** Fails once something else was asked, and then nobody hears of it. */
   get(path: string): Promise<unknown>;
 }
@@ -61,13 +63,13 @@ export interface Statement {
 const NOTE_AFTER_MS = 150;
 const SCOPE_ERROR = 'ledgerScopeError';
 
-export function ownStatement(page: Page, host: HTMLElement, read: Loader): Statement {
+export function ownStatement(page: Page, host: HTMLElement, draw: Loader): Statement {
   let newest = {};
   let isReading = false;
   let isOutdated = false;
   const isOwn = () => host.isConnected && page.active();
 
-  async function load(): Promise<void> {
+  async function read(isRenewal: boolean): Promise<void> {
     if (!isOwn()) return;
     const token = {};
     newest = token;
@@ -78,8 +80,9 @@ export function ownStatement(page: Page, host: HTMLElement, read: Loader): State
     host.ariaBusy = 'true';
     const stopNote = browserPlatform().timers.after(NOTE_AFTER_MS, () => active() && noteLoading(host));
     try {
-      await read({
+      await draw({
         active,
+        isRenewal,
         async get(path) {
           const answer = await page.get(path);
           if (!active()) throw new Error('Another report was asked for.');
@@ -94,10 +97,11 @@ export function ownStatement(page: Page, host: HTMLElement, read: Loader): State
       if (newest === token) {
         host.ariaBusy = null;
         isReading = false;
-        if (isOutdated) void load();
+        if (isOutdated) void read(true);
       }
     }
   }
+  const load = () => read(false);
 
   return {
     load,
@@ -105,7 +109,7 @@ export function ownStatement(page: Page, host: HTMLElement, read: Loader): State
       if (isOutdated) return;
       isOutdated = true;
       // One change is often told in several ways.
-      queueMicrotask(() => isOutdated && !isReading && void load());
+      queueMicrotask(() => isOutdated && !isReading && void read(true));
     },
   };
 }
@@ -143,7 +147,13 @@ function noteLoading(host: HTMLElement): void {
   const text = host.querySelector('.num')
     ? 'Loading the selected report; displayed figures belong to the last loaded scope.'
     : 'Loading the selected report.';
-  const marks = { class: 'note', role: 'status', 'data-statement-loading': '', 'data-i18n': text };
+  const marks = {
+    class: 'note',
+    role: 'status',
+    'data-statement-loading': '',
+    'data-screen-only': '',
+    'data-i18n': text,
+  };
   host.prepend(element('p', marks, say(text)));
 }
 

@@ -17,6 +17,8 @@ const AMOUNT = 2;
 
 const MOST_DIGITS = 15;
 const MOST_LETTERS_OF_NAME = 31;
+/** Of more in a cell, a spreadsheet says that the whole file is damaged. */
+const MOST_LETTERS_OF_CELL = 32_767;
 const NARROWEST = 10;
 const WIDEST = 60;
 const ROWS_MEASURED = 200;
@@ -135,7 +137,8 @@ function worksheetOf(rows: readonly ExportRow[]): string {
 function cellOf(place: string, value: unknown): string {
   if (xlsxNumeric(value)) return `<c r="${place}" s="${AMOUNT}"><v>${value}</v></c>`;
   const text = String(value ?? '');
-  return text === '' ? '' : textCell(place, text);
+  if (text === '') return '';
+  return textCell(place, text.length > MOST_LETTERS_OF_CELL ? `${text.slice(0, MOST_LETTERS_OF_CELL - 1)}…` : text);
 }
 
 const textCell = (place: string, text: string, style = '') =>

@@ -44,7 +44,7 @@ function numberSheets(page: Document): void {
 export function sheetNumber(sheet = ''): string {
   const parts = say('Page {page} of {pages}').split(/[{}]/);
   const number = parts.map((part, at) => (at % 2 === 0 ? JSON.stringify(part) : `counter(${part})`)).join(' ');
-  return `@page ${sheet} { @bottom-right { content: ${number}; font-size: 8pt } }`;
+  return `@page ${sheet} { @bottom-right { content: ${number}; color: #000; font-size: 8pt } }`;
 }
 
 /** Prints what a caller has put there, in the language of the screen. */
@@ -58,7 +58,7 @@ export function printArea(): void {
 export function openPrintDialog(): void {
   const area = browserPlatform().phone && document.getElementById('print-area');
   if (!area) {
-    globalThis.print();
+    window.print();
     return;
   }
   const title = area.querySelector('h2')?.textContent.trim() || document.title;

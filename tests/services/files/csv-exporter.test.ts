@@ -6,7 +6,7 @@ import { csvCellText } from '../../../public/shared/csv-cell.ts';
 import { fakePlatform } from '../../fakes/platform.ts';
 import { installPageMoney } from '../../shared/money/fixture.ts';
 
-const saveFile = vi.hoisted(() => vi.fn<(file: Blob, name: string) => Promise<void>>(async () => {}));
+const saveFile = vi.hoisted(() => vi.fn(async (_file: Blob, _name: string) => ({ status: 'download_started' })));
 vi.mock('../../../public/core/save-file.ts', () => ({ saveFile }));
 
 beforeAll(() => void installPageMoney('PKR'));

@@ -47,6 +47,8 @@ test('amounts are numbers, and nothing else is: no code loses a zero, no text ru
     { Code: null, Amount: '-0000123456789012.345', Note: '' },
     { Code: undefined, Amount: '-1234567890123456.78', Note: ' گھی & <oil>\u0001\uD800 ' },
     { Amount: '1,250.00', Note: 7 },
+    // With more in a cell, the file would be called damaged.
+    { Note: 'ab'.repeat(20_000) },
   ];
   const sheet = unzipped(xlsxBytes([{ rows }])).get('xl/worksheets/sheet1.xml');
   expect(cellsOf(sheet)).toEqual({
@@ -55,6 +57,7 @@ test('amounts are numbers, and nothing else is: no code loses a zero, no text ru
     B3: -123456789012.345,
     ...{ B4: '-1234567890123456.78', C4: ' گھی & <oil> ' },
     ...{ B5: '1,250.00', C5: '7' },
+    C6: `${'ab'.repeat(16_383)}…`,
   });
   expect(sheet).not.toContain('<f');
 });
