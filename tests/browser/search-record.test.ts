@@ -1,5 +1,7 @@
+import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
-import { test } from './harness.ts';
+import { openShop } from '../server/ledger/device.ts';
+import { businessDay, test } from './harness.ts';
 import { openScreen } from './screen-kit.ts';
 
 test('a search result is read again, and says when it is not what was found', async ({ shop }) => {
@@ -54,4 +56,39 @@ test('a search result is read again, and says when it is not what was found', as
   expect(await dialog.locator('dl').innerText()).toMatch(/Record type\s+customers/);
   await page.evaluate(() => dispatchEvent(new Event('zarlen:session-cleared')));
   expect(await dialog.count()).toBe(0);
+});
+
+test('a search goes on after a record, and finds a sale as a sale when the server cannot search', async ({ shop }) => {
+  const { rice, buyer } = await openShop(shop.owner);
+  const sale = {
+    id: randomUUID(),
+    currency: 'PKR',
+    customer_id: buyer,
+    sale_date: businessDay(),
+    amount_received: '0',
+  };
+  const items = [{ product_id: rice, qty: '2', unit_price: '150' }];
+  const { invoice_no: number } = await shop.owner.post('/sales', { ...sale, items, tax_rate_ppm: 0 });
+  const page = await shop.open({ width: 360 });
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  const figures = page.locator('#p-dashboard').getByText('300.00').first();
+  await figures.waitFor();
+  const search = async (text: string) => {
+    const sign = page.getByRole('button', { name: 'Search', exact: true });
+    if (await sign.isVisible()) await sign.click();
+    await page.getByRole('combobox', { name: 'Search records' }).fill(text);
+    await page.getByRole('option', { name: text }).first().click();
+  };
+
+  // Back from a record, the results stand below the field again.
+  await search('Ayesha Traders');
+  await page.locator('#p-selectedrecord.on').waitFor();
+  await page.goBack();
+  await page.getByRole('option', { name: 'Ayesha Traders' }).first().waitFor();
+  expect(await page.getByRole('combobox', { name: 'Search records' }).isVisible()).toBe(true);
+
+  shop.expectError(/status of 500/);
+  await page.route('**/api/search*', (route) => route.fulfill({ status: 500 }));
+  await search(number);
+  await page.getByRole('dialog', { name: `Invoice ${number}` }).waitFor();
 });

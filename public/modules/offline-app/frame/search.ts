@@ -69,7 +69,8 @@ export function installSearch(shell: Shell): SearchFunctions {
           const isOpen = (S.authed || S.offlineSession) && shell.canonicalFiguresReady();
           const { items, customers, suppliers, invoices, bills } = D;
           const groups = Object.entries({ products: items, customers, suppliers, invoices, bills });
-          return isOpen ? cachedSearchResults(query, groups as SearchGroup[], identity()?.role) : [];
+          const found = isOpen ? cachedSearchResults(query, groups as SearchGroup[], identity()?.role) : [];
+          return found.map(withOwnKind);
         },
         screens: (text) => globalThis.ZarlenWorkspaceUI?.find(text) ?? [],
         canOpen: (row) => hasScreen(row) || canShowRecord(row.kind),
@@ -84,6 +85,15 @@ export function installSearch(shell: Shell): SearchFunctions {
     }
   }
   if (field) void install(field);
+
+  /** The shell lists sales among the invoices and purchases among the bills, but each has a screen of its own. */
+  function withOwnKind(row: SearchResultRow): SearchResultRow {
+    const { id, kind } = row;
+    const isIt = ({ uid }: { uid?: string }) => uid === id;
+    if (kind === 'invoices' && D.invoices.find(isIt)?.res === 'sale') return { ...row, kind: 'sales' };
+    if (kind === 'bills' && D.bills.find(isIt)?.res === 'purchase') return { ...row, kind: 'purchases' };
+    return row;
+  }
 
   const actionsOf = (row: SearchResultRow) => [printOf(row), returnOf(row)].flatMap((button) => button ?? []);
 

@@ -111,6 +111,10 @@ function searchToggle(bar: Element, phone: MediaQueryList, closeMore: () => void
     closeMore();
     show(!isOpen());
   });
+  // Back from a record, its search runs again, and its results need the field above them.
+  field?.addEventListener('input', () => {
+    if (phone.matches) show(true);
+  });
   field?.addEventListener('keydown', ({ key }) => {
     if (key !== 'Escape' || !phone.matches || !isOpen() || field.value) return;
     show(false);
