@@ -105,3 +105,30 @@ test('a long page prints on as many sheets as it needs, and no empty one', async
   const paper = await page.pdf({ format: 'A4' });
   expect(paper.toString('latin1').match(/\/Type \/Page\b/g)).toHaveLength(2);
 });
+
+test('beside the menu of a small laptop a ledger shows its balances and an invoice what can be done with it', async ({
+  shop,
+}) => {
+  const page = await shop.open({ signedIn: false });
+  await openFrame(page);
+  await page.setViewportSize({ width: 1024, height: 700 });
+  const hidden = await page.evaluate(() => {
+    const name = '<td><bdi>A customer with a very long name indeed &amp; Sons (Private) Limited</bdi></td>';
+    const amount = '<td class="num">1,234,567.50</td>';
+    const rows = {
+      ledTable: `<tr><td>Dec 29, 2026</td><td>INV-000001</td><td>—</td><td>—</td>${amount}<td>—</td>${amount}</tr>
+        <tr class="total"><td colspan="4">Closing balance</td>${amount}${amount}${amount}</tr>`,
+      invTable: `<tr><td>INV-000001</td>${name}<td>—</td>${amount}<td><span class="pill">Posted</span>
+        <span class="pill">On the server</span></td><td><button class="link">Return</button> <button class="link">Reverse</button></td></tr>`,
+    };
+    return Object.entries(rows).map(([id, markup]) => {
+      const table = document.getElementById(id);
+      for (const shown of document.querySelectorAll('.page.on')) shown.classList.remove('on');
+      table?.closest('.page')?.classList.add('on');
+      table?.querySelector('tbody')?.insertAdjacentHTML('beforeend', markup);
+      const frame = table?.parentElement;
+      return frame ? frame.scrollWidth - frame.clientWidth : Number.NaN;
+    });
+  });
+  expect(hidden).toEqual([0, 0]);
+});

@@ -1001,6 +1001,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Synchronize the bank ledger before receiving this sale offline.':
     'انٹرنیٹ کے بغیر یہ رقم وصول کرنے سے پہلے بینک کا کھاتہ سنک کریں۔',
   'Refresh product checks': 'چیزوں کی جانچ تازہ کریں',
+  'Stock drafts ({count})': 'مال کے مسودے ({count})',
   'Stock drafts and retained requests': 'مال کے مسودے اور رکی ہوئی درخواستیں',
   'Retry original purchase': 'وہی خریداری دوبارہ بھیجیں',
   'These are as many products as can be posted at once. Post them, then go on with the others.':
@@ -4108,6 +4109,12 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '31 March': '31 مارچ',
   '30 September': '30 ستمبر',
   'PKR — Pakistani Rupee': 'PKR — پاکستانی روپیہ',
+  'USD — US Dollar': 'USD — امریکی ڈالر',
+  'AED — UAE Dirham': 'AED — اماراتی درہم',
+  'GBP — Pound Sterling': 'GBP — برطانوی پاؤنڈ',
+  'EUR — Euro': 'EUR — یورو',
+  'While this is not confirmed, the till can’t complete a sale. You can answer it later, under Settings.':
+    'جب تک یہ طے نہیں، کاؤنٹر سے فروخت مکمل نہیں ہوگی۔ اس کا جواب بعد میں سیٹنگز میں بھی دے سکتے ہیں۔',
   'Durable storage granted': 'پکی اسٹوریج کی اجازت مل گئی',
   'Not granted': 'اجازت نہیں ملی',
   'Storage module did not load': 'اسٹوریج کا حصہ نہیں کھلا',
