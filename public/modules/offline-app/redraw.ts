@@ -55,6 +55,8 @@ export function installRedraw(shell: Shell): RedrawFunctions {
   const { $, platform } = shell;
   /** The version at which each page was drawn, whole. */
   const drawnAt = new Map<string, number>();
+  /** What shows something of this business, perhaps no longer as it is now. */
+  const written = new Set<string>();
   /** Somebody has come to this page, and it isn't drawn for the visit yet. Who goes on right after the PIN is led there in two ways. */
   let awaited: string | undefined;
   let version = 0;
@@ -113,6 +115,7 @@ export function installRedraw(shell: Shell): RedrawFunctions {
     section.style.opacity = '';
     // What changes while it is drawn may be missing from it.
     drawnAt.set(id, bookVersion());
+    written.add(id);
     if (awaited === id) awaited = undefined;
     let failures: unknown[] = [];
     keepingFocus(section, () => {
@@ -245,10 +248,11 @@ export function installRedraw(shell: Shell): RedrawFunctions {
       version += 1;
       drawInTurn([['apply'], ...ALWAYS_SHOWN, ['syncUI']]);
       // The bill and the taxes are also drawn without a visit.
-      for (const id of new Set(['pos', 'settings', ...drawnAt.keys()])) {
+      for (const id of new Set(['pos', 'settings', ...written])) {
         draw(id);
         drawInTurn(SHELL_PAGES[id]?.rest ?? []);
       }
+      written.clear();
       drawnAt.clear();
     },
 

@@ -172,6 +172,8 @@ test('nothing of a business stays in a page that it leaves', () => {
   const { shell, drawn } = openChart();
   shell.go('invoices');
   shell.go('dashboard');
+  // The next visit would have drawn it anew.
+  shell.redrawPage('invoices');
   shell.emptyPages();
   expect(drawn()).toEqual([1, 2]);
   shell.go('coa');
