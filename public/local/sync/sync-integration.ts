@@ -23,6 +23,7 @@ interface Task {
 const EVERY_MS = 300_000;
 const JUST_NOW_MS = 10_000;
 const LAST_SYNC = 'last_sync';
+const UNSOUND = 'Local database integrity check failed; sync is disabled until the database is repaired or restored.';
 
 /** Keeps one open book in step with the server: on request, every five minutes and when the connection comes back. */
 export class SyncIntegration implements BookSync {
@@ -112,7 +113,7 @@ export class SyncIntegration implements BookSync {
       operationsPushed: push.operationsPushed,
       operationsFailed: push.operationsFailed,
       lastSync: this.lastSync,
-      error: pull.error ?? push.error,
+      error: pull.error ?? push.error ?? (this.integrity.ok ? null : UNSOUND),
       integrity: this.integrity,
     };
   }
@@ -149,11 +150,7 @@ export class SyncIntegration implements BookSync {
   }
 
   async #syncOnce(uploads: boolean, verify: () => void): Promise<void> {
-    if (!this.integrity.ok) {
-      throw new Error(
-        'Local database integrity check failed; sync is disabled until the database is repaired or restored.',
-      );
-    }
+    if (!this.integrity.ok) throw new Error(UNSOUND);
     const { clock, page } = this.#platform;
     const outboxCount = this.pushManager.countOutbox();
     this.#endedAt = null;

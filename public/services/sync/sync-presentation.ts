@@ -35,6 +35,7 @@ const REPAINT_AFTER = [
   'zarlen:sync:progress',
   'zarlen:sync:complete',
   'zarlen:sync:error',
+  'zarlen:sync:integrity-error',
   'zarlen:sync:offline',
   'zarlen:sync:online',
   'zarlen:device-rebuild-result',

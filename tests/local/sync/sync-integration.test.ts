@@ -175,6 +175,7 @@ test('a book that fails its audit does not sync', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const { sync, platform, server, events } = startSync(({ book }) => book.db.exec('DROP TABLE sync_cursor'));
   expect(events).toEqual(['zarlen:sync:integrity-error']);
+  expect(sync.getStatus().error).toContain('integrity check failed');
   await platform.advance(FIVE_MINUTES);
   await expect(sync.triggerManualSync()).rejects.toThrow('Local database integrity check failed');
   expect(server.pull).not.toHaveBeenCalled();
