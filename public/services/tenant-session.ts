@@ -9,7 +9,7 @@ import type { TenantIdentity } from '../shared/tenant-identity.ts';
 
 /** The one business that this page works for, and the person who signed in to it. */
 export interface TenantSession {
-  /** The very same record until the business is released. */
+  /** The very same record until the business is released; it follows a new name of the business. */
   context(): Readonly<TenantIdentity> | null;
   /** The storage key under which the business keeps its own value of `base`. */
   key(base: string): string;
@@ -37,7 +37,7 @@ const ENDED_ON_DEVICE = [
 ];
 
 export function createTenantSession({ page, storage, timers }: Platform): TenantSession {
-  let active: Readonly<TenantIdentity> | null = null;
+  let active: TenantIdentity | null = null;
   let generation = 0;
   /** A book may be opened again only when its last image has landed and its lock is free. */
   let lastClosing: Promise<void> = Promise.resolve();
@@ -86,10 +86,13 @@ export function createTenantSession({ page, storage, timers }: Platform): Tenant
     // To forget one business and to open the next each take long enough for a tap to wait.
     await nextTurn();
     if (generation !== own) throw new Error('Session changed during activation');
-    active = Object.freeze({ ...identity });
+    active = { ...identity };
     send(page, 'zarlen:tenant-active', active);
   }
 
+  listen(page, 'zarlen:business-settings', ({ business_name: name }) => {
+    if (active && typeof name === 'string' && name) active.businessName = name;
+  });
   listen(page, 'zarlen:session-cleared', () => {
     for (const key of ENDED_WITH_SESSION) storage.session.remove(key);
     for (const key of ENDED_ON_DEVICE) storage.local.remove(key);

@@ -98,8 +98,10 @@ export function installLittleHelpers(shell: Shell): LittleHelperFunctions {
     liveItems: () => D.items.filter(({ arch }) => !arch),
 
     nextCode(list, prefix) {
-      const numbers = list.map(({ c }) => Number(/^[A-Z]+-(\d+)$/.exec(c)?.[1] ?? 0));
-      return prefix + String(Math.max(0, ...numbers) + 1).padStart(3, '0');
+      // Of a longer number the next one can't be told, and two records would get the same code.
+      const numberOf = (code: string) => Number(/^[A-Z]+-(\d{1,15})$/.exec(code)?.[1] ?? 0);
+      const highest = list.reduce((high, { c }) => Math.max(high, numberOf(c)), 0);
+      return prefix + String(highest + 1).padStart(3, '0');
     },
 
     today,

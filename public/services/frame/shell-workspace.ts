@@ -31,6 +31,8 @@ const UPDATED_BY = [
   'zarlen:developer-tools-changed',
   'zarlen:modules-changed',
   'zarlen:capabilities-changed',
+  // The business may have another name.
+  'zarlen:business-settings',
 ] as const;
 
 export function createWorkspace(platform: Platform): Workspace {

@@ -26,12 +26,13 @@ test('codes go on after the highest one, whatever its letters', () => {
       codes.map((c) => ({ c })),
       'CUST-',
     );
-  expect([after(), after('CUST-002', 'X-120'), after('CUST-999'), after('9f3c-12')]).toEqual([
-    'CUST-001',
-    'CUST-121',
-    'CUST-1000',
-    'CUST-001',
-  ]);
+  expect([
+    after(),
+    after('CUST-002', 'X-120'),
+    after('CUST-999'),
+    after('9f3c-12'),
+    after('EAN-89640001234567890'),
+  ]).toEqual(['CUST-001', 'CUST-121', 'CUST-1000', 'CUST-001', 'CUST-001']);
 });
 
 test('two parties of one name can be told apart, and archived ones are not offered', () => {

@@ -1,7 +1,6 @@
 import { fmt } from '../../../core/fmt.ts';
 import { type Settings, state } from '../../../core/state.ts';
 import { offlineSalesContext } from '../../../services/offline/offline-sales-caches.ts';
-import { renewKept } from '../../../services/session/offline-identity.ts';
 import { adoptSettings } from '../../../services/settings/business-settings.ts';
 import { listen } from '../../../shared/events.ts';
 import type { Shell } from '../context.ts';
@@ -49,8 +48,7 @@ export function installServerSettings({ S, platform, callIfThere }: Shell): Serv
   return {
     adoptSettings(settings) {
       adopt(settings);
-      const { timezone, business_name: businessName } = settings;
-      if (typeof businessName === 'string' && businessName) renewKept(platform, { businessName });
+      const { timezone } = settings;
       if (typeof timezone === 'string' && timezone) globalThis.ZarlenUploader?.followTimeZone(timezone);
     },
   };

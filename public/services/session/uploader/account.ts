@@ -1,8 +1,9 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
 import type { Platform } from '../../../platform/platform.ts';
-import { send } from '../../../shared/events.ts';
+import { listen, send } from '../../../shared/events.ts';
 import { messageOf } from '../../../shared/reason-of.ts';
 import { sessionKeys } from '../../../shared/storage-keys.ts';
+import type { TenantIdentity } from '../../../shared/tenant-identity.ts';
 import type { Fields, Uploader } from '../../../shared/uploader.ts';
 import { notifySettingsSave } from '../../api/settings-save-notice.ts';
 import { fieldsOf } from '../../values/answer-reading.ts';
@@ -54,6 +55,10 @@ export function createAccount(
     }
   }
 
+  listen(page, 'zarlen:business-settings', ({ business_name: businessName }) => {
+    if (typeof businessName === 'string' && businessName) renewIdentity({ businessName });
+  });
+
   return {
     async liveSessions() {
       if (!live.isAuthenticated()) return null;
@@ -94,13 +99,13 @@ export function createAccount(
       const answer = await request('/api/settings/timezone', { method: 'PUT', body: { timezone: zone } });
       const { timezone, today } = fieldsOf(answer);
       if (typeof timezone !== 'string') throw new Error('The server did not confirm the time zone.');
-      moveIdentity(timezone);
+      renewIdentity({ timezone });
       const confirmed = { timezone, today: String(today) };
       send(page, 'zarlen:business-time-zone', confirmed);
       return confirmed;
     },
 
-    followTimeZone: moveIdentity,
+    followTimeZone: (timezone) => renewIdentity({ timezone }),
 
     async ping() {
       try {
@@ -111,12 +116,13 @@ export function createAccount(
     },
   };
 
-  /** The business day follows the zone of these copies at once. */
-  function moveIdentity(timezone: string): void {
-    for (const copy of [globalThis.__ZARLEN_ME__, globalThis.__ZARLEN_AUTH_CONTEXT]) if (copy) copy.timezone = timezone;
+  /** The business day follows the zone of these copies at once, and papers the name. */
+  function renewIdentity(changed: Partial<Pick<TenantIdentity, 'timezone' | 'businessName'>>): void {
+    for (const copy of [globalThis.__ZARLEN_ME__, globalThis.__ZARLEN_AUTH_CONTEXT])
+      if (copy) Object.assign(copy, changed);
     const kept = storage.session.readJson(sessionKeys.identity);
-    if (isRecord(kept)) storage.session.write(sessionKeys.identity, JSON.stringify({ ...kept, timezone }));
-    renewKept({ storage }, { timezone });
+    if (isRecord(kept)) storage.session.write(sessionKeys.identity, JSON.stringify({ ...kept, ...changed }));
+    renewKept({ storage }, changed);
   }
 }
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { listen } from '../../../../public/shared/events.ts';
+import { listen, send } from '../../../../public/shared/events.ts';
 import { identity, openPage } from './page.ts';
 
 let page: ReturnType<typeof openPage>;
@@ -71,6 +71,19 @@ test('the business day moves to the zone that the server confirmed', async () =>
   // And back again, on another device.
   uploader.followTimeZone('Asia/Karachi');
   expect(globalThis.__ZARLEN_ME__?.timezone).toBe('Asia/Karachi');
+});
+
+test('a business that was given another name bears it at once, and on a start without a connection', async () => {
+  const { platform } = page;
+  await page.signIn();
+  const context = globalThis.ZarlenTenantSession?.context();
+  platform.storage.local.write('zarlen_cached_auth', JSON.stringify(identity));
+  send(platform.page, 'zarlen:business-settings', { business_name: 'Bismillah Store' });
+  const kept = platform.storage.session.readJson('zarlen_auth_context');
+  const offline = platform.storage.local.readJson('zarlen_cached_auth');
+  expect([context, globalThis.__ZARLEN_ME__, kept, offline]).toEqual(
+    Array(4).fill(expect.objectContaining({ businessName: 'Bismillah Store' })),
+  );
 });
 
 test('a ping knows an answer from a failure', async () => {
