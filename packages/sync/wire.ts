@@ -22,6 +22,8 @@ export interface PushRequest {
   data_epoch: number;
   /** The latest change that the device has, as `number:op_id`: a server that was put back to an earlier day lacks it. */
   last_change?: string;
+  /** What the device's clock says, in milliseconds since 1970: so the server knows when its documents were made. */
+  sent_at?: number;
   operations: SyncOperation[];
 }
 

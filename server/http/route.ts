@@ -92,6 +92,8 @@ export interface Call extends PersonCall {
   readonly warnings: ServerWarning[];
   /** A device has done it already: nobody can be asked to do otherwise. */
   readonly isPushed?: true;
+  /** By how many milliseconds the clock of the device that pushed it is behind; less than 0 where it is ahead. */
+  readonly clockBehind?: number;
   /** The day on which it was done, where it is posted under a later one: prices, taxes and shelf lives are those of that day. */
   readonly doneOn?: string | undefined;
   /** The one transaction of an `ownWrites` route; its value is the answer, also to a repeat. */

@@ -78,6 +78,8 @@ const push = record({
   deviceId: optional(deviceId),
   data_epoch: optional(whole()),
   last_change: optional(lastChange),
+  /** What the device's clock said then. */
+  sent_at: optional(whole()),
   operations: (value) => {
     if (!Array.isArray(value)) throw new Misfit('must be a list');
     if (value.length > MAX_PUSH_OPERATIONS) refuse(413, 'BODY_TOO_LARGE', 'Send fewer operations at once.');
@@ -128,7 +130,7 @@ export default defineRoutes(
   })),
 
   post('/sync/push', { who: 'session', ownWrites: true, bodyLimit: LISTS, body: push }, (call) => {
-    const { operations, data_epoch = 0, device_id, deviceId, last_change } = call.body;
+    const { operations, data_epoch = 0, device_id, deviceId, last_change, sent_at } = call.body;
     needFullBook(call);
     const device = device_id ?? deviceId;
     if (!device) return refuse(400, 'DEVICE_MISSING', 'The upload does not say from which device it comes.');
@@ -136,7 +138,8 @@ export default defineRoutes(
     checkPast(call, last_change);
     return call.write(() => {
       claimUploader(call, device);
-      const results = applyOperations(call, operations);
+      const now = call.now.getTime();
+      const results = applyOperations({ ...call, clockBehind: now - (sent_at ?? now) }, operations);
       if (device_id) return { results, server_seq: headOf(call), last_change: latestChange(call) };
       const refused = results.filter(({ status }) => status !== 'applied' && status !== 'duplicate');
       return {

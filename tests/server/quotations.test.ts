@@ -124,7 +124,16 @@ test('money that a device took before it was asked for pays no request, however 
     { status: 'applied' },
   ]);
   const path = await ask({ amount: '250' });
-  expect((await owner.post(`${path}/reconcile`, {})).status).toBe('open');
+  const check = async () => (await owner.post(`${path}/reconcile`, {})).status;
+  expect(await check()).toBe('open');
+
+  // Nor is it missed where the clock is slow: it would be received once more.
+  server.pass({ minutes: 2 });
+  const slow = server.now().getTime() - 5 * 60_000;
+  const later = phone.operation('payment', { ...payment.payload, id: randomUUID() });
+  const operations = [{ ...later, hlc: `${slow.toString(16).padStart(12, '0')}:0000:phone` }];
+  await owner.post('/sync/push', { device_id: phone.id, data_epoch: 0, sent_at: slow, operations });
+  expect(await check()).toBe('paid');
 });
 
 test('an invoice that was asked for is paid by whatever settled it, and by no money for something else', async ({

@@ -57,12 +57,18 @@ const document = (path: string, post: (call: Call, payload: Change['payload'], h
   path,
   apply(call, { type, payload, hlc }) {
     if (type !== 'CREATE') refuse(409, 'DOCUMENT_POSTED', 'A posted document is changed on the server, by a reversal.');
-    // Nothing is done after its arrival: with a clock that runs ahead, money would count as taken after it was asked for.
-    const arrival = stamp(call);
-    const isAhead = hlc > arrival;
-    return { duplicate: post(call, payload, isAhead ? arrival : hlc).replayed };
+    return { duplicate: post(call, payload, doneAt(call, hlc)).replayed };
   },
 });
+
+/** Whether money came before it was asked for, or after, must not hang on the device's clock. Nothing is done after its arrival. */
+function doneAt(call: Call, hlc: string): string {
+  const arrival = stamp(call);
+  const at = decodeHlc(hlc);
+  const own = at ? encodeHlc({ ...at, physical: Math.max(0, at.physical + (call.clockBehind ?? 0)) }) : arrival;
+  const isAhead = own > arrival;
+  return isAhead ? arrival : own;
+}
 
 /** A record that devices make and never edit: from then on its own screens look after it. */
 const onlyNew = (

@@ -27,7 +27,7 @@ const PULL_DEADLINE_MS = 60_000;
 const COPY_DEADLINE_MS = 120_000;
 
 export function createSync(
-  { timers }: Pick<Platform, 'timers'>,
+  { clock, timers }: Pick<Platform, 'clock' | 'timers'>,
   live: LiveSession,
   { request }: Transport,
   { deviceId, noteSeen, replaceRefusedDeviceId }: DeviceIds,
@@ -48,7 +48,8 @@ export function createSync(
   async function upload(device: string, operations: readonly QueuedOperation[]): Promise<unknown> {
     const tenantId = live.session?.tenantId;
     const book = openBook(tenantId);
-    const body = { device_id: device, data_epoch: epoch.stored(), last_change: lastChange(tenantId), operations };
+    const terms = { data_epoch: epoch.stored(), last_change: lastChange(tenantId), sent_at: clock.now() };
+    const body = { device_id: device, ...terms, operations };
     const answer = await request('/api/sync/push', { method: 'POST', body, timeoutMs: SYNC_DEADLINE_MS });
     noteUpload(book, answer);
     return answer;

@@ -32,6 +32,7 @@ test('changes go up under the device of the person and the epoch of the book', a
   expect(network.requests.at(-1)?.body).toEqual({
     device_id: uploader.deviceId(),
     data_epoch: 0,
+    sent_at: expect.any(Number),
     operations: [sale(1, { total: '10' })],
   });
   expect(asked()).toEqual(['POST /api/sync/push']);
