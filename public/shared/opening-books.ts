@@ -1,5 +1,5 @@
 import type { BookSnapshot } from './book-snapshot.ts';
-import type { SyncBuckets } from './shell-queue.ts';
+import type { SyncBuckets, UploadRunResult } from './shell-queue.ts';
 import type { ShellBook } from './shell-records.ts';
 
 /** What the shell lets other units ask of it. It is there once the shell is built. */
@@ -44,7 +44,7 @@ export interface OpeningBooks {
   /** Sends what waits, if the person lets it go by itself. */
   autoUpload?(): void;
   /** Sends what waits, because somebody asks for it. */
-  uploadNow?(): Promise<unknown>;
+  uploadNow?(): Promise<UploadRunResult>;
   /** The look of this device from now on. */
   chooseTheme?(theme: 'light' | 'dark' | 'system'): void;
   /** How the business is registered for tax today; empty when nobody has said. */

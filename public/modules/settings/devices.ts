@@ -3,6 +3,7 @@ import { dateMarkup } from '../../core/date-markup.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, tell } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
+import { listen } from '../../shared/events.ts';
 import { isHostedAccess } from '../../shared/offline-access.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import type { SettingsCard } from './card.ts';
@@ -27,8 +28,7 @@ export const devicesCard: SettingsCard = {
         await showDevices(part(card, '[data-devices]'));
       }
       showQueue();
-      const stop = globalThis.DodevaVyncPresentation?.bindRefresh(showQueue);
-      if (stop) page.signal.addEventListener('abort', stop);
+      listen(window, 'zarlen:sync-presented', showQueue, { signal: page.signal });
       serveActions(page, card, {
         async register() {
           await manager()?.registerDevice();

@@ -45,7 +45,8 @@ async function syncNow({ page }: SettingsDesk, button: HTMLButtonElement): Promi
   try {
     await sync.triggerManualSync();
     // New customers, goods and accounts wait in the shell's own lists.
-    await globalThis.ZarlenOpeningBooks?.uploadNow?.();
+    const sent = await globalThis.ZarlenOpeningBooks?.uploadNow?.();
+    if (sent?.unanswered) throw new Error(sent.reasons[0]);
     if (isAnythingLeft()) page.toast(NOT_ALL, 'warn');
     else page.toast('Sync complete! Database up to date.');
   } catch (error) {
