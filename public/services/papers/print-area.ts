@@ -61,7 +61,7 @@ export function openPrintDialog(): void {
     window.print();
     return;
   }
-  const title = area.querySelector('h2')?.textContent.trim() || document.title;
+  const title = area.querySelector('h2')?.textContent.replace(/\s+/g, ' ').trim() || document.title;
   void handOverExport(printedPage(area, title), 'text/html;charset=utf-8', `${title}.html`);
   clearPrintArea(document);
 }
