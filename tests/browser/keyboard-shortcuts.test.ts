@@ -29,7 +29,8 @@ test('Ctrl+S posts nothing behind a dialog, and presses once however long it is 
   const page = await openScreen(
     shop,
     `<input id="posSearch" value="rice"><button type="button" id="posPayBtn">Pay</button>
-     <form><button type="button" class="btn btn--primary">Save</button></form>`,
+     <form><button type="button" class="btn btn--primary">Save</button></form>
+    <form><input id="prefix"><button type="button" class="btn btn--primary">Prefix</button></form>`,
   );
   await page.evaluate(() => {
     kit.setupKeyboardShortcuts();
@@ -50,6 +51,9 @@ test('Ctrl+S posts nothing behind a dialog, and presses once however long it is 
   await page.evaluate(() => document.getElementById('posPayBtn')?.remove());
   await page.keyboard.press('s');
   expect(await page.title()).toBe('PaySave');
+  await page.locator('#prefix').focus();
+  await page.keyboard.press('s');
+  expect(await page.title()).toBe('PaySavePrefix');
   await page.keyboard.press('f');
   await page.keyboard.up('Control');
   const search = page.locator('#posSearch:focus');

@@ -88,10 +88,9 @@ function submit(): void {
     press(dialog.querySelector(SUBMITS));
     return;
   }
-  const buttons = [
-    document.querySelector('#posPayBtn, #saveSale'),
-    document.querySelector(`#view form :is(${SUBMITS})`),
-  ];
+  // A settings page has many forms, and who types in one of them saves that one.
+  const form = document.activeElement?.closest('#view form') ?? document.querySelector('#view form');
+  const buttons = [document.querySelector('#posPayBtn, #saveSale'), form?.querySelector(SUBMITS)];
   buttons.some(press);
 }
 
