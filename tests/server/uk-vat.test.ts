@@ -549,6 +549,24 @@ test('under cash accounting an expense on account counts with the money that its
     [25, []],
     [5, ['PAYMENT_WITHOUT_DOCUMENT']],
   ]);
+
+  // What was reported for June stays so: whatever is taken back later counts then.
+  const [, , june] = await owner.get('/payments');
+  await owner.post(`/payments/${june.id}/reverse`, {});
+  expect(await quarters()).toEqual([
+    [25, []],
+    [6 - 25, []],
+  ]);
+  const expenses = await owner.get('/expenses');
+  const april = expenses.find(({ expense_date }: Answer) => expense_date === '2026-04-10');
+  const reversal = randomUUID();
+  await owner.post(`/expenses/${april.id}/reverse`, { id: reversal });
+  await review(reversal, ['standard_20']);
+  // The other expense gets its money.
+  expect(await quarters()).toEqual([
+    [25, []],
+    [6 - 25, []],
+  ]);
 });
 
 test('what was supplied before the flat rate, and is paid under it, has its own VAT', async ({ server }) => {

@@ -3,72 +3,119 @@ import { SETTLEMENT } from '../money/settlements.ts';
 import type { Settled } from './vat-debts.ts';
 
 export interface OwedExpenses {
-  /** What was paid of each, by its id. */
+  /** What was paid of each, by its id. What was taken back on a later day went then. */
   readonly paid: ReadonlyMap<string, readonly Settled[]>;
   /** The payments that went into them whole. */
   readonly payments: ReadonlySet<string>;
 }
 
-interface Claim {
-  /** Nothing for what the supplier was owed when the book was opened: nobody knows its VAT. */
-  readonly expense: string | null;
-  readonly day: string;
+/** An expense on account, or a payment: how much of it has found no counterpart yet. */
+interface Open {
+  readonly id: string;
+  /** Nobody knows the VAT of what the supplier was owed when the book was opened. */
+  readonly isKnown: boolean;
   left: bigint;
+}
+
+interface Match {
+  readonly claim: Open;
+  readonly payment: Open;
+  readonly amount: bigint;
+}
+
+interface Supplier {
+  claims: Open[];
+  payments: Open[];
+  matches: Match[];
 }
 
 /**
  * Nobody can set a payment against an expense on account. So what a supplier was paid, and is set against nothing, has paid their
- * expenses, the oldest first.
+ * expenses, the oldest first. All goes as it happened: what is taken back later leaves the earlier days as they were reported.
  */
 export function owedExpenses({ book, tenant }: Pick<ReadCall, 'book' | 'tenant'>): OwedExpenses {
-  const claims = new Map<unknown, Claim[]>();
+  const suppliers = new Map<unknown, Supplier>();
   const paid = new Map<string, Settled[]>();
-  const payments = new Set<string>();
-  for (const { party_id, expense, day, amount } of book.all(OWED, [tenant.id])) {
-    const ofParty = claims.get(party_id) ?? [];
-    claims.set(party_id, ofParty);
-    ofParty.push({
-      ...{ expense: expense === null ? null : String(expense), day: String(day) },
-      left: BigInt(String(amount)),
-    });
+
+  function count({ claim }: Match, day: string, amount: bigint): void {
+    const of = paid.get(claim.id) ?? [];
+    paid.set(claim.id, of);
+    if (claim.isKnown) of.push({ day, amount, by: 'money' });
   }
-  for (const { id, party_id, day, amount } of book.all(LOOSE, [tenant.id, SETTLEMENT])) {
-    let rest = BigInt(String(amount));
-    let isKnown = true;
-    for (const claim of claims.get(party_id) ?? []) {
-      const isEnough = rest <= claim.left;
-      const part = isEnough ? rest : claim.left;
-      if (part <= 0n) continue;
-      rest -= part;
-      claim.left -= part;
-      if (claim.expense === null) isKnown = false;
-      else {
-        const of = paid.get(claim.expense) ?? [];
-        paid.set(claim.expense, of);
-        // What was paid ahead counts once there is something to pay.
-        const isAhead = String(day) < claim.day;
-        of.push({ day: isAhead ? claim.day : String(day), amount: part, by: 'money' });
-      }
+
+  function takeBack(supplier: Supplier, id: string, day: string): void {
+    const isGone = ({ claim, payment }: Match) => claim.id === id || payment.id === id;
+    for (const match of supplier.matches.filter(isGone)) {
+      match.claim.left += match.amount;
+      match.payment.left += match.amount;
+      count(match, day, -match.amount);
     }
-    if (isKnown && rest === 0n) payments.add(String(id));
+    supplier.matches = supplier.matches.filter((match) => !isGone(match));
+    supplier.claims = supplier.claims.filter((claim) => claim.id !== id);
+    supplier.payments = supplier.payments.filter((payment) => payment.id !== id);
+  }
+
+  function match({ claims, payments, matches }: Supplier, day: string): void {
+    for (;;) {
+      const claim = claims.find(({ left }) => left > 0n);
+      const payment = payments.find(({ left }) => left > 0n);
+      if (!claim || !payment) return;
+      const amount = claim.left < payment.left ? claim.left : payment.left;
+      claim.left -= amount;
+      payment.left -= amount;
+      const found = { claim, payment, amount };
+      matches.push(found);
+      count(found, day, amount);
+    }
+  }
+
+  for (const { event, party_id, id, day, amount, is_known } of book.all(EVENTS, [tenant.id, SETTLEMENT])) {
+    const supplier = suppliers.get(party_id) ?? { claims: [], payments: [], matches: [] };
+    suppliers.set(party_id, supplier);
+    const open = { id: String(id), isKnown: is_known === 1, left: BigInt(String(amount)) };
+    if (event === 'owed') supplier.claims.push(open);
+    else if (event === 'paid') supplier.payments.push(open);
+    else takeBack(supplier, open.id, String(day));
+    match(supplier, String(day));
+  }
+
+  const payments = new Set<string>();
+  for (const { payments: own, matches } of suppliers.values()) {
+    const unknown = new Set(matches.filter(({ claim }) => !claim.isKnown).map(({ payment }) => payment));
+    for (const payment of own) if (payment.left === 0n && !unknown.has(payment)) payments.add(payment.id);
   }
   return { paid, payments };
 }
 
-const OWED = `
-  SELECT l.party_id, iif(e.source_type = 'expense', e.source_id, NULL) AS expense, e.entry_date AS day,
-    SUM(l.credit_minor - l.debit_minor) AS amount
-  FROM journal_entries e JOIN journal_lines l ON l.journal_entry_id = e.id AND l.party_id IS NOT NULL
-    JOIN accounts a ON a.id = l.account_id AND a.code = '2000'
-  WHERE e.tenant_id = ?1 AND e.source_type IN ('expense', 'opening_balance') AND e.state <> 'superseded'
-    AND NOT EXISTS (SELECT 1 FROM journal_entries r WHERE r.tenant_id = ?1 AND r.source_type = 'reversal' AND r.source_id = e.id)
-  GROUP BY e.id, l.party_id HAVING amount > 0 ORDER BY e.entry_date, e.rowid`;
-
-const LOOSE = `
-  SELECT p.id, p.party_id, p.payment_date AS day, p.amount_minor
-    - (SELECT COALESCE(SUM(amount_minor), 0) FROM payment_allocations WHERE payment_id = p.id)
-    - (SELECT COALESCE(SUM(amount_minor), 0) FROM payment_document_allocations WHERE payment_id = p.id) AS amount
-  FROM payments p LEFT JOIN server_document_details d ON d.id = p.id
-  WHERE p.tenant_id = ?1 AND p.direction = 'disbursement' AND p.sync_state <> 'deleted' AND p.method <> ?2
-    AND d.details ->> 'is_advance' IS NOT 1 AND p.party_id IS NOT NULL
-  ORDER BY p.payment_date, p.rowid`;
+/** Where a payment was taken back with what it had paid, only its entry still tells of that. */
+const EVENTS = `
+  WITH taken AS MATERIALIZED (
+    SELECT source_id AS id, entry_date AS day FROM journal_entries WHERE tenant_id = ?1 AND source_type = 'reversal'
+  ), owed AS (
+    SELECT l.party_id, iif(e.source_type = 'expense', e.source_id, e.id) AS id, e.entry_date AS day, e.rowid AS place,
+      SUM(l.credit_minor - l.debit_minor) AS amount, e.source_type = 'expense' AS is_known, t.day AS gone_on
+    FROM journal_entries e JOIN journal_lines l ON l.journal_entry_id = e.id AND l.party_id IS NOT NULL
+      JOIN accounts a ON a.id = l.account_id AND a.code = '2000' LEFT JOIN taken t ON t.id = e.id
+    WHERE e.tenant_id = ?1 AND e.source_type IN ('expense', 'opening_balance') AND e.state <> 'superseded'
+    GROUP BY e.id, l.party_id HAVING amount > 0
+  ), loose AS (
+    SELECT p.party_id, p.id, p.payment_date AS day, p.rowid AS place, t.day AS gone_on, p.amount_minor
+      - (SELECT COALESCE(SUM(amount_minor), 0) FROM payment_allocations WHERE payment_id = p.id)
+      - (SELECT COALESCE(SUM(amount_minor), 0) FROM payment_document_allocations WHERE payment_id = p.id)
+      - iif(t.day IS NULL, 0, (SELECT COALESCE(SUM(target.value ->> 'amount'), 0)
+          FROM journal_aging_context c, json_each(c.context, '$.targets') target WHERE c.entry_id = e.id
+            AND NOT EXISTS (SELECT 1 FROM payment_allocations WHERE payment_id = p.id
+              AND COALESCE(sale_id, purchase_id) = target.value ->> 'id')
+            AND NOT EXISTS (SELECT 1 FROM payment_document_allocations WHERE payment_id = p.id
+              AND document_id = target.value ->> 'id'))) AS amount
+    FROM payments p LEFT JOIN server_document_details d ON d.id = p.id
+      LEFT JOIN journal_entries e ON e.tenant_id = ?1 AND e.source_type = 'payment' AND e.source_id = p.id
+      LEFT JOIN taken t ON t.id = e.id
+    WHERE p.tenant_id = ?1 AND p.direction = 'disbursement' AND (p.sync_state <> 'deleted' OR t.day IS NOT NULL)
+      AND p.method <> ?2 AND d.details ->> 'is_advance' IS NOT 1 AND p.party_id IS NOT NULL
+  )
+  SELECT 1 AS step, 'owed' AS event, party_id, id, day, amount, is_known, place FROM owed
+  UNION ALL SELECT 2, 'paid', party_id, id, day, amount, 1, place FROM loose WHERE amount > 0
+  UNION ALL SELECT 3, 'gone', party_id, id, gone_on, 0, 1, place FROM owed WHERE gone_on IS NOT NULL
+  UNION ALL SELECT 4, 'gone', party_id, id, gone_on, 0, 1, place FROM loose WHERE gone_on IS NOT NULL
+  ORDER BY day, step, place`;
