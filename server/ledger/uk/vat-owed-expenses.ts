@@ -60,7 +60,8 @@ export function owedExpenses({ book, tenant }: Pick<ReadCall, 'book' | 'tenant'>
       const claim = claims.find(({ left }) => left > 0n);
       const payment = payments.find(({ left }) => left > 0n);
       if (!claim || !payment) return;
-      const amount = claim.left < payment.left ? claim.left : payment.left;
+      const isEnough = payment.left >= claim.left;
+      const amount = isEnough ? claim.left : payment.left;
       claim.left -= amount;
       payment.left -= amount;
       const found = { claim, payment, amount };
