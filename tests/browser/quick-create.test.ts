@@ -73,16 +73,9 @@ test('an unpaid sale is read again before it is paid', async ({ shop }) => {
 });
 
 test('a cashier takes the payment of an unpaid sale from wherever they are', async ({ shop }) => {
-  const { rice, buyer } = await openShop(shop.owner);
-  const sale = {
-    id: randomUUID(),
-    currency: 'PKR',
-    customer_id: buyer,
-    sale_date: businessDay(),
-    amount_received: '0',
-  };
-  const items = [{ product_id: rice, qty: '1', unit_price: '150' }];
-  await shop.owner.post('/sales', { ...sale, items, tax_rate_ppm: 0 });
+  const { till: device, sale } = await openShop(shop.owner);
+  const owed = sale('1', { sale_date: businessDay() });
+  await device.do(['sale', owed]);
   const till = await shop.open({ as: await shop.server.hire(shop.owner, 'cashier') });
   await till.getByRole('button', { name: 'Create' }).click();
   await till.getByRole('button', { name: 'Receive Payment', exact: true }).click();
@@ -91,5 +84,5 @@ test('a cashier takes the payment of an unpaid sale from wherever they are', asy
   await payment.getByLabel('Amount').fill('50');
   await payment.getByRole('button', { name: 'Record payment' }).click();
   await till.getByText('Payment recorded').waitFor();
-  expect(await shop.owner.get(`/sales/${sale.id}`)).toMatchObject({ amount_due_exact: '100.00' });
+  expect(await shop.owner.get(`/sales/${owed.id}`)).toMatchObject({ amount_due_exact: '100.00' });
 });

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
 import { openShop } from '../server/ledger/device.ts';
 import { businessDay, test } from './harness.ts';
@@ -59,16 +58,10 @@ test('a search result is read again, and says when it is not what was found', as
 });
 
 test('a search goes on after a record, and finds a sale as a sale when the server cannot search', async ({ shop }) => {
-  const { rice, buyer } = await openShop(shop.owner);
-  const sale = {
-    id: randomUUID(),
-    currency: 'PKR',
-    customer_id: buyer,
-    sale_date: businessDay(),
-    amount_received: '0',
-  };
-  const items = [{ product_id: rice, qty: '2', unit_price: '150' }];
-  const { invoice_no: number } = await shop.owner.post('/sales', { ...sale, items, tax_rate_ppm: 0 });
+  const { till, sale } = await openShop(shop.owner);
+  const sold = sale('2', { sale_date: businessDay() });
+  await till.do(['sale', sold]);
+  const { invoice_no: number } = await shop.owner.get(`/sales/${sold.id}`);
   const page = await shop.open({ width: 360 });
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
   const figures = page.locator('#p-dashboard').getByText('300.00').first();

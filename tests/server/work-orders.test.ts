@@ -41,6 +41,15 @@ const step = async (client: Client, id: string, status: string) =>
     ...{ status, reason: 'Next', ...(status === 'approved' && { approval_reference: 'By phone' }) },
   });
 
+/** A finished job and the tax on it, at rates that somebody has reviewed. */
+async function finish(owner: Client, order: object) {
+  await reviewAll(owner);
+  const { id } = await done(owner, '/job-cards', order);
+  for (const status of ['approved', 'completed']) await step(owner, id, status);
+  const { terms } = readWorkOrder(await owner.get(`/job-cards/${id}`));
+  return { id, due: await readWorkshopTax({ get: (path: string) => owner.get(path) }, terms, '2026-03-10') };
+}
+
 const bill = (expected_net: string, tax_amount: string, expected_version = 4) => ({
   ...{ expected_version, expected_net, tax_amount, invoice_date: '2026-03-10', tax_code: 'STD' },
 });
@@ -143,11 +152,7 @@ test.for([
     await owner.post('/tax/codes', { code: 'SVC', name: 'Services', tax_type: 'sales', payable_account_id });
     const rate_percent = mode === 'exclusive' ? '12.6667' : '14.2857';
     await owner.post('/tax/rates', { tax_code: 'SVC', rate_percent, valid_from: '2026-01-01', mode });
-    await reviewAll(owner);
-    const { id } = await done(owner, '/job-cards', order('1'));
-    for (const status of ['approved', 'completed']) await step(owner, id, status);
-    const { terms } = readWorkOrder(await owner.get(`/job-cards/${id}`));
-    const due = await readWorkshopTax({ get: (path: string) => owner.get(path) }, terms, '2026-03-10');
+    const { id, due } = await finish(owner, order('1'));
     expect(due).toEqual({ code: 'STD', amount: BigInt(tax) * 100n });
     await expect(owner.post(`/job-cards/${id}/bill`, bill('2300', '230', 3))).rejects.toMatchObject({
       code: 'TAX_MISMATCH',
@@ -171,11 +176,7 @@ test.for([
     const { owner, order } = await openGarage(server, mode, 'SVC');
     const none = { tax_code: 'STD', rate_percent: '0', valid_from: '2026-01-01' };
     if (onGoods !== 'no tax') await owner.post('/tax/rates', none);
-    await reviewAll(owner);
-    const { id } = await done(owner, '/job-cards', order('1'));
-    for (const status of ['approved', 'completed']) await step(owner, id, status);
-    const { terms } = readWorkOrder(await owner.get(`/job-cards/${id}`));
-    const due = await readWorkshopTax({ get: (path: string) => owner.get(path) }, terms, '2026-03-10');
+    const { id, due } = await finish(owner, order('1'));
     expect(due).toEqual({ code: 'STD', amount: BigInt(tax) * 100n });
     await proved(owner, `/job-cards/${id}/bill`, bill('2300', tax, 3));
     expect(await balances(owner, '1100', '2100')).toEqual(billed);
