@@ -23,7 +23,8 @@ vasool|wusool|receive|received|aaye|aye|aya|aaya`;
 /** The person has it now. */
 const MOVE_TAKE = 'liye|liya|li|le liye|le liya|uthaye|uthaya';
 const MOVE_GET = 'mil gaye|mil gaya|mil gayi|mile|mila|mili|milay|miley';
-const NOT_US = String.raw`(?!(?:dukaa?n|shop|business|company|karobar)\b)`;
+/** "The shop got 5000", "just got 5000": the business has it. */
+const NOT_US = String.raw`(?!(?:(?:the|our|my|meri|ha?mari|apni)\s+)?(?:dukaa?n|shop|store|business|company|karobar|office|account)\b|(?:just|also|have|already|finally|then|now)\b|(?:(?:ہماری|میری)\s+)?(?:دکان|کاروبار)\s)`;
 const MOVE_AUX = 'huay|hue|huye|hua|hui|kiye|kiya|kie|hain|hai|hen|gaye|gaya|gayi|diye|diya|de|kar|di';
 
 const either = (words: string) => `(?:${words.replaceAll('\n', '|').replaceAll(' ', String.raw`\s+`)})`;
@@ -50,7 +51,7 @@ const MOVE_RULES: readonly (readonly [PersonMovement['kind'], RegExp])[] = [
   ['payment', shape('A (?:paid|given|sent|transferred) to P')],
   ['receipt', shape('(?:(?:i|we) )?(?:received|got|collected) from P A')],
   ['receipt', shape('A (?:received|collected) from P')],
-  ['payment', shape(`P ne (?:(?:mujh|hum|ham) se )?A ${ending(MOVE_TAKE, MOVE_AUX)}`)],
+  ['payment', shape(`${NOT_US}P ne (?:(?:mujh|hum|ham) se )?A ${ending(MOVE_TAKE, MOVE_AUX)}`)],
   ['payment', shape(`${NOT_US}P ko A ${ending(MOVE_GET, MOVE_AUX)}`)],
   ['receipt', shape(`P se A ${ending(MOVE_RECEIVE, MOVE_AUX)}`)],
   ['receipt', shape(`A P se ${ending(MOVE_RECEIVE, MOVE_AUX)}`)],
@@ -63,12 +64,13 @@ const MOVE_RULES: readonly (readonly [PersonMovement['kind'], RegExp])[] = [
       `P سے A ${ending('مل گئے|مل گیا|آ گئے|آگئے|ملے|ملا|ملی|لیے|لئے|لیا|وصول|آئے', 'ہوئے|ہوئی|ہوا|کیے|کئے|کیا|ہیں|ہے')}`,
     ),
   ],
-  ['payment', shape(`P نے (?:(?:مجھ|ہم) سے )?A ${ending('لیے|لئے|لیا|لے لیے', 'ہیں|ہے')}`)],
+  ['payment', shape(`${NOT_US}P نے (?:(?:مجھ|ہم) سے )?A ${ending('لیے|لئے|لیا|لے لیے', 'ہیں|ہے')}`)],
   ['receipt', shape(`P نے A ${ending('دیے|دیئے|دیا|دی|بھیجے|بھیج دیے|واپس کیے|واپس کیا|ادا کیے', 'ہیں|ہے')}`)],
+  ['payment', shape(`${NOT_US}P کو A ${ending('مل گئے|مل گیا|ملے|ملا', 'ہیں|ہے')}`)],
   [
     'payment',
     shape(
-      `P کو A ${ending('مل گئے|مل گیا|ملے|ملا|دیے|دیئے|دیا|دی|بھیجے|بھیج دیے|بھیج دیا|واپس کیے|واپس کیا|ادا کیے|ادا کیا', 'ہیں|ہے|گئے')}`,
+      `P کو A ${ending('دیے|دیئے|دیا|دی|بھیجے|بھیج دیے|بھیج دیا|واپس کیے|واپس کیا|ادا کیے|ادا کیا', 'ہیں|ہے|گئے')}`,
     ),
   ],
   ['payment', shape(`${NOT_US}P (?:has )?(?:received|got|took|collected) A from (?:us|me)`)],
@@ -114,7 +116,7 @@ const RUPEES = alone(String.raw`rs\.?|pkr|rupees?|rupaye?|روپے|روپیہ|ر
 const ELSEWHERE = alone('into|in|mein|men|for|میں');
 /** "Ali ne mujhe 5000 diye": the business is the other side anyway. */
 const OURSELVES = alone(
-  'maine|mene|main ne|mein ne|ham ne|hum ne|hamne|humne|mujhe|mujhay|hamen|hamein|humein|hamko|humko|میں نے|ہم نے|مجھے|ہمیں',
+  'maine|mene|main ne|mein ne|ham ne|hum ne|hamne|humne|mujhe|mujhay|hamen|hamein|humein|hamko|humko|mujhko|(?:ham|hum|mujh) ko|میں نے|ہم نے|مجھے|ہمیں|(?:ہم|مجھ) کو',
 );
 
 /** What is owed says why the money moved, and changes nothing: "for old balance", "against invoice 22". */
@@ -124,12 +126,18 @@ const OWED = [
   /(?<=\s)(?:(?:puran[aei]|pichl[aei]) )?(?:udhaa?r|khat[ae]|hisaa?b|balance|baqaya)(?: (?:ke|ka|ki|mein se|mein))? (?=\d)/,
   /(?<=\s)(?:(?:پرانے|پرانا|پچھلے) )?(?:ادھار|کھاتے|حساب|بیلنس|بقایا)(?: (?:کے|کا|کی|میں سے|میں))? (?=\d)/,
 ];
+const PASSIVE =
+  /^(\D+?) (?:(?:(?:has|have|had) )?been|was|were|is|are|am|got) (?:paid|given|sent|transferred(?!.* to )) (?=(?:(?:rs|pkr) )?\d)(.*)$/i;
+const US = /^(?:i|we|(?:(?:the|our|my) )?(?:shop|store|business|company))$/i;
+/** Whose it is, isn't told. */
+const DEBT = /\b(?:invoice|balance|dues?|khata)$/i;
+
 /** "Ali was paid 5000" as "i paid ali 5000": who is said first got the money. */
 export const activeVoice = (text: string): string =>
-  text.replace(
-    /^(\D+?) (?:(?:(?:has|have|had) )?been|was|were|is|are|got) (?:paid|given|sent|transferred) (?=(?:(?:rs|pkr) )?\d)/i,
-    'i paid $1 ',
-  );
+  text.replace(PASSIVE, (all, whom: string, rest: string) => {
+    if (US.test(whom)) return `i received ${rest.replace(/ by (?!(?:bank|cash|cheque|online)\b)/i, ' from ')}`;
+    return DEBT.test(whom) ? all : `i paid ${whom} ${rest}`;
+  });
 
 /** A name ends before these: what follows is told of the money. */
 const TOLD_OF_MONEY = /\b(?:from|by|via|through|using|against|towards|not|never)\b/;

@@ -45,7 +45,9 @@ export function readEntry(sentence: string, accounts: readonly SpokenAccount[] |
   const funds = fundsIn(folded(text).replace(OWN_WORDS, ''), reading);
   if (funds) return { ...head, ...funds, problems };
   const movement = personMovement(spoken.text);
-  if (movement) {
+  // "5000 from HBL" is the business's own money.
+  const isOwn = movement?.kind === 'receipt' && NO_VERB.test(spoken.text) && reading.match.find(movement.person, money);
+  if (movement && !isOwn) {
     const amount = isClear ? positive(movement.amount) : null;
     return withPerson(movement, money, { ...head, amount: head.amount ?? amount });
   }
@@ -106,6 +108,8 @@ function withPerson(
   };
 }
 
+const NO_VERB = /^(?:(?:rs|pkr) )?(?:\d\S* )?from /;
+
 /** The currency of the amount, and what ends a sentence. */
 const OWN_WORDS = /(?<=^|\s)(?:rs|pkr|rupees?|rupay)\s+|[.!?]+$/g;
 
@@ -120,7 +124,7 @@ function fundsIn(text: string, reading: Reading): Sides | null {
   }
   const loan = readLoan({ original: reading.sentence, text, today: '' });
   const { kind, account_name: lender, source_name: place, interest } = (loan instanceof Object && loan.liability) || {};
-  if (!kind || kind === 'interest' || interest) return null;
+  if (!kind || kind === 'interest' || interest || STAFF.test(text)) return null;
   const name = `${lender ?? ''} Loan`.trim();
   const heads = { names: [name], missing: missing(name, 'liability', 'Long-term Loan') };
   return funded(
@@ -131,6 +135,10 @@ function fundsIn(text: string, reading: Reading): Sides | null {
     kind === 'borrow' ? 'Loan received in' : 'Loan paid back from',
   );
 }
+
+/** What they are lent is no debt of the business. */
+const STAFF = /\b(?:staff|employees?|workers?)\b/;
+const LENT = /\b(?:gave|given|lent)\b|^ loan to\b/;
 
 interface Heads {
   /** Of the account against which the money stands, the likeliest first. */
@@ -159,8 +167,9 @@ function funded(
 
 const RECEIPT = /\b(?:received?|receipt|got|collected|earned)\b/;
 const SPENDING = /\b(?:paid|pay|spent|spend|gave|given)\b/;
-/** "Sales tax" and "for sale" bring nothing. */
-const SOLD = /\b(?:sold|bech[aei]y?|farokht|cash sales?)\b|^ (?:\S+ )?sales?(?: (?:of|in|by|cash|bank)\b.*)? $/;
+/** "Sales tax", "cash sales return", "for sale" and "delivery of sold goods" bring nothing. */
+const SOLD =
+  /(?<!\b(?:of|on|for) (?:\S+ )?)\bsold\b|\b(?:bech[aei]y?|farokht)\b|\bcash sales?\b(?! (?:returns?|refunds?|discounts?|tax|commission)\b)|^ (?:(?!for )\S+ )?sales?(?: (?:of|in|by|cash|bank)\b.*)? $/;
 const TRANSFER = /\b(?:deposit(?:ed)?|withdr[ae]wn?|transfer(?:red)?|moved?)\b/;
 
 function entryOf(reading: Reading): Sides {
@@ -254,12 +263,11 @@ function payment(reading: Reading): Sides {
   const account =
     purpose &&
     (match.find(purpose, likely) ?? match.find(accountWords(purpose), likely) ?? match.find(purpose, others));
-  const isLent = !account && LOANED.test(purpose ?? '');
-  const debit = account
+  const isLent = LOANED.test(purpose ?? '') && (!account || LENT.test(reading.rest));
+  const named = account
     ? sideOf(account)
-    : purpose && !isLent
-      ? missing(`${expenseName(purpose)} Expense`, 'expense', 'Operating Expense')
-      : { code: '' };
+    : purpose && missing(`${expenseName(purpose)} Expense`, 'expense', 'Operating Expense');
+  const debit = (!isLent && named) || { code: '' };
   if (isLent) problems.push(ASK_LENT);
   if (!purpose) problems.push('Say what the money was for, for example "for entertainment".');
 
@@ -325,10 +333,13 @@ function withoutPayee(rest: string, payee: string): string {
 
 function receipt(reading: Reading): Sides {
   const { rest, chart, money, match, problems } = reading;
-  const named = nameAfter(rest, DESTINATION) || moneyWord(rest);
+  const place = nameAfter(rest, DESTINATION);
+  // "Sold rice to Ali"
+  const isBuyer = SOLD.test(rest) && !moneyWord(place) && !match.find(place, money);
+  const named = (isBuyer ? '' : place) || moneyWord(rest);
   const target = match.find(named, money);
   const debit = target ? sideOf(target) : named ? missingMoney(named) : { code: '' };
-  const payee = title(nameAfter(rest, PAYER));
+  const payee = title(nameAfter(rest, PAYER) || (isBuyer ? nameAfter(rest, PAYEE) : ''));
   const said = nameAfter(rest, PURPOSE);
   // "Sold it for 5000 cash"
   const purpose = /^(?:cash|bank)$/.test(said) ? '' : said;

@@ -51,6 +51,17 @@ test.each([
   ['paid loan 5000 from bank', '+Loan', '1010', '5000', 'Loan paid back from HBL Bank'],
   ['bank loan mila 50000', '1010', '', '50000', 'Received as income'],
   ['sold scrap for 5000 cash', '1000', '', '5000', 'Cash received as income'],
+  ['sold scrap to ali for 5000', '', '', '5000', 'Received from Ali as income'],
+  [
+    'delivery of sold goods 300 cash',
+    '+Delivery Sold Good Expense',
+    '1000',
+    '300',
+    'Cash paid as delivery sold good expense',
+  ],
+  ['cash sales return 500', '+Sale Return Expense', '1000', '500', 'Cash paid as sale return expense'],
+  ['cash was transferred 5000 to bank', '1010', '', '5000', 'Transfer from  to HBL Bank'],
+  ['5000 from HBL', '', '1010', '5000', 'Paid as expense from HBL Bank'],
   ['sales tax 500 cash', '+Sale Tax Expense', '1000', '500', 'Cash paid as sale tax expense'],
   ['chai 200 cash', '6300', '1000', '200', 'Cash paid as tea and entertainment'],
   ['kamrel paid 5000', null, null, '5000', 'Received from Kamrel'],
@@ -104,6 +115,9 @@ test('of several accounts that fit, none is picked', () => {
   expect(entry.credit).toEqual({ code: '', ambiguous: ['Cash in Hand', 'Petty Cash'] });
   expect(readEntry('paid 500 for stationery from petty cash', chart, 'PKR').credit?.code).toBe('1001');
   expect(readEntry('paid kamrel 5000 cash', chart, 'PKR').credit).toBeNull();
+  const loans = [BANK, account('2200', 'Bank Loan', 'liability')];
+  expect(readEntry('gave loan 5000 to ali from bank', loans, 'PKR').debit?.code).toBe('');
+  expect(readEntry('paid 5000 for staff loan from bank', loans, 'PKR').debit?.code).toBe('');
   const taxes = [BANK, account('2100', 'Tax Payable', 'liability'), account('6110', 'Employer Payroll Tax', 'expense')];
   expect(readEntry('paid tax 500 from bank', taxes, 'PKR').debit?.code).toBe('2100');
   const rooms = [CASH, account('6400', 'Office', 'expense'), account('6500', 'Rent', 'expense')];

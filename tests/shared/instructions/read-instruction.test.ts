@@ -280,6 +280,7 @@ paid electricity bill 14,500 => expense.create 14500 [electricity]
 mazdoor ko 800 diye => expense.create 800 [mazdoor]
 ahmed se 5000 wapas liye => receipt.create Ahmed 5000
 Ahmed was paid 5000 => payment.create Ahmed 5000
+I was paid 5000 by Ahmed => receipt.create Ahmed 5000
 paid van insurance 640 by card => expense.create 640 bank [van insurance]
 paid tax 5000 => ?
 
