@@ -62,12 +62,18 @@ test('the dashboard says at once how the shop stands, as the server has it, and 
         { account_id: idOf('1000'), debit: credit, credit: debit },
       ],
     });
+  await page.route('**/reports/expense-breakdown?*', (route) =>
+    route.continue({ url: route.request().url().replace('limit=50', 'limit=1') }),
+  );
   await rent('7', '0');
   await accountsSpentOn.filter({ hasText: 'Rent' }).click();
   await page.locator('.expense-breakdown h3', { hasText: 'account total 107.00' }).waitFor();
-  expect(await page.locator('.expense-breakdown tbody tr').count()).toBe(2);
+  await rent('3', '0');
+  await page.locator('.expense-breakdown [data-part="more"]').click();
+  await page.locator('.expense-breakdown h3', { hasText: 'account total 110.00' }).waitFor();
+  expect(await page.locator('.expense-breakdown tbody tr').count()).toBe(3);
   await page.keyboard.press('Escape');
-  await rent('0', '7');
+  await rent('0', '10');
   await expect.poll(() => cards(page)).toEqual(all);
 
   // From the figure to its report, and back to where one was.

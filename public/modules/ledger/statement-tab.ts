@@ -70,11 +70,11 @@ export function ownStatement(page: Page, host: HTMLElement, draw: Loader): State
   const isOwn = () => host.isConnected && page.active();
 
   async function read(isRenewal: boolean): Promise<void> {
+    isOutdated = false;
     if (!isOwn()) return;
     const token = {};
     newest = token;
     isReading = true;
-    isOutdated = false;
     const active = () => newest === token && isOwn();
     clearScopeErrors(host);
     host.ariaBusy = 'true';

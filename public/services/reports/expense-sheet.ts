@@ -41,6 +41,7 @@ export interface ExpenseCard {
 type Figures = Pick<DashboardExpenses, 'read' | 'local'>;
 
 const PAGE_SIZE = 50;
+const MOST_AT_ONCE = 200;
 
 const TOTALS = [
   ['Total expenses', 'total_minor'],
@@ -186,16 +187,21 @@ function openExpenses(needs: ExpenseCard, { read, local }: Figures): void {
   }
 
   /** False when nobody waits for it any more. */
-  async function readPage(account: ExpenseAccount): Promise<boolean> {
+  async function readPage(account: ExpenseAccount, size = PAGE_SIZE): Promise<boolean> {
     const { id } = account;
     const { as_of, revision } = shown as ExpenseBreakdown & { revision?: unknown };
-    const query = { as_of, account_id: id, expected_revision: String(revision), limit: String(PAGE_SIZE) };
+    const query = { as_of, account_id: id, expected_revision: String(revision), limit: String(size) };
     const answer = await ask({ ...query, ...(cursor !== null && { after: cursor }) });
     if (!isActive()) return false;
     const page = read(answer, needs.currency()) as ExpenseBreakdown & Record<string, unknown>;
     const isNewer = page.revision !== revision;
-    if ((isNewer && cursor !== null) || !Array.isArray(page.transactions)) {
-      refuse('Posted activity changed. Refresh the breakdown.');
+    if (!Array.isArray(page.transactions)) refuse('Posted activity changed. Refresh the breakdown.');
+    if (isNewer && cursor !== null) {
+      // What was posted since has moved the rest: all of them are read from the start.
+      const wanted = Math.min(lines.length + PAGE_SIZE, MOST_AT_ONCE);
+      lines = [];
+      cursor = null;
+      return readPage(account, wanted);
     }
     // A busy shop has always sold something since: all figures go on to the state of these postings.
     if (isNewer) {

@@ -23,3 +23,18 @@ test('a report comes through although sales come in faster than the line answers
   await expect.poll(() => host.textContent).toBe('all sales');
   expect(questions.length).toBe(4);
 });
+
+test('a report that was hidden while something was sold is read again with the next sale', async () => {
+  const host = document.createElement('div');
+  document.body.append(host);
+  let isShown = true;
+  let readings = 0;
+  const statement = ownStatement({ active: () => isShown } as Page, host, async () => void readings++);
+  await statement.load();
+  isShown = false;
+  statement.renew();
+  await Promise.resolve();
+  isShown = true;
+  statement.renew();
+  await expect.poll(() => readings).toBe(2);
+});
