@@ -194,6 +194,9 @@ export function installJournalContext(shell: Shell): JournalContextFunctions {
       saidSaved('Original entry posted locally');
     }
     serve('retry', async () => {
+      // Its month may have been closed since it was entered.
+      const isClosed = shell.closedPeriodFor(String(entryDate ?? shell.isoToday()));
+      if (isClosed && !isEntryInBook('journal', spec.id)) throw new Error(say(PERIOD_IS_CLOSED));
       if ((await submit(form, spec, currency)) && form.isOwned()) showPosted();
     });
     serve('discard', async () => {

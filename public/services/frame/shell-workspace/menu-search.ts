@@ -114,10 +114,12 @@ export function createMenuSearch(
       search('');
     }
     if (event.key !== 'ArrowDown' && event.key !== 'Enter') return;
-    const first = groups.flatMap((group) => group.entries).find(([, entry]) => isShown(entry))?.[1];
+    const shown = groups.flatMap(({ entries }) => entries.flatMap(([, entry]) => (isShown(entry) ? [entry] : [])));
+    const [first] = shown;
     if (!first) return;
     event.preventDefault();
-    if (event.key === 'Enter') first.click();
+    // The page of that name may stand below others that only have to do with it.
+    if (event.key === 'Enter') (shown.find((entry) => entry.querySelector('.nl mark')) ?? first).click();
     else first.focus();
   });
   find('.workspace-search-clear')?.addEventListener('click', () => search(''));

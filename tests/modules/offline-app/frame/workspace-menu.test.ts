@@ -98,6 +98,16 @@ test('a search finds an entry by its label, its group and its English name, and 
   expect(found()).toContain('<mark>Stock</mark> &amp; Items');
 });
 
+test('Enter opens the page of that name before others that have to do with it', () => {
+  const { shell, search, entry } = openMenu();
+  const opened: string[] = [];
+  for (const id of ['generalledger', 'parties']) entry(id)?.addEventListener('click', () => opened.push(id));
+  search('khata');
+  const enter = new KeyboardEvent('keydown', { key: 'Enter', cancelable: true });
+  shell.$('#workspaceMenuSearch')?.dispatchEvent(enter);
+  expect(opened).toEqual(['parties']);
+});
+
 test('neither a search nor the simple view brings back what the business hides', () => {
   vi.stubGlobal('ZarlenInterfaceMode', {
     ...{ effective: () => 'simple', get: () => 'simple', isPhone: () => true, apply: () => 'simple' },
