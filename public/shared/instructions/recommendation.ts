@@ -3,6 +3,7 @@ import type { SpokenAccount, SpokenEntry } from '../voice-entry.ts';
 import type { NamedParty, ProposedAccount, VoiceDirectory, VoiceRecommendation } from '../voice-services.ts';
 import { plainSentence } from './amounts.ts';
 import { namedDays } from './days.ts';
+import { LOANED } from './loan-command.ts';
 
 /**
  * Which accounts and which party of the book a sentence means. An account is taken only for what it really is, and of
@@ -189,5 +190,7 @@ const SOME_DAY = '2001-01-01';
 
 function isForServer(text: string, phrase: string, kind: Kind): boolean {
   const isDated = namedDays(plainSentence(text), SOME_DAY).days.some((day) => day !== SOME_DAY);
-  return isDated || needsServer(phrase) || (kind !== 'transfer' && oneOf('deposit')(phrase));
+  // What somebody lends is no payment of what they owe.
+  const isLoan = (kind === 'receipt' || kind === 'payment') && (LOANED.test(phrase) || oneOf('borrowed lent')(phrase));
+  return isDated || isLoan || needsServer(phrase) || (kind !== 'transfer' && oneOf('deposit')(phrase));
 }

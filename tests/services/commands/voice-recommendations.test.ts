@@ -52,6 +52,7 @@ test.each([
   'received 5 from Ayesha Traders on 3 march',
   'paid 5 tax',
   'paid a deposit of 5 to Ayesha',
+  'borrowed 5 from Ayesha Traders in cash',
 ])('%s is for the server', (words) => expect(openBooks().read(words).requiresOnline).toBe(true));
 
 test('the book is read for its own keepers alone', () => {
