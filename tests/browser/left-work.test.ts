@@ -64,6 +64,40 @@ test('a sale that waits in one business outlives a sign-in to another', async ({
   await expect.poll(sales, { timeout: 20_000 }).toEqual(['100.00']);
 });
 
+test('a cashier is asked before an owner’s waiting sale goes with the page, and again when a switch failed', async ({
+  shop,
+}) => {
+  const { owner, server, expectError } = shop;
+  for (const pattern of [/status of (401|500)/, /net::ERR_FAILED/, /Session/, /sync failed/i]) expectError(pattern);
+  await stock(shop, owner);
+  const cashier = await server.hire(owner, 'cashier');
+  const till = await shop.open();
+  await openCounter(till);
+  await till.route('**/api/sync/push', (route) => route.abort());
+  await till.locator('#posGrid [data-add]').first().click();
+  await till.locator('#posTender').fill('100');
+  await till.keyboard.press('Control+Enter');
+  await till.locator('#posSaleDone').waitFor();
+  await owner.post('/auth/sessions/end-others');
+  await till.evaluate(() => ZarlenUploader?.liveSessions().catch(() => {}));
+  await till.locator('#authCard:not(.restoring)').waitFor();
+  await till.locator('#inEmail').fill(cashier.email);
+  await till.locator('#inPass').fill(cashier.password);
+  await till.keyboard.press('Enter');
+
+  const question = till.getByRole('dialog', { name: 'Sign out with unsent records?' });
+  await till.locator('#meChip').click();
+  await question.getByRole('button', { name: 'Cancel' }).click();
+  await question.waitFor({ state: 'detached' });
+  await till.route('**/api/auth/switch-shop', (route) => route.fulfill({ status: 500, json: {} }));
+  await till.locator('#businessBtn').click();
+  await till.getByRole('button', { name: 'Own shop' }).click();
+  const agree = question.getByRole('button', { name: 'Switch business' });
+  await Promise.all([till.waitForResponse('**/api/auth/switch-shop'), agree.click()]);
+  const mayClose = () => till.evaluate(() => dispatchEvent(new Event('beforeunload', { cancelable: true })));
+  expect(await mayClose()).toBe(false);
+});
+
 test('the open bill and a half-typed form come back to their person, and to nobody else', async ({ shop }) => {
   const { owner, server, expectError } = shop;
   for (const pattern of [/status of 401/, /Session/]) expectError(pattern);

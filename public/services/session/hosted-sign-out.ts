@@ -23,8 +23,8 @@ export async function signOut({ page, storage }: Pick<Platform, 'page' | 'storag
 
 /** True when this page has records that the server lacks, or when nobody can tell. */
 export function holdsUnsentWork(inPage = keptByPage()): boolean {
-  // Staff have no book here, but what they entered without a connection waits in the page.
-  if (isHostedAccess()) return inPage > 0;
+  // Staff have no book here, but what they entered without a connection waits in the page, perhaps beside an owner's sales.
+  if (isHostedAccess()) return inPage > 0 || globalThis.ZarlenDB?.keepsUnsentWork() === true;
   try {
     const { ready, blocked, unsupported } = globalThis.ZarlenOpeningBooks?.syncBuckets() ?? NOTHING;
     const { pending, held } = globalThis.__ZARLEN_V6_LOCAL__?.queueSummary() ?? { pending: 0, held: 0 };

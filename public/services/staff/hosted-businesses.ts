@@ -8,15 +8,18 @@ import { signOut } from '../session/hosted-sign-out.ts';
 import { hosted } from './hosted-frame.ts';
 
 /** Binds the button that leads staff to the other businesses in which they work, their own one included. */
-export function setupBusinesses(platform: Platform, mayLeave: (confirmText: string) => Promise<boolean>): void {
+export function setupBusinesses(platform: Platform, mayLeave: () => Promise<boolean>, leaveUnasked: () => void): void {
   const button = hosted('businessBtn');
   const session = () => globalThis.ZarlenTenantSession;
   if (!button) return;
 
   async function switchBusiness(tenantId: string): Promise<void> {
-    if (!(await mayLeave('Switch business'))) return;
+    if (!(await mayLeave())) return;
     await globalThis.ZarlenUploader?.switchShop(tenantId, { reloads: !platform.phone });
-    if (!platform.phone) return globalThis.location.replace(globalThis.location.pathname);
+    if (!platform.phone) {
+      leaveUnasked();
+      return globalThis.location.replace(globalThis.location.pathname);
+    }
     // Staff have their pages by now. The shell starts with the page, and with it the phone forgets its session: the sign-in
     // opens the business that was entered last.
     if (!isHostedAccess()) await signOut(platform);

@@ -117,6 +117,7 @@ async function leave(platform: Platform): Promise<void> {
   const isNamed = !matchMedia(DRAWER).matches;
   const calm = holdsDraft(platform.page) ? ASKED_OVER_BILL : isNamed ? undefined : ASKED;
   if (!(await mayLeave(platform, 'Sign out', calm))) return;
+  leaveUnasked();
   await signOut(platform);
 }
 
@@ -127,9 +128,16 @@ async function mayLeave({ page }: Platform, confirmText: string, otherwise?: Que
   });
   const question = holdsUnsentWork() ? UNSENT : losesDraft(page) ? LOST_BILL : otherwise;
   const mayGo = !question || (await ui.confirm({ ...question, confirmText }));
-  if (mayGo) forgetPerson();
-  if (mayGo && question === UNSENT) globalThis.DodevaVhell?.leaveUnasked?.();
+  hasAgreedToLoss = mayGo && question === UNSENT;
   return mayGo;
+}
+
+let hasAgreedToLoss = false;
+
+/** Belongs after `mayLeave`, once the person really goes: who has to stay is asked again, and keeps what waits. */
+function leaveUnasked(): void {
+  forgetPerson();
+  if (hasAgreedToLoss) globalThis.DodevaVhell?.leaveUnasked?.();
 }
 
 const ASKED: Question = { title: 'Sign out?', danger: false };
@@ -210,7 +218,7 @@ export function setupChrome(platform: Platform): void {
   setupFab(platform);
   setupLanguage(platform);
   setupSearch();
-  setupBusinesses(platform, (confirmText) => mayLeave(platform, confirmText));
+  setupBusinesses(platform, () => mayLeave(platform, 'Switch business'), leaveUnasked);
 }
 
 /** Staff have no settings page: they choose the language of the device in their menu. */
