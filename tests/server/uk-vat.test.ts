@@ -550,12 +550,23 @@ test('under cash accounting an expense on account counts with the money that its
     [5, ['PAYMENT_WITHOUT_DOCUMENT']],
   ]);
 
+  // What the supplier sends back has paid for nothing, also not for what comes later.
+  const back = { amount: '6', date: '2026-07-02', reason: 'Too much', method: 'bank', cash_account_id: idOf('1010') };
+  await owner.post(`/suppliers/${supplier}/refund`, { id: randomUUID(), ...back });
+  const later = { amount: '5', tax_amount: '1', tax_code: 'STDP', account_code: '6900', payment_method: 'ap' };
+  await owner.post('/expenses', { ...later, expense_date: '2026-07-03', party_id: supplier });
+  const july = { from: '2026-07-01', to: '2026-09-30' };
+  for (const { entry_id } of (await working(july)).exceptions) await review(entry_id, ['standard_20']);
+  expect(await quarters()).toEqual([
+    [25, []],
+    [5, []],
+  ]);
   // What was reported for June stays so: whatever is taken back later counts then.
   const [, , june] = await owner.get('/payments');
   await owner.post(`/payments/${june.id}/reverse`, {});
   expect(await quarters()).toEqual([
     [25, []],
-    [6 - 25, []],
+    [5 - 25, []],
   ]);
   const expenses = await owner.get('/expenses');
   const april = expenses.find(({ expense_date }: Answer) => expense_date === '2026-04-10');
@@ -565,7 +576,7 @@ test('under cash accounting an expense on account counts with the money that its
   // The other expense gets its money.
   expect(await quarters()).toEqual([
     [25, []],
-    [6 - 25, []],
+    [5 - 25, []],
   ]);
 });
 

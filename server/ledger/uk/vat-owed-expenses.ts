@@ -9,11 +9,14 @@ export interface OwedExpenses {
   readonly payments: ReadonlySet<string>;
 }
 
-/** An expense on account, or a payment: how much of it has found no counterpart yet. */
+/** A payment, or what it may have gone for: how much of it has found no counterpart yet. */
 interface Open {
   readonly id: string;
-  /** Nobody knows the VAT of what the supplier was owed when the book was opened. */
-  readonly isKnown: boolean;
+  /**
+   * Of a claim: an expense on account; a refund, which is what had been paid for nothing; or what the supplier was owed when the
+   * book was opened, of which nobody knows the VAT.
+   */
+  readonly kind: unknown;
   left: bigint;
 }
 
@@ -38,9 +41,10 @@ export function owedExpenses({ book, tenant }: Pick<ReadCall, 'book' | 'tenant'>
   const paid = new Map<string, Settled[]>();
 
   function count({ claim }: Match, day: string, amount: bigint): void {
+    if (claim.kind !== 'expense') return;
     const of = paid.get(claim.id) ?? [];
     paid.set(claim.id, of);
-    if (claim.isKnown) of.push({ day, amount, by: 'money' });
+    of.push({ day, amount, by: 'money' });
   }
 
   function takeBack(supplier: Supplier, id: string, day: string): void {
@@ -70,19 +74,23 @@ export function owedExpenses({ book, tenant }: Pick<ReadCall, 'book' | 'tenant'>
     }
   }
 
-  for (const { event, party_id, id, day, amount, is_known } of book.all(EVENTS, [tenant.id, SETTLEMENT])) {
+  for (const { event, party_id, id, day, amount, kind } of book.all(EVENTS, [tenant.id, SETTLEMENT])) {
     const supplier = suppliers.get(party_id) ?? { claims: [], payments: [], matches: [] };
     suppliers.set(party_id, supplier);
-    const open = { id: String(id), isKnown: is_known === 1, left: BigInt(String(amount)) };
+    const open = { id: String(id), kind, left: BigInt(String(amount)) };
     if (event === 'owed') supplier.claims.push(open);
     else if (event === 'paid') supplier.payments.push(open);
     else takeBack(supplier, open.id, String(day));
     match(supplier, String(day));
+    // The rest of a refund was for goods that went back, and takes nothing of what is paid later.
+    if (kind === 'refund') open.left = 0n;
   }
 
   const payments = new Set<string>();
   for (const { payments: own, matches } of suppliers.values()) {
-    const unknown = new Set(matches.filter(({ claim }) => !claim.isKnown).map(({ payment }) => payment));
+    const unknown = new Set(
+      matches.filter(({ claim }) => claim.kind === 'opening_balance').map(({ payment }) => payment),
+    );
     for (const payment of own) if (payment.left === 0n && !unknown.has(payment)) payments.add(payment.id);
   }
   return { paid, payments };
@@ -94,10 +102,10 @@ const EVENTS = `
     SELECT source_id AS id, entry_date AS day FROM journal_entries WHERE tenant_id = ?1 AND source_type = 'reversal'
   ), owed AS (
     SELECT l.party_id, iif(e.source_type = 'expense', e.source_id, e.id) AS id, e.entry_date AS day, e.rowid AS place,
-      SUM(l.credit_minor - l.debit_minor) AS amount, e.source_type = 'expense' AS is_known, t.day AS gone_on
+      SUM(l.credit_minor - l.debit_minor) AS amount, e.source_type AS kind, t.day AS gone_on
     FROM journal_entries e JOIN journal_lines l ON l.journal_entry_id = e.id AND l.party_id IS NOT NULL
       JOIN accounts a ON a.id = l.account_id AND a.code = '2000' LEFT JOIN taken t ON t.id = e.id
-    WHERE e.tenant_id = ?1 AND e.source_type IN ('expense', 'opening_balance') AND e.state <> 'superseded'
+    WHERE e.tenant_id = ?1 AND e.source_type IN ('expense', 'opening_balance', 'refund') AND e.state <> 'superseded'
     GROUP BY e.id, l.party_id HAVING amount > 0
   ), loose AS (
     SELECT p.party_id, p.id, p.payment_date AS day, p.rowid AS place, t.day AS gone_on, p.amount_minor
@@ -115,8 +123,8 @@ const EVENTS = `
     WHERE p.tenant_id = ?1 AND p.direction = 'disbursement' AND (p.sync_state <> 'deleted' OR t.day IS NOT NULL)
       AND p.method <> ?2 AND d.details ->> 'is_advance' IS NOT 1 AND p.party_id IS NOT NULL
   )
-  SELECT 1 AS step, 'owed' AS event, party_id, id, day, amount, is_known, place FROM owed
-  UNION ALL SELECT 2, 'paid', party_id, id, day, amount, 1, place FROM loose WHERE amount > 0
-  UNION ALL SELECT 3, 'gone', party_id, id, gone_on, 0, 1, place FROM owed WHERE gone_on IS NOT NULL
-  UNION ALL SELECT 4, 'gone', party_id, id, gone_on, 0, 1, place FROM loose WHERE gone_on IS NOT NULL
+  SELECT iif(kind = 'refund', 3, 1) AS step, 'owed' AS event, party_id, id, day, amount, kind, place FROM owed
+  UNION ALL SELECT 2, 'paid', party_id, id, day, amount, NULL, place FROM loose WHERE amount > 0
+  UNION ALL SELECT 4, 'gone', party_id, id, gone_on, 0, NULL, place FROM owed WHERE gone_on IS NOT NULL
+  UNION ALL SELECT 5, 'gone', party_id, id, gone_on, 0, NULL, place FROM loose WHERE gone_on IS NOT NULL
   ORDER BY day, step, place`;
