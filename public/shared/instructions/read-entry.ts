@@ -171,11 +171,12 @@ const SPENDING = /\b(?:paid|pay|spent|spend|gave|given)\b/;
 const SOLD =
   /(?<!\b(?:of|on|for) (?:\S+ )?)\bsold\b|\b(?:bech[aei]y?|farokht)\b|\bcash sales?\b(?! (?:returns?|refunds?|discounts?|tax|commission)\b)|^ (?:(?!for )\S+ )?sales?(?: (?:of|in|by|cash|bank)\b.*)? $/;
 const TRANSFER = /\b(?:deposit(?:ed)?|withdr[ae]wn?|transfer(?:red)?|moved?)\b/;
+const DEPOSIT = /\bdeposit|\bput (?:in )?(?:cash )?in(?:to)? (?:the |my )?(?:\S+ )?bank\b/;
 
 function entryOf(reading: Reading): Sides {
   const { rest } = reading;
   if (SPENDING.test(rest)) return payment(reading);
-  if (TRANSFER.test(rest)) return transfer(reading);
+  if (TRANSFER.test(rest) || DEPOSIT.test(rest)) return transfer(reading);
   return RECEIPT.test(rest) || SOLD.test(rest) ? receipt(reading) : payment(reading);
 }
 
@@ -212,7 +213,7 @@ const expenseName = (purpose: string) => title(significant(purpose).join(' '));
 
 function transfer(reading: Reading): Sides {
   const { rest, money, match, problems } = reading;
-  const isDeposit = /\bdeposit/.test(rest);
+  const isDeposit = DEPOSIT.test(rest);
   const isWithdrawal = /\bwithdr/.test(rest);
   const has = (word: string) => new RegExp(String.raw`\b${word}\b`).test(rest);
   const cash = has('cash') ? (has('petty cash') ? 'petty cash' : 'cash') : '';
@@ -263,7 +264,8 @@ function payment(reading: Reading): Sides {
   const account =
     purpose &&
     (match.find(purpose, likely) ?? match.find(accountWords(purpose), likely) ?? match.find(purpose, others));
-  const isLent = LOANED.test(purpose ?? '') && (!account || LENT.test(reading.rest));
+  const isLent =
+    /\b(?:lent|borrowed)\b/.test(reading.rest) || (LOANED.test(purpose ?? '') && (!account || LENT.test(reading.rest)));
   const named = account
     ? sideOf(account)
     : purpose && missing(`${expenseName(purpose)} Expense`, 'expense', 'Operating Expense');

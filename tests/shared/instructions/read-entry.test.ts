@@ -49,6 +49,8 @@ test.each([
   ['took 5000 from bank for home', '3000', '1010', '5000', 'Taken by the owner from HBL Bank'],
   ['borrowed 50000 from ali in cash', '1000', '+Ali Loan', '50000', 'Loan received in Cash in Hand'],
   ['paid loan 5000 from bank', '+Loan', '1010', '5000', 'Loan paid back from HBL Bank'],
+  ['lent 5000 to ali from cash', '', '1000', '5000', 'Cash paid to Ali as expense'],
+  ['put 5000 cash in bank', '1010', '1000', '5000', 'Cash in Hand deposited in HBL Bank'],
   ['bank loan mila 50000', '1010', '', '50000', 'Received as income'],
   ['sold scrap for 5000 cash', '1000', '', '5000', 'Cash received as income'],
   ['sold scrap to ali for 5000', '', '', '5000', 'Received from Ali as income'],
