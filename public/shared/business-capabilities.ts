@@ -432,10 +432,10 @@ const RECEIPT = ['money.receipts.create', 'money.receipts.post'];
 
 /** What a customer is to pay, also where it is agreed before it is invoiced: the invoice takes its discount from there. */
 const DISCOUNTED =
-  /^\/(sales|pos\/checkout|invoices(\/[^/]+)?|recurring-invoices|quotations|sales-orders|customer-pos(\/[^/]+\/invoice)?)$/;
+  /^\/(sales|pos\/checkout|invoices(\/[^/]+)?|recurring-invoices|quotations|sales-orders|customer-pos(\/[^/]+\/invoice)?|jobs|job-cards)$/;
 
 /** The lists of lines in their bodies. */
-const LINES = ['items', 'service_items', 'lines'];
+const LINES = ['items', 'service_items', 'lines', 'parts', 'labour'];
 
 /** Requests that do the work of a second feature as well, and so need its rights too. */
 const EXTRA_KEYS: ExtraKeys[] = [

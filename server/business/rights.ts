@@ -44,7 +44,8 @@ const RIGHTS: Readonly<Record<string, Rights>> = {
   'sales.quotations': { read: ['invoice.view'], write: ['invoice.create'] },
   'sales.orders': { read: ['invoice.view'], write: ['invoice.create'] },
   'sales.returns': { read: ['invoice.view'], write: ['invoice.create', 'pos.refund'] },
-  'sales.discounts': { read: ['invoice.view'], write: ['invoice.create', 'pos.use'] },
+  // Whoever writes down work agrees on its price.
+  'sales.discounts': { read: ['invoice.view'], write: ['invoice.create', 'pos.use', 'job.create', 'jobcard.create'] },
   'purchases.bills': {
     read: ['bill.view', 'purchase.view'],
     write: ['bill.create', 'purchase.create'],

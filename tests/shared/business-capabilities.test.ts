@@ -76,6 +76,7 @@ test.each<[method: string, path: string, body: object | undefined, keys: string[
   ['POST', '/sales-orders', { discount: '5' }, ['sales.orders.create', 'sales.discounts.create']],
   ['PUT', '/invoices/5', { items: [{ discount_percent: '5' }] }, ['sales.invoices.edit', 'sales.discounts.create']],
   ['POST', '/quotations', { lines: [{ discount_percent: '0' }] }, ['sales.quotations.create']],
+  ['POST', '/job-cards', { labour: [{ discount: '5' }] }, ['operations.workshop.create', 'sales.discounts.create']],
   ['POST', '/invoices/5/reverse', undefined, ['sales.invoices.reverse', 'accounting.reversals.reverse']],
   ['GET', '/sales/5/print', undefined, ['sales.invoices.print', 'sales.printing.print']],
   ['GET', '/sales/5/export', undefined, ['sales.invoices.export', 'sales.printing.export']],
