@@ -7,6 +7,8 @@ export interface ShellPresence {
   applyModuleVisibility?(modules: readonly string[] | null): void;
   /** Whoever leaves the page has agreed to what goes with it: the browser needn't ask again. */
   leaveUnasked?(): void;
+  /** The email of whoever has to sign in on this page again, because it alone still has their unsent records. */
+  leftBy?(): string | undefined;
   /** Fails while something of this device hasn't reached the server. */
   assertAllSent?(): void;
 }

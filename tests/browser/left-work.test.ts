@@ -64,7 +64,7 @@ test('a sale that waits in one business outlives a sign-in to another', async ({
   await expect.poll(sales, { timeout: 20_000 }).toEqual(['100.00']);
 });
 
-test('a cashier is asked before an owner’s waiting sale goes with the page, and again when a switch failed', async ({
+test('an owner’s waiting sale outlives a cashier on the same page, and nobody gives it up unasked', async ({
   shop,
 }) => {
   const { owner, server, expectError } = shop;
@@ -96,6 +96,16 @@ test('a cashier is asked before an owner’s waiting sale goes with the page, an
   await Promise.all([till.waitForResponse('**/api/auth/switch-shop'), agree.click()]);
   const mayClose = () => till.evaluate(() => dispatchEvent(new Event('beforeunload', { cancelable: true })));
   expect(await mayClose()).toBe(false);
+
+  await till.unroute('**/api/sync/push');
+  await cashier.post('/auth/sessions/end-others');
+  await till.evaluate(() => ZarlenUploader?.liveSessions().catch(() => {}));
+  await till.getByRole('button', { name: `Sign in as ${cashier.email}` }).waitFor();
+  await till.getByRole('button', { name: `Sign in as ${owner.email}` }).click();
+  await till.getByRole('textbox', { name: 'Password' }).fill(owner.password);
+  await till.keyboard.press('Enter');
+  const sales = async () => (await owner.get('/sales')).map((sale: { total_exact: string }) => sale.total_exact);
+  await expect.poll(sales, { timeout: 20_000 }).toEqual(['100.00']);
 });
 
 test('the open bill and a half-typed form come back to their person, and to nobody else', async ({ shop }) => {

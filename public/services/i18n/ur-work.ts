@@ -3890,6 +3890,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Save payment on this device': 'ادائیگی اس ڈیوائس پر محفوظ کریں',
   'Sign in as somebody else': 'کسی اور کے نام سے سائن اِن کریں',
   'Sign in again to send what waits': 'جو بھیجنا باقی ہے اس کے لیے دوبارہ سائن اِن کریں',
+  'What {person} entered is kept only by this page until they sign in here.':
+    '{person} کے اندراج صرف اسی صفحے میں محفوظ ہیں، جب تک وہ یہاں سائن اِن نہ کریں۔',
+  'Sign in as {person}': '{person} کے نام سے سائن اِن کریں',
   'Your session has ended. What you entered without a connection is kept only by this page.':
     'آپ کا سائن اِن ختم ہو گیا۔ انٹرنیٹ کے بغیر لکھے گئے اندراج صرف اسی صفحے میں محفوظ ہیں۔',
   'Kept only by this page: leave it open until it is uploaded.':

@@ -21,6 +21,16 @@ export function forgetPerson(): void {
   last = undefined;
 }
 
-export const leftWork = (): boolean => !recordsOwner() && last !== undefined && keptByPage(last.owner) > 0;
+/**
+ * The emails of those who may go on here when a session has ended and the page must stay: first whoever left the work. An
+ * owner's sales may wait here, too, from before somebody of the staff signed in.
+ */
+export function leftWork(): readonly string[] {
+  if (recordsOwner()) return [];
+  const owner = globalThis.DodevaVhell?.leftBy?.();
+  const isOwn = last !== undefined && keptByPage(last.owner) > 0;
+  if (!owner && !isOwn) return [];
+  return [...new Set([owner, last?.email].filter((email) => email !== undefined))];
+}
 
-export const comeBack = (): Promise<boolean> => signInAgain(last?.email);
+export const comeBack = (email: string | undefined): Promise<boolean> => signInAgain(email);

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../packages/shared/record.ts';
-import { say } from '../../core/phrases.ts';
+import { inMarkup, say } from '../../core/phrases.ts';
 import { esc, hashParts, html, icons, safeHtml, state, ui } from '../../core.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { signedIn } from '../../shared/owner-snapshot.ts';
@@ -29,7 +29,8 @@ export async function render({ clock }: Pick<Platform, 'clock'>): Promise<void> 
   markActive(path);
   closeMenus();
 
-  if (isEntrance(location.hash) && leftWork()) return showSessionEnded(view);
+  const people = isEntrance(location.hash) ? leftWork() : [];
+  if (people.length > 0) return showSessionEnded(view, people);
   const module = moduleForRoute(path);
   if (module && globalThis.__ZARLEN_ME__ && !opensWithModules(path)) return showModuleOff(view, module, owner);
   if (isClosedToCounter(path)) return showRestricted(view, path);
@@ -61,16 +62,25 @@ export function panel(icon: 'shield' | 'alert', title: string, ...content: strin
 
 export const retryButton = () => html`<button type="button" class="btn btn--primary" data-reload>Retry</button>`;
 
-function showSessionEnded(view: HTMLElement): void {
+function showSessionEnded(view: HTMLElement, people: readonly string[]): void {
+  const [person = '', another] = people;
+  const reason = another
+    ? inMarkup(['What {person} entered is kept only by this page until they sign in here.', { person }])
+    : inMarkup('Your session has ended. What you entered without a connection is kept only by this page.');
   view.innerHTML = panel(
     'shield',
     'Sign in again to send what waits',
-    html`<p>Your session has ended. What you entered without a connection is kept only by this page.</p>`,
-    html`<button type="button" class="btn btn--primary">Sign in again</button>`,
+    html`<p>${reason}</p>`,
+    ...people.map((email) => {
+      const look = email === person ? 'btn btn--primary' : 'btn';
+      const label = another ? inMarkup(['Sign in as {person}', { person: email }]) : inMarkup('Sign in again');
+      return html`<button type="button" class="${look}">${label}</button>`;
+    }),
     // The browser asks before it leaves the page.
     html`<p><a href="?auth=login">Sign in as somebody else</a></p>`,
   );
-  view.querySelector('button')?.addEventListener('click', () => void comeBack());
+  for (const [at, button] of view.querySelectorAll('button').entries())
+    button.addEventListener('click', () => void comeBack(people[at]));
 }
 
 async function showModuleOff(view: HTMLElement, module: string, owner: OwnedView): Promise<void> {

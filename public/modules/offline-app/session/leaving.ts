@@ -2,6 +2,7 @@ import { say } from '../../../core/phrases.ts';
 import { keptByPage } from '../../../services/offline/kept-by-page.ts';
 import { isKeptByPageOnly } from '../../../shared/device-book.ts';
 import { listen } from '../../../shared/events.ts';
+import { fullBookAllowed } from '../../../shared/offline-access.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { TenantIdentity } from '../../../shared/tenant-identity.ts';
 import type { Shell } from '../context.ts';
@@ -59,7 +60,13 @@ export function installLeaving(shell: Shell): LeavingFunctions {
   }
   listen(platform.page, 'zarlen:sync-presented', ({ pending }) => note(pending));
   // What the screen says may be some seconds old, and the last sale younger.
-  listen(platform.page, 'zarlen:tenant-leaving', () => note(callIfThere('queueSnapshot')?.pending ?? null));
+  let leftBy: string | undefined;
+  listen(platform.page, 'zarlen:tenant-leaving', () => {
+    const pending = callIfThere('queueSnapshot')?.pending ?? null;
+    note(pending);
+    const person = globalThis.ZarlenTenantSession?.context();
+    if (pending && person && fullBookAllowed(person.role)) leftBy = person.email;
+  });
   listen(platform.page, 'zarlen:tenant-active', ({ tenantId, userId }) => {
     shell.$(`#${LEFT_BEHIND}`)?.remove();
     const left = [...waiting.values()].find((other) => other.userId === userId && other.tenantId !== tenantId);
@@ -72,6 +79,11 @@ export function installLeaving(shell: Shell): LeavingFunctions {
   function leaveUnasked(): void {
     hasAgreed = true;
   }
-  if (globalThis.DodevaVhell) globalThis.DodevaVhell.leaveUnasked = leaveUnasked;
+  if (globalThis.DodevaVhell) {
+    Object.assign(globalThis.DodevaVhell, {
+      leaveUnasked,
+      leftBy: () => (!hasAgreed && keepsUnsentWork() ? leftBy : undefined),
+    });
+  }
   return { leaveUnasked };
 }
