@@ -5,11 +5,17 @@ export { messageOf } from '../../packages/shared/message-of.ts';
 /** What browsers say of a lost line is for programmers. */
 const LOST_LINE = /^(failed to fetch|networkerror|network error|load failed)/i;
 
+/** Something between the page and the server answered in its place. */
+const BARE_STATUS = /^HTTP 5\d\d$/;
+
 const NO_ANSWER = 'The server did not answer.';
 
 /** What went wrong, as a sentence for the person. `otherwise` is said where the failure has no words. */
-export const reasonOf = (error: unknown, otherwise = NO_ANSWER): string =>
-  error instanceof TypeError && LOST_LINE.test(error.message) ? NO_ANSWER : wordsOf(error) || otherwise;
+export function reasonOf(error: unknown, otherwise = NO_ANSWER): string {
+  if (error instanceof TypeError && LOST_LINE.test(error.message)) return NO_ANSWER;
+  const words = wordsOf(error);
+  return words && !BARE_STATUS.test(words) ? words : otherwise;
+}
 
 /** The name of the failure, for the program. */
 export const codeOf = (error: unknown): unknown =>

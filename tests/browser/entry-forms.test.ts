@@ -8,8 +8,11 @@ async function openBook(shop: Shop): Promise<Page> {
   // What runs in the background says that it can't reach the server.
   shop.expectError(/device is offline|when fetching the script/);
   const page = await shop.open({ width: 360 });
+  // The lists have the chart before the device book does.
   await page.waitForFunction(
-    () => globalThis.__ZARLEN_V6_LOCAL__ && globalThis.D?.accounts.some(({ c }) => c === '6200'),
+    () =>
+      globalThis.D?.accounts.some(({ c }) => c === '6200') &&
+      globalThis.__ZARLEN_V6_LOCAL__?.raw().get("SELECT 1 FROM accounts WHERE code = '6200'"),
   );
   return page;
 }

@@ -6,7 +6,7 @@ import { startSqlEngine } from '../../../local/sql-engine.ts';
 import { gotNoAnswer } from '../../../shared/api-error.ts';
 import { fullBookAllowed } from '../../../shared/offline-access.ts';
 import { isLongPassphrase } from '../../../shared/passphrase.ts';
-import { codeOf, reasonOf } from '../../../shared/reason-of.ts';
+import { codeOf, messageOf, reasonOf } from '../../../shared/reason-of.ts';
 import { localKeys } from '../../../shared/storage-keys.ts';
 import type { Shell } from '../context.ts';
 import { formControls } from '../form-controls.ts';
@@ -175,6 +175,6 @@ function sentenceOf(error: unknown): string {
   const reason = reasonOf(error, 'Sign in failed. Check your email and password.');
   // A web page in the place of an answer comes from a network in between.
   const isUnreachable =
-    code === 'API_PROTOCOL_ERROR' || gotNoAnswer(error) || /network unavailable|^HTTP 5\d\d$/i.test(reason);
+    code === 'API_PROTOCOL_ERROR' || gotNoAnswer(error) || /network unavailable|^HTTP 5\d\d$/i.test(messageOf(error));
   return isUnreachable ? UNREACHABLE : reason;
 }
