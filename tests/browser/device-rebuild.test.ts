@@ -86,17 +86,15 @@ test('a rebuild that ends at any step can be begun again', { timeout: 240_000 },
   for (;;) {
     const load = page.waitForEvent('load').then(() => 'cut' as const);
     const run = page
-      .evaluate((cut) => {
-        let steps = 0;
+      .evaluate((cuts) => {
         return ZarlenDeviceRebuild?.run((step) => {
-          steps += 1;
-          if (steps <= cut) return;
+          if (cuts.includes(step)) return;
           sessionStorage.setItem('cut at', step);
           location.reload();
           // Nothing more is done by this page.
           for (const end = performance.now() + 200; performance.now() < end; );
         });
-      }, cuts.length * 2)
+      }, cuts)
       .catch(() => load);
     const outcome = await Promise.race([load, run]);
     if (outcome !== 'cut') {

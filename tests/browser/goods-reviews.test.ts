@@ -274,7 +274,7 @@ test('a job is completed and invoiced, and a booking cancelled, each from what i
   await press(complete, 'Review action');
   await press(page, 'Confirm service action');
   await complete.getByText('Service action saved.').waitFor();
-  await press(complete, 'Close');
+  await press(complete, 'Done');
 
   const { revision } = await owner.get(`/jobs/${job}`);
   const invoice = { action: 'jobinvoice', source_id: job, source_label: 'JOB-000001', total: '1200.00', date: today() };

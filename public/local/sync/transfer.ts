@@ -57,8 +57,8 @@ export abstract class Transfer<Running extends string, Status> {
       this.status = 'error';
       throw this.lastError;
     } finally {
-      // Many a run ends with no other word, and the last one said that it was under way.
-      this.#progressIfHeard();
+      // Many a run ends with no other word, and the last one said that it was under way. A session that is over has no books.
+      if (this.#owner.holds()) this.#progressIfHeard();
     }
   }
 
