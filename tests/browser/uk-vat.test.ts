@@ -280,3 +280,16 @@ test('the journal of a reverse charge names the line that it is about', async ({
   await vat.getByText('reverse charge · original net GBP 250.00').waitFor();
   expect(await vat.getByLabel('Journal evidence state').inputValue()).toBe('reviewed');
 });
+
+test('the terms of a VAT scheme can be entered beside their microphones', async ({ shop }) => {
+  const { owner } = await openUKShop(shop.server);
+  const { vat } = await openVAT(shop, owner, { microphones: true });
+  const turnover = vat.getByRole('textbox', { name: 'Expected taxable turnover, next 12 months (GBP)', exact: true });
+  const scheme = vat.getByLabel('VAT accounting scheme', { exact: true });
+  await vat.locator('.voice-wrap').first().waitFor();
+  expect(await turnover.isVisible()).toBe(false);
+  await scheme.selectOption({ label: 'Cash accounting' });
+  await turnover.fill('180000');
+  await scheme.selectOption({ label: 'Standard / accrual' });
+  expect(await vat.getByText('Expected taxable turnover').isVisible()).toBe(false);
+});

@@ -1,6 +1,6 @@
 import { element } from '../../core/element.ts';
 import { fieldsOf, refuse } from '../values/answer-reading.ts';
-import type { UKChoices } from './fields.ts';
+import { placeOf, type UKChoices } from './fields.ts';
 import type { Fields, PreparationTools } from './preparation-tools.ts';
 
 // What a saved draft holds, for the fields that begin with it
@@ -88,7 +88,7 @@ export function showIf(
 ): void {
   for (const one of asked) {
     one.disabled = !isShown;
-    const area = one instanceof HTMLFieldSetElement ? one : one.parentElement;
+    const area = one instanceof HTMLFieldSetElement ? one : placeOf(one);
     if (area) area.hidden = !isShown;
   }
 }

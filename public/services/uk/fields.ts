@@ -69,6 +69,9 @@ export const inWords = (code: unknown): string => String(code ?? '').replaceAll(
 
 type Control = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
 
+/** A field with its label. Between the two may stand what holds its microphone. */
+export const placeOf = (control: Control): HTMLElement | null => control.closest<HTMLElement>('.fld');
+
 export function createUKFields({ random }: Platform, words: UKWords, active: () => boolean): UKFields {
   const offerLast = lastReviews();
 

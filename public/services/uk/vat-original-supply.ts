@@ -3,7 +3,7 @@ import { element } from '../../core/element.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import type { SearchedChoice } from '../dialogs/narrow-choices.ts';
 import { type Fields, fieldsOf, isText } from '../values/answer-reading.ts';
-import { inWords } from './fields.ts';
+import { inWords, placeOf } from './fields.ts';
 import { offerChoices } from './offer-choices.ts';
 import { offerRecords, readJournals } from './offer-records.ts';
 import { nameOf, type OriginalSupply, readOriginalSupply } from './vat-answers.ts';
@@ -143,7 +143,7 @@ export function originalSupply(
     /** Shows what the policy asks for. What is hidden takes no part in the form. */
     need(needed: OriginalNeeded): void {
       el.hidden = el.disabled = needed === 'none';
-      for (const control of [line.parentElement, rule.parentElement, loadRules]) {
+      for (const control of [placeOf(line), placeOf(rule), loadRules]) {
         if (control) control.hidden = needed === 'document';
       }
     },

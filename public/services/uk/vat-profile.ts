@@ -1,4 +1,5 @@
 import { type Fields, fieldsOf, isText } from '../values/answer-reading.ts';
+import { placeOf } from './fields.ts';
 import type { VatView } from './vat-view.ts';
 import type { UKChoices } from './workspace-frame.ts';
 
@@ -82,7 +83,7 @@ export function profileForm(view: VatView): void {
     if (scheme.value === 'flat_rate') for (const term of [rate, category, basis]) shown.add(term);
     if (scheme.value === 'annual') for (const term of [interim, estimate]) shown.add(term);
     for (const term of [turnover, rate, category, basis, interim, estimate]) {
-      const place = term.parentElement;
+      const place = placeOf(term);
       if (place) place.hidden = !shown.has(term);
     }
     if (scheme.value === 'annual') frequency.value = 'annual';

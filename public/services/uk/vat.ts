@@ -146,7 +146,7 @@ function drawSummary(summary: HTMLElement, { configured, revision, registration 
     element(
       'p',
       { class: 'muted' },
-      'Standard/accrual working only. Cash, flat-rate, annual, retail, margin and complex partial-exemption schemes are unsupported.',
+      'Worked out for standard, cash, flat-rate and annual accounting. Retail, margin and complex partial-exemption schemes are unsupported.',
     ),
   );
 }
