@@ -151,3 +151,15 @@ test('a budget is set, held and copied, and what was paid ahead becomes a cost',
   });
   expect(recognized.suggested_entry.warnings[0]).toContain('is left on Prepaid rent');
 });
+
+test('the name of an own bank account is nobody, unless a customer is called so, too', async ({ server }) => {
+  const owner = await server.signUp();
+  await owner.post('/bank-accounts', { name: 'Meezan', code: '1011', opening_balance: '0' });
+  const charged = await said(owner, 'Meezan ne 500 liye');
+  expect(charged).toMatchObject({ status: 'ready', command: { operation: 'bank.charge' } });
+  expect(entryOf(charged)).toContain('1011 0 500.00');
+  await expect(said(owner, '5000 from Meezan')).rejects.toMatchObject({ code: 'COMMAND_UNCLEAR' });
+  await owner.post('/customers', { name: 'Meezan Traders' });
+  const paid = await said(owner, '5000 from Meezan');
+  expect(entryOf(paid)).toEqual(['1000 5000.00 0', '1100 0 5000.00 Meezan Traders']);
+});

@@ -33,6 +33,10 @@ const LED = String.raw`(?<=^|\s)(?:(?:on|dated?|for) )?`;
 const CLOSED = String.raw`(?: ko)?(?=\s|$|[,.](?!\d))`;
 const day = (pattern: string) => new RegExp(LED + pattern + CLOSED, 'g');
 
+/** "Friday Traders" are no day. */
+const NO_FIRM =
+  '(?! (?:traders?|trading|stores?|mart|super ?market|market|shop|foods?|brothers|bros|sons|enterprises?|compan(?:y|ies)|co|bakery|bazaa?r|cafe|hotel|restaurant|garments|fabrics|pharmacy|mills?|industries)(?=$|[ ,.]))';
+
 const RELATIVE: readonly (readonly [days: number, words: RegExp])[] = [
   [-2, day('(?:day before yesterday|parson|parso|پرسوں)')],
   [-1, day("(?:yesterday(?:'s)?|kal|کل|گزشتہ روز)(?: (?:raat|subah|shaa?m|dopahar|morning|evening|night))?")],
@@ -83,7 +87,7 @@ export function namedDays(sentence: string, today: string): NamedDays {
     const back = (new Date(`${today}T12:00:00Z`).getUTCDay() - weekday + 7) % 7;
     return calendarShift(today, -(back || 7));
   };
-  take(day(`(?:last )?(${WEEKDAYS.join('|')})`), (name = '') => lastOf(WEEKDAYS.indexOf(name)));
+  take(day(`(?:last )?(${WEEKDAYS.join('|')})${NO_FIRM}`), (name = '') => lastOf(WEEKDAYS.indexOf(name)));
   for (const [weekday, names] of URDU_WEEKDAYS.entries()) {
     take(new RegExp(String.raw`(?<=^|\s)(?:${names}) (?:ko|کو)(?=\s|$|[,.])`, 'g'), () => lastOf(weekday));
   }
@@ -98,7 +102,7 @@ function lastDated(date: string, today: string): string | null {
   return real(`${calendarShift(`${today.slice(0, 7)}-01`, -1).slice(0, 7)}-${date.padStart(2, '0')}`);
 }
 
-const OTHER_DAY = day(`(?:tomorrow|(?:last )?(?:${WEEKDAYS.join('|')}))`);
+const OTHER_DAY = day(`(?:tomorrow|(?:last )?(?:${WEEKDAYS.join('|')})${NO_FIRM})`);
 
 /** The sentence without its "kal", "today" or "on monday", and whether that is another day than today. */
 export function withoutDay(sentence: string): { text: string; isOther: boolean } {

@@ -130,6 +130,7 @@ const FOLDS = [
     ['(?:pakra|thama|likh) (?:diy[ae]|di)', 'diye'],
     ['pakr[ae]y?', 'liye'],
     ['banked', 'deposited'],
+    ['handed(?: over)?', 'gave'],
     ['full and final', 'full'],
     ['le (?:kar )?ga(?:y[aei]|i|e)', 'uthaya'],
     ['de (?:kar )?ga(?:y[aei]|i|e)', 'degaya'],

@@ -1,5 +1,5 @@
 import { scaleDecimal, writeShortDecimal } from '../../../packages/shared/decimal.ts';
-import { clauseOf, phrasesOf } from './clause.ts';
+import { type Clause, clauseOf, phrasesOf } from './clause.ts';
 import { blankCommand } from './command.ts';
 import type { Role } from './grammar-words.ts';
 import { type Answer, ASK_AMOUNT, type Sentence } from './sentence.ts';
@@ -37,10 +37,7 @@ const INTEREST = [
 
 /** Money that the business borrows, what it pays back, and the interest: "borrowed 5 lakh from Bilal". */
 export function readLoan({ original, text }: Sentence): Answer {
-  const said = CALLED.reduce(
-    (words, [pattern, one]) => words.replace(pattern, one),
-    text.replace(/['’]s?(?=\s|$)/g, ' ka'),
-  ).replace(/\bborrowed\b/, 'took loan');
+  const said = inOneSpelling(text);
   if (!/\bloan\b/.test(said) || clauseOf(said).verbs.some((verb) => verb === 'sell' || verb === 'buy')) return null;
   // "Installment 20000 interest 2000": either may be the interest.
   if (/\d (?:ka |of )?interest (?:of )?(?:rs )?\d/.test(said)) return ASK_PARTS;
@@ -65,6 +62,21 @@ export function readLoan({ original, text }: Sentence): Answer {
   return principal > 0n
     ? { ...blankCommand(LOAN), total: writeShortDecimal(principal, PLACES), liability }
     : ASK_AMOUNT;
+}
+
+const inOneSpelling = (text: string): string =>
+  CALLED.reduce((words, [pattern, one]) => words.replace(pattern, one), text.replace(/['’]s?(?=\s|$)/g, ' ka')).replace(
+    /\bborrowed\b/,
+    'took loan',
+  );
+
+/** "Ali returned the loan 5000": what the business lent comes back. */
+export function isPaidBack(text: string): boolean {
+  const said = inOneSpelling(text);
+  if (!/\bloan\b/.test(said)) return false;
+  const clause = clauseOf(said);
+  const isTaken = clause.verbs.some((verb) => verb === 'take' || verb === 'receive');
+  return RETURNED_BY.test(text) || (!isTaken && /\b(?:wapis|installment|paid)\b/.test(said) && isByOther(clause));
 }
 
 const LOAN: Operation = 'liability.journal';
@@ -93,13 +105,8 @@ function kindOf(text: string, interest: string | null): Kind | null {
   const clause = clauseOf(text);
   const [verb] = clause.verbs;
   const isBack = /\b(?:wapis|installment)\b/.test(text);
-  const subjects = [
-    ...phrasesOf(clause, 'ne'),
-    ...phrasesOf(clause, 'by').filter(isKnownParty),
-    ...(clause.isVerbLast || !verb ? [] : phrasesOf(clause, 'before')),
-  ];
-  const isOther = subjects.some((words) => !/^(?:(?:i|we|loan|installment|wapis|interest|ka|on|for) ?)+$/.test(words));
-  if (!verb && !isBack) return interest ? 'interest' : null;
+  const isOther = isByOther(clause);
+  if (!verb && !isBack) return interest ? 'interest' : LOAN_FROM.test(text) ? 'borrow' : null;
   if (verb === 'spend') return interest ? 'interest' : null;
   const isTaken = verb === 'receive' || verb === 'take';
   // "Bilal gave us a loan", while he who paid one may have paid back his own.
@@ -107,6 +114,19 @@ function kindOf(text: string, interest: string | null): Kind | null {
   if (isTaken) return isBack || interest ? null : 'borrow';
   const isLent = !isBack && (/\b(?:gave|give|given|sent)\b/.test(text) || phrasesOf(clause, 'to').length > 0);
   return isLent && !/\bpaid\b/.test(text) ? null : 'repay';
+}
+
+/** Out of the business's own money it is lent to somebody. */
+const LOAN_FROM =
+  /^(?:(?:new|an?) )?loan (?:(?:rs )?\d\S* )?from (?!(?:(?:the|my|our) )*(?:petty|cash|bank|till|counter|shop|business|account|online)\b)/;
+
+function isByOther(clause: Clause): boolean {
+  const subjects = [
+    ...phrasesOf(clause, 'ne'),
+    ...phrasesOf(clause, 'by').filter(isKnownParty),
+    ...(clause.isVerbLast || clause.verbs.length === 0 ? [] : phrasesOf(clause, 'before')),
+  ];
+  return subjects.some((words) => !/^(?:(?:i|we|loan|installment|wapis|interest|ka|on|for) ?)+$/.test(words));
 }
 
 /** `apart`: on top of what is paid off; `open`: it may be part of it. */

@@ -1,7 +1,8 @@
 import { type Clause, clauseOf, nameGiven, phrasesOf } from './clause.ts';
-import { blankCommand, blankCommandLine } from './command.ts';
+import { blankCommand, blankCommandLine, type Command } from './command.ts';
 import { VERBS } from './grammar-words.ts';
 import { activeVoice, FEES, personNamed, WALLET_NAMED, WALLET_SENT, WORKER, walletIn } from './person-movement.ts';
+import { ASK_RETURNED } from './return-command.ts';
 import { type Answer, ASK_AMOUNT, ASK_ONE, amountIn, type Sentence } from './sentence.ts';
 import { readTransfer } from './transfer-command.ts';
 import { accountWords, isCost } from './word-order.ts';
@@ -16,6 +17,7 @@ const ASK_METHOD = 'Say either cash or bank. Enter a payment that was split as t
 /** Receipts, payments, expenses, and money that moves between the business's own accounts. */
 export function readMoney({ original, text }: Sentence): Answer {
   const plain = withVerb(settling(activeVoice(text)));
+  if (GOODS_BACK.test(text)) return ASK_RETURNED;
   // Who pays for somebody else, or passes money on, tells two things.
   if (new Set(text.match(/\S+_(?=\s|$)/g)).size > 1) return ASK_ONE;
   const charge = CHARGED.map((words) => words.exec(text)?.[1]).find(Boolean);
@@ -58,6 +60,20 @@ export function readMoney({ original, text }: Sentence): Answer {
     payment_method: way,
     settlement: way || source ? { method: way ?? 'bank', source_name: source } : null,
   };
+}
+
+/** Without a quantity they aren't money either: "maal wapis kiya Ali ko 700". */
+const GOODS_BACK = /^(?=.*\b(?:maal|goods|saa?maa?n|sauda)\b).*\b(?:wapis|returned)\b/;
+
+/** What a sentence tells of money; `open` where it names somebody, and leaves open who paid. */
+export function toldOf(sentence: Sentence, isOwn: (account: string) => boolean): Command | 'open' | null {
+  const answer = readMoney(sentence);
+  if (answer instanceof Object) return answer;
+  if (answer !== ASK_DIRECTION) return null;
+  const clause = clauseOf(methodIn(withVerb(settling(activeVoice(sentence.text)))).rest);
+  const payers = phrasesOf(clause, 'from').filter((words) => !isPurpose(words) && !isOwn(words));
+  const people = clause.verbs.length > 0 ? [...payers, ...subjectsOf(clause)] : payers;
+  return people.length > 0 && phrasesOf(clause, 'to').length === 0 ? 'open' : null;
 }
 
 const CHARGED = [
@@ -107,6 +123,7 @@ function settling(text: string): string {
     .replace(OWN_BILL, (said, party: string, of?: string) => (of && !way ? said : of ? `${party} ${way}` : party))
     .replace(/(?<= ne )(?:bill|khata|udh?a+r)(?: (?:ka|ki|ke|mein))?(?= )/, '')
     .replace(SETTLED, ' ')
+    .replace(/(?<= ko )udh?a+r (?=wapis )/, '')
     .replace(/\b(?:puran[aei]|pichh?l[aei]|ba+qi) (?=(?:rs )?\d)/, '')
     .replace(/\bwapis (?=aay|aya|aye|mil|li)/, '')
     .replace(/\s+/g, ' ')
@@ -127,6 +144,7 @@ const withVerb = (text: string): string =>
     .replace(/\b(?:receipt|payment)s?(?: of)?(?= (?:rs )?\d.* to | to )/, 'paid')
     .replace(/\bpayments? of ((?:rs )?\d\S*) made (?=to )/, 'paid $1 ')
     .replace(/\bpayments? in (?=from )/, 'received ')
+    .replace(/^(?:an? )?(?:(advance )|recovery )(?=(?:(?:of )?(?:rs )?\d\S* )?from )/, 'received $1')
     .replace(/\bpayment made\b|\bmade (?:an? )?payment\b|\brefund(?:ed)?\b/, 'paid')
     .replace(/\b(?:an? |the )?(?:sum|amount)(?: of)? (?=(?:rs )?\d|paid\b|received\b)/, '')
     .replace(/\bwapis (?:kiy[ae]|kie|ki|kar diy[ae]|diy[ae])\b/, 'diye')
@@ -253,9 +271,11 @@ function paid(clause: Clause): Reading {
   const owned = [...phrasesOf(clause, 'of'), ...loose.filter(isPurpose)].map(withoutBill).filter(Boolean);
   const costs = [...phrasesOf(clause, 'for'), ...owned];
   const known = costs.filter(isPurpose);
-  if (known.length > 0) return spent(known, source);
+  // "Ali ko maal ke 5000 diye" pays what is owed to him.
+  const isForGoods = people.length === 1 && known.length > 0 && known.every((words) => STOCK.test(words));
+  if (known.length > 0 && !isForGoods) return spent(known, source);
   // "Bilal ka bill" is owed to him. Who got the money is paid, whatever it was for.
-  if (owned.length > 0 && phrasesOf(clause, 'to').length === 0) return ASK_PURPOSE;
+  if (owned.length > 0 && !isForGoods && phrasesOf(clause, 'to').length === 0) return ASK_PURPOSE;
   const [person] = people;
   // "Paid Bilal for cement" pays him, whatever it was for.
   if (!person) return spent(costs, source);
@@ -276,16 +296,19 @@ function spent(costs: readonly string[], source: string | undefined): Reading {
   // No money of the business lies with a customer or supplier.
   if (source && isKnownParty(source)) return ASK_DIRECTION;
   // "Paid 5000 for cement" may have bought stock, and "for Bilal" is no cost at all.
-  const isClear = costs.every((words) => isPurpose(words) || WORKER.test(words)) && !DUTY.test(cost);
+  const isClear =
+    costs.every((words) => isPurpose(words) || WORKER.test(words)) && !DUTY.test(cost) && !STOCK.test(cost);
   const question = isClear ? null : ASK_COST;
   return { operation: 'expense.create', cost, question, source };
 }
+
+const STOCK = /^(?:the )?(?:maal|stock|goods|saa?maa?n|sauda|items?|purchases?)$/;
 
 /** What was collected for the state is no expense. */
 const DUTY = /\b(?:gst|vat)\b|(?<!council |road |property )\btax\b/;
 
 /** "Al Noor's invoice" is not his name. */
-const partyNamed = (words: string) => (/\b(?:invoice|khata|balance)\b/.test(words) ? null : personNamed(words));
+const partyNamed = (words: string) => (/\b(?:invoice|khata|balance|worth)\b/.test(words) ? null : personNamed(words));
 
 const isPurpose = (words: string) => personNamed(words) === null || isCost(words) || FEES.test(words);
 /** With an amount alone they don't say what happened. */

@@ -83,7 +83,7 @@ const MOVE_RULES: readonly (readonly [PersonMovement['kind'], RegExp])[] = [
 
 /** Money goes for them, or to them by another way. */
 const NOT_A_PERSON = new Set(
-  `rent kiraya kiraaya bill bills bijli electricity gas water salary salaries tankhwah tankhah wages charge charges expense expenses kharch kharcha fuel petrol diesel tea chai lunch office utility utilities internet phone mobile transport freight bank item items sale sales purchase stock maal withdraw deposit loan qarz tax savings petty till galla galle drawer i we me us
+  `rent kiraya kiraaya bill bills bijli electricity gas water salary salaries tankhwah tankhah wages charge charges expense expenses kharch kharcha fuel petrol diesel tea chai lunch office utility utilities internet phone mobile transport freight bank item items sale sales purchase stock maal withdraw deposit loan qarz tax savings petty till galla galle drawer i we me us to
 کرایہ بل بجلی تنخواہ خرچ بینک قرض ٹیکس مال`.split(/\s/),
 );
 
@@ -93,11 +93,11 @@ export const isCostWord = (word: string): boolean =>
 
 /** Services that are paid for as they come. */
 export const FEES =
-  /\b(?:fees?|zakat|donation|fare|parking|toll|courier|postage|delivery|carriage|cartage|labou?r|mazdoori|lunch|dinner|breakfast|nashta|snacks|refreshments?|coffee|taxi|mileage|insurance|subscriptions?|licen[cs]e|software|printing|packaging|packing|loading|unloading|maintenance|servicing|repairs?|cleaning|ads?|advert\w*|marketing|hosting|website|domain|tips?|stationary|accountancy|newspaper|electric|broadband|wi-?fi|telephone|(?:council|road|property) tax|business rates)\b/;
+  /\b(?:fees?|zakat|donations?|charity|chanda|sadqa|sadaqa|khairaa?t|fare|parking|toll|courier|postage|delivery|carriage|cartage|labou?r|mazdoori|lunch|dinner|breakfast|nashta|snacks|refreshments?|coffee|taxi|mileage|insurance|subscriptions?|licen[cs]e|software|printing|packaging|packing|loading|unloading|maintenance|servicing|repairs?|cleaning|ads?|advert\w*|marketing|hosting|website|domain|tips?|stationary|accountancy|newspaper|electric|broadband|wi-?fi|telephone|(?:council|road|property) tax|business rates)\b/;
 
-/** They are paid for their work, and have no balance unless they are on the list of suppliers. */
+/** They are paid for their work or given alms, and have no balance unless they are on the list of suppliers. */
 export const WORKER =
-  /^(?:the |an? )?(?:(?:window|office|shop) )?(?:accountant|solicitor|lawyer|plumber|electrician|mechanic|carpenter|painter|mistri|mazdoor|mazdooron|cleaner|sweeper|chowkidar|driver|labourers?|laborers?|workers?|(?:safai|koor[ae]|pani|paani|akhbar) wal[aey]+)$/;
+  /^(?:the |an? )?(?:(?:window|office|shop) )?(?:accountant|solicitor|lawyer|plumber|electrician|mechanic|carpenter|painter|mistri|mazdoor|mazdooron|cleaner|sweeper|chowkidar|driver|labourers?|laborers?|workers?|(?:safai|koor[ae]|pani|paani|akhbar) wal[aey]+|(?:a |the )?(?:charity|masjid|mosque|madrassa|madrasa|faqeer|faqir|beggar)s?)$/;
 
 const FIXED = /\b(?:(?:supplier|customer) (?:payment|collection)|(?:pay|paid) supplier)\b/i;
 const WALLET = 'jazz ?cash|easy ?pa[iy]sa|sada ?pay|nayapay|جاز ?کیش|ایزی ?پیسہ';
@@ -127,14 +127,18 @@ const OWED = [
   /(?<=\s)(?:(?:پرانے|پرانا|پچھلے) )?(?:ادھار|کھاتے|حساب|بیلنس|بقایا)(?: (?:کے|کا|کی|میں سے|میں))? (?=\d)/,
 ];
 const PASSIVE =
-  /^(\D+?) (?:(?:(?:has|have|had) )?been|was|were|is|are|am|got) (?:paid|given|sent|transferred(?!.* to )) (?=(?:(?:rs|pkr) )?\d)(.*)$/i;
+  /^(\D+?) (?:(?:(?:has|have|had) )?been|was|were|is|are|am|got) (?:paid|given|sent|refunded|repaid|transferred(?!.* to )) (?=(?:(?:rs|pkr) )?\d)(.*)$/i;
 const US = /^(?:i|we|(?:(?:the|our|my) )?(?:shop|store|business|company))$/i;
 /** Whose it is, isn't told. */
 const DEBT = /\b(?:invoice|balance|dues?|khata)$/i;
 
+/** "Money was transferred 5000 to bank": nobody is called so. */
+const MONEY_ITSELF =
+  /^(?:the )?(?:money|funds|amount) (?:(?:has been|have been|was|were|is) )?(?=(?:transferred|moved|sent|paid|given|deposited|withdrawn|received|collected) )/i;
+
 /** "Ali was paid 5000" as "i paid ali 5000": who is said first got the money. */
 export const activeVoice = (text: string): string =>
-  text.replace(PASSIVE, (all, whom: string, rest: string) => {
+  text.replace(MONEY_ITSELF, '').replace(PASSIVE, (all, whom: string, rest: string) => {
     if (US.test(whom)) return `i received ${rest.replace(/ by (?!(?:bank|cash|cheque|online)\b)/i, ' from ')}`;
     return DEBT.test(whom) ? all : `i paid ${whom} ${rest}`;
   });
@@ -173,7 +177,8 @@ export function personMovement(text: string): PersonMovement | null {
     const { person: phrase = '', amount = '' } = pattern.exec(rest)?.groups ?? {};
     if (!phrase) continue;
     // "Insurance paid 5000" and "5000 from bank" tell what the business itself paid.
-    const isOwn = kind === 'receipt' && (FROM_OWN.test(text) || phrase.split(' ').every(isCostOrFee));
+    const isOwn =
+      kind === 'receipt' ? FROM_OWN.test(text) || phrase.split(' ').every(isCostOrFee) : WORKER.test(phrase);
     const person = isOwn || TOLD_OF_MONEY.test(phrase) ? null : personNamed(phrase);
     const method = isBank ? 'bank' : isCash ? 'cash' : null;
     return person === null ? null : { kind, person, amount: amount.replaceAll(',', ''), method };

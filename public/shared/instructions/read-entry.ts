@@ -2,12 +2,15 @@ import type { Phrase } from '../fill-message.ts';
 import type { SpokenAccount, SpokenEntry, SpokenSide } from '../voice-entry.ts';
 import { type AccountMatch, accountMatch } from './account-match.ts';
 import { numbersIn, plainSentence, positive, readAmount, spokenNumbers } from './amounts.ts';
+import { takenBy } from './bank-charge.ts';
 import { namesOtherCurrency } from './currency-words.ts';
 import { withoutDay } from './days.ts';
 import { folded } from './grammar-words.ts';
-import { ASK_LENT, LOANED, readLoan } from './loan-command.ts';
+import { ASK_LENT, isPaidBack, LOANED, readLoan } from './loan-command.ts';
+import { ASK_DIRECTION, toldOf } from './money-command.ts';
 import { DRAWINGS, ownerMoney } from './owner-command.ts';
-import { activeVoice, personMovement } from './person-movement.ts';
+import { activeVoice, type PersonMovement, personMovement, WORKER } from './person-movement.ts';
+import { DOUBTS } from './sentence.ts';
 import { accountWords, fromUrdu, isBankOrCash } from './word-order.ts';
 import { significant, title, wordsOf } from './words.ts';
 
@@ -42,16 +45,47 @@ export function readEntry(sentence: string, accounts: readonly SpokenAccount[] |
     ...{ sentence, chart, money, problems, match: accountMatch() },
     rest: ` ${raw === null ? working : working.replace(raw, ' ')} `.replace(/\s+/g, ' '),
   };
-  const funds = fundsIn(folded(text).replace(OWN_WORDS, ''), reading);
+  const plain = folded(text).replace(OWN_WORDS, '');
+  const funds = fundsIn(plain, reading);
   if (funds) return { ...head, ...funds, problems };
-  const movement = personMovement(spoken.text);
+  if (isPaidBack(plain)) {
+    const back = receipt({ ...reading, rest: reading.rest.replace(/ by /, ' from ') });
+    return { ...head, ...back, credit: { code: '' }, problems: [...problems, ASK_LENT] };
+  }
+  const bank = reading.match.find(takenBy(plain)?.name ?? '', money, true);
+  if (bank && bank.m !== 'cash') {
+    const rest = ` paid bank charges from ${bank.n.toLowerCase()} `;
+    return { ...head, ...payment({ ...reading, rest }), problems };
+  }
+  const movement = personMovement(spoken.text) ?? toldIn(plain, reading);
+  if (movement === 'cost') {
+    return { ...head, ...(kindOf(reading.rest) === 'transfer' ? payment : entryOf)(reading), problems };
+  }
+  if (movement === 'open') {
+    return { ...head, kind: null, debit: null, credit: null, problems: [...problems, ASK_DIRECTION] };
+  }
   // "5000 from HBL" is the business's own money.
-  const isOwn = movement?.kind === 'receipt' && NO_VERB.test(spoken.text) && reading.match.find(movement.person, money);
+  const isOwn =
+    movement &&
+    (NO_VERB.test(spoken.text) || TRANSFER.test(reading.rest)) &&
+    reading.match.find(movement.person, money);
   if (movement && !isOwn) {
     const amount = isClear ? positive(movement.amount) : null;
     return withPerson(movement, money, { ...head, amount: head.amount ?? amount });
   }
-  return { ...head, ...entryOf(reading), problems };
+  return { ...head, ...(isOwn && movement.kind === 'payment' ? transfer(reading) : entryOf(reading)), problems };
+}
+
+/** What the commands make of it: somebody's money, or a bill, that would pass for something else. */
+function toldIn(text: string, { sentence, rest, money, match }: Reading): PersonMovement | 'open' | 'cost' | null {
+  if (LOANED.test(text)) return null;
+  const told = toldOf({ original: sentence, text, today: '' }, (name) => match.find(name, money) !== null);
+  if (told && DOUBTS.test(text)) return 'open';
+  if (!told || told === 'open') return told;
+  const { operation, party_name: person, total: amount, payment_method: way } = told;
+  if (operation === 'expense.create') return 'cost';
+  if (operation !== 'receipt.create' || !person || !amount || kindOf(rest) === 'receipt') return null;
+  return { kind: 'receipt', person, amount, method: way === 'cash' || way === 'bank' ? way : null };
 }
 
 interface Reading {
@@ -87,7 +121,7 @@ const OTHER_CURRENCY = (currency: string): Phrase => [
 ];
 
 function withPerson(
-  { kind, person, method }: NonNullable<ReturnType<typeof personMovement>>,
+  { kind, person, method }: PersonMovement,
   money: readonly SpokenAccount[],
   head: Pick<SpokenEntry, 'amount' | 'problems'>,
 ): SpokenEntry {
@@ -108,7 +142,7 @@ function withPerson(
   };
 }
 
-const NO_VERB = /^(?:(?:rs|pkr) )?(?:\d\S* )?from /;
+const NO_VERB = /^(?:(?:rs|pkr) )?(?:\d\S* )?(?:from|to) /;
 
 /** The currency of the amount, and what ends a sentence. */
 const OWN_WORDS = /(?<=^|\s)(?:rs|pkr|rupees?|rupay)\s+|[.!?]+$/g;
@@ -171,14 +205,16 @@ const SPENDING = /\b(?:paid|pay|spent|spend|gave|given)\b/;
 const SOLD =
   /(?<!\b(?:of|on|for) (?:\S+ )?)\bsold\b|\b(?:bech[aei]y?|farokht)\b|\bcash sales?\b(?! (?:returns?|refunds?|discounts?|tax|commission)\b)|^ (?:(?!for )\S+ )?sales?(?: (?:of|in|by|cash|bank)\b.*)? $/;
 const TRANSFER = /\b(?:deposit(?:ed)?|withdr[ae]wn?|transfer(?:red)?|moved?)\b/;
-const DEPOSIT = /\bdeposit|\bput (?:in )?(?:cash )?in(?:to)? (?:the |my )?(?:\S+ )?bank\b/;
+const DEPOSIT =
+  /\bdeposit|^ (?:(?:cash|sent) )*to (?:the |my |our )?bank\b|\bput (?:in )?(?:cash )?in(?:to)? (?:the |my )?(?:\S+ )?bank\b/;
 
-function entryOf(reading: Reading): Sides {
-  const { rest } = reading;
-  if (SPENDING.test(rest)) return payment(reading);
-  if (TRANSFER.test(rest) || DEPOSIT.test(rest)) return transfer(reading);
-  return RECEIPT.test(rest) || SOLD.test(rest) ? receipt(reading) : payment(reading);
+function kindOf(rest: string): NonNullable<SpokenEntry['kind']> {
+  if (SPENDING.test(rest)) return 'payment';
+  if (TRANSFER.test(rest) || DEPOSIT.test(rest)) return 'transfer';
+  return RECEIPT.test(rest) || SOLD.test(rest) ? 'receipt' : 'payment';
 }
+
+const entryOf = (reading: Reading): Sides => ({ payment, transfer, receipt })[kindOf(reading.rest)](reading);
 
 // Names
 
@@ -249,7 +285,14 @@ function payment(reading: Reading): Sides {
 
   let rest = reading.rest.replace(source.phrase, ' ').replace(/\b(?:in|by|from) cash\b/g, ' ');
   rest = rest.replace(/\bcash\s*$/, ' ');
-  const payee = title(nameAfter(rest, PAYEE)) || namedInCapitals(sentence, (name) => match.find(name, chart) === null);
+  const named = nameAfter(rest, PAYEE);
+  // "5000 to charity"
+  const isCost = WORKER.test(named);
+  const payee = isCost
+    ? ''
+    : title(named) ||
+      namedInCapitals(sentence, (name) => match.find(name, chart) === null && !WORKER.test(name.toLowerCase()));
+  if (isCost) rest = rest.replace(` to ${named}`, ` ${named}`);
   if (payee) rest = withoutPayee(rest, payee.toLowerCase());
 
   rest = rest.replace(/\s+/g, ' ').replace(COMMAND, ' ');
@@ -266,10 +309,10 @@ function payment(reading: Reading): Sides {
     (match.find(purpose, likely) ?? match.find(accountWords(purpose), likely) ?? match.find(purpose, others));
   const isLent =
     /\b(?:lent|borrowed)\b/.test(reading.rest) || (LOANED.test(purpose ?? '') && (!account || LENT.test(reading.rest)));
-  const named = account
+  const head = account
     ? sideOf(account)
     : purpose && missing(`${expenseName(purpose)} Expense`, 'expense', 'Operating Expense');
-  const debit = (!isLent && named) || { code: '' };
+  const debit = (!isLent && head) || { code: '' };
   if (isLent) problems.push(ASK_LENT);
   if (!purpose) problems.push('Say what the money was for, for example "for entertainment".');
 

@@ -1,22 +1,24 @@
 import { NUMBER, plainSentence } from './amounts.ts';
 import { withoutLife } from './asset-command.ts';
+import { takenBy } from './bank-charge.ts';
 import { readBooking } from './booking-command.ts';
 import { asGiven } from './clause.ts';
-import type { Command } from './command.ts';
+import { blankCommand, type Command } from './command.ts';
 import { moneyWords, namesOtherCurrency } from './currency-words.ts';
 import { namedDays } from './days.ts';
 import { folded } from './grammar-words.ts';
 import { readJob } from './job-command.ts';
 import { type KnownNames, withKnownNames } from './known-names.ts';
-import { readMoney } from './money-command.ts';
+import { ASK_DIRECTION, readMoney } from './money-command.ts';
 import { withoutOldDebts } from './opening-command.ts';
 import { readOther } from './other-command.ts';
 import { readAgreement } from './payroll-command.ts';
 import { readQuestion } from './question-command.ts';
 import { readReturn } from './return-command.ts';
-import { type Answer, documentsIn, type Sentence } from './sentence.ts';
+import { type Answer, DOUBTS, documentsIn, type Sentence } from './sentence.ts';
 import { readStock } from './stock-command.ts';
 import { readTrade } from './trade-command.ts';
+import { ASK_ACCOUNTS } from './transfer-command.ts';
 import { alone, spaced } from './words.ts';
 
 /**
@@ -38,6 +40,8 @@ export interface ReadingDay {
   timezone?: string;
   /** Those that the text may hold. Without them a name such as "Rafiq Transport" can look like a cost. */
   names?: KnownNames;
+  /** Whether the business has a bank account of that name, and knows nobody who is called so. */
+  isOwnBank?: (name: string) => boolean;
 }
 
 const UNKNOWN =
@@ -73,7 +77,8 @@ function readAhead(said: string, original: string, { today, currency, timezone =
   return answer && isOtherCurrency(folded(sentence.text), currency) ? OTHER_CURRENCY : answer;
 }
 
-function readStatement(plain: string, original: string, { today, currency, names }: ReadingDay): Answer {
+function readStatement(plain: string, original: string, day: ReadingDay): Answer {
+  const { today, currency, names, isOwnBank = () => false } = day;
   const { text: undated, days } = namedDays(plain, today);
   const priced = folded(undated);
   if (isOtherCurrency(priced, currency)) return OTHER_CURRENCY;
@@ -83,6 +88,14 @@ function readStatement(plain: string, original: string, { today, currency, names
   if (/\d k\b/.test(text) || UNEVEN.test(text)) return SCALE_UNCLEAR;
   const [date = null] = days;
   if (days.length > 1 || (days.length === 1 && (date === null || date > today))) return NO_DAY;
+
+  const taken = takenBy(text);
+  if (taken && (/\S bank$/.test(taken.name) || isOwnBank(taken.name))) {
+    const settlement = { method: 'bank', source_name: asGiven(original, taken.name) } as const;
+    return { ...blankCommand('bank.charge'), date, total: taken.amount, settlement };
+  }
+  // "Ali ne 500 kaat liye" paid less.
+  if (taken?.isDeducted && taken.name !== 'bank') return ASK_DIRECTION;
 
   const documents = documentsIn(text);
   // "Bijli ka bill 8500" names no document: without that number no amount would be left.
@@ -96,6 +109,8 @@ function readStatement(plain: string, original: string, { today, currency, names
     readReturn(whole) ?? readOther(whole) ?? readStock(sentence) ?? readTrade(sentence) ?? readMoney(sentence);
   if (!answer || typeof answer === 'string') return answer;
   const isSettled = answer.operation === 'receipt.create' || answer.operation === 'payment.create';
+  // "5000 from HBL Bank" is the business's own money.
+  if (isSettled && isOwnBank(answer.party_name ?? '')) return ASK_ACCOUNTS;
   return {
     ...answer,
     lines: answer.lines.map((line) => ({ ...line, account_name: line.account_name && spaced(line.account_name) })),
@@ -105,9 +120,6 @@ function readStatement(plain: string, original: string, { today, currency, names
     ...(reference && (isSettled ? { payment: { document_reference: reference } } : { reference })),
   };
 }
-
-const DOUBTS =
-  /(?<=^|\s)(?:not|never|dont|don't|didnt|didn't|nahi|nahin|nai|or|ya|if|agar|will|shall|should|tomorrow|maybe|perhaps|shayad|about|around|approx|se (?:zi?yaa?da|kam)|owes?|den[aei]|denay|len[aei]|lenay|dunga|denge|dega|lunga|lenge|chahiye|cancel|undo|must|asked?|remind|needs?|wants?|promised?|(?:has|have|going)? ?to (?:pay|give|send|receive|collect))(?=$|\s)/;
 
 const SOMEBODY = alone(
   'him|them|he|she|they|her(?= (?:rs |pkr )?\\d|$)|(?:us|un|is|in) ?(?:ko|ne|se)|usay|unhon ?ne|unhein|inhein|اس نے|اس کو|اسے|اس سے|ان کو|ان سے|انہیں|انہوں نے',

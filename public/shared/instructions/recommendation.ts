@@ -2,8 +2,12 @@ import type { Phrase } from '../fill-message.ts';
 import type { SpokenAccount, SpokenEntry } from '../voice-entry.ts';
 import type { NamedParty, ProposedAccount, VoiceDirectory, VoiceRecommendation } from '../voice-services.ts';
 import { plainSentence } from './amounts.ts';
+import { takenBy } from './bank-charge.ts';
 import { namedDays } from './days.ts';
+import { folded } from './grammar-words.ts';
 import { LOANED } from './loan-command.ts';
+import { ASK_DIRECTION } from './money-command.ts';
+import { readTrade } from './trade-command.ts';
 
 /**
  * Which accounts and which party of the book a sentence means. An account is taken only for what it really is, and of
@@ -25,7 +29,9 @@ export function recommendEntry(
   const kind = kindOf({ phrase, entry, isNamed: named.length > 0, debit: accountOf(chart, debit) });
   const type = kind === 'payment' || kind === 'purchase' ? 'supplier' : 'customer';
   const matches = named.filter((party) => party.type === type);
-  const party = named.length === 1 ? (matches[0] ?? null) : null;
+  // "Ali received 5000 cash" leaves open who paid.
+  const isOpen = !entry.kind && (kind === 'receipt' || kind === 'payment');
+  const party = named.length === 1 && !isOpen ? (matches[0] ?? null) : null;
   const sides = checked(kind, accountOf(chart, debit), accountOf(chart, credit), (code) => accountOf(chart, { code }));
   const [debitRole, creditRole] = ROLES[kind];
   const requiresOnline = isForServer(text, phrase, kind);
@@ -34,6 +40,7 @@ export function recommendEntry(
   const problems: Phrase[] = entry.amount
     ? []
     : [...entry.problems, ['Confirm one exact positive amount in {currency}.', { currency }]];
+  if (isOpen && entry.amount) problems.push(ASK_DIRECTION);
   if (!sides.debit) problems.push(`Choose or configure the actual ${debitRole}.`);
   if (!sides.credit) problems.push(`Choose or configure the actual ${creditRole}.`);
   if (provisional || kind === 'receipt' || kind === 'payment') {
@@ -166,6 +173,8 @@ const needsServer = oneOf(
   'tax gst vat withholding advance prepayment yesterday tomorrow kal guzishta parson پیشگی ٹیکس گزشتہ کل پرسوں',
 );
 
+const TRADES: Readonly<Record<string, Kind | undefined>> = { 'sale.create': 'sale', 'purchase.create': 'purchase' };
+
 interface Said {
   phrase: string;
   entry: SpokenEntry;
@@ -175,6 +184,11 @@ interface Said {
 
 function kindOf({ phrase, entry, isNamed, debit }: Said): Kind {
   const isReceipt = entry.kind === 'receipt';
+  // "Ali bought goods on credit" was sold them.
+  const said = folded(phrase);
+  const trade = takenBy(said) ? null : readTrade({ original: phrase, text: said, today: '' });
+  const traded = trade instanceof Object ? TRADES[trade.operation] : undefined;
+  if (traded) return traded;
   if (sells(phrase)) return 'sale';
   if (buys(phrase) || TAKES_GOODS.some((shape) => shape.test(phrase))) return 'purchase';
   if (entry.kind === 'transfer') return 'transfer';

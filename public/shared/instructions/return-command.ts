@@ -10,7 +10,8 @@ const BACK = /(?<=^|\s)(?:returns?|returned|wapi?s|wapas|waapi?s|lauta(?:ya|ye|y
 const DONE = new RegExp(String.raw`${BACK.source}(?: (?:ki|ka|ke|kiya|kiye|kie|hain|kar diye|kar di|karo))*(?=$|\s)`);
 const TAKEN = /(?<=^|\s)(?:li|lia|liya|liye|aaye|aayi|aya|aaya|aye|mile|mila|mili|received|took|got)(?=$|\s)/;
 
-const ASK_WHO = 'Say who returned what, for example "Bilal returned 2 bags cement" or "returned 2 bags to Al Noor".';
+export const ASK_RETURNED =
+  'Say who returned what, for example "Bilal returned 2 bags cement" or "returned 2 bags to Al Noor".';
 
 /** "Bilal returned 2 bags", "return 2 bags to Al Noor", "return 2 bags from INV-105": goods that come or go back. */
 export function readReturn({ original, text }: Sentence): Answer {
@@ -29,9 +30,9 @@ export function readReturn({ original, text }: Sentence): Answer {
 
   const [to] = phrasesOf(clause, 'to');
   const [from = isTaken ? undefined : phrasesOf(clause, 'ne', 'before')[0]] = phrasesOf(clause, 'from', 'by');
-  if (to && from) return ASK_WHO;
+  if (to && from) return ASK_RETURNED;
   const person = personNamed((to ?? from ?? '').replace(/^(?:the )?(?:customer|supplier)$/, ''));
-  if (!person && references.length === 0) return ASK_WHO;
+  if (!person && references.length === 0) return ASK_RETURNED;
   const isBought = to !== undefined || /\b(?:bills?|purchases?)\b/.test(text) || /^bill/i.test(references[0] ?? '');
   return {
     ...blankCommand(isBought ? 'purchase.return' : 'sale.return'),

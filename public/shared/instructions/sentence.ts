@@ -35,3 +35,7 @@ export function amountIn({ pieces }: Clause): string | null {
   const [amount, ...others] = pieces.flatMap((piece) => ('number' in piece ? [piece.number] : []));
   return amount && others.length === 0 && /^(?:[1-9]|0(?:\.|$))/.test(amount) && /[1-9]/.test(amount) ? amount : null;
 }
+
+/** What may not have happened, or not so. */
+export const DOUBTS =
+  /(?<=^|\s)(?:not|never|dont|don't|didnt|didn't|nahi|nahin|nai|or|ya|if|agar|will|shall|should|tomorrow|maybe|perhaps|shayad|about|around|approx|se (?:zi?yaa?da|kam)|owes?|den[aei]|denay|len[aei]|lenay|dunga|denge|dega|lunga|lenge|chahiye|cancel|undo|must|asked?|remind|needs?|wants?|promised?|(?:has|have|going)? ?to (?:pay|give|send|receive|collect))(?=$|\s)/;

@@ -127,7 +127,15 @@ function tradeOf(clause: Clause, method: string | null): boolean | null {
   // "Gave Bilal 5 bags on credit", "2 kilo chawal bilal ko udhaar"
   const givenTo = [...phrasesOf(clause, 'to'), ...phrasesOf(clause, 'after').filter(isKnownParty)];
   const isGiven = has('pay') ? [...takers, ...givenTo].length > 0 : clause.verbs.length === 0 && givenTo.length > 0;
-  const isTrade = isPriced ? isGoods : isCounted && (isOwed || ((isUnit || counted.length > 1) && method !== null));
+  // "Ali ko 700 ka maal udhaar diya"
+  const isStuff =
+    isOwed &&
+    phrasesOf(clause, 'of', 'before', 'after')
+      .concat(numbers.map(({ words }) => words))
+      .some((words) => words !== '' && GOODS.test(words));
+  const isTrade = isPriced
+    ? isGoods || isStuff
+    : isCounted && (isOwed || ((isUnit || counted.length > 1) && method !== null));
   return isGiven && isTrade ? true : null;
 }
 

@@ -2,7 +2,7 @@ import { type Clause, phrasesOf } from './clause.ts';
 import { blankCommand, blankCommandLine } from './command.ts';
 import { type Answer, ASK_AMOUNT, amountIn } from './sentence.ts';
 
-const ASK_ACCOUNTS = 'Say which account the money moved from and to, for example "from cash to bank".';
+export const ASK_ACCOUNTS = 'Say which account the money moved from and to, for example "from cash to bank".';
 
 /** Money that moves between the business's own accounts. Null where somebody else gave or got it. */
 export function readTransfer(clause: Clause): Answer {

@@ -33,10 +33,14 @@ export const isPaidByParty = (call: Preparation['call'], { operation, settlement
 
 function isParty(call: Preparation['call'], said = ''): boolean {
   if (!said || isCash(said) || isBank(said) || findNamed(said, sourcesOf({ call })).likely.length > 0) return false;
-  return (['supplier', 'customer'] as const).some(
-    (type) => findNamed(said, partiesOf({ call }, type)).likely.length > 0,
-  );
+  return isKnown(call, said);
 }
+
+const isKnown = (call: Preparation['call'], said: string): boolean =>
+  (['supplier', 'customer'] as const).some((type) => findNamed(said, partiesOf({ call }, type)).likely.length > 0);
+
+export const isOwnBank = (call: Preparation['call'], said: string): boolean =>
+  findNamed(said, sourcesOf({ call })).meant?.method === 'bank' && !isKnown(call, said);
 
 /** Money between the business's own accounts, and what banks charge and pay. */
 export const OWN_MONEY = {

@@ -21,7 +21,7 @@ import { GOODS } from './goods.ts';
 import { JOBS } from './jobs.ts';
 import { JOURNALS } from './journals.ts';
 import { DEBTS } from './loans.ts';
-import { isPaidByParty, OWN_MONEY, paidOut } from './movements.ts';
+import { isOwnBank, isPaidByParty, OWN_MONEY, paidOut } from './movements.ts';
 import { OPENINGS, openedFor } from './openings.ts';
 import { isOwnCommand, OWN_WORDS, readOwnWords } from './own-words.ts';
 import { PARTIES } from './parties.ts';
@@ -81,6 +81,7 @@ const meantBy = (call: Call, command: Command): Command => openedFor(call, paidT
 const dayOf = (call: Call, text: string): ReadingDay => ({
   ...{ today: call.today, currency: call.tenant.currency, timezone: call.tenant.timezone },
   names: namesIn(call, text),
+  isOwnBank: (name) => isOwnBank(call, name),
 });
 
 /** `routes` are those to which the forms send what they post. */

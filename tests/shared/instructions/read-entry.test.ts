@@ -64,6 +64,17 @@ test.each([
   ['cash sales return 500', '+Sale Return Expense', '1000', '500', 'Cash paid as sale return expense'],
   ['cash was transferred 5000 to bank', '1010', '', '5000', 'Transfer from  to HBL Bank'],
   ['5000 from HBL', '', '1010', '5000', 'Paid as expense from HBL Bank'],
+  ['loan from ali 5000', '', '+Ali Loan', '5000', 'Loan received in cash or bank'],
+  ['ali returned loan 5000 in cash', '1000', '', '5000', 'Cash received as income'],
+  ['hbl ne 500 liye', '+Bank Expense', '1010', '500', 'Paid as bank expense from HBL Bank'],
+  ['hbl charged 500', '+Bank Expense', '1010', '500', 'Paid as bank expense from HBL Bank'],
+  ['5000 to charity', '+Charity Expense', '', '5000', 'Paid as charity expense'],
+  ['5000 to hbl', '1010', '', '5000', 'Transfer from  to HBL Bank'],
+  ['money sent to bank 5000', '1010', '', '5000', ' deposited in HBL Bank'],
+  ['bijli ka bill 4500 jama karwaya', '6100', '', '4500', 'Paid as utilities'],
+  ['kamrel cleared his khata 4500', null, null, '4500', 'Received from Kamrel'],
+  ['kamrel deposited 5000 in hbl', '1010', null, '5000', 'Received from Kamrel'],
+  ['friday traders paid 5000', null, null, '5000', 'Received from Friday Traders'],
   ['sales tax 500 cash', '+Sale Tax Expense', '1000', '500', 'Cash paid as sale tax expense'],
   ['chai 200 cash', '6300', '1000', '200', 'Cash paid as tea and entertainment'],
   ['kamrel paid 5000', null, null, '5000', 'Received from Kamrel'],
@@ -96,6 +107,15 @@ test.each([
   expect(amount).toBeNull();
   expect(problems.map(spoken).join('\n')).toContain(problem);
 });
+
+test.each(['kamrel received 5000 cash', 'kamrel ne 500 kaat liye', 'kamrel still has to pay 500'])(
+  'who paid is asked, not guessed: %s',
+  (words) => {
+    const { kind, debit, credit, problems } = readEntry(words, CHART, 'PKR');
+    expect([kind, debit, credit]).toEqual([null, null, null]);
+    expect(problems.map(spoken).join()).toContain('Say who paid whom');
+  },
+);
 
 test('an amount in words is to be checked', () => {
   const { amount, problems } = readEntry('paid one thousand for tea from cash', CHART, 'PKR');

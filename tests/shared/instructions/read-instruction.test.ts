@@ -306,6 +306,26 @@ rashid ne 5 carton juice uthaya udhaar => sale.create Rashid credit [5 juice]
 nadeem ko 5000 tankhwah cash di => expense.create 5000 cash [salary]
 office rent for march 60,000 paid by cheque => expense.create 60000 bank [office rent]
 
+# Whose money it is, and which way it went
+loan from Rashid 5000 => liability.journal 5000
+Rashid returned loan 5000 => ?
+Rashid was refunded 700 => customer.refund Rashid 700
+Rashid handed over 5000 => receipt.create Rashid 5000
+advance from Rashid 5000 => receipt.create Rashid 5000 #On account
+rashid ko udhar wapis kiya 5000 => payment.create Rashid 5000
+rashid ko maal ke 5000 diye => payment.create Rashid 5000
+rashid ko 700 ka maal udhaar diya => sale.create Rashid 700 credit
+maal wapis kiya rashid ko 700 => ?
+paid 5000 for stock => ?
+rashid ne 500 kaat liye => ?
+money was transferred 5000 to bank => ?
+5000 to charity => expense.create 5000 [charity]
+Friday Traders paid 5000 => receipt.create Friday Traders 5000
+friday Rashid paid 5000 => receipt.create Rashid 5000 2026-12-25
+5000 from HBL Bank => ?
+HBL ne 500 liye => bank.charge 500
+HBL deducted 500 sms charges => bank.charge 500
+
 # Whoever says "him" has to say whom
 gave him 2000 => ?
 usko 2000 diye => ?
@@ -336,7 +356,7 @@ sold sugar 5 kg cash => sale.create cash [5 sugar]
 sold bilal 5 kg cash => ?
 `;
 
-const DAY = { today: '2026-12-28', currency: 'PKR' };
+const DAY = { today: '2026-12-28', currency: 'PKR', isOwnBank: (name: string) => name.toLowerCase() === 'hbl' };
 const NAMES = { parties: ['Haji Karim', 'Rafiq Transport', 'Cash Sale'], goods: ['Pepsi 1.5L', 'Sugar'] };
 
 describe('sentences', () => {
