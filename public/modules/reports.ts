@@ -26,6 +26,7 @@ import {
   isPreset,
   presetRange,
   RANGE_PRESETS,
+  type ReportRange,
   rememberedRange,
   rememberRange,
   typedRange,
@@ -49,7 +50,7 @@ const detailedReports = definePage(async (page) => {
   let chosen: ChosenRange | undefined =
     typedRange(params.get('from'), params.get('to')) ?? rememberedRange() ?? presetRange('This Month');
   /** What is on the screen whole: it can be printed. */
-  let shown: { readonly source: 'displayed' | 'localSummary' } | undefined;
+  let shown: { readonly source: 'displayed' | 'localSummary'; readonly range: ReportRange } | undefined;
 
   addStyle(look);
   root.innerHTML = pageMarkup(chosen);
@@ -73,13 +74,14 @@ const detailedReports = definePage(async (page) => {
     globalThis.ZarlenBusinessAccess?.apply([root]);
   }
 
-  const statement = ownStatement(page, body, async ({ active, get }) => {
-    report();
+  const statement = ownStatement(page, body, async ({ active, get, isRenewal }) => {
+    // In a busy shop the figures are read all the time: what is on the screen can be printed meanwhile.
+    if (!isRenewal) report();
     const { range } = chosen ?? refuse('Choose a real date range with From before To');
     const scope = { ...range, currency: summaryCurrency() ?? '' };
     if (isOffline()) {
       body.innerHTML = deviceMarkup(scope);
-      return report({ source: 'localSummary' });
+      return report({ source: 'localSummary', range });
     }
     const answers = await Promise.allSettled(SECTIONS.map(({ path }) => get(path(range))));
     if (!active()) return;
@@ -100,7 +102,7 @@ const detailedReports = definePage(async (page) => {
         return false;
       }
     }).every(Boolean);
-    if (isWhole) report({ source: 'displayed' });
+    report(isWhole ? { source: 'displayed', range } : undefined);
   });
 
   function choose(now: ChosenRange | undefined): Promise<void> {
@@ -128,15 +130,7 @@ const detailedReports = definePage(async (page) => {
   const { signal } = page;
   for (const change of CONNECTIONS) listen(window, change, () => void statement.load(), { signal });
   for (const change of CHANGES) {
-    listen(
-      window,
-      change,
-      () => {
-        if (page.active()) report();
-        statement.renew();
-      },
-      { signal },
-    );
+    listen(window, change, () => statement.renew(), { signal });
   }
 
   serveActions(page, root, {
@@ -145,7 +139,7 @@ const detailedReports = definePage(async (page) => {
       return printReviewedReport(body, {
         ready,
         reportSource: ready?.source ?? 'displayed',
-        isCurrent: () => page.active() && shown === ready,
+        isCurrent: () => page.active() && shown?.source === ready?.source && shown?.range === ready?.range,
         getSettings: () => page.get('/settings'),
         offline: isOffline(),
       });

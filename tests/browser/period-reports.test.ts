@@ -42,8 +42,21 @@ test('the reports of a period are shown, remembered and printed whole, or say wh
   await print.click();
   await expect.poll(async () => (await printed(page)).at(-1)).toMatch(/Ledger summary/i);
 
-  await page.getByRole('button', { name: 'Export 30-Day PDF' }).click();
+  // While it is read anew after each sale, what is on the screen can be printed.
+  let isSlow = true;
+  await page.route('**/api/reports/customers?*', async (route) => {
+    while (isSlow) await new Promise((done) => setTimeout(done, 50));
+    await route.continue();
+  });
+  const renewal = page.waitForRequest('**/api/reports/customers?*');
+  await page.evaluate(() => dispatchEvent(new CustomEvent('zarlen:remote-change')));
+  await renewal;
+  await print.click({ timeout: 5_000 });
   await expect.poll(async () => (await printed(page)).length).toBe(2);
+  isSlow = false;
+
+  await page.getByRole('button', { name: 'Export 30-Day PDF' }).click();
+  await expect.poll(async () => (await printed(page)).length).toBe(3);
 
   await page.route('**/api/reports/customers?*', (route) => route.fulfill({ status: 500, json: {} }));
   await page.reload();

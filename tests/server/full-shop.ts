@@ -186,7 +186,8 @@ export async function openFullShop(owner: Client): Promise<FullShop> {
   const dates = { planned_start: '2026-03-10', planned_end: '2026-03-10' };
   const batches = { ...dates, order_no: 'MO-0001', product_id: cake.id, bom_id, planned_qty: '20' };
   const production = `/production-orders/${await add('/production-orders', batches)}`;
-  const heads = { wip: accountOf('1300'), inventory: accountOf('1200'), finished_goods: accountOf('1200') };
+  const wip = await add('/accounts', { code: '1250', name: 'Work in Progress', type: 'Asset' });
+  const heads = { wip, inventory: accountOf('1200'), finished_goods: accountOf('1200') };
   await owner.put('/manufacturing/settings', {
     ...Object.fromEntries(Object.entries(heads).map(([name, id]) => [`default_${name}_account_id`, id])),
     default_labor_payable_account_id: accountOf('2200'),

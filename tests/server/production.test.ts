@@ -116,6 +116,28 @@ test('no cost goes to an account that has left the chart: another one has to be 
   ).rejects.toMatchObject({ code: 'PRODUCTION_ACCOUNTS' });
 });
 
+test('no cost goes to an account that is held against the tax report, a bank statement or what parties owe', async ({
+  server,
+}) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  await openWorkshop(owner);
+  const { id: tax } = await owner.post('/accounts', { code: '1310', name: 'Provincial tax', type: 'Asset' });
+  await owner.post('/tax/codes', { code: 'PRA', name: 'PRA', tax_type: 'purchase', receivable_account_id: tax });
+  const accounts: Answer[] = await owner.get('/accounts');
+  const settings = await owner.get('/manufacturing/settings');
+  const choose = (name: string, code: string) =>
+    owner.put('/manufacturing/settings', { ...settings, [name]: accounts.find((one) => one.code === code)?.id });
+  for (const code of ['1010', '1100', '1300', '1310']) {
+    await expect(choose('default_wip_account_id', code), code).rejects.toMatchObject({ code: 'PRODUCTION_ACCOUNT' });
+  }
+  for (const code of ['2000', '2100', '2140']) {
+    const chosen = choose('default_labor_payable_account_id', code);
+    await expect(chosen, code).rejects.toMatchObject({ code: 'PRODUCTION_ACCOUNT' });
+  }
+  await choose('default_labor_payable_account_id', '2200');
+  await choose('default_overhead_applied_account_id', '6100');
+});
+
 test('goods that cost nothing are received only with a reason', async ({ server }) => {
   const owner = await server.signUp({ currency: 'PKR' });
   const shop = await openWorkshop(owner);

@@ -65,12 +65,9 @@ export async function renderAccounts(page: Page, host: HTMLElement, settings: Ma
 }
 
 /** An account that is no longer offered has to be chosen anew. The server takes no other type of account. */
-function accountChoice(
-  { key, label, code, type }: ProductionAccount,
-  accounts: readonly Choice[],
-  chosen: unknown,
-): string {
-  const open = accounts.filter((one) => takesPostings(one, type));
+function accountChoice(usual: ProductionAccount, accounts: readonly Choice[], chosen: unknown): string {
+  const { key, label, code, type } = usual;
+  const open = accounts.filter((one) => takesPostings(one, type) && isFree(one, usual));
   const saved = isFilledText(chosen) ? open.find(({ id }) => id === chosen) : open.find((one) => one.code === code);
   return recordChoice(key, label, open, {
     none: 'Choose an account',
@@ -81,6 +78,10 @@ function accountChoice(
 
 const takesPostings = (account: Fields, type: string): boolean =>
   account.type === type && account.active !== false && account.active !== 0;
+
+/** All stock stands on one account; a cost never on one of those that the system keeps for tax, money or parties. */
+const isFree = (account: Fields, { code, name, type }: ProductionAccount): boolean =>
+  name ? account.is_control !== true && (type === 'Expense' || account.system !== true) : account.code === code;
 
 async function createAccounts(page: Page): Promise<void> {
   // Some may have been created since the page was drawn.

@@ -73,7 +73,17 @@ export function openCurrentYear(call: LedgerCall): void {
     year.id,
   ]);
   publishChange(call, 'fiscal_period', 'UPDATE', year.id);
+  const lastBefore = shift(start, { days: -1 });
+  if (hasEntries(call, year.start, lastBefore)) openCurrentYear({ ...call, today: lastBefore });
 }
+
+/** What was posted in days that the year has left behind still belongs to one. */
+const hasEntries = ({ book, tenant }: LedgerCall, from: string, to: string): boolean =>
+  book.get('SELECT 1 FROM journal_entries WHERE tenant_id = ? AND entry_date BETWEEN ? AND ? LIMIT 1', [
+    tenant.id,
+    from,
+    to,
+  ]) !== undefined;
 
 /** Divides a year into its months. */
 export function addMonths(call: LedgerCall, yearId: string): void {

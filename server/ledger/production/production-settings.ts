@@ -1,12 +1,15 @@
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { chooseModules, dropModule, enabledModules } from '../../business/modules.ts';
 import { needPermission } from '../../business/roles.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import type { Migration } from '../../store/migrations.ts';
-import { liveAccount } from '../accounts/accounts.ts';
+import { isSystemAccount, liveAccount } from '../accounts/accounts.ts';
 import { accountByCode } from '../accounts/journal.ts';
 import type { LedgerCall } from '../feed.ts';
 import { findMaster } from '../masters.ts';
+import { moneyAccountsEver } from '../money/bank-accounts.ts';
+import { POSTED_TAX_ACCOUNTS } from '../tax/tax-accounts.ts';
 
 /** What production posts to, and which type of account each of them is. */
 const ACCOUNTS = {
@@ -52,7 +55,7 @@ export function saveProductionSettings(call: Call, settings: ProductionSettings,
     if (isStock && id !== stock) {
       refuse(422, 'STOCK_ACCOUNT', 'Materials and finished goods stand on 1200 Inventory, as all stock does.');
     }
-    if (account.type !== ACCOUNTS[name] || account.active !== 1 || (!isStock && account.is_control === 1)) {
+    if (account.type !== ACCOUNTS[name] || account.active !== 1 || (!isStock && isKeptFor(call, account))) {
       const type = ACCOUNTS[name].toLowerCase();
       refuse(422, 'PRODUCTION_ACCOUNT', [
         '{name} is no {type} account to which production can post.',
@@ -65,6 +68,15 @@ export function saveProductionSettings(call: Call, settings: ProductionSettings,
     [JSON.stringify(settings)],
   );
   switchProduction(call, isOn);
+}
+
+/** Whether a balance is held against something else, such as the tax report, a bank statement or what parties owe. */
+function isKeptFor(call: Call, account: SqlRow): boolean {
+  if (account.is_control === 1) return true;
+  if (account.type === 'Expense') return false;
+  const { book, tenant } = call;
+  const taxes = [POSTED_TAX_ACCOUNTS.input, POSTED_TAX_ACCOUNTS.output].flatMap((sql) => book.all(sql, [tenant.id]));
+  return isSystemAccount(account) || [...taxes, ...moneyAccountsEver(call)].some(({ id }) => id === account.id);
 }
 
 export function switchProduction(call: Call, isOn: boolean): void {

@@ -1,4 +1,5 @@
 import { coversDay, type TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
+import { readAccount } from '../../../packages/database/offline/frame-accounts.ts';
 import { saleFromPayload } from '../../../packages/database/offline/sale-from-payload.ts';
 import { priceSale } from '../../../packages/database/offline/sale-pricing.ts';
 import type { SaleReferences } from '../../../packages/database/offline/sale-references.ts';
@@ -49,14 +50,28 @@ export function pushedSale(call: LedgerCall, payload: Readonly<Record<string, un
     }
   };
   const sale = saleBy(call.doneOn);
-  if (isAsOnDevice(sale)) return sale;
+  if (isAsOnDevice(sale)) return withHeadsInUse(call, sale);
   const earlier = daysBeforeTaxChanges(call, call.doneOn ?? (sale.saleDate || call.today)).map(saleBy);
-  return earlier.find(isAsOnDevice) ?? sale;
+  return withHeadsInUse(call, earlier.find(isAsOnDevice) ?? sale);
 }
+
+/** An income account may have left the chart since. The service then goes to the one that it has now. */
+const withHeadsInUse = (call: LedgerCall, sale: OfflineSale): OfflineSale => ({
+  ...sale,
+  ...(sale.serviceLines && {
+    serviceLines: sale.serviceLines.map((line) => ({
+      ...line,
+      revenueAccountId: headInUse(call, line.revenueAccountId),
+    })),
+  }),
+});
+
+const headInUse = ({ book, tenant }: LedgerCall, id: string | null | undefined): string | null =>
+  id && readAccount(book, tenant.id, { id })?.isActive !== false ? id : null;
 
 /** The same for a sale that a device has made, by rules that it still held: the customer had paid and gone by then. */
 export function pushedSaleReferences(call: LedgerCall, sale: OfflineSale): SaleReferences {
-  const present: SaleReferences = { ...saleReferences(call), service: (id) => asHeld(findService(call, id)) };
+  const present: SaleReferences = { ...saleReferences(call), service: (id) => asHeld(call, findService(call, id)) };
   const date = sale.saleDate || call.today;
   const isTaxedBy = (references: SaleReferences) => {
     try {
@@ -71,8 +86,9 @@ export function pushedSaleReferences(call: LedgerCall, sale: OfflineSale): SaleR
   return earlier.find(isTaxedBy) ?? present;
 }
 
-/** A service may have gone out of use since. */
-const asHeld = (service: ReturnType<typeof findService>) => service && { ...service, active: true };
+/** A service may have gone out of use since, and its income account with it. */
+const asHeld = (call: LedgerCall, service: ReturnType<typeof findService>) =>
+  service && { ...service, active: true, revenue_account_id: headInUse(call, service.revenue_account_id) };
 
 /**
  * The last day before each change of the taxes up to a date, the latest first: by the rules of such a day a device goes on

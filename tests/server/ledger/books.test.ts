@@ -340,6 +340,18 @@ test('a month is closed also once the tax of its sales goes to another account',
   expect(await owner.post(`/fiscal-periods/${year.id}/close`, {})).toMatchObject({ status: 'closed' });
 });
 
+test('what was posted keeps its fiscal year when the year ends on another day', async ({ server }) => {
+  const owner = await server.signUp({ country_code: 'AE' });
+  const years = async () =>
+    (await owner.get('/fiscal-periods')).map(({ startDate, endDate }: Answer) => `${startDate} ${endDate}`);
+  expect(await years()).toEqual(['2026-01-01 2026-12-31']);
+  await owner.put('/settings', { fiscal_year_end: '31 March' });
+  expect(await years()).toEqual(['2025-04-01 2026-03-31']);
+  await owner.post('/expenses', { amount: '10', date: '2025-12-05', account_code: '6000', payment_method: 'cash' });
+  await owner.put('/settings', { fiscal_year_end: '31 December' });
+  expect(await years()).toEqual(['2026-01-01 2026-12-31', '2025-01-01 2025-12-31']);
+});
+
 test('no day lies in two years when the year ends on another day from now on', async ({ server }) => {
   const owner = await server.signUp({ country_code: 'PK' });
   const [year] = await owner.get('/fiscal-periods');

@@ -506,3 +506,24 @@ test('goods that a device bought before it heard that they were deleted are in t
   await device(owner).do(['purchase', purchaseOf(id, '2')]);
   expect(await owner.get('/products')).toMatchObject([{ id, sku: 'TEA', stock_qty: '2' }]);
 });
+
+test('a service that a device sold before it heard that its income account was deleted is sold', async ({ server }) => {
+  const owner = await server.signUp();
+  const { till, sale, rice } = await openShop(owner);
+  await owner.post('/modules/enable', { modules: ['services'] });
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '0', valid_from: '2026-01-01' });
+  const income = { code: '4150', name: 'Deliveries', type: 'Income' };
+  const { id: revenue_account_id } = await owner.post('/accounts', income);
+  const { id: service_id } = await owner.post('/services', { name: 'Delivery', price: '10', revenue_account_id });
+  await owner.put(`/services/${service_id}`, { name: 'Delivery', price: '10' });
+  await owner.delete(`/accounts/${revenue_account_id}`);
+  const taxed = { tax_code: 'STD', tax_rate_ppm: 0, price_mode: 'exclusive', qty: '1.0000', unit_price_minor: 1000 };
+  const sold = sale('1', {
+    ...{ calculation_version: 2, tax_minor: undefined },
+    items: [{ id: randomUUID(), product_id: rice, ...taxed }],
+    service_items: [{ id: randomUUID(), service_id, revenue_account_id, ...taxed }],
+  });
+  await till.do(['sale', sold]);
+  const { rows } = await owner.get('/ledger/trial-balance');
+  expect(rows.find(({ code }: { code: string }) => code === '4000').c).toBe('20.00');
+});
