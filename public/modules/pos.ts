@@ -3,7 +3,7 @@ import { keepFresh } from '../components/keep-fresh.ts';
 import { definePage, type Page } from '../components/page.ts';
 import { addStyle } from '../core/add-style.ts';
 import { browserPlatform } from '../platform/browser-platform.ts';
-import { unlessOff } from '../services/api/unless-off.ts';
+import { unlessWithheld } from '../services/api/unless-off.ts';
 import { isOfflineSalesSession } from '../services/api.ts';
 import { addCalendarDays, fiscalToday } from '../services/fiscal-date.ts';
 import { liveSaleReview } from '../services/live-sale-review.ts';
@@ -87,7 +87,7 @@ function isComputed({ preview }: Bill): boolean {
 
 /** Who isn't shown the customers sells to whoever pays at once. */
 async function loadCustomers({ root, get }: Page): Promise<void> {
-  const customers = (await unlessOff(get('/customers'))) ?? [];
+  const customers = (await unlessWithheld('/customers', () => get('/customers'))) ?? [];
   offerCustomers(root, validators.array(customers, 'GET /customers'));
 }
 

@@ -85,6 +85,31 @@ test('a cashier who is kept from customers and stock goes on selling', async ({ 
   expect(await owner.get('/sales')).toMatchObject([{ total: '118.00', paid: '118.00' }]);
 });
 
+test('an accountant who is kept from customers sells, and keeps the access without a connection', async ({ shop }) => {
+  shop.expectError(/status of 403/);
+  const { owner } = shop;
+  await register(owner, { STD: '18' }, businessDay());
+  await owner.post('/modules/enable', { modules: ['services'] });
+  await owner.post('/services', { name: 'Repair', price: '100' });
+  const { policy } = await owner.get('/capabilities');
+  await owner.put('/capabilities', { ...policy, role_denied: { accountant: ['parties.customers.view'] } });
+
+  const page = await shop.open({ as: await shop.server.hire(owner, 'accountant') });
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await page.evaluate(() => {
+    location.hash = '#/sales/new';
+  });
+  await page.locator('.new-sale .tile', { hasText: 'Repair' }).click();
+  await page.fill('#saleReceived', '118');
+  await page.locator('#saveSale').click();
+  await expect.poll(async () => (await owner.get('/sales')).length).toBe(1);
+  const isRefused = () => {
+    const person = ZarlenTenantSession?.context() ?? null;
+    return ZarlenOfflineAuth?.offlineReferenceAccessRefused(person);
+  };
+  expect(await page.evaluate(isRefused)).toBe(false);
+});
+
 test('a business that has switched off what it does not need goes on selling, buying and spending', async ({
   shop,
 }) => {

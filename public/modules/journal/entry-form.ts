@@ -7,7 +7,7 @@ import type { Dialog, Place } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, say, tell } from '../../core/phrases.ts';
 import { fmt, html, isOffline, safeHtml, ui } from '../../core.ts';
-import { unlessOff } from '../../services/api/unless-off.ts';
+import { unlessOff, unlessWithheld } from '../../services/api/unless-off.ts';
 import { commandReviewTransport } from '../../services/api.ts';
 import type { CommandDraft } from '../../services/command-draft-handoff.ts';
 import type { SearchedChoice } from '../../services/dialogs/narrow-choices.ts';
@@ -276,7 +276,7 @@ type Lists = Readonly<Record<'accounts' | PartyKind, readonly Choice[]>>;
 async function readLists(dialog: Dialog): Promise<Lists> {
   const [accounts, customer = [], supplier = []] = await Promise.all([
     choicesOf(dialog, 'accounts'),
-    unlessOff(choicesOf(dialog, 'customers')),
+    unlessWithheld('/customers', () => choicesOf(dialog, 'customers')),
     unlessOff(choicesOf(dialog, 'suppliers')),
   ]);
   return { accounts, customer, supplier };

@@ -6,7 +6,7 @@ import type { Dialog, Page } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
-import { unlessOff } from '../../services/api/unless-off.ts';
+import { unlessWithheld } from '../../services/api/unless-off.ts';
 import { newDocumentId } from '../../services/document-identity.ts';
 import { amountMinor, summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
@@ -69,7 +69,7 @@ async function openForm(page: Page, dialog: Dialog, source: ChallanSource, issue
   const held = heldRecord<ChallanRequest>(`delivery:${kind}:${sale_id ?? sales_order_id ?? ''}`);
   const [record, customers = [], products, locations] = await Promise.all([
     readSource(dialog, source),
-    isStandalone ? unlessOff(choicesOf(dialog, 'customers')) : [],
+    isStandalone ? unlessWithheld('/customers', () => choicesOf(dialog, 'customers')) : [],
     isStandalone ? choicesOf(dialog, 'products').then((read) => [...read]) : [],
     isStandalone ? readLocations(dialog) : [],
   ]);

@@ -11,3 +11,15 @@ export async function unlessOff<Answer>(asked: Promise<Answer>): Promise<Answer 
     throw error;
   }
 }
+
+/**
+ * The same for a list on which sales rest. A refusal of it ends the person's offline access, so one that is known to be kept from
+ * them isn't asked for.
+ */
+export const unlessWithheld = async <Answer>(path: string, ask: () => Promise<Answer>): Promise<Answer | undefined> =>
+  isWithheld(path) ? undefined : unlessOff(ask());
+
+export function isWithheld(path: string): boolean {
+  const access = globalThis.ZarlenBusinessAccess;
+  return Boolean(access?.snapshot()) && access?.may('GET', path) === false;
+}

@@ -1,4 +1,5 @@
 import { isRecord } from '../../../packages/shared/record.ts';
+import { isWithheld } from '../api/unless-off.ts';
 import { getFromServer } from '../api.ts';
 import { addCalendarDays, fiscalToday } from '../fiscal-date.ts';
 
@@ -46,7 +47,7 @@ const DETAIL_READS: Readonly<Record<string, () => Promise<string[]>>> = {
 /** What a page needs offline beyond what it reads by itself. */
 export async function furtherReads(page: string): Promise<readonly string[]> {
   const details = await DETAIL_READS[page]?.().catch(() => []);
-  return [...(FORM_READS[page] ?? []), ...(details ?? [])];
+  return [...(FORM_READS[page] ?? []), ...(details ?? [])].filter((path) => !isWithheld(path));
 }
 
 const pathsOf = (root: string, rows: unknown): string[] =>

@@ -2,7 +2,7 @@ import { element } from '../../../core/element.ts';
 import { part as partOf } from '../../../core/part.ts';
 import { say, tell } from '../../../core/phrases.ts';
 import { browserPlatform } from '../../../platform/browser-platform.ts';
-import { unlessOff } from '../../../services/api/unless-off.ts';
+import { unlessWithheld } from '../../../services/api/unless-off.ts';
 import { get, getFromServer, isOfflineSalesSession, referenceReadSource } from '../../../services/api.ts';
 import { validators } from '../../../services/response-validators.ts';
 import { type ReferenceLoads, type ReferenceSlot, saleReferenceLoads } from '../../../services/sale-reference-load.ts';
@@ -81,9 +81,9 @@ export function readReferences(
   const loads = saleReferenceLoads<SaleReferences>({
     // Not by the page: what it is told while nobody looks at it would have it drawn anew.
     read: async (path, options) => {
-      const answer = (isFromServer ? getFromServer : get)(path, options);
+      const ask = () => (isFromServer ? getFromServer : get)(path, options);
       // Who isn't shown the customers sells to whoever pays at once.
-      return path === '/customers' ? ((await unlessOff(answer)) ?? []) : answer;
+      return path === '/customers' ? ((await unlessWithheld(path, ask)) ?? []) : ask();
     },
     async deviceRead(path) {
       // It would go through all goods for every search.
