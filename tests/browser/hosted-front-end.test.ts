@@ -189,6 +189,47 @@ test('what staff entered without a connection outlives the end of their session 
   expect(await page.evaluate(() => ZarlenOfflineCommands?.keptByPage())).toBe(1);
 });
 
+test('what staff left waiting outlives the next person on the page, and a password that the owner changed', async ({
+  shop,
+}) => {
+  const { owner, server } = shop;
+  shop.expectError(/status of (401|403|422)|ERR_FAILED|[Ss]ession/);
+  const account = { email: 'storekeeper@example.com', password: 'first-long-passphrase' };
+  const { id } = await owner.post('/users', { username: account.email, role: 'manager', password: account.password });
+  const first = await server.signIn(account);
+  const next = await server.hire(owner, 'cashier');
+  const page = await shop.open({ as: first });
+  await page.locator('#meChip').waitFor();
+  await page.route('**/api/purchases', (route) => route.abort());
+  await page.context().setOffline(true);
+  await page.evaluate(async () => {
+    const id = crypto.randomUUID();
+    await ZarlenOfflineCommands?.keep({ path: '/purchases', body: { id }, label: 'Flour' });
+  });
+  const endSession = () => page.evaluate(() => ZarlenUploader?.liveSessions().catch(() => {}));
+  const password = 'second-long-passphrase';
+  await owner.put(`/users/${id}`, { role: 'manager', password });
+  await page.context().setOffline(false);
+  await endSession();
+
+  await page.getByRole('textbox', { name: 'Email' }).fill(next.email);
+  await page.getByRole('button', { name: 'Sign in as somebody else' }).click();
+  await page.getByRole('textbox', { name: 'Password' }).fill(next.password);
+  await page.keyboard.press('Enter');
+  await page.locator('#meChip').getByText('cashier').waitFor();
+  await next.post('/auth/sessions/end-others');
+  await endSession();
+
+  await page.getByRole('button', { name: `Sign in as ${account.email}` }).click();
+  await page.getByRole('textbox', { name: 'Password' }).fill(password);
+  await page.keyboard.press('Enter');
+  await page.locator('#meChip').getByText('manager').waitFor();
+  const sent = page.waitForRequest('**/api/purchases');
+  await page.unroute('**/api/purchases');
+  await page.evaluate(() => void ZarlenOfflineCommands?.replay());
+  expect((await sent).postDataJSON()).toHaveProperty('id');
+});
+
 test('without the shell an owner still has pages and book, and a page that lost its scripts a Retry', async ({
   shop,
 }) => {

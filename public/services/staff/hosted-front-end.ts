@@ -7,8 +7,8 @@ import { onReturn } from '../../shared/release-events.ts';
 import { get } from '../api.ts';
 import { setupKeyboardShortcuts } from '../dialogs/keyboard-shortcuts.ts';
 import { holdsDraft } from '../live-sale-review.ts';
-import { keptByPage } from '../offline/kept-by-page.ts';
 import { installRecoveryUI } from '../reviews/pending-submissions.ts';
+import { holdsUnsentWork } from '../session/hosted-sign-out.ts';
 import { adoptSettings } from '../settings/business-settings.ts';
 import { offerBusinesses } from './hosted-businesses.ts';
 import { markActive, paintMe, setupChrome, updateLowStockBadge } from './hosted-chrome.ts';
@@ -66,7 +66,7 @@ function takesNewRole({ page, phone }: Platform): boolean {
   const me = globalThis.ZarlenTenantSession?.context();
   if (!me || role === undefined || role === me.role) return false;
   // A browser without a PIN keeps what waits for the server in this page alone.
-  if (keptByPage() > 0 || holdsDraft(page)) return false;
+  if (holdsUnsentWork() || holdsDraft(page)) return false;
   if (document.querySelector('.overlay, dialog[open], [data-navigation-dirty]')) return false;
   if (!phone) {
     location.reload();

@@ -7,18 +7,23 @@ import { signInAgain } from '../session/sign-in-again.ts';
  * sign in here: a new page would have lost it.
  */
 
-let last: { readonly email: string; readonly owner: string } | undefined;
+let last: string | undefined;
+/** The emails of all who have worked on this page, by the owner of their entries. */
+const people = new Map<string, string>();
 
 /** Belongs to every drawing of the frame. */
 export function rememberPerson(): void {
   const email = globalThis.ZarlenTenantSession?.context()?.email;
   const owner = recordsOwner();
-  if (email && owner) last = { email, owner };
+  if (!email || !owner) return;
+  last = email;
+  people.set(owner, email);
 }
 
 /** They have agreed to what goes with the page. */
 export function forgetPerson(): void {
   last = undefined;
+  people.clear();
 }
 
 /**
@@ -28,9 +33,9 @@ export function forgetPerson(): void {
 export function leftWork(): readonly string[] {
   if (recordsOwner()) return [];
   const owner = globalThis.DodevaVhell?.leftBy?.();
-  const isOwn = last !== undefined && keptByPage(last.owner) > 0;
-  if (!owner && !isOwn) return [];
-  return [...new Set([owner, last?.email].filter((email) => email !== undefined))];
+  const staff = [...people].flatMap(([of, email]) => (keptByPage(of) > 0 ? [email] : []));
+  const left = owner ? [owner, ...staff] : staff;
+  return left.length > 0 ? [...new Set(last ? [...left, last] : left)] : [];
 }
 
 export const comeBack = (email: string | undefined): Promise<boolean> => signInAgain(email);

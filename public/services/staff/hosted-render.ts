@@ -1,4 +1,5 @@
 import { isRecord } from '../../../packages/shared/record.ts';
+import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { esc, hashParts, html, icons, safeHtml, state, ui } from '../../core.ts';
 import type { Platform } from '../../platform/platform.ts';
@@ -76,11 +77,17 @@ function showSessionEnded(view: HTMLElement, people: readonly string[]): void {
       const label = another ? inMarkup(['Sign in as {person}', { person: email }]) : inMarkup('Sign in again');
       return html`<button type="button" class="${look}">${label}</button>`;
     }),
-    // The browser asks before it leaves the page.
-    html`<p><a href="?auth=login">Sign in as somebody else</a></p>`,
+    // Nobody has to give up what waits so that somebody else can work here.
+    html`<form><label class="f"><span>Email</span><input type="email" required dir="ltr" autocomplete="username"></label>
+      <button class="btn">Sign in as somebody else</button></form>`,
   );
-  for (const [at, button] of view.querySelectorAll('button').entries())
+  for (const [at, button] of view.querySelectorAll('button[type="button"]').entries())
     button.addEventListener('click', () => void comeBack(people[at]));
+  const form = part<HTMLFormElement>(view, 'form');
+  form.addEventListener('submit', (event) => {
+    event.preventDefault();
+    void comeBack(part<HTMLInputElement>(form, 'input').value.trim());
+  });
 }
 
 async function showModuleOff(view: HTMLElement, module: string, owner: OwnedView): Promise<void> {
