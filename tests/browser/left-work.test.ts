@@ -167,3 +167,22 @@ test('an entry that is saved after the session has ended was not posted, and is 
   await page.getByText('Reviewed entry saved on the server.').waitFor();
   expect(await owner.get('/journal')).toHaveLength(1);
 });
+
+test('a type of business and a tax rate that were chosen without a connection outlive a reload without a PIN', async ({
+  shop,
+}) => {
+  shop.expectError(/device is offline|when fetching the script|tax rules could not be read|ERR_FAILED/);
+  const page = await shop.open();
+  await page.waitForFunction(() => globalThis.__ZARLEN_V6_LOCAL__ && globalThis.D?.accounts.length);
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('settings'));
+  await page.context().setOffline(true);
+  await page.waitForFunction(() => globalThis.networkManager?.isOnline === false);
+  await page.dispatchEvent('#bizMfg', 'click');
+  await page.locator('[data-gst="5"]').first().dispatchEvent('click');
+  const sent = page.waitForRequest((request) => request.method() === 'POST' && request.url().endsWith('/tax/rates'));
+  await page.context().setOffline(false);
+  await page.reload();
+  expect((await sent).postDataJSON()).toMatchObject({ tax_code: 'STD', rate_percent: '5' });
+  const type = async () => (await shop.owner.get('/settings')).business_type;
+  await expect.poll(type, { timeout: 20_000 }).toBe('manufacturing');
+});

@@ -7,7 +7,7 @@ import { unlessOff } from '../../services/api/unless-off.ts';
 import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
 import { validators } from '../../services/response-validators.ts';
 import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
-import { reasonOf } from '../../shared/reason-of.ts';
+import { codeOf, reasonOf } from '../../shared/reason-of.ts';
 
 /** The groups that goods stand in; nothing where the business has none. */
 export async function readCategories(place: Pick<Place, 'get'>): Promise<Fields[] | undefined> {
@@ -39,7 +39,8 @@ export async function categoriesModal(page: Page, changed: () => unknown): Promi
       if (done) dialog.toast(done);
       draw(await read());
     } catch (error) {
-      dialog.toast(reasonOf(error), 'error');
+      const isOffline = codeOf(error) === 'DEVICE_OFFLINE';
+      dialog.toast(isOffline ? 'Reconnect before saving. Nothing was queued.' : reasonOf(error), 'error');
     } finally {
       controls.disabled = false;
     }

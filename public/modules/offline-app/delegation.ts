@@ -190,6 +190,7 @@ export function installDelegation(shell: Shell): DelegationFunctions {
       tap();
       S.biz = radio.value as BusinessSettings['biz'];
       S.bizUnsent = true;
+      keepSwitches(shell);
       apply();
       shell.persist();
       if (S.online && globalThis.ZarlenUploader?.isAuthenticated()) sendBusinessType();
@@ -228,6 +229,7 @@ export function installDelegation(shell: Shell): DelegationFunctions {
       apply();
       shell.toast(NOT_CHANGED);
     }
+    keepSwitches(shell);
     shell.persist();
     await callIfThere('refreshMerchantModules');
   }

@@ -2242,6 +2242,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'مال کا کھاتہ ہاتھ سے نہیں بدلتا — خریداری، شروع کا مال یا مال کی درستی درج کریں',
   'The {account} line must name the customer it belongs to': '{account} کی سطر میں گاہک کا نام چنیں',
   'The {account} line must name the supplier it belongs to': '{account} کی سطر میں سپلائر کا نام چنیں',
+  'This device has not downloaded your accounts yet. Reconnect, then post this entry.':
+    'اس ڈیوائس پر آپ کے اکاؤنٹس ابھی ڈاؤن لوڈ نہیں ہوئے۔ انٹرنیٹ سے جڑیں، پھر یہ اندراج درج کریں۔',
   '{account} has not uploaded yet — sync first, then post this entry':
     '{account} ابھی اپ لوڈ نہیں ہوا — پہلے سنک کریں، پھر یہ اندراج درج کریں',
   'That customer has not uploaded yet — sync first, then post this entry':

@@ -5,8 +5,17 @@ import type { BusinessSettings } from '../../../shared/shell-records.ts';
 import { businessKey, businessKeys } from '../../../shared/storage-keys.ts';
 import type { Shell } from '../context.ts';
 
-/** They are saved with the book; but a browser without a PIN keeps none. */
-const SWITCHES = ['grn', 'gdn', 'raw', 'wip', 'fin', 'taxZero'] as const satisfies readonly (keyof BusinessSettings)[];
+/** They are saved with the book; but a browser without a PIN keeps none. The last two say what the server hasn't heard yet. */
+const SWITCHES = [
+  'grn',
+  'gdn',
+  'raw',
+  'wip',
+  'fin',
+  'taxZero',
+  'bizUnsent',
+  'gstUnsent',
+] as const satisfies readonly (keyof BusinessSettings)[];
 
 const keyOf = () => {
   const tenantId = globalThis.ZarlenTenantSession?.context()?.tenantId;

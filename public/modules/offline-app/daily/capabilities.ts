@@ -9,6 +9,7 @@ import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import { administers } from '../../../shared/roles.ts';
 import type { Uploader } from '../../../shared/uploader.ts';
+import { keepSwitches } from '../book/kept-switches.ts';
 import type { Shell } from '../context.ts';
 import type { DailyActions } from './daily-actions.ts';
 
@@ -138,6 +139,7 @@ export function installCapabilities(shell: Shell): CapabilityFunctions {
       });
       if (!owner.holds() || !isRecord(answer) || !isBusinessType(answer.business_type)) return;
       Object.assign(S, { biz: answer.business_type, bizUnsent: false });
+      keepSwitches(shell);
       shell.persist();
     });
 

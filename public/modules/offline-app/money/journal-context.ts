@@ -28,6 +28,9 @@ const STATUS: Partial<Record<PostingState, string>> = {
   approval: 'This entry is awaiting manager approval. Review its status before creating another request.',
 };
 
+/** The accounts come with the first download. */
+const NO_CHART = 'This device has not downloaded your accounts yet. Reconnect, then post this entry.';
+
 /** The form that the poster was made for. */
 interface OpenForm {
   readonly body: HTMLElement;
@@ -132,6 +135,7 @@ export function installJournalContext(shell: Shell): JournalContextFunctions {
     const head = shell.acctOf(line.accountCode);
     const account = accounts && accountMeant(accounts, line.accountCode, head, line.accountId);
     if (accounts && !account) {
+      if (globalThis.ZarlenDB?.db?.cursor() === 0) throw new Error(say(NO_CHART));
       const name = head?.n ?? line.accountCode;
       throw new Error(say(['{account} has not uploaded yet — sync first, then post this entry', { account: name }]));
     }

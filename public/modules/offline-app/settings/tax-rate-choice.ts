@@ -6,6 +6,7 @@ import { send } from '../../../shared/events.ts';
 import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { ReviewedTaxRate } from '../../../shared/shell-records.ts';
+import { keepSwitches } from '../book/kept-switches.ts';
 import type { Shell } from '../context.ts';
 
 /** Brings a standard tax rate that the owner chose here to the server. */
@@ -35,9 +36,15 @@ export function installTaxRateChoice(shell: Shell): TaxRateChoiceFunctions {
   /** Posts that are under way; the waiting rate is among them. */
   let posts = 0;
 
+  /** A browser that keeps no book knows after a reload, too, what it still has to send. */
+  function markUnsent(isUnsent: boolean): void {
+    S.gstUnsent = isUnsent;
+    keepSwitches(shell);
+  }
+
   function syncTaxRateToServer(percent: number): void {
     if (!(percent >= 0 && percent <= 100)) return;
-    S.gstUnsent = true;
+    markUnsent(true);
     if (!S.online || !globalThis.ZarlenUploader?.isAuthenticated()) {
       shell.toast(SENT_LATER);
       return;
@@ -72,7 +79,7 @@ export function installTaxRateChoice(shell: Shell): TaxRateChoiceFunctions {
   function accept(percent: number, answer: object, owner: OwnerSnapshot): void {
     if (!owner.holds()) return;
     const { review_required, review_state }: Readonly<Record<string, unknown>> = isRecord(answer) ? answer : {};
-    S.gstUnsent = false;
+    markUnsent(false);
     S.taxReviewBlocked = review_required === true && review_state !== 'recorded';
     shell.setServerStd(S.taxReviewBlocked ? null : percent);
     if (S.taxReviewBlocked) shell.toast(REVIEW_MISSING);
@@ -93,8 +100,8 @@ export function installTaxRateChoice(shell: Shell): TaxRateChoiceFunctions {
   }
 
   function useRate(percent: number): void {
-    S.gstUnsent = false;
     S.gst = percent;
+    markUnsent(false);
     shell.persist();
   }
 
@@ -102,7 +109,7 @@ export function installTaxRateChoice(shell: Shell): TaxRateChoiceFunctions {
     const owner = businessOwner();
     const picked = S.gst;
     // It was refused for good, whatever comes of the reading.
-    S.gstUnsent = false;
+    markUnsent(false);
     const rule = await readRuleInForce(today);
     if (!owner.holds()) return;
     if (!rule) {
