@@ -102,6 +102,10 @@ const SCRIPT: readonly (readonly [words: string, roman: string])[] = [
   ['سپلائر', 'supplier'],
   ['نیا|نئی', 'new'],
   ['منافع|نفع', 'profit'],
+  ['مال|سامان', 'maal'],
+  ['ادائیگی', 'payment'],
+  ['پیسے|پیسہ', 'paise'],
+  ['کاٹ', 'kaat'],
 ];
 
 /** "Ali and Sons" are one party. */

@@ -1,7 +1,16 @@
 import { type Clause, clauseOf, nameGiven, phrasesOf } from './clause.ts';
 import { blankCommand, blankCommandLine, type Command } from './command.ts';
 import { VERBS } from './grammar-words.ts';
-import { activeVoice, FEES, personNamed, WALLET_NAMED, WALLET_SENT, WORKER, walletIn } from './person-movement.ts';
+import {
+  activeVoice,
+  FEES,
+  OWN_SHOP,
+  personNamed,
+  WALLET_NAMED,
+  WALLET_SENT,
+  WORKER,
+  walletIn,
+} from './person-movement.ts';
 import { ASK_RETURNED } from './return-command.ts';
 import { type Answer, ASK_AMOUNT, ASK_ONE, amountIn, type Sentence } from './sentence.ts';
 import { readTransfer } from './transfer-command.ts';
@@ -18,6 +27,8 @@ const ASK_METHOD = 'Say either cash or bank. Enter a payment that was split as t
 export function readMoney({ original, text }: Sentence): Answer {
   const plain = withVerb(settling(activeVoice(text)));
   if (GOODS_BACK.test(text)) return ASK_RETURNED;
+  // "Ali paid 3000 for me": to whom?
+  if (/ (?:for|on behalf of) (?:mein|me|us)$/.test(text)) return ASK_DIRECTION;
   // Who pays for somebody else, or passes money on, tells two things.
   if (new Set(text.match(/\S+_(?=\s|$)/g)).size > 1) return ASK_ONE;
   const charge = CHARGED.map((words) => words.exec(text)?.[1]).find(Boolean);
@@ -35,7 +46,7 @@ export function readMoney({ original, text }: Sentence): Answer {
   const whole = clauseOf(plain);
   if (whole.verbs.length > 1) return ASK_ONE;
   const transfer = readTransfer(whole);
-  if (transfer) return transfer;
+  if (transfer) return transfer instanceof Object ? (withWallet(text) ?? transfer) : transfer;
 
   const { method, rest } = methodIn(plain);
   if (method === 'both') return ASK_METHOD;
@@ -65,16 +76,33 @@ export function readMoney({ original, text }: Sentence): Answer {
 /** Without a quantity they aren't money either: "maal wapis kiya Ali ko 700". */
 const GOODS_BACK = /^(?=.*\b(?:maal|goods|saa?maa?n|sauda)\b).*\b(?:wapis|returned)\b/;
 
+/** "Easypaisa se 5000 nikale" names the account, where elsewhere a wallet is only the way. */
+function withWallet(text: string): Answer {
+  const wallet = walletIn(text);
+  if (!wallet) return null;
+  const answer = readTransfer(clauseOf(withVerb(settling(activeVoice(text.replace(wallet, 'e-wallet'))))));
+  if (!(answer instanceof Object)) return answer;
+  const lines = answer.lines.map((line) =>
+    line.account_name === 'e-wallet' ? { ...line, account_name: wallet } : line,
+  );
+  return { ...answer, lines };
+}
+
 /** What a sentence tells of money; `open` where it names somebody, and leaves open who paid. */
 export function toldOf(sentence: Sentence, isOwn: (account: string) => boolean): Command | 'open' | null {
   const answer = readMoney(sentence);
   if (answer instanceof Object) return answer;
-  if (answer !== ASK_DIRECTION) return null;
+  if (answer !== ASK_DIRECTION && answer !== ASK_PURPOSE) return null;
   const clause = clauseOf(methodIn(withVerb(settling(activeVoice(sentence.text)))).rest);
-  const payers = phrasesOf(clause, 'from').filter((words) => !isPurpose(words) && !isOwn(words));
-  const people = clause.verbs.length > 0 ? [...payers, ...subjectsOf(clause)] : payers;
+  const payers = phrasesOf(clause, 'from', 'by').filter(
+    (words) => !isPurpose(words) && !PURSE.test(words) && !isOwn(words),
+  );
+  const people = clause.verbs.length > 0 && answer === ASK_DIRECTION ? [...payers, ...subjectsOf(clause)] : payers;
   return people.length > 0 && phrasesOf(clause, 'to').length === 0 ? 'open' : null;
 }
+
+/** Where one's own money may lie. */
+const PURSE = /\b(?:wallet|safe|locker|pocket|jeb|account|card)\b/;
 
 const CHARGED = [
   /\bbank (?:service |sms |account )?charge[sd]?(?: (?:us|mein|of|deducted|paid|kaa?t[aei]))* (?:rs )?(\d\S*)(?: (?:rs|rupay|diye|kaa?t[aei]|lage|paid|deducted|hain))*$/,
@@ -123,6 +151,7 @@ function settling(text: string): string {
     .replace(OWN_BILL, (said, party: string, of?: string) => (of && !way ? said : of ? `${party} ${way}` : party))
     .replace(/(?<= ne )(?:bill|khata|udh?a+r)(?: (?:ka|ki|ke|mein))?(?= )/, '')
     .replace(SETTLED, ' ')
+    .replace(/\b((?:paid|gave)(?: \D+?)?) back(?= (?:(?:rs )?\d|to )|$)/, '$1')
     .replace(/(?<= ko )udh?a+r (?=wapis )/, '')
     .replace(/\b(?:puran[aei]|pichh?l[aei]|ba+qi) (?=(?:rs )?\d)/, '')
     .replace(/\bwapis (?=aay|aya|aye|mil|li)/, '')
@@ -139,12 +168,20 @@ const withVerb = (text: string): string =>
     .replace(/\b(bank|online) transfer\b/g, '$1')
     .replace(ORDER, (_, expense?: string) => (expense ? 'spent ' : ''))
     .replace(/\b(?:ki )?payments? (?=(?:received|aa|mil|mili|wasool)\b)/, '')
+    .replace(/^(\D+?)['’]s payments? (?:was )?made\b/, 'paid $1')
+    // "Ali ki payment kar di"
+    .replace(/^(\D+?) (?:ka|ki) payments? (?=(?:kar|ki|kiya|hain)\b)/, (said, whose: string) =>
+      isPurpose(whose) ? said : `${whose} ko diye `,
+    )
     .replace(/\b(?:ka |ki )?payments? (?=kar\b|ki\b|kiya|hain)/, 'diye ')
     .replace(/\b(?:receipt|payment)s?(?: of)?(?= (?:rs )?\d.* from | from )/, 'received')
     .replace(/\b(?:receipt|payment)s?(?: of)?(?= (?:rs )?\d.* to | to )/, 'paid')
     .replace(/\bpayments? of ((?:rs )?\d\S*) made (?=to )/, 'paid $1 ')
     .replace(/\bpayments? in (?=from )/, 'received ')
-    .replace(/^(?:an? )?(?:(advance )|recovery )(?=(?:(?:of )?(?:rs )?\d\S* )?from )/, 'received $1')
+    .replace(
+      /^(?:an? )?(?:((?:advance|cash|cheque) )|(?:recovery|money) )(?=(?:(?:of )?(?:rs )?\d\S* )?from )/,
+      'received $1',
+    )
     .replace(/\bpayment made\b|\bmade (?:an? )?payment\b|\brefund(?:ed)?\b/, 'paid')
     .replace(/\b(?:an? |the )?(?:sum|amount)(?: of)? (?=(?:rs )?\d|paid\b|received\b)/, '')
     .replace(/\bwapis (?:kiy[ae]|kie|ki|kar diy[ae]|diy[ae])\b/, 'diye')
@@ -246,7 +283,7 @@ function received(clause: Clause): Reading {
   const [payer = '', ...others] = phrasesOf(clause, 'from');
   const odd = [...others, ...subjectsOf(clause), ...looseIn(clause), ...phrasesOf(clause, 'to')];
   const party = partyNamed(payer);
-  if (!party || odd.length > 0) return ASK_DIRECTION;
+  if (!party || OWN_SHOP.test(payer) || odd.length > 0) return ASK_DIRECTION;
   return { operation: 'receipt.create', party, source: phrasesOf(clause, 'into', 'by')[0] };
 }
 

@@ -19,14 +19,14 @@ const TENS = ['thirty', 'forty', 'fifty', 'sixty', 'seventy', 'eighty', 'ninety'
 
 /** From 1 to 99, each number with its spellings. Urdu has a word of its own for every one of them. */
 const URDU =
-  `ek ایک|do دو|teen تین|char chaar چار|panch paanch پانچ|chay chhe چھ چھے|saat سات|aath آٹھ|nau نو|das dus دس
-gyarah گیارہ|barah بارہ|terah تیرہ|chaudah چودہ|pandrah پندرہ|solah سولہ|satrah سترہ|atharah اٹھارہ|unnees انیس|bees بیس
-ikkees ikees اکیس|baees بائیس|teis تئیس|chaubees chobees چوبیس|pachees پچیس|chabbees chabees چھبیس|sattaees ستائیس
-atthaees athaees اٹھائیس|untees انتیس|tees تیس|iktees ikattees اکتیس|battees بتیس|tentees taintees تینتیس|chauntees چونتیس
-paintees پینتیس|chattees چھتیس|saintees سینتیس|artees اڑتیس|untalees انتالیس|chalees چالیس|iktalees اکتالیس
+  `ek aik ایک|do دو|teen tin تین|char chaar چار|panch paanch پانچ|chay chhe chhay che چھ چھے|saat سات|aath ath آٹھ|nau نو|das dus دس
+gyarah gyara گیارہ|barah bara بارہ|terah tera تیرہ|chaudah chauda چودہ|pandrah pandra پندرہ|solah sola سولہ|satrah satra سترہ|atharah athara اٹھارہ|unnees unnis انیس|bees bis بیس
+ikkees ikees ikkis ikis اکیس|baees bais bayis baais بائیس|teis تئیس|chaubees chobees chaubis chobis چوبیس|pachees pachis پچیس|chabbees chabees chabbis chabis چھبیس|sattaees sattais satais ستائیس
+atthaees athaees athais athaais اٹھائیس|untees untis انتیس|tees tis تیس|iktees ikattees اکتیس|battees battis بتیس|tentees taintees تینتیس|chauntees چونتیس
+paintees پینتیس|chattees چھتیس|saintees سینتیس|artees اڑتیس|untalees انتالیس|chalees chalis چالیس|iktalees اکتالیس
 bayalees بیالیس|taintalees تینتالیس|chawalees چوالیس|paintalees پینتالیس|chiyalees چھیالیس|saintalees سینتالیس
 artalees اڑتالیس|unchas انچاس|pachas pachaas پچاس|ikyawan اکیاون|bawan باون|tirpan ترپن|chawan چون|pachpan پچپن
-chappan چھپن|satawan ستاون|athawan اٹھاون|unsath انسٹھ|saath ساٹھ|iksath اکسٹھ|basath باسٹھ|tiresath تریسٹھ
+chappan چھپن|satawan ستاون|athawan اٹھاون|unsath انسٹھ|saath sath ساٹھ|iksath اکسٹھ|basath باسٹھ|tiresath تریسٹھ
 chaunsath چونسٹھ|painsath پینسٹھ|chiyasath چھیاسٹھ|sarsath سڑسٹھ|arsath اڑسٹھ|unhattar انہتر|sattar ستر|ikhattar اکہتر
 bahattar بہتر|tihattar تہتر|chauhattar چوہتر|pachattar pachhattar پچھتر|chihattar چھہتر|satattar ستتر|athattar اٹھتر
 unasi اناسی|assi اسی|ikyasi اکیاسی|bayasi بیاسی|tirasi تراسی|chaurasi چوراسی|pachasi پچاسی|chiyasi چھیاسی|satasi ستاسی
@@ -42,8 +42,8 @@ const SCALES: readonly (readonly [value: number, words: string])[] = [
 
 /** In quarters. */
 const PARTS: readonly (readonly [kind: 'half' | 'quarter', quarters: number, words: string])[] = [
-  ['half', 6, 'derh dedh ڈیڑھ'],
-  ['half', 10, 'dhai dhaai ڈھائی'],
+  ['half', 6, 'derh dedh dairh ڈیڑھ'],
+  ['half', 10, 'dhai dhaai adhai ڈھائی'],
   ['quarter', 1, 'sawa sava سوا'],
   ['quarter', 2, 'sarhe sarhay saarhe saarhay sade saade sadhe saadhe ساڑھے'],
   ['quarter', -1, 'paune paunay pauna pone پونے'],

@@ -81,6 +81,10 @@ const MOVE_RULES: readonly (readonly [PersonMovement['kind'], RegExp])[] = [
   ['payment', shape('to P A')],
 ];
 
+/** "Maine dukan se 5000 liye": whoever says so took the business's own. */
+export const OWN_SHOP =
+  /^(?:(?:the|our|my|meri|ha?mari|apni) )?(?:dukaa?n|shop|store|business|company|karobar|gall[ae]|counter|till|drawer|دکان)$/i;
+
 /** Money goes for them, or to them by another way. */
 const NOT_A_PERSON = new Set(
   `rent kiraya kiraaya bill bills bijli electricity gas water salary salaries tankhwah tankhah wages charge charges expense expenses kharch kharcha fuel petrol diesel tea chai lunch office utility utilities internet phone mobile transport freight bank item items sale sales purchase stock maal withdraw deposit loan qarz tax savings petty till galla galle drawer i we me us to
@@ -93,11 +97,11 @@ export const isCostWord = (word: string): boolean =>
 
 /** Services that are paid for as they come. */
 export const FEES =
-  /\b(?:fees?|zakat|donations?|charity|chanda|sadqa|sadaqa|khairaa?t|fare|parking|toll|courier|postage|delivery|carriage|cartage|labou?r|mazdoori|lunch|dinner|breakfast|nashta|snacks|refreshments?|coffee|taxi|mileage|insurance|subscriptions?|licen[cs]e|software|printing|packaging|packing|loading|unloading|maintenance|servicing|repairs?|cleaning|ads?|advert\w*|marketing|hosting|website|domain|tips?|stationary|accountancy|newspaper|electric|broadband|wi-?fi|telephone|(?:council|road|property) tax|business rates)\b/;
+  /\b(?:fees?|zakat|donations?|charity|chanda|sadqa|sadaqa|khairaa?t|fare|parking|toll|courier|postage|delivery|carriage|cartage|labou?r|mazdoori|lunch|dinner|breakfast|nashta|snacks|refreshments?|coffee|taxi|mileage|insurance|subscriptions?|licen[cs]e|software|printing|packaging|packing|loading|unloading|maintenance|servicing|repairs?|cleaning|ads?|advert\w*|marketing|hosting|website|domain|tips?|stationary|accountancy|fines?(?! [a-z])|penalty|jurmana|traffic challan|newspaper|electric|broadband|wi-?fi|telephone|(?:council|road|property) tax|business rates)\b/;
 
 /** They are paid for their work or given alms, and have no balance unless they are on the list of suppliers. */
 export const WORKER =
-  /^(?:the |an? )?(?:(?:window|office|shop) )?(?:accountant|solicitor|lawyer|plumber|electrician|mechanic|carpenter|painter|mistri|mazdoor|mazdooron|cleaner|sweeper|chowkidar|driver|labourers?|laborers?|workers?|(?:safai|koor[ae]|pani|paani|akhbar) wal[aey]+|(?:a |the )?(?:charity|masjid|mosque|madrassa|madrasa|faqeer|faqir|beggar)s?)$/;
+  /^(?:the |an? )?(?:(?:window|office|shop) )?(?:accountant|solicitor|lawyer|plumber|electrician|mechanic|carpenter|painter|mistri|mazdoor|mazdooron|cleaner|sweeper|chowkidar|driver|labourers?|laborers?|workers?|(?:safai|koor[ae]|pani|paani|akhbar) wal[aey]+|(?:a |the )?(?:charity|masjid|mosque|madrassa|madrasa|faqeer|faqir|beggar)s?|مسجد|فقیر|مزدور|مستری|چوکیدار|ڈرائیور)$/;
 
 const FIXED = /\b(?:(?:supplier|customer) (?:payment|collection)|(?:pay|paid) supplier)\b/i;
 const WALLET = 'jazz ?cash|easy ?pa[iy]sa|sada ?pay|nayapay|جاز ?کیش|ایزی ?پیسہ';
@@ -136,15 +140,22 @@ const DEBT = /\b(?:invoice|balance|dues?|khata)$/i;
 const MONEY_ITSELF =
   /^(?:the )?(?:money|funds|amount) (?:(?:has been|have been|was|were|is) )?(?=(?:transferred|moved|sent|paid|given|deposited|withdrawn|received|collected) )/i;
 
+/** "Ali just paid", "gave Ali his 5000" */
+const BESIDE =
+  / (?:(?:just|already|also|finally|came and)(?= (?:paid|gave|sent|returned|transferred|deposited) )|(?:his|her|their|my|our)(?= (?:(?:rs|pkr) )?\d))/g;
+
 /** "Ali was paid 5000" as "i paid ali 5000": who is said first got the money. */
 export const activeVoice = (text: string): string =>
-  text.replace(MONEY_ITSELF, '').replace(PASSIVE, (all, whom: string, rest: string) => {
-    if (US.test(whom)) return `i received ${rest.replace(/ by (?!(?:bank|cash|cheque|online)\b)/i, ' from ')}`;
-    return DEBT.test(whom) ? all : `i paid ${whom} ${rest}`;
-  });
+  text
+    .replace(MONEY_ITSELF, '')
+    .replace(BESIDE, '')
+    .replace(PASSIVE, (all, whom: string, rest: string) => {
+      if (US.test(whom)) return `i received ${rest.replace(/ by (?!(?:bank|cash|cheque|online)\b)/i, ' from ')}`;
+      return DEBT.test(whom) ? all : `i paid ${whom} ${rest}`;
+    });
 
 /** A name ends before these: what follows is told of the money. */
-const TOLD_OF_MONEY = /\b(?:from|by|via|through|using|against|towards|not|never)\b/;
+const TOLD_OF_MONEY = /\b(?:from|by|via|through|using|against|towards|not|never|se)\b/;
 const FROM_OWN = /\bfrom (?:bank|cash|cheque|online)\b/;
 const isCostOrFee = (word: string) => isCost(word) || FEES.test(word);
 const TITLES = /^(?:supplier|vendor|customer|client|mrs?\.?|ms\.?)\s+/i;
@@ -178,7 +189,9 @@ export function personMovement(text: string): PersonMovement | null {
     if (!phrase) continue;
     // "Insurance paid 5000" and "5000 from bank" tell what the business itself paid.
     const isOwn =
-      kind === 'receipt' ? FROM_OWN.test(text) || phrase.split(' ').every(isCostOrFee) : WORKER.test(phrase);
+      kind === 'receipt'
+        ? FROM_OWN.test(text) || OWN_SHOP.test(phrase) || phrase.split(' ').every(isCostOrFee)
+        : WORKER.test(phrase);
     const person = isOwn || TOLD_OF_MONEY.test(phrase) ? null : personNamed(phrase);
     const method = isBank ? 'bank' : isCash ? 'cash' : null;
     return person === null ? null : { kind, person, amount: amount.replaceAll(',', ''), method };

@@ -81,6 +81,8 @@ function toldIn(text: string, { sentence, rest, money, match }: Reading): Person
   if (LOANED.test(text)) return null;
   const told = toldOf({ original: sentence, text, today: '' }, (name) => match.find(name, money) !== null);
   if (told && DOUBTS.test(text)) return 'open';
+  // "Collected rent from Ali" brings money, whatever for.
+  if (told === 'open' && kindOf(rest) === 'receipt' && nameAfter(rest, PAYER)) return null;
   if (!told || told === 'open') return told;
   const { operation, party_name: person, total: amount, payment_method: way } = told;
   if (operation === 'expense.create') return 'cost';
