@@ -11,6 +11,8 @@ export interface KindNames {
   readonly parties: 'customers' | 'suppliers';
   /** The type of the accounts that its lines are written against. */
   readonly accounts: 'Income' | 'Expense';
+  /** The code of the tax that its lines begin with. */
+  readonly taxCode: 'STD' | 'STDP';
   readonly view: string;
   readonly create: string;
   /** Where a draft is read, and where people find it. */
@@ -28,6 +30,7 @@ export const KINDS: readonly KindNames[] = [
     party: 'Customer',
     parties: 'customers',
     accounts: 'Income',
+    taxCode: 'STD',
     view: 'invoice.view',
     create: 'invoice.create',
     document: '/invoices',
@@ -42,6 +45,7 @@ export const KINDS: readonly KindNames[] = [
     party: 'Supplier',
     parties: 'suppliers',
     accounts: 'Expense',
+    taxCode: 'STDP',
     view: 'bill.view',
     create: 'bill.create',
     document: '/bills',

@@ -1,3 +1,4 @@
+import type { Rows, TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
 import { choicesOf, offered, recordChoice } from '../../components/choices.ts';
 import { wordOptions } from '../../components/filters.ts';
 import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
@@ -22,7 +23,8 @@ import {
 } from '../../services/recurring-billing-values.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
-import { fieldsOf } from '../../services/values/answer-reading.ts';
+import { fieldsOf, isList } from '../../services/values/answer-reading.ts';
+import { taxPercentOn } from '../trade/trade-line.ts';
 import { type KindNames, RECURRENCES, recurrenceWord } from './kinds.ts';
 
 interface ScheduleRequest extends ReviewedRequest {
@@ -31,12 +33,12 @@ interface ScheduleRequest extends ReviewedRequest {
   readonly party: string;
 }
 
-const blankLine = (): RecurringLine => ({
+const blankLine = (tax_percent: string): RecurringLine => ({
   description: '',
   account_id: '',
   quantity: '1',
   unit_price: '',
-  tax_percent: '0',
+  tax_percent,
   discount_percent: '0',
 });
 
@@ -44,7 +46,14 @@ const blankLine = (): RecurringLine => ({
 export async function openScheduleForm(place: Place, names: KindNames, saved: () => unknown): Promise<void> {
   if (isOffline()) return;
   const dialog = place.dialog();
-  const [all, parties] = await Promise.all([choicesOf(dialog, 'accounts'), choicesOf(dialog, names.parties)]);
+  const [all, parties, rates] = await Promise.all([
+    choicesOf(dialog, 'accounts'),
+    choicesOf(dialog, names.parties),
+    dialog.get('/tax/rates').catch(() => []),
+  ]);
+  // Whoever overlooks the tax would send invoices without it, month after month.
+  const standardTax = taxPercentOn((isList(rates) ? rates : []) as Rows<TaxRateRow>, names.taxCode, fiscalToday());
+  const newLine = () => blankLine(standardTax ?? '0');
   const accounts = all.filter(({ type, active }) => type === names.accounts && active !== false && active !== 0);
   if (accounts.length === 0) throw new Error('Configure an account for this schedule first.');
   const currency = summaryCurrency() ?? '';
@@ -80,12 +89,12 @@ export async function openScheduleForm(place: Place, names: KindNames, saved: ()
       part(form, '[data-lines]').replaceChildren(host);
       lines = lineEditor<RecurringLine>(host, {
         columns: columnsFor(heads, currency),
-        lines: held.intent?.terms.items ?? [blankLine()],
+        lines: held.intent?.terms.items ?? [newLine()],
         name: 'Schedule line {number}',
         remove: 'Remove line',
         least: 1,
       });
-      part(form, '[data-add]').addEventListener('click', () => lines.add(blankLine()));
+      part(form, '[data-add]').addEventListener('click', () => lines.add(newLine()));
     },
     request(fields) {
       const text = (name: string) => String(fields.get(name) ?? '').trim();
