@@ -33,6 +33,9 @@ test('a waiter takes an order, the kitchen cooks it and the cashier is paid once
   await owner.post('/products', goods);
   await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '5', valid_from: '2026-01-01', mode: 'exclusive' });
 
+  await owner.post('/tax/codes', { code: 'CARD', name: 'Paid by card', tax_type: 'sales' });
+  await owner.post('/tax/rates', { tax_code: 'CARD', rate_percent: '3', valid_from: '2026-01-01', mode: 'exclusive' });
+
   const office = await shop.open();
   await office.locator('[data-go="restaurantmenu"]').first().click();
   await office.getByRole('button', { name: 'Add restaurant menu item' }).click();
@@ -85,6 +88,13 @@ test('a waiter takes an order, the kitchen cooks it and the cashier is paid once
   await press(cashier, 'Open cashier session');
   const tendered = dialogOf(cashier).getByLabel('Tendered amount');
   expect(await tendered.inputValue(), 'with the tax of the day').toBe('1890.00');
+  for (const [code, total] of [
+    ['CARD', '1854.00'],
+    ['STD', '1890.00'],
+  ] as const) {
+    await dialogOf(cashier).getByLabel('Tax code').fill(code);
+    expect(await tendered.inputValue(), `taxed under ${code}`).toBe(total);
+  }
   await tendered.fill('2000');
   const sent = await cutFirstAnswer(cashier, '**/api/orders/*/settle');
   await confirm(cashier);

@@ -17,11 +17,18 @@ export interface DueTax {
   on(net: bigint): bigint;
 }
 
-/** The tax of dishes. A restaurant that knows no standard rate sells them as a service. */
-export async function readDishTax(place: Pick<Place, 'get'>, day: string): Promise<DueTax> {
+/** The tax of dishes, and what it would be by another code: guests who pay by card may owe less. */
+export interface DishTax extends DueTax {
+  /** Undefined for a code without a rate of that day. */
+  by(code: string): DueTax['on'] | undefined;
+}
+
+/** A restaurant that knows no standard rate sells its dishes as a service. */
+export async function readDishTax(place: Pick<Place, 'get'>, day: string): Promise<DishTax> {
   const rates = await readRates(place);
   const code = taxRulesOn(rates, 'STD', day).length > 0 ? 'STD' : (serviceTaxCode(rates, day) ?? 'STD');
-  return { code, on: taxBy(rates, code, day) };
+  const by = (other: string) => (taxRulesOn(rates, other, day).length > 0 ? taxBy(rates, other, day) : undefined);
+  return { code, on: taxBy(rates, code, day), by };
 }
 
 /** The tax of services: many businesses have one of their own for them. */

@@ -25,8 +25,9 @@ export async function paymentFields(
   { currency, net_minor: net, taxable_minor: taxable }: Payable,
 ) {
   const day = fiscalToday();
-  const { code, on } = await readDishTax(place, day);
-  const tax = on(BigInt(taxable ?? net));
+  const { code, on, by } = await readDishTax(place, day);
+  const taxed = BigInt(taxable ?? net);
+  const tax = on(taxed);
   const bill = billFields({ currency, net: () => net, day, tax: majorText(tax, currency, day), code });
   const minor = (amount: string) => pageMoney().toMinorExact(moneyString(amount, { currency }), currency, day);
 
@@ -40,11 +41,27 @@ export async function paymentFields(
     }
   }
 
+  let followed = { code, total: majorText(BigInt(net) + tax, currency, day) };
+
+  /** Another code brings its tax, and the total with it, unless somebody has typed what the guests hand over. */
+  function followCode(form: HTMLFormElement): void {
+    const field = (name: string) => part<HTMLInputElement>(form, `[name="${name}"]`);
+    const [chosen, tendered] = [field('tax_code'), field('tendered')];
+    const next = chosen.value.trim();
+    const due = next === followed.code || chosen.matches(':disabled') ? undefined : by(next)?.(taxed);
+    if (due === undefined) return;
+    const total = majorText(BigInt(net) + due, currency, day);
+    field('tax_amount').value = majorText(due, currency, day);
+    if (tendered.value === followed.total) tendered.value = total;
+    followed = { code: next, total };
+  }
+
   return {
     day,
     bill,
     changeOf,
     preview(form: HTMLFormElement): boolean {
+      followCode(form);
       const written = (name: string) => part<HTMLInputElement>(form, `[name="${name}"]`).value;
       const change = changeOf({ tendered: written('tendered'), tax_amount: written('tax_amount') });
       tell(part(form, '[data-change]'), ...(change ? [['Change due {amount}', { amount: change }] as const] : []));

@@ -3695,6 +3695,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Sales tax on services (Islamabad Capital Territory)': 'خدمات پر سیلز ٹیکس (اسلام آباد)',
   'Provincial sales tax on services you sell, at the standard rate. Some services carry their own scheduled rate (for example telecoms, or restaurants paid by card); set those up separately':
     'جو خدمات آپ بیچتے ہیں ان پر صوبے کا سیلز ٹیکس، عام ریٹ پر۔ کچھ خدمات کا ریٹ الگ ہے (جیسے ٹیلی کام، یا کارڈ سے ادائیگی والے ریستوران)؛ وہ الگ سے رکھیں',
+  'Provincial sales tax on the dishes and drinks that your restaurant sells, at the tables and at the till. Where a lower rate holds for payments by card, add a tax code of its own for it, and choose that when you take the payment':
+    'آپ کا ریستوران میزوں اور کاؤنٹر پر جو کھانے اور مشروب بیچتا ہے ان پر صوبے کا سیلز ٹیکس۔ اگر کارڈ سے ادائیگی پر ریٹ کم ہو تو اس کے لیے الگ ٹیکس کوڈ بنائیں، اور ادائیگی لیتے وقت وہی چنیں',
   'Choose the province for sales tax on services.': 'خدمات کے سیلز ٹیکس کے لیے صوبہ چنیں، یا اس کا نشان ہٹا دیں۔',
   'Enter the services rate as a percentage, such as 15 or 15.5.': 'خدمات کا ریٹ فیصد میں لکھیں، جیسے 15 یا 15.5۔',
   'Zero-rated sales': 'زیرو ریٹ مال کی فروخت',

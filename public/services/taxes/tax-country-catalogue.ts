@@ -48,6 +48,8 @@ export interface TaxPlanChoice {
   region?: string | null | undefined;
   /** The owner's own rate for services, where the province has none here. */
   services_rate_percent?: string | null | undefined;
+  /** A restaurant: what it sells is a service, also the dishes on its shelves. */
+  servesMeals?: boolean | undefined;
 }
 
 export type CountryTaxPlan =
@@ -221,6 +223,7 @@ export function countryTaxPlan(country: string, choice: TaxPlanChoice = {}): Cou
   if (!entry) return { country, supported: false, rules: [] };
   const { tax_name, return_title, withholding, authority, none = null } = entry;
   const province = entry.regions?.find(({ key }) => key === choice.region);
+  const rules = choice.servesMeals ? entry.rules.map(mealRule) : entry.rules;
   return {
     country,
     supported: true,
@@ -229,7 +232,7 @@ export function countryTaxPlan(country: string, choice: TaxPlanChoice = {}): Cou
     withholding,
     none,
     region: province?.key ?? null,
-    rules: entry.rules.map((rule) => {
+    rules: rules.map((rule) => {
       if (!rule.region) return { ...rule, rate_ppm: percentPpm(rule.rate_percent), authority };
       if (province) return provincialRule(rule, province, choice.services_rate_percent);
       const blocked = 'Choose the province for sales tax on services.';
@@ -237,6 +240,17 @@ export function countryTaxPlan(country: string, choice: TaxPlanChoice = {}): Cou
     }),
   };
 }
+
+/** Tills and tables sell dishes at the standard rate. Where provinces tax services, that of a restaurant is theirs. */
+function mealRule(rule: TaxCountryRule, _at: number, rules: readonly TaxCountryRule[]): TaxCountryRule {
+  const services = rules.find(({ region }) => region);
+  if (!services || rule.code !== 'STD') return rule;
+  const { name, tax_type, rate_percent } = services;
+  return { code: rule.code, name, tax_type, rate_percent, region: true, purpose: MEALS };
+}
+
+const MEALS =
+  'Provincial sales tax on the dishes and drinks that your restaurant sells, at the tables and at the till. Where a lower rate holds for payments by card, add a tax code of its own for it, and choose that when you take the payment';
 
 /** The rule for services in a province. The owner's rate counts only where the province has none. */
 export function provincialRule(

@@ -7,6 +7,7 @@ import {
   percentPpm,
   provincialRule,
   TAX_COUNTRY_CATALOGUE,
+  type TaxPlanChoice,
   taxReturnTitle,
 } from '../../../public/services/taxes/tax-country-catalogue.ts';
 
@@ -54,6 +55,14 @@ test('the province sets the tax on services', () => {
   expect(services('islamabad')?.payable_account?.name).toBe(
     'Sales tax on services payable (Federal Board of Revenue (FBR), Islamabad Capital Territory)',
   );
+});
+
+test('a restaurant sells its dishes under the tax on services, at the tables and at the till', () => {
+  const standard = (choice: TaxPlanChoice, country = 'PK') =>
+    countryTaxPlan(country, { ...choice, servesMeals: true }).rules.find(({ code }) => code === 'STD');
+  expect(standard({ region: 'punjab' })).toMatchObject({ name: 'Sales tax on services (Punjab)', rate_ppm: '160000' });
+  expect(standard({})).toMatchObject({ rate_ppm: null, blocked: 'Choose the province for sales tax on services.' });
+  expect(standard({}, 'AE')).toMatchObject({ name: 'VAT standard rate', rate_ppm: '50000' });
 });
 
 test.each([

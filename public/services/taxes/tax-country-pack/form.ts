@@ -90,7 +90,11 @@ export function countryTaxForm(screen: CountryTaxes): { form: HTMLFormElement; w
   fields.disabled = !mayWrite;
 
   const plan = (): Offer[] =>
-    countryTaxPlan(country, { region: province.value, services_rate_percent: ownRate.value }).rules.map((rule) => ({
+    countryTaxPlan(country, {
+      region: province.value,
+      services_rate_percent: ownRate.value,
+      servesMeals: globalThis.__ZARLEN_MODULES__?.includes('restaurant'),
+    }).rules.map((rule) => ({
       rule,
       ...countryRuleState(rule, codes, rates, from.value || today),
     }));
