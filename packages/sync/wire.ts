@@ -14,6 +14,8 @@ export interface SyncOperation {
   hlc: string;
   schema_version?: number;
   client_created_at?: string;
+  /** The id of the person who entered it on this device, where somebody else sends it. */
+  entered_by?: string;
 }
 
 /** Body of `POST /api/sync/push`. */

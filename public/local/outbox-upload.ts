@@ -58,7 +58,7 @@ export async function uploadBatch(
     .pending(limit + tried.size)
     .filter((row) => !tried.has(String(row.op_id)))
     .slice(0, limit);
-  const operations = rows.map(outboxRowToOperation);
+  const operations = rows.map((row) => signed(outboxRowToOperation(row), row, book.identity.userId));
   const readable = operations.filter((operation) => operation !== null);
   const reply = readable.length > 0 ? await send(readable) : [];
   const results = Array.isArray(reply) ? reply : reply.results;
@@ -85,6 +85,11 @@ export async function uploadBatch(
   // All of it was settled elsewhere: the next ones.
   owner.verify();
   return uploadBatch(book, send, { limit, tried });
+}
+
+/** Whoever opens the book next sends what the last person has left in it, and the server would take it for theirs. */
+function signed(operation: SyncOperation | null, { user_id: author }: SqlRow, sender: string): SyncOperation | null {
+  return operation && author && author !== sender ? { ...operation, entered_by: String(author) } : operation;
 }
 
 /** A queued operation as the server takes it; null when it can't be read. */

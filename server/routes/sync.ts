@@ -68,6 +68,7 @@ const operation: Reader<Operation> = record({
   operation_type: ifReadable(oneOf('CREATE', 'UPDATE', 'DELETE')),
   hlc: ifReadable(clockStamp),
   payload: ifReadable(content),
+  entered_by: ifReadable(text(100)),
 });
 
 /** The latest change that the device has: its number, a colon and its operation. */

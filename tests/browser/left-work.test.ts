@@ -186,3 +186,35 @@ test('a type of business and a tax rate that were chosen without a connection ou
   const type = async () => (await shop.owner.get('/settings')).business_type;
   await expect.poll(type, { timeout: 20_000 }).toBe('manufacturing');
 });
+
+test('a sale that an owner left on a shared device goes up with the next person, and the trail names both', async ({
+  shop,
+}) => {
+  const { owner, server, expectError } = shop;
+  for (const pattern of [/status of (401|403)/, /net::ERR_FAILED/, /[Ss]ession/, /sync failed/i]) expectError(pattern);
+  await stock(shop, owner);
+  const colleague = await server.hire(owner, 'accountant');
+  const till = await shop.open();
+  await openCounter(till);
+  await till.evaluate(() => ZarlenBookLock?.setPin('482916'));
+  await till.route('**/api/sync/push', (route) => route.abort());
+  await till.locator('#posGrid [data-add]').first().click();
+  await till.locator('#posTender').fill('100');
+  await till.keyboard.press('Control+Enter');
+  await till.locator('#posSaleDone').waitFor();
+  await expect.poll(() => till.evaluate(() => ZarlenDB?.db?.flush())).toBe(true);
+  await owner.post('/auth/sessions/end-others');
+  await till.evaluate(() => ZarlenUploader?.liveSessions().catch(() => {}));
+  await till.unroute('**/api/sync/push');
+  await till.locator('#authCard:not(.restoring)').waitFor();
+  await till.locator('#inEmail').fill(colleague.email);
+  await till.locator('#inPass').fill(colleague.password);
+  await till.keyboard.press('Enter');
+  await till.getByRole('dialog', { name: 'Enter your PIN' }).getByLabel('PIN', { exact: true }).fill('482916');
+  await till.keyboard.press('Enter');
+
+  const sales = async () => (await owner.get('/sales')).map((sale: { total_exact: string }) => sale.total_exact);
+  await expect.poll(sales, { timeout: 20_000 }).toEqual(['100.00']);
+  const { logs } = await owner.get('/audit-logs?entity_type=sale');
+  expect(logs).toMatchObject([{ user_email: colleague.email, after: { entered_by: owner.email } }]);
+});

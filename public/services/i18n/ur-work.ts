@@ -5236,6 +5236,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   Minutes: 'منٹ',
   Charge: 'رقم',
   Billed: 'بل بن گیا',
+  'Entered by': 'اندراج کرنے والا',
   'Approve time': 'وقت منظور کریں',
   'Reject time': 'وقت رد کریں',
   'Nothing invoiced yet.': 'ابھی کوئی بل نہیں بنا۔',

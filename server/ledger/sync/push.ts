@@ -1,6 +1,7 @@
 import type { OperationType } from '../../../packages/database/open-book.ts';
 import type { SyncResult } from '../../../packages/sync/wire.ts';
 import { checkAccess } from '../../business/access.ts';
+import { recordChange } from '../../business/audit.ts';
 import { refusalOf } from '../../http/errors.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
@@ -19,6 +20,8 @@ export interface Operation {
   readonly operation_type: OperationType | undefined;
   readonly payload: Readonly<Record<string, unknown>> | undefined;
   readonly hlc: string | undefined;
+  /** Who entered it, as the device says. Rights go by whoever sends it. */
+  readonly entered_by?: string | undefined;
   /** The day on which it was done, once somebody has it posted under another one. */
   readonly doneOn?: string;
 }
@@ -58,6 +61,7 @@ export function applyOperation(call: Call, operation: Operation): SyncResult {
       const pushed: Call = { ...call, isPushed: true, doneOn: operation.doneOn };
       const done = apply(pushed, operation);
       assignLots(pushed);
+      if (!done.duplicate) noteAuthor(pushed, operation, done);
       book.run('INSERT INTO server_operations VALUES (?, ?, ?)', [
         op_id,
         done.entityId ?? String(entity_id),
@@ -85,6 +89,16 @@ export function applyOperation(call: Call, operation: Operation): SyncResult {
     if (!isTakenBack) openConflict(call, operation, reason);
     return { op_id, entity_id, status: 'rejected', reason, phrase: details.phrase };
   }
+}
+
+/** Beside the name of the sender, which alone is proved, the trail bears that of the colleague who left it on the device. */
+function noteAuthor(call: Call, operation: Operation, { entityId }: Outcome): void {
+  const { entered_by: author, entity_type: entity = '', entity_id = '' } = operation;
+  if (!author || author === call.session.personId) return;
+  const colleague = call.people.staff.list(call.tenant.id).find(({ personId }) => personId === author);
+  if (!colleague) return;
+  const after = { entered_by: colleague.email };
+  recordChange(call, { entity, id: entityId ?? entity_id, action: 'post', after });
 }
 
 function apply(call: Call, operation: Operation): Outcome {
