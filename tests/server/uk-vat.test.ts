@@ -640,6 +640,27 @@ test('a bill from abroad can be taken back with the VAT that the business charge
   ]);
 });
 
+test('money that went for a cost, or came as income, without a document is reviewed like one', async ({ server }) => {
+  const { review, journal, working } = await openBusiness(server, { ...TURNOVER, scheme: 'cash' });
+  const taxi = await journal('2026-06-10', [
+    ['6300', '12.50', '0'],
+    ['6900', '7.50', '0'],
+    ['1000', '0', '20'],
+  ]);
+  const grant = await journal('2026-06-11', [
+    ['1010', '300', '0'],
+    ['4900', '0', '300'],
+  ]);
+  expect((await working()).exceptions.map(({ code }: Answer) => code)).toEqual([
+    'UK_VAT_SOURCE_EVIDENCE_REQUIRED',
+    'UK_VAT_SOURCE_EVIDENCE_REQUIRED',
+  ]);
+  await review(taxi, ['zero_rated', 'exempt']);
+  await review(grant, ['exempt']);
+  const whole = await working();
+  expect([whole.exceptions, boxesOf(whole)]).toEqual([[], [0, 0, 0, 0, 0, 300, 20, 0, 0]]);
+});
+
 test('what a bank charges is reviewed like a bill; a loan, a refund and money that changes its place leave nothing open', async ({
   server,
 }) => {

@@ -211,6 +211,8 @@ const READERS: Readonly<Record<string, (call: Reading, entry: SqlRow) => Rows | 
   },
   credit_note: (call, entry) => creditRows(call, entry),
   credit_redemption: (call, entry) => creditRows(call, entry),
+  manual: (call, entry) => moneyRows(call, entry),
+  recurring_journal: (call, entry) => moneyRows(call, entry),
 };
 
 interface ReturnedItem {
@@ -223,9 +225,34 @@ export const isSupply = (call: Reading, { id, type }: { readonly id: string; rea
   SOMETIMES.includes(type) ? readSource(call, id).lines.length > 0 : Object.hasOwn(READERS, type);
 
 /** An asset that brought nothing was scrapped, not sold; the cash book also moves money between own accounts. */
-const SOMETIMES = ['asset_disposal', 'cashbook'];
+const SOMETIMES = ['asset_disposal', 'cashbook', 'manual', 'recurring_journal'];
 
-const readRows = (call: Reading, entry: SqlRow): Rows => READERS[String(entry.source_type)]?.(call, entry) ?? JOURNAL;
+const readRows = (call: Reading, entry: SqlRow): Rows =>
+  READERS[String(entry.source_type ?? 'manual')]?.(call, entry) ?? JOURNAL;
+
+/** Wages, depreciation and lost debts: nobody supplied them. */
+const NEVER_SUPPLIED = ['6100', '6110', '6400', '6500'];
+
+/** Money that went for a cost, or came as income, without a document: each of its lines is a supply without VAT. */
+function moneyRows(call: Reading, { id }: SqlRow): Rows | undefined {
+  const money = new Set(moneyAccountsEver(call).map((account) => account.id));
+  const lines = call.book.all(
+    `SELECT l.account_id, a.type, a.code, l.debit_minor - l.credit_minor AS debit FROM journal_lines l
+     JOIN accounts a ON a.id = l.account_id WHERE l.journal_entry_id = ? ORDER BY l.line_no`,
+    [id ?? null],
+  );
+  const others = lines.filter(({ account_id }) => !money.has(String(account_id)));
+  if (others.length === lines.length) return undefined;
+  const [type] = new Set(others.map((line) => line.type));
+  const areAlike = others.every((line) => line.type === type && !NEVER_SUPPLIED.includes(String(line.code)));
+  if (!areAlike || (type !== 'Expense' && type !== 'Income')) return undefined;
+  const side = type === 'Expense' ? 'input' : 'output';
+  const rows = others.map(({ debit }, at) => {
+    const net = BigInt(Number(debit));
+    return rowOf(null, at + 1, side === 'input' ? net : -net, 0n);
+  });
+  return { family: 'journal', side, rows };
+}
 
 function tradeRows(call: Reading, entry: SqlRow, family: 'invoice' | 'bill'): Rows | undefined {
   const document = ownContent<{ lines: TradeLine[] }>(call, entry);
