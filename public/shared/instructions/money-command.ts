@@ -277,7 +277,7 @@ const looseIn = (clause: Clause): string[] => [
   ...clause.pieces.flatMap((piece) => ('number' in piece && piece.words ? [piece.words] : [])),
 ];
 
-const sourcesIn = (clause: Clause) => phrasesOf(clause, 'from', 'by', 'into');
+const sourcesIn = (clause: Clause) => phrasesOf(clause, 'from', 'by', 'into').map(withoutBill).filter(Boolean);
 
 function received(clause: Clause): Reading {
   const [payer = '', ...others] = phrasesOf(clause, 'from');

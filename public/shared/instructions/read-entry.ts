@@ -11,6 +11,7 @@ import { ASK_DIRECTION, toldOf } from './money-command.ts';
 import { DRAWINGS, ownerMoney } from './owner-command.ts';
 import { activeVoice, type PersonMovement, personMovement, WORKER } from './person-movement.ts';
 import { DOUBTS } from './sentence.ts';
+import { readTrade } from './trade-command.ts';
 import { accountWords, fromUrdu, isBankOrCash } from './word-order.ts';
 import { significant, title, wordsOf } from './words.ts';
 
@@ -79,14 +80,21 @@ export function readEntry(sentence: string, accounts: readonly SpokenAccount[] |
 /** What the commands make of it: somebody's money, or a bill, that would pass for something else. */
 function toldIn(text: string, { sentence, rest, money, match }: Reading): PersonMovement | 'open' | 'cost' | null {
   if (LOANED.test(text)) return null;
-  const told = toldOf({ original: sentence, text, today: '' }, (name) => match.find(name, money) !== null);
+  const said = { original: sentence, text, today: '' };
+  const trade = readTrade(said);
+  const isReceipt = kindOf(rest) === 'receipt';
+  // "Ali ne 3000 ka maal liya" was sold it, and "maal aaya" brings no money.
+  const isSale = trade instanceof Object && trade.operation === 'sale.create';
+  if (isReceipt ? /\bkhareeda\b/.test(text) : isSale) return 'open';
+  const told = toldOf(said, (name) => match.find(name, money) !== null);
   if (told && DOUBTS.test(text)) return 'open';
   // "Collected rent from Ali" brings money, whatever for.
-  if (told === 'open' && kindOf(rest) === 'receipt' && nameAfter(rest, PAYER)) return null;
+  const payer = isReceipt ? nameAfter(rest, PAYER) : '';
+  if (told === 'open' && payer) return null;
   if (!told || told === 'open') return told;
   const { operation, party_name: person, total: amount, payment_method: way } = told;
   if (operation === 'expense.create') return 'cost';
-  if (operation !== 'receipt.create' || !person || !amount || kindOf(rest) === 'receipt') return null;
+  if (operation !== 'receipt.create' || !person || !amount || person.toLowerCase() === payer) return null;
   return { kind: 'receipt', person, amount, method: way === 'cash' || way === 'bank' ? way : null };
 }
 

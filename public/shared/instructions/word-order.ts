@@ -58,7 +58,7 @@ const URDU_NAMES: Meanings = [
 
 const URDU_GRAMMAR: Meanings = [
   ['ادا کیے|ادا کیا|ادا کی|خرچ کیے|خرچ کیا|دیئے|دیے|دیا', 'paid'],
-  ['وصول کیے|وصول ہوئے|وصول|ملے|ملا|ملی|آئے', 'received'],
+  ['وصول کیے|وصول ہوئے|وصول|ملے|ملا|ملی|آئے|آیا|آئی', 'received'],
   ['جمع کروائے|جمع کرائے|جمع کیے|جمع', 'deposited'],
   ['نکلوائے|نکالے|نکالا', 'withdrew'],
   ['کے لیے|کے لئے|کیلئے|کیلیے|کے واسطے', 'KELIYE'],
@@ -72,7 +72,7 @@ const URDU_GRAMMAR: Meanings = [
 const ROMAN_GRAMMAR: Meanings = [
   ['(?:ke|kay|k|ki|kai) ?(?:liye|liay|liey|lye|lie)|keliye', 'KELIYE'],
   ['ada kiye|ada kiya|ada ki|de diye|de diya|diye|diya|kharch kiye|kharch kiya|kharche', 'paid'],
-  ['wasool kiye|wasool|wasul|mile|mila|mili|aaye|aye', 'received'],
+  ['wasool kiye|wasool|wasul|mile|mila|mili|aaye|aye|aaya|aayi', 'received'],
   ['jama karaye|jama karwaye|jama kiye|jama', 'deposited'],
   ['nikalwaye|nikale|nikala', 'withdrew'],
   ['ko', 'KO'],
@@ -95,7 +95,7 @@ const ROMAN_NAMES: Meanings = [
   ['rupay|rupaye|rupey', 'rs'],
 ];
 
-const ROMAN_MARKS = /\b(?:ko|se|ke liye|keliye|diye|diya|di|mile|mila|jama|nikale|liye)\b/;
+const ROMAN_MARKS = /\b(?:ko|se|ke liye|keliye|diye|diya|di|mile|mila|aaya|aaye|aayi|jama|nikale|liye)\b/;
 const rules = (meanings: Meanings, edge: (words: string) => string) =>
   meanings.map(([words, means]) => [new RegExp(edge(words), 'g'), means] as const);
 const inUrdu = (meanings: Meanings) => rules(meanings, (words) => `(?<=^|\\s)(?:${words})(?=\\s|$)`);

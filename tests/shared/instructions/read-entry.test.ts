@@ -72,6 +72,8 @@ test.each([
   ['5000 to hbl', '1010', '', '5000', 'Transfer from  to HBL Bank'],
   ['money sent to bank 5000', '1010', '', '5000', ' deposited in HBL Bank'],
   ['bijli ka bill 4500 jama karwaya', '6100', '', '4500', 'Paid as utilities'],
+  ['kiraya aaya 15000', '', '+Rent Income', '15000', 'Received as rent income'],
+  ['easypaisa aaya kamrel se 3000', null, null, '3000', 'Received from Kamrel'],
   ['kamrel cleared his khata 4500', null, null, '4500', 'Received from Kamrel'],
   ['kamrel deposited 5000 in hbl', '1010', null, '5000', 'Received from Kamrel'],
   ['friday traders paid 5000', null, null, '5000', 'Received from Friday Traders'],
@@ -108,14 +110,16 @@ test.each([
   expect(problems.map(spoken).join('\n')).toContain(problem);
 });
 
-test.each(['kamrel received 5000 cash', 'kamrel ne 500 kaat liye', 'kamrel still has to pay 500'])(
-  'who paid is asked, not guessed: %s',
-  (words) => {
-    const { kind, debit, credit, problems } = readEntry(words, CHART, 'PKR');
-    expect([kind, debit, credit]).toEqual([null, null, null]);
-    expect(problems.map(spoken).join()).toContain('Say who paid whom');
-  },
-);
+test.each([
+  'kamrel received 5000 cash',
+  'kamrel ne 3000 ka maal liya cash',
+  'kamrel ne 500 kaat liye',
+  'kamrel still has to pay 500',
+])('who paid is asked, not guessed: %s', (words) => {
+  const { kind, debit, credit, problems } = readEntry(words, CHART, 'PKR');
+  expect([kind, debit, credit]).toEqual([null, null, null]);
+  expect(problems.map(spoken).join()).toContain('Say who paid whom');
+});
 
 test('an amount in words is to be checked', () => {
   const { amount, problems } = readEntry('paid one thousand for tea from cash', CHART, 'PKR');
