@@ -224,6 +224,25 @@ test('a sale that got no answer and is then refused can be corrected', async ({ 
   expect(await shop.owner.get('/sales')).toHaveLength(1);
 });
 
+test('goods that were sold are not kept as the open bill again, not even for a moment', async ({ shop }) => {
+  const till = await openTill(shop);
+  await type(till, BARCODE, 'Enter');
+  await till.getByRole('button', { name: 'EXACT' }).click();
+  const kept = () => till.evaluate(() => ZarlenCommandDrafts?.loadCommandState('till-open-bill'));
+  await expect.poll(kept).toMatchObject({ tender: '120.00' });
+  await till.evaluate(() => {
+    const { put } = IDBObjectStore.prototype;
+    IDBObjectStore.prototype.put = function (...given) {
+      if (this.name === 'drafts') document.body.setAttribute('data-kept', '');
+      return put.apply(this, given);
+    };
+  });
+  await till.locator('[data-complete]').click();
+  await till.getByText('Sale complete').waitFor();
+  await expect.poll(kept).toBeUndefined();
+  expect(await till.locator('body').getAttribute('data-kept')).toBeNull();
+});
+
 test('the open bill waits for its cashier, at the prices of the day', async ({ shop }) => {
   const { id: ahmed } = await shop.owner.post('/customers', { name: 'Ahmed' });
   const till = await openTill(shop);

@@ -86,6 +86,7 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
         const { id } = ticket.body;
         const wasSent = review.sentId === id;
         review.sentId = id;
+        review.isSending = true;
         form.stage('sending');
         // What may be sold by now must not wait for the next visit.
         await review.keep?.();
@@ -106,6 +107,7 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
       },
       unconfirmed: '',
     }).finally(() => saving.abort());
+    review.isSending = false;
     const isSettled = result.end === 'saved' || result.end === 'refused' || result.end === 'approval';
     const isInBooks = result.end === 'refused' && isSoldBefore(result) && !before?.isReversed;
     if (isSettled && !isInBooks) clearStickyDocumentId(review);

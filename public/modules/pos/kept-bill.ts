@@ -44,7 +44,7 @@ export async function keepBill(
   const keeper = createDraftKeeper('till-open-bill', () => {
     const ticket = review.openTicket?.();
     // What was sent must never lie there again.
-    if (!ticket?.cart.length || review.intent || review.busy) return undefined;
+    if (!ticket?.cart.length || review.intent || review.busy || review.isSending) return undefined;
     const { cart, customerId, discount, method, tender, dueDate } = ticket;
     const date = ticket.date === fiscalToday() ? undefined : ticket.date;
     const lines = cart.map((line) => ({ product_id: soldId(line), name: line.name, qty: line.qty }));
