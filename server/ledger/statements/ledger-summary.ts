@@ -2,6 +2,7 @@ import { isCostOfSales } from '../../../public/shared/expense-breakdown.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { moneyWriter } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
+import { moneyAccountsEver } from '../money/bank-accounts.ts';
 import { PRODUCTS } from '../products.ts';
 import { PURCHASES } from '../purchases/purchases.ts';
 import { countSold } from '../sales/sales.ts';
@@ -97,10 +98,20 @@ function countEntries({ book, tenant }: LedgerCall, from: string, to: string): n
   return Number(row?.entries);
 }
 
-/** Debits less credits by account: of the entries that were written into the journal, and of what took them back. */
-function enteredByHand({ book, tenant }: LedgerCall, from: string, to: string): ReadonlyMap<unknown, bigint> {
+/**
+ * Debits less credits by account: of the entries that were written into the journal, and of what took them back. An expense
+ * that was paid at once is written there, too, by the forms for money: it counts as the expense that it is.
+ */
+function enteredByHand(call: LedgerCall, from: string, to: string): ReadonlyMap<unknown, bigint> {
+  const { book, tenant } = call;
+  const money = JSON.stringify(moneyAccountsEver(call).map(({ id }) => id));
   const rows = book.all(
-    `WITH manual AS (SELECT id FROM journal_entries WHERE tenant_id = ?1 AND source_type = 'manual'),
+    `WITH manual AS (
+         SELECT id FROM journal_entries e WHERE tenant_id = ?1 AND source_type = 'manual' AND NOT EXISTS (
+           SELECT 1 FROM journal_lines l
+           WHERE l.journal_entry_id = e.id AND l.credit_minor > 0 AND l.account_id IN (SELECT value FROM json_each(?4))
+         )
+       ),
        entered AS (
          SELECT id FROM manual UNION ALL
          SELECT id FROM journal_entries
@@ -109,7 +120,7 @@ function enteredByHand({ book, tenant }: LedgerCall, from: string, to: string): 
      SELECT l.account_id, CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS net
      FROM entered CROSS JOIN journal_entries e ON e.id = entered.id CROSS JOIN journal_lines l ON l.journal_entry_id = e.id
      WHERE e.state <> 'superseded' AND e.entry_date BETWEEN ?2 AND ?3 GROUP BY l.account_id`,
-    [tenant.id, from, to],
+    [tenant.id, from, to, money],
   );
   return new Map(rows.map(({ account_id, net }) => [account_id, BigInt(String(net))]));
 }
