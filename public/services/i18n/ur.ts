@@ -3675,6 +3675,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Rate set; review not recorded': 'ریٹ رکھا ہے؛ جانچ باقی ہے',
   'Not set up': 'ابھی نہیں لگا',
   'Your business uses {rate}% from {date}': 'آپ کا کاروبار {date} سے {rate}% لیتا ہے',
+  'Your business uses {rate}%, and {next}% from {date}': 'آپ کا کاروبار {rate}% لیتا ہے، اور {date} سے {next}%',
   'Code {code} is already used for {type} tax. Rename that code before setting this up.':
     'کوڈ {code} پہلے سے دوسرے ٹیکس ({type}) کا ہے۔ پہلے اس کوڈ کا نام بدلیں۔',
   'Source: {source}': 'ماخذ: {source}',

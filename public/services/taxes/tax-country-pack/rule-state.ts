@@ -26,7 +26,10 @@ export function countryRuleState(
   if (!rate) return { state: 'missing', text: 'Not set up' };
   if (String(rate.rate_ppm) !== rate_ppm) {
     const values = { rate: String(percentOf(rate.rate_ppm)), date: rate.valid_from };
-    return { state: 'different', text: ['Your business uses {rate}% from {date}', values] };
+    const planned = nextRate(rates, code, date);
+    if (!planned) return { state: 'different', text: ['Your business uses {rate}% from {date}', values] };
+    const next = { ...values, next: String(percentOf(planned.rate_ppm)), date: planned.valid_from };
+    return { state: 'different', text: ['Your business uses {rate}%, and {next}% from {date}', next] };
   }
   return rate.review_state === 'recorded'
     ? { state: 'done', text: 'Set up and reviewed' }
@@ -38,3 +41,9 @@ export function onlyRateOn(rates: readonly TaxRateRow[], code: string, date: str
   const [rate, ...others] = taxRulesOn(rates, code, date);
   return others.length === 0 ? rate : undefined;
 }
+
+/** What is saved already to hold after that day. */
+const nextRate = (rates: readonly TaxRateRow[], code: string, date: string): TaxRateRow | undefined =>
+  rates
+    .filter((rate) => rate.tax_code === code && rate.valid_from > date)
+    .sort((a, b) => (a.valid_from < b.valid_from ? -1 : 1))[0];
