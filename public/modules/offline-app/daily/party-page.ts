@@ -292,13 +292,16 @@ export function installPartyPage(shell: Shell): PartyPageFunctions {
           may('sale') && (['New sale', 'sale-party', key] as const),
           ['Remind', 'remind', key] as const,
         ];
-    return [
+    const kind = isSupplier ? 'supplier' : 'customer';
+    const edit = html`<button type="button" class="btn" data-edit="${kind}" data-code="${party.c}">${inMarkup('Edit')}</button>`;
+    const others = [
       ...buttons,
       shell.dailyDialable(party.p) && (['Call', 'call', key] as const),
       isOnServer(party) && (['Notes', 'party-notes', key] as const),
       ['Share balance', 'share', key] as const,
       ['Statement', 'statement', key] as const,
     ].flatMap((button) => (button && button[1] in ACTIONS ? dailyButton(button[0], button[1], button[2]).markup : []));
+    return [...others, edit];
   }
 
   function recentEntries({ party, isSupplier }: DailyParty): string[] {
