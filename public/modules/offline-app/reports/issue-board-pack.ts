@@ -20,6 +20,7 @@ export async function issueBoardPack(
   shell: Shell,
   language: 'en' | 'ur',
   stateNow: () => BoardPackState,
+  triesLeft = 2,
 ): Promise<void> {
   const { S, platform, tenantGeneration } = shell;
   const seen = stateNow();
@@ -76,6 +77,8 @@ export async function issueBoardPack(
     if (isCurrent()) {
       shell.toast(['Board pack PDF unavailable: {reason}', { reason: say(reasonOf(error, 'export failed')) }]);
     } else if (isHere()) {
+      // In a busy shop something is sold while the paper is drawn: it leaves with what the screen says now.
+      if (triesLeft > 0) return issueBoardPack(shell, language, stateNow, triesLeft - 1);
       shell.toast('The figures changed while this was being prepared. Check the report and try again.');
     }
   }
