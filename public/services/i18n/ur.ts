@@ -3530,6 +3530,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The server does not have this rate yet.': 'یہ ریٹ ابھی سرور پر نہیں پہنچا۔',
 
   // Tax location and tax rule reviews
+  'No sales tax rate holds for this item today. The owner sets it up under Settings → Accounting & Taxes.':
+    'آج اس آئٹم پر سیلز ٹیکس کا کوئی ریٹ لاگو نہیں۔ مالک اسے سیٹنگز ← حساب اور ٹیکس میں لگا سکتا ہے۔',
   'Record the {code} tax rule review for {date} and this tax location in Settings → Accounting & Taxes. Your draft is kept.':
     '{date} کے لیے {code} ٹیکس کا اصول ابھی جانچا نہیں گیا۔ سیٹنگز ← حساب اور ٹیکس میں جانچ درج کریں۔ آپ کا بل محفوظ ہے۔',
   'This is not the tax rate in force on that day. Correct it, or first record the other rate under Settings → Accounting & Taxes.':

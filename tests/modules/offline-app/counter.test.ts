@@ -152,7 +152,9 @@ test.each(['exclusive', 'inclusive'] as const)(
 
     till.S.taxReviewedRates = [rule('ZERO', 0)];
     till.chgLine('I0', 1);
-    expect(till.said()).toMatch(/^Bill was not changed: Synchronize a unique reviewed STD/);
+    expect(till.said()).toMatch(
+      /^Bill was not changed: Synchronize a unique reviewed STD.*Settings → Accounting & Taxes/,
+    );
     till.posAll();
     expect(till.$('#posTotal')?.textContent).toBe('—');
     expect(till.$('#posPayWarn')?.textContent).toContain('Synchronize a unique reviewed STD');

@@ -46,6 +46,8 @@ interface Priced {
 
 const UNIT = 10_000n;
 const NO_STOCK = 'Stock quantity is unavailable';
+const SET_UP_TAX =
+  'No sales tax rate holds for this item today. The owner sets it up under Settings → Accounting & Taxes.';
 const BOOK_OPENING = 'Your books are still opening. The total comes in a moment.';
 
 export function installCounterBill(shell: Shell): CounterBillFunctions {
@@ -123,9 +125,15 @@ export function installCounterBill(shell: Shell): CounterBillFunctions {
       // What can't be priced must still come off the bill.
       if (isSmaller(cart)) return null;
       const reason = error instanceof Error && error.message;
-      return `Bill was not changed: ${reason || 'Exact sale preview is unavailable.'}`;
+      const refusal = `Bill was not changed: ${reason || 'Exact sale preview is unavailable.'}`;
+      return cart.some(lacksRate) ? `${refusal}. ${say(SET_UP_TAX)}` : refusal;
     }
   }
+
+  const lacksRate = ({ c }: CounterLine) => {
+    const item = shell.item(c);
+    return item !== undefined && shell.taxOf(item).ppm === null;
+  };
 
   const isSmaller = (cart: readonly CounterLine[]) =>
     cart.every(({ c, q }) => quantity(q) <= quantity(inCart(c)?.q ?? '0'));
