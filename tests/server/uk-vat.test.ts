@@ -661,6 +661,25 @@ test('money that went for a cost, or came as income, without a document is revie
   expect([whole.exceptions, boxesOf(whole)]).toEqual([[], [0, 0, 0, 0, 0, 300, 20, 0, 0]]);
 });
 
+test('under cash accounting the payment of an opening balance can be left out of the return, and no more than that', async ({
+  server,
+}) => {
+  const { owner, explain, working, idOf } = await openBusiness(server, { ...TURNOVER, scheme: 'cash' });
+  const { id: party_id } = await owner.post('/customers', { name: 'Old friend', opening_balance: '600' });
+  const pay = (amount: string) =>
+    owner.post('/payments', {
+      ...{ id: randomUUID(), party_id, direction: 'receipt', payment_date: '2026-06-02', amount },
+      cash_account_id: idOf('1010'),
+    });
+  await pay('600');
+  const { exceptions } = await working();
+  expect(codesOf({ exceptions })).toEqual(['PAYMENT_WITHOUT_DOCUMENT']);
+  await explain(exceptions[0].entry_id, 'exclusion', 'payment_of_documents');
+  expect((await working()).exceptions).toEqual([]);
+  await pay('10');
+  expect(codesOf(await working())).toEqual(['PAYMENT_WITHOUT_DOCUMENT', 'PAYMENT_WITHOUT_DOCUMENT']);
+});
+
 test('what a bank charges is reviewed like a bill; a loan, a refund and money that changes its place leave nothing open', async ({
   server,
 }) => {

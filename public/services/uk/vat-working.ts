@@ -41,7 +41,10 @@ const REMEDIES: ReadonlyMap<unknown, string | undefined> = new Map([
     OPEN_DEPOSIT,
     'VAT on a deposit is due on the day it is paid. Invoice the deposit on that day and set the payment against that invoice.',
   ],
-  [OPEN_PAYMENT, 'In this scheme VAT counts when it is paid. Set the payment against the documents that it settles.'],
+  [
+    OPEN_PAYMENT,
+    'In this scheme VAT counts when it is paid. Set the payment against the documents that it settles. If it settles an opening balance whose VAT was declared before, record that as a non-supply exclusion.',
+  ],
   ['UK_VAT_REVERSE_CHARGE_JOURNAL_REQUIRED', ADJUSTMENTS.get('reverse_charge')?.note],
   ['UK_VAT_PARTIAL_EXEMPTION_JOURNAL_REQUIRED', ADJUSTMENTS.get('partial_exemption')?.note],
   ['UK_VAT_FLAT_RATE_JOURNAL_REQUIRED', ADJUSTMENTS.get('flat_rate')?.note],
@@ -151,7 +154,7 @@ function exceptionList(view: VatView, working: UKVATWorking): HTMLElement {
       ...(isPresent(posted) ? [`posted ${view.amount(posted)}`] : []),
     ];
     const item = element('li', {}, facts.join(' · '));
-    if (entry && ABOUT_JOURNALS.includes(code)) {
+    if (entry && (code === OPEN_PAYMENT || ABOUT_JOURNALS.includes(code))) {
       item.append(' ', evidenceButton('journal', `Resolve journal evidence ${entry}`, entry));
     } else if (isSource) {
       item.append(' ', evidenceButton('source', `Review ${nameOf(working, entry)}`, entry));
