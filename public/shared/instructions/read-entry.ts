@@ -47,23 +47,15 @@ export function readEntry(sentence: string, accounts: readonly SpokenAccount[] |
     rest: ` ${raw === null ? working : working.replace(raw, ' ')} `.replace(/\s+/g, ' '),
   };
   const plain = folded(text).replace(OWN_WORDS, '');
-  const funds = fundsIn(plain, reading);
-  if (funds) return { ...head, ...funds, problems };
-  if (isPaidBack(plain)) {
-    const back = receipt({ ...reading, rest: reading.rest.replace(/ by /, ' from ') });
-    return { ...head, ...back, credit: { code: '' }, problems: [...problems, ASK_LENT] };
-  }
-  const bank = reading.match.find(takenBy(plain)?.name ?? '', money, true);
-  if (bank && bank.m !== 'cash') {
-    const rest = ` paid bank charges from ${bank.n.toLowerCase()} `;
-    return { ...head, ...payment({ ...reading, rest }), problems };
-  }
+  const own = fundsIn(plain, reading) ?? paidBack(plain, reading) ?? bankCharge(plain, reading);
+  if (own) return { ...head, ...own, problems };
   const movement = personMovement(spoken.text) ?? toldIn(plain, reading);
   if (movement === 'cost') {
     return { ...head, ...(kindOf(reading.rest) === 'transfer' ? payment : entryOf)(reading), problems };
   }
   if (movement === 'open') {
-    return { ...head, kind: null, debit: null, credit: null, problems: [...problems, ASK_DIRECTION] };
+    const none = { kind: null, debit: null, credit: null, narration: sentence.trim() };
+    return { ...head, ...none, problems: [...problems, ASK_DIRECTION] };
   }
   // "5000 from HBL" is the business's own money.
   const isOwn =
@@ -178,6 +170,20 @@ function fundsIn(text: string, reading: Reading): Sides | null {
     heads,
     kind === 'borrow' ? 'Loan received in' : 'Loan paid back from',
   );
+}
+
+/** What the business lent stands on an account that only the person knows. */
+function paidBack(text: string, reading: Reading): Sides | null {
+  if (!isPaidBack(text)) return null;
+  const sides = receipt({ ...reading, rest: reading.rest.replace(/ by /, ' from ') });
+  reading.problems.push(ASK_LENT);
+  return { ...sides, credit: { code: '' } };
+}
+
+function bankCharge(text: string, reading: Reading): Sides | null {
+  const bank = reading.match.find(takenBy(text)?.name ?? '', reading.money, true);
+  if (!bank || bank.m === 'cash') return null;
+  return payment({ ...reading, rest: ` paid bank charges from ${bank.n.toLowerCase()} ` });
 }
 
 /** What they are lent is no debt of the business. */
@@ -316,7 +322,10 @@ function payment(reading: Reading): Sides {
   const likely = DUTY.test(purpose ?? '') ? others : expenses;
   const account =
     purpose &&
-    (match.find(purpose, likely) ?? match.find(accountWords(purpose), likely) ?? match.find(purpose, others));
+    (match.find(BANK_CHARGES.exec(rest)?.[0] ?? '', expenses) ??
+      match.find(purpose, likely) ??
+      match.find(accountWords(purpose), likely) ??
+      match.find(purpose, others));
   const isLent =
     /\b(?:lent|borrowed)\b/.test(reading.rest) || (LOANED.test(purpose ?? '') && (!account || LENT.test(reading.rest)));
   const head = account
@@ -335,6 +344,7 @@ function payment(reading: Reading): Sides {
 /** What is owed to the state is hardly ever a cost: several accounts may be meant. */
 const DUTY = /^(?:sales |income )?tax$/;
 
+const BANK_CHARGES = /\bbank (?:charges?|fees?)\b/;
 const BY_BANK = /^(?:cheque|bank transfer|online(?: transfer)?)$/;
 
 interface Source {
@@ -365,7 +375,7 @@ function sourceOf({ rest, money, match }: Reading): Source {
   if (named) return { name: named.n.toLowerCase(), account: named, phrase: named.n.toLowerCase() };
   const name = moneyWord(rest);
   // "Bank charges" say what it was for, too.
-  const phrase = /\bbank (?:charges?|fees?)\b/.test(rest) ? '' : name;
+  const phrase = BANK_CHARGES.test(rest) ? '' : name;
   return { name, account: match.find(name, money, true), phrase };
 }
 

@@ -116,9 +116,17 @@ test.each([
   'kamrel ne 500 kaat liye',
   'kamrel still has to pay 500',
 ])('who paid is asked, not guessed: %s', (words) => {
-  const { kind, debit, credit, problems } = readEntry(words, CHART, 'PKR');
-  expect([kind, debit, credit]).toEqual([null, null, null]);
+  const { kind, debit, credit, narration, problems } = readEntry(words, CHART, 'PKR');
+  // That of an earlier sentence must not stay in its form.
+  expect([kind, debit, credit, narration]).toEqual([null, null, null, words]);
   expect(problems.map(spoken).join()).toContain('Say who paid whom');
+});
+
+test('what a bank took is found under its charges', () => {
+  const chart = [BANK, { ...account('6350', 'Bank Charges', 'expense'), m: 'unverified' as const }];
+  for (const words of ['paid bank charges 500', 'hbl ne 500 liye']) {
+    expect(readEntry(words, chart, 'PKR').debit?.code, words).toBe('6350');
+  }
 });
 
 test('an amount in words is to be checked', () => {
