@@ -21,6 +21,7 @@ interface Posting {
   readonly fields: readonly (readonly [name: string, label: string])[];
   /** What the request calls its day. */
   readonly day: string;
+  readonly note?: string;
   bodyOf(typed: (name: string) => string, day?: string): Fields;
 }
 
@@ -37,6 +38,7 @@ const POSTINGS = {
       ['rate', 'Rate per hour'],
     ],
     day: 'entry_date',
+    note: 'If payroll pays these wages too, they count twice until a journal entry at the end of the month debits Production Wages Payable and credits Salaries.',
     bodyOf: (typed, day) => ({
       minutes: quantity(typed, 'minutes', 2),
       rate_minor: rateMinor(typed('rate'), day),
@@ -60,6 +62,7 @@ const POSTINGS = {
     summary: 'Receive finished goods and move actual order cost out of WIP',
     fields: [['quantity', 'Quantity finished']],
     day: 'completed_date',
+    note: 'The finished goods enter stock at the new cost recorded for this order. A completion with no new cost is refused unless an explicit zero-cost exception is reviewed and recorded.',
     bodyOf: (typed) => ({ quantity: quantity(typed, 'quantity', 4) }),
   },
 } as const satisfies Readonly<Record<string, Posting>>;
@@ -74,7 +77,7 @@ export async function postingDialog(
   changed: () => unknown,
   instruction?: ProductionCommandDraft,
 ): Promise<void> {
-  const { title, summary, fields, day, bodyOf }: Posting = POSTINGS[kind];
+  const { title, summary, fields, day, note, bodyOf }: Posting = POSTINGS[kind];
   const isCompletion = kind === 'complete';
   const entries = fields.map(
     ([name, label], at) =>
@@ -85,7 +88,7 @@ export async function postingDialog(
     ...{ title, summary, send: 'Post' },
     fields: html`${safeHtml(dayField('Effective date', instruction))}
       ${safeHtml(entries.join(''))}
-      ${safeHtml(isCompletion ? html`<p class="muted">${inMarkup(NEW_COST)}</p>` : '')}
+      ${safeHtml(note ? html`<p class="muted">${inMarkup(note)}</p>` : '')}
       ${safeHtml(isCompletion && !instruction ? zeroCostField() : '')}`,
     bodyOf(typed) {
       const body = () => ({ ...bodyOf(typed, typed('day')), [day]: typed('day') });
@@ -106,9 +109,6 @@ export async function postingDialog(
     changed,
   });
 }
-
-const NEW_COST =
-  'The finished goods enter stock at the new cost recorded for this order. A completion with no new cost is refused unless an explicit zero-cost exception is reviewed and recorded.';
 
 const zeroCostField = () =>
   html`<label class="f">${inMarkup('Zero-cost exception reason (only if no new cost)')}<input name="zero_cost_reason" maxlength="1000" autocomplete="off" dir="auto" placeholder="${say('Explain why zero cost is correct')}"></label>`;

@@ -6702,6 +6702,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Rate per unit of basis': 'ہر عدد یا گھنٹے کا ریٹ',
   'Complete production': 'تیار مال درج کریں',
   'Quantity finished': 'کتنے تیار ہوئے',
+  'If payroll pays these wages too, they count twice until a journal entry at the end of the month debits Production Wages Payable and credits Salaries.':
+    'اگر یہ مزدوری تنخواہوں میں بھی دی جاتی ہے تو دو بار گنی جائے گی۔ مہینے کے آخر میں جرنل انٹری کریں: مال بنانے کی واجب مزدوری ڈیبٹ، تنخواہیں کریڈٹ۔',
   'The finished goods enter stock at the new cost recorded for this order. A completion with no new cost is refused unless an explicit zero-cost exception is reviewed and recorded.':
     'تیار مال اسٹاک میں اُس لاگت پر آتا ہے جو اس آرڈر پر نئی درج ہوئی۔ اگر کوئی نئی لاگت نہ ہو تو وجہ لکھے بغیر مال نہیں لیا جاتا۔',
   'Zero-cost exception reason (only if no new cost)': 'لاگت صفر ہونے کی وجہ (صرف جب نئی لاگت نہ ہو)',

@@ -10,6 +10,7 @@ import {
   pathOfList,
   readPartyRecords,
 } from '../../../services/parties/party-records.ts';
+import { searchDestination } from '../../../services/search-destination.ts';
 import { isFilledText, refuse, sameJson } from '../../../services/values/answer-reading.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
@@ -260,13 +261,23 @@ export function installPartyDocuments(shell: Shell): PartyDocumentFunctions {
     });
   }
 
+  /** Debts are written off, and credit is refunded, beside the party's statement. */
+  function openAdjustments(): void {
+    const open = shell.dailyParty();
+    if (!isOnServer(open?.party)) return;
+    const kind = open.isSupplier ? 'suppliers' : 'customers';
+    location.hash = searchDestination({ kind, id: open.party.uid }).hash;
+  }
+
   PARTS[PLACE] = {
     title: 'Documents',
-    actions: (open) =>
-      Object.entries(listsOf(open)).map(
+    actions: (open) => [
+      ...Object.entries(listsOf(open)).map(
         ([name, { title, module }]) =>
           (!module || shell.moduleIsEnabled(module)) && dailyButton(title, 'documents', name),
       ),
+      isOnServer(open.party) && dailyButton('Account adjustments', 'party-adjustments'),
+    ],
     // Without a connection, what was read before is better than nothing.
     redraw: (place) => void (S.online && drawAgain?.(place)),
   };
@@ -276,6 +287,7 @@ export function installPartyDocuments(shell: Shell): PartyDocumentFunctions {
     'document-detail': renderDailyDocumentDetail,
     'payment-detail': showPayment,
     'document-paper': issueDocumentPaper,
+    'party-adjustments': openAdjustments,
   } satisfies DailyActions);
 
   return {
