@@ -54,10 +54,14 @@ function markupOf(report: TaxSummary): string {
     withheldMarkup(report) +
     html`<p class="muted">${inMarkup('This report does not supply a statutory filing or payment deadline.')}</p>` +
     (tax_country === 'GB'
-      ? html`<p data-screen-only>${safeHtml(taxSettingsLink('The nine boxes of the return: UK VAT, in the tax settings') || inMarkup(NINE_BOXES).markup)}</p>`
+      ? html`<p>${inMarkup(BY_DOCUMENTS)}</p><p data-screen-only>${safeHtml(taxSettingsLink('The nine boxes of the return: UK VAT, in the tax settings') || inMarkup(NINE_BOXES).markup)}</p>`
       : '')
   );
 }
+
+/** Whoever pays by another scheme must not take these figures for the return. */
+const BY_DOCUMENTS =
+  'Counted by the date of each document. Under cash accounting or the flat rate, the return is what the nine boxes say.';
 
 const NINE_BOXES =
   'The nine boxes of the return: the owner or an administrator opens them in the tax settings, under UK VAT.';

@@ -4469,6 +4469,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'موجودہ مقام کا {code} اصول {date} سے شروع ہوتا ہے۔ تبدیلی کے لیے بعد کا دن چنیں۔',
   'The tax location changes on {date}. Start the rate there or later.':
     'ٹیکس کا مقام {date} کو بدلتا ہے۔ شرح اسی دن یا بعد سے شروع کریں۔',
+  'Counted by the date of each document. Under cash accounting or the flat rate, the return is what the nine boxes say.':
+    'ہر دستاویز اپنی تاریخ سے گنی گئی ہے۔ کیش اکاؤنٹنگ یا فلیٹ ریٹ میں ریٹرن وہی ہے جو نو خانے بتائیں۔',
   'The nine boxes of the return: UK VAT, in the tax settings': 'ریٹرن کے نو خانے: ٹیکس کی ترتیبات میں UK VAT',
   'The nine boxes of the return: the owner or an administrator opens them in the tax settings, under UK VAT.':
     'ریٹرن کے نو خانے: مالک یا ایڈمن انہیں ٹیکس کی ترتیبات میں UK VAT سے کھولتا ہے۔',
