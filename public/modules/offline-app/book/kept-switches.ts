@@ -5,17 +5,8 @@ import type { BusinessSettings } from '../../../shared/shell-records.ts';
 import { businessKey, businessKeys } from '../../../shared/storage-keys.ts';
 import type { Shell } from '../context.ts';
 
-/** They are saved with the book; but a browser without a PIN keeps none. The last two say what the server hasn't heard yet. */
-const SWITCHES = [
-  'grn',
-  'gdn',
-  'raw',
-  'wip',
-  'fin',
-  'taxZero',
-  'bizUnsent',
-  'gstUnsent',
-] as const satisfies readonly (keyof BusinessSettings)[];
+/** They are saved with the book; but a browser without a PIN keeps none. */
+const SWITCHES = ['grn', 'gdn', 'raw', 'wip', 'fin', 'taxZero'] as const satisfies readonly (keyof BusinessSettings)[];
 
 const keyOf = () => {
   const tenantId = globalThis.ZarlenTenantSession?.context()?.tenantId;
@@ -26,10 +17,10 @@ const keyOf = () => {
 export function keepSwitches({ S, platform }: Shell): void {
   const key = keyOf();
   if (!key) return;
-  const { biz, gst, taxExcl, taxLocationPolicy, taxReviewedRates } = S;
+  const { biz, bizUnsent, gst, gstUnsent, taxExcl, taxLocationPolicy, taxReviewedRates } = S;
   const switches = Object.fromEntries(SWITCHES.map((name) => [name, S[name]]));
   const learned = { biz, gst, taxExcl, taxLocationPolicy, taxReviewedRates };
-  platform.storage.local.write(key, JSON.stringify({ ...switches, ...learned }));
+  platform.storage.local.write(key, JSON.stringify({ ...switches, ...learned, bizUnsent, gstUnsent }));
 }
 
 /** Belongs before the book is read, whose own are newer. */
@@ -39,7 +30,11 @@ export function readSwitches({ S, platform }: Shell): void {
   if (!isRecord(kept)) return;
   for (const name of SWITCHES) if (typeof kept[name] === 'boolean') S[name] = kept[name];
   const { biz, gst, taxExcl, taxLocationPolicy, taxReviewedRates } = kept;
-  if (!isBusinessType(biz) || typeof gst !== 'number' || typeof taxExcl !== 'boolean') return;
+  const isRate = typeof gst === 'number' && typeof taxExcl === 'boolean';
+  // What the server hasn't heard yet may have been chosen before anything was learned. The mark never comes without its value.
+  if (kept.bizUnsent === true && isBusinessType(biz)) Object.assign(S, { biz, bizUnsent: true });
+  if (kept.gstUnsent === true && isRate) Object.assign(S, { gst, taxExcl, gstUnsent: true });
+  if (!isBusinessType(biz) || !isRate) return;
   try {
     const rules = {
       taxLocationPolicy: keptTaxLocations({ history: taxLocationPolicy }),
