@@ -230,6 +230,39 @@ test('what staff left waiting outlives the next person on the page, and a passwo
   expect((await sent).postDataJSON()).toHaveProperty('id');
 });
 
+test('what waits in a page outlives a sign-in that opens another business, and the way back', async ({ shop }) => {
+  shop.expectError(/status of (401|409|422)|ERR_FAILED|[Ss]ession/);
+  const person = await shop.server.hire(shop.owner, 'manager');
+  const page = await shop.open({ as: person });
+  await page.locator('#meChip').waitFor();
+  await page.route('**/api/purchases', (route) => route.abort());
+  await page.context().setOffline(true);
+  await page.evaluate(async () => {
+    const id = crypto.randomUUID();
+    await ZarlenOfflineCommands?.keep({ path: '/purchases', body: { id }, label: 'Flour' });
+  });
+  const { shops } = await person.get('/auth/shops');
+  await person.post(
+    '/auth/switch-shop',
+    shops.find((one: { shop_name: string }) => one.shop_name === 'Own shop'),
+  );
+  await person.post('/auth/sessions/end-others');
+  await page.context().setOffline(false);
+  await page.evaluate(() => ZarlenUploader?.liveSessions().catch(() => {}));
+  await page.getByRole('button', { name: 'Sign in again' }).click();
+  await page.getByRole('textbox', { name: 'Password' }).fill(person.password);
+  await page.keyboard.press('Enter');
+  await page.locator('#meChip').getByText('Own shop').waitFor();
+  await page.locator('#businessBtn').click();
+  await page.getByRole('button', { name: 'Corner shop' }).click();
+  await page.locator('#meChip').getByText('Corner shop').waitFor();
+  await page.locator('#meChip').getByText('manager').waitFor();
+  const sent = page.waitForRequest('**/api/purchases');
+  await page.unroute('**/api/purchases');
+  await page.evaluate(() => void ZarlenOfflineCommands?.replay());
+  expect((await sent).postDataJSON()).toHaveProperty('id');
+});
+
 test('without the shell an owner still has pages and book, and a page that lost its scripts a Retry', async ({
   shop,
 }) => {

@@ -4,19 +4,28 @@ import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { onRelease } from '../../shared/release-events.ts';
 import { get } from '../api.ts';
 import { createBusinessPanel, readBusinesses } from '../frame/shell-workspace/business-panel.ts';
+import { keptByPage } from '../offline/kept-by-page.ts';
 import { signOut } from '../session/hosted-sign-out.ts';
 import { hosted } from './hosted-frame.ts';
 
 /** Binds the button that leads staff to the other businesses in which they work, their own one included. */
-export function setupBusinesses(platform: Platform, mayLeave: () => Promise<boolean>, leaveUnasked: () => void): void {
+export function setupBusinesses(
+  platform: Platform,
+  mayLeave: (keepsWork: boolean) => Promise<boolean>,
+  leaveUnasked: () => void,
+): void {
   const button = hosted('businessBtn');
   const session = () => globalThis.ZarlenTenantSession;
   if (!button) return;
 
   async function switchBusiness(tenantId: string): Promise<void> {
-    if (!(await mayLeave())) return;
-    await globalThis.ZarlenUploader?.switchShop(tenantId, { reloads: !platform.phone });
-    if (!platform.phone) {
+    // What waits in this page may be of the very business that opens now: the last sign-in has opened another one.
+    const keepsWork = !platform.phone && keptByPage() > 0;
+    const reloads = !platform.phone && !keepsWork;
+    if (!(await mayLeave(keepsWork))) return;
+    await globalThis.ZarlenUploader?.switchShop(tenantId, { reloads });
+    if (keepsWork) return;
+    if (reloads) {
       leaveUnasked();
       return globalThis.location.replace(globalThis.location.pathname);
     }

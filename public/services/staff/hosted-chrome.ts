@@ -122,11 +122,16 @@ async function leave(platform: Platform): Promise<void> {
 }
 
 /** Asks about whatever would go with the session; where nothing would, only the question that is given. */
-async function mayLeave({ page }: Platform, confirmText: string, otherwise?: Question): Promise<boolean> {
+async function mayLeave(
+  { page }: Platform,
+  confirmText: string,
+  otherwise?: Question,
+  keepsWork = false,
+): Promise<boolean> {
   await new Promise<void>((go) => {
     if (!globalThis.ZarlenDismissal?.guardRoute(go)) go();
   });
-  const question = holdsUnsentWork() ? UNSENT : losesDraft(page) ? LOST_BILL : otherwise;
+  const question = !keepsWork && holdsUnsentWork() ? UNSENT : losesDraft(page) ? LOST_BILL : otherwise;
   const mayGo = !question || (await ui.confirm({ ...question, confirmText }));
   hasAgreedToLoss = mayGo && question === UNSENT;
   return mayGo;
@@ -218,7 +223,8 @@ export function setupChrome(platform: Platform): void {
   setupFab(platform);
   setupLanguage(platform);
   setupSearch();
-  setupBusinesses(platform, () => mayLeave(platform, 'Switch business'), leaveUnasked);
+  const maySwitch = (keepsWork: boolean) => mayLeave(platform, 'Switch business', undefined, keepsWork);
+  setupBusinesses(platform, maySwitch, leaveUnasked);
 }
 
 /** Staff have no settings page: they choose the language of the device in their menu. */
