@@ -17,6 +17,8 @@ export interface SaleDocument {
   readonly paper: SalePaperName;
   readonly number: string;
   readonly date: string;
+  /** Until when an invoice has to be paid; empty where nobody said. */
+  readonly due: string;
   /** The sale was taken back: nobody may take its papers for valid ones. */
   readonly isVoid: boolean;
   readonly currency: string;
@@ -52,6 +54,7 @@ export interface SavedSale {
   readonly invoice_no?: unknown;
   readonly status?: unknown;
   readonly sale_date?: unknown;
+  readonly due_date?: unknown;
   readonly currency?: unknown;
   readonly customer_id?: unknown;
   readonly customer_name?: unknown;
@@ -129,6 +132,7 @@ export function saleDocument(
     paper,
     number,
     date,
+    due: (kind === 'invoice' && financialDate(sale.due_date)) || '',
     isVoid: sale.status === 'void',
     currency,
     business,

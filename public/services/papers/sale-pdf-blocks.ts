@@ -59,6 +59,7 @@ export function pageHead(sheet: Sheet, title: string, document: SaleDocument, lo
     ...lines(far, title, sheet.title, 1.3, true),
     ...lines(far, `${words.number} ${document.number}`, size, 1.5),
     ...lines(far, `${words.date} ${writtenDay(document.date)}`, size, 1.5),
+    ...(document.due ? lines(far, `${words.due} ${writtenDay(document.due)}`, size, 1.5) : []),
   ]);
   const party = pile([...lines(near, words.billTo, small, 1.4), ...lines(near, document.party, size + 1, 1.35, true)]);
   const currency = pile(lines(far, `${words.currency} ${document.currency}`, small, 1.4));

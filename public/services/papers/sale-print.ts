@@ -45,6 +45,7 @@ export function fillPrintArea(
   const { items, invoice_no: number, currency } = sale;
   if (!Array.isArray(items) || items.length === 0) throw new Error('Receipt lines are unavailable');
   const date = financialDate(sale.sale_date);
+  const due = financialDate(sale.due_date);
   if (!date || !isIdentityText(number)) throw new Error('Receipt date or public number is unavailable');
   if (!identity.name) throw new Error('Business identity is unavailable');
 
@@ -97,6 +98,7 @@ export function fillPrintArea(
         <h2>${inMarkup(saleTitle(kind, isVoid))}</h2>
         <p>${isDraft ? inMarkup('Draft preview') : safeHtml(html`${inMarkup('No.')} ${ownText(number)}`)}</p>
         <p><time datetime="${date}" data-no-i18n>${fmt.date(date)}</time></p>
+        ${safeHtml(isInvoice && due ? html`<p>${inMarkup('Due')} ${ownText(fmt.date(due))}</p>` : '')}
       </div>
     </header>
     <p class="sale-paper__about">
