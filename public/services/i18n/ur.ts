@@ -4251,6 +4251,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'This is a list, not a backup. Import it below, under "Import filled sheets".':
     'یہ فہرست ہے، بیک اپ نہیں۔ اسے نیچے "بھری ہوئی شیٹ امپورٹ کریں" میں امپورٹ کریں۔',
   '{count} archived record(s) left as they are, such as {name}': '{count} غیر فعال اندراج ویسے ہی رہے، جیسے {name}',
+  '{count} new item(s) have no tax_rate and are sold without tax':
+    '{count} نئی اشیا میں tax_rate نہیں لکھا، یہ بغیر ٹیکس کے بکیں گی',
   '{count} new item(s) have no selling price': '{count} نئی اشیا کی قیمتِ فروخت نہیں ہے',
   '{count} opening balance(s) or stock left out: they need a connection. Go online, then import the file again':
     '{count} ابتدائی بقایا یا اسٹاک شامل نہیں ہوا: اس کے لیے انٹرنیٹ چاہیے۔ آن لائن ہوں، پھر فائل دوبارہ امپورٹ کریں',

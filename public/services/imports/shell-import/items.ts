@@ -155,9 +155,14 @@ function itemFile(ground: ImportGround): ImportFile {
 
     remark() {
       const count = rows.filter(({ item, price }) => !item && !price).length;
+      // A list without that column would sell everything untaxed, and nobody would notice before the tax return.
+      const untaxed = ground.S.gst ? rows.filter(({ item, taxClass }) => !item && taxClass === undefined).length : 0;
       return (
         archivedLeft(archived) ??
         leftOut(openingsLeft) ??
+        (untaxed > 0
+          ? ['{count} new item(s) have no tax_rate and are sold without tax', { count: untaxed }]
+          : undefined) ??
         (count > 0 ? ['{count} new item(s) have no selling price', { count }] : undefined)
       );
     },

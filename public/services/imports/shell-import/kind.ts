@@ -57,7 +57,7 @@ export type Kept = 'created' | 'updated' | 'skipped';
 /** What an import needs of the shell. */
 export interface ImportGround {
   readonly D: ShellBook;
-  readonly S: Pick<ShellSettings, 'online'>;
+  readonly S: Pick<ShellSettings, 'online'> & Partial<Pick<ShellSettings, 'gst'>>;
   /** The business whose book it is. */
   readonly business: string;
   readonly days: DayReader;
