@@ -102,12 +102,20 @@ test('time is logged, decided on and billed once, though answers are lost', asyn
 
 test('rent is saved as a schedule, and what is due of it is posted once', async ({ shop }) => {
   shop.expectError(/net::ERR_FAILED/);
+  await shop.owner.post('/tax/rates', {
+    tax_code: 'STDP',
+    rate_percent: '20',
+    mode: 'exclusive',
+    valid_from: '2020-01-01',
+  });
   const page = await shop.open({ timeZone: 'Asia/Karachi', path: '/app.html#/recurring-expenses', width: 360 });
   const { screen, dialog, press, saveTwice, expectRepeats, shot } = handsOn(page);
   await screen.getByRole('button', { name: 'New recurring expense' }).click();
   await dialog.getByLabel('Title').fill('Rent');
   await dialog.getByLabel('Expense account').selectOption({ index: 1 });
   await dialog.getByLabel('Net expense amount').fill('45000');
+  await dialog.getByLabel('Tax code').selectOption('STDP');
+  expect(await dialog.getByLabel('Tax amount').inputValue()).toBe('9000.00');
   await dialog.getByLabel('Settlement').selectOption({ label: 'Accounts Payable' });
   expect(await dialog.getByLabel('Ledger source').isVisible()).toBe(false);
   await dialog.getByLabel('Settlement').selectOption({ label: 'Cash' });
@@ -131,5 +139,5 @@ test('rent is saved as a schedule, and what is due of it is posted once', async 
   await dialog.getByText('EXP-000001').waitFor();
   await shot('schedule');
   expect((await dialog.getByRole('button').allInnerTexts()).join()).toBe('Close,Pause,Cancel schedule');
-  expect(await shop.owner.get('/expenses')).toMatchObject([{ expense_date: businessDay(), total: '45000.00' }]);
+  expect(await shop.owner.get('/expenses')).toMatchObject([{ expense_date: businessDay(), total: '54000.00' }]);
 });

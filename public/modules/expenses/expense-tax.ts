@@ -36,9 +36,14 @@ export function rateOptions(rates: Rows<TaxRateRow>, day: string, chosen = STAND
 }
 
 /** Keeps the tax at the chosen rate while the amount, the rate or the day changes. It can still be typed. */
-export function followTax(form: HTMLFormElement, rates: Rows<TaxRateRow>, currency: string): void {
+export function followTax(
+  form: HTMLFormElement,
+  rates: Rows<TaxRateRow>,
+  currency: string,
+  dayName = 'expense_date',
+): void {
   const field = (name: string) => part<HTMLInputElement>(form, `[name="${name}"]`);
-  const [day, amount, tax] = [field('expense_date'), field('amount'), field('tax_amount')];
+  const [day, amount, tax] = [field(dayName), field('amount'), field('tax_amount')];
   const code = part<HTMLSelectElement>(form, '[name="tax_code"]');
   const rate = () => code.selectedOptions[0]?.dataset.ppm;
 

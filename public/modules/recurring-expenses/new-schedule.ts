@@ -1,3 +1,4 @@
+import type { Rows, TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
 import { type Choice, choicesOf, recordChoice } from '../../components/choices.ts';
 import { wordOptions } from '../../components/filters.ts';
 import { namesIn, operationField, reviewedOperationForm } from '../../components/operations/operation-form.ts';
@@ -12,8 +13,9 @@ import { moneyString } from '../../services/exact-input.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { accountTitle } from '../../services/ledger/account-name.ts';
-import { fieldsOf, minorOf, sameJson } from '../../services/values/answer-reading.ts';
+import { fieldsOf, isList, minorOf, sameJson } from '../../services/values/answer-reading.ts';
 import { CATEGORY_NAMES, SETTLEMENTS, settlementOf } from '../expenses/expense-kinds.ts';
+import { followTax, rateOptions } from '../expenses/expense-tax.ts';
 import { readExpenseSchedule } from './schedule-row.ts';
 
 type ScheduleBody = {
@@ -39,10 +41,12 @@ const FREQUENCIES = ['Monthly', 'Daily', 'Weekly', 'Quarterly', 'Yearly'] as con
 /** Writes down what is spent again and again. It posts nothing. */
 export async function newSchedule(page: Page, may: Permits, saved: () => unknown): Promise<void> {
   const dialog = page.dialog();
-  const [accounts, sources, suppliers] = await Promise.all([
+  const [accounts, sources, suppliers, taxes] = await Promise.all([
     choicesOf(dialog, 'accounts'),
     may('payment.create') ? choicesOf(dialog, 'sources') : [],
     may('supplier.view') ? unlessOff(choicesOf(dialog, 'suppliers')) : undefined,
+    // Without them the tax is typed.
+    dialog.get('/tax/rates').catch(() => []),
   ]);
   const heads = accounts.filter(({ type, active }) => type === 'Expense' && active !== false && active !== 0);
   if (heads.length === 0) throw new Error('Configure an expense account first.');
@@ -50,16 +54,18 @@ export async function newSchedule(page: Page, may: Permits, saved: () => unknown
     throw new Error('Schedule setup needs access to a cash source or supplier.');
   }
   const currency = summaryCurrency() ?? '';
+  const rates = (isList(taxes) ? taxes : []) as Rows<TaxRateRow>;
 
   reviewedOperationForm<ScheduleBody>(dialog, {
     title: 'New recurring expense',
     key: 'expense-schedule:new',
     path: '/expense-schedules',
-    fields: fieldsFor(heads, sources, suppliers),
+    fields: fieldsFor(heads, sources, rates, suppliers),
     note: html`<p class="note">${inMarkup('Save a schedule only. Each due occurrence requires its own review before posting. Tax rules and period locks are checked on that occurrence’s date. No provider transfer is initiated.')}</p>`,
     ready(form) {
       part(form, '[name="payment_method"]').addEventListener('change', () => followSettlement(form, sources));
       followSettlement(form, sources);
+      followTax(form, rates, currency, 'start_date');
     },
     body(typed) {
       const text = (name: string) => String(typed.get(name) ?? '').trim();
@@ -105,7 +111,12 @@ export async function newSchedule(page: Page, may: Permits, saved: () => unknown
 
 const codeIn = (accounts: readonly Choice[], id: string) => String(accounts.find((one) => one.id === id)?.code);
 
-function fieldsFor(heads: readonly Choice[], sources: readonly Choice[], suppliers?: readonly Choice[]): string {
+function fieldsFor(
+  heads: readonly Choice[],
+  sources: readonly Choice[],
+  rates: Rows<TaxRateRow>,
+  suppliers?: readonly Choice[],
+): string {
   const withCode = { textOf: accountTitle };
   const methods = SETTLEMENTS.filter(([key]) =>
     key === 'ap' ? suppliers : sources.some(({ method }) => method === key),
@@ -122,7 +133,7 @@ function fieldsFor(heads: readonly Choice[], sources: readonly Choice[], supplie
       'Tax amount',
       html`<input name="tax_amount" required inputmode="decimal" value="0" autocomplete="off">`,
     ),
-    operationField('Tax code', html`<input name="tax_code" required maxlength="32" value="STD" autocomplete="off">`),
+    operationField('Tax code', html`<select name="tax_code">${safeHtml(rateOptions(rates, fiscalToday()))}</select>`),
     operationField('Settlement', html`<select name="payment_method">${wordOptions(methods)}</select>`),
     html`<div data-source>${safeHtml(recordChoice('cash_account_id', 'Ledger source', sources, { none: 'Choose a ledger source', ...withCode }))}</div>`,
     suppliers ? recordChoice('party_id', 'Supplier', suppliers, { none: 'Choose supplier' }) : '',
