@@ -7,6 +7,7 @@ import {
   capabilityRefusal,
   EMPTY_CAPABILITY_POLICY,
   featureOfKey,
+  GROUNDS,
   requestCapabilityKeys,
 } from '../../public/shared/business-capabilities.ts';
 import type { Reason } from '../../public/shared/fill-message.ts';
@@ -45,12 +46,6 @@ export function checkAccess(tenant: Tenant, role: string, method: string, path: 
       { name: [String(BY_ID.get(moduleOf(shut))?.name)] },
     ]);
 }
-
-/**
- * What every document rests on: the names of the places and accounts between which goods and money move, and the tax rules of
- * its day. Whoever may write one gets them, also where the policy shuts the pages that keep them.
- */
-const GROUNDS = /^\/(locations|warehouses|accounts|tax\/(codes|rates|location))$/;
 
 interface Caller {
   readonly tenant: Tenant;

@@ -57,6 +57,16 @@ const test = base.extend('shop', async ({ page }): Promise<Shop> => {
   };
 });
 
+test('what documents rest on is read also where the policy shuts its pages; what is kept from the person is not', async ({
+  shop,
+}) => {
+  vi.stubGlobal('ZarlenBusinessAccess', { snapshot: () => ({}), may: () => false });
+  await shop.run();
+  const asked = shop.page.network.requests.map(({ path }) => path);
+  expect(asked).toContain('/api/locations');
+  expect(asked).not.toContain('/api/products');
+});
+
 test('each screen but the shown one is opened out of sight, with what its form reads', async ({ shop }) => {
   const { page, download } = shop;
   const heard = page.hear('zarlen:offline-download');

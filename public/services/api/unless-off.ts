@@ -1,3 +1,4 @@
+import { GROUNDS } from '../../shared/business-capabilities.ts';
 import { codeOf } from '../../shared/reason-of.ts';
 
 const WITHHELD: readonly unknown[] = ['MODULE_NOT_ENABLED', 'FORBIDDEN'];
@@ -21,5 +22,5 @@ export const unlessWithheld = async <Answer>(path: string, ask: () => Promise<An
 
 export function isWithheld(path: string): boolean {
   const access = globalThis.ZarlenBusinessAccess;
-  return Boolean(access?.snapshot()) && access?.may('GET', path) === false;
+  return !GROUNDS.test(path) && Boolean(access?.snapshot()) && access?.may('GET', path) === false;
 }
