@@ -996,6 +996,15 @@ test('VAT on purchases counts as far as it was claimed, and money between the bu
   ]);
   await expect(explain(wages, 'exclusion', 'depreciation')).rejects.toMatchObject({ status: 422 });
   await explain(wages, 'exclusion', 'wages');
+  // Production had counted some of them already.
+  await owner.post('/accounts', { code: '2210', name: 'Production Wages Payable', type: 'Liability' });
+  const account_id = (await owner.get('/accounts')).find(({ code }: Answer) => code === '2210').id;
+  const lines = [
+    { account_id, debit: '300' },
+    { account_id: idOf('6100'), credit: '300' },
+  ];
+  const { id: counted } = await owner.post('/journal', { date: '2026-07-04', lines });
+  await explain(counted, 'exclusion', 'wages');
   const accrual = await journal('2026-07-04', [
     ['6900', '150', '0'],
     ['2200', '0', '150'],

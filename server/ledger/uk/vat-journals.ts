@@ -41,7 +41,8 @@ export const isPlacedBySystem = (sourceType: string): boolean => Object.hasOwn(N
 
 /** Written by hand it is the same, as long as it stands on no other accounts than these, and on those that hold money. */
 const BY_ACCOUNTS: Readonly<Record<string, readonly string[]>> = {
-  wages: ['6100', '6110', '2110', '2120', '2130', '2140', '1150'],
+  // The last one holds what production counted as wages, until payroll has paid them.
+  wages: ['6100', '6110', '2110', '2120', '2130', '2140', '1150', '2210'],
   depreciation: ['6400', '1590'],
   written_off_debt: ['6500', '1190', '1100'],
   payment_of_documents: ['1100', '2000'],
