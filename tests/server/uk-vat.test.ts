@@ -680,6 +680,25 @@ test('under cash accounting the payment of an opening balance can be left out of
   expect(codesOf(await working())).toEqual(['PAYMENT_WITHOUT_DOCUMENT', 'PAYMENT_WITHOUT_DOCUMENT']);
 });
 
+test('under cash accounting one payment can settle what a supplier was owed before and an expense on account', async ({
+  server,
+}) => {
+  const { owner, explain, review, working, idOf } = await openBusiness(server, { ...TURNOVER, scheme: 'cash' });
+  const { id: party_id } = await owner.post('/suppliers', { name: 'Old mill', opening_balance: '600' });
+  const terms = { date: '2026-06-01', account_code: '6000', payment_method: 'ap', party_id };
+  await owner.post('/expenses', { ...terms, amount: '100' });
+  await owner.post('/payments', {
+    ...{ id: randomUUID(), party_id, direction: 'disbursement', payment_date: '2026-06-02', amount: '700' },
+    cash_account_id: idOf('1010'),
+  });
+  const [rent, payment] = (await working()).exceptions;
+  await review(rent.entry_id, ['exempt']);
+  expect(codesOf(await working())).toEqual(['PAYMENT_WITHOUT_DOCUMENT']);
+  await explain(payment.entry_id, 'exclusion', 'payment_of_documents');
+  const whole = await working();
+  expect([whole.exceptions, boxesOf(whole)[6]]).toEqual([[], 100]);
+});
+
 test('what a bank charges is reviewed like a bill; a loan, a refund and money that changes its place leave nothing open', async ({
   server,
 }) => {

@@ -7,6 +7,8 @@ export interface OwedExpenses {
   readonly paid: ReadonlyMap<string, readonly Settled[]>;
   /** The payments that went into them whole. */
   readonly payments: ReadonlySet<string>;
+  /** Those that found what they were for, too, but in part it was owed when the book was opened. */
+  readonly openings: ReadonlySet<string>;
 }
 
 /** A payment, or what it may have gone for: how much of it has found no counterpart yet. */
@@ -87,13 +89,14 @@ export function owedExpenses({ book, tenant }: Pick<ReadCall, 'book' | 'tenant'>
   }
 
   const payments = new Set<string>();
+  const openings = new Set<string>();
   for (const { payments: own, matches } of suppliers.values()) {
     const unknown = new Set(
       matches.filter(({ claim }) => claim.kind === 'opening_balance').map(({ payment }) => payment),
     );
-    for (const payment of own) if (payment.left === 0n && !unknown.has(payment)) payments.add(payment.id);
+    for (const payment of own) if (payment.left === 0n) (unknown.has(payment) ? openings : payments).add(payment.id);
   }
-  return { paid, payments };
+  return { paid, payments, openings };
 }
 
 /** Where a payment was taken back with what it had paid, only its entry still tells of that. */

@@ -252,7 +252,7 @@ function unpaidSuppliers(call: Reading, { to }: VatDays): VatException[] {
  */
 function openPayments(call: Reading, { from, to }: VatDays, basis: Basis): VatException[] {
   const isByInvoice = basis === 'invoice';
-  const known = isByInvoice ? new Set() : owedExpenses(call).payments;
+  const owed = isByInvoice ? undefined : owedExpenses(call);
   return (
     call.book
       .all(
@@ -273,37 +273,39 @@ function openPayments(call: Reading, { from, to }: VatDays, basis: Basis): VatEx
       )
       // What was paid too much and went back was for nothing.
       .filter(
-        ({ id }) => !known.has(String(id)) && (isByInvoice || readAdvance(call, String(id)).available_minor !== '0'),
+        ({ id }) =>
+          !owed?.payments.has(String(id)) && (isByInvoice || readAdvance(call, String(id)).available_minor !== '0'),
       )
       .map(({ id, day: on }) => ({
         code: isByInvoice ? 'UK_VAT_DEPOSIT_TAX_POINT_UNSUPPORTED' : 'UK_VAT_PAYMENT_WITHOUT_DOCUMENT',
         accounting_date: String(on),
         entry_id: entriesOf(call, 'payment', String(id))[0] ?? String(id),
       }))
-      .filter(({ entry_id }) => isByInvoice || !paidOpeningBalance(call, entry_id))
+      .filter(({ entry_id }) => !owed || !paidOpeningBalance(call, entry_id, owed.openings))
   );
 }
 
 /** Somebody reviewed that the money settled what was owed before these books began. More than that it can't have settled. */
-function paidOpeningBalance(call: Reading, entryId: string): boolean {
+function paidOpeningBalance(call: Reading, entryId: string, toSuppliers: ReadonlySet<string>): boolean {
   const { payload } = latestEvidence(call, sourceStream(entryId)) ?? {};
   if (payload?.status !== 'reviewed' || payload.source_kind !== 'exclusion') return false;
   const party = call.book.get(
-    `SELECT p.party_id AS id, p.direction, p.payment_date AS day, (SELECT CAST(COALESCE(SUM(l.debit_minor - l.credit_minor), 0) AS TEXT) FROM journal_lines l
+    `SELECT p.id AS payment, p.party_id AS id, p.direction, p.payment_date AS day, (SELECT CAST(COALESCE(SUM(l.debit_minor - l.credit_minor), 0) AS TEXT) FROM journal_lines l
        JOIN journal_entries o ON o.id = l.journal_entry_id AND o.source_type = 'opening_balance' AND o.state = 'final'
        WHERE l.party_id = p.party_id) AS owed
      FROM journal_entries e JOIN payments p ON p.id = e.source_id WHERE e.id = ?`,
     [entryId],
   );
   if (!party) return false;
-  const owed = BigInt(String(party.owed)) * (party.direction === 'receipt' ? 1n : -1n);
+  // The same money may have paid expenses on account, too.
+  if (party.direction === 'disbursement') return toSuppliers.has(String(party.payment));
   const unsettled = call.book
     .all(
       "SELECT id FROM payments WHERE party_id = ? AND direction = ? AND payment_date <= ? AND sync_state <> 'deleted'",
       [party.id ?? null, party.direction ?? null, party.day ?? null],
     )
     .map(({ id }) => BigInt(readAdvance(call, String(id)).available_minor));
-  return sum(unsettled) <= owed;
+  return sum(unsettled) <= BigInt(String(party.owed));
 }
 
 const reviewStream = ({ from, to }: VatDays) => `review:${from}:${to}`;
