@@ -1,5 +1,7 @@
+import type { Rows, TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
 import type { ScheduleState } from '../../components/schedule-state.ts';
 import { isOver, type RecurringKind, type RecurringSchedule } from '../../services/recurring-billing-values.ts';
+import { taxPercentOn } from '../trade/trade-line.ts';
 
 /** What follows from the kind of document that a schedule makes. */
 export interface KindNames {
@@ -11,8 +13,8 @@ export interface KindNames {
   readonly parties: 'customers' | 'suppliers';
   /** The type of the accounts that its lines are written against. */
   readonly accounts: 'Income' | 'Expense';
-  /** The code of the tax that its lines begin with. */
-  readonly taxCode: 'STD' | 'STDP';
+  /** The codes of the tax that its lines begin with: the first that has a rate. What is billed again and again is a service. */
+  readonly taxCodes: readonly string[];
   readonly view: string;
   readonly create: string;
   /** Where a draft is read, and where people find it. */
@@ -30,7 +32,7 @@ export const KINDS: readonly KindNames[] = [
     party: 'Customer',
     parties: 'customers',
     accounts: 'Income',
-    taxCode: 'STD',
+    taxCodes: ['SVC', 'STD'],
     view: 'invoice.view',
     create: 'invoice.create',
     document: '/invoices',
@@ -45,7 +47,7 @@ export const KINDS: readonly KindNames[] = [
     party: 'Supplier',
     parties: 'suppliers',
     accounts: 'Expense',
-    taxCode: 'STDP',
+    taxCodes: ['STDP'],
     view: 'bill.view',
     create: 'bill.create',
     document: '/bills',
@@ -53,6 +55,10 @@ export const KINDS: readonly KindNames[] = [
     made: 'bill_id',
   },
 ];
+
+/** The tax that a new line begins with. */
+export const usualTax = ({ taxCodes }: KindNames, rates: Rows<TaxRateRow>, day: string): string =>
+  taxCodes.map((code) => taxPercentOn(rates, code, day)).find((percent) => percent !== undefined) ?? '0';
 
 /** How often a schedule makes a document, and how each is called. */
 export const RECURRENCES = [

@@ -24,8 +24,7 @@ import {
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { fieldsOf, isList } from '../../services/values/answer-reading.ts';
-import { taxPercentOn } from '../trade/trade-line.ts';
-import { type KindNames, RECURRENCES, recurrenceWord } from './kinds.ts';
+import { type KindNames, RECURRENCES, recurrenceWord, usualTax } from './kinds.ts';
 
 interface ScheduleRequest extends ReviewedRequest {
   readonly terms: RecurringBody;
@@ -52,8 +51,8 @@ export async function openScheduleForm(place: Place, names: KindNames, saved: ()
     dialog.get('/tax/rates').catch(() => []),
   ]);
   // Whoever overlooks the tax would send invoices without it, month after month.
-  const standardTax = taxPercentOn((isList(rates) ? rates : []) as Rows<TaxRateRow>, names.taxCode, fiscalToday());
-  const newLine = () => blankLine(standardTax ?? '0');
+  const tax = usualTax(names, (isList(rates) ? rates : []) as Rows<TaxRateRow>, fiscalToday());
+  const newLine = () => blankLine(tax);
   const accounts = all.filter(({ type, active }) => type === names.accounts && active !== false && active !== 0);
   if (accounts.length === 0) throw new Error('Configure an account for this schedule first.');
   const currency = summaryCurrency() ?? '';
