@@ -15,7 +15,8 @@ const go = (page: Page, hash: string) =>
     location.hash = to;
   }, hash);
 
-const headed = (page: Page, title: string) => page.locator('#view').getByRole('heading', { name: title }).waitFor();
+const headed = (page: Page, title: string) =>
+  page.locator('#view').getByRole('heading', { name: title, level: 1 }).waitFor();
 
 test('a cashier gets the menu of the role, is kept from the closed pages, and can leave and come back', async ({
   shop,
@@ -193,7 +194,8 @@ test('what staff left waiting outlives the next person on the page, and a passwo
   shop,
 }) => {
   const { owner, server } = shop;
-  shop.expectError(/status of (401|403|422)|ERR_FAILED|[Ss]ession/);
+  // What the page was still asking for somebody else is answered 409.
+  shop.expectError(/status of (401|403|409|422)|ERR_FAILED|[Ss]ession/);
   const account = { email: 'storekeeper@example.com', password: 'first-long-passphrase' };
   const { id } = await owner.post('/users', { username: account.email, role: 'manager', password: account.password });
   const first = await server.signIn(account);
