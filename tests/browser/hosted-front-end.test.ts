@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import type { Client } from '../server/harness.ts';
-import { test } from './harness.ts';
+import { type Shop, test } from './harness.ts';
 
 async function signIn(page: Page, { email, password }: Client): Promise<void> {
   await page.locator('#authCard:not(.restoring) #inEmail').waitFor();
@@ -17,6 +17,19 @@ const go = (page: Page, hash: string) =>
 
 const headed = (page: Page, title: string) =>
   page.locator('#view').getByRole('heading', { name: title, level: 1 }).waitFor();
+
+/** A page without a connection, in which a purchase waits that reaches no server yet. */
+async function openWithPurchase(shop: Shop, person: Client): Promise<Page> {
+  const page = await shop.open({ as: person });
+  await page.locator('#meChip').waitFor();
+  await page.route('**/api/purchases', (route) => route.abort());
+  await page.context().setOffline(true);
+  await page.evaluate(async () => {
+    const id = crypto.randomUUID();
+    await ZarlenOfflineCommands?.keep({ path: '/purchases', body: { id }, label: 'Flour' });
+  });
+  return page;
+}
 
 test('a cashier gets the menu of the role, is kept from the closed pages, and can leave and come back', async ({
   shop,
@@ -200,14 +213,7 @@ test('what staff left waiting outlives the next person on the page, and a passwo
   const { id } = await owner.post('/users', { username: account.email, role: 'manager', password: account.password });
   const first = await server.signIn(account);
   const next = await server.hire(owner, 'cashier');
-  const page = await shop.open({ as: first });
-  await page.locator('#meChip').waitFor();
-  await page.route('**/api/purchases', (route) => route.abort());
-  await page.context().setOffline(true);
-  await page.evaluate(async () => {
-    const id = crypto.randomUUID();
-    await ZarlenOfflineCommands?.keep({ path: '/purchases', body: { id }, label: 'Flour' });
-  });
+  const page = await openWithPurchase(shop, first);
   const endSession = () => page.evaluate(() => ZarlenUploader?.liveSessions().catch(() => {}));
   const password = 'second-long-passphrase';
   await owner.put(`/users/${id}`, { role: 'manager', password });
@@ -235,14 +241,7 @@ test('what staff left waiting outlives the next person on the page, and a passwo
 test('what waits in a page outlives a sign-in that opens another business, and the way back', async ({ shop }) => {
   shop.expectError(/status of (401|409|422)|ERR_FAILED|[Ss]ession/);
   const person = await shop.server.hire(shop.owner, 'manager');
-  const page = await shop.open({ as: person });
-  await page.locator('#meChip').waitFor();
-  await page.route('**/api/purchases', (route) => route.abort());
-  await page.context().setOffline(true);
-  await page.evaluate(async () => {
-    const id = crypto.randomUUID();
-    await ZarlenOfflineCommands?.keep({ path: '/purchases', body: { id }, label: 'Flour' });
-  });
+  const page = await openWithPurchase(shop, person);
   const { shops } = await person.get('/auth/shops');
   await person.post(
     '/auth/switch-shop',

@@ -31,6 +31,16 @@ async function openCounter(page: Page) {
   await page.locator('#posGrid [data-add]').first().waitFor();
 }
 
+/** A sale that the till keeps, and can't send yet. */
+async function sellUnsent(till: Page): Promise<void> {
+  await openCounter(till);
+  await till.route('**/api/sync/push', (route) => route.abort());
+  await till.locator('#posGrid [data-add]').first().click();
+  await till.locator('#posTender').fill('100');
+  await till.keyboard.press('Control+Enter');
+  await till.locator('#posSaleDone').waitFor();
+}
+
 test('a sale that waits in one business outlives a sign-in to another', async ({ shop }) => {
   const { server, expectError } = shop;
   for (const pattern of [/status of 401/, /net::ERR_FAILED/, /Session/, /status of 409/]) expectError(pattern);
@@ -44,12 +54,7 @@ test('a sale that waits in one business outlives a sign-in to another', async ({
 
   const till = await shop.open({ signedIn: false });
   await signIn(till, person);
-  await openCounter(till);
-  await till.route('**/api/sync/push', (route) => route.abort());
-  await till.locator('#posGrid [data-add]').first().click();
-  await till.locator('#posTender').fill('100');
-  await till.keyboard.press('Control+Enter');
-  await till.locator('#posSaleDone').waitFor();
+  await sellUnsent(till);
 
   await person.post('/auth/switch-shop', other);
   await person.post('/auth/sessions/end-others');
@@ -72,12 +77,7 @@ test('an owner’s waiting sale outlives a cashier on the same page, and nobody 
   await stock(shop, owner);
   const cashier = await server.hire(owner, 'cashier');
   const till = await shop.open();
-  await openCounter(till);
-  await till.route('**/api/sync/push', (route) => route.abort());
-  await till.locator('#posGrid [data-add]').first().click();
-  await till.locator('#posTender').fill('100');
-  await till.keyboard.press('Control+Enter');
-  await till.locator('#posSaleDone').waitFor();
+  await sellUnsent(till);
   await owner.post('/auth/sessions/end-others');
   await till.evaluate(() => ZarlenUploader?.liveSessions().catch(() => {}));
   await till.locator('#authCard:not(.restoring)').waitFor();
