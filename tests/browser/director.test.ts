@@ -52,9 +52,12 @@ test('the director sees the month against the targets, and signs off what others
 test('the trends show the days that somebody chooses, and leave as a file', async ({ shop }) => {
   await trade(shop);
   const page = await shop.open();
-  await page.locator('#dashCharts').scrollIntoViewIfNeeded();
   const summary = page.locator('#managementPeriodSummary');
-  const lineOf = (label: string) => summary.locator('.trend-line', { hasText: label }).locator('b').innerText();
+  const lineOf = async (label: string) => {
+    // What comes in above them may push the charts out of sight again before they are drawn.
+    await page.locator('#dashCharts').scrollIntoViewIfNeeded();
+    return (await summary.locator('.trend-line', { hasText: label }).locator('b').allInnerTexts())[0];
+  };
   await expect.poll(() => lineOf('Money out')).toBe('152,000.00');
 
   await page.fill('#trendFrom', dayBefore(40));
