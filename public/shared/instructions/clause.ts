@@ -1,4 +1,4 @@
-import { BEFORE, BEHIND, JOINS, type Role, SILENT, VERBS, type Verb } from './grammar-words.ts';
+import { BEFORE, BEHIND, JOINS, type Role, SILENT, VERBS, type Verb, WITHOUT_SUBJECT } from './grammar-words.ts';
 import { isKnownParty, spaced, title, UNIT_WORDS } from './words.ts';
 
 export interface Clause {
@@ -7,7 +7,7 @@ export interface Clause {
   pieces: readonly Piece[];
   /** Whether two things are joined by "and" or a comma. */
   isJoined: boolean;
-  /** As in Urdu, the verb stands behind the number. What is before it is then no subject. */
+  /** As in Urdu, the verb stands behind the number, or needs a "ne". What is before it is then no subject. */
   isVerbLast: boolean;
 }
 
@@ -56,7 +56,7 @@ export function clauseOf(text: string): Clause {
       number = { number: digits.replaceAll(',', ''), mark: mark as '' | '@' | '=' };
     } else if (verb) {
       close();
-      isVerbLast ||= verbs.size === 0 && pieces.some((piece) => 'number' in piece);
+      isVerbLast ||= WITHOUT_SUBJECT.has(token) || (verbs.size === 0 && pieces.some((piece) => 'number' in piece));
       verbs.add(verb);
     } else if (JOINS.has(token)) {
       close();

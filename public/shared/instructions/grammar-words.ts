@@ -12,20 +12,27 @@ export type Verb = 'receive' | 'pay' | 'take' | 'spend' | 'deposit' | 'withdraw'
  */
 export type Role = 'from' | 'to' | 'into' | 'for' | 'by' | 'ne' | 'of' | 'before' | 'after';
 
+/** "Qist di 5000" and "stationery khareedi 500": whoever did it is named by "ne" alone. */
+const URDU_SPENDING = [
+  ['pay', 'diye diya di dia dye diay do dein bhara bhare bhari bharwaya bhijwaye bhijwaya bheje bheja bheji bhej'],
+  ['pay', 'ada dedo dediye dedia dedi'],
+  ['deposit', 'jama dale dala dali daale daala daali dalwaye dalwaya'],
+  ['buy', 'khareeda khareede khareedi kharida kharide kharidi khareeday'],
+] as const;
+export const WITHOUT_SUBJECT = new Set<string>(URDU_SPENDING.flatMap(([, words]) => words.split(' ')));
+
 const VERB_WORDS: readonly (readonly [Verb, string])[] = [
   ['receive', 'received receive recieved recieve recived receved recd rcvd got get collected collect recvd'],
   ['receive', 'aa aagaye aagai wasool wasul vasool wusool mile mila mili mil milay miley aaye aye aya aaya aayi'],
-  [
-    'pay',
-    'paid pay payed payd pd cleared settled gave give given sent send delivered supplied diye diya di dia dye diay do dein bhara bhare bhari bharwaya issued clear bhijwaye bhijwaya bheje bheja bheji bhej ada dedo dediye dedia dedi',
-  ],
+  ['pay', 'paid pay payed payd pd cleared settled gave give given sent send delivered supplied issued clear'],
   ['take', 'liye liya li lia lie lo took taken uthaya uthaye uthayi'],
   ['spend', 'spent spend kharch kharcha kharche lage laga lag lagaye lagaya'],
-  ['deposit', 'deposited deposit jama dale dala dali daale daala daali dalwaye dalwaya'],
+  ['deposit', 'deposited deposit'],
   ['withdraw', 'withdrew withdraw withdrawn nikale nikala nikali nikalwaye'],
   ['move', 'transferred transfer moved move shifted shift put'],
   ['sell', 'sold sell sale sales becha beche bechi bechay bechdi farokht'],
-  ['buy', 'bought buy purchased purchase khareeda khareede khareedi kharida kharide kharidi khareeday'],
+  ['buy', 'bought buy purchased purchase'],
+  ...URDU_SPENDING,
 ];
 export const VERBS = new Map(
   VERB_WORDS.flatMap(([verb, words]) => words.split(' ').map((word) => [word, verb] as const)),
@@ -103,7 +110,7 @@ const SCRIPT: readonly (readonly [words: string, roman: string])[] = [
   ['نیا|نئی', 'new'],
   ['منافع|نفع', 'profit'],
   ['مال|سامان', 'maal'],
-  ['ادائیگی', 'payment'],
+  ['ادائیگی|پیمنٹ', 'payment'],
   ['پیسے|پیسہ', 'paise'],
   ['کاٹ', 'kaat'],
 ];

@@ -22,9 +22,10 @@ const CALLED = (
     ['loan', LOAN_WORDS],
     ['interest', 'interest|mark ?up|sood|سود'],
     ['installment', 'instal+ments?|repayments?|[qk]is[ht]t?(?:ein|on)?|emi|قسط(?:یں)?'],
-    ['wapis diye', 'returned(?: back)?'],
+    ['wapis paid', 'returned(?: back)?'],
     ['wapis', 'wapis|back|lauta(?:ya|ye|yi)?'],
-    ['wapis diye', 'repaid|repay|utaa?r(?:a|e| diy[ae])|chuka(?:ya|ye| diy[ae])'],
+    ['wapis paid', 'repaid|repay'],
+    ['wapis diye', 'utaa?r(?:a|e| diy[ae])|chuka(?:ya|ye| diy[ae])'],
   ] as const
 ).map(([one, words]) => [alone(words), one] as const);
 
@@ -65,10 +66,9 @@ export function readLoan({ original, text }: Sentence): Answer {
 }
 
 const inOneSpelling = (text: string): string =>
-  CALLED.reduce((words, [pattern, one]) => words.replace(pattern, one), text.replace(/['’]s?(?=\s|$)/g, ' ka')).replace(
-    /\bborrowed\b/,
-    'took loan',
-  );
+  CALLED.reduce((words, [pattern, one]) => words.replace(pattern, one), text.replace(/['’]s?(?=\s|$)/g, ' ka'))
+    .replace(/\bborrowed\b/, 'took loan')
+    .replace(/\blent (?:mein|me|us)\b/, 'gave loan');
 
 /** "Ali returned the loan 5000": what the business lent comes back. */
 export function isPaidBack(text: string): boolean {

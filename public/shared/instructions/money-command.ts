@@ -27,6 +27,7 @@ const ASK_METHOD = 'Say either cash or bank. Enter a payment that was split as t
 export function readMoney({ original, text }: Sentence): Answer {
   const plain = withVerb(settling(activeVoice(text)));
   if (GOODS_BACK.test(text)) return ASK_RETURNED;
+  if (NO_MONEY.test(text)) return ASK_DIRECTION;
   // "Ali paid 3000 for me": to whom?
   if (/ (?:for|on behalf of) (?:mein|me|us)$/.test(text)) return ASK_DIRECTION;
   // Who pays for somebody else, or passes money on, tells two things.
@@ -41,8 +42,10 @@ export function readMoney({ original, text }: Sentence): Answer {
     return { ...blankCommand('bank.interest'), total: interest.replaceAll(',', '') };
   }
   const given = BANK_GAVE.exec(text);
-  if (given)
-    return given[1] ? { ...blankCommand('bank.interest'), total: given[1].replaceAll(',', '') } : ASK_DIRECTION;
+  if (given) {
+    const earned = given[1] ?? given[2];
+    return earned ? { ...blankCommand('bank.interest'), total: earned.replaceAll(',', '') } : ASK_DIRECTION;
+  }
   const whole = clauseOf(plain);
   if (whole.verbs.length > 1) return ASK_ONE;
   const transfer = readTransfer(whole);
@@ -112,7 +115,14 @@ const CHARGED = [
 
 /** "Bank ne 500 interest diya": it came in, whatever else a bank gives. */
 const BANK_GAVE =
-  /^bank ne (?:(?:rs )?(\d\S*) (?:rupay )?(?:ka )?(?:interest|sood|سود|profit|munafa) (?:diye|diya|dia|di)$|.*(?:diye|diya|dia|di)$)/;
+  /^bank ne (?:(?:rs )?(\d\S*) (?:rupay )?(?:ka )?(?:interest|sood|سود|profit|munafa) (?:diye|diya|dia|di)|(?:interest|sood|سود|profit|munafa) (?:diye|diya|dia|di) (?:rs )?(\d\S*)|.*(?:diye|diya|dia|di)(?: (?:rs )?\d\S*)?)$/;
+
+/** A bill that came is to be paid, and a discount or a deposit names nobody who did. */
+const NO_MONEY =
+  /\bbill (?:mil[ae]\b|(?:(?:rs )?\d\S* (?:rupay )?)?(?:aaya|aya|mila|aa gaya|mil gaya)\b)|\b(?:received|got) (?:(?:an?|the|our) )?(?:[a-z]+ )?bills?\b(?! (?:payment|amount|money))|^(?:discounts? (?:(?:given|allowed|received|to|from|of) |(?:rs )?\d)|security deposit\b)/;
+
+/** What would pass for money that went the other way. */
+export const leavesOpen = (text: string): boolean => NO_MONEY.test(text) || BANK_GAVE.test(text);
 
 /** What is owed anyway: whoever clears it pays. */
 const OWED = '(?:bills?|invoices?|balance|dues|payments?|khata|udh?a+r|baqaya|instal?ments?|qist|hisaa?b)';

@@ -53,8 +53,10 @@ export const NUMBER_WORDS: ReadonlyMap<string, NumberWord> = new Map([
   ...ENGLISH.map((word, value): [string, NumberWord] => [word, { kind: 'value', value, language: 'en' }]),
   ...TENS.map((word, at): [string, NumberWord] => [word, { kind: 'value', value: 30 + 10 * at, language: 'en' }]),
   ...URDU.flatMap((words, at) =>
-    words.split(' ').map((word): [string, NumberWord] => {
-      return [word, { kind: 'value', value: at + 1, language: /^[a-z]/.test(word) ? 'roman' : 'ur' }];
+    words.split(' ').flatMap((word): [string, NumberWord][] => {
+      const number = { kind: 'value', value: at + 1, language: /^[a-z]/.test(word) ? 'roman' : 'ur' } as const;
+      // "Paintalees" and "paintalis"
+      return [word, word.replace(/ees$/, 'is')].map((spelling) => [spelling, number]);
     }),
   ),
   ...['hundred', 'hundrd', 'sau', 'سو'].map((word): [string, NumberWord] => [word, { kind: 'hundred' }]),

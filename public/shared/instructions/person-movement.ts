@@ -19,7 +19,7 @@ const MOVE_GIVE = `diye|diya|di|dye|diay|de diye|de diya|de di|bhej diye|bhej di
 wapis kar diye|wapas kar diye|lauta diye|lotaye|lautaye|bheje|bheja|bhejay|ada kiye|ada kiya|ada kie|payment ki|payment kar di
 payment kiya|paid`;
 const MOVE_RECEIVE = `mil gaye|mil gaya|mil gayi|mil gae|aa gaye|aa gaya|a gaye|a gaya|mile|mila|mili|milay|miley|wapis liye|wapas liye|wapis mile|wapas mile|liye|liya|li|wasool
-vasool|wusool|receive|received|aaye|aye|aya|aaya`;
+vasool|wusool|receive|received|aaye|aye|aya|aaya|aayi|aa gayi`;
 /** The person has it now. */
 const MOVE_TAKE = 'liye|liya|li|le liye|le liya|uthaye|uthaya';
 const MOVE_GET = 'mil gaye|mil gaya|mil gayi|mile|mila|mili|milay|miley';
@@ -87,7 +87,7 @@ export const OWN_SHOP =
 
 /** Money goes for them, or to them by another way. */
 const NOT_A_PERSON = new Set(
-  `rent kiraya kiraaya bill bills bijli electricity gas water salary salaries tankhwah tankhah wages charge charges expense expenses kharch kharcha fuel petrol diesel tea chai lunch office utility utilities internet phone mobile transport freight bank item items sale sales purchase stock maal withdraw deposit loan qarz tax savings petty till galla galle drawer i we me us to
+  `rent kiraya kiraye kiraaya bill bills bijli electricity gas water salary salaries tankhwah tankhah wages charge charges expense expenses kharch kharcha fuel petrol diesel tea chai lunch office utility utilities internet phone mobile transport freight bank item items sale sales purchase stock maal withdraw deposit loan qarz tax savings petty till galla galle drawer i we me us to
 کرایہ بل بجلی تنخواہ خرچ بینک قرض ٹیکس مال`.split(/\s/),
 );
 
@@ -130,6 +130,9 @@ const OWED = [
   /(?<=\s)(?:(?:puran[aei]|pichl[aei]) )?(?:udhaa?r|khat[ae]|hisaa?b|balance|baqaya)(?: (?:ke|ka|ki|mein se|mein))? (?=\d)/,
   /(?<=\s)(?:(?:پرانے|پرانا|پچھلے) )?(?:ادھار|کھاتے|حساب|بیلنس|بقایا)(?: (?:کے|کا|کی|میں سے|میں))? (?=\d)/,
 ];
+/** "Kamrel ka udhaar 500 aaya" */
+const THEIR_DEBT =
+  /^(\D+?) (?:ka|ki|ke) (?:udhaa?r|baqaya|payments?) (\d\S*) (?=(aa|aya|aye|mil|wasool|vasool|wusool)|di|ada |de )/;
 const PASSIVE =
   /^(\D+?) (?:(?:(?:has|have|had) )?been|was|were|is|are|am|got) (?:paid|given|sent|refunded|repaid|transferred(?!.* to )) (?=(?:(?:rs|pkr) )?\d)(.*)$/i;
 const US = /^(?:i|we|(?:(?:the|our|my) )?(?:shop|store|business|company))$/i;
@@ -182,6 +185,7 @@ export function personMovement(text: string): PersonMovement | null {
     .replace(/\s+/g, ' ')
     .replace(/[\s,]+$/, '')
     .trim();
+  rest = rest.replace(THEIR_DEBT, (_, whose, amount, came) => `${whose} ${came ? 'se' : 'ko'} ${amount} `);
   for (const words of OWED) rest = rest.replace(words, '');
   if ((isBank && isCash) || rest.search(ELSEWHERE) >= 0) return null;
   for (const [kind, pattern] of MOVE_RULES) {
@@ -189,9 +193,8 @@ export function personMovement(text: string): PersonMovement | null {
     if (!phrase) continue;
     // "Insurance paid 5000" and "5000 from bank" tell what the business itself paid.
     const isOwn =
-      kind === 'receipt'
-        ? FROM_OWN.test(text) || OWN_SHOP.test(phrase) || phrase.split(' ').every(isCostOrFee)
-        : WORKER.test(phrase);
+      phrase.split(' ').every(isCostOrFee) ||
+      (kind === 'receipt' ? FROM_OWN.test(text) || OWN_SHOP.test(phrase) : WORKER.test(phrase));
     const person = isOwn || TOLD_OF_MONEY.test(phrase) ? null : personNamed(phrase);
     const method = isBank ? 'bank' : isCash ? 'cash' : null;
     return person === null ? null : { kind, person, amount: amount.replaceAll(',', ''), method };

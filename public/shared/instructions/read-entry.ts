@@ -7,7 +7,7 @@ import { namesOtherCurrency } from './currency-words.ts';
 import { withoutDay } from './days.ts';
 import { folded } from './grammar-words.ts';
 import { ASK_LENT, isPaidBack, LOANED, readLoan } from './loan-command.ts';
-import { ASK_DIRECTION, toldOf } from './money-command.ts';
+import { ASK_DIRECTION, leavesOpen, toldOf } from './money-command.ts';
 import { DRAWINGS, ownerMoney } from './owner-command.ts';
 import { activeVoice, type PersonMovement, personMovement, WORKER } from './person-movement.ts';
 import { DOUBTS } from './sentence.ts';
@@ -72,6 +72,7 @@ export function readEntry(sentence: string, accounts: readonly SpokenAccount[] |
 /** What the commands make of it: somebody's money, or a bill, that would pass for something else. */
 function toldIn(text: string, { sentence, rest, money, match }: Reading): PersonMovement | 'open' | 'cost' | null {
   if (LOANED.test(text)) return null;
+  if (leavesOpen(text)) return 'open';
   const said = { original: sentence, text, today: '' };
   const trade = readTrade(said);
   const isReceipt = kindOf(rest) === 'receipt';

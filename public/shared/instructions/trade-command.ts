@@ -127,10 +127,10 @@ function tradeOf(clause: Clause, method: string | null): boolean | null {
   // "Gave Bilal 5 bags on credit", "2 kilo chawal bilal ko udhaar"
   const givenTo = [...phrasesOf(clause, 'to'), ...phrasesOf(clause, 'after').filter(isKnownParty)];
   const isGiven = has('pay') ? [...takers, ...givenTo].length > 0 : clause.verbs.length === 0 && givenTo.length > 0;
-  // "Ali ko 700 ka maal udhaar diya"
+  // "Ali ko 700 ka maal diya", where "maal ke 700 diye" pays for it.
   const isStuff =
-    isOwed &&
-    phrasesOf(clause, 'of', 'before', 'after')
+    (isOwed || clause.isVerbLast) &&
+    phrasesOf(clause, 'before', 'after', ...(isOwed ? (['of'] as const) : []))
       .concat(numbers.map(({ words }) => words))
       .some((words) => words !== '' && GOODS.test(words));
   const isTrade = isPriced

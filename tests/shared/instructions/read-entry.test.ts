@@ -72,6 +72,9 @@ test.each([
   ['5000 to hbl', '1010', '', '5000', 'Transfer from  to HBL Bank'],
   ['money sent to bank 5000', '1010', '', '5000', ' deposited in HBL Bank'],
   ['bijli ka bill 4500 jama karwaya', '6100', '', '4500', 'Paid as utilities'],
+  ['eidi di 500', '+Eidi Expense', '', '500', 'Paid as eidi expense'],
+  ['paid donation 500', '+Donation Expense', '', '500', 'Paid as donation expense'],
+  ['kamrel ka udhaar 5000 aaya', null, null, '5000', 'Received from Kamrel'],
   ['kiraya aaya 15000', '', '+Rent Income', '15000', 'Received as rent income'],
   ['easypaisa aaya kamrel se 3000', null, null, '3000', 'Received from Kamrel'],
   ['kamrel cleared his khata 4500', null, null, '4500', 'Received from Kamrel'],
@@ -114,6 +117,8 @@ test.each([
   'kamrel received 5000 cash',
   'kamrel ne 3000 ka maal liya cash',
   'kamrel ne 500 kaat liye',
+  'bijli ka bill aaya 5000',
+  'bank ne 500 munafa diya',
   'kamrel still has to pay 500',
 ])('who paid is asked, not guessed: %s', (words) => {
   const { kind, debit, credit, narration, problems } = readEntry(words, CHART, 'PKR');
