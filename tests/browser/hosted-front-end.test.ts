@@ -253,10 +253,19 @@ test('what waits in a page outlives a sign-in that opens another business, and t
   await page.getByRole('button', { name: 'Sign in again' }).click();
   await page.getByRole('textbox', { name: 'Password' }).fill(person.password);
   await page.keyboard.press('Enter');
+  const switchTo = async (name: string) => {
+    await page.locator('#businessBtn').click();
+    await page.getByRole('button', { name }).click();
+    await page.locator('#meChip').getByText(name).waitFor();
+  };
   await page.locator('#meChip').getByText('Own shop').waitFor();
-  await page.locator('#businessBtn').click();
-  await page.getByRole('button', { name: 'Corner shop' }).click();
-  await page.locator('#meChip').getByText('Corner shop').waitFor();
+  await switchTo('Corner shop');
+  await go(page, '#/suppliers');
+  await headed(page, 'Suppliers');
+  await switchTo('Own shop');
+  // Not what the other business had open.
+  await headed(page, 'Dashboard');
+  await switchTo('Corner shop');
   await page.locator('#meChip').getByText('manager').waitFor();
   const sent = page.waitForRequest('**/api/purchases');
   await page.unroute('**/api/purchases');

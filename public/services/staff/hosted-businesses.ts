@@ -8,12 +8,15 @@ import { keptByPage } from '../offline/kept-by-page.ts';
 import { signOut } from '../session/hosted-sign-out.ts';
 import { hosted } from './hosted-frame.ts';
 
+interface Leaving {
+  mayLeave(keepsWork: boolean): Promise<boolean>;
+  leaveUnasked(): void;
+  /** Draws the page anew for the business that is open now. */
+  showBusiness(): Promise<unknown>;
+}
+
 /** Binds the button that leads staff to the other businesses in which they work, their own one included. */
-export function setupBusinesses(
-  platform: Platform,
-  mayLeave: (keepsWork: boolean) => Promise<boolean>,
-  leaveUnasked: () => void,
-): void {
+export function setupBusinesses(platform: Platform, { mayLeave, leaveUnasked, showBusiness }: Leaving): void {
   const button = hosted('businessBtn');
   const session = () => globalThis.ZarlenTenantSession;
   if (!button) return;
@@ -24,7 +27,11 @@ export function setupBusinesses(
     const reloads = !platform.phone && !keepsWork;
     if (!(await mayLeave(keepsWork))) return;
     await globalThis.ZarlenUploader?.switchShop(tenantId, { reloads });
-    if (keepsWork) return;
+    if (keepsWork) {
+      // Staff have their pages by now. Those of an owner open with the shell, which this page has no more.
+      if (!isHostedAccess()) await showBusiness();
+      return;
+    }
     if (reloads) {
       leaveUnasked();
       return globalThis.location.replace(globalThis.location.pathname);

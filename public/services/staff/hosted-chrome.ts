@@ -187,8 +187,8 @@ export async function updateLowStockBadge(): Promise<void> {
   }
 }
 
-/** Binds the bars. Once for the life of the page. */
-export function setupChrome(platform: Platform): void {
+/** Binds the bars. Once for the life of the page. `showBusiness` draws the page for another business. */
+export function setupChrome(platform: Platform, showBusiness: () => Promise<unknown>): void {
   if (shellOwnsPage()) return;
   const press = (id: string, work: () => void) => hosted(id)?.addEventListener('click', work);
   paintThemeButton();
@@ -224,7 +224,7 @@ export function setupChrome(platform: Platform): void {
   setupLanguage(platform);
   setupSearch();
   const maySwitch = (keepsWork: boolean) => mayLeave(platform, 'Switch business', undefined, keepsWork);
-  setupBusinesses(platform, maySwitch, leaveUnasked);
+  setupBusinesses(platform, { mayLeave: maySwitch, leaveUnasked, showBusiness });
 }
 
 /** Staff have no settings page: they choose the language of the device in their menu. */

@@ -31,7 +31,7 @@ export function setUpFrame(platform: Platform): void {
     return;
   }
   isSetUp = true;
-  setupChrome(platform);
+  setupChrome(platform, () => showBusiness(platform, null));
   setupSync(platform);
   // An owner may sign in on this page later.
   setupKeyboardShortcuts(() => !shellOwnsPage());
@@ -95,7 +95,11 @@ export async function enterHosted(platform: Platform, initialRoute: string | nul
   if (globalThis.DodevaVhell) globalThis.DodevaVhell.owns = false;
   document.documentElement.classList.remove('zarlen-shell-owns');
   globalThis.__ZARLEN_LOCAL__ = false;
+  return showBusiness(platform, initialRoute);
+}
 
+/** Draws everything anew for who is signed in now, also for an owner on a page that the shell has left to staff. */
+async function showBusiness(platform: Platform, initialRoute: string | null): Promise<boolean> {
   const me = globalThis.ZarlenTenantSession?.context();
   // Who may not read the settings works without them. The rights decide which page comes first.
   const [settings] = await Promise.all([

@@ -22,7 +22,9 @@ const KEEPS_BILL = ['/pos', '/sales/new'];
 const identity = () => [location.hash, shellOwnsPage(), globalThis.__ZARLEN_ME__, ...signedIn(), state.settings];
 
 /** Draws the page that the address names, or why it can't be shown. Only the newest call draws. */
-export async function render({ clock }: Pick<Platform, 'clock'>): Promise<void> {
+export async function render(platform: Pick<Platform, 'clock'>): Promise<void> {
+  const { clock } = platform;
+  const { settings } = state;
   const view = hosted('view');
   if (!view || shellOwnsPage()) return;
   const { path, params } = hashParts();
@@ -51,6 +53,8 @@ export async function render({ clock }: Pick<Platform, 'clock'>): Promise<void> 
   }
   wait.remove();
   globalThis.__PERF_LOGS__?.recordRender(path, Math.round(clock.elapsed() - started));
+  // An owner's settings are read again once the book is open, and a page that was on its way then has drawn nothing.
+  if (settings !== state.settings && page.isConnected && !page.hasChildNodes()) return render(platform);
   if (!owner.active()) return;
   window.scrollTo(0, 0);
   void updateLowStockBadge();
