@@ -158,7 +158,10 @@ function settling(text: string): string {
       'deposited $1 into ',
     )
     .replace(isReceived ? /(?<=_ )ka (?=cheque|paise|paisay)/ : /^\b$/, 'se ')
-    .replace(OWN_BILL, (said, party: string, of?: string) => (of && !way ? said : of ? `${party} ${way}` : party))
+    .replace(OWN_BILL, (said, party: string, of?: string) => {
+      if (of && !way) return said;
+      return of || (isReceived && / payments?$/.test(said)) ? `${party} ${way}` : party;
+    })
     .replace(/(?<= ne )(?:bill|khata|udh?a+r)(?: (?:ka|ki|ke|mein))?(?= )/, '')
     .replace(SETTLED, ' ')
     .replace(/\b((?:paid|gave)(?: \D+?)?) back(?= (?:(?:rs )?\d|to )|$)/, '$1')
@@ -177,6 +180,7 @@ const withVerb = (text: string): string =>
     .replace(/\b(bank|online) transfer (?=kiy[ae]|ki\b|kar|hu)/, '$1 diye ')
     .replace(/\b(bank|online) transfer\b/g, '$1')
     .replace(ORDER, (_, expense?: string) => (expense ? 'spent ' : ''))
+    .replace(PAYMENT_CAME, (said, whose: string) => (isPurpose(whose) ? said : `received from ${whose} `))
     .replace(/\b(?:ki )?payments? (?=(?:received|aa|mil|mili|wasool)\b)/, '')
     .replace(/^(\D+?)['’]s payments? (?:was )?made\b/, 'paid $1')
     // "Ali ki payment kar di"
@@ -201,6 +205,10 @@ const withVerb = (text: string): string =>
     .replace(/(?<!(?:from|in|by|to|into|of) )petty cash$/, 'from petty cash')
     .replace(/\bm\/s\.? /, '')
     .replace(/ of (?=(?:rs )?\d)/g, ' ');
+
+/** "Ali's payment received 5000", but not "final payment received 5000". */
+const PAYMENT_CAME =
+  /^(?!(?:full|final|first|second|last|half|part|partial|down|advance|pending|monthly|weekly|new|customer|cash|card|cheque|online|bank)\b)(\D+?)(?:['’]s)? payments? (?:was |has been )?received (?!.*\bfrom )/;
 
 const ORDER =
   /^(?:please |kindly |being )?(?:(?:(?:record|enter|log|note)(?: down| that)?|(?:add|make|create|book|post|write)(?= (?:an? |the |new )?(?:payment|receipt|expense|entry)\b)) (?:an? |the |new )?)?(?:(expenses?)(?: of)? |entry (?:of )?)?/;
