@@ -423,6 +423,8 @@ export interface BusinessSettings {
   gst: number;
   /** That percentage was chosen here, and the server has not taken it yet. */
   gstUnsent?: boolean;
+  /** The day on which it was chosen. */
+  gstChosenOn?: string | undefined;
   /** Prices are without tax. */
   taxExcl: boolean;
   /** Zero-rated items are allowed. */

@@ -17,10 +17,10 @@ const keyOf = () => {
 export function keepSwitches({ S, platform }: Shell): void {
   const key = keyOf();
   if (!key) return;
-  const { biz, bizUnsent, gst, gstUnsent, taxExcl, taxLocationPolicy, taxReviewedRates } = S;
+  const { biz, bizUnsent, gst, gstUnsent, gstChosenOn, taxExcl, taxLocationPolicy, taxReviewedRates } = S;
   const switches = Object.fromEntries(SWITCHES.map((name) => [name, S[name]]));
   const learned = { biz, gst, taxExcl, taxLocationPolicy, taxReviewedRates };
-  platform.storage.local.write(key, JSON.stringify({ ...switches, ...learned, bizUnsent, gstUnsent }));
+  platform.storage.local.write(key, JSON.stringify({ ...switches, ...learned, bizUnsent, gstUnsent, gstChosenOn }));
 }
 
 /** Belongs before the book is read, whose own are newer. */
@@ -29,11 +29,11 @@ export function readSwitches({ S, platform }: Shell): void {
   const kept = key && platform.storage.local.readJson(key);
   if (!isRecord(kept)) return;
   for (const name of SWITCHES) if (typeof kept[name] === 'boolean') S[name] = kept[name];
-  const { biz, gst, taxExcl, taxLocationPolicy, taxReviewedRates } = kept;
+  const { biz, gst, gstChosenOn, taxExcl, taxLocationPolicy, taxReviewedRates } = kept;
   const isRate = typeof gst === 'number' && typeof taxExcl === 'boolean';
   // What the server hasn't heard yet may have been chosen before anything was learned. The mark never comes without its value.
   if (kept.bizUnsent === true && isBusinessType(biz)) Object.assign(S, { biz, bizUnsent: true });
-  if (kept.gstUnsent === true && isRate) Object.assign(S, { gst, taxExcl, gstUnsent: true });
+  if (kept.gstUnsent === true && isRate) Object.assign(S, { gst, taxExcl, gstUnsent: true, gstChosenOn });
   if (!isBusinessType(biz) || !isRate) return;
   try {
     const rules = {

@@ -16,6 +16,7 @@ const SAVED_SETTINGS = [
   'fin',
   'gst',
   'gstUnsent',
+  'gstChosenOn',
   'taxExcl',
   'taxZero',
   'theme',

@@ -49,6 +49,7 @@ export function installTenantView(shell: Shell): TenantViewFunctions {
     Object.assign(S, newBusinessSettings(), {
       bizUnsent: false,
       gstUnsent: false,
+      gstChosenOn: undefined,
       serverStd: null,
       zeroTaxCode: false,
       taxReviewBlocked: false,

@@ -1,6 +1,6 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
 import { REVIEW_MISSING } from '../../../services/taxes/shell-gst-ui.ts';
-import { keptTaxRates, percentOf, stdRuleInForce } from '../../../services/taxes/shell-tax-state.ts';
+import { keptTaxRates, percentOf, stdRuleInForce, stdRuleToReview } from '../../../services/taxes/shell-tax-state.ts';
 import { definiteRefusal } from '../../../shared/api-error.ts';
 import { send } from '../../../shared/events.ts';
 import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
@@ -26,13 +26,15 @@ declare module '../context.ts' {
 const SENT_LATER = 'The new tax rate is kept on this device. The server gets it when you are connected again.';
 const ALREADY_TAXED =
   "Documents today were already taxed at {rate}%, so this change didn't save. Sales stay at {rate}%; set the new rate from tomorrow.";
+const REPLACED =
+  'A newer tax rate of {rate}% holds for this business, so the {picked}% that you chose on this device was not set.';
 const NOT_FOR_PURCHASES =
   'The new rate holds for sales, but was not set for purchases: {reason} Set it under Country taxes.';
 const NOT_SAVED =
   'The tax rate did not save on the server. Check Settings → Tax before the next sale: the server refuses sales billed at a rate it has not accepted.';
 
 export function installTaxRateChoice(shell: Shell): TaxRateChoiceFunctions {
-  const { S } = shell;
+  const { S, callIfThere } = shell;
   /** Posts that are under way; the waiting rate is among them. */
   let posts = 0;
 
@@ -44,7 +46,12 @@ export function installTaxRateChoice(shell: Shell): TaxRateChoiceFunctions {
 
   function syncTaxRateToServer(percent: number): void {
     if (!(percent >= 0 && percent <= 100)) return;
+    S.gstChosenOn = shell.isoToday();
     markUnsent(true);
+    bring(percent);
+  }
+
+  function bring(percent: number): void {
     if (!S.online || !globalThis.ZarlenUploader?.isAuthenticated()) {
       shell.toast(SENT_LATER);
       return;
@@ -99,6 +106,14 @@ export function installTaxRateChoice(shell: Shell): TaxRateChoiceFunctions {
     useRate(S.serverStd ?? S.gst);
   }
 
+  /** A rule that began after the day of the choice: set since, or planned before. Neither would have given way to it then. */
+  function newerRule(): ReviewedTaxRate | undefined {
+    const [rules, today] = [S.taxReviewedRates ?? [], shell.isoToday()];
+    const rule = stdRuleInForce(rules, today) ?? stdRuleToReview(rules, today);
+    const isSame = rule && percentOf(rule.rate_ppm) === S.gst && (rule.mode === 'exclusive') === S.taxExcl;
+    return rule && !isSame && S.gstChosenOn && rule.valid_from > S.gstChosenOn ? rule : undefined;
+  }
+
   function useRate(percent: number): void {
     S.gst = percent;
     markUnsent(false);
@@ -137,7 +152,14 @@ export function installTaxRateChoice(shell: Shell): TaxRateChoiceFunctions {
   return {
     syncTaxRateToServer,
     sendWaitingRate() {
-      if (S.gstUnsent && posts === 0) syncTaxRateToServer(S.gst);
+      if (!S.gstUnsent || posts > 0) return;
+      const newer = newerRule();
+      if (!newer) return bring(S.gst);
+      const [rate, picked] = [percentOf(newer.rate_ppm), S.gst];
+      S.taxExcl = newer.mode === 'exclusive';
+      useRate(rate);
+      shell.toast([REPLACED, { rate: String(rate), picked: String(picked) }]);
+      callIfThere('gstUI');
     },
     adoptServerTaxRate,
   };

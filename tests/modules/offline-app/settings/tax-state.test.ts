@@ -129,6 +129,24 @@ test('a rate picked without a connection is kept, and sent when it is back', asy
   expect(shell.S).toMatchObject({ gst: 16, gstUnsent: false });
 });
 
+test('a rate that waited for days does not replace one that was set since on another device', async ({ server }) => {
+  const owner = await server.signUp();
+  await setRate(owner, 'STD', '18', '2026-01-01');
+  const { shell, platform, line, said } = openTax(owner);
+  await shell.learnServerTaxRate();
+  line.cut = true;
+  shell.S.gst = 16;
+  shell.syncTaxRateToServer(16);
+  await platform.advance(2 * 86_400_000);
+  await setRate(owner, 'STD', '17', '2026-03-11');
+
+  line.cut = false;
+  await shell.learnServerTaxRate();
+  expect(said()).toContain('A newer tax rate of 17% holds');
+  expect(shell.S).toMatchObject({ gst: 17, serverStd: 17, gstUnsent: false });
+  expect(await owner.get('/tax/rates')).toHaveLength(2);
+});
+
 test('who may not set rates gets the old one back', async ({ server }) => {
   const owner = await server.signUp();
   await setRate(owner, 'STD', '18', '2026-01-01');
