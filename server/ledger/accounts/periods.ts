@@ -32,6 +32,8 @@ export interface Period {
   readonly kind: 'year' | 'month';
   /** A month's year. */
   readonly parentId: string | null;
+  /** The year of which this one was a part until its end moved. */
+  readonly cutFrom?: string | null;
   readonly name: string;
   readonly start: string;
   readonly end: string;
@@ -60,12 +62,16 @@ export function hasCurrentYear(call: LedgerCall): boolean {
 /** Opens the year that today lies in. One that nobody has used yet follows the setting of the year's end. */
 export function openCurrentYear(call: LedgerCall): void {
   const { book } = call;
-  const { start, end } = yearOf(call);
   const year = currentYear(call);
   if (!year) {
-    addPeriod(call, { kind: 'year', parentId: null, name: yearName(start, end), start, end });
+    addYear(call);
     return;
   }
+  // Who moves the end back has the whole year again.
+  const parts = listPeriods(call).filter((other) => other.cutFrom === year.id && isUntouched(call, other));
+  for (const { id } of parts) removePeriod(call, id);
+  const from = [year, ...parts].map((part) => part.start).sort()[0] ?? year.start;
+  const { start, end } = yearOf(call);
   book.run('UPDATE fiscal_periods SET name = ?, start_date = ?, end_date = ? WHERE id = ?', [
     yearName(start, end),
     start,
@@ -74,7 +80,12 @@ export function openCurrentYear(call: LedgerCall): void {
   ]);
   publishChange(call, 'fiscal_period', 'UPDATE', year.id);
   const lastBefore = shift(start, { days: -1 });
-  if (hasEntries(call, year.start, lastBefore)) openCurrentYear({ ...call, today: lastBefore });
+  if (hasEntries(call, from, lastBefore)) addYear({ ...call, today: lastBefore }, year.id);
+}
+
+function addYear(call: LedgerCall, cutFrom: string | null = null): void {
+  const { start, end } = yearOf(call);
+  addPeriod(call, { kind: 'year', parentId: null, cutFrom, name: yearName(start, end), start, end });
 }
 
 /** What was posted in days that the year has left behind still belongs to one. */
@@ -109,22 +120,33 @@ export function setStatus(call: LedgerCall, id: string, status: Period['status']
 const SELECT = `SELECT p.id, p.name, p.start_date, p.end_date, p.status, s.kind, s.parent_id
   FROM fiscal_periods p JOIN server_periods s ON s.id = p.id`;
 
-const periodOf = (row: SqlRow): Period => ({
-  id: String(row.id),
-  kind: row.kind as Period['kind'],
-  parentId: row.parent_id === null ? null : String(row.parent_id),
-  name: String(row.name),
-  start: String(row.start_date),
-  end: String(row.end_date),
-  status: row.status as Period['status'],
-});
+function periodOf(row: SqlRow): Period {
+  const kind = row.kind as Period['kind'];
+  const belongsTo = row.parent_id === null ? null : String(row.parent_id);
+  return {
+    id: String(row.id),
+    kind,
+    parentId: kind === 'month' ? belongsTo : null,
+    cutFrom: kind === 'year' ? belongsTo : null,
+    name: String(row.name),
+    start: String(row.start_date),
+    end: String(row.end_date),
+    status: row.status as Period['status'],
+  };
+}
 
 function addPeriod({ book, tenant, ...call }: LedgerCall, period: Omit<Period, 'id' | 'status'>): void {
   const id = uuidv7();
-  const { kind, parentId, name, start, end } = period;
+  const { kind, parentId, cutFrom = null, name, start, end } = period;
   insert(book, 'fiscal_periods', { id, tenant_id: tenant.id, name, start_date: start, end_date: end, status: 'open' });
-  insert(book, 'server_periods', { id, kind, parent_id: parentId });
+  insert(book, 'server_periods', { id, kind, parent_id: parentId ?? cutFrom });
   publishChange({ book, tenant, ...call }, 'fiscal_period', 'CREATE', id);
+}
+
+function removePeriod(call: LedgerCall, id: string): void {
+  publishChange(call, 'fiscal_period', 'DELETE', id);
+  call.book.run('DELETE FROM server_periods WHERE id = ?', [id]);
+  call.book.run('DELETE FROM fiscal_periods WHERE id = ?', [id]);
 }
 
 /** The first day of the fiscal year in which a day lies, also of one that nobody has opened. */

@@ -350,6 +350,9 @@ test('what was posted keeps its fiscal year when the year ends on another day', 
   await owner.post('/expenses', { amount: '10', date: '2025-12-05', account_code: '6000', payment_method: 'cash' });
   await owner.put('/settings', { fiscal_year_end: '31 December' });
   expect(await years()).toEqual(['2026-01-01 2026-12-31', '2025-01-01 2025-12-31']);
+  // Whoever only tried it out has their year back, whole.
+  await owner.put('/settings', { fiscal_year_end: '30 June' });
+  expect(await years()).toEqual(['2025-07-01 2026-06-30']);
 });
 
 test('no day lies in two years when the year ends on another day from now on', async ({ server }) => {
