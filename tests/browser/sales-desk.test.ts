@@ -1,7 +1,8 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import type { Answer } from '../server/harness.ts';
-import { type Shop, test } from './harness.ts';
+import { register } from '../server/register.ts';
+import { businessDay, type Shop, test } from './harness.ts';
 
 /** A manager at the sales desk of a shop with so many orders for 10 rice and 4 salt. */
 async function openDesk(shop: Shop, orders: number) {
@@ -282,4 +283,42 @@ test('a half-entered customer order outlives session and page', async ({ shop })
   expect(await stored()).toBeUndefined();
   const { rows } = await shop.owner.get('/customer-pos');
   expect(rows).toMatchObject([{ customer_name: 'Ali & Sons', total_ordered: '13' }, {}]);
+});
+
+test('an order begins with the tax of its goods, and leaves from the godown that is chosen', async ({ shop }) => {
+  const { owner } = shop;
+  await register(owner, { STD: '18' }, businessDay());
+  const goods = { purchase_price: '60', selling_price: '200' };
+  const flour = await owner.post('/products', { name: 'Flour', tax_class: 'zero', ...goods });
+  const godown = await owner.post('/locations', { name: 'Godown', code: 'G' });
+  const oil = await owner.post('/products', { name: 'Oil', ...goods });
+  const day = businessDay();
+  const { id: supplier_id } = await owner.post('/suppliers', { name: 'Mill' });
+  const items = [{ product_id: oil.id, qty: '5', unit_cost: '60' }];
+  await owner.post('/purchases', { supplier_id, purchase_date: day, warehouse_id: godown.id, items });
+
+  const page = await openDesk(shop, 1);
+  await page.getByRole('button', { name: 'New Customer PO' }).click();
+  const form = page.getByRole('dialog', { name: 'Create Customer Purchase Order' });
+  const line = form.getByRole('group', { name: 'Line 1' });
+  await form.getByLabel('Customer *').selectOption({ label: 'Ali & Sons' });
+  await line.getByLabel('Product Item').selectOption(flour.id);
+  expect(await line.getByLabel('Tax %').inputValue()).toBe('0');
+  await line.getByLabel('Product Item').selectOption(oil.id);
+  expect(await line.getByLabel('Tax %').inputValue()).toBe('18');
+  await form.getByLabel('Dispatch Warehouse').selectOption('Godown');
+  await form.getByRole('button', { name: 'Save Customer Purchase Order' }).click();
+
+  const row = page.locator('[data-record]', { hasText: 'CPO-000002' });
+  await row.getByRole('button', { name: 'Issue Partial Delivery Challan' }).click();
+  const delivery = page.getByRole('dialog', { name: /^Issue Partial Delivery Challan/ });
+  expect(await delivery.getByLabel('Dispatch Warehouse').inputValue()).toBe('Godown');
+  await delivery.getByRole('button', { name: 'Confirm Partial Delivery' }).click();
+  await page.getByRole('dialog', { name: 'Delivery Challan DC-000001' }).getByRole('button', { name: 'Close' }).click();
+  await row.getByRole('button', { name: 'Generate Sales Invoice' }).click();
+  const bill = page.getByRole('dialog', { name: /^Partial Sales Invoice/ });
+  await bill.getByLabel('Payment Method').selectOption('Credit');
+  await bill.getByRole('button', { name: 'Generate Sales Invoice' }).click();
+  await page.getByRole('dialog', { name: 'Invoice INV-000001' }).getByText('Due PKR 236.00', { exact: true }).waitFor();
+  expect((await owner.get(`/products/${oil.id}`)).stock_qty_exact).toBe('4');
 });

@@ -4,6 +4,7 @@ import { html, safeHtml } from '../../core.ts';
 import { decimalString, quantityString } from '../../services/exact-input.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { pageMoney } from '../../shared/money.ts';
+import { MAIN_WAREHOUSE } from './dispatch-field.ts';
 import { openOrderForm } from './order-form.ts';
 
 const CURRENCIES = ['PKR', 'USD', 'EUR', 'GBP', 'AED'];
@@ -18,13 +19,13 @@ export const openNewCustomerPOModal = (page: Page, saved: () => unknown): Promis
       path: '/customer-pos',
       prefix: 'cpo',
       dateField: 'po_date',
-      head: (home) => html`
+      head: (home, place) => html`
         <label class="f">${inMarkup('PO Date *')}<input type="date" name="po_date" required value="${fiscalToday()}"></label>
         <label class="f">${inMarkup('Delivery Date')}<input type="date" name="delivery_date"></label>
         <label class="f">${inMarkup('Currency')}<select name="currency">${currencies(home)}</select>
           <small role="status" data-obstacle></small></label>
         <label class="f">${inMarkup('PO / Order # (Auto if blank)')}<input name="po_no" maxlength="60" placeholder="e.g. CPO-0001"></label>
-        <label class="f">${inMarkup('Dispatch Warehouse')}<input name="warehouse" maxlength="500" value="Main Warehouse"></label>
+        ${safeHtml(place)}
         <label class="f">${inMarkup('Salesperson / Agent')}<input name="salesperson" maxlength="500"></label>`,
       foot: html`<div class="fields">
           <label class="f">${inMarkup('Order discount (amount)')}<input name="discount" inputmode="decimal" value="0"></label>
@@ -53,7 +54,7 @@ export const openNewCustomerPOModal = (page: Page, saved: () => unknown): Promis
           po_date: day,
           delivery_date: typed('delivery_date') || null,
           currency,
-          warehouse: typed('warehouse') || 'Main Warehouse',
+          warehouse: typed('warehouse') || MAIN_WAREHOUSE,
           salesperson: typed('salesperson') || null,
           discount: decimalString(typed('discount')),
           tax_amount: decimalString(typed('tax_amount')),

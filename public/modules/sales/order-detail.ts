@@ -35,9 +35,9 @@ export async function openCustomerPODetail(page: Page, id: string, changed: () =
   }
   const obstacle = whyNotInvoiced(order.currency);
   /** The order is shown again once it has changed. */
-  const handOver = (open: typeof openPartialInvoiceModal) => () => {
+  const handOver = (open: (...given: Parameters<typeof openPartialInvoiceModal>) => unknown) => () => {
     modal.close();
-    open(page, given, async () => {
+    return open(page, given, async () => {
       await changed();
       await openCustomerPODetail(page, id, changed);
     });

@@ -1,3 +1,4 @@
+import type { Rows, TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
 import { type Choice, choicesOf, findAmong, findNamed, offered, recordChoice } from '../../components/choices.ts';
 import { type LineColumn, type LineEditor, lineEditor } from '../../components/line-editor.ts';
 import type { Page } from '../../components/page.ts';
@@ -6,13 +7,16 @@ import { inMarkup, tell } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { newDocumentId } from '../../services/document-identity.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import { type OrderLine, orderConfirmation, orderPreviewLine } from '../../services/order-preview.ts';
 import { saleQuantity } from '../../services/pos-cart-values.ts';
 import { type FormTexts, heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { type KeptForm, keepForm } from '../../services/reviews/kept-form.ts';
-import { fieldsOf } from '../../services/values/answer-reading.ts';
+import { fieldsOf, isList } from '../../services/values/answer-reading.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import { dispatchField } from './dispatch-field.ts';
+import { firstTerms } from './first-terms.ts';
 import { whyNotInvoiced } from './order-states.ts';
 import { orderTotals, renderOrderTotals } from './order-totals.ts';
 
@@ -43,8 +47,8 @@ export interface OrderForm {
   /** Begins the ids of its totals. */
   readonly prefix: string;
   readonly dateField: string;
-  /** Markup above the lines, after the customer; and below them. */
-  readonly head: (home: string) => string;
+  /** Markup above the lines, after the customer, with the field for the place that the goods leave from; and below them. */
+  readonly head: (home: string, place: string) => string;
   readonly foot: string;
   /** What is entered on each line besides product, quantity and price. */
   readonly columns?: readonly LineColumn<TypedLine>[];
@@ -65,12 +69,21 @@ export async function openOrderForm(page: Page, order: OrderForm, saved: () => u
   const { title, path, prefix, dateField, columns = [], texts } = order;
   let customers: readonly Choice[];
   let products: Choice[];
+  let place: string;
+  let rates: Rows<TaxRateRow>;
   let draft: KeptForm<KeptLine>;
   let lines: LineEditor<TypedLine>;
   const named = (line: TypedLine) => ({ ...line, name: products.find(({ id }) => id === line.product_id)?.name });
   try {
-    const [people, read] = await Promise.all([choicesOf(dialog, 'customers'), choicesOf(dialog, 'products')]);
+    const [people, read, ...others] = await Promise.all([
+      choicesOf(dialog, 'customers'),
+      choicesOf(dialog, 'products'),
+      dispatchField(dialog),
+      dialog.get('/tax/rates').catch(() => []),
+    ]);
     customers = people;
+    place = others[0];
+    rates = isList(others[1]) ? (others[1] as Rows<TaxRateRow>) : [];
     const missing = held.intent?.products.filter(({ id }) => !read.some((one) => one.id === id)) ?? [];
     products = [...read, ...missing];
     draft = await keepForm(`${order.kind}-form`, {
@@ -88,12 +101,14 @@ export async function openOrderForm(page: Page, order: OrderForm, saved: () => u
     return;
   }
   const home = summaryCurrency() ?? '';
-  const newLine = (): TypedLine => ({
+  const isTaxed = columns.some(({ field }) => field === 'tax_percent');
+  const termsOf = (product: Choice, day = fiscalToday()) =>
+    isTaxed ? firstTerms(product, rates, home, day) : { unit_price: priceOf(product), tax_percent: '0' };
+  const newLine = (day?: string): TypedLine => ({
     product_id: first.id,
     qty: '1',
-    unit_price: priceOf(first),
     discount: '0',
-    tax_percent: '0',
+    ...termsOf(first, day),
   });
   const termsIn = (form: HTMLFormElement) => [entered(form, 'currency') || home, entered(form, dateField)] as const;
 
@@ -101,7 +116,7 @@ export async function openOrderForm(page: Page, order: OrderForm, saved: () => u
     title,
     fields: html`<div class="fields">
         ${safeHtml(recordChoice('customer_id', 'Customer *', customers, { none: 'Walk-in Customer', isRequired: true, textOf: ({ name, phone }) => (phone ? `${name} (${phone})` : name) }))}
-        ${safeHtml(order.head(home))}
+        ${safeHtml(order.head(home, place))}
       </div>
       <div data-lines></div>
       <button type="button" class="btn" data-add>${inMarkup('+ Add Item Line')}</button>
@@ -133,10 +148,12 @@ export async function openOrderForm(page: Page, order: OrderForm, saved: () => u
         keepsOne: order.keepsOne,
         entered(line, field) {
           const product = products.find(({ id }) => id === line.product_id);
-          if (product && field === 'product_id') line.unit_price = priceOf(product);
+          if (product && field === 'product_id') Object.assign(line, termsOf(product, termsIn(form)[1] || undefined));
         },
       });
-      form.querySelector('[data-add]')?.addEventListener('click', () => lines.add(newLine()));
+      form
+        .querySelector('[data-add]')
+        ?.addEventListener('click', () => lines.add(newLine(termsIn(form)[1] || undefined)));
     },
     preview(form) {
       lines.refresh();

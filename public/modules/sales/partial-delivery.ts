@@ -3,7 +3,7 @@ import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
 import type { Page } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup } from '../../core/phrases.ts';
-import { fmt, html } from '../../core.ts';
+import { fmt, html, safeHtml } from '../../core.ts';
 import { newDocumentId } from '../../services/document-identity.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { fulfilmentQuantity, quantityTotal } from '../../services/pos-cart-values.ts';
@@ -11,6 +11,7 @@ import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { type Fields, isIdentityText } from '../../services/values/answer-reading.ts';
 import { openDeliveryChallanDetail } from './challan-view.ts';
+import { dispatchField } from './dispatch-field.ts';
 import { orderLine } from './order-line.ts';
 
 /** A line of the order of which something is still to be delivered. */
@@ -29,7 +30,7 @@ interface DeliveryRequest extends ReviewedRequest {
 }
 
 /** Sends part of a customer's order on its way. `order` is the order as the server has it. */
-export function openPartialDeliveryModal(page: Page, order: Fields, delivered: () => unknown): void {
+export async function openPartialDeliveryModal(page: Page, order: Fields, delivered: () => unknown): Promise<void> {
   const id = String(order.id);
   const held = heldRecord<DeliveryRequest>(`customer-delivery:${id}`);
   const open = Array.isArray(order.items) ? order.items.filter(isRecord).map(readLine) : [];
@@ -38,9 +39,11 @@ export function openPartialDeliveryModal(page: Page, order: Fields, delivered: (
     page.toast('All items on this purchase order have already been fully delivered!', 'warn');
     return;
   }
+  const dialog = page.dialog();
+  const place = await dispatchField(dialog, String(order.warehouse ?? ''));
   let lines: LineEditor<Line>;
 
-  openHeldForm<DeliveryRequest>(page.dialog(), held, {
+  openHeldForm<DeliveryRequest>(dialog, held, {
     title: ['Issue Partial Delivery Challan — PO {number}', { number: String(order.po_no) }],
     fields: html`<div class="fields">
         <label class="f">${inMarkup('Consignee / Customer')}<input readonly dir="auto" value="${order.customer_name || 'Walk-in customer'}"></label>
@@ -49,7 +52,7 @@ export function openPartialDeliveryModal(page: Page, order: Fields, delivered: (
         <label class="f">${inMarkup('Vehicle Number')}<input name="vehicle_no" placeholder="e.g. KHI-1234"></label>
         <label class="f">${inMarkup('Driver Name / Phone')}<input name="driver_name"></label>
         <label class="f">${inMarkup('L.R. / Consignment / Tracking #')}<input name="lr_no" placeholder="e.g. LR-998811"></label>
-        <label class="f">${inMarkup('Dispatch Warehouse')}<input name="warehouse" value="${order.warehouse || 'Main Warehouse'}"></label>
+        ${safeHtml(place)}
       </div>
       <label class="f">${inMarkup('Dispatch Instructions / Remarks')}<input name="notes" placeholder="e.g. Carton 1 of 2, handle with care"></label>
       <h3>${inMarkup('Items to Deliver Now')}</h3>

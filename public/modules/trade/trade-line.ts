@@ -136,8 +136,14 @@ export function followDay(
 
 /** The rate of a code on a day, as it is typed; nothing where no rule or more than one applies. */
 export function taxPercentOn(rates: Rows<TaxRateRow>, code: string, day: string): string | undefined {
+  const rate = taxRateOn(rates, code, day);
+  return rate && taxRatePercent(rate.rate_ppm);
+}
+
+/** The one usable rule for a code on a day. */
+export function taxRateOn(rates: Rows<TaxRateRow>, code: string, day: string): TaxRateRow | undefined {
   const [rate, ...others] = taxRulesOn(rates, code, day).filter(
     ({ review_state }) => review_state !== 'disabled' && review_state !== 'outdated',
   );
-  return rate && others.length === 0 ? taxRatePercent(rate.rate_ppm) : undefined;
+  return others.length === 0 ? rate : undefined;
 }
