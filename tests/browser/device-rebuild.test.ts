@@ -61,6 +61,11 @@ test('a device whose server was restored keeps what it had, rebuilds itself and 
   expect(names).toEqual(['Ayesha Traders']);
   await page.evaluate(() => ZarlenOpeningBooks?.go?.('sync'));
   await page.getByText('2 record(s) that never uploaded are kept for download.').first().waitFor();
+  const toEnter = await page.locator('#keptList li').allInnerTexts();
+  expect(toEnter).toEqual([
+    expect.stringMatching(/^Sale · .* · Ayesha Traders · 1 × Rice @ PKR 150.00 · PKR 150.00$/),
+    'Customer · Only on this device',
+  ]);
   const download = page.waitForEvent('download');
   await page.getByRole('button', { name: 'Download records kept from a rebuild' }).click();
   const kept = await contentOf(await download);
@@ -203,4 +208,5 @@ test('a sale that was uploaded, but not downloaded again, is missed when the ser
   expect(await page.locator('#keptStat').textContent()).toMatch(
     / 0 record\(s\) that never uploaded .* 1 document\(s\) that had been uploaded are no longer in the server books: INV-/,
   );
+  expect(await page.locator('#keptList li').allTextContents()).toEqual([expect.stringContaining('Ayesha Traders')]);
 });

@@ -5,6 +5,7 @@ import { type RebuildReport, send } from '../../shared/events.ts';
 import type { OpeningBooks } from '../../shared/opening-books.ts';
 import { type OwnerSnapshot, ownerSnapshot } from '../../shared/owner-snapshot.ts';
 import { publish } from '../../shared/publish.ts';
+import type { BookPayment, PurchaseBill, SalesInvoice } from '../../shared/shell-records.ts';
 import type { Uploader } from '../../shared/uploader.ts';
 import type { Vault } from '../../shared/vault.ts';
 import { discardDeviceBook, openDeviceBook, pullToHead } from './device-rebuild/device-book.ts';
@@ -203,7 +204,10 @@ export function createDeviceRebuild(platform: Platform): DeviceRebuild {
     }
     verify();
     uploader.finishRebuild();
-    quarantine.finish(kept);
+    quarantine.finish(
+      kept,
+      missing.flatMap(({ uid }) => (uid ? [uid] : [])),
+    );
     enter('complete');
     return {
       epoch,
@@ -214,7 +218,7 @@ export function createDeviceRebuild(platform: Platform): DeviceRebuild {
       verified: { entities: Object.keys(manifest.entities).length, stock_products: manifest.stock.products },
       quarantine: kept.quarantine,
       kept: kept.counts,
-      missing,
+      missing: missing.map((document) => ('ref' in document && document.ref) || document.no),
     };
   }
 
@@ -344,14 +348,16 @@ async function verifyWorkingCopy(
 }
 
 /** Of the documents that had left this device. */
-function missingOnServer({ shell_book, canonical_outbox }: QuarantineRecord, { byType }: StagedBook): string[] {
+function missingOnServer(
+  { shell_book, canonical_outbox }: QuarantineRecord,
+  { byType }: StagedBook,
+): (SalesInvoice | PurchaseBill | BookPayment)[] {
   const there = new Set(Object.values(byType).flat());
   const waiting = new Set(canonical_outbox.map(({ entity_id }) => entity_id));
   const { invoices = [], bills = [], payments = [] } = shell_book.data;
   return [invoices, bills, payments]
     .flat()
-    .filter(({ uid, v6, sy }) => uid && (v6 || sy) && !waiting.has(uid) && !there.has(uid.toLowerCase()))
-    .map((document) => ('ref' in document && document.ref) || document.no);
+    .filter(({ uid, v6, sy }) => uid && (v6 || sy) && !waiting.has(uid) && !there.has(uid.toLowerCase()));
 }
 
 async function adopt({ shell, vault, verify }: Attempt, { book, cursor }: StagedBook): Promise<void> {

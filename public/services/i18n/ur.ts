@@ -39,6 +39,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'ٹیکس کا ریٹ سرور پر محفوظ نہیں ہوا۔ اگلی فروخت سے پہلے سیٹنگز میں ٹیکس دیکھیں: جو ریٹ سرور نے نہیں مانا، اس کی فروخت وہ نہیں لیتا۔',
   "Documents today were already taxed at {rate}%, so this change didn't save. Sales stay at {rate}%; set the new rate from tomorrow.":
     'آج کے بل پہلے ہی {rate}% ٹیکس پر بن چکے ہیں، اس لیے تبدیلی محفوظ نہیں ہوئی۔ فروخت {rate}% پر رہے گی؛ نیا ریٹ کل سے رکھیں۔',
+  'These records are not in the server’s books. Enter again what is still missing there.':
+    'یہ ریکارڈ سرور کے کھاتوں میں نہیں ہیں۔ جو وہاں اب بھی نہ ہو، اسے دوبارہ درج کریں۔',
   'A newer tax rate of {rate}% holds for this business, so the {picked}% that you chose on this device was not set.':
     'اس کاروبار پر اب {rate}% کا نیا ریٹ لاگو ہے، اس لیے اس ڈیوائس پر چنا ہوا {picked}% نہیں لگا۔',
   'The new rate holds for sales, but was not set for purchases: {reason} Set it under Country taxes.':

@@ -2,14 +2,17 @@ import { busy } from '../../../core/busy-button.ts';
 import { html } from '../../../core/markup.ts';
 import { type Phrase, say, tell } from '../../../core/phrases.ts';
 import { saveKeptRecords } from '../../../services/book/device-rebuild/kept-records-file.ts';
+import type { KeptRecordEntry } from '../../../services/book/device-rebuild/quarantine.ts';
 import { RebuildError } from '../../../services/book/device-rebuild/rebuild-error.ts';
 import type { RebuildSummary } from '../../../services/book/device-rebuild.ts';
 import { gotNoAnswer } from '../../../shared/api-error.ts';
 import { listen } from '../../../shared/events.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
+import { onRelease } from '../../../shared/release-events.ts';
 import { businessKey, businessKeys } from '../../../shared/storage-keys.ts';
 import type { Shell } from '../context.ts';
 import { formControls } from '../form-controls.ts';
+import { keptListMarkup } from './kept-list.ts';
 
 /**
  * The screen that covers the shell while this device needs a rebuild, and the file of the kept records. The sync screen
@@ -39,6 +42,7 @@ const GUARD = html`<section id="recoveryGuard" role="alertdialog" aria-modal="tr
 export function installRecovery(shell: Shell): RecoveryFunctions {
   const { $, platform } = shell;
   $('#dodevaVhell')?.insertAdjacentHTML('beforeend', GUARD);
+  $('#keptStat')?.insertAdjacentHTML('afterend', '<div id="keptList" class="hint"></div>');
   const { onTap } = formControls({ ...shell, $: shell.$, $$: shell.$$, tap: () => shell.tap() });
   const writeTo = (selector: string) => (text: string) => {
     const line = $(selector);
@@ -59,6 +63,7 @@ export function installRecovery(shell: Shell): RecoveryFunctions {
       tell($('#keptStat'), ...outcome);
       shell.notice(outcome.map(say).join(' '));
       keptRecordsUI();
+      showKept(await service.keptRecords().catch(() => []));
       // What failed before belongs to the old books, and only a download that succeeds says so.
       void shell.callIfThere('pullNow');
     } catch (error) {
@@ -73,11 +78,18 @@ export function installRecovery(shell: Shell): RecoveryFunctions {
     if (!service) return;
     try {
       const records = await service.keptRecords();
-      if (records.length > 0) await saveKeptRecords(records, platform);
-      else write(say('Nothing has been kept on this device yet; the rebuild keeps a copy first.'));
+      if (records.length > 0) {
+        showKept(records);
+        await saveKeptRecords(records, platform);
+      } else write(say('Nothing has been kept on this device yet; the rebuild keeps a copy first.'));
     } catch (error) {
       write(`${say('Could not read the kept records:')} ${reasonOf(error, 'unknown error')}`);
     }
+  }
+
+  function showKept(records: readonly KeptRecordEntry[]): void {
+    const list = $('#keptList');
+    if (list) list.innerHTML = keptListMarkup(records);
   }
 
   /** What was kept for the life of an earlier page is no longer there. */
@@ -102,6 +114,7 @@ export function installRecovery(shell: Shell): RecoveryFunctions {
   listen(platform.page, 'zarlen:sync-epoch-changed', () => $('#recoveryStatus')?.replaceChildren());
   listen(platform.page, 'zarlen:sync-epoch-restored', keptRecordsUI);
   listen(platform.page, 'zarlen:book-ready', () => void lookAgain());
+  onRelease(platform.page, 'identity', () => showKept([]));
   return { downloadKeptRecords, keptRecordsUI };
 }
 

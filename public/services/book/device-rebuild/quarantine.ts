@@ -28,6 +28,8 @@ export interface RebuildState {
   readonly counts: KeptCounts;
   /** When the rebuild was complete. */
   readonly done_at?: string;
+  /** The ids of documents that had been uploaded, and that the server's new books lack. */
+  readonly missing?: readonly string[];
 }
 
 /** The old books of a device, as they were. Nothing in here is ever sent: it belongs to books that are no more. */
@@ -52,6 +54,8 @@ export interface KeptRecordEntry {
   readonly record: QuarantineRecord | null;
   /** It can be read after the PIN. */
   readonly locked: boolean;
+  /** As in the state. */
+  readonly missing: readonly string[];
 }
 
 interface IndexEntry extends Pick<RebuildState, 'kept_at' | 'counts' | 'image'> {
@@ -67,7 +71,7 @@ export interface Quarantine {
   covers(state: RebuildState): Promise<boolean>;
   /** Keeps everything and proves that it can be read back. Nothing may be discarded before. */
   keep(epoch: number, verify: () => void): Promise<{ state: RebuildState; onlyWhileOpen: boolean }>;
-  finish(state: RebuildState): void;
+  finish(state: RebuildState, missing: readonly string[]): void;
   list(): Promise<KeptRecordEntry[]>;
 }
 
@@ -81,11 +85,13 @@ export function createQuarantine({ clock, storage: { local } }: Pick<Platform, '
 
   const write = (base: string, value: object) => local.mustWrite(keyOf(base), JSON.stringify(value));
 
+  function state(): RebuildState | null {
+    const last = local.readJson(keyOf(businessKeys.rebuild));
+    return isRecord(last) && typeof last.quarantine === 'string' ? (last as unknown as RebuildState) : null;
+  }
+
   return {
-    state() {
-      const state = local.readJson(keyOf(businessKeys.rebuild));
-      return isRecord(state) && typeof state.quarantine === 'string' ? (state as unknown as RebuildState) : null;
-    },
+    state,
 
     async covers({ quarantine }) {
       const now = unsentOf(readDeviceBook(), shellBook());
@@ -132,10 +138,11 @@ export function createQuarantine({ clock, storage: { local } }: Pick<Platform, '
       return { state, onlyWhileOpen: saved.sessionOnly === true };
     },
 
-    finish: (state) => write(businessKeys.rebuild, { ...state, done_at: clock.iso() }),
+    finish: (state, missing) => write(businessKeys.rebuild, { ...state, done_at: clock.iso(), missing }),
 
     async list() {
       const base = keyOf(businessKeys.quarantineIndex);
+      const last = state();
       const entries = await Promise.all(
         index()
           .reverse()
@@ -143,7 +150,9 @@ export function createQuarantine({ clock, storage: { local } }: Pick<Platform, '
             const kept = await globalThis.ZarlenVault?.load(key);
             const record = kept?.found ? (kept.payload as QuarantineRecord) : null;
             const locked = kept?.found === false && kept.locked === true;
-            return { key, kept_at, record, locked, isGone: kept?.found === false && !locked && !kept.unanswered };
+            const missing = (last?.quarantine === key && last.missing) || [];
+            const isGone = kept?.found === false && !locked && !kept.unanswered;
+            return { key, kept_at, record, locked, missing, isGone };
           }),
       );
       // Without a PIN a record is kept for the life of its page.
@@ -198,12 +207,26 @@ function unsyncedRows({ data }: BookSnapshot): [list: string, row: SyncMarks][] 
   );
 }
 
-function unsentRecords({ canonical_outbox, shell_book, stock_drafts = [] }: QuarantineRecord): number {
+/** What the server doesn't have, each once: a sale at the till waits in both books. */
+export function lostRecords(
+  { canonical_outbox, shell_book, stock_drafts = [] }: QuarantineRecord,
+  missing: readonly string[] = [],
+) {
   const waiting = new Set(canonical_outbox.map(({ entity_id }) => entity_id));
   // The device book sends its own documents: what doesn't wait there has gone up, though the list may not know it yet.
   const isElsewhere = (row: SyncMarks) => ('v6' in row && row.v6 === true) || waiting.has(row.uid ?? null);
   const onlyListed = unsyncedRows(shell_book).filter(([, row]) => !isElsewhere(row));
-  return canonical_outbox.length + stock_drafts.length + onlyListed.length;
+  const gone = Object.entries(shell_book.data).flatMap(([list, rows]) =>
+    (rows as SyncMarks[])
+      .filter(({ uid }) => uid && missing.includes(uid))
+      .map((row): [string, SyncMarks] => [list, row]),
+  );
+  return { operations: canonical_outbox, drafts: stock_drafts, listed: [...onlyListed, ...gone] };
+}
+
+function unsentRecords(record: QuarantineRecord): number {
+  const { operations, drafts, listed } = lostRecords(record);
+  return operations.length + drafts.length + listed.length;
 }
 
 /** What is unsent, as texts that are the same for the same content. */
