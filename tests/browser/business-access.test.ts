@@ -103,6 +103,11 @@ test('an accountant who is kept from customers sells, and keeps the access witho
   await page.fill('#saleReceived', '118');
   await page.locator('#saveSale').click();
   await expect.poll(async () => (await owner.get('/sales')).length).toBe(1);
+  await page.evaluate(() => {
+    location.hash = '#/customer-pos';
+  });
+  await page.getByRole('button', { name: 'New Customer PO' }).click();
+  await page.getByText('Not available for your role').waitFor();
   const isRefused = () => {
     const person = ZarlenTenantSession?.context() ?? null;
     return ZarlenOfflineAuth?.offlineReferenceAccessRefused(person);

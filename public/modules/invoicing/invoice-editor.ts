@@ -9,6 +9,7 @@ import { part } from '../../core/part.ts';
 import { inMarkup, type Phrase, say, tell } from '../../core/phrases.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
 import { fmt, html, safeHtml, ui } from '../../core.ts';
+import { unlessWithheld } from '../../services/api/unless-off.ts';
 import { commandReviewTransport } from '../../services/api.ts';
 import type { CommandDraft } from '../../services/command-draft-handoff.ts';
 import { newDocumentId } from '../../services/document-identity.ts';
@@ -241,7 +242,7 @@ async function readLists(dialog: Dialog, invoice?: InvoiceDetail) {
     });
   const [accounts, customers, rates] = await Promise.all([
     read(choicesOf(dialog, 'accounts')),
-    read(choicesOf(dialog, 'customers')),
+    read(unlessWithheld('/customers', () => choicesOf(dialog, 'customers')).then((known) => known ?? [])),
     // Without them nothing is filled in.
     dialog.get('/tax/rates').catch(() => []),
   ]);

@@ -3,8 +3,9 @@ import { type Choice, choicesOf, findAmong, findNamed, offered, recordChoice } f
 import { type LineColumn, type LineEditor, lineEditor } from '../../components/line-editor.ts';
 import type { Page } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
-import { inMarkup, tell } from '../../core/phrases.ts';
+import { inMarkup, say, tell } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
+import { unlessWithheld } from '../../services/api/unless-off.ts';
 import { newDocumentId } from '../../services/document-identity.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
@@ -76,11 +77,12 @@ export async function openOrderForm(page: Page, order: OrderForm, saved: () => u
   const named = (line: TypedLine) => ({ ...line, name: products.find(({ id }) => id === line.product_id)?.name });
   try {
     const [people, read, ...others] = await Promise.all([
-      choicesOf(dialog, 'customers'),
+      unlessWithheld('/customers', () => choicesOf(dialog, 'customers')),
       choicesOf(dialog, 'products'),
       dispatchField(dialog),
       dialog.get('/tax/rates').catch(() => []),
     ]);
+    if (!people) throw new Error(say('Not available for your role'));
     customers = people;
     place = others[0];
     rates = isList(others[1]) ? (others[1] as Rows<TaxRateRow>) : [];
