@@ -35,23 +35,23 @@ export interface VoucherGround {
 
 export const jvBlankLine = (): VoucherLine => ({ ac: '', dr: '', cr: '', pt: '' });
 
-/** By the group of a head, or by what the books need it for. Credits and advances are part of what a party owes or is owed. */
+/** By what the books need a head for. Credits and advances are part of what a party owes or is owed. */
 const CONTROL_KINDS: ReadonlyMap<unknown, PartyKind> = new Map([
-  ['Accounts Receivable', 'customer'],
   [SystemAccount.AccountsReceivable, 'customer'],
   [SystemAccount.CustomerCredits, 'customer'],
   [SystemAccount.CustomerAdvances, 'customer'],
-  ['Accounts Payable', 'supplier'],
   [SystemAccount.AccountsPayable, 'supplier'],
   [SystemAccount.SupplierAdvances, 'supplier'],
 ]);
 
 const ROLES: ReadonlyMap<string | undefined, unknown> = new Map(DEFAULT_CHART.map(({ code, role }) => [code, role]));
 
-/** Whose balances the head sums up, if it does: its lines must name the party. The shell's heads have no role, only a code. */
-export const jvControlKind = (
-  head: { readonly s?: string; readonly c?: string; readonly role?: unknown } | null,
-): PartyKind | null => CONTROL_KINDS.get(head?.s) ?? CONTROL_KINDS.get(head?.role ?? ROLES.get(head?.c)) ?? null;
+/**
+ * Whose balances the head sums up, if it does: its lines must name the party. The shell's heads have no role, only a code.
+ * Their group doesn't tell: it holds heads that people opened, such as the deposits of tenants.
+ */
+export const jvControlKind = (head: { readonly c?: string; readonly role?: unknown } | null): PartyKind | null =>
+  CONTROL_KINDS.get(head?.role ?? ROLES.get(head?.c)) ?? null;
 
 /** Both sides of a line in minor units; one that is left empty is zero, and null is no amount. */
 export const jvSides = ({ dr, cr }: Pick<VoucherLine, 'dr' | 'cr'>, readAmount: VoucherGround['readAmount']) => ({

@@ -6,7 +6,7 @@ import { installSheets } from '../../../public/modules/offline-app/frame/sheets.
 import { installJournalVoucher } from '../../../public/modules/offline-app/money/journal-voucher.ts';
 import { installMoneyForms } from '../../../public/modules/offline-app/money/money-forms.ts';
 import { installSpokenEntry } from '../../../public/modules/offline-app/money/spoken-entry.ts';
-import type { Party } from '../../../public/shared/shell-records.ts';
+import type { AccountClass, Party } from '../../../public/shared/shell-records.ts';
 import type { SpokenEntry } from '../../../public/shared/voice-entry.ts';
 import { openShell } from './shell.ts';
 
@@ -36,7 +36,7 @@ function openForms() {
   const forms = [installSheets, installEntryForms, installSpokenEntry, installJournalVoucher, installMoneyForms];
   const shell = openShell(FORM, [...forms, ground]);
   shell.S.cur = 'PKR';
-  const head = (c: string, n: string, k: 'asset' | 'expense' | 'revenue', s = '') => ({ c, n, k, s, b: 0 });
+  const head = (c: string, n: string, k: AccountClass, s = '') => ({ c, n, k, s, b: 0 });
   shell.D.accounts = [
     head('1000', 'Cash in Hand', 'asset', 'Bank & Cash'),
     head('1010', 'Bank Account', 'asset', 'Bank & Cash'),
@@ -44,6 +44,8 @@ function openForms() {
     head('1160', 'Supplier Advances', 'asset'),
     head('1200', 'Inventory', 'asset', 'Inventory'),
     head('1500', 'Fixed Assets', 'asset', 'Fixed Asset'),
+    // The group that a new liability has unless another is chosen.
+    head('2010', 'Deposits of tenants', 'liability', 'Accounts Payable'),
     head('4200', 'Repairs', 'revenue', 'Service Income'),
     head('6000', 'Rent', 'expense', 'Operating Expense'),
   ];
@@ -208,6 +210,7 @@ test('a voucher keeps what is typed while lines come and go, and posts them exac
 test.for([
   ['payout', { first: '1000', second: '6000', party: 'Ahmed' }, ['6000', '1000'], 'Cash paid to Ahmed as rent'],
   ['payin', { first: '1010', second: '4200' }, ['1010', '4200'], 'Received as repairs'],
+  ['payin', { first: '1010', second: '2010' }, ['1010', '2010'], 'Received as deposits of tenants'],
   ['xfer', { first: '1000', second: '1010' }, ['1010', '1000'], 'Transfer from Cash in Hand to Bank Account'],
   // Whoever isn't in the khata stands nowhere else.
   ['payout', { first: '1000', second: '6000', party: 'Ahmed', memo: 'June' }, ['6000', '1000'], 'June · Ahmed'],
@@ -228,7 +231,7 @@ test('accounts that documents move are not offered against money, and the usual 
   const { shell, field } = openForms();
   shell.openForm('payout');
   const offered = [...(field('form-second')?.children ?? [])].map((option) => option.getAttribute('value'));
-  expect(offered).toEqual(['', '6000', '1500']);
+  expect(offered).toEqual(['', '6000', '2010', '1500']);
 });
 
 test.for([
