@@ -13,9 +13,10 @@ import { part } from '../core/part.ts';
 import { inMarkup, tell } from '../core/phrases.ts';
 import { fmt, html, isOffline, safeHtml } from '../core.ts';
 import type { PageFunction } from '../shared/page.ts';
+import { receiptEditor } from './pharmacy/lot-receipt.ts';
 import { type Lot, type Pharmacy, readLots, readPharmacy, stateOf } from './pharmacy/lot-rows.ts';
 import { openLot } from './pharmacy/open-lot.ts';
-import { countryEditor, dispenserEditor, medicineEditor, receiptEditor, SCOPE } from './pharmacy/record-forms.ts';
+import { countryEditor, dispenserEditor, medicineEditor, SCOPE } from './pharmacy/record-forms.ts';
 import { taxSettingsLink } from './pos/page.ts';
 
 /** Medicines by lot, from their receipt to their last piece. */

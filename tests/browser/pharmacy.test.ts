@@ -76,8 +76,8 @@ test('a pharmacist registers a medicine, takes lots in, has a batch recalled and
       'Manufacturer batch number': batch,
       'Actual expiry date': next,
       'Actual received quantity': '10',
+      // The form works out the total.
       'Unit cost': '2.50',
-      'Reviewed purchase total': '25.00',
     });
     await page.locator('.page.on').getByText(batch).waitFor();
   }

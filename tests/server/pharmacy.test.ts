@@ -144,3 +144,19 @@ test('a lot is written off at its cost in the books, and its receipt goes back w
   const history = readHistory(await owner.get(`/batches/${lot_id}`));
   expect(history.map(({ change }) => change).join(' ')).toBe('10 -2.5 -3 3 -7.5 7.5 2.5 -1 -9');
 });
+
+test('bonus units are a lot of their own that costs nothing, and can be taken back', async ({ server }) => {
+  const { owner, owner_id, attest, review, receive, sell } = await openPharmacy(server);
+  await review();
+  await attest(owner_id);
+  await receive('A', '2027-01-01', '10', '2');
+  const { id } = await receive('A', '2027-01-01', '1', '0');
+  expect(await lotsOf(owner)).toEqual(['A 10 available', 'A 1 available']);
+  await sell('11');
+  expect(await balances(owner, '1200', '5000', '5100', '2000')).toEqual(['0', '20.00', '0', '-20.00']);
+
+  const { id: wrong } = await receive('B', '2027-01-01', '100', '0');
+  await owner.post(`/stock-adjustments/${wrong}/reverse`, { reason });
+  expect(await lotsOf(owner)).toEqual(['A 0 available', 'A 0 available', 'B 0 available']);
+  await expect(owner.post(`/stock-adjustments/${id}/reverse`, { reason })).rejects.toMatchObject({ status: 409 });
+});

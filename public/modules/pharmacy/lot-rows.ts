@@ -46,8 +46,8 @@ export function readPharmacy(answer: unknown) {
       return { id: user_id, name: String(full_name || user_id) };
     }),
     medicines: listIn(medicines).map((medicine) => {
-      const { id, name, sku } = readMedicine(medicine);
-      return { id, name: [name, sku].filter(Boolean).join(' · ') };
+      const { id, name, sku, tax_class } = readMedicine(medicine);
+      return { id, name: [name, sku].filter(Boolean).join(' · '), isZeroRated: tax_class === 'zero' };
     }),
   };
 }

@@ -1,5 +1,5 @@
 import { recordChoice } from '../../components/choices.ts';
-import { namesIn, operationalPartyPicker, operationField } from '../../components/operations/operation-form.ts';
+import { namesIn, operationField } from '../../components/operations/operation-form.ts';
 import type { Dialog, Page } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
@@ -7,12 +7,10 @@ import { html, safeHtml } from '../../core.ts';
 import { validators } from '../../services/response-validators.ts';
 import { fieldsOf } from '../../services/values/answer-reading.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { type Pharmacy, readPharmacy } from './lot-rows.ts';
+import type { Pharmacy } from './lot-rows.ts';
 import {
   areaField,
-  dayField,
   evidenceField,
-  keepPharmacyForm,
   openPharmacyForm,
   type PharmacyField,
   reasonField,
@@ -113,7 +111,7 @@ export function medicineEditor(page: Page, pharmacy: Pharmacy, saved: () => unkn
   });
 }
 
-type Named = { readonly id: string; readonly name: string };
+export type Named = { readonly id: string; readonly name: string };
 
 const optionsOf = (products: readonly Named[]) =>
   safeHtml(
@@ -156,47 +154,8 @@ const nameOf = ({ id, name, sku }: ReturnType<typeof fieldsOf>): Named => ({
   name: [name, sku].filter(Boolean).join(' · '),
 });
 
-const MOST_MEDICINES = 5000;
-
-export async function receiptEditor(page: Page, saved: () => unknown): Promise<void> {
-  const dialog = page.dialog();
-  const [answer, places, supplier] = await Promise.all([
-    dialog.get(`/pharmacy?limit=${MOST_MEDICINES}&offset=0`),
-    dialog.get('/warehouses'),
-    operationalPartyPicker(dialog, 'suppliers'),
-  ]);
-  const { today, medicines } = readPharmacy(answer);
-  if (medicines.length === 0) throw new Error('Register a medicine first: only its lots are received here.');
-  const locations = validators.array(places, 'Receiving locations').map((place) => {
-    const { id, name } = fieldsOf(place);
-    return { id: String(id), name: String(name) };
-  });
-  const draft = await keepPharmacyForm('medicine-lot-form', 'receipts');
-  dialog.assertActive();
-  openPharmacyForm(dialog, {
-    title: 'Receive medicine lot',
-    kind: 'receipts',
-    draft,
-    fields: [
-      choiceField('medicine_id', 'Reviewed medicine', medicines, 'Choose medicine'),
-      { name: 'supplier_id', label: 'Supplier', markup: supplier.field, textOf: supplier.nameOf },
-      choiceField('warehouse_id', 'Receiving location', locations, 'Choose location'),
-      dayField('movement_date', 'Actual receiving date', today),
-      textField('batch_no', 'Manufacturer batch number', { max: 200 }),
-      dayField('expires_on', 'Actual expiry date'),
-      textField('quantity', 'Actual received quantity', { isNumber: true }),
-      textField('unit_cost', 'Unit cost', { isNumber: true }),
-      textField('tax_code', 'Reviewed tax code', { max: 32, value: 'STD' }),
-      textField('tax_amount', 'Tax amount', { isNumber: true, value: '0' }),
-      textField('expected_total', 'Reviewed purchase total', { isNumber: true }),
-    ],
-    note: 'One actual lot per receipt. Confirm the complete supplier purchase including tax. Inventory, payable and lot evidence commit together.',
-    saved,
-  });
-}
-
 /** A list of one is chosen already. */
-function choiceField(name: string, label: string, choices: readonly Named[], none: string): PharmacyField {
+export function choiceField(name: string, label: string, choices: readonly Named[], none: string): PharmacyField {
   const [only] = choices.length === 1 ? choices : [];
   return {
     name,

@@ -688,12 +688,14 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Reviewed purchase total': 'خریداری کی کل رقم',
   'One actual lot per receipt. Confirm the complete supplier purchase including tax. Inventory, payable and lot evidence commit together.':
     'ہر وصولی میں ایک ہی بیچ۔ ٹیکس سمیت سپلائر کی پوری خریداری جانچ لیں۔ مال، سپلائر کا ادھار اور بیچ ایک ساتھ درج ہوتے ہیں۔',
+  'Bonus units are a lot of their own, with a unit cost of 0.':
+    'بونس میں ملی دوا الگ بیچ کے طور پر درج کریں، فی عدد لاگت 0 لکھ کر۔',
   '{name} is a medicine: receive it as a lot, under Pharmacy lots.':
     '{name} دوا ہے: اسے ”دواؤں کے بیچ“ میں بیچ کے طور پر وصول کریں۔',
   '{name} is a medicine: write it off from its lot, under Pharmacy lots.':
     '{name} دوا ہے: اسے ”دواؤں کے بیچ“ میں اس کے بیچ سے ضائع درج کریں۔',
-  '{name} has additional sale restrictions, which need a workflow of their own.':
-    '{name} بیچنے پر مزید پابندیاں ہیں، اس لیے یہاں سے نہیں بک سکتی۔',
+  '{name} is registered with further sale restrictions and can’t be sold here. Take it off the bill.':
+    '{name} پر فروخت کی مزید پابندیاں درج ہیں، اس لیے یہ یہاں نہیں بیچی جا سکتی۔ اسے بل سے نکال دیں۔',
   'Only {quantity} of {name} in {place} can go: the rest isn’t there, or is expired, quarantined or recalled.':
     '{place} سے {name} کی صرف {quantity} مقدار جا سکتی ہے: باقی مال نہیں ہے، یا اس کی میعاد ختم ہے، یا وہ روکا یا واپس منگوایا ہوا ہے۔',
   'There is no such medicine lot.': 'دوا کا ایسا کوئی بیچ نہیں۔',

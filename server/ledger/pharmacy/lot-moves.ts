@@ -125,7 +125,7 @@ function leaving(call: LedgerCall, move: Move): LotPart[] {
     needDispenser(call, day);
     if (medicine.isRestricted) {
       refuse(409, 'MEDICINE_RESTRICTED', [
-        '{name} has additional sale restrictions, which need a workflow of their own.',
+        '{name} is registered with further sale restrictions and can’t be sold here. Take it off the bill.',
         { name: medicine.name },
       ]);
     }

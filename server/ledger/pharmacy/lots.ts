@@ -103,6 +103,14 @@ export const receiveLot = (call: Call, receipt: Receipt) =>
 
       const [unitCostMinor, taxMinor] = [priceOf(call, receipt.unit_cost), priceOf(call, receipt.tax_amount)];
       const expected = minorOf(call, receipt.expected_total);
+      if (unitCostMinor === 0 && expected === 0) {
+        // Bonus units: no bill is posted for them, and they bring their own cost of nothing.
+        postStockAdjustment(call, {
+          ...{ id, date: day, reason: batch_no, placeId: place_id },
+          items: [{ productId, delta: receipt.quantity, isFree: true }],
+        });
+        return;
+      }
       // The supplier's price holds its tax where nothing is added to it.
       const isInclusive = taxMinor > 0 && worthOf(unitCostMinor, qtyToScaled(receipt.quantity)) === expected;
       postPurchaseBill(call, {

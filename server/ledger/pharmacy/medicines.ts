@@ -48,13 +48,14 @@ function medicineOf({ id, content, name }: SqlRow): Medicine {
 export const MEDICINES = listOf(
   'server_pharmacy_records',
   {
-    columns: 'r.id, p.name, p.sku',
-    join: "JOIN products p ON p.id = r.content ->> 'product_id'",
+    columns: 'r.id, p.name, p.sku, s.tax_class',
+    join: `JOIN products p ON p.id = r.content ->> 'product_id'
+      LEFT JOIN server_products s ON s.id = r.content ->> 'product_id'`,
     where: "r.kind = 'medicines'",
     search: ['p.name', 'p.sku'],
     order: 'p.name COLLATE NOCASE, r.rowid',
   },
-  () => (row) => tell(row, 'id name sku'),
+  () => (row) => tell(row, 'id name sku tax_class'),
 );
 
 interface Registration {

@@ -35,6 +35,8 @@ export interface AdjustedItem {
   readonly expected?: string | number | undefined;
   /** Of each added unit, where the product has no cost yet. */
   readonly unitCostMinor?: number | undefined;
+  /** A supplier gave it: what others of it cost doesn't matter. */
+  readonly isFree?: boolean;
 }
 
 interface Content {
@@ -68,7 +70,8 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
     const line = { ...shelf, name: goods.name, qty };
     if (qty < 0n) return { ...line, ...take(shelf, -qty) };
     // What somebody typed counts only where nothing is known.
-    const unitCostMinor = goods.isCosted ? goods.unitCostMinor : (item.unitCostMinor ?? 0);
+    const known = goods.isCosted ? goods.unitCostMinor : (item.unitCostMinor ?? 0);
+    const unitCostMinor = item.isFree ? 0 : known;
     return { ...line, unitCostMinor, valueMinor: worthOf(unitCostMinor, qty) };
   });
   const value = lines.reduce((total, { valueMinor }) => total + valueMinor, 0);
