@@ -135,6 +135,7 @@ const FOLDS = [
     // What was done to the end is said with a second verb.
     ['jama (?:kar|karwa|karva|kara) (?:diy[ae]|di|liy[ae])', 'jama'],
     ['nikal(?:wa)? (?:liy[ae]|li)', 'nikale'],
+    ['daa?l (?:diy[ae]|di)', 'dale'],
     ['mein se', 'se'],
     ['nikal kar', 'nikale'],
     ['bik ga(?:y[aei]|i|e)', 'becha'],
@@ -143,8 +144,8 @@ const FOLDS = [
     ['banked', 'deposited'],
     ['handed(?: over)?', 'gave'],
     ['full and final', 'full'],
-    ['le (?:kar )?ga(?:y[aei]|i|e)', 'uthaya'],
-    ['de (?:kar )?ga(?:y[aei]|i|e)', 'degaya'],
+    ['le ?(?:kar )?ga(?:y[aei]|i|e)', 'uthaya'],
+    ['de ?(?:kar )?ga(?:y[aei]|i|e)', 'degaya'],
     ['bech (?:diy[ae]|di)', 'becha'],
     ['kh[au]reed (?:liy[ae]|li)|kharid (?:liy[ae]|li)', 'khareeda'],
     ['wasool (?:kar )?(?:liy[ae]|li)', 'wasool'],
@@ -153,7 +154,7 @@ const FOLDS = [
     ['(?:took|take|taken) out', 'withdrew'],
     // "3 bori wapis li" are goods.
     [String.raw`wapis (?:liy[ae]|li)(?<=\d{3} wapis \w+)`, 'wasool'],
-    ['maal (?:aaya|aya|mila|liya|uthaya)', 'khareeda'],
+    ['(?:maal|stock) (?:aaya|aya|mila|liya|uthaya)', 'khareeda'],
     ['pe|per(?= \\d)', 'par'],
   ] as const),
 ].map(([words, means]) => [alone(words), means] as const);

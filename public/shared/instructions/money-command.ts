@@ -118,8 +118,16 @@ const BANK_GAVE =
   /^bank ne (?:(?:rs )?(\d\S*) (?:rupay )?(?:ka )?(?:interest|sood|سود|profit|munafa) (?:diye|diya|dia|di)|(?:interest|sood|سود|profit|munafa) (?:diye|diya|dia|di) (?:rs )?(\d\S*)|.*(?:diye|diya|dia|di)(?: (?:rs )?\d\S*)?)$/;
 
 /** A bill that came is to be paid, and a discount or a deposit names nobody who did. */
-const NO_MONEY =
-  /\bbill (?:mil[ae]\b|(?:(?:rs )?\d\S* (?:rupay )?)?(?:aaya|aya|mila|aa gaya|mil gaya)\b)|\b(?:received|got) (?:(?:an?|the|our) )?(?:[a-z]+ )?bills?\b(?! (?:payment|amount|money))|^(?:discounts? (?:(?:given|allowed|received|to|from|of) |(?:rs )?\d)|security deposit\b)/;
+const NO_MONEY = new RegExp(
+  [
+    String.raw`\bbill (?:mil[ae]\b|(?:(?:rs )?\d\S* (?:rupay )?)?(?:aaya|aya|mila|aa gaya|mil gaya)\b)`,
+    String.raw`\b(?:received|got) (?:(?:an?|the|our) )?(?:[a-z]+ )?bills?\b(?! (?:payment|amount|money))`,
+    String.raw`\bko (?:(?:rs )?\d\S* (?:rupay )?k[ae] )?bill (?:diya|bheja)\b`,
+    String.raw`\b(?:received (?:goods|stock)|(?:goods|stock) received)\b`,
+    String.raw`^(?:discounts? (?:(?:given|allowed|received|to|from|of) |(?:rs )?\d)|security deposit\b)`,
+    String.raw`\bowes?\b|\b[dl]en[aei]y? (?:hai|hain|tha|the|thi|hen)\b`,
+  ].join('|'),
+);
 
 /** What would pass for money that went the other way. */
 export const leavesOpen = (text: string): boolean => NO_MONEY.test(text) || BANK_GAVE.test(text);

@@ -70,6 +70,8 @@ const URDU_GRAMMAR: Meanings = [
 ];
 
 const ROMAN_GRAMMAR: Meanings = [
+  // "5000 bank mein dale", but not "petrol dala".
+  [String.raw`(?<=\bmein (?:[\d,.]+ )?(?:cash )?)(?:daal diy[ae]|daa?l[ae])`, 'deposited'],
   ['(?:ke|kay|k|ki|kai) ?(?:liye|liay|liey|lye|lie)|keliye', 'KELIYE'],
   ['ada kiye|ada kiya|ada ki|de diye|de diya|diye|diya|kharch kiye|kharch kiya|kharche', 'paid'],
   ['wasool kiye|wasool|wasul|mile|mila|mili|aaye|aye|aaya|aayi', 'received'],
@@ -95,7 +97,8 @@ const ROMAN_NAMES: Meanings = [
   ['rupay|rupaye|rupey', 'rs'],
 ];
 
-const ROMAN_MARKS = /\b(?:ko|se|ke liye|keliye|diye|diya|di|mile|mila|aaya|aaye|aayi|jama|nikale|liye)\b/;
+const ROMAN_MARKS =
+  /\b(?:ko|se|ke liye|keliye|diye|diya|di|mile|mila|aaya|aaye|aayi|jama|nikale|liye|daa?le|daa?la|daal diy[ae])\b/;
 const rules = (meanings: Meanings, edge: (words: string) => string) =>
   meanings.map(([words, means]) => [new RegExp(edge(words), 'g'), means] as const);
 const inUrdu = (meanings: Meanings) => rules(meanings, (words) => `(?<=^|\\s)(?:${words})(?=\\s|$)`);

@@ -75,6 +75,7 @@ test.each([
   ['eidi di 500', '+Eidi Expense', '', '500', 'Paid as eidi expense'],
   ['paid donation 500', '+Donation Expense', '', '500', 'Paid as donation expense'],
   ['kamrel ka udhaar 5000 aaya', null, null, '5000', 'Received from Kamrel'],
+  ['5000 hbl mein dale', '1010', '', '5000', ' deposited in HBL Bank'],
   ['kiraya aaya 15000', '', '+Rent Income', '15000', 'Received as rent income'],
   ['easypaisa aaya kamrel se 3000', null, null, '3000', 'Received from Kamrel'],
   ['kamrel cleared his khata 4500', null, null, '4500', 'Received from Kamrel'],
@@ -118,6 +119,7 @@ test.each([
   'kamrel ne 3000 ka maal liya cash',
   'kamrel ne 500 kaat liye',
   'bijli ka bill aaya 5000',
+  'kamrel ko 5000 dene hain',
   'bank ne 500 munafa diya',
   'kamrel still has to pay 500',
 ])('who paid is asked, not guessed: %s', (words) => {
