@@ -76,7 +76,7 @@ const detailedReports = definePage(async (page) => {
 
   const statement = ownStatement(page, body, async ({ active, get, isRenewal }) => {
     // In a busy shop the figures are read all the time: what is on the screen can be printed meanwhile.
-    if (!isRenewal) report();
+    if (!isRenewal || isOffline()) report();
     const { range } = chosen ?? refuse('Choose a real date range with From before To');
     const scope = { ...range, currency: summaryCurrency() ?? '' };
     if (isOffline()) {

@@ -89,8 +89,14 @@ export function checkPolicy(tenant: Tenant, role: string, keys: readonly string[
     const feature = BUSINESS_FEATURES.find(({ id }) => id === featureOfKey(off));
     refuseOff(['{name}: switched off for this business. What was recorded stays.', { name: [feature?.label ?? off] }]);
   }
-  if (capabilityRefusal(policy, role, keys)) refuse(403, 'FORBIDDEN', notAllowed(role));
+  if (!capabilityRefusal(policy, role, keys)) return;
+  const others = keys.filter((key) => key !== GIVE_DISCOUNT);
+  refuse(403, 'FORBIDDEN', capabilityRefusal(policy, role, others) ? notAllowed(role) : NO_DISCOUNT);
 }
+
+/** A right to one field of a form: without its name nobody would know what else to enter. */
+const GIVE_DISCOUNT = 'sales.discounts.create';
+const NO_DISCOUNT = 'Your role may not give discounts. Take the discount off, or ask the owner or an administrator.';
 
 /** Whether the role may look at what this path shows, or is kept from it by the business's policy. */
 export function mayView(tenant: Tenant, role: string, path: string, record: unknown): boolean {

@@ -125,7 +125,7 @@ function showInvoice(
         <div class="facts">${safeHtml(
           factList([
             ['Date:', dateMarkup(date)],
-            ...(sale.due_date ? ([['Due', dateMarkup(String(sale.due_date))]] as const) : []),
+            ...(sale.due_date ? ([['Due:', dateMarkup(String(sale.due_date))]] as const) : []),
             ...(receipt ? ([['Receipt', receipt]] as const) : []),
             ['Bill to:', (customer as string | undefined) ?? inMarkup('Walk-in customer')],
             ...(sale.customer_phone ? ([['Tel:', String(sale.customer_phone)]] as const) : []),

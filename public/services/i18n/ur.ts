@@ -101,6 +101,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Only the owner may do this.': 'یہ صرف مالک کر سکتا ہے۔',
   'Your role may not do this. Ask the owner or an administrator.':
     'آپ کے عہدے کو اس کی اجازت نہیں۔ مالک یا ایڈمن سے کہیں۔',
+  'Your role may not give discounts. Take the discount off, or ask the owner or an administrator.':
+    'آپ کے عہدے کو رعایت دینے کی اجازت نہیں۔ رعایت ہٹا دیں، یا مالک یا ایڈمن سے کہیں۔',
   'Somebody else changed these selections meanwhile.': 'اس دوران کسی اور نے یہ انتخاب بدل دیا۔',
   'This request was rejected.': 'یہ درخواست نامنظور ہو چکی ہے۔',
   'This request can no longer be posted. Reject it and enter it again.':

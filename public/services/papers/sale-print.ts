@@ -98,7 +98,7 @@ export function fillPrintArea(
         <h2>${inMarkup(saleTitle(kind, isVoid))}</h2>
         <p>${isDraft ? inMarkup('Draft preview') : safeHtml(html`${inMarkup('No.')} ${ownText(number)}`)}</p>
         <p><time datetime="${date}" data-no-i18n>${fmt.date(date)}</time></p>
-        ${safeHtml(isInvoice && due ? html`<p>${inMarkup('Due')} ${ownText(fmt.date(due))}</p>` : '')}
+        ${safeHtml(isInvoice && due ? html`<p>${inMarkup('Due:')} ${ownText(fmt.date(due))}</p>` : '')}
       </div>
     </header>
     <p class="sale-paper__about">

@@ -192,6 +192,7 @@ test('the page reads its access and an administrator narrows a role', async ({ s
 
   actAs(server, 'cashier');
   expect((await owner.get('/capabilities/access')).allowed).not.toContain('sales.discounts.create');
+  await expect(owner.post('/sales', { discount: '5' })).rejects.toThrow('Take the discount off');
   await owner.get('/capabilities/access?feature=sales.printing&action=print');
   await expect(owner.get('/capabilities/access?feature=reports.pl&action=export')).rejects.toMatchObject({
     status: 403,

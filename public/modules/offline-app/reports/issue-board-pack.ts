@@ -77,8 +77,8 @@ export async function issueBoardPack(
     if (isCurrent()) {
       shell.toast(['Board pack PDF unavailable: {reason}', { reason: say(reasonOf(error, 'export failed')) }]);
     } else if (isHere()) {
-      // In a busy shop something is sold while the paper is drawn: it leaves with what the screen says now.
-      if (triesLeft > 0) return issueBoardPack(shell, language, stateNow, triesLeft - 1);
+      // In a busy shop something is sold while the paper is drawn: it leaves with what the screen says now of this month.
+      if (triesLeft > 0 && stateNow().month === month) return issueBoardPack(shell, language, stateNow, triesLeft - 1);
       shell.toast('The figures changed while this was being prepared. Check the report and try again.');
     }
   }
