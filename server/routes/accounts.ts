@@ -14,7 +14,7 @@ import {
   isSystemAccount,
   liveAccount,
   moveAccount,
-  needOwnAccount,
+  needUnused,
   openAccount,
   removeAccount,
 } from '../ledger/accounts/accounts.ts';
@@ -75,7 +75,7 @@ export default defineRoutes(
     const { code, name, type, parent_id = null, active = true } = call.body;
     const before = liveAccount(call, call.params.id);
     moveAccount(call, before, { code: code.trim(), type });
-    if (!active) needOwnAccount(before);
+    if (!active && before.active === 1) needUnused(call, before);
     if (parent_id) checkParent(call, parent_id, type, call.params.id);
     const fields = { code: code.trim(), name: name.trim(), type, parent_id, active: active ? 1 : 0 };
     const changed = Object.entries(fields).filter(([field, value]) => before[field] !== value);

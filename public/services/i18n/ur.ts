@@ -1676,6 +1676,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     '{name} میں اندراج یا اس کے نیچے کھاتے ہیں۔ اسے حذف کرنے کے بجائے بند کر دیں۔',
   '{use} posts to {name}. Choose another account there, then delete this one.':
     '{use} کا اندراج {name} میں ہوتا ہے۔ وہاں دوسرا کھاتہ چنیں، پھر اسے حذف کریں۔',
+  '{use} posts to {name}. Choose another account there first.':
+    '{use} کا اندراج {name} میں ہوتا ہے۔ پہلے وہاں دوسرا کھاتہ چنیں۔',
   '{name} is in use: its type stays as it is.': '{name} استعمال میں ہے: اس کی قسم نہیں بدلتی۔',
   'There is no such account.': 'ایسا کوئی کھاتہ نہیں۔',
   'An account stands under one of its own type.': 'کھاتہ اپنی ہی قسم کے کھاتے کے نیچے آتا ہے۔',

@@ -140,6 +140,17 @@ export function removeAccount(call: LedgerCall, id: string): void {
   publishChange(call, 'account', 'DELETE', id);
 }
 
+/** Refuses to put an account out of use to which something will post: a service that names it could not be sold any more. */
+export function needUnused(call: LedgerCall, account: SqlRow): void {
+  needOwnAccount(account);
+  const use = useOfAccount(call, account);
+  if (!use) return;
+  refuse(409, 'ACCOUNT_IN_USE', [
+    '{use} posts to {name}. Choose another account there first.',
+    { use, name: String(account.name) },
+  ]);
+}
+
 export function liveAccount(call: LedgerCall, id: string): SqlRow {
   const account = findMaster(call, 'account', id);
   if (!account || account.sync_state === 'deleted') refuse(404, 'ACCOUNT_NOT_FOUND', 'There is no such account.');

@@ -87,6 +87,13 @@ test('an account stays while something is about to be posted to it', async ({ se
 
   const remove = (account: string) => owner.delete(`/accounts/${account}`);
   await expect(remove(expense_account_id)).rejects.toThrow('Cartage posts to Transport.');
+  const idle = owner.put(`/accounts/${expense_account_id}`, {
+    code: '6300',
+    name: 'Transport',
+    type: 'Expense',
+    active: false,
+  });
+  await expect(idle).rejects.toThrow('Cartage posts to Transport.');
   await expect(remove(income.id)).rejects.toThrow('SINV-000001 posts to Other Income.');
   const other = { code: '4900', name: 'Other Income', type: 'Liability' };
   await expect(owner.put(`/accounts/${income.id}`, other)).rejects.toMatchObject({ code: 'ACCOUNT_IN_USE' });
