@@ -45,6 +45,8 @@ export interface OpeningBooks {
   autoUpload?(): void;
   /** Sends what waits, because somebody asks for it. */
   uploadNow?(): Promise<UploadRunResult>;
+  /** Sends new customers, suppliers, goods and accounts first, where a form lets people choose among those of the server. */
+  sendNewRecords?(): Promise<void>;
   /** The look of this device from now on. */
   chooseTheme?(theme: 'light' | 'dark' | 'system'): void;
   /** How the business is registered for tax today; empty when nobody has said. */

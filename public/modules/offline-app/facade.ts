@@ -35,6 +35,7 @@ const PASSED_ON = [
   'pendingCount',
   'autoUpload',
   'uploadNow',
+  'sendNewRecords',
   'chooseTheme',
 ] as const satisfies readonly (keyof ShellFunctions)[];
 

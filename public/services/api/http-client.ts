@@ -27,6 +27,9 @@ declare global {
   var __zarlenDownloadLocal: DeviceRoutes['download'] | undefined;
 }
 
+/** The lists of what an owner also enters on the device. */
+const CHOSEN_FROM: ReadonlySet<string> = new Set(['/customers', '/suppliers', '/products', '/accounts']);
+
 /** `address` is the page's own, where an ended session leads to the sign-in. */
 export function createHttpClient(platform: Platform, address: { hash: string }) {
   const { page } = platform;
@@ -37,8 +40,12 @@ export function createHttpClient(platform: Platform, address: { hash: string }) 
   const learn = createOfflineCatalogue(platform);
   const exchange = createExchange(platform, { mode, routes, sources, learn, address });
   const ask = createPipeline(page, mode, exchange);
-  const request: typeof ask = (path, options) =>
-    isRead(options?.method) ? ask(path, options) : sendWrite(platform, () => ask(path, options));
+  const request: typeof ask = async (path, options) => {
+    if (!isRead(options?.method)) return sendWrite(platform, () => ask(path, options));
+    // An owner's new ones reach the server a moment after they were entered, and a form that opens then would lack them.
+    if (CHOSEN_FROM.has(routeOf(path))) await globalThis.ZarlenOpeningBooks?.sendNewRecords?.();
+    return ask(path, options);
+  };
   const getFromServer = createServerReads(page, sources, request);
 
   function announceWarnings<Answer>(answer: Answer): Answer {

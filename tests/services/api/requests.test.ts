@@ -23,6 +23,15 @@ describe('the road to the server', () => {
     expect(page.network.requests).toHaveLength(4);
   });
 
+  test('a list that forms choose from is read once new records have been sent', async ({ page }) => {
+    const asked: number[] = [];
+    const sendNewRecords = async () => void asked.push(page.network.requests.length);
+    vi.stubGlobal('ZarlenOpeningBooks', { sendNewRecords, isOfflineSession: () => false });
+    page.network.answer('GET /api/suppliers', { body: [] });
+    await page.client.get('/suppliers?status=active');
+    expect([asked, page.network.requests.length]).toEqual([[0], 1]);
+  });
+
   test.for([
     ['silence', () => new Promise<never>(() => {}), 'API_TIMEOUT'],
     ['a lost connection', lost, 'API_UNREACHABLE'],

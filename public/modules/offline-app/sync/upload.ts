@@ -49,6 +49,11 @@ export interface UploadFunctions {
   noteCounted(): void;
   /** Sends what waits while the server and the device book don't know these records, which a document is about to name. Never fails. */
   sendFirst(...records: SyncMarks[]): Promise<void>;
+  /**
+   * Sends new customers, suppliers, goods and accounts that still wait: somebody is about to choose among those that the server
+   * knows. Never fails.
+   */
+  sendNewRecords(): Promise<void>;
   /** Belongs after every change of the book: shows it, saves it, unless it is saved, and sends it soon. */
   queue(isSaved?: boolean): void;
 }
@@ -95,6 +100,9 @@ const UPLOAD_AFTER_MS = 1_500;
 const TOGETHER_MS = 8_000;
 /** So long a person waits before the document that was to be saved. */
 const PATIENCE_MS = 10_000;
+
+/** And so long before a form that could go without them. */
+const FORM_PATIENCE_MS = 4_000;
 
 const UNKNOWN: QueueFacts = { pending: null, held: null, retrying: null, byType: null };
 
@@ -241,6 +249,16 @@ export function installUpload(shell: Shell): UploadFunctions {
     }
   }
 
+  /** The first run may have begun before the records were there. */
+  async function sendUntil(areThere: () => boolean): Promise<void> {
+    for (let run = 0; run < 2 && !areThere(); run += 1) await uploadNow();
+  }
+
+  async function patiently(sending: Promise<void>, ms: number): Promise<void> {
+    const done = sending.catch((error) => console.warn('[upload] stopped:', reasonOf(error, String(error))));
+    await Promise.race([done, platform.timers.wait(ms)]);
+  }
+
   return {
     syncBuckets,
     partyByCode,
@@ -286,12 +304,22 @@ export function installUpload(shell: Shell): UploadFunctions {
     async sendFirst(...records) {
       if (records.every(isReady) || !mayUpload() || !platform.network.online()) return;
       async function send(): Promise<void> {
-        // The first run may have begun before the records were there.
-        for (let run = 0; run < 2 && !records.every(isOnServer); run += 1) await uploadNow();
+        await sendUntil(() => records.every(isOnServer));
         for (let run = 0; run < 2 && !records.every(isReady); run += 1) await globalThis.ZarlenDB?.pull?.startPull();
       }
-      const sending = send().catch((error) => console.warn('[upload] stopped:', reasonOf(error, String(error))));
-      await Promise.race([sending, platform.timers.wait(PATIENCE_MS)]);
+      await patiently(send(), PATIENCE_MS);
+    },
+
+    async sendNewRecords() {
+      // Mostly nothing waits. What was refused earlier is no longer expected.
+      if ((waitingSince === null && !running) || !mayUpload() || !platform.network.online()) return;
+      const lists: SyncMarks[][] = [D.customers, D.suppliers, D.items, D.accounts];
+      const fresh = lists.flatMap((list) => list.filter((record) => !isOnServer(record)));
+      if (fresh.length > 0)
+        await patiently(
+          sendUntil(() => fresh.every(isOnServer)),
+          FORM_PATIENCE_MS,
+        );
     },
 
     queue(isSaved) {

@@ -307,6 +307,16 @@ describe('by itself,', () => {
     expect(pushes(sender)).toHaveLength(1);
   });
 
+  test('a form that opens right after a customer was entered finds them on the server', async () => {
+    const { network, shell } = sender;
+    network.answer('POST /api/sync/push', answerAll('applied'));
+    change();
+    await shell.sendNewRecords();
+    expect(isOnServer(shell.D.customers.at(-1))).toBe(true);
+    await shell.sendNewRecords();
+    expect(pushes(sender)).toHaveLength(1);
+  });
+
   test('what is written while an upload is failing follows it', async () => {
     const { platform, network, shell } = sender;
     const held = heldAnswer({ results: [] });
