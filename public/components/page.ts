@@ -80,8 +80,8 @@ const CALLS: OwnedTransport = { get, post, postOnce, put, patch, del };
 /** For pages on which only the server's own answer counts: `definePage(draw, fromServer)`. */
 export const fromServer = (): OwnedTransport => ({ ...CALLS, get: getFromServer });
 
-/** What somebody may have entered would go with a redraw. Filters stay. */
-const ENTERED = ':is(input, select, textarea):not([data-no-draft] *)';
+/** What somebody may have entered would go with a redraw. Filters stay, and a message that nobody has begun holds nothing. */
+const ENTERED = ':is(input, select, textarea):not([data-no-draft] *, [data-message-review][hidden] *)';
 
 /** A page that `draw` fills whenever somebody opens it. */
 export function definePage(draw: (page: Page) => Promise<void>, callsOf = () => CALLS): PageFunction {

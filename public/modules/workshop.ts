@@ -9,6 +9,7 @@ import { type RecordCard, recordCards } from '../components/record-cards.ts';
 import { openRegister, type Register, readListPage, unavailable } from '../components/register.ts';
 import { part } from '../core/part.ts';
 import { html, safeHtml } from '../core.ts';
+import { newStaffMember } from './calendar/staff.ts';
 import { statusBadge } from './jobs/job-status.ts';
 import { assetDetail, assetEditor } from './workshop/assets.ts';
 import { activeBadge, readAssets, readWorkOrders } from './workshop/rows.ts';
@@ -37,6 +38,7 @@ const workspace = <Row extends Identified>({ title, path, hasOrders, read, cardO
         ...(!hasOrders && { icon: 'plus', isMain: true }),
         isOff: !may('asset.manage', 'customer.view'),
       }),
+      hasOrders && may('staff.manage') && actionButton('staff', 'Add staff member'),
       actionButton('refresh', 'Refresh', { icon: 'refresh' }),
     ];
     const head = pageHead({
@@ -61,6 +63,8 @@ const workspace = <Row extends Identified>({ title, path, hasOrders, read, cardO
     serveActions(page, root, {
       order: () => workEditor(page, may, list.reload),
       asset: () => assetEditor(page, list.reload),
+      // Technicians of the orders, also where nobody takes bookings.
+      staff: () => newStaffMember(page, list.reload),
       refresh: list.reload,
     });
     showOfflineChanges(page, ['work order', 'customer asset'], list.reload);
@@ -72,9 +76,9 @@ export const workshopPage = workspace({
   path: '/job-cards',
   hasOrders: true,
   read: readWorkOrders,
-  cardOf: ({ title, customer_name, asset_identity, status }) => ({
+  cardOf: ({ title, customer_name, asset_identity, staff_name, status }) => ({
     title,
-    lines: [[customer_name, asset_identity, statusBadge(status)]],
+    lines: [[customer_name, asset_identity, staff_name, statusBadge(status)]],
     buttons: rowAction('open', 'Open work order', { hint: ['Open work order: {name}', { name: title }] }),
   }),
   open: workDetail,

@@ -4,8 +4,10 @@ import { recordChange } from '../business/audit.ts';
 import { day, flag, id, optional, record, text } from '../http/read.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
+import { majorText } from '../ledger/amounts.ts';
 import { findDocument, postSale } from '../ledger/documents.ts';
 import { documentPayment, payDocument } from '../ledger/money/split-payments.ts';
+import { partyBalances } from '../ledger/parties.ts';
 import { needReversalDay, reverseTrade, tellReversal } from '../ledger/reversals.ts';
 import { billingsMigration } from '../ledger/sales/billing.ts';
 import { needFullPayment, saleBody, saleFromBody } from '../ledger/sales/sale-body.ts';
@@ -21,7 +23,13 @@ const reversal = record({
   expected_reversal_date: optional(day),
 });
 
-const one = (call: Call & { readonly params: { readonly id: string } }) => readSale(call, call.params.id);
+/** With what its customer owes in all: less than the sale when they have paid ahead. */
+function one(call: Call & { readonly params: { readonly id: string } }) {
+  const sale = readSale(call, call.params.id);
+  const id = sale.customer_id && String(sale.customer_id);
+  if (!id) return sale;
+  return { ...sale, customer_balance_exact: majorText(call, partyBalances(call, 'customer', id).get(id) ?? 0n) };
+}
 
 export const migrations = [billingsMigration];
 

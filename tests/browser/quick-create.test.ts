@@ -86,3 +86,37 @@ test('a cashier takes the payment of an unpaid sale from wherever they are', asy
   await till.getByText('Payment recorded').waitFor();
   expect(await shop.owner.get(`/sales/${owed.id}`)).toMatchObject({ amount_due_exact: '100.00' });
 });
+
+test('a customer who paid ahead is asked for the rest alone, and the advance settles the sale', async ({ shop }) => {
+  const { rice, buyer } = await openShop(shop.owner);
+  const advance = { party_id: buyer, direction: 'receipt', amount: '100', accounting_treatment: 'advance' };
+  await shop.owner.post('/payments', { id: randomUUID(), method: 'cash', payment_date: businessDay(), ...advance });
+  const sale = {
+    id: randomUUID(),
+    currency: 'PKR',
+    customer_id: buyer,
+    sale_date: businessDay(),
+    amount_received: '0',
+  };
+  await shop.owner.post('/sales', {
+    ...{ ...sale, tax_rate_ppm: 0 },
+    items: [{ product_id: rice, qty: '1', unit_price: '150' }],
+  });
+  const as = await shop.server.hire(shop.owner, 'manager');
+  const page = await shop.open({ as, path: `/app.html#/customers?id=${buyer}` });
+  const balance = page.locator('[data-balance]');
+  await balance.getByText('PKR 50.00').waitFor();
+  await page.getByRole('button', { name: 'Create' }).click();
+  await page.getByRole('button', { name: 'Receive Payment', exact: true }).click();
+  await page.getByRole('button', { name: 'Review payment' }).click();
+  const payment = page.getByRole('dialog', { name: 'Record customer payment' });
+  expect(await payment.getByLabel('Amount').inputValue()).toBe('50.00');
+  await payment.getByRole('button', { name: 'Record payment' }).click();
+  // The page behind tells of the payment, too.
+  await balance.getByText('Settled').waitFor();
+
+  await page.getByRole('button', { name: 'Apply advance' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Apply advance' }).click();
+  await page.getByText('Advance applied; no new cash movement').waitFor();
+  expect(await shop.owner.get(`/sales/${sale.id}`)).toMatchObject({ amount_due_exact: '0.00' });
+});

@@ -1,5 +1,5 @@
 import { isUuid } from '../../../packages/shared/uuid.ts';
-import { actionButton, rowAction, serveActions } from '../../components/actions.ts';
+import { actionButton, rowAction, rowActions, serveActions } from '../../components/actions.ts';
 import { leaveRecord } from '../../components/leave-record.ts';
 import { messageReviewMarkup, type Prepared, serveMessageReview } from '../../components/message-review.ts';
 import type { Page, Place } from '../../components/page.ts';
@@ -20,6 +20,7 @@ import { customerLanguage, wordsIn } from '../../services/messages/customer-lang
 import { manualMessages } from '../../services/messages/manual-message.ts';
 import { buildMessage } from '../../services/messages/reminder-template.ts';
 import { partyStatementContent } from '../../services/papers/party-statement.ts';
+import { readAdvance } from '../../services/parties/advance-contract.ts';
 import {
   type PartyDocument,
   type PartyKind,
@@ -29,6 +30,7 @@ import {
 } from '../../services/party-contract.ts';
 import { historyHtml } from '../../services/record-history.ts';
 import { reportSources } from '../../services/report-document-access.ts';
+import { heldRecord } from '../../services/reviews/held-form.ts';
 import { fieldsOf, isCount, isIdentityText, isOneOf, isText, refuse } from '../../services/values/answer-reading.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { type PaymentSettings, payBlockOf } from '../../shared/pay-block.ts';
@@ -157,6 +159,7 @@ function detailModal(page: Page, kind: PartyKind, party: PartyProfile, first: Pa
     failure: unavailable('wallet', 'Payment history unavailable'),
     actions: {
       'view-payment': (payment) => viewPayment(page, id, payment),
+      'apply-advance': (payment) => applyAdvance(page, kind, party, payment, reload),
       certificate: ({ withheldFrom }) => viewCertificates(page, String(withheldFrom), reload),
     },
   });
@@ -273,6 +276,27 @@ async function viewPayment(page: Page, partyId: string, { id }: PartyPaymentRow)
   else page.toast(['Payment status: {status}. No posted payment journal is available.', { status: String(status) }]);
 }
 
+/** Settles a sale or a purchase with money that was paid ahead. */
+async function applyAdvance(
+  page: Page,
+  kind: PartyKind,
+  party: PartyProfile,
+  { id: paymentId, payment_number: number, currency }: PartyPaymentRow,
+  reload: () => unknown,
+): Promise<void> {
+  if (isOffline()) refuse('Connect and sign in to review this advance.');
+  const { openApplication } = await import('../../components/advance-forms.ts');
+  const owner = { paymentId, partyId: party.id, currency, isSupplier: kind === 'suppliers' };
+  const advance = readAdvance(await page.get(`/payments/${encodeURIComponent(paymentId)}/advance`), owner);
+  const record = heldRecord(`payment-advance:${paymentId}`);
+  if (!record.intent && (advance.available === 0n || advance.documents.length === 0)) {
+    return page.toast('No available advance or unpaid documents.');
+  }
+  const amountOf = (minor: bigint) => fmt.money(pageMoney().format(minor, currency), currency);
+  const seen = { owner, advance, record, payment: `${number} · ${party.name}`, amountOf, review: () => {} };
+  openApplication(seen, reload);
+}
+
 /** The server has what is owed; the paper's writer takes debits less credits. */
 function paperOf(kind: PartyKind, { name }: PartyProfile, { rows }: PartyStatement, currency: string) {
   const isSupplier = kind === 'suppliers';
@@ -377,14 +401,15 @@ const paymentTable = recordTable<PartyPaymentRow>('Payment history', [
   },
   {
     title: 'Details',
-    cell: ({ isSettlement, withheldFrom }) =>
-      withheldFrom
-        ? safeHtml(rowAction('certificate', 'Withholding certificate'))
-        : isSettlement
-          ? inMarkup('Document settlement')
-          : mayReadJournal()
-            ? safeHtml(rowAction('view-payment', 'View recorded payment'))
-            : '',
+    cell({ isSettlement, isAdvance, status, withheldFrom }) {
+      if (withheldFrom) return safeHtml(rowAction('certificate', 'Withholding certificate'));
+      if (isSettlement) return inMarkup('Document settlement');
+      const isOpen = isAdvance && status === 'posted';
+      return rowActions(
+        isOpen ? rowAction('apply-advance', 'Apply advance', { posts: '/payments/:id/apply-advance' }) : '',
+        mayReadJournal() ? rowAction('view-payment', 'View recorded payment') : '',
+      );
+    },
   },
 ]);
 

@@ -49,6 +49,7 @@ export async function openSplitPaymentModal(page: Place, sale: Fields, paid: () 
   const { total, paid: settled, due } = invoicePaymentDue(sale, currency);
   const { paid: before, credited } = receivedOf({ ...sale, paid_exact: settled });
   if (amountMinor(due, currency, day) === 0n) throw new Error('This sale has no balance due');
+  const owed = owedInAll(sale, due, currency);
   const dialog = page.dialog();
   const held = heldRecord<PaymentRequest>(`sale-payment:${sale.id}`);
   let banks: BankSource[] = [];
@@ -74,6 +75,7 @@ export async function openSplitPaymentModal(page: Place, sale: Fields, paid: () 
     title: 'Record customer payment',
     terms: html`<p><b data-no-i18n>${sale.invoice_no}</b> <span dir="auto" data-no-i18n>${sale.customer_name}</span></p>
       <div>${safeHtml(row('Invoice Total', money(total)) + row('Already Paid', money(before)) + (credited ? row('Returns and credits', money(credited)) : '') + row('Balance Due', money(due)))}</div>
+      ${safeHtml(owed && row('Customer owes you', money(owed)) + html`<p class="note">${inMarkup(PAID_AHEAD)}</p>`)}
       <p class="muted">${inMarkup('Record money already received. This does not initiate or confirm a provider transfer.')}</p>`,
     fields: html`<label class="f">${inMarkup('Payment date')}<input type="date" name="payment_date" required value="${fiscalToday()}"></label>
       ${safeHtml(bankProblem && html`<p>${bankProblem} ${inMarkup('Cash receipts remain available.')}</p>`)}
@@ -94,7 +96,7 @@ export async function openSplitPaymentModal(page: Place, sale: Fields, paid: () 
           { label: 'Source', field: 'source', choices: () => sources },
           { label: 'Amount', field: 'amount' },
         ],
-        lines: held.intent?.lines ?? [{ source: 'cash', amount: due }],
+        lines: held.intent?.lines ?? [{ source: 'cash', amount: owed ?? due }],
         remove: 'Remove source',
       });
       form.querySelector('[data-add]')?.addEventListener('click', () => {
@@ -141,4 +143,13 @@ export async function openSplitPaymentModal(page: Place, sale: Fields, paid: () 
       after: paid,
     }),
   });
+}
+
+const PAID_AHEAD =
+  'This customer has paid money ahead. Take only what they still owe; the rest of this sale is settled with “Apply advance” on their page.';
+
+/** What is left to take from a customer whose money is here already in part; nothing where the whole sale is still owed. */
+function owedInAll({ customer_balance_exact: balance }: Fields, due: string, currency: string): string | undefined {
+  if (balance === undefined || amountMinor(balance, currency) >= amountMinor(due, currency)) return undefined;
+  return amountMinor(balance, currency) > 0n ? String(balance) : '0';
 }

@@ -51,10 +51,10 @@ export const WORK_ORDERS = listOf(
     columns: 'r.*, a.identity AS asset_identity, a.customer_id, p.display_name AS customer_name, s.name AS staff_name',
     join: `JOIN server_customer_assets a ON a.id = r.asset_id JOIN parties p ON p.id = a.customer_id
       LEFT JOIN server_practitioners s ON s.id = r.staff_id`,
-    search: ['r.title', 'a.identity', 'p.display_name'],
+    search: ['r.title', 'a.identity', 'p.display_name', 's.name'],
     order: "r.status IN ('invoiced', 'cancelled'), r.created_at DESC, r.rowid DESC",
   },
-  () => (row) => tell(row, 'id version title customer_name asset_identity status'),
+  () => (row) => tell(row, 'id version title customer_name asset_identity staff_name status'),
 );
 
 const findOrder = (call: LedgerCall, id: string): SqlRow =>

@@ -85,7 +85,7 @@ export function installPartyAdvances(shell: Shell): Record<string, never> {
     if (shown?.payment.id !== id || shown.payment !== shell.dailyPayment(id)) return;
     const { payment, owner, advance } = shown;
     if (!mayApply(payment) || (as === 'release' && !mayRelease())) return;
-    const forms = await import('./party-advance-forms.ts');
+    const forms = await import('../../../components/advance-forms.ts');
     const seen = {
       ...{ owner, advance, amountOf },
       record: advanceRecord(id),

@@ -1,12 +1,12 @@
-import { decimalUnits } from '../../../../packages/shared/exact-text.ts';
-import { anyPlace } from '../../../components/page.ts';
-import { html, safeHtml } from '../../../core/markup.ts';
-import { inMarkup } from '../../../core/phrases.ts';
-import { WrongField } from '../../../core/wrong-field.ts';
-import { typedNumber } from '../../../services/exact-input.ts';
-import { type Advance, type AdvanceOwner, confirmAdvance } from '../../../services/parties/advance-contract.ts';
-import { type HeldRecord, newRequestId, openHeldForm } from '../../../services/reviews/held-form.ts';
-import { pageMoney } from '../../../shared/money.ts';
+import { decimalUnits } from '../../packages/shared/exact-text.ts';
+import { html, safeHtml } from '../core/markup.ts';
+import { inMarkup } from '../core/phrases.ts';
+import { WrongField } from '../core/wrong-field.ts';
+import { typedNumber } from '../services/exact-input.ts';
+import { type Advance, type AdvanceOwner, confirmAdvance } from '../services/parties/advance-contract.ts';
+import { type HeldRecord, newRequestId, openHeldForm } from '../services/reviews/held-form.ts';
+import { pageMoney } from '../shared/money.ts';
+import { anyPlace } from './page.ts';
 
 /** What a payment has left, as the person saw it. */
 interface SeenAdvance {
