@@ -35,12 +35,16 @@ export function rateOptions(rates: Rows<TaxRateRow>, day: string, chosen = STAND
   return options.join('');
 }
 
+/** They begin with no tax, for what comes again: one that the landlord never charged would be paid every month. */
+export const rateOptionsOrNone = (rates: Rows<TaxRateRow>, day: string, chosen = ''): string =>
+  html`<option value="" data-ppm="0" data-i18n="No tax">${say('No tax')}</option>${safeHtml(rateOptions(rates, day, chosen))}`;
+
 /** Keeps the tax at the chosen rate while the amount, the rate or the day changes. It can still be typed. */
 export function followTax(
   form: HTMLFormElement,
   rates: Rows<TaxRateRow>,
   currency: string,
-  dayName = 'expense_date',
+  { dayName = 'expense_date', optionsOn = rateOptions } = {},
 ): void {
   const field = (name: string) => part<HTMLInputElement>(form, `[name="${name}"]`);
   const [day, amount, tax] = [field(dayName), field('amount'), field('tax_amount')];
@@ -66,7 +70,7 @@ export function followTax(
   day.addEventListener('input', () => {
     const before = rate();
     const chosen = missing ?? code.value;
-    code.innerHTML = rateOptions(rates, day.value, chosen);
+    code.innerHTML = optionsOn(rates, day.value, chosen);
     missing = code.value === chosen ? undefined : chosen;
     // The tax of a rate that no longer applies has to be entered anew.
     if (before && !rate()) tax.value = '';

@@ -15,7 +15,7 @@ import { fiscalToday } from '../../services/fiscal-date.ts';
 import { accountTitle } from '../../services/ledger/account-name.ts';
 import { fieldsOf, isList, minorOf, sameJson } from '../../services/values/answer-reading.ts';
 import { CATEGORY_NAMES, SETTLEMENTS, settlementOf } from '../expenses/expense-kinds.ts';
-import { followTax, rateOptions } from '../expenses/expense-tax.ts';
+import { followTax, rateOptionsOrNone } from '../expenses/expense-tax.ts';
 import { readExpenseSchedule } from './schedule-row.ts';
 
 type ScheduleBody = {
@@ -65,7 +65,7 @@ export async function newSchedule(page: Page, may: Permits, saved: () => unknown
     ready(form) {
       part(form, '[name="payment_method"]').addEventListener('change', () => followSettlement(form, sources));
       followSettlement(form, sources);
-      followTax(form, rates, currency, 'start_date');
+      followTax(form, rates, currency, { dayName: 'start_date', optionsOn: rateOptionsOrNone });
     },
     body(typed) {
       const text = (name: string) => String(typed.get(name) ?? '').trim();
@@ -80,7 +80,7 @@ export async function newSchedule(page: Page, may: Permits, saved: () => unknown
           ...{ account_code: codeIn(heads, text('account_id')), category: text('category') },
           amount: checked('amount', () => moneyString(text('amount'), { currency, positive: true })),
           tax_amount: checked('tax_amount', () => moneyString(text('tax_amount'), { currency })),
-          ...{ tax_code: text('tax_code'), payment_method: text('payment_method') },
+          ...{ tax_code: text('tax_code') || 'STD', payment_method: text('payment_method') },
           ...(source && { cash_account_id: source }),
           ...(party && { party_id: party }),
           notes: text('notes'),
@@ -133,7 +133,10 @@ function fieldsFor(
       'Tax amount',
       html`<input name="tax_amount" required inputmode="decimal" value="0" autocomplete="off">`,
     ),
-    operationField('Tax code', html`<select name="tax_code">${safeHtml(rateOptions(rates, fiscalToday()))}</select>`),
+    operationField(
+      'Tax code',
+      html`<select name="tax_code">${safeHtml(rateOptionsOrNone(rates, fiscalToday()))}</select>`,
+    ),
     operationField('Settlement', html`<select name="payment_method">${wordOptions(methods)}</select>`),
     html`<div data-source>${safeHtml(recordChoice('cash_account_id', 'Ledger source', sources, { none: 'Choose a ledger source', ...withCode }))}</div>`,
     suppliers ? recordChoice('party_id', 'Supplier', suppliers, { none: 'Choose supplier' }) : '',

@@ -5425,6 +5425,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   "Enter the supplier's number": 'سپلائر کا نمبر لکھیں',
   'Change number': 'نمبر بدلیں',
   'Tax code': 'ٹیکس کوڈ',
+  'No tax': 'کوئی ٹیکس نہیں',
   'Choose supplier tax treatment…': 'سپلائر کا ٹیکس چنیں…',
   'Select supplier...': 'سپلائر چنیں…',
   'Purchase Date': 'خریداری کی تاریخ',
