@@ -73,6 +73,10 @@ export const JOINS = new Set(['and', 'aur', ',', ';']);
 
 /** In Latin letters, so that one grammar reads both scripts. Names stay as they are. */
 const SCRIPT: readonly (readonly [words: string, roman: string])[] = [
+  ['واپس (?:کر )?(?:کیے|کئے|کیا|کی|دیے|دیئے|دیا|دی)', 'wapis kiye'],
+  ['(?:ادائیگی|پیمنٹ) (?:کی|کر دی)(?= \\d|$)', 'payment kar di'],
+  ['ڈالے|ڈالا|ڈال (?:دیے|دیئے|دیا)', 'dale'],
+  ['کروائے|کرائے|کروایا|کروائی', 'karwaye'],
   ['میں نے|ہم نے', 'i'],
   ['کے لیے|کے لئے|کیلئے|کیلیے|کے واسطے', 'keliye'],
   ['کو', 'ko'],
@@ -81,7 +85,7 @@ const SCRIPT: readonly (readonly [words: string, roman: string])[] = [
   ['میں', 'mein'],
   ['پر', 'par'],
   ['فی', 'per'],
-  ['(?<=کی )سیل|(?<=^)سیل', 'sale'],
+  ['(?<=کی |نقد |کیش )سیل|(?<=^)سیل', 'sale'],
   ['کا|کی|کے', 'ka'],
   ['اور', 'aur'],
   ['یا', 'ya'],
@@ -112,6 +116,9 @@ const SCRIPT: readonly (readonly [words: string, roman: string])[] = [
   ['مال|سامان', 'maal'],
   ['ادائیگی|پیمنٹ', 'payment'],
   ['پیسے|پیسہ', 'paise'],
+  ['دکان(?= mein)', 'dukan'],
+  ['مالک(?= ne)', 'malik'],
+  ['گھر(?= keliye)', 'ghar'],
   ['کاٹ', 'kaat'],
 ];
 

@@ -78,7 +78,7 @@ function toldIn(text: string, { sentence, rest, money, match }: Reading): Person
   const isReceipt = kindOf(rest) === 'receipt';
   // "Ali ne 3000 ka maal liya" was sold it, and "maal aaya" brings no money.
   const isSale = trade instanceof Object && trade.operation === 'sale.create';
-  if (isReceipt ? /\bkhareeda\b/.test(text) : isSale) return 'open';
+  if (isReceipt ? /\bkhareeda\b/.test(text) : isSale || /\bbecha\b/.test(text)) return 'open';
   const told = toldOf(said, (name) => match.find(name, money) !== null);
   if (told && DOUBTS.test(text)) return 'open';
   // "Collected rent from Ali" brings money, whatever for.

@@ -119,6 +119,7 @@ test.each([
   'kamrel ne 3000 ka maal liya cash',
   'kamrel ne 500 kaat liye',
   'bijli ka bill aaya 5000',
+  'سیمنٹ 5 بوری بیچی نقد 6000',
   'kamrel ko 5000 dene hain',
   'bank ne 500 munafa diya',
   'kamrel still has to pay 500',
