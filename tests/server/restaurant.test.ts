@@ -59,6 +59,11 @@ test('an evening: every order of twelve tables is cooked, billed and paid once',
   }
   expect((await waiter.get('/tables?limit=20&offset=0')).map((row: Answer) => row.order_id)).toEqual(orders);
   expect(await waiter.get('/kitchen')).toEqual([]);
+  const left = (await waiter.get('/menu')).map((item: Answer) => [item.name, item.left]);
+  expect(left, 'what others have ordered is spoken for').toEqual([
+    ['Biryani', '76'],
+    ['Tea', '70'],
+  ]);
   await Promise.all(orders.map((id) => serve(waiter, id)));
   expect(await balances(owner, '1000', '4000'), 'nothing is posted before the till').toEqual(['0', '0']);
 

@@ -3,9 +3,10 @@ import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
 import { minorMoney } from '../../components/operations/amounts.ts';
 import { operationField } from '../../components/operations/operation-form.ts';
 import type { Place } from '../../components/page.ts';
+import { setHidden } from '../../core/attributes.ts';
 import { part } from '../../core/part.ts';
-import { inMarkup, say, tell } from '../../core/phrases.ts';
-import { html, safeHtml } from '../../core.ts';
+import { inMarkup, type Phrase, say, tell } from '../../core/phrases.ts';
+import { fmt, html, isOffline, safeHtml } from '../../core.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
 import { saleQuantity } from '../../services/pos-cart-values.ts';
 import { lineNetMinor, netMinor, nextRound } from '../../shared/restaurant-orders.ts';
@@ -79,7 +80,8 @@ export function orderFields({ menu, tables, hasTaken, guests }: OrderChoices, en
       <div class="row-actions">
         <button type="button" class="btn" data-add>${inMarkup('Add menu line')}</button>
         <output data-net></output>
-      </div>`,
+      </div>
+      <p class="note" role="status" data-short hidden></p>`,
 
     ready(form: HTMLFormElement): void {
       if (!guests) titleByTable(form, tables);
@@ -112,6 +114,9 @@ export function orderFields({ menu, tables, hasTaken, guests }: OrderChoices, en
       const showNet = () => {
         const net = netMinor(lines.all().flatMap(netOf));
         tell(part(form, '[data-net]'), ['Order net {amount}', { amount: minorMoney(net, currency) }]);
+        const short = shortOf(menu, lines.all());
+        setHidden(part(form, '[data-short]'), short.length === 0);
+        tell(part(form, '[data-short]'), ...short);
       };
       form.addEventListener('input', showNet);
       showNet();
@@ -135,6 +140,21 @@ export function orderFields({ menu, tables, hasTaken, guests }: OrderChoices, en
     },
   };
 }
+
+/** What the kitchen hasn't in stock is ordered all the same, but somebody has to know of it before the guests want to pay. */
+function shortOf(menu: readonly MenuItem[], lines: readonly OrderLine[]): Phrase[] {
+  // Without a connection nobody knows what is left.
+  if (isOffline()) return [];
+  return menu.flatMap(({ id, name, left }): Phrase[] => {
+    const ordered = lines
+      .filter(({ menu_id }) => menu_id === id)
+      .reduce((sum, { quantity }) => sum + Number(quantity), 0);
+    return left && ordered > Number(left) ? [[SHORT, { name, left: fmt.qty(Math.max(0, Number(left))) }]] : [];
+  });
+}
+
+const SHORT =
+  'Left of {name}: {left}. Tell the guests, or add to the stock what is made: the bill can’t be paid without it.';
 
 /** Most guests are known by their table, so it names the order until somebody does. */
 function titleByTable(form: HTMLFormElement, tables: readonly DiningTable[]): void {

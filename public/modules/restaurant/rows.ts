@@ -41,8 +41,15 @@ const text = optional(must(isText, NO_TERMS));
 export const readTables = rowsOf({ name, active, seats: must(isCount, NO_RECORDS), order_id: text });
 export type DiningTable = ReturnType<typeof readTables>[number];
 
-/** A server of an earlier release doesn't tell what is zero-rated. */
-export const readMenu = rowsOf({ name, active, unit_minor: minor, currency, is_taxable: optional(active) });
+/** A server of an earlier release doesn't tell what is zero-rated, nor how much of it can still be ordered. */
+export const readMenu = rowsOf({
+  name,
+  active,
+  unit_minor: minor,
+  currency,
+  is_taxable: optional(active),
+  left: optional(must(isText, NO_RECORDS)),
+});
 export type MenuItem = ReturnType<typeof readMenu>[number];
 
 const dish = recordOf({ name, quantity: name, preparation_note: text }, NO_RECORDS);

@@ -3874,6 +3874,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'A payment of {amount} is recorded here only. Record it on the server, or it is lost.':
     '{amount} کی ادائیگی صرف یہیں درج ہے۔ اسے سرور پر درج کریں، ورنہ کھو جائے گی۔',
   'New order on this device': 'اس ڈیوائس پر نیا آرڈر',
+  'Left of {name}: {left}. Tell the guests, or add to the stock what is made: the bill can’t be paid without it.':
+    '{name} باقی: {left}۔ مہمانوں کو بتائیں، یا جو بنے اسے اسٹاک میں شامل کریں: اس کے بغیر بل ادا نہیں ہو سکتا۔',
   'Order net {amount}': 'آرڈر کا خالص {amount}',
   'Prices are the menu prices saved on this device. The server checks them when the order is uploaded.':
     'قیمتیں اس ڈیوائس پر محفوظ مینو کی ہیں۔ آرڈر اپ لوڈ ہونے پر سرور انہیں جانچتا ہے۔',

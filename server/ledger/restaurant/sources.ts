@@ -1,5 +1,8 @@
+import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { insert } from '../../../packages/database/insert.ts';
+import { qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { recordChange } from '../../business/audit.ts';
 import { listOf } from '../../http/list.ts';
@@ -8,6 +11,7 @@ import type { Call, ReadCall } from '../../http/route.ts';
 import type { LedgerCall } from '../feed.ts';
 import { liveProduct } from '../products.ts';
 import { tell } from '../record.ts';
+import { mainPlace, stockOnHand } from '../stock/stock.ts';
 import { changeVersion } from '../versions.ts';
 
 /** What orders are taken with: the dining tables, and the menu, whose items are prices of stocked products. */
@@ -27,13 +31,30 @@ export const TABLES = listOf(
 export const MENU = listOf(
   'server_menu_items',
   {
-    columns:
-      "r.*, COALESCE((SELECT tax_class FROM server_products WHERE id = r.product_id), '') <> 'zero' AS is_taxable",
+    columns: `r.*, COALESCE((SELECT tax_class FROM server_products WHERE id = r.product_id), '') <> 'zero' AS is_taxable,
+      (SELECT track_stock = 1 AND negative_stock = 'deny' FROM products WHERE id = r.product_id) AS is_limited`,
     search: ['r.name'],
     order: 'r.active DESC, r.name COLLATE NOCASE, r.rowid',
   },
-  (call) => (row) => tellMenuItem(call, row),
+  (call) => {
+    const leftOf = leftToOrder(call);
+    return (row) => ({
+      ...tellMenuItem(call, row),
+      left: row.is_limited === 1 ? writeShortDecimal(leftOf(row.product_id), QTY_DECIMALS) : null,
+    });
+  },
 );
+
+/** The bill of a table is refused where its dishes aren't in stock. What was ordered and isn't paid yet is spoken for. */
+function leftToOrder(call: LedgerCall): (productId: unknown) => bigint {
+  const stock = stockOnHand(call, mainPlace(call));
+  const ordered = new Map<unknown, bigint>();
+  const open = "SELECT terms FROM server_restaurant_orders WHERE status NOT IN ('settled', 'cancelled')";
+  for (const { product_id, quantity } of call.book.all(open).flatMap(({ terms }) => JSON.parse(String(terms)))) {
+    ordered.set(product_id, (ordered.get(product_id) ?? 0n) + qtyToScaled(quantity));
+  }
+  return (id) => (stock.get(id)?.here ?? 0n) - (ordered.get(id) ?? 0n);
+}
 
 const MENU_ITEM = { entity: 'menu_item', table: 'server_menu_items' };
 
