@@ -1,3 +1,4 @@
+import { provisionalNo } from '../../../packages/database/offline/frame.ts';
 import { actionButton } from '../../components/actions.ts';
 import { pageHead } from '../../components/page-head.ts';
 import { factList } from '../../components/record-view.ts';
@@ -24,8 +25,11 @@ const refusalOf = ({ reason }: Pick<SyncConflict, 'reason'>) =>
 
 /** By the number on its paper, or the name, as far as the device gave it one. */
 function nameOf({ entity_type: kind, op_id, original_payload }: SyncConflict): TrustedMarkup {
-  const { notes, display_name, name = display_name } = fieldsOf(original_payload);
-  const known = receiptNumberIn(notes) ?? (typeof name === 'string' ? name : `#${op_id}`);
+  const { id, notes, display_name, name = display_name } = fieldsOf(original_payload);
+  const own = typeof name === 'string' ? name : `#${op_id}`;
+  // So the sale stands among the invoices of its device.
+  const onDevice = kind === 'sale' && typeof id === 'string' ? provisionalNo('INV', id) : own;
+  const known = receiptNumberIn(notes) ?? onDevice;
   return safeHtml(html`${inMarkup(kind)} ${ownText(known)}`);
 }
 
