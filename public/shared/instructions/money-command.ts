@@ -124,10 +124,18 @@ const NO_MONEY = new RegExp(
     String.raw`\b(?:received|got) (?:(?:an?|the|our) )?(?:[a-z]+ )?bills?\b(?! (?:payment|amount|money))`,
     String.raw`\bko (?:(?:rs )?\d\S* (?:rupay )?k[ae] )?bill (?:diya|bheja)\b`,
     String.raw`\b(?:received (?:goods|stock)|(?:goods|stock) received)\b`,
+    String.raw`^interest (?:(?:rs )?\d\S* )?from `,
     String.raw`^(?:discounts? (?:(?:given|allowed|received|to|from|of) |(?:rs )?\d)|security deposit\b)`,
     String.raw`\bowes?\b|\b[dl]en[aei]y? (?:hai|hain|tha|the|thi|hen)\b`,
   ].join('|'),
 );
+
+/** "Rent from Ali 5000" came in, where "rent from the bank" says how it was paid. */
+export const comesFrom = (text: string, { operation, settlement }: Command): string | null =>
+  operation === 'expense.create' &&
+  /^(?:(?:the|an?|shop|office|house) )?(?:rent|commission|fees?) (?:(?:rs )?\d\S* )?from /.test(text)
+    ? (settlement?.source_name ?? null)
+    : null;
 
 /** What would pass for money that went the other way. */
 export const leavesOpen = (text: string): boolean => NO_MONEY.test(text) || BANK_GAVE.test(text);

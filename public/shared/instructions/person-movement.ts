@@ -46,7 +46,7 @@ const MOVE_RULES: readonly (readonly [PersonMovement['kind'], RegExp])[] = [
   ['receipt', shape('(?:(?:i|we) )?(?:received|receive|got|collected|collect) A from P')],
   ['payment', shape('(?:(?:i|we) )?(?:paid|gave|sent|transferred) to P A')],
   ['payment', shape('(?:i|we) (?:paid|gave|sent|transferred) P A')],
-  ['payment', shape(String.raw`(?:paid|gave|sent) (?!supplier\b)P A`)],
+  ['payment', shape(String.raw`(?:paid|gave|sent|refunded|repaid) (?!supplier\b)P A`)],
   ['payment', shape('(?:(?:i|we) )?(?:paid|gave|sent|transferred|returned|repaid|refunded) A to P')],
   ['payment', shape('A (?:paid|given|sent|transferred) to P')],
   ['receipt', shape('(?:(?:i|we) )?(?:received|got|collected) from P A')],
@@ -87,7 +87,7 @@ export const OWN_SHOP =
 
 /** Money goes for them, or to them by another way. */
 const NOT_A_PERSON = new Set(
-  `rent kiraya kiraye kiraaya bill bills bijli electricity gas water salary salaries tankhwah tankhah wages charge charges expense expenses kharch kharcha fuel petrol diesel tea chai lunch office utility utilities internet phone mobile transport freight bank item items sale sales purchase stock maal withdraw deposit loan qarz tax savings petty till galla galle drawer i we me us to
+  `rent kiraya kiraye kiraaya bill bills bijli electricity gas water salary salaries tankhwah tankhah wages charge charges expense expenses kharch kharcha fuel petrol diesel tea chai lunch office utility utilities internet phone mobile transport freight bank item items sale sales purchase stock maal withdraw deposit loan qarz tax vat gst savings petty till galla galle drawer i we me us to
 کرایہ بل بجلی تنخواہ خرچ بینک قرض ٹیکس مال`.split(/\s/),
 );
 
@@ -147,10 +147,16 @@ const MONEY_ITSELF =
 const BESIDE =
   / (?:(?:just|already|also|finally|came and)(?= (?:paid|gave|sent|returned|transferred|deposited) )|(?:his|her|their|my|our)(?= (?:(?:rs|pkr) )?\d))/g;
 
+/** "Paid 200 cash into the bank", "banked today's takings 200" */
+const INTO_BANK =
+  /^(?:(?:i|we) )?(?:(?:paid|put) (?=(?:cash )?(?:(?:rs|pkr) )?\d\S*(?: cash)? (?:in)?to (?:the |our |my )?bank\b)|paid in (?=(?:cash )?(?:(?:rs|pkr) )?\d)|banked (?:(?:the|our|my|cash|today'?s) )*(?:takings )?)/i;
+
 /** "Ali was paid 5000" as "i paid ali 5000": who is said first got the money. */
 export const activeVoice = (text: string): string =>
   text
     .replace(MONEY_ITSELF, '')
+    .replace(/^(?:got|was|were) paid (?=(?:(?:rs|pkr) )?\d)/i, 'i was paid ')
+    .replace(INTO_BANK, 'deposited ')
     .replace(BESIDE, '')
     .replace(PASSIVE, (all, whom: string, rest: string) => {
       if (US.test(whom)) return `i received ${rest.replace(/ by (?!(?:bank|cash|cheque|online)\b)/i, ' from ')}`;

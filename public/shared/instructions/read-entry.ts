@@ -7,7 +7,7 @@ import { namesOtherCurrency } from './currency-words.ts';
 import { withoutDay } from './days.ts';
 import { folded } from './grammar-words.ts';
 import { ASK_LENT, isPaidBack, LOANED, readLoan } from './loan-command.ts';
-import { ASK_DIRECTION, leavesOpen, toldOf } from './money-command.ts';
+import { ASK_DIRECTION, comesFrom, leavesOpen, toldOf } from './money-command.ts';
 import { DRAWINGS, ownerMoney } from './owner-command.ts';
 import { activeVoice, type PersonMovement, personMovement, WORKER } from './person-movement.ts';
 import { DOUBTS } from './sentence.ts';
@@ -86,6 +86,8 @@ function toldIn(text: string, { sentence, rest, money, match }: Reading): Person
   if (told === 'open' && payer) return null;
   if (!told || told === 'open') return told;
   const { operation, party_name: person, total: amount, payment_method: way } = told;
+  const tenant = comesFrom(text, told);
+  if (tenant && !match.find(tenant, money)) return 'open';
   if (operation === 'expense.create') return 'cost';
   if (operation !== 'receipt.create' || !person || !amount || person.toLowerCase() === payer) return null;
   return { kind: 'receipt', person, amount, method: way === 'cash' || way === 'bank' ? way : null };
@@ -220,7 +222,7 @@ const RECEIPT = /\b(?:received?|receipt|got|collected|earned)\b/;
 const SPENDING = /\b(?:paid|pay|spent|spend|gave|given)\b/;
 /** "Sales tax", "cash sales return", "for sale" and "delivery of sold goods" bring nothing. */
 const SOLD =
-  /(?<!\b(?:of|on|for) (?:\S+ )?)\bsold\b|\b(?:bech[aei]y?|farokht)\b|\bcash sales?\b(?! (?:returns?|refunds?|discounts?|tax|commission)\b)|^ (?:(?!for )\S+ )?sales?(?: (?:of|in|by|cash|bank)\b.*)? $/;
+  /\btakings\b|(?<!\b(?:of|on|for) (?:\S+ )?)\bsold\b|\b(?:bech[aei]y?|farokht)\b|\bcash sales?\b(?! (?:returns?|refunds?|discounts?|tax|commission)\b)|^ (?:(?!for )\S+ )?sales?(?: (?:of|in|by|cash|bank)\b.*)? $/;
 const TRANSFER = /\b(?:deposit(?:ed)?|withdr[ae]wn?|transfer(?:red)?|moved?)\b/;
 const DEPOSIT =
   /\bdeposit|^ (?:(?:cash|sent) )*to (?:the |my |our )?bank\b|\bput (?:in )?(?:cash )?in(?:to)? (?:the |my )?(?:\S+ )?bank\b/;

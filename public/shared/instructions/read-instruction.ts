@@ -9,7 +9,7 @@ import { namedDays } from './days.ts';
 import { folded } from './grammar-words.ts';
 import { readJob } from './job-command.ts';
 import { type KnownNames, withKnownNames } from './known-names.ts';
-import { ASK_DIRECTION, readMoney } from './money-command.ts';
+import { ASK_DIRECTION, comesFrom, readMoney } from './money-command.ts';
 import { withoutOldDebts } from './opening-command.ts';
 import { readOther } from './other-command.ts';
 import { readAgreement } from './payroll-command.ts';
@@ -108,6 +108,8 @@ function readStatement(plain: string, original: string, day: ReadingDay): Answer
   const answer =
     readReturn(whole) ?? readOther(whole) ?? readStock(sentence) ?? readTrade(sentence) ?? readMoney(sentence);
   if (!answer || typeof answer === 'string') return answer;
+  const payer = comesFrom(text, answer);
+  if (payer && !isOwnBank(payer)) return ASK_DIRECTION;
   const isSettled = answer.operation === 'receipt.create' || answer.operation === 'payment.create';
   // "5000 from HBL Bank" is the business's own money.
   if (isSettled && isOwnBank(answer.party_name ?? '')) return ASK_ACCOUNTS;
