@@ -9,7 +9,14 @@ import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, majorText, minorOf } from '../ledger/amounts.ts';
 import { findDocument, type Posted } from '../ledger/documents.ts';
 import { moneySource, needCurrency } from '../ledger/money/money-source.ts';
-import { applyAdvance, PAYMENTS, readAdvance, readPayment, releaseAllocation } from '../ledger/money/payments.ts';
+import {
+  applyAdvance,
+  PAYMENTS,
+  paidAhead,
+  readAdvance,
+  readPayment,
+  releaseAllocation,
+} from '../ledger/money/payments.ts';
 import { postPayment } from '../ledger/money/post-payment.ts';
 import { type AllocatedPayment, openDocuments, postAllocatedPayment } from '../ledger/money/settlements.ts';
 import { readParty } from '../ledger/parties.ts';
@@ -55,8 +62,11 @@ const LATEST = 200;
 
 const paymentsOf = (kind: 'customers' | 'suppliers', type: 'customer' | 'supplier') =>
   get(`/${kind}/:id/payments`, { query: record({ page: optional(digits({ min: 1, max: 1_000_000 })) }) }, (call) => {
-    readParty(call, call.params.id, type);
-    return PAYMENTS.page(call, { party_id: call.params.id, page: call.query.page, pageSize: LATEST });
+    const { id: partyId } = call.params;
+    readParty(call, partyId, type);
+    const page = PAYMENTS.page(call, { party_id: partyId, page: call.query.page, pageSize: LATEST });
+    const isPaidAhead = paidAhead(call, partyId, type === 'customer');
+    return { ...page, rows: page.rows.map((row) => ({ ...row, is_paid_ahead: isPaidAhead(String(row.id)) })) };
   });
 
 export const migrations = [

@@ -1,4 +1,5 @@
 import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { mayRead } from '../business/access.ts';
 import { correction } from '../business/approvals.ts';
 import { recordChange } from '../business/audit.ts';
 import { day, flag, id, optional, record, text } from '../http/read.ts';
@@ -23,11 +24,11 @@ const reversal = record({
   expected_reversal_date: optional(day),
 });
 
-/** With what its customer owes in all: less than the sale when they have paid ahead. */
+/** With what its customer owes in all, for whoever may know: less than the sale when they have paid ahead. */
 function one(call: Call & { readonly params: { readonly id: string } }) {
   const sale = readSale(call, call.params.id);
   const id = sale.customer_id && String(sale.customer_id);
-  if (!id) return sale;
+  if (!id || !mayRead(call, '/customers')) return sale;
   return { ...sale, customer_balance_exact: majorText(call, partyBalances(call, 'customer', id).get(id) ?? 0n) };
 }
 

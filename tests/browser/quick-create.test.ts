@@ -89,8 +89,9 @@ test('a cashier takes the payment of an unpaid sale from wherever they are', asy
 
 test('a customer who paid ahead is asked for the rest alone, and the advance settles the sale', async ({ shop }) => {
   const { rice, buyer } = await openShop(shop.owner);
-  const advance = { party_id: buyer, direction: 'receipt', amount: '100', accounting_treatment: 'advance' };
-  await shop.owner.post('/payments', { id: randomUUID(), method: 'cash', payment_date: businessDay(), ...advance });
+  // On account, as the khata takes it.
+  const money = { party_id: buyer, direction: 'receipt', amount: '100' };
+  await shop.owner.post('/payments', { id: randomUUID(), method: 'cash', payment_date: businessDay(), ...money });
   const sale = {
     id: randomUUID(),
     currency: 'PKR',

@@ -401,12 +401,11 @@ const paymentTable = recordTable<PartyPaymentRow>('Payment history', [
   },
   {
     title: 'Details',
-    cell({ isSettlement, isAdvance, status, withheldFrom }) {
+    cell({ isSettlement, isPaidAhead, withheldFrom }) {
       if (withheldFrom) return safeHtml(rowAction('certificate', 'Withholding certificate'));
       if (isSettlement) return inMarkup('Document settlement');
-      const isOpen = isAdvance && status === 'posted';
       return rowActions(
-        isOpen ? rowAction('apply-advance', 'Apply advance', { posts: '/payments/:id/apply-advance' }) : '',
+        isPaidAhead ? rowAction('apply-advance', 'Apply advance', { posts: '/payments/:id/apply-advance' }) : '',
         mayReadJournal() ? rowAction('view-payment', 'View recorded payment') : '',
       );
     },

@@ -13,6 +13,8 @@ export interface PartyPaymentRow {
   readonly payment_date: string;
   /** Paid ahead, to an account of its own. */
   readonly isAdvance: boolean;
+  /** Something of it is left, and can settle what is still open. */
+  readonly isPaidAhead: boolean;
   /** Came about on a document, as when a credit is used there. No money moved. */
   readonly isSettlement: boolean;
   /** The payment from which this was kept back for the tax office. */
@@ -33,8 +35,8 @@ export function readPayments(answer: unknown): Listed<PartyPaymentRow> {
 }
 
 function readPayment(row: unknown): PartyPaymentRow {
-  const { id, payment_number, status, method, amount, currency, payment_date, accounting_treatment, withheld_from } =
-    fieldsOf(row);
+  const { id, payment_number, status, method, amount, currency, payment_date, ...more } = fieldsOf(row);
+  const { accounting_treatment, is_paid_ahead, withheld_from } = more;
   const day = financialDate(payment_date);
   if (!isUuid(id) || !isText(payment_number) || !isStatus(status) || !isText(method) || !isText(currency) || !day) {
     return refuse(INCOMPLETE);
@@ -43,6 +45,7 @@ function readPayment(row: unknown): PartyPaymentRow {
   return {
     ...{ id, payment_number, status, currency, amount: String(amount), payment_date: day },
     isAdvance: accounting_treatment === 'advance',
+    isPaidAhead: is_paid_ahead === true,
     isSettlement: method === 'document settlement',
     withheldFrom: isUuid(withheld_from) ? withheld_from : undefined,
   };

@@ -6,7 +6,7 @@ export type SaleWords = ReturnType<typeof saleWords>;
 export const saleWords = () => ({
   number: say('No.'),
   date: say('Date'),
-  due: say('Due:'),
+  due: label('Due'),
   customer: label('Customer'),
   billTo: say('Bill to'),
   currency: say('Amounts in'),

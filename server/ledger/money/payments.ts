@@ -107,6 +107,21 @@ const tellParts = (call: LedgerCall, parts: readonly PaymentPart[]) =>
     amount_minor: String(amountMinor),
   }));
 
+/**
+ * Tells of which payments something can still settle what the party owes, or is owed. Money that paid an opening balance is set
+ * against no document either: only where documents are open beyond the balance was something paid ahead.
+ */
+export function paidAhead(call: LedgerCall, partyId: string, isCustomer: boolean): (paymentId: string) => boolean {
+  const open = openDocuments(call, partyId, isCustomer).reduce((sum, one) => sum + one.totalMinor - one.paidMinor, 0);
+  const balance = partyBalances(call, isCustomer ? 'customer' : 'supplier', partyId).get(partyId) ?? 0n;
+  if (open === 0 || open <= Number(balance)) return () => false;
+  return (id) => {
+    const row = findDocument(call, 'payment', id);
+    const set = partsOf(call, id).reduce((sum, { amountMinor }) => sum + amountMinor, 0);
+    return row?.sync_state !== 'deleted' && row?.method !== SETTLEMENT && Number(row?.amount_minor) > set;
+  };
+}
+
 function livePayment(call: LedgerCall, id: string) {
   const row = findDocument(call, 'payment', id);
   if (!row) refuse(404, 'PAYMENT_NOT_FOUND', 'There is no such payment.');

@@ -265,4 +265,11 @@ test('opening stock, prices, lists and payments that are kept from managers have
     forbidden,
   );
   await manager.post('/purchases', bought);
+
+  const { id: customer_id } = await owner.post('/customers', { name: 'Ayesha', opening_balance: '900' });
+  const sale = await owner.post('/sales', { customer_id, items: [{ product_id: id, qty: '1', unit_price: '550' }] });
+  const owed = async () => (await manager.get(`/sales/${sale.id}`)).customer_balance_exact;
+  expect(await owed()).toBe('1450.00');
+  await keep(2, 'parties.customers.view');
+  expect(await owed()).toBeUndefined();
 });
