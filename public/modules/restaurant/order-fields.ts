@@ -142,7 +142,7 @@ export function orderFields({ menu, tables, hasTaken, guests }: OrderChoices, en
 }
 
 /** What the kitchen hasn't in stock is ordered all the same, but somebody has to know of it before the guests want to pay. */
-function shortOf(menu: readonly MenuItem[], lines: readonly OrderLine[]): Phrase[] {
+export function shortOf(menu: readonly MenuItem[], lines: readonly OrderLine[]): Phrase[] {
   // Without a connection nobody knows what is left.
   if (isOffline()) return [];
   return menu.flatMap(({ id, name, left }): Phrase[] => {

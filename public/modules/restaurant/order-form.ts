@@ -4,7 +4,7 @@ import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
 import { html } from '../../core.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
 import { keepForm } from '../../services/reviews/kept-form.ts';
-import { type NewOrder, type OrderLine, orderFields, readOrderChoices } from './order-fields.ts';
+import { type NewOrder, type OrderLine, orderFields, readOrderChoices, shortOf } from './order-fields.ts';
 import { namesTable, type Order } from './rows.ts';
 
 const KEY = 'restaurant-order';
@@ -43,6 +43,7 @@ export async function openNewOrder(page: Page, saved: (answer?: unknown) => unkn
         ({ menu_id, quantity, preparation_note: note }): Phrase =>
           [`${quantity} × ${namesIn(menu)(menu_id)}`, note].filter(Boolean).join(' · '),
       ),
+      ...shortOf(menu, lines),
       'Save the current menu prices. No stock, accounting or payment.',
     ],
     saved,
