@@ -136,6 +136,14 @@ test('no cost goes to an account that is held against the tax report, a bank sta
   }
   await choose('default_labor_payable_account_id', '2200');
   await choose('default_overhead_applied_account_id', '6100');
+
+  // One that came to be such an account later, or was chosen in an earlier release.
+  await owner.post('/tax/codes', {
+    code: 'KPRA',
+    tax_type: 'purchase',
+    receivable_account_id: settings.default_wip_account_id,
+  });
+  expect(await owner.get('/manufacturing/settings')).toMatchObject({ default_wip_account_id: null });
 });
 
 test('goods that cost nothing are received only with a reason', async ({ server }) => {

@@ -20,25 +20,31 @@ const ACCOUNTS = {
   default_overhead_applied_account_id: 'Expense',
 } as const;
 
-export const PRODUCTION_ACCOUNTS = Object.keys(ACCOUNTS) as (keyof typeof ACCOUNTS)[];
+type AccountName = keyof typeof ACCOUNTS;
+
+export const PRODUCTION_ACCOUNTS = Object.keys(ACCOUNTS) as AccountName[];
 
 export type ProductionSettings = Readonly<
-  Partial<Record<keyof typeof ACCOUNTS, string | null | undefined>> & { planning_horizon_days?: number | undefined }
+  Partial<Record<AccountName, string | null | undefined>> & { planning_horizon_days?: number | undefined }
 >;
 
 /** Where all stock stands, also that of materials and of what was made. */
 export const STOCK = '1200';
 
-/** A business that makes goods has the module on. An account that went out of use since has to be chosen anew. */
+/**
+ * A business that makes goods has the module on. An account that went out of use since has to be chosen anew, and so has one
+ * that is kept for tax, money or parties: earlier releases took those.
+ */
 export function readProductionSettings(call: LedgerCall) {
   const row = call.book.get('SELECT settings FROM server_production_settings');
   const kept: ProductionSettings = row ? JSON.parse(String(row.settings)) : {};
-  const inUse = (id: string | null | undefined) => {
+  const inUse = (name: AccountName) => {
+    const id = kept[name];
     const account = id && findMaster(call, 'account', id);
-    return account && account.active === 1 && account.sync_state !== 'deleted' ? id : null;
+    return account && account.sync_state !== 'deleted' && takes(call, name, account) ? id : null;
   };
   return {
-    ...Object.fromEntries(PRODUCTION_ACCOUNTS.map((name) => [name, inUse(kept[name])])),
+    ...Object.fromEntries(PRODUCTION_ACCOUNTS.map((name) => [name, inUse(name)])),
     planning_horizon_days: kept.planning_horizon_days ?? 30,
     enabled: enabledModules(call.book).includes(MODULE),
   };
@@ -50,12 +56,11 @@ export function saveProductionSettings(call: Call, settings: ProductionSettings,
     const id = settings[name];
     if (!id) continue;
     const account = liveAccount(call, id);
-    const isStock = name === 'default_inventory_account_id' || name === 'default_finished_goods_account_id';
     // What stock is worth follows from its movements, whatever they are for.
-    if (isStock && id !== stock) {
+    if (isForStock(name) && id !== stock) {
       refuse(422, 'STOCK_ACCOUNT', 'Materials and finished goods stand on 1200 Inventory, as all stock does.');
     }
-    if (account.type !== ACCOUNTS[name] || account.active !== 1 || (!isStock && isKeptFor(call, account))) {
+    if (!takes(call, name, account)) {
       const type = ACCOUNTS[name].toLowerCase();
       refuse(422, 'PRODUCTION_ACCOUNT', [
         '{name} is no {type} account to which production can post.',
@@ -70,8 +75,15 @@ export function saveProductionSettings(call: Call, settings: ProductionSettings,
   switchProduction(call, isOn);
 }
 
+const isForStock = (name: AccountName): boolean =>
+  name === 'default_inventory_account_id' || name === 'default_finished_goods_account_id';
+
+/** Whether production may post this part of the cost to the account. */
+const takes = (call: LedgerCall, name: AccountName, account: SqlRow): boolean =>
+  account.type === ACCOUNTS[name] && account.active === 1 && (isForStock(name) || !isKeptFor(call, account));
+
 /** Whether a balance is held against something else, such as the tax report, a bank statement or what parties owe. */
-function isKeptFor(call: Call, account: SqlRow): boolean {
+function isKeptFor(call: LedgerCall, account: SqlRow): boolean {
   if (account.is_control === 1) return true;
   if (account.type === 'Expense') return false;
   const { book, tenant } = call;
@@ -88,7 +100,7 @@ export function switchProduction(call: Call, isOn: boolean): void {
 }
 
 /** The account for one part of the cost; refused until somebody has chosen it. */
-export function productionAccount(call: LedgerCall, name: keyof typeof ACCOUNTS): string {
+export function productionAccount(call: LedgerCall, name: AccountName): string {
   const id = (readProductionSettings(call) as ProductionSettings)[name];
   return id ?? refuse(409, 'PRODUCTION_ACCOUNTS', 'Choose the accounts that production posts to first.');
 }
