@@ -118,4 +118,13 @@ test('a pharmacist registers a medicine, takes lots in, has a batch recalled and
     'A-1 0',
   ]);
   expect(await owner.get('/stock-adjustments')).toHaveLength(1);
+
+  // What is left of a lot goes back on the bill that brought it.
+  await page.getByRole('dialog', { name: 'Successfully posted' }).getByRole('button', { name: 'New Invoice' }).click();
+  await page.locator('[data-go="pharmacylots"]').first().click();
+  await page.getByRole('button', { name: /Open lot trace.*B-2/ }).click();
+  await dialogOf(page).getByRole('button', { name: 'Return to supplier' }).click();
+  await dialogOf(page).getByRole('button', { name: 'Complete Return' }).click();
+  await page.getByRole('dialog', { name: 'Goods return' }).getByText('22.50').first().waitFor();
+  expect((await owner.get('/expiry')).lots).toEqual([]);
 });

@@ -1,3 +1,4 @@
+import { isUuid } from '../../../packages/shared/uuid.ts';
 import { actionButton } from '../../components/actions.ts';
 import { majorText } from '../../components/operations/amounts.ts';
 import { heldBody } from '../../components/operations/operation-form.ts';
@@ -14,6 +15,8 @@ import { summaryCurrency } from '../../services/financial-summary.ts';
 import { saleQuantity } from '../../services/pos-cart-values.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
 import { fieldsOf, isCurrencyCode } from '../../services/values/answer-reading.ts';
+import { returnToSupplier } from '../returns/return-dialog.ts';
+import { openReturn } from '../returns/return-view.ts';
 import { type Lot, readHistory, stateOf } from './lot-rows.ts';
 import { dayField, openPharmacyForm, reasonField, textField, wordField } from './pharmacy-form.ts';
 
@@ -30,8 +33,13 @@ export interface OpenLot {
 export async function openLot(open: OpenLot): Promise<void> {
   const { page, lot, today, may } = open;
   const dialog = page.dialog();
-  const history = readHistory(await dialog.get(`/batches/${lot.id}`));
-  const offers: [name: string, label: string, edit: (open: OpenLot) => void][] = [];
+  const trace = fieldsOf(await dialog.get(`/batches/${lot.id}`));
+  const history = readHistory(trace);
+  const { purchase_id: purchaseId, product_id: productId } = trace;
+  const offers: [name: string, label: string, edit: (open: OpenLot) => unknown][] = [];
+  if (may('purchase.create') && Number(lot.quantity) > 0 && isUuid(purchaseId) && isUuid(productId)) {
+    offers.push(['return', 'Return to supplier', () => sendBack(open, { purchaseId, productId })]);
+  }
   if (may('batch.manage')) offers.push(['hold', 'Review batch safety', holdEditor]);
   if (may('inventory.adjust')) offers.push(['writeoff', 'Quote writeoff', quoteWriteOff]);
   const { close } = openRecordView(dialog, {
@@ -55,11 +63,20 @@ export async function openLot(open: OpenLot): Promise<void> {
         name,
         () => {
           close();
-          edit(open);
+          return edit(open);
         },
       ]),
     ),
   });
+}
+
+/** What expires or is recalled goes back to the distributor who brought it. */
+function sendBack({ page, lot, saved }: OpenLot, bill: { readonly purchaseId: string; readonly productId: string }) {
+  const returned = async (id: string) => {
+    await saved();
+    await openReturn(page, id);
+  };
+  return returnToSupplier(page, returned, { ...bill, qty: lot.quantity });
 }
 
 type Move = ReturnType<typeof readHistory>[number];

@@ -51,8 +51,9 @@ interface Line {
   left?: string;
 }
 
-/** Nobody takes everything back by not looking. */
-const untouched = (items: readonly Line[]): Line[] => items.map((item) => ({ ...item, qty: '', left: item.qty }));
+/** Nobody takes everything back by not looking. What somebody asked for says how much is `left`. */
+const untouched = (items: readonly Line[]): Line[] =>
+  items.map((item) => (item.left === undefined ? { ...item, qty: '', left: item.qty } : item));
 
 interface GoodsReturnRequest extends ReviewedRequest {
   readonly lines: readonly Line[];
@@ -140,6 +141,29 @@ export async function returnModal(place: Place, returned: (id: string) => unknow
     accepts: (answer, { body }) =>
       confirmReturn(answer, String(body.id), summaryCurrency() ?? '', String(body.return_date)).return_no !== '',
     saved: (_answer, { body }) => ({ notice: 'Return completed', after: () => returned(String(body.id)) }),
+  });
+}
+
+/** Sends goods back to whom they were bought from: so many of one product, as far as they can go. */
+export async function returnToSupplier(
+  place: Place,
+  returned: (id: string) => unknown,
+  { purchaseId, productId, qty }: { readonly purchaseId: string; readonly productId: string; readonly qty: string },
+): Promise<void> {
+  const purchase = fieldsOf(await place.get(`/purchases/${purchaseId}`));
+  const { supplier_id, supplier_name } = purchase;
+  const party_id = supplier_id ? String(supplier_id) : null;
+  const { items, ...source } = readReturnSource(
+    { ...purchase, items: joinLines(purchase.items) },
+    { id: purchaseId, type: 'supplier', partyId: party_id ?? '' },
+  );
+  const asked = items
+    .filter((item) => item.product_id === productId)
+    .map((item) => ({ ...item, qty: Number(qty) < Number(item.qty) ? qty : item.qty, left: item.qty }));
+  await returnModal(place, returned, {
+    ...{ type: 'supplier', source_id: purchaseId, source_reference: source.reference, party_id },
+    ...{ currency: source.currency, date: fiscalToday(), items: asked },
+    chosen: party_id ? { id: party_id, name: String(supplier_name) } : 'nobody',
   });
 }
 

@@ -167,7 +167,7 @@ const openMoves = ({ book }: LedgerCall, { medicine }: Move, document: string, w
     );
 
 /** The lot itself, then what of its batch came back from customers or from another place. */
-const sameBatch = ({ book }: LedgerCall, id: string): string[] =>
+export const sameBatch = ({ book }: LedgerCall, id: string): string[] =>
   book
     .all(
       `SELECT other.id FROM server_medicine_lots lot JOIN server_medicine_lots other

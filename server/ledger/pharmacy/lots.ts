@@ -6,6 +6,7 @@ import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { confirmDate } from '../accounts/periods.ts';
 import { minorOf, priceOf } from '../amounts.ts';
+import { findDocument } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
 import { readParty } from '../parties.ts';
 import { postPurchaseBill, readPurchase } from '../purchases/purchases.ts';
@@ -13,6 +14,7 @@ import { tell } from '../record.ts';
 import { postStockAdjustment } from '../stock/stock-adjustments.ts';
 import { costOfNext } from '../stock/stock-cost.ts';
 import { needPlace, worthOf } from '../stock/stock-moves.ts';
+import { sameBatch } from './lot-moves.ts';
 import { readMedicine } from './medicines.ts';
 import { keepRecord } from './records.ts';
 import { needCountryReview, needDispenser } from './reviews.ts';
@@ -51,8 +53,13 @@ export function readLot(call: LedgerCall, id: string) {
      FROM server_lot_moves m WHERE m.lot_id = ? ORDER BY m.id`,
     [call.tenant.id, id],
   );
+  const lot = findLot(call, id);
+  // The bill that brought the lot has its id. What a customer brought back goes with the others of its batch.
+  const isBought = (one: string) => findDocument(call, 'purchase', one)?.status === 'posted';
   return {
-    ...tellLot(quantified(findLot(call, id))),
+    ...tellLot(quantified(lot)),
+    product_id: lot.product_id,
+    purchase_id: sameBatch(call, id).find(isBought) ?? null,
     history: moves.map((move) => ({
       ...tell(move, 'source_type qty_delta movement_date source_id source_no'),
       id: String(move.id),
