@@ -109,6 +109,8 @@ const UNKNOWN: QueueFacts = { pending: null, held: null, retrying: null, byType:
 export function installUpload(shell: Shell): UploadFunctions {
   const { D, S, platform, callIfThere } = shell;
   let running: { owner: OwnerSnapshot; result: Promise<UploadRunResult> } | null = null;
+  /** New records for which a form has waited. What the server refuses, or a long import, must not hold up every other one. */
+  const awaited = new WeakSet<SyncMarks>();
   let stopTimer = () => {};
   /** When the first of what waits now was written. */
   let waitingSince: number | null = null;
@@ -314,12 +316,13 @@ export function installUpload(shell: Shell): UploadFunctions {
       // Mostly nothing waits. What was refused earlier is no longer expected.
       if ((waitingSince === null && !running) || !mayUpload() || !platform.network.online()) return;
       const lists: SyncMarks[][] = [D.customers, D.suppliers, D.items, D.accounts];
-      const fresh = lists.flatMap((list) => list.filter((record) => !isOnServer(record)));
-      if (fresh.length > 0)
-        await patiently(
-          sendUntil(() => fresh.every(isOnServer)),
-          FORM_PATIENCE_MS,
-        );
+      const fresh = lists.flatMap((list) => list.filter((record) => !isOnServer(record) && !awaited.has(record)));
+      if (fresh.length === 0) return;
+      await patiently(
+        sendUntil(() => fresh.every(isOnServer)),
+        FORM_PATIENCE_MS,
+      );
+      for (const record of fresh) awaited.add(record);
     },
 
     queue(isSaved) {

@@ -317,6 +317,18 @@ describe('by itself,', () => {
     expect(pushes(sender)).toHaveLength(1);
   });
 
+  test('a customer whom the server doesn’t take holds up one form, and not each one after it', async () => {
+    const { network, shell } = sender;
+    network.answer('POST /api/sync/push', answerAll('failed', 'Busy'));
+    change();
+    await shell.sendNewRecords();
+    const before = pushes(sender).length;
+    // Something is sold.
+    shell.autoUpload();
+    await shell.sendNewRecords();
+    expect(pushes(sender)).toHaveLength(before);
+  });
+
   test('what is written while an upload is failing follows it', async () => {
     const { platform, network, shell } = sender;
     const held = heldAnswer({ results: [] });
