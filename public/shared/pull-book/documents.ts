@@ -30,6 +30,7 @@ const purchases = goodsDocumentsIn('bills', comesIn, (purchase) => ({
   party: text(purchase, 'supplier_name') ?? NOBODY,
   sup: text(purchase, 'supplier_id'),
   dt: text(purchase, 'purchase_date'),
+  due: text(purchase, 'due_date'),
   amt: money(purchase, purchase.total_minor),
   amtm: exactMinor(purchase.total_minor),
   st: text(purchase, 'status') ?? 'Open',

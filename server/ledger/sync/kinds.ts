@@ -40,6 +40,8 @@ const plain = (table: string, fields: string): Kind => ({
   },
 });
 
+const detailsIn = (row: SqlRow | undefined): { readonly due_date?: string } => JSON.parse(String(row?.details ?? '{}'));
+
 /**
  * The records that go into the feed, in an order in which nothing comes before what it names. Only kinds that devices
  * know can stand here: at a financial one that they don't, they stop.
@@ -181,6 +183,7 @@ const KINDS = {
         purchase && {
           ...tell(purchase, 'id bill_no supplier_id warehouse_id purchase_date currency status'),
           ...tell(purchase, 'subtotal_minor discount_minor tax_minor total_minor'),
+          due_date: detailsIn(one('server_document_details', id)).due_date ?? null,
           supplier_name: one('parties', purchase.supplier_id)?.display_name ?? null,
           items: many('purchase_items', 'purchase_id', id).map((item) =>
             tell(item, 'id line_no product_id qty unit_cost_minor line_total_minor'),

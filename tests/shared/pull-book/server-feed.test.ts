@@ -205,7 +205,8 @@ test('a till has its goods as they are now, whatever the feed still tells of the
   const [{ id, version }]: Answer[] = (await owner.get('/products')).filter(({ sku }: Answer) => sku === 'RICE');
   await owner.put(`/products/${id}`, { name: 'Basmati', selling_price: '175', expected_version: version });
   const [{ id: supplier_id }]: Answer[] = await owner.get('/suppliers');
-  await owner.post('/purchases', { supplier_id, items: [{ product_id: id, qty: '1', unit_cost: '70' }] });
+  const items = [{ product_id: id, qty: '1', unit_cost: '70' }];
+  await owner.post('/purchases', { supplier_id, due_date: '2026-04-09', items });
 
   const { tenant_id: tenantId } = await owner.get('/auth/me');
   const file = await goodsFile(owner);
@@ -219,6 +220,7 @@ test('a till has its goods as they are now, whatever the feed still tells of the
     items.filter(({ arch }) => !arch).map(({ uid, n, p, s, g, k }) => [uid, n, p, s, g, k]);
   const whole = openShellBook();
   await pull(owner, whole);
+  expect(whole.bills.map(({ due }) => due)).toContain('2026-04-09');
   const book = openShellBook();
   await takeGoods(goods, book);
   const before = forSale(book);
