@@ -6,7 +6,7 @@ import { refuse } from '../http/refusal.ts';
 const ALL_PERMISSIONS = [...new Set(MODULES.flatMap(({ permissions }) => permissions))];
 const allBut = (...withheld: string[]) => ALL_PERMISSIONS.filter((permission) => !withheld.includes(permission));
 
-/** Sells and takes payment. */
+/** Sells and takes payment. Who sits at the reception of a salon also keeps its appointments, and needs its staff for that. */
 const COUNTER = [
   'invoice.create',
   'invoice.view',
@@ -18,6 +18,9 @@ const COUNTER = [
   'pos.use',
   'pos.refund',
   'pos.session.manage',
+  'appointment.view',
+  'appointment.manage',
+  'staff.manage',
   'table.view',
   'menu.view',
   'order.view',

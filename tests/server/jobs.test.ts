@@ -127,7 +127,9 @@ test('nobody is promised to two customers at once, or outside their hours', asyn
     ...{ id: randomUUID(), ...salon, duration_minutes, notes: '' },
     starts_at: `2026-03-10T${time}:00+05:00`,
   });
-  const first = await proved(owner, '/appointments', bookingAt('15:00'));
+  // At the reception, by somebody who otherwise sells.
+  const reception = await server.hire(owner, 'cashier');
+  const first = await proved(reception, '/appointments', bookingAt('15:00'));
   expect(first).toMatchObject({ starts_at: '2026-03-10T10:00:00.000Z', ends_at: '2026-03-10T11:00:00.000Z' });
   const refused = { '15:59': 'BOOKING_OVERLAP', '21:30': 'OUTSIDE_WORKING_HOURS', '13:59': 'OUTSIDE_WORKING_HOURS' };
   for (const [time, code] of Object.entries(refused)) {
@@ -153,7 +155,7 @@ test('nobody is promised to two customers at once, or outside their hours', asyn
   expect((await owner.get(`/calendar?${days}`)).map((one: Answer) => one.status)).toEqual(['booked', 'cancelled']);
 
   // Two hours at 600.00 would have been paid; the first appointment took one.
-  await owner.patch(`/appointments/${first.id}/status`, { status: 'arrived' });
+  await reception.patch(`/appointments/${first.id}/status`, { status: 'arrived' });
   const { job_id } = await owner.post(`/appointments/${first.id}/convert-reviewed`, {});
   expect(await owner.get(`/jobs/${job_id}`)).toMatchObject({ status: 'completed', total: '600.00' });
   expect((await owner.post(`/appointments/${first.id}/convert-reviewed`, {})).job_id).toBe(job_id);
