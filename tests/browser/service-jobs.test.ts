@@ -68,13 +68,12 @@ test('a visit is booked, kept, and becomes a job that is invoiced once though an
   await confirm();
   await press('Review job invoice');
   const invoices = await cutFirstAnswer(page, '**/api/jobs/*/invoice');
-  await saveTwice();
-  expect(new Set(invoices).size).toBe(1);
-  await screen.getByRole('button', { name: 'Open booking' }).click();
-  await dialog.getByRole('link', { name: 'Open actual job' }).waitFor();
-  await press('Review job invoice');
+  await confirm();
+  await press('Retry same action');
+  // The customer may be there to pay.
   await dialog.getByRole('link', { name: 'Open actual sale' }).waitFor();
   expect(await dialog.getByRole('button').allInnerTexts()).toEqual(['Close']);
+  expect(new Set(invoices).size).toBe(1);
   expect(await owner.get('/sales')).toMatchObject([{ total: '1500.00' }]);
 });
 

@@ -31,7 +31,7 @@ export async function openJob(page: Page, id: string, may: Permits, changed: () 
         status,
         () => {
           close();
-          if (status === 'invoiced') invoiceJob(page, job, changed);
+          if (status === 'invoiced') invoiceJob(page, job, may, changed);
           else changeStatus(page, job, status, changed);
         },
       ]),
@@ -108,7 +108,7 @@ function changeStatus(page: Page, job: ServiceJob, pressed: string, changed: () 
   });
 }
 
-function invoiceJob(page: Page, job: ServiceJob, changed: () => unknown): void {
+function invoiceJob(page: Page, job: ServiceJob, may: Permits, changed: () => unknown): void {
   reviewedOperationForm(page.dialog(), {
     title: 'Post completed job invoice',
     key: `invoice:${job.id}`,
@@ -123,6 +123,7 @@ function invoiceJob(page: Page, job: ServiceJob, changed: () => unknown): void {
       `${customerOf(job)} · ${totalOf(job)} · ${fmt.date(day)}`,
       'This posts the actual saved job to customer receivables and service revenue/tax. Payment is separate. No stock or COGS.',
     ],
-    saved: changed,
+    // The customer may be there to pay: the job leads to its sale.
+    saved: (answer) => Promise.all([changed(), answer && openJob(page, job.id, may, changed)]),
   });
 }
