@@ -62,6 +62,8 @@ export interface Operation<Sent extends Body> extends Pick<HeldForm<OperationReq
   body(typed: FormData, reason: string): Sent;
   /** Says line by line what is about to happen, before anything is sent. */
   describe(body: Sent): readonly Phrase[];
+  /** By how many of these lines a change is known that waits for the connection. Absent: by the first. */
+  readonly knownBy?: number;
   /** On the button of a form that shows already all there is to review: it sends at once. */
   readonly sends?: string;
   /** Whether the answer shows that this was saved, where no table judges it. */
@@ -107,7 +109,12 @@ export function reviewedOperationForm<Sent extends Body>(dialog: Dialog, operati
     }),
     ...(mayWait && {
       waits: (request) => ({
-        label: [title, ...describe(request.body).slice(0, 1).map(say)].join(' · '),
+        label: [
+          title,
+          ...describe(request.body)
+            .slice(0, operation.knownBy ?? 1)
+            .map(say),
+        ].join(' · '),
         notice: ['{action}: saved on this device. It is sent when the connection returns.', { action: say(title) }],
       }),
     }),

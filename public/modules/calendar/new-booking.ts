@@ -53,6 +53,8 @@ export async function newBooking(
       duration_minutes: Number(typed.get('duration_minutes')),
       notes: String(typed.get('notes')).trim(),
     }),
+    // Whoever wrote it down offline has promised this time.
+    knownBy: 2,
     describe: ({ customer_id, staff_id, service_id, starts_at, duration_minutes: minutes }) => [
       [staffName(staff_id), customer.nameOf(customer_id), serviceName(service_id)].join(' · '),
       ['{start} · {minutes} minutes', { start: fmt.moment(starts_at), minutes }],

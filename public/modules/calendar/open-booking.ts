@@ -126,6 +126,7 @@ function takeStep(
       ...form,
       method: 'PATCH',
       title: 'Reschedule booking',
+      knownBy: 2,
       fields: html`<div class="grid2">
         ${safeHtml(instantField('starts_at', START, booking.starts_at))}
         ${safeHtml(instantField('ends_at', END, booking.ends_at))}
@@ -148,6 +149,7 @@ function takeStep(
     ...form,
     method: 'PATCH',
     title: 'Change booking status',
+    knownBy: 2,
     danger: isCancelled,
     ...(isCancelled
       ? { reason: { label: 'Cancellation reason', min: 8, max: 500, short: true, refusal: SHORT_REASON } }
