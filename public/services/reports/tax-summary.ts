@@ -1,33 +1,44 @@
 import { sum } from '../../../packages/shared/decimal.ts';
 import { say } from '../../core/phrases.ts';
 import type { AccountMovement } from '../../local/canonical-reads.ts';
+import { accountName } from '../ledger/account-name.ts';
 import { whole } from './book-accounts.ts';
-import { amountsIn, columns, NONE, type ReportMaker, row, total } from './report.ts';
+import { amountsIn, columns, indented, NONE, type ReportMaker, row, total } from './report.ts';
 
 /** What isn't charged or paid on a document: the tax that was paid to the state, and corrections by hand. */
 const SETTLEMENTS = ['manual', 'payment', 'recurring_journal', 'cashbook', 'cashbook_transfer'];
 
 /** The sales tax of this month so far. */
-export const taxSummary: ReportMaker = ({ read, day, month, taxRates, currency }) => {
+export const taxSummary: ReportMaker = ({ read, heads, day, month, taxRates, currency }) => {
   const { plain, orNone } = amountsIn(currency);
   const reader = read();
   const range = { from: `${day.slice(0, 7)}-01`, to: day };
   const owed = reader.taxAccounts('output');
   const claimed = reader.taxAccounts('input');
-  const [payable, receivable] = [owed, claimed].map((codes) =>
-    codes.flatMap((code) => reader.accountMovements(code, range)),
-  ) as [AccountMovement[], AccountMovement[]];
+  const charged = owed.map((code) => reader.accountMovements(code, range));
+  const payable = charged.flat();
+  const receivable = claimed.flatMap((code) => reader.accountMovements(code, range));
   const output = -debited(payable, false);
   const input = debited(receivable, false);
   // Who pays the state clears what suppliers charged with it.
   const settled = debited(payable, true) + debited(receivable, true);
   const balances = [...owed, ...claimed].map((code) => whole(reader.accountBalanceByCode(code, { to: day })));
   const rate = taxRates.map((percent) => `${percent}%`).join(' / ');
+  // The tax on services has an account, a rate and a return of its own.
+  const isDivided = owed.length > 1;
+  const nameOf = (code: string) => {
+    const head = heads.find(({ c }) => c === code);
+    return head ? accountName(head) : code;
+  };
+  const each = charged.map((movements, at) =>
+    indented(nameOf(owed[at] ?? ''), NONE, NONE, orNone(-debited(movements, false))),
+  );
   return {
     sub: say(['{month} return working', { month }]),
     cols: columns('Line', 'Taxable*', 'Rate*', 'Tax*'),
     rows: [
-      row(say('Output tax on sales'), NONE, rate, orNone(output)),
+      row(say('Output tax on sales'), NONE, isDivided ? NONE : rate, orNone(output)),
+      ...(isDivided ? each : []),
       row(say('Input tax on purchases'), NONE, rate, orNone(input)),
       total(say('Net tax for the month'), '', '', plain(output - input)),
       row(say('Tax paid and manual adjustments this month'), '', '', orNone(settled)),
