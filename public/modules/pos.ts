@@ -9,6 +9,7 @@ import { addCalendarDays, fiscalToday } from '../services/fiscal-date.ts';
 import { liveSaleReview } from '../services/live-sale-review.ts';
 import { validators } from '../services/response-validators.ts';
 import { firstFocus } from '../services/shell-accessibility/first-focus.ts';
+import { isOffered } from '../services/staff/hosted-menu.ts';
 import { signedIn } from '../shared/owner-snapshot.ts';
 import look from '../styles/till.css';
 import { type Bill, createBill } from './pos/bill.ts';
@@ -34,6 +35,7 @@ export const posPage = definePage(async (opened) => {
     due: addCalendarDays(today, CREDIT_DAYS),
     links:
       (usesCashierSessions() ? actionButton('session', 'Cashier session') : '') +
+      (isOffered('#/services') ? screenLink('/sales/new', 'Sell services') : '') +
       screenLink('/sales', 'Invoices', 'invoices'),
   });
   serveActions(opened, opened.root, { session: () => openCashierSession(opened.dialog()) });

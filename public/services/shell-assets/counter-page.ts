@@ -12,9 +12,10 @@ export const counterPage = () =>
       subtitleId: 'posSub',
       actions:
         button('Cashier session', 'id="posSession" hidden') +
+        button('Sell services', 'id="posServices" data-go="salesnew" hidden') +
         button('<span>Hold</span> <span id="posHoldN">0</span>', 'id="posHoldBtn"'),
     },
-    `<div class="pos-search">
+    `<div class="pos-search" data-no-draft>
       <input type="text" id="posQ" placeholder="Search item or scan barcode…" autocomplete="off">
       <button type="button" class="icon-btn" id="posScan" title="Scan" aria-label="Scan">${icons.scan}</button>
     </div>

@@ -179,6 +179,7 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
     const isShown = page?.classList.contains('on') ?? false;
     if (isShown) callIfThere('preloadCounterReceipt');
     $('#posSession')?.toggleAttribute('hidden', !usesCashierSessions());
+    $('#posServices')?.toggleAttribute('hidden', !callIfThere('merchantHasModule', 'services'));
     shownVersion = isShown ? shell.bookVersion() : undefined;
     const isIdle = !isShown && D.items.length > 0 && bill.cart.length === 0 && !bill.saleReview;
     grid?.setAttribute('aria-busy', String(isIdle));

@@ -20,6 +20,8 @@ import { finishSave } from './finish-save.ts';
 
 const CLASSES = Object.keys(CLS) as AccountClass[];
 const CLASS_CHOICES: readonly Choice[] = CLASSES.map((kind) => [kind, CLS[kind].label]);
+/** Where it isn't the first: only suppliers' bills move accounts payable, and no tips that are kept for the staff. */
+const USUAL_SUBS: Readonly<Partial<Record<AccountClass, string>>> = { liability: 'Accrued Expense' };
 /** A head that came from the server has none of them until somebody chooses. */
 const subChoices = (kind: AccountClass, chosen = CLS[kind].sub[0]): readonly Choice[] => [
   ...(CLS[kind].sub.includes(chosen ?? '') ? [] : [[chosen ?? '', chosen || '—'] as const]),
@@ -32,7 +34,7 @@ export function installAccountForms(shell: Shell): object {
 
   function offerSubs(kind: AccountClass): void {
     const select = $(`#${fieldId('sub')}`);
-    if (select) select.innerHTML = optionsMarkup(subChoices(kind));
+    if (select) select.innerHTML = optionsMarkup(subChoices(kind), { value: USUAL_SUBS[kind] });
   }
 
   const codeLine = (kind: AccountClass) => {
