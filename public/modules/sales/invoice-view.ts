@@ -28,7 +28,7 @@ import { receiptNumberIn } from '../../shared/receipt-number.ts';
 import { joinLines, returnModal } from '../returns/return-dialog.ts';
 import { openReturn } from '../returns/return-view.ts';
 import { dueBadge } from './sale-states.ts';
-import { openSplitPaymentModal } from './split-payment.ts';
+import { openSplitPaymentModal, owedInAll } from './split-payment.ts';
 
 interface InvoiceOptions {
   /** Prints it at once. */
@@ -91,6 +91,8 @@ function showInvoice(
     return fmt.money(String(amount), currency, date);
   };
   const isOpen = status !== 'void' && /[1-9]/.test(shown.balance);
+  /** Whoever reads out the balance tells people who have paid ahead what is left of it. */
+  const owed = isOpen && owedInAll(sale, shown.balance, currency);
   const hasGoods = Array.isArray(sale.items) && sale.items.some((item) => fieldsOf(item).product_id);
   const hasDiscount = /[1-9]/.test(String(sale.discount_exact));
   const totals = ([label, amount, kind = '']: readonly [Phrase, string, string?]) =>
@@ -140,6 +142,7 @@ function showInvoice(
         ['Received', money(shown.paid)],
         ...(shown.credited ? [['Returns and credits', money(shown.credited)] as const] : []),
         ...(isOpen ? [['Balance due', money(shown.balance)] as const] : []),
+        ...(owed ? [['Customer owes you', money(owed)] as const] : []),
       ];
       body.insertAdjacentHTML(
         'beforeend',

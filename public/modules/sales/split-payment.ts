@@ -149,7 +149,11 @@ const PAID_AHEAD =
   'This customer has paid money ahead. Take only what they still owe; the rest of this sale is settled with “Apply advance” on their page.';
 
 /** What is left to take from a customer whose money is here already in part; nothing where the whole sale is still owed. */
-function owedInAll({ customer_balance_exact: balance }: Fields, due: string, currency: string): string | undefined {
+export function owedInAll(
+  { customer_balance_exact: balance }: Fields,
+  due: string,
+  currency: string,
+): string | undefined {
   if (balance === undefined || amountMinor(balance, currency) >= amountMinor(due, currency)) return undefined;
   return amountMinor(balance, currency) > 0n ? String(balance) : '0';
 }

@@ -1429,6 +1429,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Restaurant orders': 'ریستوران کے آرڈر',
   Kitchen: 'کچن',
   Services: 'خدمات',
+  'Sell services': 'خدمات بیچیں',
   'Service jobs': 'سروس کے کام',
   Appointments: 'ملاقات کے وقت',
   Projects: 'پروجیکٹ',
