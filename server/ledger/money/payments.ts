@@ -112,13 +112,20 @@ const tellParts = (call: LedgerCall, parts: readonly PaymentPart[]) =>
  * against no document either: only where documents are open beyond the balance was something paid ahead.
  */
 export function paidAhead(call: LedgerCall, partyId: string, isCustomer: boolean): (paymentId: string) => boolean {
-  const open = openDocuments(call, partyId, isCustomer).reduce((sum, one) => sum + one.totalMinor - one.paidMinor, 0);
-  const balance = partyBalances(call, isCustomer ? 'customer' : 'supplier', partyId).get(partyId) ?? 0n;
-  if (open === 0 || open <= Number(balance)) return () => false;
+  let isAhead: boolean | undefined;
+  // A customer of many years has thousands of documents: they are added up only where some money is left.
+  const isPartyAhead = () => {
+    const open = openDocuments(call, partyId, isCustomer).reduce((sum, one) => sum + one.totalMinor - one.paidMinor, 0);
+    const balance = partyBalances(call, isCustomer ? 'customer' : 'supplier', partyId).get(partyId) ?? 0n;
+    return open > Math.max(0, Number(balance));
+  };
   return (id) => {
     const row = findDocument(call, 'payment', id);
-    const set = partsOf(call, id).reduce((sum, { amountMinor }) => sum + amountMinor, 0);
-    return row?.sync_state !== 'deleted' && row?.method !== SETTLEMENT && Number(row?.amount_minor) > set;
+    if (!row || row.sync_state === 'deleted' || row.method === SETTLEMENT) return false;
+    const settled = partsOf(call, id).reduce((sum, { amountMinor }) => sum + amountMinor, 0);
+    if (settled >= Number(row.amount_minor)) return false;
+    isAhead ??= isPartyAhead();
+    return isAhead;
   };
 }
 
