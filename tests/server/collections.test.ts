@@ -70,6 +70,12 @@ test('who owes what agrees with the books, by the day on which it is due', async
   });
   expect(await balances(owner, '1100', '2170')).toEqual(['159.75', '-3.00']);
   expect(readCollectionReport(report, 'PKR', false).rows.map(({ id }) => id)).toEqual([ayesha, bilal]);
+
+  // A post-dated cheque is told, as the accounts don't count it yet.
+  const cheque = { party_id: ayesha, direction: 'receipt', amount: '100', payment_date: '2026-03-16' };
+  await owner.post('/payments', cheque);
+  const ahead = { total_receivable: '56.75', dated_ahead: '-100.00' };
+  expect(await owner.get('/reports/collections')).toMatchObject(ahead);
 });
 
 test('what was paid ahead settles the oldest debt first, as the ageing has it, wherever the opening balance stands', async ({

@@ -476,6 +476,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Another supplier has the same name': 'اسی نام کا ایک اور سپلائر ہے',
   'Not in the dated totals above: {undated} with no due date, and {others} from opening balances and other entries.':
     'اوپر کی تاریخ والی رقموں میں یہ شامل نہیں: {undated} جن کی تاریخ طے نہیں، اور {others} پرانے بقایا اور دوسرے اندراج کے۔',
+  '{amount} dated after today, such as post-dated cheques, is taken off already. Accounts and reports count it from its day.':
+    '{amount}، جس کی تاریخ ابھی آنی ہے (جیسے آگے کی تاریخ کے چیک)، پہلے ہی کم کر دی گئی ہے۔ کھاتے اور رپورٹیں اسے اپنی تاریخ سے گنتی ہیں۔',
+  '{amount} dated after today is added already. Accounts and reports count it from its day.':
+    '{amount}، جس کی تاریخ ابھی آنی ہے، پہلے ہی شامل ہے۔ کھاتے اور رپورٹیں اسے اپنی تاریخ سے گنتی ہیں۔',
   '{others} is owed from opening balances and other entries, not from open bills. Bills without a due date are under No due date.':
     '{others} پرانے بقایا اور دوسرے اندراج کے ہیں، کھلے بلوں کے نہیں۔ جن بلوں کی تاریخ طے نہیں وہ الگ دکھائے گئے ہیں۔',
   'Connect and sign in to read saved notes.': 'نوٹس دیکھنے کے لیے انٹرنیٹ سے جڑیں اور سائن اِن کریں۔',

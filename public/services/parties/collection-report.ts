@@ -18,6 +18,8 @@ export interface CollectionReport extends Dues {
   readonly currency: string;
   /** What no open document explains, such as an opening balance. Below zero where somebody has paid ahead. */
   readonly unclassified: string;
+  /** What the balances count and the accounts don't yet, as it bears a later day. Below zero where money is to come. */
+  readonly dated_ahead: string;
   /** What each party owes in all, by its server id. There is nothing else in this record. */
   readonly balances: Readonly<Record<string, string>>;
   /** The parties with open documents. */
@@ -87,10 +89,12 @@ export function readCollectionReport(source: unknown, currency: string, isSuppli
 
   const dues = duesOf({ ...report, total: report[totalField] });
   const unclassified = String(report.unclassified);
+  const datedAhead = String(report.dated_ahead ?? '0');
+  minor(datedAhead);
   if (sum([...DUE_BUCKETS.map((name) => minor(dues[name])), minor(unclassified)]) !== minor(dues.total)) {
     refuse('The report control total does not agree');
   }
-  return { as_of: asOf, currency, ...dues, unclassified, balances, rows: parties };
+  return { as_of: asOf, currency, ...dues, unclassified, dated_ahead: datedAhead, balances, rows: parties };
 }
 
 /** Reads thousands of amounts at once: what the currency has of decimals is asked for only once. */

@@ -2,7 +2,7 @@ import { sum } from '../../../packages/shared/decimal.ts';
 import { datedOpenings } from '../accounts/posted-openings.ts';
 import { moneyWriter } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
-import { allParties, type PartyType, partyBalances } from '../parties.ts';
+import { allParties, controls, type PartyType, partyBalances } from '../parties.ts';
 import { type OpenDocument, openOfAll } from './settlements.ts';
 
 const WORDS = {
@@ -32,6 +32,7 @@ export function readCollections(call: LedgerCall, type: PartyType) {
     [words.total]: money(total),
     ...tellBuckets(inAll),
     unclassified: money(total - classified),
+    dated_ahead: money(datedAhead(call, type)),
     party_balances: parties.map(({ id }) => ({ id, balance: money(balances.get(String(id)) ?? 0n) })),
     rows: due.map(({ id, name, open, ...party }) => {
       const days = open.flatMap(({ dueDate }) => dueDate ?? []).sort();
@@ -45,6 +46,18 @@ export function readCollections(call: LedgerCall, type: PartyType) {
       };
     }),
   };
+}
+
+/** What is in the balances and not yet in the accounts: post-dated cheques, and whatever else bears a later day than today. */
+function datedAhead({ book, tenant, today }: LedgerCall, type: PartyType): bigint {
+  const row = book.get(
+    `SELECT CAST(COALESCE(SUM(l.debit_minor - l.credit_minor), 0) AS TEXT) AS amount
+     FROM journal_entries e JOIN journal_lines l ON l.journal_entry_id = e.id
+     WHERE e.tenant_id = ?1 AND e.entry_date > ?2 AND l.party_id IS NOT NULL AND +l.account_id IN (${controls(type, '?1')})`,
+    [tenant.id, today],
+  );
+  const amount = BigInt(String(row?.amount));
+  return type === 'customer' ? amount : -amount;
 }
 
 /** How many parties are late or pay today, and how much it comes to: for screens that name none of them. */

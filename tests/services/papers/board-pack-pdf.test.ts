@@ -21,7 +21,7 @@ const party = { id: '1', name: 'Ayesha', ...dues, oldest_due_date: null, newest_
 test('the whole pack is numbered through, keeps a long list in order and says what is missing', async () => {
   const drawn = watchText();
   const customers: CollectionReport = {
-    ...{ as_of: '2026-04-01', currency: 'PKR', unclassified: '0', balances: {}, ...dues },
+    ...{ as_of: '2026-04-01', currency: 'PKR', unclassified: '0', dated_ahead: '0', balances: {}, ...dues },
     rows: Array(40).fill(party),
   };
   const flow = { openingMinor: 0n, closingMinor: 123456700n };

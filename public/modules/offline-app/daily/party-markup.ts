@@ -58,6 +58,10 @@ interface DuesWords {
 const UNDATED =
   'Not in the dated totals above: {undated} with no due date, and {others} from opening balances and other entries.';
 
+const LATER_LESS =
+  '{amount} dated after today, such as post-dated cheques, is taken off already. Accounts and reports count it from its day.';
+const LATER_MORE = '{amount} dated after today is added already. Accounts and reports count it from its day.';
+
 /** What all of them owe and since when. `rest` tells of the others where documents without a due date have a figure. */
 export function duesMarkup(
   shell: Shell,
@@ -75,7 +79,12 @@ export function duesMarkup(
   const values = { undated: amount(report.no_due_date), others: amount(report.unclassified) };
   const link =
     way && html`<button type="button" class="link" data-daily="go" data-value="${way[1]}">${inMarkup(way[0])}</button>`;
+  const ahead = report.dated_ahead;
+  const later = /[1-9]/.test(ahead)
+    ? noteMarkup([ahead.startsWith('-') ? LATER_LESS : LATER_MORE, { amount: amount(ahead.replace('-', '')) }])
+    : '';
   return safeHtml(html`<div class="kpis">${safeHtml(figures.join(''))}</div>
+    ${safeHtml(later)}
     <div class="daily-head">
       <details class="daily-note">
         <summary>${inMarkup('As of')} ${shell.dailyDate(report.as_of)} · ${report.currency}</summary>
