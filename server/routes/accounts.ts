@@ -22,6 +22,7 @@ import { postAccountOpening } from '../ledger/accounts/openings.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, minorOf } from '../ledger/amounts.ts';
 import { editMaster } from '../ledger/masters.ts';
+import { taxAccounts } from '../ledger/tax/tax-accounts.ts';
 
 /** The chart of accounts. */
 
@@ -33,11 +34,12 @@ const head = {
 };
 
 export default defineRoutes(
-  get('/accounts', ({ book, tenant }) =>
-    book
-      .all("SELECT * FROM accounts WHERE tenant_id = ? AND sync_state <> 'deleted' ORDER BY code", [tenant.id])
-      .map(tellAccount),
-  ),
+  get('/accounts', (call) => {
+    const taxes = taxAccounts(call);
+    return call.book
+      .all("SELECT * FROM accounts WHERE tenant_id = ? AND sync_state <> 'deleted' ORDER BY code", [call.tenant.id])
+      .map((account) => ({ ...tellAccount(account), is_tax: taxes.has(account.id) }));
+  }),
 
   get('/accounts/:id', (call) => {
     const account = liveAccount(call, call.params.id);

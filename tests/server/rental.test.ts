@@ -98,6 +98,23 @@ test('a hire with a deposit, a late return and damage ends in the ledger as it s
   await expectAgreement(owner);
 });
 
+test('who paid ahead and left before the agreed end has nothing left to pay', async ({ server }) => {
+  const { owner, terms } = await openHire(server);
+  const { id, charges } = await done(owner, '/contracts', { ...week, ...terms });
+  const path = `/contracts/${id}`;
+  const step = (version: number, status: string, event_date?: string) =>
+    owner.post(`${path}/status`, { expected_version: version, status, reason: 'Agreed', event_date });
+  await step(1, 'checked_out', '2026-03-01');
+  await owner.post('/payments', { party_id: terms.customer_id, amount: '3500.50' });
+  await step(2, 'returned', '2026-03-04');
+  await expect(step(3, 'closed'), 'not billed yet').rejects.toMatchObject({ code: 'CHARGES_UNPAID' });
+  await owner.post(`${path}/bill`, {
+    ...{ expected_version: 3, charge_id: charges[0].id, expected_net: '3500.50' },
+    ...{ invoice_date: '2026-03-10', tax_code: 'STD', tax_amount: '0' },
+  });
+  expect(await step(3, 'closed')).toMatchObject({ status: 'closed' });
+});
+
 test('an asset is let to one at a time, and a deposit taken by mistake is put right on its day', async ({ server }) => {
   const { owner, terms, accounts } = await openHire(server);
   const [accountant, cashier] = [await server.hire(owner, 'accountant'), await server.hire(owner, 'cashier')];
@@ -142,10 +159,15 @@ test('an asset is let to one at a time, and a deposit taken by mistake is put ri
     ...{ reason: 'Cash', ...accounts },
   };
   const deposits = `/contracts/${next.id}/deposits`;
-  const receivables = (await owner.get('/accounts')).find(({ code }: Answer) => code === '2000').id;
-  await expect(owner.post(deposits, { ...deposit, liability_account_id: receivables })).rejects.toMatchObject({
-    code: 'BAD_DEPOSIT_ACCOUNT',
-  });
+  const tax = await owner.post('/accounts', { code: '2105', name: 'Tax on services', type: 'Liability' });
+  await owner.post('/tax/codes', { code: 'SVC', tax_type: 'sales', payable_account_id: tax.id });
+  const heads: Answer[] = await owner.get('/accounts');
+  expect(heads.filter((head) => head.is_tax).map(({ code }) => code)).toEqual(['1300', '2100', '2105']);
+  for (const { id } of heads.filter(({ code }) => ['2000', '2105'].includes(code))) {
+    await expect(owner.post(deposits, { ...deposit, liability_account_id: id })).rejects.toMatchObject({
+      code: 'BAD_DEPOSIT_ACCOUNT',
+    });
+  }
   await proved(owner, deposits, deposit);
   await expect(owner.delete(`/customers/${next.customer_id}`)).rejects.toMatchObject({ code: 'PARTY_HAS_DEPOSIT' });
   const correction = {

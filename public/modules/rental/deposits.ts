@@ -128,9 +128,9 @@ const isForProduction = ({ code, name }: Choice) =>
 
 /** A liability of its own, to which nothing else posts by itself. A deposit stays in the one where it began. */
 function isDepositLedger(account: Choice, { currency, deposit }: Agreement): boolean {
-  const { id, type, code, active, isControl, system, currency: own } = account;
+  const { id, type, code, active, isControl, system, is_tax: isForTax, currency: own } = account;
   if (deposit.liability_account_id) return id === deposit.liability_account_id;
-  const isUsed = isControl || system || USED_OTHERWISE.has(code) || isForProduction(account);
+  const isUsed = isControl || system || isForTax || USED_OTHERWISE.has(code) || isForProduction(account);
   return type === 'Liability' && active === true && !isUsed && (!own || own === currency);
 }
 

@@ -4931,7 +4931,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Enter the day on which it happened, today or before.': 'وہ دن لکھیں جب یہ ہوا، آج یا اس سے پہلے۔',
   'It was only checked out on {date}.': 'چیز {date} کو ہی حوالے ہوئی تھی۔',
   '{name} is still checked out.': '{name} ابھی واپس نہیں آئی۔',
-  'The charge from {from} to {to} is not paid yet.': '{from} سے {to} تک کا کرایہ ابھی ادا نہیں ہوا۔',
+  'The charge from {from} to {to} is not paid yet. If it isn’t owed, cancel the agreement instead.':
+    '{from} سے {to} تک کا کرایہ ابھی ادا نہیں ہوا۔ اگر یہ واجب نہیں تو اس کے بجائے معاہدہ منسوخ کریں۔',
   'Refund the deposit first.': 'پہلے ضمانت واپس کریں۔',
   'There is no such charge in this agreement.': 'اس معاہدے میں ایسی کوئی مدت نہیں۔',
   'Charges are invoiced while the asset is out, or after its return.':

@@ -9,7 +9,7 @@ import { accountByCode } from '../accounts/journal.ts';
 import type { LedgerCall } from '../feed.ts';
 import { findMaster } from '../masters.ts';
 import { moneyAccountsEver } from '../money/bank-accounts.ts';
-import { POSTED_TAX_ACCOUNTS } from '../tax/tax-accounts.ts';
+import { taxAccounts } from '../tax/tax-accounts.ts';
 
 /** What production posts to, and which type of account each of them is. */
 const ACCOUNTS = {
@@ -86,9 +86,8 @@ const takes = (call: LedgerCall, name: AccountName, account: SqlRow): boolean =>
 function isKeptFor(call: LedgerCall, account: SqlRow): boolean {
   if (account.is_control === 1) return true;
   if (account.type === 'Expense') return false;
-  const { book, tenant } = call;
-  const taxes = [POSTED_TAX_ACCOUNTS.input, POSTED_TAX_ACCOUNTS.output].flatMap((sql) => book.all(sql, [tenant.id]));
-  return isSystemAccount(account) || [...taxes, ...moneyAccountsEver(call)].some(({ id }) => id === account.id);
+  const isMoney = moneyAccountsEver(call).some(({ id }) => id === account.id);
+  return isMoney || isSystemAccount(account) || taxAccounts(call).has(account.id);
 }
 
 export function switchProduction(call: Call, isOn: boolean): void {

@@ -7,7 +7,7 @@ import type { Call } from '../../http/route.ts';
 import { minorOf } from '../amounts.ts';
 import { dayText } from '../day-text.ts';
 import type { LedgerCall } from '../feed.ts';
-import { readParty } from '../parties.ts';
+import { owedByCustomer, readParty } from '../parties.ts';
 import { tell } from '../record.ts';
 import { type BillBody, billingsOf, billSource, billTerms } from '../sales/billing.ts';
 import { findService } from '../services.ts';
@@ -104,7 +104,7 @@ export function setCustody(call: Call, id: string, { expected_version: seen, sta
   const dated: Readonly<Record<string, string>> = { checked_out: 'checkout_date', returned: 'return_date' };
   const field = dated[status];
   if (field) checkHandOver(call, contract, status, event_date);
-  if (status === 'closed') needSettled(call, id);
+  if (status === 'closed') needSettled(call, contract);
   changeContract(call, contract, { status, status_reason: reason, ...(field && { [field]: event_date }) }, reason);
   return readContract(call, id);
 }
@@ -123,16 +123,20 @@ function checkHandOver(call: Call, contract: SqlRow, status: string, date: strin
   needFree(call, asset, { from: date, to: date > end ? date : end }, String(contract.id));
 }
 
-function needSettled(call: LedgerCall, id: string): void {
-  for (const charge of chargesOf(call, id)) {
-    const { paid_minor = 0, total_minor = 1 } = saleOf(call, charge) ?? {};
-    if (Number(paid_minor) >= Number(total_minor)) continue;
+function needSettled(call: LedgerCall, { id, customer_id, return_date }: SqlRow): void {
+  // Rent that was paid ahead stays on the customer's account: whoever owes nothing has paid.
+  const owesNothing = owedByCustomer(call, String(customer_id)) <= 0n;
+  for (const charge of chargesOf(call, String(id))) {
+    const sale = saleOf(call, charge);
+    if (sale && (owesNothing || Number(sale.paid_minor) >= Number(sale.total_minor))) continue;
+    // Nothing was earned after the return.
+    if (!sale && String(charge.from_date) > String(return_date)) continue;
     refuse(409, 'CHARGES_UNPAID', [
-      'The charge from {from} to {to} is not paid yet.',
+      'The charge from {from} to {to} is not paid yet. If it isn’t owed, cancel the agreement instead.',
       { from: String(charge.from_date), to: String(charge.to_date) },
     ]);
   }
-  if (heldDeposit(call, id) !== 0) refuse(409, 'DEPOSIT_HELD', 'Refund the deposit first.');
+  if (heldDeposit(call, String(id)) !== 0) refuse(409, 'DEPOSIT_HELD', 'Refund the deposit first.');
 }
 
 interface Bill extends BillBody {

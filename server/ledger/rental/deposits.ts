@@ -11,6 +11,7 @@ import type { LedgerCall } from '../feed.ts';
 import { moneySource } from '../money/money-source.ts';
 import { nextNumber } from '../posting.ts';
 import { tell } from '../record.ts';
+import { taxAccounts } from '../tax/tax-accounts.ts';
 import { askedBefore } from '../versions.ts';
 import { changeContract, latestContract } from './contract-rows.ts';
 
@@ -132,8 +133,8 @@ function depositAccount(call: Call, contractId: string, id: string): string {
   const account = liveAccount(call, id);
   const isFit =
     account.type === 'Liability' && account.active === 1 && account.is_control !== 1 && !isSystemAccount(account);
-  const used = liabilityOf(movementsOf(call, contractId)) ?? account.id;
-  if (!isFit || account.id !== used) {
+  const used = liabilityOf(movementsOf(call, contractId));
+  if (!isFit || (used ? account.id !== used : taxAccounts(call).has(account.id))) {
     refuse(422, 'BAD_DEPOSIT_ACCOUNT', ['{name} cannot hold this deposit.', { name: String(account.name) }]);
   }
   return String(account.id);

@@ -17,6 +17,12 @@ export const POSTED_TAX_ACCOUNTS = {
   output: `${TAX_ACCOUNTS.output} UNION SELECT account FROM (${FORMER_ACCOUNTS})`,
 } as const;
 
+/** The ids of them all. Other money has no place there. */
+export function taxAccounts({ book, tenant }: LedgerCall): ReadonlySet<unknown> {
+  const { input, output } = POSTED_TAX_ACCOUNTS;
+  return new Set([input, output].flatMap((sql) => book.all(sql, [tenant.id])).map(({ id }) => id));
+}
+
 /** By the id of their code. */
 export function formerTaxAccounts({ book }: LedgerCall): Map<unknown, string[]> {
   const rows = book.all(`SELECT code, json_group_array(account) AS accounts FROM (${FORMER_ACCOUNTS}) GROUP BY code`);

@@ -227,11 +227,15 @@ test.for([
   expect(post.mock.calls).toMatchObject([[{ lines, memo, entryDate: shell.isoToday() }]]);
 });
 
-test('accounts that documents move are not offered against money, and the usual ones come first', () => {
+test.for([
+  ['payout', ['', '6000', '2010', '1500']],
+  // Money that was held back or lent comes home.
+  ['payin', ['', '4200', '2010', '1500']],
+] as const)('%s offers no accounts that documents move, and the usual ones first', ([kind, accounts]) => {
   const { shell, field } = openForms();
-  shell.openForm('payout');
+  shell.openForm(kind);
   const offered = [...(field('form-second')?.children ?? [])].map((option) => option.getAttribute('value'));
-  expect(offered).toEqual(['', '6000', '2010', '1500']);
+  expect(offered).toEqual(accounts);
 });
 
 test.for([

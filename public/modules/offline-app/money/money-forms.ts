@@ -96,7 +96,8 @@ const MOVEMENTS: Readonly<Record<MoneyFormKind, Movement>> = {
     first: 'Received into',
     second: 'For',
     debit: 'first',
-    against: ['revenue', 'liability', 'equity'],
+    // Also what was lent, advanced or held back comes home.
+    against: ['revenue', 'liability', 'equity', 'asset'],
     party: 'Received from',
     parties: [
       ['customers', 'customer payment', 'rcpt'],
