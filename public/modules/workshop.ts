@@ -7,6 +7,7 @@ import { pageHead } from '../components/page-head.ts';
 import { type Permits, readPermissions } from '../components/permissions.ts';
 import { type RecordCard, recordCards } from '../components/record-cards.ts';
 import { openRegister, type Register, readListPage, unavailable } from '../components/register.ts';
+import { badge } from '../core/badge.ts';
 import { part } from '../core/part.ts';
 import { html, safeHtml } from '../core.ts';
 import { newStaffMember } from './calendar/staff.ts';
@@ -76,9 +77,18 @@ export const workshopPage = workspace({
   path: '/job-cards',
   hasOrders: true,
   read: readWorkOrders,
-  cardOf: ({ title, customer_name, asset_identity, staff_name, status }) => ({
+  cardOf: ({ title, customer_name, asset_identity, staff_name, status, billing_status }) => ({
     title,
-    lines: [[customer_name, asset_identity, staff_name, statusBadge(status)]],
+    // Work whose invoice was taken back isn't billed.
+    lines: [
+      [
+        customer_name,
+        asset_identity,
+        staff_name,
+        statusBadge(status),
+        billing_status === 'void' ? badge('Reversed', 'danger') : undefined,
+      ],
+    ],
     buttons: rowAction('open', 'Open work order', { hint: ['Open work order: {name}', { name: title }] }),
   }),
   open: workDetail,

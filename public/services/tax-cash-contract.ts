@@ -38,8 +38,15 @@ export interface TaxSummary extends Period {
   /** Two capital letters, or null. */
   tax_country: string | null;
   ledger: { output_tax: string; input_tax: string; paid_and_adjusted: string };
+  /** On which accounts the tax on sales stands, where it is more than one. */
+  output_accounts?: readonly OutputAccount[] | undefined;
   /** Tax that was kept back from payments to suppliers. Absent where there never was any. */
   withheld?: WithheldTax | undefined;
+}
+
+export interface OutputAccount {
+  readonly name: string;
+  readonly tax: string;
 }
 
 export interface WithheldTax {
@@ -122,6 +129,9 @@ export function readTaxCashTax(answer: unknown, currency: string, { from, to }: 
     reconciled,
     tax_country: isText(country) && COUNTRY.test(country) ? country : null,
     ledger: readFields(ledger, { output_tax: amount, input_tax: amount, paid_and_adjusted: amount }),
+    output_accounts: isList(report.output_accounts)
+      ? readRows(report.output_accounts, (row) => readFields(record(row), { name: text, tax: amount }))
+      : undefined,
     withheld: readWithheld(report.withheld, amount),
   };
 }

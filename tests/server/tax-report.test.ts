@@ -103,6 +103,32 @@ test('the tax of a month stays in its reports after the tax got another account'
   expect(device.db.all(TAX_ACCOUNTS.output, [SHOP])).toContainEqual({ id: payable_account_id });
 });
 
+test('the tax on services stands apart from that on goods, which another authority gets', async ({ server }) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const { id: payable_account_id } = await owner.post('/accounts', { code: '2105', name: 'PRA', type: 'Liability' });
+  await owner.post('/tax/codes', { code: 'SVC', name: 'Services', tax_type: 'sales', payable_account_id });
+  await owner.post('/tax/rates', { tax_code: 'SVC', rate_percent: '16', valid_from: '2026-01-01' });
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '18', valid_from: '2026-01-01' });
+  await owner.post('/modules/enable', { modules: ['services', 'inventory'] });
+  const { id: service_id } = await owner.post('/services', { name: 'Repair', sale_price: '100' });
+  const { id: product_id } = await owner.post('/products', {
+    name: 'Brake pad',
+    opening_qty: '1',
+    purchase_price: '10',
+  });
+  const sold = { qty: '1', unit_price: '100' };
+  await owner.post('/sales', {
+    items: [{ ...sold, product_id, tax_code: 'STD', tax_rate_ppm: 180_000 }],
+    service_items: [{ ...sold, service_id, tax_code: 'SVC', tax_rate_ppm: 160_000 }],
+  });
+  const report = await owner.get('/reports/tax?month=2026-03');
+  const { output_accounts } = readTaxCashTax(report, 'PKR', { from: '2026-03-01', to: '2026-03-31' });
+  expect(output_accounts).toEqual([
+    { name: '2100 · Tax Payable', tax: '18.00' },
+    { name: '2105 · PRA', tax: '16.00' },
+  ]);
+});
+
 test('a bill with tax of both kinds tells only what can be claimed back, under its own rate', async ({ server }) => {
   const owner = await server.signUp();
   await owner.post('/tax/codes', { code: 'OWN', tax_type: 'purchase', recoverable: false });

@@ -116,6 +116,7 @@ test('once its sale was taken back, the work is billed by another order', async 
   await expect(step(owner, id, 'cancelled')).rejects.toMatchObject({ code: 'WORK_ORDER_STEP' });
   await owner.post(`/sales/${sale_id}/reverse`, {});
   expect(await owner.get(`/job-cards/${id}`)).toMatchObject({ status: 'invoiced', billing: { status: 'void' } });
+  expect(await owner.get('/job-cards')).toMatchObject([{ id, billing_status: 'void' }]);
   await expect(owner.post(`/job-cards/${id}/bill`, bill('2300', '230'))).rejects.toMatchObject({ status: 409 });
   await done(owner, '/job-cards', order('2', { replaces_card_id: id, correction_reason: 'Two pads' }));
   expect(await balances(owner, '1100', '4000', '4150', '5000')).toEqual(['0', '0', '0', '0']);

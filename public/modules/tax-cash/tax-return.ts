@@ -51,6 +51,7 @@ function markupOf(report: TaxSummary): string {
     reportHead(title, 'Posted documents and tax-account movements for the selected period.', report) +
     tableMarkup(say(title), table) +
     state +
+    apartMarkup(report, money) +
     withheldMarkup(report) +
     html`<p class="muted">${inMarkup('This report does not supply a statutory filing or payment deadline.')}</p>` +
     (tax_country === 'GB'
@@ -58,6 +59,15 @@ function markupOf(report: TaxSummary): string {
       : '')
   );
 }
+
+/** Nobody pays one authority less because another is owed, too. */
+const apartMarkup = ({ output_accounts: accounts }: TaxSummary, money: (amount: string) => string): string =>
+  !accounts
+    ? ''
+    : html`<p class="note">${inMarkup(PAID_APART)} ${accounts.map(({ name, tax }) => `${name}: ${money(tax)}`).join(' · ')}</p>`;
+
+const PAID_APART =
+  'The tax on sales stands on more than one account, because each is paid by itself, such as the tax on services to its province:';
 
 /** Whoever pays by another scheme must not take these figures for the return. */
 const BY_DOCUMENTS =

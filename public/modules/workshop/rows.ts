@@ -43,7 +43,13 @@ export const assetChoice = (asset: AssetRow): Choice => ({
 });
 
 export const readWorkOrders = rowsOf({
-  ...{ title: shown, asset_identity: shown, customer_name: shown, staff_name: optional(shown) },
+  ...{
+    title: shown,
+    asset_identity: shown,
+    customer_name: shown,
+    staff_name: optional(shown),
+    billing_status: optional(shown),
+  },
   status: must(isOneOf(...WORK_ORDER_STATUSES), NO_RECORDS),
 });
 export type WorkOrderRow = ReturnType<typeof readWorkOrders>[number];

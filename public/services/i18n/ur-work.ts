@@ -2566,6 +2566,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'None in this period': 'ان دنوں میں کچھ نہیں',
   'Net tax for the period': 'ان دنوں کا باقی ٹیکس',
   'Tax paid and adjustments (journal)': 'ادا کیا گیا ٹیکس اور درستگیاں (جرنل)',
+  'The tax on sales stands on more than one account, because each is paid by itself, such as the tax on services to its province:':
+    'فروخت کا ٹیکس ایک سے زیادہ کھاتوں میں ہے، کیونکہ ہر ایک الگ ادا ہوتا ہے، جیسے خدمات کا ٹیکس اپنے صوبے کو:',
   'Agrees with the tax accounts (2100 output, 1300 input).': 'ٹیکس کے کھاتوں (2100 اور 1300) کے برابر ہے۔',
   'Output difference': 'فروخت کا فرق',
   'Input difference': 'خریداری کا فرق',

@@ -81,6 +81,7 @@ export function readTaxReport(call: LedgerCall, { from, to }: Required<Days> & {
     ),
   ) as [Side, Side];
   const posted = postedTax(call, from, to);
+  const accounts = outputAccounts(call, from, to);
   const differences = [posted.output - output.tax, posted.input - input.tax] as const;
   const tellSide = ({ rows, taxable, tax }: Side) => ({
     rates: rows.map((row) => ({ ...row, taxable: money(row.taxable), tax: money(row.tax) })),
@@ -103,6 +104,7 @@ export function readTaxReport(call: LedgerCall, { from, to }: Required<Days> & {
       input_tax: money(posted.input),
       paid_and_adjusted: money(posted.settled),
     },
+    ...(accounts.length > 1 && { output_accounts: accounts.map(({ name, tax }) => ({ name, tax: money(tax) })) }),
     withheld: withheldIn(call, from, to),
   };
 }
@@ -202,3 +204,15 @@ function postedTax({ book, tenant }: LedgerCall, from: string, to: string) {
     settled: debited((row) => row.is_settled === 1),
   };
 }
+
+/** On which accounts the tax on sales stands. That on services is owed to another authority than that on goods. */
+const outputAccounts = ({ book, tenant }: LedgerCall, from: string, to: string) =>
+  book
+    .all(
+      `SELECT a.code || ' · ' || a.name AS name, CAST(SUM(l.credit_minor - l.debit_minor) AS TEXT) AS tax
+       FROM (${ENTRIES}) t JOIN journal_lines l ON l.journal_entry_id = t.id JOIN accounts a ON a.id = l.account_id
+       WHERE t.kind <> 'opening_balance' AND t.kind NOT IN ${SETTLEMENTS} AND l.account_id IN (${OUTPUT})
+       GROUP BY a.id HAVING SUM(l.credit_minor - l.debit_minor) <> 0 ORDER BY a.code`,
+      [tenant.id, from, to],
+    )
+    .map(({ name, tax }) => ({ name: String(name), tax: BigInt(String(tax)) }));

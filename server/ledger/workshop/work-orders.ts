@@ -48,13 +48,15 @@ interface NewLine extends EnteredLine {
 export const WORK_ORDERS = listOf(
   'server_work_orders',
   {
-    columns: 'r.*, a.identity AS asset_identity, a.customer_id, p.display_name AS customer_name, s.name AS staff_name',
+    columns: `r.*, a.identity AS asset_identity, a.customer_id, p.display_name AS customer_name, s.name AS staff_name,
+      (SELECT i.status FROM server_billings b JOIN sales i ON i.id = b.sale_id
+       WHERE b.kind = 'work_order' AND b.source_id = r.id ORDER BY b.rowid DESC LIMIT 1) AS billing_status`,
     join: `JOIN server_customer_assets a ON a.id = r.asset_id JOIN parties p ON p.id = a.customer_id
       LEFT JOIN server_practitioners s ON s.id = r.staff_id`,
     search: ['r.title', 'a.identity', 'p.display_name', 's.name'],
     order: "r.status IN ('invoiced', 'cancelled'), r.created_at DESC, r.rowid DESC",
   },
-  () => (row) => tell(row, 'id version title customer_name asset_identity staff_name status'),
+  () => (row) => tell(row, 'id version title customer_name asset_identity staff_name status billing_status'),
 );
 
 const findOrder = (call: LedgerCall, id: string): SqlRow =>

@@ -32,7 +32,8 @@ const MOVEMENTS: ReadonlyMap<string, Movement> = new Map<string, Movement>([
   ['contribution', { title: 'Owner contribution', class: 'equity', isMoneyIn: true }],
   ['income', { title: 'Other income', class: 'revenue', isMoneyIn: true, usual: '4900' }],
   ['asset', { title: 'Asset purchase', class: 'asset', subs: ['Fixed Asset'] }],
-  ['withdrawal', { title: 'Owner withdrawal', class: 'equity', subs: ['Capital', 'Drawings'] }],
+  // Heads that came from the server, as suggested ones do, stand under nothing.
+  ['withdrawal', { title: 'Owner withdrawal', class: 'equity', subs: ['Capital', 'Drawings', ''] }],
   ['other-payment', { title: 'Other payment', class: 'expense', usual: '6900' }],
 ]);
 
