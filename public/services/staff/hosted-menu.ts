@@ -58,10 +58,10 @@ export function isOffered(hash: string): boolean {
 /** The pages on which somebody gets in. */
 export const isEntrance = (hash: string): boolean => /^#\/(login|signup)\b/.test(hash);
 
-/** Some may see no figures of the business, and some businesses sell without a till. */
+/** Some may see no figures of the business, and some businesses sell without a till: they begin with their trade's page. */
 export function firstPage(): string {
   const homes = isAtCounter() ? (['/pos', '/sales/new'] as const) : (['/dashboard'] as const);
-  return `#${homes.find(isOffered) ?? offeredEntries()[0]?.path ?? homes[0]}`;
+  return `#${homes.find(isOffered) ?? bottomEntries()[0]?.path ?? offeredEntries()[0]?.path ?? homes[0]}`;
 }
 
 /** Whether the business uses the module of the page. As long as nobody knows, it does. */

@@ -1,20 +1,23 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { NAV, offeredEntries, pagesFor } from '../../../public/services/staff/hosted-menu.ts';
+import { firstPage, NAV, offeredEntries, pagesFor } from '../../../public/services/staff/hosted-menu.ts';
 import { requestCapabilityKeys } from '../../../public/shared/business-capabilities.ts';
+import type { Role } from '../../../public/shared/roles.ts';
 import { allowedKeys } from '../../../server/business/access.ts';
 import { permissionsOf } from '../../../server/business/roles.ts';
 
 afterEach(() => void vi.unstubAllGlobals());
 
 /** The paths of a manager's menu in a business that has switched these features off. */
-function menuWithout(...disabled: string[]): string[] {
+const menuWithout = (...disabled: string[]): string[] => menuOf('manager', disabled);
+
+function menuOf(role: Role, disabled: readonly string[] = []): string[] {
   const policy = JSON.stringify({ disabled, role_denied: {} });
-  const allowed = allowedKeys({ book: { get: () => ({ policy }) } } as never, 'manager');
+  const allowed = allowedKeys({ book: { get: () => ({ policy }) } } as never, role);
   vi.stubGlobal('ZarlenModules', {
     routes: Object.fromEntries(['/tax-and-cash', ...NAV.map(({ path }) => path)].map((path) => [path, () => {}])),
   });
   vi.stubGlobal('ZarlenBusinessAccess', {
-    snapshot: () => ({ allowed, permissions: permissionsOf('manager') }),
+    snapshot: () => ({ allowed, permissions: permissionsOf(role) }),
     may: (method: string, path: string) => requestCapabilityKeys(method, path).every((key) => allowed.includes(key)),
   });
   return offeredEntries().map(({ path }) => path);
@@ -43,4 +46,14 @@ test.each([
   menuWithout();
   const found = (text: string) => pagesFor(text).map((page) => page.path);
   expect(texts.filter((text) => !found(text).slice(0, 4).includes(path))).toEqual([]);
+});
+
+test.each([
+  ['manager', '#/dashboard'],
+  // Who sees no figures begins with the work of the trade.
+  ['employee', '#/projects'],
+] as const)('in a business with projects the role %s begins at %s', (role, page) => {
+  vi.stubGlobal('__ZARLEN_MODULES__', ['inventory', 'services', 'projects']);
+  menuOf(role);
+  expect(firstPage()).toBe(page);
 });
