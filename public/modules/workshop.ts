@@ -70,6 +70,10 @@ const workspace = <Row extends Identified>({ title, path, hasOrders, read, cardO
     });
     showOfflineChanges(page, ['work order', 'customer asset'], list.reload);
     await list.load();
+    const id = page.params.get('id');
+    // A page that is drawn anew doesn't open it again.
+    page.params.delete('id');
+    if (id && page.active()) await open(page, id, may, list.reload);
   });
 
 export const workshopPage = workspace({

@@ -26,6 +26,7 @@ interface Screen extends Pick<SearchDestination, 'label'> {
 }
 
 const SCREENS: Readonly<Record<SearchKind, Screen>> = {
+  customer_assets: { path: '/vehicles', label: 'Customer asset', section: 'more' },
   jobs: { path: '/services', key: 'job', label: 'Service job', section: 'more' },
   appointments: {
     path: '/services',

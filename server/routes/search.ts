@@ -111,6 +111,17 @@ const LATER_SOURCES: typeof SOURCES = {
   delivery_challans: { path: '/delivery-challans/-', ...ownDocument('delivery_challan') },
 };
 
+/** What customers bring to the workshop, by its registration. It stands apart for the same reason. */
+const CUSTOMER_ASSETS: typeof SOURCES = {
+  customer_assets: {
+    path: '/vehicles/-',
+    from: `(SELECT a.*, a.rowid, p.tenant_id, p.display_name FROM server_customer_assets a
+      JOIN parties p ON p.id = a.customer_id) r`,
+    label: 'identity',
+    secondary: "display_name || ' · ' || description",
+  },
+};
+
 const MOST_OF_A_KIND = 5;
 const LEAST_QUERY = 2;
 const LONGEST_LABEL = 600;
@@ -130,6 +141,7 @@ export default defineRoutes(
       source: 'online',
       results: search(call.query.with_archived ? { ...SOURCES, ...WITH_ARCHIVED } : SOURCES),
       more: search(LATER_SOURCES),
+      customer_assets: search(CUSTOMER_ASSETS),
     };
   }),
 );

@@ -86,6 +86,24 @@ test('invoices are found by their number and by who owes them', async ({ server 
   expect(await find(owner, 'ayesha')).toEqual(['customers: Ayesha (null)', invoice]);
 });
 
+test('a car is found by its registration, before the papers that name it', async ({ server }) => {
+  const owner = await server.signUp();
+  const { id: customer_id } = await owner.post('/customers', { name: 'Ayesha' });
+  const car = { customer_id, kind: 'vehicle', identity: 'LEA-1234', description: 'Blue Alto' };
+  await owner.post('/modules/enable', { modules: ['workshop'] });
+  await owner.post('/vehicles', car);
+  await owner.post('/payments', {
+    party_id: customer_id,
+    direction: 'receipt',
+    amount: '5',
+    reference: 'For lea-1234',
+  });
+  const carFirst = ['customer_assets: LEA-1234 (Ayesha · Blue Alto)', expect.stringMatching('^journals: ')];
+  expect(await find(owner, 'lea-12')).toEqual(carFirst);
+  const cashier = await server.hire(owner, 'cashier');
+  expect(await find(cashier, 'lea-12')).toEqual([]);
+});
+
 test('papers are found by the number on them', async ({ server }) => {
   const owner = await server.signUp();
   const { id: supplier_id } = await owner.post('/suppliers', { name: 'Mills' });

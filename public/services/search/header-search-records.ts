@@ -5,6 +5,7 @@ import { isDocumentId } from '../document-identity.ts';
 
 /** The kinds of records that are searched, with the title under which each is shown. */
 export const SEARCH_KINDS = {
+  customer_assets: 'Customer asset',
   jobs: 'Service job',
   appointments: 'Service booking',
   fixed_assets: 'Fixed asset',
@@ -72,12 +73,19 @@ export function readSearchResults(data: unknown, source: SearchResultRow['source
   });
 }
 
-/** The records of an answer. Orders and challans stand apart in it, and belong before the entries that they made. */
-export function readSearchAnswer({ results, more = [] }: Readonly<Record<string, unknown>>): SearchResultRow[] {
+/**
+ * The records of an answer. Orders and challans stand apart in it, and belong before the entries that they made. A car comes
+ * before all that names it.
+ */
+export function readSearchAnswer({
+  results,
+  more = [],
+  customer_assets: assets = [],
+}: Readonly<Record<string, unknown>>): SearchResultRow[] {
   const [rows, papers] = [readSearchResults(results), readSearchResults(more)];
   const found = rows.findIndex(({ kind }) => kind === 'accounts' || kind === 'journals');
   const at = found < 0 ? rows.length : found;
-  return [...rows.slice(0, at), ...papers, ...rows.slice(at)];
+  return [...readSearchResults(assets), ...rows.slice(0, at), ...papers, ...rows.slice(at)];
 }
 
 function isResult(row: unknown): row is Omit<SearchResultRow, 'source'> {
