@@ -1430,6 +1430,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   Kitchen: 'کچن',
   Services: 'خدمات',
   'Sell services': 'خدمات بیچیں',
+  'Customers have paid ahead': 'گاہک پیشگی دے چکے ہیں',
   'Service jobs': 'سروس کے کام',
   Appointments: 'ملاقات کے وقت',
   Projects: 'پروجیکٹ',

@@ -114,6 +114,7 @@ export function simpleHome(shell: Shell): SimpleHome {
       html`<button type="button" class="kpi${isDue ? ' home-due' : ''}" data-daily="kind" data-value="${list}">
         <span class="kpi-l">${inMarkup(title)}</span>
         <span class="kpi-v">${amountMarkup(minor)}</span>
+        ${safeHtml(list === 'customers' && (minor ?? 0n) < 0n ? html`<span class="kpi-d">${inMarkup('Customers have paid ahead')}</span>` : '')}
       </button>`;
     const { toReceive, toPay, isPartial } = figures ?? {};
     const source = isPartial
