@@ -141,6 +141,39 @@ test('what comes back of an order brings what was agreed for its own line', asyn
   expect([(await back(tea)).total, (await back(rice)).total]).toEqual(['90.00', '94.77']);
 });
 
+test('a discount on a whole order leaves the tax report at the rate that was charged, also for what comes back', async ({
+  server,
+}) => {
+  const owner = await server.signUp(TAXES);
+  const { customer_id, rice, tea } = await openShop(owner);
+  const line = { ordered_qty: '2', unit_price: '100' };
+  const items = [
+    { ...line, product_id: rice, tax_percent: '17' },
+    { ...line, product_id: tea },
+  ];
+  const order = await owner.post('/customer-pos', { customer_id, discount: '40', items });
+  const path = `/customer-pos/${order.id}`;
+  await owner.post(`${path}/deliver`, { items: [rice, tea].map((product_id) => ({ product_id, qty: '2' })) });
+  const sale = await owner.post(`${path}/invoice`, {
+    payment_method: 'Credit',
+    items: order.items.map(({ id }: Answer) => ({ line_id: id, qty: '2' })),
+  });
+  expect(sale.total).toBe('394.00');
+  const rates = async () => {
+    const { output } = await owner.get('/reports/tax?from=2026-03-01&to=2026-03-31');
+    return output.rates.map(({ rate, taxable, tax }: Answer) => [rate, taxable, tax]);
+  };
+  expect(await rates()).toEqual([
+    ['17%', '200.00', '34.00'],
+    ['0%', '180.00', '0.00'],
+  ]);
+  await owner.post('/returns', { sale_id: sale.id, reason: 'Wet', items: [{ product_id: rice, qty: '1' }] });
+  expect(await rates()).toEqual([
+    ['17%', '100.00', '17.00'],
+    ['0%', '180.00', '0.00'],
+  ]);
+});
+
 test('a sales order goes by the word that was last chosen, and not by one that was chosen unseen', async ({
   server,
 }) => {

@@ -25,8 +25,11 @@ export interface OrderTerms {
 export interface OrderPart {
   /** What each line comes to, without tax and before what is taken off the whole. */
   readonly nets: bigint[];
-  /** The same after everything that is taken off, and the tax that lies on each line: what comes back for its goods. */
-  readonly charged: readonly { readonly net: bigint; readonly tax: bigint }[];
+  /**
+   * The same after everything that is taken off, and the tax that lies on each line: what comes back for its goods. `taxed` is
+   * what that tax was worked out on: lines are taxed before the discount on the whole order.
+   */
+  readonly charged: readonly { readonly net: bigint; readonly tax: bigint; readonly taxed: bigint }[];
   readonly discount: bigint;
   readonly tax: bigint;
   readonly total: bigint;
@@ -55,9 +58,16 @@ export function orderPart(lines: readonly OrderPartLine[], order: OrderTerms, fu
   const tax = taxable > 0n ? divRoundHalfAwayFromZero(agreedTax * (taxable - further), taxable) : agreedTax;
   const offs = allocateProportionalMinor(net - taxable + further, nets);
   const taxOf = allocateProportionalMinor(tax, taxes);
+  const beforeOrder = taxable > 0n ? divRoundHalfAwayFromZero(net * (taxable - further), taxable) : net;
+  // A tax on the whole order is agreed on what the order comes to.
+  const taxed = order.tax > 0n ? undefined : allocateProportionalMinor(beforeOrder, nets);
   return {
     nets,
-    charged: nets.map((one, at) => ({ net: one - (offs[at] ?? 0n), tax: taxOf[at] ?? 0n })),
+    charged: nets.map((one, at) => {
+      const left = one - (offs[at] ?? 0n);
+      const ownTax = taxOf[at] ?? 0n;
+      return { net: left, tax: ownTax, taxed: (ownTax > 0n && taxed?.[at]) || left };
+    }),
     discount: sum(parts.map((part) => part.off)) + net - taxable + further,
     tax,
     total: taxable - further + tax,

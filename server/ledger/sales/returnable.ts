@@ -16,6 +16,8 @@ export interface ReturnableLine {
   readonly qty: bigint;
   readonly netMinor: bigint;
   readonly taxMinor: bigint;
+  /** What the tax was worked out on, where that isn't the price. */
+  readonly taxedMinor?: bigint | undefined;
   /** What the goods had cost, as they stand in the stock. */
   readonly costMinor: bigint;
 }
@@ -26,6 +28,8 @@ interface LineFigures {
   readonly line_nets: readonly number[];
   /** Where lines are taxed each in its own way, and their rows don't say it: of a purchase, and of a bill for work. */
   readonly line_taxes: readonly number[];
+  /** What those were worked out on, where that isn't the price: orders tax their lines before a discount on the whole. */
+  readonly line_taxed?: readonly number[];
 }
 
 export const keepLineNets = (call: LedgerCall, saleId: string, { lines }: PricedSale): void =>
@@ -37,11 +41,12 @@ export const keepLineNets = (call: LedgerCall, saleId: string, { lines }: Priced
 export const keepCharged = (
   call: LedgerCall,
   saleId: string,
-  lines: readonly { readonly net: bigint; readonly tax: bigint }[],
+  lines: readonly { readonly net: bigint; readonly tax: bigint; readonly taxed: bigint }[],
 ): void =>
   keepDetails(call, saleId, {
     line_nets: lines.map(({ net }) => Number(net)),
     line_taxes: lines.map(({ tax }) => Number(tax)),
+    ...(lines.some(({ net, taxed }) => taxed !== net) && { line_taxed: lines.map(({ taxed }) => Number(taxed)) }),
   } satisfies LineFigures);
 
 interface TaxedLines {
@@ -126,7 +131,7 @@ export function soldLines(call: Pick<LedgerCall, 'book'>, sale: SqlRow): SoldLin
   const amounts = bases.map((base, at) => base - (shares[at] ?? 0n));
   // A tax on the whole document stands on no line.
   const rest = share((tax ?? 0n) - sum(lineTaxes), amounts);
-  const { line_nets, line_taxes } = readDetails<LineFigures>(call, String(sale.id));
+  const { line_nets, line_taxes, line_taxed } = readDetails<LineFigures>(call, String(sale.id));
   const taxes = line_taxes?.map(BigInt) ?? lineTaxes.map((own, at) => own + (rest[at] ?? 0n));
   const netsOfOldSale = () => {
     const hasTaxInside = sum(amounts) === total && tax !== 0n;
@@ -143,6 +148,7 @@ export function soldLines(call: Pick<LedgerCall, 'book'>, sale: SqlRow): SoldLin
     qty: BigInt(Number(row.qty_scaled)),
     netMinor: nets[at] ?? 0n,
     taxMinor: taxes[at] ?? 0n,
+    taxedMinor: line_taxed && BigInt(line_taxed[at] ?? 0),
     costMinor: BigInt(Number(row.cogs_minor ?? 0)),
   }));
 }
@@ -202,6 +208,7 @@ function joined(lines: readonly ReturnableLine[]): ReturnableLine[] {
             qty: line.qty + other.qty,
             netMinor: line.netMinor + other.netMinor,
             taxMinor: line.taxMinor + other.taxMinor,
+            taxedMinor: line.taxedMinor === undefined ? undefined : line.taxedMinor + (other.taxedMinor ?? 0n),
             costMinor: line.costMinor + other.costMinor,
           }
         : line,

@@ -53,6 +53,8 @@ interface Content {
     readonly line_total_minor: number;
     /** Older returns don't say it. */
     readonly tax_minor?: number;
+    /** What that was worked out on, where it isn't the price. */
+    readonly taxed_minor?: number;
   }[];
 }
 
@@ -119,6 +121,7 @@ export function postReturn(call: LedgerCall, goods: GoodsReturn): Posted {
         unit_price_minor: Number(divRoundHalfAwayFromZero(line.netMinor * QTY_SCALE, line.qty)),
         line_total_minor: Number(line.netMinor),
         tax_minor: Number(line.taxMinor),
+        ...(line.taxedMinor !== undefined && { taxed_minor: Number(line.taxedMinor) }),
       })),
     },
   });
@@ -218,6 +221,7 @@ function returnedLines(
       qty,
       netMinor: paidMinor - taxMinor,
       taxMinor,
+      taxedMinor: line.taxedMinor && part(line.taxedMinor),
       costMinor,
       movedMinor:
         source.kind === 'sale'

@@ -38,10 +38,10 @@ const TAXED = `
     WHERE l.journal_entry_id = t.id AND l.account_id IN (${INPUT}))) AS claimed
   FROM (${ENTRIES}) t WHERE kind IN ${DOCUMENTS} GROUP BY kind, document HAVING SUM(sign) <> 0`;
 
-/** A line's price without tax and its tax, as [net, tax]. */
+/** What a line's tax was worked out on, which is its price but for discounts on a whole order, and its tax, as [net, tax]. */
 const LINES = `
   SELECT t.kind, t.sign, t.claimed, CASE t.kind
-    WHEN 'sale' THEN (SELECT json_array(total_minor - tax_minor, tax_minor, json(COALESCE(d.details -> 'line_nets', '[]')),
+    WHEN 'sale' THEN (SELECT json_array(total_minor - tax_minor, tax_minor, json(COALESCE(d.details -> 'line_taxed', d.details -> 'line_nets', '[]')),
       json(COALESCE(d.details -> 'line_taxes', (SELECT json_group_array(tax ORDER BY line) FROM (
         SELECT line_no AS line, tax_minor AS tax FROM sale_items WHERE tenant_id = ?1 AND sale_id = s.id
         UNION ALL SELECT line_no, tax_minor FROM sale_service_items WHERE tenant_id = ?1 AND sale_id = s.id)))))
@@ -53,7 +53,7 @@ const LINES = `
       json(COALESCE(d.details -> 'line_taxes', '[]'))) FROM purchases p WHERE id = t.document)
     WHEN 'expense' THEN json_array(d.details -> 'net_minor', d.details -> 'tax_minor')
     WHEN 'return' THEN (SELECT json_array(net, total_minor - net,
-      (SELECT json_group_array(value -> 'line_total_minor') FROM json_each(content, '$.items')),
+      (SELECT json_group_array(COALESCE(value -> 'taxed_minor', value -> 'line_total_minor')) FROM json_each(content, '$.items')),
       (SELECT json_group_array(value -> 'tax_minor') FROM json_each(content, '$.items')), content ->> 'direction') FROM (
       SELECT *, (SELECT SUM(value ->> 'line_total_minor') FROM json_each(content, '$.items')) AS net
       FROM server_documents WHERE id = t.document))
