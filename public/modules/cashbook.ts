@@ -32,7 +32,7 @@ import { fieldsOf } from '../services/values/answer-reading.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import look from '../styles/money-pages.css';
 import figures from '../styles/staff-dashboard.css';
-import { bankModal } from './cashbook/bank-account-form.ts';
+import { bankModal, openingModal } from './cashbook/bank-account-form.ts';
 import { bankingTxModal, moveModal } from './cashbook/movement-forms.ts';
 
 export { bankModal };
@@ -118,6 +118,10 @@ export const cashbookPage = definePage(async (page) => {
   serveActions(page, root, {
     add: () => bankModal(page, undefined, accounts.reload),
     edit: () => bankModal(page, selected(), accounts.reload),
+    opening() {
+      const account = selected();
+      if (account) openingModal(page, account, accounts.reload);
+    },
     record: () => bankingTxModal(page, { banks: list?.rows ?? [] }, accounts.reload),
     transfer: () => moveModal(page, { banks: list?.rows ?? [] }, accounts.reload),
     async link(id) {
@@ -261,7 +265,12 @@ function drawRegister(host: HTMLElement, account: Account | undefined, retry: ()
     ],
   });
   if (rows.length === 0) {
-    host.insertAdjacentHTML('beforeend', html`<p>${inMarkup('No recorded movements in this account.')}</p>`);
+    const opening = actionButton('opening', 'Enter the opening balance', { posts: '/opening-balances' });
+    const isOwn = currency === summaryCurrency();
+    host.insertAdjacentHTML(
+      'beforeend',
+      html`<p>${inMarkup('No recorded movements in this account.')}</p>${safeHtml(isOwn ? opening : '')}`,
+    );
   }
 }
 

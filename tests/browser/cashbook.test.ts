@@ -18,6 +18,15 @@ test('an account is opened, cash goes in, and money moves on with its fee, each 
   await shot('empty');
   await page.getByRole('button', { name: 'Link this account' }).first().click();
   await page.getByText('Ledger accounts not listed here yet:').waitFor();
+  const cash = await cutFirstAnswer(page, '**/api/opening-balances');
+  await press('Enter the opening balance');
+  const opening = page.getByRole('dialog', { name: 'Opening balance' });
+  await opening.getByLabel('Opening balance *').fill('500');
+  await opening.getByRole('button', { name: 'Post Entry' }).click();
+  await shot('opening');
+  await opening.getByRole('button', { name: 'Retry same entry' }).click();
+  await page.locator('[data-funds]').getByText('500.00').waitFor();
+  expect(new Set(cash).size).toBe(1);
 
   const openings = await cutFirstAnswer(page, '**/api/bank-accounts');
   await press('Add account');
@@ -32,7 +41,7 @@ test('an account is opened, cash goes in, and money moves on with its fee, each 
   await add.getByText('Save not confirmed.').waitFor();
   await shot('held');
   await add.getByRole('button', { name: 'Retry same account' }).click();
-  await page.locator('[data-funds]').getByText('1,250.50').waitFor();
+  await page.locator('[data-funds]').getByText('1,750.50').waitFor();
   expect(new Set(openings).size).toBe(1);
 
   const movements = await cutFirstAnswer(page, '**/api/cashbook/transaction');
@@ -59,7 +68,7 @@ test('an account is opened, cash goes in, and money moves on with its fee, each 
   await transfer.getByRole('button', { name: 'Retry same movement' }).click();
   await page.locator('.money-account').getByText('990.50').waitFor();
   expect(new Set(transfers).size).toBe(1);
-  expect(await balances(owner, '1000', '1015', '6350')).toEqual(['250.00', '990.50', '10.00']);
+  expect(await balances(owner, '1000', '1015', '6350')).toEqual(['750.00', '990.50', '10.00']);
 
   await page.locator('.money-account').filter({ hasText: 'Meezan' }).getByText('Meezan').click();
   const register = page.getByRole('region', { name: 'Account register' });
@@ -70,7 +79,7 @@ test('an account is opened, cash goes in, and money moves on with its fee, each 
   await press('Reverse only');
   await press('Post reversal');
   await page.getByText('Reversal posted').waitFor();
-  expect(await balances(owner, '1000', '1015', '6350')).toEqual(['-100.00', '1350.50', '0']);
+  expect(await balances(owner, '1000', '1015', '6350')).toEqual(['400.00', '1350.50', '0']);
   await page.evaluate(() => location.assign('#/cashbook'));
   await press('Set primary');
   await press('Edit account');

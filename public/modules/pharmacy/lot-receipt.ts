@@ -79,7 +79,7 @@ function followTerms(form: HTMLFormElement, medicines: Pharmacy['medicines'], { 
   const field = (name: string) => part<HTMLInputElement>(form, `[name="${name}"]`);
   const filled = new Map([['tax_amount', '0']]);
   const fill = (name: string, value: string) => {
-    if (field(name).value !== (filled.get(name) ?? '')) return;
+    if (![filled.get(name) ?? '', value].includes(field(name).value)) return;
     field(name).value = value;
     filled.set(name, value);
   };

@@ -5798,6 +5798,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Bank / institution (optional)': 'بینک / ادارہ (ضروری نہیں)',
   'Ledger code *': 'لیجر کوڈ *',
   'Currency *': 'کرنسی *',
+  'Enter the opening balance': 'ابتدائی بقایا لکھیں',
+  'Enter what was there on this day, before the first entry in these books.':
+    'لکھیں کہ ان کھاتوں کے پہلے اندراج سے پہلے اس تاریخ کو یہاں کتنی رقم تھی۔',
   'Opening date *': 'ابتدائی تاریخ *',
   'Opening balance *': 'ابتدائی بیلنس *',
   'Use the genuine balance on this date. A nonzero foreign-currency opening requires an explicit FX journal.':

@@ -113,7 +113,7 @@ export const receiveLot = (call: Call, receipt: Receipt) =>
       if (unitCostMinor === 0 && expected === 0) {
         // Bonus units: no bill is posted for them, and they bring their own cost of nothing.
         postStockAdjustment(call, {
-          ...{ id, date: day, reason: batch_no, placeId: place_id },
+          ...{ id, date: day, reason: `Bonus · ${batch_no}`, placeId: place_id },
           items: [{ productId, delta: receipt.quantity, isFree: true }],
         });
         return;
