@@ -232,6 +232,11 @@ test('a sale on account is due until it is paid, and again once that payment was
   };
   await pay();
   await owner.post(`/payments/${await pay()}/reverse`, { reason: 'The cheque bounced' });
+  // A tenant paid before the bill came.
+  const { id: tenant } = await owner.post('/customers', { name: 'Bilal' });
+  await owner.post('/payments', { party_id: tenant, amount: '300' });
+  const items = [{ product_id, qty: '1', unit_price: '300' }];
+  await owner.post('/sales', { customer_id: tenant, ...dates, items });
   const page = await shop.open();
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
   await go(page, 'invoices');
@@ -240,6 +245,7 @@ test('a sale on account is due until it is paid, and again once that payment was
       (await rows(page, '#invTable')).map(([number, , due, , state]) => [number?.slice(0, 10), due, state]),
     )
     .toEqual([
+      ['INV-000003', '—', 'Posted On the server'],
       ['INV-000002', 'Jan 12, 2026', 'Overdue On the server'],
       ['INV-000001', '—', 'Posted On the server'],
     ]);

@@ -122,6 +122,24 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
     return back >= (shell.toMinor(amt) ?? Number.POSITIVE_INFINITY) ? 'returned' : 'partly returned';
   }
 
+  /** Who paid ahead, or on account, may owe nothing though no money was set against the document: nobody is late then. */
+  function openBalances(): Drawing['isOwed'] {
+    const book = shell.canonicalFiguresReady() ? shell.canonicalRead() : undefined;
+    const known = new Map<string, boolean>();
+    function owes(code: string, isSupplier: boolean): boolean {
+      const id = D[isSupplier ? 'suppliers' : 'customers'].find(({ c, uid }) => c === code || uid === code)?.uid;
+      if (!book || !id) return true;
+      const balance = book.partyBalance(id);
+      return isSupplier ? balance < 0 : balance > 0;
+    }
+    return ({ cust, sup }) => {
+      const party = sup ?? cust ?? '';
+      const isOwed = known.get(party) ?? owes(party, sup !== undefined);
+      known.set(party, isOwed);
+      return isOwed;
+    };
+  }
+
   function stateMarkup(st: string): TrustedMarkup {
     const [word, colour] = STATES[st.toLowerCase()] ?? [st, ''];
     return safeHtml(word && html`<span class="pill ${colour}">${inMarkup(word)}</span>`);
@@ -130,7 +148,8 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
   function rowMarkup(register: Register, row: Row, drawing: Drawing): string {
     const { nameOf, paintBadge, added } = drawing;
     const standing = stateOf(row, drawing);
-    const due = dayOfPayment(row, standing);
+    const day = dayOfPayment(row, standing);
+    const due = day && drawing.isOwed(row) ? day : undefined;
     const isLate = due !== undefined && due < shell.isoToday() && OPEN.has(standing);
     const { type } = register;
     const badge = element('span', {
@@ -220,6 +239,7 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
       added,
       mayReturn: shell.mayReturn(),
       returned: returnedAmounts(),
+      isOwed: openBalances(),
     };
     writeRows(body, rows, (row) => rowMarkup(register, row, drawing), {
       textOf: (row) => `${row.no} ${row.ref ?? ''} ${drawing.nameOf(row)} ${row.dt ?? ''} ${amountOf(row)}`,
@@ -292,6 +312,8 @@ interface Drawing {
   readonly added: ReadonlySet<Row>;
   readonly mayReturn: boolean;
   readonly returned: ReadonlyMap<string, number>;
+  /** Whether its party owes, or is owed, anything at all. */
+  isOwed(row: Row): boolean;
 }
 
 /** The server writes it small. */
