@@ -3,7 +3,16 @@ import { day, flag, id, Misfit, oneOf, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post, type Reader } from '../http/route.ts';
 import { amount } from '../ledger/amounts.ts';
-import { EXPIRY, LOTS, quoteWriteOff, readLot, receiveLot, reviewBatch, writeOff } from '../ledger/pharmacy/lots.ts';
+import {
+  EXPIRY,
+  LOTS,
+  OPENING,
+  quoteWriteOff,
+  readLot,
+  receiveLot,
+  reviewBatch,
+  writeOff,
+} from '../ledger/pharmacy/lots.ts';
 import { MEDICINES, readMedicine, registerMedicine } from '../ledger/pharmacy/medicines.ts';
 import { pharmacyMigration } from '../ledger/pharmacy/migration.ts';
 import { keepRecord, tellRecord } from '../ledger/pharmacy/records.ts';
@@ -56,7 +65,8 @@ const quantity: Reader<string> = (value) => {
 };
 
 const receiptBody = record({
-  ...{ id, medicine_id: id, supplier_id: id, warehouse_id: id, movement_date: day },
+  ...{ id, medicine_id: id, warehouse_id: id, movement_date: day },
+  supplier_id: (value: unknown) => (value === OPENING ? OPENING : id(value)),
   batch_no: words(200),
   expires_on: day,
   quantity,

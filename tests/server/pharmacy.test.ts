@@ -31,9 +31,15 @@ async function openPharmacy(server: TestServer) {
       ...{ dispensing_scope: 'reviewed_otc_only', expiry_policy: 'before_expiry_day', allocation_policy: 'fefo' },
       ...{ source_reference: 'Gazette', ...evidence, reviewer_reference: 'Dr Khan', notes: reason },
     });
-  const receive = async (batch_no: string, expires_on: string, quantity: string, unit_cost: string) =>
+  const receive = async (
+    batch_no: string,
+    expires_on: string,
+    quantity: string,
+    unit_cost: string,
+    from = supplier_id,
+  ) =>
     proved(owner, '/pharmacy/receipts', {
-      ...{ id: randomUUID(), medicine_id, supplier_id, warehouse_id, movement_date: today, batch_no, expires_on },
+      ...{ id: randomUUID(), medicine_id, supplier_id: from, warehouse_id, movement_date: today, batch_no, expires_on },
       ...{ quantity, unit_cost, tax_code: 'STD', tax_amount: '0' },
       expected_total: String(Number(quantity) * Number(unit_cost)),
     });
@@ -159,4 +165,15 @@ test('bonus units are a lot of their own that costs nothing, and can be taken ba
   await owner.post(`/stock-adjustments/${wrong}/reverse`, { reason });
   expect(await lotsOf(owner)).toEqual(['A 0 available', 'A 0 available', 'B 0 available']);
   await expect(owner.post(`/stock-adjustments/${id}/reverse`, { reason })).rejects.toMatchObject({ status: 409 });
+});
+
+test('what was on the shelf before the books began comes in by its lots, and nobody is owed for it', async ({
+  server,
+}) => {
+  const { owner, review, receive } = await openPharmacy(server);
+  await review();
+  await receive('A', '2027-01-01', '10', '2', 'opening');
+  await receive('B', '2027-06-01', '5', '3', 'opening');
+  expect(await lotsOf(owner)).toEqual(['A 10 available', 'B 5 available']);
+  expect(await balances(owner, '1200', '2000', '3900')).toEqual(['35.00', '0', '-35.00']);
 });

@@ -1,5 +1,6 @@
 import { calculatePurchaseLine } from '../../../packages/accounting-core/calculators/purchase-line.ts';
-import { namesIn, operationalPartyPicker, operationField } from '../../components/operations/operation-form.ts';
+import { choicesOf, recordChoice } from '../../components/choices.ts';
+import { namesIn, operationField } from '../../components/operations/operation-form.ts';
 import type { Page } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
@@ -16,13 +17,15 @@ import { dayField, keepPharmacyForm, openPharmacyForm, type PharmacyField, textF
 import { choiceField } from './record-forms.ts';
 
 const MOST_MEDICINES = 5000;
+/** In place of a supplier: nobody is owed for the lot by this receipt. */
+const OPENING = 'opening';
 
 export async function receiptEditor(page: Page, saved: () => unknown): Promise<void> {
   const dialog = page.dialog();
-  const [answer, places, supplier, taxes] = await Promise.all([
+  const [answer, places, suppliers, taxes] = await Promise.all([
     dialog.get(`/pharmacy?limit=${MOST_MEDICINES}&offset=0`),
     dialog.get('/warehouses'),
-    operationalPartyPicker(dialog, 'suppliers'),
+    choicesOf(dialog, 'suppliers'),
     readSupplierTaxes(dialog),
   ]);
   const { today, medicines } = readPharmacy(answer);
@@ -31,6 +34,7 @@ export async function receiptEditor(page: Page, saved: () => unknown): Promise<v
     const { id, name } = fieldsOf(place);
     return { id: String(id), name: String(name) };
   });
+  const sources = [...suppliers, { id: OPENING, name: say('None: it was here before these books began') }];
   const draft = await keepPharmacyForm('medicine-lot-form', 'receipts');
   dialog.assertActive();
   openPharmacyForm(dialog, {
@@ -39,7 +43,10 @@ export async function receiptEditor(page: Page, saved: () => unknown): Promise<v
     draft,
     fields: [
       choiceField('medicine_id', 'Reviewed medicine', medicines, 'Choose medicine'),
-      { name: 'supplier_id', label: 'Supplier', markup: supplier.field, textOf: supplier.nameOf },
+      {
+        ...{ name: 'supplier_id', label: 'Supplier', textOf: namesIn(sources) },
+        markup: recordChoice('supplier_id', 'Supplier', sources, { none: 'Choose supplier', isRequired: true }),
+      },
       choiceField('warehouse_id', 'Receiving location', locations, 'Choose location'),
       dayField('movement_date', 'Actual receiving date', today),
       textField('batch_no', 'Manufacturer batch number', { max: 200 }),
@@ -97,7 +104,7 @@ function followTerms(form: HTMLFormElement, medicines: Pharmacy['medicines'], { 
 
 function billOf(field: (name: string) => HTMLInputElement, ruleOn: SupplierTaxes['ruleOn']) {
   const [currency, day] = [summaryCurrency() ?? '', field('movement_date').value];
-  const { rate } = ruleOn(field('tax_code').value, day);
+  const { rate } = field('supplier_id').value === OPENING ? { rate: null } : ruleOn(field('tax_code').value, day);
   try {
     const { taxMinor, totalMinor } = calculatePurchaseLine({
       quantity: saleQuantity(field('quantity').value),

@@ -691,6 +691,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'One actual lot per receipt. Confirm the complete supplier purchase including tax. Inventory, payable and lot evidence commit together.':
     'ہر وصولی میں ایک ہی بیچ۔ ٹیکس سمیت سپلائر کی پوری خریداری جانچ لیں۔ مال، سپلائر کا ادھار اور بیچ ایک ساتھ درج ہوتے ہیں۔',
   'Return to supplier': 'سپلائر کو واپس کریں',
+  'None: it was here before these books began': 'کوئی نہیں: یہ مال ان کھاتوں سے پہلے کا ہے',
   'Bonus units are a lot of their own, with a unit cost of 0.':
     'بونس میں ملی دوا الگ بیچ کے طور پر درج کریں، فی عدد لاگت 0 لکھ کر۔',
   '{name} is a medicine: receive it as a lot, under Pharmacy lots.':

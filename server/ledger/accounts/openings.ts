@@ -109,6 +109,10 @@ function postOpening(
 
 export interface OpeningStock {
   readonly date: string;
+  /** The main location when absent. */
+  readonly placeId?: string;
+  /** Each lot of a medicine is an opening of its own. */
+  readonly isLot?: boolean;
   readonly items: readonly {
     readonly productId: string;
     readonly qty: string | number;
@@ -117,16 +121,17 @@ export interface OpeningStock {
 }
 
 /** Stock that was there when the book began. A product has one opening; what comes later is an adjustment. */
-export function postOpeningStock(call: LedgerCall, id: string, { date, items }: OpeningStock): void {
+export function postOpeningStock(call: LedgerCall, id: string, { date, placeId, isLot, items }: OpeningStock): void {
   const { book, tenant } = call;
-  const warehouse = book.get('SELECT id FROM warehouses WHERE tenant_id = ? AND is_default = 1', [tenant.id]);
+  const main = book.get('SELECT id FROM warehouses WHERE tenant_id = ? AND is_default = 1', [tenant.id]);
+  const warehouse = placeId ?? main?.id;
   if (!warehouse) refuse(409, 'NO_WAREHOUSE', 'Choose a main location for the stock first.');
   const hlc = stamp(call);
   let value = 0n;
   for (const [index, { productId, qty, unitCostMinor }] of items.entries()) {
     const scaled = qtyToScaled(qty);
     if (scaled <= 0n) refuse(422, 'BAD_QTY', 'Opening stock needs a quantity above zero.');
-    needUnopened(call, productId);
+    if (!isLot) needUnopened(call, productId);
     const cost = exactMoneyTimesQty(unitCostMinor, scaled);
     value += BigInt(cost);
     insert(book, 'stock_movements', {
@@ -134,7 +139,7 @@ export function postOpeningStock(call: LedgerCall, id: string, { date, items }: 
       id: `${id}:${index}`,
       tenant_id: tenant.id,
       product_id: productId,
-      warehouse_id: warehouse.id ?? null,
+      warehouse_id: warehouse,
       movement_date: date,
       movement_type: 'opening_stock',
       qty_delta_scaled: exactToNumber(scaled, 'A quantity'),

@@ -4,8 +4,9 @@ import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { listOf } from '../../http/list.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
+import { needOpeningRight, postOpeningStock } from '../accounts/openings.ts';
 import { confirmDate } from '../accounts/periods.ts';
-import { minorOf, priceOf } from '../amounts.ts';
+import { minorOf, moneyWriter, priceOf } from '../amounts.ts';
 import { findDocument } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
 import { readParty } from '../parties.ts';
@@ -72,6 +73,7 @@ export function readLot(call: LedgerCall, id: string) {
 export interface Receipt {
   readonly id: string;
   readonly medicine_id: string;
+  /** Or `OPENING`. */
   readonly supplier_id: string;
   readonly warehouse_id: string;
   readonly movement_date: string;
@@ -83,6 +85,9 @@ export interface Receipt {
   readonly tax_amount: string;
   readonly expected_total: string;
 }
+
+/** In place of a supplier: the lot was there before these books began, and nobody is owed for it by this receipt. */
+export const OPENING = 'opening';
 
 /** Takes one lot in, with the supplier's bill for it under the same id. */
 export const receiveLot = (call: Call, receipt: Receipt) =>
@@ -101,7 +106,8 @@ export const receiveLot = (call: Call, receipt: Receipt) =>
         ]);
       }
       if (expires_on <= day) refuse(422, 'LOT_EXPIRED', 'This lot has expired on the day on which it is received.');
-      readParty(call, receipt.supplier_id, 'supplier');
+      const isOpening = receipt.supplier_id === OPENING;
+      if (!isOpening) readParty(call, receipt.supplier_id, 'supplier');
       needPlace(call, place_id);
       const status = batchStatus(call, medicine.id, batch_no);
       insert(call.book, 'server_medicine_lots', {
@@ -110,6 +116,14 @@ export const receiveLot = (call: Call, receipt: Receipt) =>
 
       const [unitCostMinor, taxMinor] = [priceOf(call, receipt.unit_cost), priceOf(call, receipt.tax_amount)];
       const expected = minorOf(call, receipt.expected_total);
+      const worth = worthOf(unitCostMinor, qtyToScaled(receipt.quantity));
+      if (isOpening) {
+        needOpeningRight(call);
+        if (worth !== expected) refuseTotal(moneyWriter(call)(worth));
+        const items = [{ productId, qty: receipt.quantity, unitCostMinor }];
+        postOpeningStock(call, id, { date: day, placeId: place_id, isLot: true, items });
+        return;
+      }
       if (unitCostMinor === 0 && expected === 0) {
         // Bonus units: no bill is posted for them, and they bring their own cost of nothing.
         postStockAdjustment(call, {
@@ -119,7 +133,7 @@ export const receiveLot = (call: Call, receipt: Receipt) =>
         return;
       }
       // The supplier's price holds its tax where nothing is added to it.
-      const isInclusive = taxMinor > 0 && worthOf(unitCostMinor, qtyToScaled(receipt.quantity)) === expected;
+      const isInclusive = taxMinor > 0 && worth === expected;
       postPurchaseBill(call, {
         ...{ id, purchaseDate: day, warehouseId: place_id, supplierId: receipt.supplier_id },
         ...{ taxCode, taxMinor, priceMode: isInclusive ? 'inclusive' : 'exclusive', discountMinor: 0 },
@@ -128,11 +142,12 @@ export const receiveLot = (call: Call, receipt: Receipt) =>
         papers: { notes: batch_no },
       });
       const { total } = readPurchase(call, id);
-      if (minorOf(call, String(total)) !== expected) {
-        refuse(409, 'AMOUNT_CHANGED', ['The purchase comes to {total}. Review it again.', { total: String(total) }]);
-      }
+      if (minorOf(call, String(total)) !== expected) refuseTotal(String(total));
     },
   });
+
+const refuseTotal = (total: string): never =>
+  refuse(409, 'AMOUNT_CHANGED', ['The purchase comes to {total}. Review it again.', { total }]);
 
 export interface BatchEvent {
   readonly id: string;
