@@ -24,13 +24,15 @@ const refusalOf = ({ reason }: Pick<SyncConflict, 'reason'>) =>
   (Object.hasOwn(REASONS, reason) && REASONS[reason]) || REFUSED;
 
 /** By the number on its paper, or the name, as far as the device gave it one. */
-function nameOf({ entity_type: kind, op_id, original_payload }: SyncConflict): TrustedMarkup {
-  const { id, notes, display_name, name = display_name } = fieldsOf(original_payload);
-  const own = typeof name === 'string' ? name : `#${op_id}`;
+function nameOf({ entity_type: kind, op_id, original_payload, party_name, amount }: SyncConflict): TrustedMarkup {
+  const { id, notes, currency, display_name, name = display_name } = fieldsOf(original_payload);
+  const own = typeof name === 'string' ? name : party_name ? '' : `#${op_id}`;
   // So the sale stands among the invoices of its device.
   const onDevice = kind === 'sale' && typeof id === 'string' ? provisionalNo('INV', id) : own;
   const known = receiptNumberIn(notes) ?? onDevice;
-  return safeHtml(html`${inMarkup(kind)} ${ownText(known)}`);
+  const total = amount && fmt.money(amount, String(currency));
+  const all = [known, party_name, total].filter((one) => typeof one === 'string' && one !== '');
+  return safeHtml(html`${inMarkup(kind)} ${ownText(all.join(' · '))}`);
 }
 
 export const listMarkup = () =>

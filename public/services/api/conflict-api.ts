@@ -23,6 +23,9 @@ export interface SyncConflict {
   readonly created_at: string;
   readonly original_payload: unknown;
   readonly server_message: string | null;
+  /** Whose it is and how much, where that is known. */
+  readonly party_name?: string | null;
+  readonly amount?: string | null;
   /** The day of a document whose period was closed before it came. */
   readonly closed_day?: string | null;
   /** Such a document can be posted today instead. */

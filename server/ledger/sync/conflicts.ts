@@ -1,8 +1,11 @@
+import { isRecord } from '../../../packages/shared/record.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { mayDo, mayView } from '../../business/access.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { isClosed } from '../accounts/periods.ts';
+import { majorText } from '../amounts.ts';
+import { findMaster } from '../masters.ts';
 import { APPLIERS } from './appliers.ts';
 import type { Operation } from './push.ts';
 
@@ -118,6 +121,19 @@ function findConflict({ book }: Call, id: string) {
   return row ?? refuse(404, 'CONFLICT_NOT_FOUND', 'There is no such conflict.');
 }
 
+const recordOrNone = (payload: unknown) => (isRecord(payload) ? payload : {});
+
+/** Whose it is, and how much: a payment has no number yet by which anybody would know it. */
+function aboutWhom(call: Call, { party_id, customer_id, supplier_id, ...payload }: Readonly<Record<string, unknown>>) {
+  const id = party_id ?? customer_id ?? supplier_id;
+  const party = id ? findMaster(call, 'party', String(id)) : undefined;
+  const amount = payload.amount_minor ?? payload.total_minor ?? recordOrNone(payload.client_computed).total_minor;
+  return {
+    party_name: party?.display_name ?? null,
+    amount: Number.isSafeInteger(amount) ? majorText(call, String(amount)) : null,
+  };
+}
+
 /** What was refused is told to those who may see such records. */
 function tellConflict(call: Call, { operation, ...conflict }: ReturnType<typeof findConflict>) {
   const { tenant, role, today } = call;
@@ -129,6 +145,7 @@ function tellConflict(call: Call, { operation, ...conflict }: ReturnType<typeof 
   return {
     ...conflict,
     original_payload: isShown ? payload : null,
+    ...(isShown && aboutWhom(call, recordOrNone(payload))),
     closed_day,
     is_today_open: closed_day !== null && !isClosed(call, today),
     may_settle: mayDo(call, SETTLING),

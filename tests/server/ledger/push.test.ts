@@ -459,6 +459,10 @@ test('money that settled a refused sale waits for it, and leaves others to what 
   const statuses = async () =>
     (await till.push([...sales, ...payments])).results.map(({ status }: Answer) => status).join(' ');
   expect(await statuses()).toBe('rejected applied rejected applied');
+  const { conflicts } = await owner.get('/sync/conflicts');
+  const [{ name: party_name }]: Answer[] = await owner.get('/customers');
+  const waiting = { entity_type: 'payment', party_name, amount: '3150.00' };
+  expect(conflicts).toEqual(expect.arrayContaining([expect.objectContaining(waiting)]));
   await till.do(['purchase', purchaseOf(rice, '5')]);
   expect(await statuses()).toBe('applied duplicate applied duplicate');
   expect((await owner.get('/sales')).map(({ balance_due }: Answer) => balance_due)).toEqual(['0.00', '0.00']);
