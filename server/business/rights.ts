@@ -59,7 +59,8 @@ const RIGHTS: Readonly<Record<string, Rights>> = {
   'parties.suppliers': { read: ['supplier.view'], view: ['supplier.view', 'pos.refund'], write: ['supplier.edit'] },
   'parties.statements': { read: ['customer.view', 'supplier.view'], write: ['customer.edit', 'supplier.edit'] },
   'money.receipts': { read: ['payment.view'], write: ['payment.create'] },
-  'money.payments': { read: ['payment.view'], write: ['bill.create'] },
+  // The path of a payment doesn't say who paid: whoever takes money asks for the reversal of what they entered wrongly.
+  'money.payments': { read: ['payment.view'], write: ['bill.create'], reverse: ['bill.create', 'payment.create'] },
   'money.expenses': { read: ['expense.view'], write: ['expense.create'], edit: ['expense.edit'] },
   'money.cash': { read: ['payment.create'], write: ['account.manage', 'pos.session.manage'] },
   // The dashboard of every role with reports names the accounts.

@@ -72,8 +72,8 @@ test('an unpaid sale is read again before it is paid', async ({ shop }) => {
   expect(await dialog.getByRole('button', { name: 'Review payment' }).isDisabled()).toBe(true);
 });
 
-test('a cashier takes the payment of an unpaid sale from wherever they are', async ({ shop }) => {
-  const { till: device, sale } = await openShop(shop.owner);
+test('a cashier takes a payment from wherever they are, and asks for the reversal of a wrong one', async ({ shop }) => {
+  const { till: device, sale, buyer } = await openShop(shop.owner);
   const owed = sale('1', { sale_date: businessDay() });
   await device.do(['sale', owed]);
   const till = await shop.open({ as: await shop.server.hire(shop.owner, 'cashier') });
@@ -85,6 +85,13 @@ test('a cashier takes the payment of an unpaid sale from wherever they are', asy
   await payment.getByRole('button', { name: 'Record payment' }).click();
   await till.getByText('Payment recorded').waitFor();
   expect(await shop.owner.get(`/sales/${owed.id}`)).toMatchObject({ amount_due_exact: '100.00' });
+
+  await till.evaluate((id) => location.assign(`#/customers?id=${id}`), buyer);
+  await till.getByRole('button', { name: 'Reverse payment' }).click();
+  await till.getByLabel('Written reason').fill('It was 150');
+  await till.getByRole('button', { name: 'Review and confirm' }).click();
+  await till.getByRole('dialog').getByRole('button', { name: 'Reverse payment' }).click();
+  await till.getByText('Sent for approval').waitFor();
 });
 
 test('a customer who paid ahead is asked for the rest alone, and the advance settles the sale', async ({ shop }) => {

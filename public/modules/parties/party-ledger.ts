@@ -160,6 +160,12 @@ function detailModal(page: Page, kind: PartyKind, party: PartyProfile, first: Pa
     actions: {
       'view-payment': (payment) => viewPayment(page, id, payment),
       'apply-advance': (payment) => applyAdvance(page, kind, party, payment, reload),
+      async 'reverse-payment'({ id: source_id, payment_number: source_reference }) {
+        if (isOffline()) refuse('Connect to the internet to reverse a posted document');
+        const { openPaymentReversalReview } = await import('../../services/reviews/payment-reversal-review.ts');
+        const terms = { action: 'reverse', date: fiscalToday(), currency };
+        await openPaymentReversalReview({ source_id, source_reference, ...terms }, { after: reload });
+      },
       certificate: ({ withheldFrom }) => viewCertificates(page, String(withheldFrom), reload),
     },
   });
@@ -401,12 +407,13 @@ const paymentTable = recordTable<PartyPaymentRow>('Payment history', [
   },
   {
     title: 'Details',
-    cell({ isSettlement, isPaidAhead, withheldFrom }) {
+    cell({ isSettlement, isPaidAhead, status, withheldFrom }) {
       if (withheldFrom) return safeHtml(rowAction('certificate', 'Withholding certificate'));
       if (isSettlement) return inMarkup('Document settlement');
       return rowActions(
         isPaidAhead ? rowAction('apply-advance', 'Apply advance', { posts: '/payments/:id/apply-advance' }) : '',
         mayReadJournal() ? rowAction('view-payment', 'View recorded payment') : '',
+        status === 'posted' ? rowAction('reverse-payment', 'Reverse payment', { posts: '/payments/:id/reverse' }) : '',
       );
     },
   },
