@@ -34,7 +34,8 @@ export const PAGE_WORDS: Readonly<Partial<Record<PageId, string>>> = {
   recurringbilling: 'monthly invoice subscription mahana bill ماہانہ بل retainer',
   customers:
     'buyers gahak گاہک who owes me udhaar baqaya lena hai bad debt ادھار بقایا لینا ہے add new customer naya نیا client money',
-  parties: 'credit balance udhaar khata ادھار کھاتہ who owes me کس سے لینا ہے quotation quote کوٹیشن',
+  parties:
+    'credit balance udhaar khata ادھار کھاتہ who owes me کس سے لینا ہے quotation quote کوٹیشن estimate takhmina تخمینہ',
   debtors: 'who owes me receivable lena hai udhaar لینا ہے ادھار kis se paise lene hain کس سے پیسے لینے ہیں money',
   collections:
     'نہیں دیے unpaid bills overdue not paid due paid for meals on account wasooli baqaya udhaar وصولی بقایا ادھار who owes me paise lene hain پیسے لینے ہیں کھانے کے پیسے نہیں دیے دئیے unpaid invoices money client reminder remind',
@@ -46,14 +47,15 @@ export const PAGE_WORDS: Readonly<Partial<Record<PageId, string>>> = {
   services: 'work rates khidmat خدمات',
   servicejobs: 'repair task kaam کام مرمت',
   appointments: 'booking calendar waqt وقت بکنگ',
-  projects: 'time hours timesheet mansooba منصوبہ worked unbilled profit earn bring brought client',
+  projects:
+    'time hours timesheet mansooba منصوبہ worked unbilled profit earn bring brought client contractor construction site theka ٹھیکہ progress bill',
   workshop: 'garage repair job gari marammat گاڑی مرمت ورکشاپ',
   workshopassets: 'cars gari گاڑی',
-  rentalcontracts: 'rent lease kiraya کرایہ',
+  rentalcontracts: 'rent lease kiraya کرایہ tenant kirayedar کرایہ دار deposit zamanat ضمانت',
   rentalassets: 'rent property kiraya کرایہ',
   bills: 'bought supplier invoice kharidari bill خریداری کے بل',
   purchases: 'buy order stock kharidari خریداری',
-  billsserver: 'service bill expense bill سپلائر بل',
+  billsserver: 'service bill expense bill سپلائر بل subcontractor thekedar ٹھیکیدار',
   suppliers:
     'vendor dealer سپلائر who do i owe who do we owe dena hai paise dene hain دینا ہے پیسے دینے ہیں add new supplier pay naya نیا',
   creditors: 'i owe payable dena hai دینا ہے who do i owe who do we owe paise dene hain پیسے دینے ہیں',
@@ -80,12 +82,12 @@ export const PAGE_WORDS: Readonly<Partial<Record<PageId, string>>> = {
   coa: 'account heads khatay کھاتوں کی فہرست',
   accountsregister: 'account heads edit khatay کھاتے',
   journal:
-    'accrual accrued adjustment prepaid entry voucher indraj اندراج loan qarz owner drawings withdraw capital قرض سرمایہ',
+    'accrual accrued adjustment prepaid entry voucher indraj اندراج loan qarz owner drawings withdraw capital قرض سرمایہ retention',
   journalvoucher:
     'accrual accrued adjustment prepaid general journal entry indraj اندراج loan qarz drawings capital قرض سرمایہ',
   ledger: 'account statement khata کھاتہ لیجر',
   expenses:
-    'bill spent rent electricity costs kharcha kiraya bijli خرچہ کرایہ بجلی petrol fuel phone gas chai dukan ka kiraya پیٹرول گیس چائے دکان کا کرایہ travel mileage train software subscription card',
+    'bill spent rent electricity costs kharcha kiraya bijli خرچہ کرایہ بجلی petrol fuel phone gas chai dukan ka kiraya پیٹرول گیس چائے دکان کا کرایہ travel mileage train software subscription card wages dihari دیہاڑی',
   recurringexpenses: 'monthly rent mahana kharcha ماہانہ خرچہ subscription direct debit',
   recurring: 'schedule repeat بار بار',
   budgets: 'spending limit بجٹ',

@@ -42,6 +42,8 @@ test.each([
   ['/stock-adjustments', 'expired', 'write off', 'waste', 'stock count', 'ginti', 'ضائع'],
   ['/payroll', 'salary', 'tankhwah', 'تنخواہ'],
   ['/inventory', 'maal', 'مال'],
+  ['/projects', 'theka', 'construction site'],
+  ['/contracts', 'tenant', 'کرایہ دار', 'deposit'],
 ])('staff find %s by what people call it', (path, ...texts) => {
   menuWithout();
   const found = (text: string) => pagesFor(text).map((page) => page.path);
