@@ -5,6 +5,7 @@ import { part } from '../core/part.ts';
 import { say } from '../core/phrases.ts';
 import { isOffline } from '../core.ts';
 import type { ConflictAPI, Resolution, SyncConflict } from '../services/api/conflict-api.ts';
+import { confirmReviewedAction } from '../services/owned-confirmation.ts';
 import { settleFailure } from '../shared/api-error.ts';
 import { businessOwner, type OwnerSnapshot } from '../shared/owner-snapshot.ts';
 import { reasonOf } from '../shared/reason-of.ts';
@@ -60,9 +61,11 @@ export const conflictsPage = definePage(async (page) => {
   }
 
   async function resolve(resolution: Resolution): Promise<void> {
-    const id = selected?.conflict.id;
-    if (!id) return;
+    const { conflict } = selected ?? {};
+    if (!conflict) return;
+    const { id } = conflict;
     if (isOffline()) return page.toast('Changes need a connection', 'error');
+    if (drops(resolution, conflict) && !(await confirmReviewedAction(page.active, dropping()))) return;
     let settled: SyncConflict;
     try {
       settled = await service().resolveConflict(id, resolution);
@@ -88,6 +91,17 @@ export const conflictsPage = definePage(async (page) => {
   });
   if (selected?.owner.holds()) showDetail(selected.conflict);
   else await showList();
+});
+
+/** A sale or money that was refused has happened all the same, and is nowhere else once it is dropped. */
+const drops = (resolution: Resolution, { reason, amount }: SyncConflict) =>
+  (resolution === 'accepted' || resolution === 'ignored') && reason === 'rejected' && Boolean(amount);
+
+const dropping = () => ({
+  title: say('Leave this out of the books?'),
+  message: say('It disappears from the device that sent it, too. If the goods or the money changed hands, use Retry.'),
+  confirmText: say('Leave it out'),
+  danger: true,
 });
 
 function service(): ConflictAPI {

@@ -41,9 +41,13 @@ test('a refused sale is settled by the person who reads why', async ({ shop }) =
   expect(await accountant.getByRole('button', { name: 'Ignore' }).count()).toBe(0);
 
   await cutFirstAnswer(page, '**/resolve');
-  await page.getByRole('button', { name: 'Ignore' }).click();
+  const ignore = async () => {
+    await page.getByRole('button', { name: 'Ignore' }).click();
+    await page.getByRole('button', { name: 'Leave it out' }).click();
+  };
+  await ignore();
   await page.getByText('may have settled this all the same').waitFor();
-  await page.getByRole('button', { name: 'Ignore' }).click();
+  await ignore();
   await page.getByText('All Conflicts Resolved').waitFor();
   await expect.poll(held).toBe(0);
   const shown = () => page.evaluate(() => [globalThis.D?.items.map(({ s }) => s), globalThis.D?.invoices.length]);

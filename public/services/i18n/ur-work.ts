@@ -476,6 +476,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Another supplier has the same name': 'اسی نام کا ایک اور سپلائر ہے',
   'Not in the dated totals above: {undated} with no due date, and {others} from opening balances and other entries.':
     'اوپر کی تاریخ والی رقموں میں یہ شامل نہیں: {undated} جن کی تاریخ طے نہیں، اور {others} پرانے بقایا اور دوسرے اندراج کے۔',
+  'Leave this out of the books?': 'اسے کھاتوں سے باہر رکھیں؟',
+  'It disappears from the device that sent it, too. If the goods or the money changed hands, use Retry.':
+    'یہ اس موبائل سے بھی ہٹ جائے گا جس نے بھیجا تھا۔ اگر مال یا رقم دی یا لی جا چکی ہے تو دوبارہ کوشش کریں۔',
+  'Leave it out': 'باہر رکھیں',
   '{amount} dated after today, such as post-dated cheques, is taken off already. Accounts and reports count it from its day.':
     '{amount}، جس کی تاریخ ابھی آنی ہے (جیسے آگے کی تاریخ کے چیک)، پہلے ہی کم کر دی گئی ہے۔ کھاتے اور رپورٹیں اسے اپنی تاریخ سے گنتی ہیں۔',
   '{amount} dated after today is added already. Accounts and reports count it from its day.':
