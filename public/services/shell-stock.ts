@@ -87,7 +87,8 @@ function render(page: StockPage): void {
   const tellTotals = (totals: Totals) => tell(line, ...summary(page, sorted.length, totals, valuation ?? null));
   newest += 1;
   const own = newest;
-  void order.rest?.then(() => own === newest && write());
+  // In a turn of its own: the last step of putting them in order has just held up whoever scrolls.
+  void order.rest?.then(() => browserPlatform().timers.after(0, () => own === newest && write()));
   if (sorted.length <= TOGETHER) {
     tellTotals(totalsOf(sorted, rowOf));
     return;

@@ -56,11 +56,10 @@ test.for([
   note('… at worst, ms', Math.max(...scans), 100);
   note('A customer is chosen to what he owes, ms', await chooseCustomers(page), 100);
 
-  const row = await sellInARow(page, browser);
-  note('A sale, from its item to its receipt: the first ten, ms', median(row.times.slice(0, 10)), 300);
-  note('… the last ten, ms', median(row.times.slice(-10)), 300);
-  note('… sales in a row, in three minutes at most', row.times.length, SALES_IN_A_ROW);
-  note('… memory that they have taken, MB', row.memory / MB, 10);
+  const times = await sellInARow(page);
+  note('A sale, from its item to its receipt: the first ten, ms', median(times.slice(0, 10)), 300);
+  note('… the last ten, ms', median(times.slice(-10)), 300);
+  note('… sales in a row, in three minutes at most', times.length, SALES_IN_A_ROW);
 
   const pages = [
     ['Dashboard', 'dashboard', '.kpis:not([aria-busy])'],
@@ -83,6 +82,12 @@ test.for([
   }
   for (const [name, key] of REPORTS) note(`${name} opens, ms`, await openReport(page, key), 500);
   note('The form "Receive money" opens, ms', await openForm(page), 300);
+
+  // At the end: a browser that is made to tidy its memory does so again, and again, while the next pages open.
+  const before = await memory(browser);
+  await open(page, 'pos', '#posGrid [data-add]');
+  await sellInARow(page, times.length);
+  note('Memory that as many more sales have taken, MB', ((await memory(browser)) - before) / MB, 10);
 });
 
 /** Counts what the server answers from now on, as it goes over the line. */
@@ -195,23 +200,23 @@ async function openForm(page: Page): Promise<number> {
   return time;
 }
 
+async function memory(browser: CDPSession): Promise<number> {
+  await browser.send('HeapProfiler.collectGarbage');
+  return (await browser.send('Runtime.getHeapUsage')).usedSize;
+}
+
 /** Another item each time, since no stock lasts for all; for cash. */
-async function sellInARow(page: Page, browser: CDPSession) {
-  const used = async () => {
-    await browser.send('HeapProfiler.collectGarbage');
-    return (await browser.send('Runtime.getHeapUsage')).usedSize;
-  };
-  const before = await used();
+async function sellInARow(page: Page, first = 0): Promise<number[]> {
   const end = performance.now() + LONGEST_ROW_MS;
   const times: number[] = [];
   while (times.length < SALES_IN_A_ROW && performance.now() < end) {
     const began = performance.now();
-    await scan(page, times.length);
+    await scan(page, first + times.length);
     await page.locator('#posTender').fill('50000');
     await page.keyboard.press('Control+Enter');
     await appears(page, '#posSaleDone');
     times.push(performance.now() - began);
     await page.locator('#posSaleDone').getByRole('button', { name: 'New sale' }).click();
   }
-  return { times, memory: (await used()) - before };
+  return times;
 }

@@ -26,6 +26,7 @@ import { among, type Book, type Reading, read } from './hydrate/read.ts';
  */
 export const hydration = {
   hydrate,
+  index,
   portionsOf,
   allPortions,
   fromMinor,
@@ -40,11 +41,25 @@ export const installHydration = () => publish('ZarlenHydrate', hydration, { free
 
 /** As many rows as a slow phone merges before a tap has waited too long. */
 const PORTION = 100;
+/** News come while people work. */
+const NEWS = 25;
 /** Of more rows it takes longer to find their products than to read all of these. */
 const MOST_MOVED = 1_500;
 
-/** The tables of the lists, in the order in which a till needs them. */
-const TABLES = ['products', 'parties', 'sales', 'payments', 'purchases', 'journal_entries'];
+/** The lists of each table, with the fields by which a record finds its row; in the order in which a till needs them. */
+const LISTS = {
+  products: [['items', 'uid', 'c']],
+  parties: [
+    ['customers', 'uid', 'c', 'n'],
+    ['suppliers', 'uid', 'c', 'n'],
+  ],
+  sales: [['invoices', 'uid']],
+  payments: [['payments', 'uid']],
+  purchases: [['bills', 'uid']],
+  journal_entries: [['journal', 'uid']],
+} as const;
+
+const TABLES = Object.keys(LISTS);
 
 /** All rows of the lists. */
 function allPortions(db: Book): BookRows[] {
@@ -93,11 +108,24 @@ function portionsOf(db: Book, rows: BookRows): BookRows[] {
   ]);
   return TABLES.flatMap((table) => {
     const all = table === 'products' ? [...products] : numbers(table);
-    const portions = Math.ceil(all.length / PORTION);
-    return Array.from({ length: portions }, (_, at) => {
-      return new Map([[table, new Set(all.slice(at * PORTION, (at + 1) * PORTION))]]);
+    const size = all.length > MOST_MOVED ? PORTION : NEWS;
+    return Array.from({ length: Math.ceil(all.length / size) }, (_, at) => {
+      return new Map([[table, new Set(all.slice(at * size, (at + 1) * size))]]);
     });
   });
+}
+
+function index(D: ShellBook, portion: BookRows | undefined): boolean {
+  for (const [table, lists] of Object.entries(LISTS)) {
+    if (!portion?.get(table)?.size) continue;
+    for (const [name, ...fields] of lists) {
+      const list: SyncMarks[] = D[name] ?? [];
+      const rows = heldRows(list);
+      rows.putAside();
+      if (rows.indexBy(fields)) return true;
+    }
+  }
+  return false;
 }
 
 /** After a long download it is as good as all of them. */

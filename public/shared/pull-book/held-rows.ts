@@ -117,6 +117,13 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
     for (const [field, rows] of this.#found) forget(rows, keyOf(field, fieldOf(row, field)), row);
   }
 
+  /** False where it was so already. A phone takes as long for a large list as for many rows that come. */
+  indexBy(fields: readonly string[]): boolean {
+    const missing = fields.find((field) => !this.#found.has(field));
+    if (missing !== undefined) this.#rowsBy(missing);
+    return missing !== undefined;
+  }
+
   #rowsBy(field: string): Found<Row> {
     let rows = this.#found.get(field);
     if (!rows) {

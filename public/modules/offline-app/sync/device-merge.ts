@@ -169,12 +169,14 @@ export function installDeviceMerge(shell: Shell): DeviceMergeFunctions {
     try {
       while (portions.length > 0) {
         const [portion] = portions;
-        const hydrate = () => open.hydration.hydrate(db, D, portion, shell.unsavedRows());
-        const counts = shell.offers('keepBillItems') ? shell.keepBillItems(hydrate) : hydrate();
-        portions.shift();
-        const total = Object.values(counts).reduce((sum, count) => sum + count, 0);
-        own.total += total;
-        own.news += counts.changed ?? total;
+        if (!open.hydration.index(D, portion)) {
+          const hydrate = () => open.hydration.hydrate(db, D, portion, shell.unsavedRows());
+          const counts = shell.offers('keepBillItems') ? shell.keepBillItems(hydrate) : hydrate();
+          portions.shift();
+          const total = Object.values(counts).reduce((sum, count) => sum + count, 0);
+          own.total += total;
+          own.news += counts.changed ?? total;
+        }
         if (clock.elapsed() - began >= LONGEST_TURN_MS) break;
       }
     } catch (error) {
@@ -184,8 +186,9 @@ export function installDeviceMerge(shell: Shell): DeviceMergeFunctions {
     }
     own.isRunning = portions.length > 0;
     if (own.isRunning) {
-      if (isLong(own)) timers.after(REST * (clock.elapsed() - began), () => mergeBeside(own));
-      else timers.after(0, () => mergeOn(own));
+      const rest = REST * (clock.elapsed() - began);
+      if (isLong(own)) timers.after(rest, () => mergeBeside(own));
+      else timers.after(isAtWork() ? rest : 0, () => mergeOn(own));
       return;
     }
     if (!besides) following = newFollowing(db, []);

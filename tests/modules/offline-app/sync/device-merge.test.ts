@@ -6,6 +6,7 @@ import { newBrowser, openShop, type Page } from '../owner.ts';
 
 const renderDashboard = vi.fn();
 const hydrate = vi.fn();
+const index = () => false;
 
 beforeEach(() => {
   newBrowser();
@@ -22,7 +23,7 @@ async function openSyncing() {
   const page = await openShop(() => ({ renderDashboard, shownPage: () => 'dashboard' }));
   const device = { db: { all: () => [] }, pull: { status: 'idle' } };
   vi.stubGlobal('ZarlenDB', device);
-  vi.stubGlobal('ZarlenHydrate', { hydrate });
+  vi.stubGlobal('ZarlenHydrate', { hydrate, index });
   vi.stubGlobal('__ZARLEN_V6_LOCAL__', { identity: karim });
   renderDashboard.mockReset();
   return { ...page, device };
@@ -114,7 +115,7 @@ test('a large book comes in portions, and what is sold meanwhile comes first', a
   const allPortions = () => [rows(1), rows(2), rows(3)];
   const portionsOf = (_: unknown, all: ReturnType<typeof rows>) =>
     [...(all.get('sales') ?? [])].map((row) => rows(row));
-  vi.stubGlobal('ZarlenHydrate', { hydrate, allPortions, portionsOf });
+  vi.stubGlobal('ZarlenHydrate', { hydrate, index, allPortions, portionsOf });
   const merged = () => hydrate.mock.calls.splice(0).flatMap(([, , portion]) => [...portion.get('sales')]);
   // A slow device: each portion takes its whole turn.
   let elapsed = 0;
@@ -144,7 +145,7 @@ test('what is sold while a large shop is read after its start is listed at once'
   const allPortions = () => Array.from({ length: 300 }, (_, at) => rows(at + 1));
   const portionsOf = (_: unknown, all: ReturnType<typeof rows>) =>
     [...(all.get('sales') ?? [])].map((row) => rows(row));
-  vi.stubGlobal('ZarlenHydrate', { hydrate, allPortions, portionsOf });
+  vi.stubGlobal('ZarlenHydrate', { hydrate, index, allPortions, portionsOf });
   const merged = () => hydrate.mock.calls.splice(0).flatMap(([, , portion]) => [...portion.get('sales')]);
   hydrate.mockImplementation(() => counts({ invoices: 1 }, 1));
   send(page.platform.page, 'zarlen:book-ready');
