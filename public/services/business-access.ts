@@ -95,7 +95,8 @@ export function createBusinessAccess({ clock, network, storage, page }: Platform
   function apply(roots: Iterable<ParentNode> = [document]): void {
     const role = identity()?.role;
     const opens = (id: string) => (!role || globalThis.ZarlenWorkspace?.allowed(id, role) !== false) && pageAllowed(id);
-    paintAccess({ may, pageAllowed: opens, reportAllowed }, roots);
+    const mayBegin: typeof may = (method, path, body) => (body ? may(method, path, body) : mayOpen(method, path));
+    paintAccess({ may: mayBegin, pageAllowed: opens, reportAllowed }, roots);
     send(page, 'zarlen:access-painted');
   }
 

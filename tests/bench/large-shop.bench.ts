@@ -12,34 +12,55 @@ const SALES_IN_A_ROW = 200;
 const LONGEST_ROW_MS = 180_000;
 const MB = 2 ** 20;
 
+/**
+ * One device halts for a moment where another one doesn't: its browser tidies its memory, or the machine has something else to do.
+ * What counts is the middle one of three.
+ */
+const DEVICES = 3;
+
+type Note = (figure: string, value: number, limit: number) => void;
+
 /** What people do in a large shop, on a laptop and on a cheap phone, whose processor has a quarter of the speed. */
 test.for([
   ['laptop', 1, 1280],
   ['phone', 4, 360],
-] as const)('a large shop on a %s', { timeout: 3_600_000 }, async (device, { task, onTestFinished }) => {
-  const [machine, slowness, width] = device;
-  const figures: Figure[] = [];
-  task.meta.figures = figures;
-  const note = (figure: string, value: number, limit: number) => {
-    figures.push({ figure, [machine]: value, limit });
+] as const)('a large shop on a %s', { timeout: 3_600_000 }, async ([machine, slowness, width], ctx) => {
+  const values = new Map<string, { limit: number; all: number[] }>();
+  const note: Note = (figure, value, limit) => {
+    const known = values.get(figure) ?? { limit, all: [] };
+    values.set(figure, { limit, all: [...known.all, value] });
     // It takes minutes: whoever waits sees how far it has come.
     console.log(`${machine}: ${figure}: ${Math.round(value * 10) / 10} (limit ${limit})`);
   };
 
   const { shop, close } = await openShop(await largeShop());
-  onTestFinished(close);
-  const page = await shop.open({ signedIn: false, path: '/offline-fallback.html', width });
-  page.setDefaultTimeout(600_000);
-  const browser = await page.context().newCDPSession(page);
-  await browser.send('Emulation.setCPUThrottlingRate', { rate: slowness });
-  await watchTasks(page);
-  await page.goto('/app.html');
+  ctx.onTestFinished(close);
+  for (let device = 0; device < DEVICES; device += 1) {
+    const page = await shop.open({ signedIn: false, path: '/offline-fallback.html', width });
+    page.setDefaultTimeout(600_000);
+    const browser = await page.context().newCDPSession(page);
+    await browser.send('Emulation.setCPUThrottlingRate', { rate: slowness });
+    await watchTasks(page);
+    await page.goto('/app.html');
+    const sold = device * SALES_IN_A_ROW;
+    await measure(shop, page, browser, sold, note);
+    if (device === DEVICES - 1) await measureMemory(page, browser, sold + SALES_IN_A_ROW, note);
+    await page.context().close();
+  }
+  ctx.task.meta.figures = [...values].map(([figure, { limit, all }]): Figure => {
+    const value = median(all);
+    console.log(`${machine}, the middle one: ${figure}: ${Math.round(value * 10) / 10} (limit ${limit})`);
+    return { figure, [machine]: value, limit };
+  });
+});
 
+/** `sold` counts the goods that are sold out. */
+async function measure(shop: Shop, page: Page, browser: CDPSession, sold: number, note: Note): Promise<void> {
   const downloaded = await countBytes(browser);
   const { goods, whole } = await signIn(shop, page);
   note('First sign-in: first goods at the till, s', goods / 1000, 2);
   note('… the whole book is there, s', whole / 1000, 30);
-  note('… longest wait of a tap, ms', await longestWait(page), 100);
+  note('… longest wait of a tap meanwhile, ms', await longestWait(page), 100);
   note('… downloaded, MB', downloaded() / MB, 40);
 
   note('Setting a PIN, s', (await setPin(page)) / 1000, 1);
@@ -51,12 +72,12 @@ test.for([
   note('… longest wait of a tap, ms', await longestWait(page), 50);
 
   const scans: number[] = [];
-  for (let at = 0; at < TRIES; at += 1) scans.push(await scan(page, at));
+  for (let at = 0; at < TRIES; at += 1) scans.push(await scan(page, sold + at));
   note('A scan to the item on the bill, ms', median(scans), 50);
   note('… at worst, ms', Math.max(...scans), 100);
   note('A customer is chosen to what he owes, ms', await chooseCustomers(page), 100);
 
-  const times = await sellInARow(page);
+  const times = await sellInARow(page, sold);
   note('A sale, from its item to its receipt: the first ten, ms', median(times.slice(0, 10)), 300);
   note('… the last ten, ms', median(times.slice(-10)), 300);
   note('… sales in a row, in three minutes at most', times.length, SALES_IN_A_ROW);
@@ -82,13 +103,19 @@ test.for([
   }
   for (const [name, key] of REPORTS) note(`${name} opens, ms`, await openReport(page, key), 500);
   note('The form "Receive money" opens, ms', await openForm(page), 300);
+}
 
-  // At the end: a browser that is made to tidy its memory does so again, and again, while the next pages open.
-  const before = await memory(browser);
+/** Behind all else: a browser that was made to tidy its memory does so again and again while the next pages open. */
+async function measureMemory(page: Page, browser: CDPSession, sold: number, note: Note): Promise<void> {
+  const used = async () => {
+    await browser.send('HeapProfiler.collectGarbage');
+    return (await browser.send('Runtime.getHeapUsage')).usedSize;
+  };
   await open(page, 'pos', '#posGrid [data-add]');
-  await sellInARow(page, times.length);
-  note('Memory that as many more sales have taken, MB', ((await memory(browser)) - before) / MB, 10);
-});
+  const before = await used();
+  await sellInARow(page, sold);
+  note('Memory that as many more sales have taken, MB', ((await used()) - before) / MB, 10);
+}
 
 /** Counts what the server answers from now on, as it goes over the line. */
 async function countBytes(browser: CDPSession): Promise<() => number> {
@@ -200,13 +227,8 @@ async function openForm(page: Page): Promise<number> {
   return time;
 }
 
-async function memory(browser: CDPSession): Promise<number> {
-  await browser.send('HeapProfiler.collectGarbage');
-  return (await browser.send('Runtime.getHeapUsage')).usedSize;
-}
-
 /** Another item each time, since no stock lasts for all; for cash. */
-async function sellInARow(page: Page, first = 0): Promise<number[]> {
+async function sellInARow(page: Page, first: number): Promise<number[]> {
   const end = performance.now() + LONGEST_ROW_MS;
   const times: number[] = [];
   while (times.length < SALES_IN_A_ROW && performance.now() < end) {
