@@ -84,6 +84,9 @@ export function createSearchNavigation(
   /** A spare entry that lies on top to catch a Back stays one. */
   function replace(noted: Marks, address?: string): void {
     const { zarlenDismissal } = history.state ?? {};
+    // The browser takes a phone's time also for what is there already.
+    const isBare = [noted, marks()].every((one) => Object.keys(one).length === 0);
+    if (isBare && (address === undefined || new URL(address, location.href).href === location.href)) return;
     history.replaceState(zarlenDismissal ? { zarlenDismissal, ...noted } : noted, '', address);
   }
 
