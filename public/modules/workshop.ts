@@ -47,7 +47,10 @@ const workspace = <Row extends Identified>({ title, path, hasOrders, read, cardO
       about: 'Customer asset history, approved estimates and separately reviewed labour/parts billing.',
       buttons: buttons.filter(Boolean).join(''),
     });
-    const toolbar = filterBar(searchField('Search workshop records', 'Search registration, customer or work…'));
+    const hint = hasOrders
+      ? 'Search registration, customer, work or technician…'
+      : 'Search registration, customer or work…';
+    const toolbar = filterBar(searchField('Search workshop records', hint));
     root.innerHTML = html`${safeHtml(head)}<div data-offline></div>${safeHtml(toolbar)}<section data-list></section>`;
 
     const list: Register = openRegister(page, part(root, '[data-list]'), {

@@ -94,11 +94,13 @@ export function partyHistory(call: LedgerCall, party: SqlRow) {
   const { book, tenant } = call;
   const type = party.party_type === 'customer' ? 'customer' : 'supplier';
   const lines = book.all(
-    `SELECT e.id, e.entry_date, e.reference, COALESCE(l.memo, e.memo) AS memo, e.source_type, e.source_id,
-       s.notes AS sale_notes,
+    // A fleet pays for many cars at once: what was billed names the work.
+    `SELECT e.id, e.entry_date, e.reference, COALESCE(l.memo, e.memo, iif(b.sale_id IS NULL, NULL, s.notes)) AS memo,
+       e.source_type, e.source_id, s.notes AS sale_notes,
        CAST(l.debit_minor AS TEXT) AS debit, CAST(l.credit_minor AS TEXT) AS credit
      FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id
        LEFT JOIN sales s ON s.id = e.source_id AND e.source_type = 'sale'
+       LEFT JOIN server_billings b ON b.sale_id = s.id
      WHERE l.party_id = ? AND l.account_id IN (${controls(type)}) ORDER BY e.entry_date, e.rowid, l.line_no`,
     [party.id ?? null, tenant.id],
   );

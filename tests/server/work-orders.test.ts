@@ -109,10 +109,12 @@ test('parts run out half way: the order that replaces the first one is billed on
 });
 
 test('once its sale was taken back, the work is billed by another order', async ({ server }) => {
-  const { owner, order, pad } = await openGarage(server);
+  const { owner, order, pad, customer_id } = await openGarage(server);
   const { id } = await done(owner, '/job-cards', order('1'));
   for (const status of ['approved', 'completed']) await step(owner, id, status);
   const { sale_id } = await proved(owner, `/job-cards/${id}/bill`, bill('2300', '230', 3));
+  const { rows } = await owner.get(`/customers/${customer_id}/history`);
+  expect(rows).toMatchObject([{ memo: 'Brakes, 1 pads · LEA-1234' }]);
   await expect(step(owner, id, 'cancelled')).rejects.toMatchObject({ code: 'WORK_ORDER_STEP' });
   await owner.post(`/sales/${sale_id}/reverse`, {});
   expect(await owner.get(`/job-cards/${id}`)).toMatchObject({ status: 'invoiced', billing: { status: 'void' } });

@@ -5126,6 +5126,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'گاہکوں کی گاڑیاں اور سامان، منظور شدہ تخمینے، اور مزدوری اور پرزوں کے بل۔',
   'Search workshop records': 'ورکشاپ کے ریکارڈ میں تلاش',
   'Search registration, customer or work…': 'نمبر، گاہک یا کام تلاش کریں…',
+  'Search registration, customer, work or technician…': 'نمبر، گاہک، کام یا کاریگر تلاش کریں…',
   'No workshop records on this page.': 'اس صفحے پر ورکشاپ کا کوئی ریکارڈ نہیں۔',
   'Workshop data is unavailable.': 'ورکشاپ کی معلومات نہیں ملیں۔',
   'Workshop records are unavailable.': 'ورکشاپ کے ریکارڈ نہیں ملے۔',
