@@ -61,7 +61,10 @@ test('goods and services, a discount and a part payment become one invoice, as i
   await tap(page, 'Rice');
   await tap(page, 'Rice');
   await tap(page, 'Bread');
-  await tap(page, 'Home delivery');
+  // What is looked for among the goods may be a service.
+  await page.fill('#prodSearch', 'delivery');
+  await page.press('#prodSearch', 'Enter');
+  await page.locator('.new-sale .cart-row', { hasText: 'Home delivery' }).waitFor();
   await page.locator('.new-sale .rate-in').first().fill('95.50');
   await page.fill('#saleDiscount', '21');
   // 191.00, 80.00 and 50.00, less 21.00 shared by amount; 18 % on rice and delivery.

@@ -28,6 +28,8 @@ interface GoodsOptions {
   place?(): string;
   /** What the camera says it scans for. */
   readonly scanTitle?: string;
+  /** Sells what is called so and is no product; of several, it leaves the choice to the person. */
+  addOther?(text: string): 'added' | 'shown' | undefined;
   /** How an item that is missing gets there. */
   readonly toAdd?: string;
   /** Reads what the tiles show. Only the newest answer is given to `show`. */
@@ -40,7 +42,7 @@ const AFTER_TYPING_MS = 250;
 export function createGoods(
   page: TillPage,
   bill: Bill,
-  { place = () => '', scanTitle = 'Scan Barcode for POS Cart', toAdd, load }: GoodsOptions = {},
+  { place = () => '', scanTitle = 'Scan Barcode for POS Cart', addOther, toAdd, load }: GoodsOptions = {},
 ): Goods {
   const { root, toast } = page;
   const search = field(page, 'search');
@@ -136,8 +138,10 @@ export function createGoods(
     return look(text, (found) => {
       const product = productNamed(text, found);
       const isOwnText = search.value.trim() === text;
-      if (product) {
-        if (!addFound(product) || !isOwnText) return;
+      const other = found.length === 0 ? addOther?.(text) : undefined;
+      if (other === 'shown') return;
+      if (product || other === 'added') {
+        if ((product && !addFound(product)) || !isOwnText) return;
         search.value = '';
         if (shownFor !== '') void reload();
       } else if (found.length > 0 && isOwnText) {

@@ -33,7 +33,7 @@ import { guardLeaving, resumedBySignIn } from './new-sale/leaving.ts';
 import { newSaleMarkup, type SaleRights } from './new-sale/markup.ts';
 import { previewDraft } from './new-sale/preview.ts';
 import { readReferences } from './new-sale/references.ts';
-import { readService, serviceLine } from './new-sale/services.ts';
+import { narrowServices, readService, serviceLine, servicesNamed } from './new-sale/services.ts';
 import { bindStatus } from './new-sale/status.ts';
 
 /**
@@ -106,10 +106,19 @@ const drawNewSale = definePage(async (opened) => {
   });
   const changed = guardLeaving(page, bill);
 
+  const services = () => (references.value('services') ?? []).map(readService);
   let showProducts: (answer: unknown) => void = () => undefined;
   const goods = createGoods(page, bill, {
     place: fields.place.value,
     scanTitle: 'Scan Item Barcode for Invoice',
+    addOther(text) {
+      const [service, another] = servicesNamed(services(), text);
+      if (!service) return undefined;
+      if (!another) return bill.add(serviceLine(service)) ? 'added' : 'shown';
+      narrowServices(root, services());
+      root.querySelector<HTMLElement>('[data-service]:not([hidden])')?.focus();
+      return 'shown';
+    },
     ...(rights.addsGoods && { toAdd: 'Add it with New Item' }),
     async load(path, show) {
       if (!rights.goods) return;
@@ -126,6 +135,7 @@ const drawNewSale = definePage(async (opened) => {
       fields,
       bill,
       showProducts: (rows) => showProducts(rows),
+      services,
       rules: () => references.taxRules(),
     }),
     reloadProducts: () => goods.loadProducts(),
@@ -135,9 +145,7 @@ const drawNewSale = definePage(async (opened) => {
   part(root, '#saleCustomer').addEventListener('change', () => review.refresh?.());
   root.querySelector('#serviceResults')?.addEventListener('click', ({ target }) => {
     const tile = target instanceof Element ? target.closest<HTMLElement>('[data-service]') : null;
-    const service = (references.value('services') ?? [])
-      .map(readService)
-      .find(({ id }) => id === tile?.dataset.service);
+    const service = services().find(({ id }) => id === tile?.dataset.service);
     if (service && bill.isOpen()) bill.add(serviceLine(service));
   });
 
@@ -177,6 +185,8 @@ const drawNewSale = definePage(async (opened) => {
       bill.renderCart();
     },
   });
+
+  goods.search.addEventListener('input', () => narrowServices(root, services()));
 
   // First of all: thousands of customers are long on their way.
   if (rights.goods) void goods.loadProducts();

@@ -6,7 +6,7 @@ import type { Bill } from '../../pos/bill.ts';
 import type { TaxRules } from '../../pos/ticket.ts';
 import type { SaleFields } from './form.ts';
 import type { SaleReferences } from './references.ts';
-import { noServices, readService, serviceTile } from './services.ts';
+import { narrowServices, noServices, readService, type Service, serviceTile } from './services.ts';
 
 type Mark = Parameters<NonNullable<typeof globalThis.DodevaVtartup>['mark']>[0];
 
@@ -18,13 +18,21 @@ interface Shown {
   readonly fields: SaleFields;
   readonly bill: Bill;
   showProducts(answer: unknown): void;
+  services(): readonly Service[];
   rules(): TaxRules | undefined;
 }
 
 const NO_PRODUCTS = 'Products unavailable. Retry above; this draft is kept.';
 
 /** Shows what the form has read, each answer where it belongs, or that it didn't come. */
-export function answerShower({ root, fields, bill, showProducts, rules }: Shown): (slot: ReferenceSlot) => void {
+export function answerShower({
+  root,
+  fields,
+  bill,
+  showProducts,
+  services,
+  rules,
+}: Shown): (slot: ReferenceSlot) => void {
   const SHOWN: Readonly<Partial<Record<keyof SaleReferences, (rows: readonly unknown[]) => void>>> = {
     customers(rows) {
       fields.customer.show(rows, bill.ticket().customerId);
@@ -39,11 +47,13 @@ export function answerShower({ root, fields, bill, showProducts, rules }: Shown)
     },
     products(rows) {
       showProducts(rows);
+      narrowServices(root, services());
       mark('sale-catalogue-ready');
     },
     services(rows) {
       const tiles = rows.map((row) => serviceTile(readService(row)));
       part(root, '#serviceResults').innerHTML = tiles.join('') || noServices();
+      narrowServices(root, services());
       mark('sale-services-ready');
     },
   };

@@ -71,13 +71,18 @@ function catalogue({ goods, services, addsGoods, addsServices }: SaleRights): st
   const add = addsServices ? actionButton('new-service', 'New Service', { icon: 'plus', id: 'newSaleService' }) : '';
   const title = html`<h2>${inMarkup('Services')}</h2>`;
   const heading = add ? html`<div class="totals__row">${safeHtml(title + add)}</div>` : title;
-  return html`<div ${safeHtml(goods ? '' : 'hidden')}>
+  const [label, hint] = goods
+    ? (['Search products', 'Search product or scan barcode/SKU…'] as const)
+    : (['Search services', 'Name or code'] as const);
+  return html`<div ${safeHtml(goods || services ? '' : 'hidden')}>
       <div class="field-row">
         <div class="search">${safeHtml(icons.search)}<input id="prodSearch" name="search" type="text" autocomplete="off"
-          aria-label="Search products" placeholder="Search product or scan barcode/SKU…" data-no-voice /></div>
-        ${safeHtml(scan + (addsGoods ? actionButton('new-item', 'New Item', { icon: 'plus', id: 'newSaleProduct' }) : ''))}
+          aria-label="${label}" placeholder="${hint}" data-no-voice /></div>
+        ${safeHtml((goods ? scan : '') + (addsGoods ? actionButton('new-item', 'New Item', { icon: 'plus', id: 'newSaleProduct' }) : ''))}
       </div>
-      <div class="tiles" id="prodResults" data-tiles aria-busy="true">${safeHtml('<span class="tile skeleton" aria-hidden="true"></span>'.repeat(4))}</div>
+      <div ${safeHtml(goods ? '' : 'hidden')}>
+        <div class="tiles" id="prodResults" data-tiles aria-busy="true">${safeHtml('<span class="tile skeleton" aria-hidden="true"></span>'.repeat(4))}</div>
+      </div>
     </div>
     ${safeHtml(services ? html`${safeHtml(heading)}<div class="tiles" id="serviceResults"><p class="muted">${inMarkup('Loading services…')}</p></div>` : '')}`;
 }

@@ -1,12 +1,15 @@
+import { part } from '../../../core/part.ts';
 import { inMarkup } from '../../../core/phrases.ts';
 import { fmt, html, ui } from '../../../core.ts';
 import { fieldsOf } from '../../../services/values/answer-reading.ts';
+import { normalizeSearch } from '../../../shared/search-text.ts';
 import type { ServiceCartLine } from '../../pos/ticket.ts';
 
 /** Work that is sold like goods, without any stock. */
 export interface Service {
   readonly id: string;
   readonly name: string;
+  readonly code: string;
   readonly price: string;
   readonly isTaxable: boolean;
   readonly currency: string;
@@ -19,16 +22,36 @@ export const serviceTile = ({ id, name, price, currency }: Service): string =>
     <span class="num">${fmt.money(price, currency || undefined)}</span>
   </button>`;
 
+/** The services that are called so, or the one with this code. */
+export function servicesNamed(services: readonly Service[], text: string): readonly Service[] {
+  const wanted = normalizeSearch(text);
+  const coded = services.filter(({ code }) => wanted !== '' && normalizeSearch(code) === wanted);
+  return coded.length > 0 ? coded : services.filter(({ name }) => normalizeSearch(name).includes(wanted));
+}
+
+/** What is looked for among the goods may be a service. Where none is called so, all stay in sight. */
+export function narrowServices(root: HTMLElement, services: readonly Service[]): void {
+  const text = part<HTMLInputElement>(root, '[name="search"]').value;
+  const named = new Set(servicesNamed(services, text).map(({ id }) => id));
+  for (const tile of root.querySelectorAll<HTMLElement>('[data-service]')) {
+    tile.hidden = named.size > 0 && !named.has(tile.dataset.service ?? '');
+  }
+  // Nobody has to scroll past the news that no product is called so.
+  const goods = part(root, '#prodResults');
+  goods.hidden = text.trim() !== '' && named.size > 0 && !goods.querySelector('[data-product]');
+}
+
 export const noServices = (): string =>
   ui.empty({ title: 'No services yet', hint: 'Create a service to add non-stock work.' });
 
 export function readService(row: unknown): Service {
-  const { id, name, price_exact, price, taxable, currency, pricing_model, hourly_rate_exact } = fieldsOf(row);
+  const { id, name, code, price_exact, price, taxable, currency, pricing_model, hourly_rate_exact } = fieldsOf(row);
   // By the hour, the quantity counts hours; the fixed price is zero then.
   const hourly = pricing_model === 'hourly' ? hourly_rate_exact : undefined;
   return {
     id: String(id),
     name: String(name),
+    code: String(code ?? ''),
     price: String(hourly ?? price_exact ?? price),
     isTaxable: taxable !== false,
     currency: String(currency ?? ''),
