@@ -26,13 +26,19 @@ interface QuotationRequest extends ReviewedRequest {
 }
 
 const MOST_LINES = 50;
-const newLine = (): Line => ({
+const blankLine = (tax_percent: string): Line => ({
   description: '',
   quantity: '1',
   unit_price: '',
   discount_percent: '0',
-  tax_percent: '0',
+  tax_percent,
 });
+
+/**
+ * An offer becomes an invoice as it stands: whoever overlooks its tax would pay that themselves. Where prices hold their tax,
+ * none is added to them.
+ */
+const usualTax = ({ S, serverStdRate }: Shell) => String((S.taxExcl && serverStdRate()) || 0);
 
 /** Writes an offer to a customer. The server prices it. */
 export async function openNewQuotation(shell: Shell, { party, uid }: PartyPlace, saved: () => unknown): Promise<void> {
@@ -40,6 +46,7 @@ export async function openNewQuotation(shell: Shell, { party, uid }: PartyPlace,
   const record = heldRecord<QuotationRequest>(`quotation:${uid}`);
   let lines: LineEditor<Line>;
   const checks = checksOf(shell);
+  const newLine = () => blankLine(usualTax(shell));
   const draft = await keepForm<Line>('quotation-form', {
     of: uid,
     isSent: record.intent !== null,
