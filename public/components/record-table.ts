@@ -31,6 +31,9 @@ export interface Column<Row> {
  *   bills.draw(card, { rows });
  */
 export function recordTable<Row extends Identified>(label: string, columns: readonly Column<Row>[]) {
+  /** Texts wrap, and amounts don't: several of them take the place of one column more. */
+  const room = columns.length + Number(columns.filter(({ isFigure }) => isFigure).length > 3);
+
   const headings = () =>
     columns
       .map((column) => {
@@ -57,7 +60,7 @@ export function recordTable<Row extends Identified>(label: string, columns: read
   function add(host: HTMLElement): HTMLElement {
     host.insertAdjacentHTML(
       'beforeend',
-      html`<div class="table-wrap" role="region" tabindex="0" aria-label="${label}">
+      html`<div class="table-wrap" data-columns="${room}" role="region" tabindex="0" aria-label="${label}">
         <table class="table mobile-report-table">
           <thead><tr>${safeHtml(headings())}</tr></thead>
           <tbody></tbody>

@@ -135,7 +135,7 @@ export function reviewedDocumentBody(model: DocumentContent): string {
     <p data-no-i18n>${party}</p>
     <p data-no-i18n>${writtenDay(date)} · ${currency}</p>
     <p data-no-i18n>${notes}</p>
-    <div class="table-wrap" role="region" aria-label="Document detail" tabindex="0"><table class="table mobile-report-table">
+    <div class="table-wrap" data-columns="${head.length}" role="region" aria-label="Document detail" tabindex="0"><table class="table mobile-report-table">
       <thead><tr>${safeHtml(head.join(''))}</tr></thead>
       <tbody>${safeHtml(rows.map(line).join(''))}</tbody>
     </table></div>

@@ -1,12 +1,13 @@
 /**
  * Makes the report tables below `root` readable as cards on a phone: each cell gets the heading of its column, which
- * only narrow screens show. A table marked `data-keep-table` stays a table.
+ * only narrow tables show. A table marked `data-keep-table` stays a table.
  */
 export function adaptReportTables(root: ParentNode): void {
   for (const table of root.querySelectorAll<HTMLTableElement>('table:not([data-keep-table])')) {
     const headings = headingsOf(table);
     if (!headings.some(Boolean)) continue;
     table.classList.add('mobile-report-table');
+    table.closest('.table-wrap')?.setAttribute('data-columns', String(headings.length));
     for (const body of table.tBodies) for (const row of body.rows) labelCells(row, headings);
   }
 }

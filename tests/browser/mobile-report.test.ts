@@ -2,14 +2,14 @@ import { expect } from 'vitest';
 import { test } from './harness.ts';
 import { openScreen } from './screen-kit.ts';
 
-const report = `<table>
+const report = `<div class="table-wrap"><table>
   <thead><tr><th colspan="4">March</th></tr><tr><td></td><th>Account</th><th>Debit</th><th>Credit</th></tr></thead>
   <tbody>
     <tr><th scope="row">02 Mar</th><td>Cash in hand</td><td class="num">12,500.00</td><td class="num">0.00</td></tr>
     <tr><td colspan="2">Carried over</td><td class="num">7.00</td><td class="num">8.00</td></tr>
   </tbody>
   <tfoot><tr><th>Total</th><td></td><td>12,507.00</td><td>8.00</td></tr></tfoot>
-</table>
+</table></div>
 <table data-keep-table><thead><tr><th>Kept</th></tr></thead><tbody><tr><td>as it is</td></tr></tbody></table>
 <table><tbody><tr><td>no headings</td></tr></tbody></table>`;
 

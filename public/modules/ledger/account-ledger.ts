@@ -127,7 +127,7 @@ function ledgerMarkup({ ledger, totals, accounts, accountId, range }: Shown, fig
   );
   return html`${safeHtml(header)}
     <div class="stmt-cards">${safeHtml(cards.join(''))}</div>
-    <div class="table-wrap" role="region" tabindex="0" aria-label="General ledger rows">
+    <div class="table-wrap" data-columns="${columns.length}" role="region" tabindex="0" aria-label="General ledger rows">
       <table class="table mobile-report-table">
         <thead><tr>${safeHtml(columns.join(''))}</tr></thead>
         <tbody>${safeHtml(opening)}</tbody>

@@ -34,7 +34,7 @@ export function comparisonMarkup(comparison: ProfitLossComparison | undefined, e
     <p>${inMarkup('Current period')}: ${days(range)}<br>${inMarkup('Prior period')}: ${days(priorRange)}<br>
       ${inMarkup('Amounts in')} ${ownText(currency)}</p>
     ${safeHtml(text('Last loaded figures. Refresh after new postings.'))}
-    <div class="table-wrap" role="region" tabindex="0" aria-label="Comparative P&L">
+    <div class="table-wrap" data-columns="${columns.length + 1}" role="region" tabindex="0" aria-label="Comparative P&L">
       <table class="table mobile-report-table">
         <thead><tr><th scope="col">${inMarkup('Measure')}</th>${safeHtml(
           columns.map((title) => html`<th scope="col" class="num">${inMarkup(title)}</th>`).join(''),

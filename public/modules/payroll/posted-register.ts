@@ -28,7 +28,7 @@ export async function openPostedRegister(page: Page, host: HTMLElement): Promise
     <div class="card__actions">${safeHtml(actionButton('csv', 'Export register CSV', { icon: 'file', isOff }))}
       ${safeHtml(documentButtons('register', isOff))}</div>
     <p role="status" data-document-status></p>
-    <div class="table-wrap" role="region" tabindex="0" aria-label="Posted payroll register">
+    <div class="table-wrap" data-columns="${HEADINGS.length}" role="region" tabindex="0" aria-label="Posted payroll register">
       <table class="table mobile-report-table">
         <thead><tr>${safeHtml(HEADINGS.map((title, at) => html`<th scope="col" class="${FIGURES.includes(at) ? 'num' : ''}">${inMarkup(title)}</th>`).join(''))}</tr></thead>
         <tbody>${safeHtml(isOff ? html`<tr><td colspan="${HEADINGS.length}">${inMarkup('No posted payroll runs.')}</td></tr>` : runs.map(rowMarkup).join(''))}</tbody>

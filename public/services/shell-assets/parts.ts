@@ -109,14 +109,14 @@ type Column = string | { readonly figures: string };
 export const num = (heading: string): Column => ({ figures: heading });
 
 /** A table without rows yet, in a card in which it can be pushed sideways. A column without a heading holds buttons. */
-export const table = (id: string, ...columns: Column[]) => tableCard('table', id, columns);
+export const table = (id: string, ...columns: Column[]) => tableCard(id, columns);
 
 /** One whose second column says what the record is and whose fourth what it comes to: a phone shows those two first. */
-export const register = (id: string, ...columns: Column[]) => tableCard('table register', id, columns);
+export const register = (id: string, ...columns: Column[]) => tableCard(id, columns, true);
 
-const tableCard = (kind: string, id: string, columns: readonly Column[]) =>
+const tableCard = (id: string, columns: readonly Column[], isRegister = false) =>
   card(
-    `<div class="scroll"><table class="${kind}" id="${id}">
+    `<div class="scroll${isRegister ? ' holds-register' : ''}"><table class="table${isRegister ? ' register' : ''}" id="${id}">
       <thead><tr>${columns.map(columnHead).join('')}</tr></thead><tbody></tbody>
     </table></div>`,
   );
