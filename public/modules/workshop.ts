@@ -12,6 +12,7 @@ import { part } from '../core/part.ts';
 import { html, safeHtml } from '../core.ts';
 import { newStaffMember } from './calendar/staff.ts';
 import { statusBadge } from './jobs/job-status.ts';
+import { formModal } from './parties/party-form.ts';
 import { assetDetail, assetEditor } from './workshop/assets.ts';
 import { activeBadge, readAssets, readWorkOrders } from './workshop/rows.ts';
 import { workDetail } from './workshop/work-detail.ts';
@@ -40,6 +41,7 @@ const workspace = <Row extends Identified>({ title, path, hasOrders, read, cardO
         isOff: !may('asset.manage', 'customer.view'),
       }),
       hasOrders && may('staff.manage') && actionButton('staff', 'Add staff member'),
+      !hasOrders && may('asset.manage', 'customer.edit') && actionButton('customer', 'Add Customer'),
       actionButton('refresh', 'Refresh', { icon: 'refresh' }),
     ];
     const head = pageHead({
@@ -67,6 +69,8 @@ const workspace = <Row extends Identified>({ title, path, hasOrders, read, cardO
     serveActions(page, root, {
       order: () => workEditor(page, may, list.reload),
       asset: () => assetEditor(page, list.reload),
+      // Whoever comes for the first time comes with a car.
+      customer: () => formModal(page, 'customers', {}, (id) => assetEditor(page, list.reload, id)),
       // Technicians of the orders, also where nobody takes bookings.
       staff: () => newStaffMember(page, list.reload),
       refresh: list.reload,

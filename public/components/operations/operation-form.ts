@@ -144,10 +144,12 @@ const PARTIES = {
 export async function operationalPartyPicker(
   dialog: Dialog,
   kind: keyof typeof PARTIES = 'customers',
+  chosen?: string,
 ): Promise<{ readonly field: string; nameOf(id: unknown): string }> {
   const parties = await choicesOf(dialog, kind);
   const { name, label, none } = PARTIES[kind];
-  return { field: recordChoice(name, label, parties, { none, isRequired: true }), nameOf: namesIn(parties) };
+  const field = recordChoice(name, label, parties, { none, isRequired: true, saved: { id: chosen } });
+  return { field, nameOf: namesIn(parties) };
 }
 
 /** What people call a record that was chosen. */

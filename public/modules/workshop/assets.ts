@@ -17,9 +17,9 @@ import { workDetail } from './work-detail.ts';
 import { workEditor } from './work-editor.ts';
 
 /** Writes down what a customer brings to the workshop. */
-export async function assetEditor(page: Page, saved: () => unknown): Promise<void> {
+export async function assetEditor(page: Page, saved: () => unknown, customerId?: string): Promise<void> {
   const dialog = page.dialog();
-  const customer = await operationalPartyPicker(dialog);
+  const customer = await operationalPartyPicker(dialog, 'customers', customerId);
   reviewedOperationForm(dialog, {
     title: 'Add customer asset',
     key: 'workshop-asset',
