@@ -18,7 +18,7 @@ export interface HeldBill {
   /** The discount as typed; 0 when there is none. */
   disc: string | 0;
   /** The device has kept this bill as a draft, as it couldn't sell it. Sold later under the same id, it is a draft no more. */
-  draft?: { readonly cart: string; readonly id: string } | null;
+  draft?: { readonly id: string } | null;
 }
 
 /** What the counter knows between two taps. There is one such record for the life of the page. */

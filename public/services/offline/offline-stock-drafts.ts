@@ -21,6 +21,9 @@ const COUNT_AGAIN_AFTER = [
   'zarlen:stock-drafts-changed',
   'zarlen:offline-sales-ready',
   'zarlen:offline-sale-saved',
+  'zarlen:counter-sale-saved',
+  // What the server has sold of them comes with the next download.
+  'zarlen:sync:complete',
   'zarlen:tenant-reset',
   'zarlen:session-cleared',
   'zarlen:book-lock',

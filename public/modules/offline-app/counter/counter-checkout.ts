@@ -41,7 +41,6 @@ const STEP_MS = 50;
 /** Complete Sale: tests the bill, names the first thing that stands against it, or posts it. */
 export function installCounterCheckout(shell: Shell): Record<string, never> {
   const { $, S, COUNTER_STATE: bill, toast } = shell;
-  const draftOfBill = () => (bill.draft?.cart === shell.posCartKey() ? bill.draft.id : undefined);
 
   /** The last press that waits until the device book can post. */
   let waiting: object | undefined;
@@ -87,7 +86,7 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
     // What follows is read from the device book.
     if (mayWait && isBookOpening()) return void completeLater(quote);
     if (!mayBeOwed(quote) || !mayBeSold(quote) || !mayBePostedToday()) return;
-    if (shell.billNeedsServer()) shell.sellByServer(quote, draftOfBill());
+    if (shell.billNeedsServer()) shell.sellByServer(quote, bill.draft?.id);
     else if (mayWait && lacksBusiness()) void completeLater(quote);
     else void post(quote);
   }
@@ -192,7 +191,8 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
     if (untaxed !== undefined) return void refusePosting(say([NO_ZERO_RATE, { name: untaxed }]));
 
     const customer = (bill.pay === 'account' && shell.cust(bill.cust)) || null;
-    const uid = draftOfBill() ?? shell.takeSaleId();
+    // Also without the goods for which it was refused: the draft would be sold a second time.
+    const uid = bill.draft?.id ?? shell.takeSaleId();
     const sale = { ...draftOf(no, quote, customer?.n, customer?.c), uid };
     const stock = shell.counterStockSnapshot(bill.cart);
     const prepared = {
@@ -221,7 +221,7 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
       shell.forgetBillOfSale();
       // It may have been drawn while it had to stay as it was.
       shell.posAll();
-      if (answer.draftSave) bill.draft = { cart: shell.posCartKey(), id: begun.id };
+      if (answer.draftSave) bill.draft = { id: begun.id };
       return sayRefusal(answer);
     }
 

@@ -192,6 +192,9 @@ test('a bill that was kept as a draft is sold under its id, and the same goods f
   });
   device.answer = { ok: false, reason: 'Reconnect first', draftSave: Promise.resolve(true) };
   await press();
+  // Something else is on it by now.
+  till.addLine('I1');
+  till.type('#posTender', '1000');
   device.answer = posted();
   await press();
   till.addLine('I0');
