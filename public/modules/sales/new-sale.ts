@@ -107,18 +107,19 @@ const drawNewSale = definePage(async (opened) => {
   const changed = guardLeaving(page, bill);
 
   const services = () => (references.value('services') ?? []).map(readService);
+  function addService(text: string): 'added' | 'shown' | undefined {
+    const [service, another] = servicesNamed(services(), text);
+    if (!service) return undefined;
+    if (!another) return bill.add(serviceLine(service)) ? 'added' : 'shown';
+    narrowServices(root, services());
+    root.querySelector<HTMLElement>('[data-service]:not([hidden])')?.focus();
+    return 'shown';
+  }
   let showProducts: (answer: unknown) => void = () => undefined;
   const goods = createGoods(page, bill, {
     place: fields.place.value,
     scanTitle: 'Scan Item Barcode for Invoice',
-    addOther(text) {
-      const [service, another] = servicesNamed(services(), text);
-      if (!service) return undefined;
-      if (!another) return bill.add(serviceLine(service)) ? 'added' : 'shown';
-      narrowServices(root, services());
-      root.querySelector<HTMLElement>('[data-service]:not([hidden])')?.focus();
-      return 'shown';
-    },
+    addOther: addService,
     ...(rights.addsGoods && { toAdd: 'Add it with New Item' }),
     async load(path, show) {
       if (!rights.goods) return;
@@ -194,7 +195,17 @@ const drawNewSale = definePage(async (opened) => {
   bill.renderCart();
   drafts?.followUp().catch((error: unknown) => page.toast(reasonOf(error), 'error'));
   mark('sale-form-bound');
-  if (!rights.goods) return;
+  if (!rights.goods) {
+    const { search } = goods;
+    search.addEventListener('keydown', (event) => {
+      if (event.key !== 'Enter' || !search.value.trim()) return;
+      // The same press would sell the service that gets the focus.
+      event.preventDefault();
+      if (addService(search.value) === 'added') search.value = '';
+      narrowServices(root, services());
+    });
+    return;
+  }
   bindKeys(page, bill, goods, complete);
   firstFocus(root, goods.search);
 });

@@ -78,7 +78,7 @@ function catalogue({ goods, services, addsGoods, addsServices }: SaleRights): st
       <div class="field-row">
         <div class="search">${safeHtml(icons.search)}<input id="prodSearch" name="search" type="text" autocomplete="off"
           aria-label="${label}" placeholder="${hint}" data-no-voice /></div>
-        ${safeHtml((goods ? scan : '') + (addsGoods ? actionButton('new-item', 'New Item', { icon: 'plus', id: 'newSaleProduct' }) : ''))}
+        ${safeHtml((goods ? scan : '') + (goods && addsGoods ? actionButton('new-item', 'New Item', { icon: 'plus', id: 'newSaleProduct' }) : ''))}
       </div>
       <div ${safeHtml(goods ? '' : 'hidden')}>
         <div class="tiles" id="prodResults" data-tiles aria-busy="true">${safeHtml('<span class="tile skeleton" aria-hidden="true"></span>'.repeat(4))}</div>
