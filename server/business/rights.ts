@@ -247,6 +247,7 @@ const ROUTE_PERMISSIONS: Readonly<Record<'read' | 'write', readonly RoutePermiss
     [/^\/(payment|disbursement)-approvals\//, 'payment.approve'],
     [/^\/payments\/[^/]+\/allocations\//, 'correction.approve'],
     [/^\/projects(?!\/[^/]+\/time$)/, 'project.manage'],
+    [/^\/appointments\/[^/]+\/convert/, 'job.create'],
     [/^\/jobs\/[^/]+\/invoice$/, 'job.view'],
     [/^\/jobs(\/|$)/, 'job.create'],
     [/^\/vehicles(\/|$)/, 'asset.manage'],

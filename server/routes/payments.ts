@@ -7,7 +7,7 @@ import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post, type Reader } from '../http/route.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, majorText, minorOf } from '../ledger/amounts.ts';
-import { findDocument, type Posted } from '../ledger/documents.ts';
+import type { Posted } from '../ledger/documents.ts';
 import { moneySource, needCurrency } from '../ledger/money/money-source.ts';
 import {
   applyAdvance,
@@ -82,11 +82,7 @@ export const migrations = [
 
 export default defineRoutes(
   get('/payments', { query: PAYMENTS.query }, (call) => PAYMENTS.list(call, call.query)),
-  get('/payments/:id', (call) => {
-    const payment = readPayment(call, call.params.id);
-    needPartyRight(call, 'GET', payment.direction === 'receipt' ? 'customer' : 'supplier', payment.party_id);
-    return payment;
-  }),
+  get('/payments/:id', (call) => readOpenPayment(call, call.params.id)),
   get('/payments/:id/advance', (call) => {
     const advance = readAdvance(call, call.params.id);
     needPartyRight(call, 'GET', readParty(call, advance.party_id).party_type, advance.party_id);
@@ -126,6 +122,7 @@ export default defineRoutes(
     { body: correctedCertificate },
     correction('/payments/:id/withholding/correct', (call) => {
       const { id: paymentId } = call.params;
+      readOpenPayment(call, paymentId);
       const { reason, corrects } = call.body;
       const terms = { ...deductionOf(call.body), corrects, reason: reason.trim() };
       const { replayed } = correctCertificate(call, paymentId, terms);
@@ -146,7 +143,7 @@ export default defineRoutes(
     { body: reversal },
     correction('/payments/:id/reverse', (call) => {
       const { id: reversalId, reason: memo, expected_reversal_date: expected } = call.body;
-      needReversalDay(call, expected, findDocument(call, 'payment', call.params.id)?.payment_date);
+      needReversalDay(call, expected, readOpenPayment(call, call.params.id).payment_date);
       const voided = reversePayment(call, call.params.id, { reversalId, memo });
       if (!voided.replayed) recordChange(call, { entity: 'payment', id: voided.id, action: 'reverse' });
       return tellReversal(voided, reversalId);
@@ -155,6 +152,7 @@ export default defineRoutes(
 
   post('/payments/:id/apply-advance', { body: advance }, (call) => {
     const { body, params } = call;
+    readOpenPayment(call, params.id);
     const applied = applyAdvance(call, params.id, {
       id: body.id,
       kind: body.kind,
@@ -177,6 +175,13 @@ export default defineRoutes(
     return { id: paymentId, replayed: release.replayed, allocation_id: allocationId, released: true };
   }),
 );
+
+/** A payment whose customer or supplier the caller may look at: its path doesn't say whose it is. */
+function readOpenPayment(call: Call, paymentId: string) {
+  const payment = readPayment(call, paymentId);
+  needPartyRight(call, 'GET', payment.direction === 'receipt' ? 'customer' : 'supplier', payment.party_id);
+  return payment;
+}
 
 type PaymentBody = typeof payment extends Reader<infer T> ? T : never;
 

@@ -129,13 +129,13 @@ test('nobody is promised to two customers at once, or outside their hours', asyn
   });
   // At the reception, by somebody who otherwise sells.
   const reception = await server.hire(owner, 'cashier');
-  const first = await proved(reception, '/appointments', bookingAt('15:00'));
+  const first = await reception.post('/appointments', bookingAt('15:00'));
   expect(first).toMatchObject({ starts_at: '2026-03-10T10:00:00.000Z', ends_at: '2026-03-10T11:00:00.000Z' });
   const refused = { '15:59': 'BOOKING_OVERLAP', '21:30': 'OUTSIDE_WORKING_HOURS', '13:59': 'OUTSIDE_WORKING_HOURS' };
   for (const [time, code] of Object.entries(refused)) {
     await expect(owner.post('/appointments', bookingAt(time))).rejects.toMatchObject({ status: 409, code });
   }
-  const second = await owner.post('/appointments', bookingAt('16:00'));
+  const second = await proved(owner, '/appointments', bookingAt('16:00'));
 
   const path = `/appointments/${second.id}`;
   const { revision } = readServiceRecord(await owner.get(path), second.id, true);
@@ -156,6 +156,8 @@ test('nobody is promised to two customers at once, or outside their hours', asyn
 
   // Two hours at 600.00 would have been paid; the first appointment took one.
   await reception.patch(`/appointments/${first.id}/status`, { status: 'arrived' });
+  // What the visit comes to is for others to write down.
+  await expect(reception.post(`/appointments/${first.id}/convert-reviewed`, {})).rejects.toMatchObject({ status: 403 });
   const { job_id } = await owner.post(`/appointments/${first.id}/convert-reviewed`, {});
   expect(await owner.get(`/jobs/${job_id}`)).toMatchObject({ status: 'completed', total: '600.00' });
   expect((await owner.post(`/appointments/${first.id}/convert-reviewed`, {})).job_id).toBe(job_id);

@@ -121,6 +121,8 @@ test('notes are kept with the profile, and the common path opens no more than th
   });
   const cashier = await server.hire(owner, 'cashier');
   await expect(cashier.get(`/parties/${id}`)).rejects.toMatchObject({ status: 403 });
+  const paid = await owner.post('/payments', { party_id: id, direction: 'disbursement', amount: '100' });
+  await expect(cashier.post(`/payments/${paid.id}/reverse`, {})).rejects.toMatchObject({ status: 403 });
   const viewer = await server.hire(owner, 'viewer');
   await expect(viewer.get('/parties?partyType=supplier')).rejects.toMatchObject({ status: 403 });
   await expect(viewer.get(`/parties/${id}/open-documents`)).rejects.toMatchObject({ status: 403 });

@@ -31,7 +31,7 @@ export async function openBooking(
       body.innerHTML = html`<p><b>${ownText(namesOf(booking))}</b><br>${timesMarkup(booking)}</p>
         ${safeHtml(notes ? html`<p>${ownText(String(notes))}</p>` : '')}
         ${safeHtml(reason ? html`<p>${inMarkup('Cancellation reason')}: ${ownText(String(reason))}</p>` : '')}
-        ${safeHtml(job ? html`<a class="btn" href="#/services?job=${encodeURIComponent(String(job))}">${inMarkup('Open actual job')}</a>` : '')}`;
+        ${safeHtml(job && may('job.view') ? html`<a class="btn" href="#/services?job=${encodeURIComponent(String(job))}">${inMarkup('Open actual job')}</a>` : '')}`;
     },
     buttons: steps.map(({ name, label }) => actionButton(name, label)).join(''),
     actions: Object.fromEntries(
@@ -83,7 +83,7 @@ function stepsOf({ status, service_id, job_id }: ServiceBooking, may: Permits): 
   const mayConvert = may('job.create', 'appointment.manage', 'invoice.create');
   return [
     ...(wasKept && service_id && !job_id && mayConvert ? [CONVERT] : []),
-    ...(job_id && may('invoice.create') ? [INVOICE] : []),
+    ...(job_id && may('invoice.create', 'job.view') ? [INVOICE] : []),
     ...(!isOver && may('appointment.manage') ? changes : []),
   ];
 }

@@ -123,7 +123,7 @@ export function paidAhead(call: LedgerCall, partyId: string, isCustomer: boolean
     const row = findDocument(call, 'payment', id);
     if (!row || row.sync_state === 'deleted' || row.method === SETTLEMENT) return false;
     const settled = partsOf(call, id).reduce((sum, { amountMinor }) => sum + amountMinor, 0);
-    if (settled >= Number(row.amount_minor)) return false;
+    if (settled + refundedOf(call, id) >= Number(row.amount_minor)) return false;
     isAhead ??= isPartyAhead();
     return isAhead;
   };
