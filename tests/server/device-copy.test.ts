@@ -56,6 +56,12 @@ async function nextCopy(epoch = 0) {
 
 test('a copy has every row that a new device would make of the feed', async () => {
   await openFullShop(owner);
+  const godown = (await owner.get('/locations')).find(({ code }: Answer) => code === 'GD').id;
+  const { id: oil } = await owner.post('/products', { name: 'Oil' });
+  const accounts = await owner.get('/accounts');
+  const [goods, equity] = ['1200', '3900'].map((code) => accounts.find((one: Answer) => one.code === code).id);
+  const stock = { account_id: goods, debit: '60', items: [{ product_id: oil, qty: '2', unit_cost: '30' }] };
+  await owner.post('/opening-balances', { warehouse_id: godown, lines: [stock, { account_id: equity, credit: '60' }] });
   const copy = await nextCopy();
 
   const { tenant_id } = await owner.get('/auth/me');
@@ -72,6 +78,8 @@ test('a copy has every row that a new device would make of the feed', async () =
     isMore = has_more;
   }
 
+  const opened = device.db.get('SELECT warehouse_id FROM stock_movements WHERE product_id = ?', [oil]);
+  expect(opened, 'goods lie where the business had them').toEqual({ warehouse_id: godown });
   expect(filledTables(copy)).toEqual([...filledTables(device.db), 'copy_state'].sort());
   for (const table of filledTables(device.db)) {
     expect([table, rowsOf(copy, table)]).toEqual([table, rowsOf(device.db, table)]);

@@ -155,8 +155,10 @@ test('bonus units are a lot of their own that costs nothing, and can be taken ba
   const { owner, owner_id, attest, review, receive, sell } = await openPharmacy(server);
   await review();
   await attest(owner_id);
-  await receive('A', '2027-01-01', '10', '2');
+  const { id: bought } = await receive('A', '2027-01-01', '10', '2');
   const { id } = await receive('A', '2027-01-01', '1', '0');
+  const billOf = async (lot: string) => (await owner.get(`/batches/${lot}`)).purchase_id;
+  expect([await billOf(bought), await billOf(id)], 'no supplier gives money back for a gift').toEqual([bought, null]);
   expect(await lotsOf(owner)).toEqual(['A 10 available', 'A 1 available']);
   await sell('11');
   expect(await balances(owner, '1200', '5000', '5100', '2000')).toEqual(['0', '20.00', '0', '-20.00']);

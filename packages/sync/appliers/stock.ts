@@ -62,7 +62,7 @@ const MOVEMENT_FIELDS = ['id', 'product_id', 'warehouse_id', 'movement_date', 'm
 export const applyOpeningStock: Apply = (db, change) => {
   const document = documentWithLines(change);
   if (!document) return undefined;
-  const warehouseId = findWarehouse(db, authoritativeTenant(change));
+  const warehouseId = findWarehouse(db, authoritativeTenant(change), optionalText(document.payload.warehouse_id));
   if (!warehouseId) {
     console.warn('[sync-appliers] opening_stock:CREATE skipped: no default warehouse yet');
     return keepForLater(db, change);

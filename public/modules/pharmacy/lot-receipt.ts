@@ -111,6 +111,7 @@ function billOf(field: (name: string) => HTMLInputElement, ruleOn: SupplierTaxes
       unitPriceMinor: amountMinor(moneyString(field('unit_cost').value, { currency }), currency, day),
       discountBps: 0n,
       taxRatePpm: BigInt(rate?.rate_ppm ?? 0),
+      priceMode: rate?.mode,
     });
     const money = pageMoney();
     return { tax: money.format(taxMinor, currency, day), total: money.format(totalMinor, currency, day) };

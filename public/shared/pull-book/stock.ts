@@ -43,6 +43,7 @@ export const STOCK_CHANGES = {
 
   opening_stock: stockChange('openingStock', (opening, book) => ({
     row: { no: text(opening, 'id'), dt: text(opening, 'opening_date'), lines: linesOf(opening).length },
+    place: text(opening, 'warehouse_id'),
     moves: linesOf(opening)
       // What this device sent itself is in its items already, also when the server's answer to it was lost.
       .filter((line) => itemOf(book, line)?.oso_doc !== opening.id)

@@ -179,8 +179,8 @@ export function needUnopened(call: LedgerCall, productId: string): void {
 /** How much of a product was there when the book began, in ten-thousandths; nothing where nobody has said it yet. */
 export function openedWith({ book, tenant }: LedgerCall, productId: string): bigint | undefined {
   const opened = book.get(
-    `SELECT qty_delta_scaled AS qty FROM stock_movements
-     WHERE tenant_id = ? AND product_id = ? AND movement_type = 'opening_stock'`,
+    `SELECT SUM(qty_delta_scaled) AS qty FROM stock_movements
+     WHERE tenant_id = ? AND product_id = ? AND movement_type = 'opening_stock' HAVING COUNT(*) > 0`,
     [tenant.id, productId],
   );
   return opened && BigInt(Number(opened.qty));

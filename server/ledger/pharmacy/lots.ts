@@ -55,12 +55,14 @@ export function readLot(call: LedgerCall, id: string) {
     [call.tenant.id, id],
   );
   const lot = findLot(call, id);
-  // The bill that brought the lot has its id. What a customer brought back goes with the others of its batch.
+  // The bill that brought the lot has its id. What a customer brought back goes with the others of its batch; bonus units and
+  // what was there before the books began don't: no supplier was paid for them.
+  const isReceived = call.book.get("SELECT 1 FROM server_pharmacy_records WHERE kind = 'receipts' AND id = ?", [id]);
   const isBought = (one: string) => findDocument(call, 'purchase', one)?.status === 'posted';
   return {
     ...tellLot(quantified(lot)),
     product_id: lot.product_id,
-    purchase_id: sameBatch(call, id).find(isBought) ?? null,
+    purchase_id: (isReceived ? [id] : sameBatch(call, id)).find(isBought) ?? null,
     history: moves.map((move) => ({
       ...tell(move, 'source_type qty_delta movement_date source_id source_no'),
       id: String(move.id),

@@ -165,6 +165,7 @@ const KINDS = {
         first && {
           id,
           opening_date: first.movement_date,
+          warehouse_id: first.warehouse_id,
           items: items.map((item) => ({
             ...tell(item, 'product_id unit_cost_minor'),
             qty: tell(item, 'qty_delta').qty_delta,

@@ -213,6 +213,7 @@ test('a new device counts what others sell and buy, and its own sales once', () 
   const first = [
     change('product:CREATE', { id: 'i1', sku: 'SALT' }),
     change('opening_stock:CREATE', goods('10', { id: 'o1' })),
+    change('opening_stock:CREATE', goods('30', { id: 'o2', warehouse_id: 'godown' })),
     sold('s1', '2.5'),
     sold('elsewhere', '1', { warehouse_id: 'godown' }),
     sold('taken back before', '1', { status: 'void' }),
