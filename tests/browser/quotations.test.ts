@@ -45,6 +45,25 @@ test('a quotation that is written and accepted over a bad line is one quotation'
   expect((await saved).suggestedFilename()).toBe('quotation-QUO-000001.pdf');
 });
 
+test('where prices hold their tax, a quotation states it and costs no more', async ({ shop }) => {
+  const { owner } = shop;
+  await owner.post('/tax/codes', { code: 'STD', name: 'Sales tax', tax_type: 'sales' });
+  const rule = { tax_code: 'STD', rate_percent: '18', mode: 'inclusive', valid_from: '2026-01-01' };
+  await owner.post('/tax/rates', rule);
+  const { page, party_id, press } = await openCustomer(shop);
+  const kept = () => page.evaluate(() => Object.values(localStorage).join());
+  await expect.poll(kept).toContain('"taxExcl":false');
+  await press('New quotation');
+  const form = page.getByRole('dialog', { name: 'New quotation' });
+  await form.getByText('Prices include tax').waitFor();
+  await form.getByLabel('Description').fill('Shelf');
+  await form.getByLabel('Unit price').fill('118');
+  await press('Save quotation');
+  await page.locator('#dailyQuotations').getByText('PKR 118.00').waitFor();
+  const { rows } = await owner.get(`/quotations?party_id=${party_id}`);
+  expect(await owner.get(`/quotations/${rows[0].id}`)).toMatchObject({ subtotal: '100.00', tax: '18.00' });
+});
+
 test('a quotation that was interrupted goes on where it was, for its customer', async ({ shop }) => {
   const { page, press } = await openCustomer(shop);
   await shop.owner.post('/customers', { name: 'Zubair' });

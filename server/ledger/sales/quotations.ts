@@ -35,6 +35,7 @@ export const quotation = record({
       unit_price: amount,
       discount_percent: optional(percent(2)),
       tax_percent: optional(percent(4)),
+      price_mode: optional(oneOf('exclusive', 'inclusive')),
     }),
     { min: 1, max: 50 },
   ),
@@ -84,7 +85,7 @@ export function addQuotation(call: Call, body: ReturnType<typeof quotation>) {
         discountBps: line.discount_percent ?? 0n,
         taxPpm: line.tax_percent ?? 0n,
         taxCode: codeOfRate(call, line.tax_percent ?? 0n),
-        priceMode: 'exclusive',
+        priceMode: line.price_mode ?? 'exclusive',
         accountId,
       })),
     });

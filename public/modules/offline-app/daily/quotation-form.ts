@@ -1,7 +1,7 @@
 import { decimalUnits, percentUnits } from '../../../../packages/shared/exact-text.ts';
 import { type LineEditor, lineEditor } from '../../../components/line-editor.ts';
 import { anyPlace } from '../../../components/page.ts';
-import { html } from '../../../core/markup.ts';
+import { html, safeHtml } from '../../../core/markup.ts';
 import { part } from '../../../core/part.ts';
 import { inMarkup, ownText, say } from '../../../core/phrases.ts';
 import { confirmQuotation } from '../../../services/parties/quotation-contract.ts';
@@ -34,11 +34,8 @@ const blankLine = (tax_percent: string): Line => ({
   tax_percent,
 });
 
-/**
- * An offer becomes an invoice as it stands: whoever overlooks its tax would pay that themselves. Where prices hold their tax,
- * none is added to them.
- */
-const usualTax = ({ S, serverStdRate }: Shell) => String((S.taxExcl && serverStdRate()) || 0);
+/** An offer becomes an invoice as it stands: whoever overlooks its tax would pay that themselves. */
+const usualTax = ({ serverStdRate }: Shell) => String(serverStdRate() ?? 0);
 
 /** Writes an offer to a customer. The server prices it. */
 export async function openNewQuotation(shell: Shell, { party, uid }: PartyPlace, saved: () => unknown): Promise<void> {
@@ -47,6 +44,7 @@ export async function openNewQuotation(shell: Shell, { party, uid }: PartyPlace,
   let lines: LineEditor<Line>;
   const checks = checksOf(shell);
   const newLine = () => blankLine(usualTax(shell));
+  const holdsTax = !shell.S.taxExcl;
   const draft = await keepForm<Line>('quotation-form', {
     of: uid,
     isSent: record.intent !== null,
@@ -59,6 +57,7 @@ export async function openNewQuotation(shell: Shell, { party, uid }: PartyPlace,
     draft,
     fields: html`<p class="muted">${ownText(party.n)}</p>
       <p class="muted">${inMarkup('A quotation is an offer. It posts nothing until it is accepted and turned into an invoice.')}</p>
+      ${safeHtml(holdsTax ? html`<p class="muted">${inMarkup('Prices include tax')}</p>` : '')}
       <div data-lines></div>
       <button type="button" class="btn" data-add>${inMarkup('Add line')}</button>
       <div class="fields">
@@ -100,7 +99,7 @@ export async function openNewQuotation(shell: Shell, { party, uid }: PartyPlace,
       const body = {
         id: newRequestId(),
         party_id: uid,
-        lines: checks.lines(lines.all()),
+        lines: checks.lines(lines.all()).map((line) => ({ ...line, ...(holdsTax && { price_mode: 'inclusive' }) })),
         ...(valid_until && { valid_until }),
         ...(notes && { notes }),
       };
