@@ -246,6 +246,7 @@ const ROUTE_PERMISSIONS: Readonly<Record<'read' | 'write', readonly RoutePermiss
     [/^\/expense-schedules$/, 'account.manage'],
     [/^\/(payment|disbursement)-approvals\//, 'payment.approve'],
     [/^\/payments\/[^/]+\/allocations\//, 'correction.approve'],
+    [/^\/payments\/[^/]+\/apply-advance$/, 'bill.create'],
     [/^\/projects(?!\/[^/]+\/time$)/, 'project.manage'],
     [/^\/appointments\/[^/]+\/convert/, 'job.create'],
     [/^\/jobs\/[^/]+\/invoice$/, 'job.view'],

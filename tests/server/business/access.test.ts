@@ -58,6 +58,7 @@ describe('what a role may ask of the server', () => {
     ['POST', '/sales/5/reverse', {}, sellers],
     ['POST', '/payments', { direction: 'receipt' }, sellers],
     ['POST', '/payments', {}, bookkeepers],
+    ['POST', '/payments/5/apply-advance', { direction: 'receipt' }, bookkeepers],
     ['POST', '/expenses', {}, bookkeepers],
     ['POST', '/journal', {}, bookkeepers],
     ['GET', '/ledger/pl', undefined, [...bookkeepers, 'viewer']],

@@ -89,7 +89,14 @@ export function installRecovery(shell: Shell): RecoveryFunctions {
 
   function showKept(records: readonly KeptRecordEntry[]): void {
     const list = $('#keptList');
-    if (list) list.innerHTML = keptListMarkup(records);
+    if (!list) return;
+    try {
+      list.innerHTML = keptListMarkup(records);
+    } catch (error) {
+      // The old books may have been damaged. Their file is there all the same, and the rebuild has succeeded.
+      list.replaceChildren();
+      console.warn('[recovery] the kept records cannot be listed:', error);
+    }
   }
 
   /** What was kept for the life of an earlier page is no longer there. */
