@@ -31,6 +31,7 @@ function openForms() {
     persist: () => {},
     reviewedShellJournal: () => post,
     openEntryPartyPayment,
+    merchantHasModule: (id) => id === 'payroll',
     partyByCode: (list: readonly Party[], code) => list.find(({ c }) => c === code) ?? null,
   });
   const forms = [installSheets, installEntryForms, installSpokenEntry, installJournalVoucher, installMoneyForms];
@@ -41,6 +42,7 @@ function openForms() {
     head('1000', 'Cash in Hand', 'asset', 'Bank & Cash'),
     head('1010', 'Bank Account', 'asset', 'Bank & Cash'),
     head('1100', 'Accounts Receivable', 'asset', 'Accounts Receivable'),
+    head('1150', 'Employee Advances', 'asset'),
     head('1160', 'Supplier Advances', 'asset'),
     head('1200', 'Inventory', 'asset', 'Inventory'),
     head('1500', 'Fixed Assets', 'asset', 'Fixed Asset'),

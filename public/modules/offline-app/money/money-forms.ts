@@ -129,6 +129,8 @@ const PAID_BY_HAND: readonly string[] = [
 ];
 const SELDOM_PAID = codesOf((role) => !PAID_BY_HAND.includes(role));
 
+const ADVANCES = codesOf((role) => role === SystemAccount.EmployeeAdvances);
+
 const KINDS = Object.keys(MOVEMENTS) as MoneyFormKind[];
 /** As the reader of sentences calls them. */
 const SPOKEN_KINDS = { payment: 'payout', receipt: 'payin', transfer: 'xfer' } as const;
@@ -164,9 +166,11 @@ export function installMoneyForms(shell: Shell): MoneyFormFunctions {
     const money = moneyAccounts();
     if (against.length === 0) return money;
     const isMoney = ({ c }: Account) => money.some((account) => account.c === c);
+    // Payroll would take from the next wages what was paid back here, and never what was lent here.
+    const isOfPayroll = ({ c }: Account) => ADVANCES.has(c) && shell.callIfThere('merchantHasModule', 'payroll');
     const heads = shell
       .uniqueAccounts()
-      .filter((head) => against.includes(head.k) && !isMoney(head) && !isMovedByDocuments(head));
+      .filter((head) => against.includes(head.k) && !isMoney(head) && !isMovedByDocuments(head) && !isOfPayroll(head));
     const rank = ({ c, k }: AccountHead) => (k === against[0] ? 0 : 2) + (SELDOM_PAID.has(c) ? 1 : 0);
     return heads.sort((one, other) => rank(one) - rank(other));
   }
