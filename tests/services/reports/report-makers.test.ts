@@ -152,5 +152,5 @@ test('what was paid to the state is what left the till, also where the tax of su
   const accountMovements = ((code: string) => movements[code]) as () => unknown;
   const taxAccounts = ((side: string) => (side === 'output' ? ['2100', '2105'] : ['1300'])) as () => unknown;
   const rows = rowsOf('tax-sum', { accountMovements, taxAccounts, accountBalanceByCode: () => 0 });
-  expect(rows.map((cells) => cells.at(-1))).toEqual(['100.00', '40.00', '60.00', '60.00', '0.00']);
+  expect(rows.map((cells) => cells.at(-1))).toEqual(['100.00', '90.00', '10.00', '40.00', '60.00', '60.00', '0.00']);
 });
