@@ -17,6 +17,7 @@ const MB = 2 ** 20;
  * What counts is the middle one of three.
  */
 const DEVICES = 3;
+const UNLOCKS = 3;
 
 type Note = (figure: string, value: number, limit: number) => void;
 
@@ -65,11 +66,16 @@ async function measure(shop: Shop, page: Page, browser: CDPSession, sold: number
 
   note('Setting a PIN, s', (await setPin(page)) / 1000, 1);
   await page.getByText('The books on this device are sealed.').waitFor();
-  await page.reload();
-  await type(page, '#pinSheet.on #pinIn', PIN);
-  await longestWait(page);
-  note('Unlock: the till takes a tap, s', (await unlock(page)) / 1000, 1);
-  note('… longest wait of a tap, ms', await longestWait(page), 50);
+  for (let at = 0; at < UNLOCKS; at += 1) {
+    await page.reload();
+    await type(page, '#pinSheet.on #pinIn', PIN);
+    await longestWait(page);
+    note('Unlock: the till takes a tap, s', (await unlock(page)) / 1000, 1);
+    note('… longest wait of a tap, ms', await longestWait(page), 50);
+    // A second tap right behind the first one counts as the same.
+    await page.waitForTimeout(500);
+    await page.locator('#posClear').click();
+  }
 
   const scans: number[] = [];
   for (let at = 0; at < TRIES; at += 1) scans.push(await scan(page, sold + at));

@@ -27,6 +27,9 @@ export interface PullStatus {
   error: string | null;
 }
 
+/** What comes first of a download is light, and says little of how long the sales behind it take. */
+const FIRST_PORTION = 10;
+
 /**
  * Brings the server's changes into one open book. Changes and the cursor behind them are written together, so a pull that
  * ends anywhere goes on from there, and nothing is left out.
@@ -38,7 +41,7 @@ export class SyncPullManager extends Transfer<'pulling', PullStatus> implements 
   pagesFetched = 0;
   rowsApplied = 0;
   /** How many changes, or lines of documents, this device takes in before a tap has waited too long. */
-  #portion = 10;
+  #portion = FIRST_PORTION;
   readonly #db: BookAdapter;
   readonly #appliers: SyncAppliers;
   readonly #copy: BookCopy;
@@ -76,6 +79,7 @@ export class SyncPullManager extends Transfer<'pulling', PullStatus> implements 
   async #pullAll(): Promise<void> {
     const { clock, page } = this.platform;
     Object.assign(this, { pagesFetched: 0, rowsApplied: 0, currentCursor: this.#db.cursor() });
+    this.#portion = FIRST_PORTION;
     let storedAt = clock.elapsed();
     this.progress();
     let asked: Promise<SyncPullPage> | undefined;
@@ -112,6 +116,7 @@ export class SyncPullManager extends Transfer<'pulling', PullStatus> implements 
       if (goesOn) continue;
       this.currentCursor = this.#copy.into.cursor();
       [asked, waiting, isMore] = [undefined, [], true];
+      this.#portion = FIRST_PORTION;
     }
     this.#applyHeld();
     await this.#confirm();
