@@ -17,8 +17,8 @@ export interface Hydration {
     /** Gets the rows that came, went or changed. */
     touched?: Set<unknown>,
   ): HydrationCounts & { readonly changed?: number };
-  /** One step of what finds the rows of a portion in large lists. Belongs before its merging until there is none left: false. */
-  index(book: ShellBook, portion: BookRows | undefined): boolean;
+  /** Gets large lists ready for a portion, step by step. Its merging does by itself what is left of that. */
+  index(book: ShellBook, portion: BookRows | undefined): Iterator<void>;
   /** Rows to merge one after the other, so that the page answers in between. */
   portionsOf(db: Pick<BookAdapter, 'all'>, rows: BookRows): BookRows[];
   /** The same for the whole book. */

@@ -115,17 +115,18 @@ function portionsOf(db: Book, rows: BookRows): BookRows[] {
   });
 }
 
-function index(D: ShellBook, portion: BookRows | undefined): boolean {
+function* index(D: ShellBook, portion: BookRows | undefined): Iterator<void> {
   for (const [table, lists] of Object.entries(LISTS)) {
     if (!portion?.get(table)?.size) continue;
     for (const [name, ...fields] of lists) {
-      const list: SyncMarks[] = D[name] ?? [];
-      const rows = heldRows(list);
-      rows.putAside();
-      if (rows.indexBy(fields)) return true;
+      for (const field of fields) {
+        const list: SyncMarks[] | undefined = D[name];
+        const rows = list && heldRows(list);
+        rows?.putAside();
+        if (rows?.indexBy(field)) yield;
+      }
     }
   }
-  return false;
 }
 
 /** After a long download it is as good as all of them. */

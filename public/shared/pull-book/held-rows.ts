@@ -118,10 +118,10 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
   }
 
   /** False where it was so already. A phone takes as long for a large list as for many rows that come. */
-  indexBy(fields: readonly string[]): boolean {
-    const missing = fields.find((field) => !this.#found.has(field));
-    if (missing !== undefined) this.#rowsBy(missing);
-    return missing !== undefined;
+  indexBy(field: string): boolean {
+    if (this.#found.has(field)) return false;
+    this.#rowsBy(field);
+    return true;
   }
 
   #rowsBy(field: string): Found<Row> {

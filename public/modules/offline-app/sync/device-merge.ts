@@ -26,6 +26,8 @@ interface Following {
   readonly db: BookAdapter;
   /** What is still to be merged; undefined stands for the whole book at once. */
   readonly portions: (BookRows | undefined)[];
+  /** What gets the lists ready for the first of them. */
+  steps?: Iterator<void> | undefined;
   /** The book is read from its beginning. */
   readonly isWhole: boolean;
   readonly listeners: Listener[];
@@ -169,7 +171,9 @@ export function installDeviceMerge(shell: Shell): DeviceMergeFunctions {
     try {
       while (portions.length > 0) {
         const [portion] = portions;
-        if (!open.hydration.index(D, portion)) {
+        own.steps ??= open.hydration.index(D, portion);
+        if (own.steps.next().done) {
+          own.steps = undefined;
           const hydrate = () => open.hydration.hydrate(db, D, portion, shell.unsavedRows());
           const counts = shell.offers('keepBillItems') ? shell.keepBillItems(hydrate) : hydrate();
           portions.shift();

@@ -6,7 +6,7 @@ import { newBrowser, openShop, type Page } from '../owner.ts';
 
 const renderDashboard = vi.fn();
 const hydrate = vi.fn();
-const index = () => false;
+const index = () => [].values();
 
 beforeEach(() => {
   newBrowser();
