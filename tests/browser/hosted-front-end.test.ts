@@ -183,7 +183,8 @@ test('a till that nobody touches for 15 minutes is signed out, and says so to wh
 });
 
 test('what staff entered without a connection outlives the end of their session and a new role', async ({ shop }) => {
-  shop.expectError(/status of (401|403)|ERR_FAILED/);
+  // The first page may still be asking what the new role may not read.
+  shop.expectError(/status of (401|403)|ERR_FAILED|Your role may not do this/);
   const manager = await shop.server.hire(shop.owner, 'manager');
   const page = await shop.open({ as: manager });
   await page.locator('#meChip').waitFor();

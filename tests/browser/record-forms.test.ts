@@ -71,6 +71,8 @@ async function ledger({ owner }: Shop): Promise<Record<string, number>> {
 }
 
 test('records are entered offline, and reach the server with what they post', async ({ shop }) => {
+  // The line is cut while the device may still be asking for news.
+  shop.expectError(/Failed to fetch/);
   const page = await openDevice(shop);
   await page.context().setOffline(true);
   await page.waitForFunction(() => globalThis.networkManager?.isOnline === false);
