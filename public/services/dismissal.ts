@@ -48,6 +48,8 @@ export function createDismissal(platform: Platform): Dismissal {
     }
     const page = currentPage();
     if (page) settleForms(page, drafts.get(page));
+    // The result is there, and must not lie hidden under the request to wait for it.
+    if (question?.atStake === 'sending' && !isSending(question.about)) question.close();
     if (!isLeaving) entry.keep(layers.length > 0 || isProtected(page) || question !== undefined || showsCodes());
     holdScrolling(layers.length > 0);
   }

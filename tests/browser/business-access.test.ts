@@ -102,7 +102,8 @@ test('an accountant who is kept from customers sells, and keeps the access witho
   await page.locator('.new-sale .tile', { hasText: 'Repair' }).click();
   await page.fill('#saleReceived', '118');
   await page.locator('#saveSale').click();
-  await expect.poll(async () => (await owner.get('/sales')).length).toBe(1);
+  await page.getByRole('dialog', { name: 'Successfully posted' }).waitFor();
+  expect(await owner.get('/sales')).toHaveLength(1);
   await page.evaluate(() => {
     location.hash = '#/customer-pos';
   });

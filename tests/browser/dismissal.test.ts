@@ -299,7 +299,11 @@ test('what is typed while a save runs stays a draft', async ({ shop }) => {
     void ZarlenDismissal?.trackWrite(() => new Promise<void>((done) => Object.assign(globalThis, { done })));
   });
   await page.fill('#customer', 'Bilal');
+  await back(page);
+  expect(await answers(page)).toEqual(['Keep editing']);
   await page.evaluate(() => Reflect.get(globalThis, 'done')());
+  // Nobody is asked to wait for a result that is there.
+  await expect.poll(() => answers(page)).toEqual([]);
   await back(page);
   expect(await answers(page)).toEqual(['Keep editing', 'Discard']);
 });

@@ -125,7 +125,7 @@ test('a purchase waits with all that was typed while its tax rule is reviewed', 
   await page.getByRole('button', { name: 'Record rule review' }).click();
   await page.getByText('Tax 18% 126.00 · owed 826.00').waitFor();
   await page.click('#formSave');
-  await page.getByText('GRN-43 · 7 × Tea').waitFor();
+  await page.getByRole('row', { name: /Ravi Mills .* 7 826\.00/ }).waitFor();
 });
 
 test('a change of the tax location is recorded once though its answer was lost, and can be corrected when refused', async ({

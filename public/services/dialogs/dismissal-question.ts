@@ -5,6 +5,7 @@ import type { DismissalOwner } from '../../shared/dismissal.ts';
 /** The question before typed work, or a write without a result, is left. */
 export interface LeaveQuestion {
   readonly about: Element;
+  readonly atStake: AtStake;
   /** What happens when the person leaves; the latest wish counts. */
   leave: Leave;
   /** As "Keep editing". While an answer is being carried out, only `isForced` closes it. */
@@ -57,6 +58,7 @@ export function askBeforeLeaving({ about, atStake, owner, leave, onClose }: Aske
 
   const question: LeaveQuestion = {
     about,
+    atStake,
     leave,
     close(isForced = false) {
       if (!dialog.isConnected || (isWorking && !isForced)) return;
