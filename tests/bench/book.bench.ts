@@ -28,7 +28,7 @@ test.for([
   await sell(till, sales / 2);
   const up = await sync(till);
   note('10,000 queued operations upload, s', up.upload / 1000, 60);
-  note('… longest wait of a tap, ms', up.tap, TAP_MS);
+  note('… longest wait of a tap during the upload, ms', up.tap, TAP_MS);
 
   // Each sale arrives as three changes.
   const more = Math.ceil(sales / 3);

@@ -1,19 +1,30 @@
 import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
 import { test } from '../browser/harness.ts';
-import { median, timeOf } from './figures.ts';
+import { median } from './figures.ts';
 
 const TRIES = 5;
 
-/** From the address to a form whose button signs in. */
-const openSignIn = (page: Page) =>
-  timeOf(async () => {
-    await page.goto('/', { waitUntil: 'commit' });
-    await page.waitForFunction(
-      () =>
+/**
+ * From the address to a form whose button signs in, by the page's own clock: a question from outside would put scripts of
+ * its own into the page, to be compiled in the middle of the start.
+ */
+async function openSignIn(page: Page): Promise<number> {
+  await page.addInitScript(() => {
+    const look = () => {
+      const isReady =
         globalThis.DodevaVtartup?.snapshot().marks['login-ready'] !== undefined &&
-        document.querySelector('#authCard:not(.restoring) #inEmail'),
-    );
+        document.querySelector('#authCard:not(.restoring) #inEmail');
+      if (isReady) performance.mark('sign-in');
+      else requestAnimationFrame(look);
+    };
+    look();
   });
+  await page.goto('/');
+  const seen = () => page.evaluate(() => performance.getEntriesByName('sign-in')[0]?.startTime ?? null);
+  await expect.poll(seen).not.toBeNull();
+  return Number(await seen());
+}
 
 test('the sign-in, on a new device and from its offline cache', { timeout: 600_000 }, async ({ shop, task }) => {
   const first: number[] = [];
