@@ -49,7 +49,7 @@ export function createDismissal(platform: Platform): Dismissal {
     const page = currentPage();
     if (page) settleForms(page, drafts.get(page));
     // The result is there, and must not lie hidden under the request to wait for it.
-    if (question?.atStake === 'sending' && !isSending(question.about)) question.close();
+    if (question && isAnswered(question)) question.close();
     if (!isLeaving) entry.keep(layers.length > 0 || isProtected(page) || question !== undefined || showsCodes());
     holdScrolling(layers.length > 0);
   }
@@ -117,6 +117,10 @@ export function createDismissal(platform: Platform): Dismissal {
 
   const isOpen = (element: Element) =>
     Boolean(drafts.get(element)?.doubts.size) || owners.get(element)?.uncertain?.() === true || isRetained(element);
+
+  /** A lost answer leaves it open: then the person can still go. */
+  const isAnswered = ({ about, atStake }: LeaveQuestion) =>
+    atStake !== 'draft' && !isSending(about) && (atStake === 'sending' || !isOpen(about));
 
   function atStake(element: Element): AtStake {
     if (isSending(element) && !element.querySelector('[data-submission-retained]')) return 'sending';

@@ -84,6 +84,12 @@ test('what is ordered comes in two deliveries, each posted once and taxed as on 
   await note.getByRole('button', { name: 'Close' }).click();
   await order.getByRole('button', { name: 'Receive Goods / Partial Shipment' }).click();
   expect(await now.inputValue()).toBe('6');
+  // Whoever can't wait for the answer is asked about that until it is there.
+  await page.route('**/api/purchase-orders/*/receive', async (route) => {
+    await page.keyboard.press('Escape');
+    await page.getByRole('button', { name: 'Leave and keep recovery' }).waitFor();
+    await route.fallback();
+  });
   await receipt.getByRole('button', { name: 'Confirm Receipt & Post Bill' }).click();
   await receipt.getByText('BILL-000002 · PKR 432.30').waitFor();
   await receipt.getByRole('button', { name: 'Done' }).click();
