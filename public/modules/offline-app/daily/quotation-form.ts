@@ -44,7 +44,8 @@ export async function openNewQuotation(shell: Shell, { party, uid }: PartyPlace,
   let lines: LineEditor<Line>;
   const checks = checksOf(shell);
   const newLine = () => blankLine(usualTax(shell));
-  const holdsTax = !shell.S.taxExcl;
+  // The switch in the settings may be meant for the next rate.
+  const holdsTax = shell.taxOf({ t: 1 }).mode === 'inclusive';
   const draft = await keepForm<Line>('quotation-form', {
     of: uid,
     isSent: record.intent !== null,
