@@ -46,6 +46,41 @@ test('an owner adds a tax code and its rate, and the page knows what holds today
   await page.getByRole('heading', { name: 'Tax location' }).waitFor();
 });
 
+test('who registers next week sets the taxes up today, and a rate that is set ahead leads to its review', async ({
+  shop,
+}) => {
+  const { owner } = shop;
+  const dayIn = (days: number) => new Date(Date.parse(businessDay()) + days * 86_400_000).toISOString().slice(0, 10);
+  const place = { country_code: 'PK', subdivision: 'Lahore, Punjab', reason: 'A small shop' };
+  const locate = (registration_status: string, effective_from: string, revision: number) =>
+    owner.post('/tax/location', { ...place, registration_status, effective_from, revision });
+  await locate('not_registered', '2026-01-01', 0);
+  await locate('registered', dayIn(7), 1);
+  const page = await shop.open({ width: 360 });
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('systemsettings'));
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).filter({ visible: true }).click();
+  await page.locator('summary', { hasText: 'Accounting & Taxes' }).filter({ visible: true }).click();
+  expect(await page.getByLabel('Charge these rates from').inputValue()).toBe(dayIn(7));
+  await page.getByLabel('I checked these rates').check();
+  await press('Set up Sales tax');
+  await page.getByText('Your Sales tax is set up and reviewed.').waitFor();
+
+  await press('Rate');
+  await page.getByRole('spinbutton', { name: 'Rate (%)', exact: true }).fill('17');
+  await page.getByRole('dialog').getByLabel('Tax code').selectOption('STD');
+  await page.getByLabel('In force from').fill(dayIn(30));
+  await press('Save Rate');
+  await page.getByText('nothing taxed under STD can be saved until you record the review').waitFor();
+  const reviews = page.locator('[data-mount="ruleReviews"]');
+  const rule = reviews.getByLabel('Tax rule', { exact: true });
+  await expect
+    .poll(() => rule.evaluate((list: HTMLSelectElement) => list.selectedOptions[0]?.text))
+    .toMatch('STD · 17%');
+  expect(await reviews.getByLabel('Tax date to review').inputValue()).toBe(dayIn(30));
+  await expect.poll(() => reviews.evaluate((card) => card === document.activeElement)).toBe(true);
+});
+
 test('a withholding rule whose answer is lost is saved once, then reviewed and ended', async ({ shop }) => {
   shop.expectError(/ERR_FAILED/);
   const page = await shop.open({ width: 360 });

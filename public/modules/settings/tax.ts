@@ -19,7 +19,7 @@ import { listen, send } from '../../shared/events.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { onRelease } from '../../shared/release-events.ts';
 import type { SettingsCard } from './card.ts';
-import { openCodeDialog, openRateDialog } from './tax/dialogs.ts';
+import { openCodeDialog, openRateDialog, type SavedRate } from './tax/dialogs.ts';
 
 const SET_UP = ['location', 'country', 'ruleReviews', 'withholdingReviews'] as const;
 
@@ -46,13 +46,27 @@ export const taxCard: SettingsCard = {
       }
       serveActions(page, card, {
         code: () => openCodeDialog(page, load),
-        // The cards above and the till go by the rates too.
-        rate: () => openRateDialog(page, () => send(window, 'zarlen:tax-rule-reviewed')),
+        rate: () =>
+          openRateDialog(page, async (rate) => {
+            // The cards above and the till go by the rates too.
+            send(window, 'zarlen:tax-rule-reviewed');
+            if (rate?.waits) await askForReview(page, part(card, '[data-mount="ruleReviews"]'), rate);
+          }),
       });
       void load();
     },
   }),
 };
+
+/** Whoever saves a rate ahead of its day would learn only then, with a customer at the till, that it can't be used yet. */
+async function askForReview(page: Page, host: HTMLElement, { id, code, from }: SavedRate): Promise<void> {
+  page.toast([REVIEW_NEXT, { code, date: from }], 'warn');
+  const { showRuleToReview } = await import('../../services/taxes/tax-rule-review.ts');
+  await showRuleToReview(host, id, from);
+}
+
+const REVIEW_NEXT =
+  'From {date}, nothing taxed under {code} can be saved until you record the review of this rate. Its form is open now.';
 
 /** What a business keeps for its authorities, for an owner or administrator. */
 export const complianceCard: SettingsCard = {

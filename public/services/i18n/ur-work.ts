@@ -3437,6 +3437,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'شرح ہو تو اس کوڈ کی وہ انوائس درج نہیں ہوگی جس پر کوئی اور شرح لکھی ہو۔',
   'Save Rate': 'شرح محفوظ کریں',
   'Tax rate saved — invoices for this code are now checked': 'شرح محفوظ ہو گئی — اب اس کوڈ کی انوائس ملائی جائیں گی',
+  'From {date}, nothing taxed under {code} can be saved until you record the review of this rate. Its form is open now.':
+    '{date} سے {code} والا کوئی ٹیکس درج نہیں ہو گا جب تک آپ اس شرح کی جانچ درج نہ کریں۔ اس کا فارم اب کھلا ہے۔',
 
   // What is kept back at the source
   'Withholding sources and review': 'ود ہولڈنگ کے قاعدے اور جانچ',
@@ -5380,6 +5382,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Nothing of {name} is due on {date}.': '{date} کو {name} کا کچھ درج نہیں ہونا۔',
   'The fiscal period of {date} is closed. Reopen it to post this expense, or pause and resume the schedule to leave it out.':
     '{date} کا حساب بند ہے۔ یہ خرچہ درج کرنے کے لیے اسے دوبارہ کھولیں، یا چھوڑنے کے لیے اس خرچے کو روک کر پھر چلائیں۔',
+  'The tax on {number} is {former}%, but on {date} it is {rate}%. Correct the draft, then post it.':
+    '{number} پر ٹیکس {former}% ہے، لیکن {date} کو یہ {rate}% ہے۔ پہلے مسودہ درست کریں، پھر درج کریں۔',
   'The tax rate has changed: on {date} it comes to {due}, not {tax}. Cancel this schedule and save a new one from that day.':
     'ٹیکس کی شرح بدل گئی ہے: {date} کو ٹیکس {tax} نہیں بلکہ {due} بنتا ہے۔ اسے منسوخ کریں اور اسی تاریخ سے نیا بنائیں۔',
   '{name} has ended. Save a new schedule instead.': '{name} ختم ہو چکا ہے۔ نیا بنائیں۔',

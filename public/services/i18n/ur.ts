@@ -3710,6 +3710,12 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Sales tax on services (Khyber Pakhtunkhwa)': 'خدمات پر سیلز ٹیکس (خیبر پختونخوا)',
   'Sales tax on services (Balochistan)': 'خدمات پر سیلز ٹیکس (بلوچستان)',
   'Sales tax on services (Islamabad Capital Territory)': 'خدمات پر سیلز ٹیکس (اسلام آباد)',
+  'Sales tax on meals': 'کھانے پر سیلز ٹیکس',
+  'Sales tax on meals (Punjab)': 'کھانے پر سیلز ٹیکس (پنجاب)',
+  'Sales tax on meals (Sindh)': 'کھانے پر سیلز ٹیکس (سندھ)',
+  'Sales tax on meals (Khyber Pakhtunkhwa)': 'کھانے پر سیلز ٹیکس (خیبر پختونخوا)',
+  'Sales tax on meals (Balochistan)': 'کھانے پر سیلز ٹیکس (بلوچستان)',
+  'Sales tax on meals (Islamabad Capital Territory)': 'کھانے پر سیلز ٹیکس (اسلام آباد)',
   'Provincial sales tax on services you sell, at the standard rate. Some services carry their own scheduled rate (for example telecoms, or restaurants paid by card); set those up separately':
     'جو خدمات آپ بیچتے ہیں ان پر صوبے کا سیلز ٹیکس، عام ریٹ پر۔ کچھ خدمات کا ریٹ الگ ہے (جیسے ٹیلی کام، یا کارڈ سے ادائیگی والے ریستوران)؛ وہ الگ سے رکھیں',
   'Provincial sales tax on the dishes and drinks that your restaurant sells, at the tables and at the till. Where a lower rate holds for payments by card, add a tax code of its own for it, and choose that when you take the payment':

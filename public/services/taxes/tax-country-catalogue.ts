@@ -245,8 +245,8 @@ export function countryTaxPlan(country: string, choice: TaxPlanChoice = {}): Cou
 function mealRule(rule: TaxCountryRule, _at: number, rules: readonly TaxCountryRule[]): TaxCountryRule {
   const services = rules.find(({ region }) => region);
   if (!services || rule.code !== 'STD') return rule;
-  const { name, tax_type, rate_percent } = services;
-  return { code: rule.code, name, tax_type, rate_percent, region: true, purpose: MEALS };
+  const { tax_type, rate_percent } = services;
+  return { code: rule.code, name: 'Sales tax on meals', tax_type, rate_percent, region: true, purpose: MEALS };
 }
 
 const MEALS =
@@ -267,7 +267,7 @@ export function provincialRule(
   else if (rate_ppm === null) blocked = 'Enter the services rate as a percentage, such as 15 or 15.5.';
   return {
     ...rule,
-    name: `Sales tax on services (${label})`,
+    name: `${rule.name} (${label})`,
     ...(account && { payable_account: { ...account, name: `${account.name} (${shortAuthority})` } }),
     rate_percent: rate,
     rate_ppm,

@@ -53,7 +53,7 @@ async function drawPack(host: HTMLElement, card: TaxCard, platform: Platform): P
         ['/tax/location', '/tax/codes', '/tax/rates'].map((path) => getFromServer(path, { signal: card.signal })),
       );
       if (!isLatest()) return;
-      const location = locationOn(readTaxLocations(locations), fiscalToday(platform.clock.now()));
+      const location = locationToSetUp(readTaxLocations(locations), fiscalToday(platform.clock.now()));
       draw(location, { codes: readTaxCodes(codes), rates: readTaxRates(rates) });
     } catch (error) {
       if (!isLatest()) return;
@@ -108,6 +108,18 @@ async function drawPack(host: HTMLElement, card: TaxCard, platform: Platform): P
   );
   host.append(area);
   await load();
+}
+
+/**
+ * The one in force. Who registers from a later day on sets the taxes up before it: on that morning nothing can be sold without
+ * them.
+ */
+function locationToSetUp(history: readonly TaxLocationRevision[], today: string): TaxLocationRevision | null {
+  const present = locationOn(history, today);
+  if (present?.registration_status === 'registered') return present;
+  const planned = history.filter((row) => row.effective_from > today && row.registration_status === 'registered');
+  const [next] = planned.sort((one, other) => one.effective_from.localeCompare(other.effective_from));
+  return next ?? present;
 }
 
 /** Why there is nothing to set up, or nothing yet. */

@@ -44,6 +44,14 @@ export async function mountTaxRuleReviews(
   if (card) await drawReviews(host, card, kind, platform);
 }
 
+/** How each card brings a rule before the person. */
+const shows = new WeakMap<HTMLElement, (id: string, day: string) => Promise<void>>();
+
+/** Offers a rule for its review. It may begin on another day than the one whose rules the card lists. */
+export async function showRuleToReview(host: HTMLElement, id: string, firstDay: string): Promise<void> {
+  await shows.get(host)?.(id, firstDay);
+}
+
 async function drawReviews(host: HTMLElement, card: TaxCard, kind: RuleKind, platform: Platform): Promise<void> {
   const { signal } = card;
   const drafts: Drafts = new Map();
@@ -157,6 +165,15 @@ async function drawReviews(host: HTMLElement, card: TaxCard, kind: RuleKind, pla
   for (const event of ['zarlen:tax-location-changed', 'zarlen:tax-rule-reviewed'] as const) {
     listen(platform.page, event, () => void loadRules(), { signal });
   }
+  shows.set(host, async (id, firstDay) => {
+    if (isSaving || !card.active()) return;
+    chosen = id;
+    date.value = firstDay;
+    await loadRules();
+    host.tabIndex = -1;
+    host.scrollIntoView({ block: 'start' });
+    host.focus({ preventScroll: true });
+  });
   const note = element('p', { class: 'muted' });
   tell(note, kind.note);
   const choosing = element('div', { class: 'tax-day' }, labeller(platform)('date', 'Tax date to review', date), load);

@@ -60,7 +60,7 @@ test('the province sets the tax on services', () => {
 test('a restaurant sells its dishes under the tax on services, at the tables and at the till', () => {
   const standard = (choice: TaxPlanChoice, country = 'PK') =>
     countryTaxPlan(country, { ...choice, servesMeals: true }).rules.find(({ code }) => code === 'STD');
-  expect(standard({ region: 'punjab' })).toMatchObject({ name: 'Sales tax on services (Punjab)', rate_ppm: '160000' });
+  expect(standard({ region: 'punjab' })).toMatchObject({ name: 'Sales tax on meals (Punjab)', rate_ppm: '160000' });
   expect(standard({})).toMatchObject({ rate_ppm: null, blocked: 'Choose the province for sales tax on services.' });
   expect(standard({}, 'AE')).toMatchObject({ name: 'VAT standard rate', rate_ppm: '50000' });
 });

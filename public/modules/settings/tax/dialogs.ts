@@ -4,7 +4,8 @@ import { inMarkup, say } from '../../../core/phrases.ts';
 import { html, safeHtml } from '../../../core.ts';
 import { browserPlatform } from '../../../platform/browser-platform.ts';
 import { fiscalToday } from '../../../services/fiscal-date.ts';
-import { readTaxCodes } from '../../../services/values/tax-settings-contract.ts';
+import { fieldsOf } from '../../../services/values/answer-reading.ts';
+import { readTaxCodes, readTaxRates } from '../../../services/values/tax-settings-contract.ts';
 
 const options = (choices: Readonly<Record<string, string>>) =>
   safeHtml(
@@ -52,9 +53,27 @@ export async function openCodeDialog(page: Page, saved: () => unknown): Promise<
   });
 }
 
+/** A rate as the server has saved it. */
+export interface SavedRate {
+  readonly id: string;
+  readonly code: string;
+  readonly from: string;
+  /** Nothing can be taxed by it before somebody has recorded what it was checked against. */
+  readonly waits: boolean;
+}
+
+function readSavedRate(answer: unknown): SavedRate | undefined {
+  const [rate] = readTaxRates([answer]);
+  const { id } = fieldsOf(answer);
+  if (!rate || typeof id !== 'string') return undefined;
+  const { tax_code: code, valid_from: from, review_required, review_state } = rate;
+  return { id, code, from, waits: review_required === true && review_state !== 'recorded' };
+}
+
 /** What a tax comes to from a day on. */
-export async function openRateDialog(page: Page, saved: () => unknown): Promise<void> {
+export async function openRateDialog(page: Page, changed: (rate?: SavedRate) => unknown): Promise<void> {
   const dialog = page.dialog();
+  let saved: SavedRate | undefined;
   const codes = readTaxCodes(await dialog.get('/tax/codes'));
   if (codes.length === 0) throw new Error('Add a tax code first — a rate belongs to one');
   const choices = codes.map(({ code, name }) => html`<option value="${code}">${code} — ${name}</option>`).join('');
@@ -81,8 +100,10 @@ export async function openRateDialog(page: Page, saved: () => unknown): Promise<
         ...(valid_to && { valid_to }),
       };
     },
-    save: (body) => dialog.post('/tax/rates', body),
+    async save(body) {
+      saved = readSavedRate(await dialog.post('/tax/rates', body));
+    },
     saved: 'Tax rate saved — invoices for this code are now checked',
-    changed: saved,
+    changed: () => changed(saved),
   });
 }

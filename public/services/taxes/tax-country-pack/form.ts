@@ -49,6 +49,7 @@ export function countryTaxForm(screen: CountryTaxes): { form: HTMLFormElement; w
   const labelled = labeller(platform);
   const tick = () => element('input', { type: 'checkbox' });
   const today = fiscalToday(platform.clock.now());
+  const [, firstDay = today] = [today, location.effective_from].sort();
 
   const province = element(
     'select',
@@ -56,13 +57,13 @@ export function countryTaxForm(screen: CountryTaxes): { form: HTMLFormElement; w
     choice('', 'Choose the province'),
     ...regions.map(({ key, label }) => choice(key, label)),
   );
-  province.value = provinceOf(screen, today)?.key ?? '';
+  province.value = provinceOf(screen, firstDay)?.key ?? '';
   const ownRate = element('input', { inputmode: 'decimal', autocomplete: 'off' });
   const ownRateField = labelled('services_rate', 'Services rate (%)', ownRate);
   const offers = element('ul', { class: 'tax-rows' });
-  const from = element('input', { type: 'date', value: today, min: location.effective_from });
+  const from = element('input', { type: 'date', value: firstDay, min: location.effective_from });
   const inclusive = tick();
-  inclusive.checked = onlyRateOn(rates, 'STD', today)?.mode === 'inclusive';
+  inclusive.checked = onlyRateOn(rates, 'STD', firstDay)?.mode === 'inclusive';
   const inclusiveLabel = element('span', {});
   const confirmed = tick();
   const intro = element('p', { class: 'muted' });
@@ -96,7 +97,7 @@ export function countryTaxForm(screen: CountryTaxes): { form: HTMLFormElement; w
       servesMeals: globalThis.__ZARLEN_MODULES__?.includes('restaurant'),
     }).rules.map((rule) => ({
       rule,
-      ...countryRuleState(rule, codes, rates, from.value || today),
+      ...countryRuleState(rule, codes, rates, from.value || firstDay),
     }));
 
   function draw(): void {
@@ -220,10 +221,10 @@ const isReady = (rule: PlannedTaxRule): rule is ReadyTaxRule =>
   !rule.blocked && rule.rate_percent !== null && rule.rate_ppm !== null;
 
 /** The province of the tax location; else the one whose rate was set up, which stands in the name of the code. */
-function provinceOf({ location, codes, rates }: CountryTaxes, today: string): TaxCountryRegion | null {
+function provinceOf({ location, codes, rates }: CountryTaxes, day: string): TaxCountryRegion | null {
   const { country_code, subdivision } = location;
   const code = codes.find((row) => row.code === SERVICE_TAX_CODE);
   const named = matchRegion(country_code, code?.name);
-  const isInForce = percentPpm(named?.rate_percent) === String(onlyRateOn(rates, SERVICE_TAX_CODE, today)?.rate_ppm);
+  const isInForce = percentPpm(named?.rate_percent) === String(onlyRateOn(rates, SERVICE_TAX_CODE, day)?.rate_ppm);
   return matchRegion(country_code, subdivision) ?? (isInForce ? named : null);
 }
