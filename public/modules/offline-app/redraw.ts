@@ -181,7 +181,11 @@ export function installRedraw(shell: Shell): RedrawFunctions {
   // Somebody may sell past midnight without leaving the page.
   platform.timers.every(LOOK_AT_THE_DAY_MS, () => {
     if (day !== undefined) bookVersion();
-    if (isNewDay) bookChanged();
+    if (isNewDay) {
+      // Another tax rate may hold from today.
+      void shell.callIfThere('learnServerTaxRate');
+      bookChanged();
+    }
     isNewDay = false;
   });
   // Pages compose names and sentences.

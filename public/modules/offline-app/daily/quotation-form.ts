@@ -5,6 +5,7 @@ import { html, safeHtml } from '../../../core/markup.ts';
 import { part } from '../../../core/part.ts';
 import { inMarkup, ownText, say } from '../../../core/phrases.ts';
 import { confirmQuotation } from '../../../services/parties/quotation-contract.ts';
+import { taxRatePercent } from '../../../services/pos-cart-values.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../../services/reviews/held-submission.ts';
 import { keepForm } from '../../../services/reviews/kept-form.ts';
@@ -35,7 +36,7 @@ const blankLine = (tax_percent: string): Line => ({
 });
 
 /** An offer becomes an invoice as it stands: whoever overlooks its tax would pay that themselves. */
-const usualTax = ({ serverStdRate }: Shell) => String(serverStdRate() ?? 0);
+const usualTax = ({ taxOf }: Shell) => taxRatePercent(taxOf({ t: 1 }).ppm ?? 0);
 
 /** Writes an offer to a customer. The server prices it. */
 export async function openNewQuotation(shell: Shell, { party, uid }: PartyPlace, saved: () => unknown): Promise<void> {

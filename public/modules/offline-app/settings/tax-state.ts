@@ -110,7 +110,14 @@ export function installTaxState(shell: Shell): TaxStateFunctions {
     gstUI: () => callIfThere('gstUI'),
   });
 
+  /** A rate that was set ahead begins on its day, whether the server can be asked then or not. */
+  function beginKnownRate(): void {
+    const percent = stdRateInForce(S.taxReviewedRates ?? [], shell.isoToday());
+    if (percent !== null && !S.gstUnsent) S.gst = percent;
+  }
+
   function learnServerTaxRate(): Promise<unknown> | undefined {
+    if (!S.online) beginKnownRate();
     return learn()?.then((hasZeroCode) => {
       const hasLearned = hasZeroCode !== undefined;
       if (hasLearned) {
