@@ -1,3 +1,4 @@
+import { SERVICE_TAX_CODE } from '../../packages/accounting-core/tax-review.ts';
 import { insert } from '../../packages/database/insert.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { calendarShift } from '../../packages/shared/calendar-day.ts';
@@ -10,7 +11,7 @@ import { isClosed } from './accounts/periods.ts';
 import type { LedgerCall } from './feed.ts';
 import { type FrequencyWord, keptDay, type Recurrence, recurrence } from './recurrence.ts';
 import { isUnregistered } from './tax/tax-locations.ts';
-import { codeOfRate, newRateOn } from './tax/tax-rates.ts';
+import { codeOfRate, rateSince, taxRateOn } from './tax/tax-rates.ts';
 import { addDraft, type TradeDraft, type TradeKind } from './trade-documents.ts';
 import { needLatest, withRevision } from './versions.ts';
 
@@ -205,8 +206,11 @@ function taxedOn(call: LedgerCall, row: SqlRow, date: string): CodedLine[] {
   if (row.kind === 'bill' && isUnregistered(call, date)) return lines;
   return lines.map((line) => {
     const ppm = ppmOf(line);
-    const rate = ppm && newRateOn(call, line.tax_code, date, (one) => one === ppm);
-    return rate === undefined ? line : { ...line, tax_percent: writeShortDecimal(rate, TAX_DECIMALS) };
+    if (row.kind === 'bill' && ppm === 0n) return line;
+    // Without a tax nothing says what it is for: mostly a service comes again.
+    const tax_code = ppm === 0n && taxRateOn(call, SERVICE_TAX_CODE, date) ? SERVICE_TAX_CODE : line.tax_code;
+    const rate = rateSince(call, { code: tax_code, ppm }, { written: String(row.start_date), date });
+    return rate === undefined ? line : { ...line, tax_code, tax_percent: writeShortDecimal(rate, TAX_DECIMALS) };
   });
 }
 

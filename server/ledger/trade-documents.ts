@@ -1,6 +1,7 @@
 import { calculatePurchaseLine, type PriceMode } from '../../packages/accounting-core/calculators/purchase-line.ts';
 import { exactToNumber } from '../../packages/database/offline/frame-amounts.ts';
 import { sum, writeShortDecimal } from '../../packages/shared/decimal.ts';
+import { percentUnits } from '../../packages/shared/exact-text.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { id, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
@@ -25,7 +26,7 @@ import { nextNumber } from './posting.ts';
 import type { Reversal } from './reversals.ts';
 import { checkCounterCredit } from './sales/counter-limits.ts';
 import { claimedTax, needTaxed } from './tax/claimed-tax.ts';
-import { checkRegistration } from './tax/tax-rates.ts';
+import { checkRegistration, newRateOn } from './tax/tax-rates.ts';
 import { needLatest } from './versions.ts';
 
 /** Invoices and bills: written as drafts, line by line against accounts, and posted once they are right. */
@@ -200,6 +201,7 @@ export function postDraft(call: LedgerCall, kind: TradeKind, id: string, reviewe
   if (kind === 'invoice') checkCounterCredit(call, partyId, totalMinor);
   // An accepted offer, or a draft that lay for long, may still have the tax of then.
   if (kind === 'invoice' && content.tax_minor > 0) checkRegistration(call, date);
+  if (kind === 'invoice') checkRates(call, document);
   const { control, posted } = SIDES[kind];
   const lines =
     kind === 'bill'
@@ -224,6 +226,19 @@ export function postDraft(call: LedgerCall, kind: TradeKind, id: string, reviewe
         : [...lines.flatMap(costOf), { ...owed, credit: totalMinor }],
   });
   return { replayed: false };
+}
+
+/** A draft that was written ahead of its day may have a rate that holds no more then. */
+function checkRates(call: LedgerCall, { number, date, content }: OwnDocument<TradeContent>): void {
+  for (const { tax_code: code, tax_percent } of content.lines) {
+    const ppm = percentUnits(tax_percent, 4) ?? 0n;
+    const rate = ppm > 0n ? newRateOn(call, code, date, (one) => one === ppm) : undefined;
+    if (rate === undefined) continue;
+    refuse(409, 'TAX_RATE_CHANGED', [
+      'The tax on {number} is {former}%, but on {date} it is {rate}%. Correct the draft, then post it.',
+      { number, date, former: tax_percent, rate: writeShortDecimal(rate, 4) },
+    ]);
+  }
 }
 
 /** Tax that can't be claimed back is part of what the thing cost. */

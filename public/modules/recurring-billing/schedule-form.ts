@@ -51,7 +51,8 @@ export async function openScheduleForm(place: Place, names: KindNames, saved: ()
     dialog.get('/tax/rates').catch(() => []),
   ]);
   // Whoever overlooks the tax would send invoices without it, month after month.
-  const tax = usualTax(names, (isList(rates) ? rates : []) as Rows<TaxRateRow>, fiscalToday());
+  const taxOn = (day: string) => usualTax(names, (isList(rates) ? rates : []) as Rows<TaxRateRow>, day);
+  let tax = taxOn(fiscalToday());
   const newLine = () => blankLine(tax);
   const accounts = all.filter(({ type, active }) => type === names.accounts && active !== false && active !== 0);
   if (accounts.length === 0) throw new Error('Configure an account for this schedule first.');
@@ -94,6 +95,14 @@ export async function openScheduleForm(place: Place, names: KindNames, saved: ()
         least: 1,
       });
       part(form, '[data-add]').addEventListener('click', () => lines.add(newLine()));
+      const first = part<HTMLInputElement>(form, '[name="start_date"]');
+      first.addEventListener('change', () => {
+        const next = taxOn(first.value);
+        // A rate that somebody typed stays.
+        for (const line of lines.all()) if (line.tax_percent === tax) line.tax_percent = next;
+        tax = next;
+        lines.refresh();
+      });
     },
     request(fields) {
       const text = (name: string) => String(fields.get(name) ?? '').trim();

@@ -1,4 +1,6 @@
 import { type OrderPart, orderPart } from '../../../packages/accounting-core/calculators/order-part.ts';
+import { invoicedTax } from '../../../packages/accounting-core/order-tax.ts';
+import type { Rows, TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { wordOptions } from '../../components/filters.ts';
 import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
@@ -32,6 +34,9 @@ interface Line {
   readonly price: string;
   readonly discount: string;
   readonly tax: string;
+  /** With its tax. */
+  readonly total: string;
+  readonly isZeroRated: boolean;
   qty: string;
 }
 
@@ -54,7 +59,7 @@ const SETTLEMENTS: Readonly<Record<string, string>> = {
 };
 
 /** Bills what was delivered of a customer's order, as one sale. `order` is the order as the server has it. */
-export function openPartialInvoiceModal(page: Page, given: Fields, invoiced: () => unknown): void {
+export async function openPartialInvoiceModal(page: Page, given: Fields, invoiced: () => unknown): Promise<void> {
   const held = heldRecord<InvoiceRequest>(`order-invoice:${given.id}`);
   if (held.busy) {
     page.toast('An invoice submission is already pending.', 'warn');
@@ -67,8 +72,9 @@ export function openPartialInvoiceModal(page: Page, given: Fields, invoiced: () 
     page.toast(obstacle, 'warn');
     return;
   }
-  const orderDay = financialDate(order.order_date ?? order.po_date);
-  if (!currency || !orderDay) throw new Error('Order currency and date are unavailable');
+  const ordered = financialDate(order.order_date ?? order.po_date);
+  if (!currency || !ordered) throw new Error('Order currency and date are unavailable');
+  const orderDay: string = ordered;
   const all = Array.isArray(order.items) ? order.items.filter(isRecord).map(readLine) : [];
   const open = held.intent?.lines ?? all.filter(({ available }) => available !== '0');
   if (open.length === 0) {
@@ -77,9 +83,12 @@ export function openPartialInvoiceModal(page: Page, given: Fields, invoiced: () 
     page.toast(nothing, 'warn');
     return;
   }
+  const dialog = page.dialog();
+  const rates: unknown = await dialog.get('/tax/rates').catch(() => []);
+  if (!dialog.active()) return;
   let lines: LineEditor<Line>;
 
-  openHeldForm<InvoiceRequest>(page.dialog(), held, {
+  openHeldForm<InvoiceRequest>(dialog, held, {
     title: ['Partial Sales Invoice — CPO {number}', { number: String(order.po_no) }],
     fields: html`<div class="fields">
         <label class="f">${inMarkup('Customer')}<input readonly dir="auto" value="${order.customer_name || 'Walk-in customer'}"></label>
@@ -177,7 +186,8 @@ export function openPartialInvoiceModal(page: Page, given: Fields, invoiced: () 
   function totalOf(form: HTMLFormElement): string {
     try {
       const further = amountMinor(typedNumber(entered(form, 'discount')) || '0', currency, orderDay);
-      const { total } = partOf(order, lines.all(), further, currency, orderDay);
+      const ofDay = { rates: rates as Rows<TaxRateRow>, ordered: orderDay, invoiced: entered(form, 'sale_date') };
+      const { total } = partOf(order, lines.all(), further, currency, ofDay);
       return fmt.money(pageMoney().format(total, currency, orderDay), currency, orderDay);
     } catch {
       return '—';
@@ -185,21 +195,37 @@ export function openPartialInvoiceModal(page: Page, given: Fields, invoiced: () 
   }
 }
 
-function partOf(order: Fields, lines: readonly Line[], further: bigint, currency: string, day?: string): OrderPart {
-  const minor = (amount: unknown) => amountMinor(amount, currency, day);
+interface TaxedDays {
+  readonly rates: Rows<TaxRateRow>;
+  readonly ordered: string;
+  readonly invoiced: string;
+}
+
+function partOf(
+  order: Fields,
+  lines: readonly Line[],
+  further: bigint,
+  currency: string,
+  { rates, ...days }: TaxedDays,
+): OrderPart {
+  const minor = (amount: unknown) => amountMinor(amount, currency, days.ordered);
   const terms = {
     net: minor(order.net),
     invoicedNet: minor(order.invoiced_net),
     discount: minor(order.discount),
     tax: minor(order.tax_amount),
   };
-  const parts = lines.map(({ qty, available, ordered, invoiced, price, discount, tax }) => ({
+  const parts = lines.map(({ qty, available, ordered, invoiced, price, discount, ...line }) => ({
     ordered: scaled(ordered),
     invoiced: scaled(invoiced),
     now: scaled(fulfilmentQuantity(qty, available) ?? '0'),
     price: minor(price),
     discount: minor(discount),
-    tax: minor(tax),
+    tax: invoicedTax(
+      { net: minor(line.total) - minor(line.tax), tax: minor(line.tax), isZeroRated: line.isZeroRated },
+      rates,
+      days,
+    ),
   }));
   return orderPart(parts, terms, further);
 }
@@ -229,5 +255,7 @@ function readLine(item: Fields): Line {
     price: String(item.unit_price),
     discount: String(item.discount),
     tax: String(item.tax_amount),
+    total: String(item.line_total),
+    isZeroRated: item.tax_class === 'zero',
   };
 }

@@ -9,6 +9,7 @@ import { oneOf } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import { moneyWriter, priceOf } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
+import { findMaster } from '../masters.ts';
 import { keepDocument, type OwnDocument, ownList, readOwn, repeatedOwn, updateDocument } from '../own-documents.ts';
 import { readParty } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
@@ -241,6 +242,8 @@ export function readCustomerOrder(call: LedgerCall, kind: CustomerOrderKind, id:
         discount: money(line.discount_minor),
         tax_amount: money(line.tax_minor),
         line_total: money(line.total_minor),
+        // How the goods are taxed, whatever was agreed: an invoice on a later day may have another rate.
+        tax_class: findMaster(call, 'product', line.product_id)?.tax_class ?? 'standard',
       };
     }),
     challans: challansOf(call, id),

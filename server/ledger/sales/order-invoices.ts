@@ -1,5 +1,6 @@
 import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { type OrderPart, orderPart } from '../../../packages/accounting-core/calculators/order-part.ts';
+import { invoicedTax } from '../../../packages/accounting-core/order-tax.ts';
 import { qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
 import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { reasonOf } from '../../../public/shared/reason-of.ts';
@@ -8,10 +9,11 @@ import type { Call } from '../../http/route.ts';
 import { moneyWriter, priceOf } from '../amounts.ts';
 import { keepDetails, readDetails } from '../document-details.ts';
 import type { LedgerCall } from '../feed.ts';
+import { findMaster } from '../masters.ts';
 import { needCurrency } from '../money/money-source.ts';
 import { deliveredOf, dispatchPlace } from '../stock/challans.ts';
 import { needStock } from '../stock/stock-moves.ts';
-import { checkRegistration } from '../tax/tax-rates.ts';
+import { checkRegistration, taxRates } from '../tax/tax-rates.ts';
 import { billingsOf, billSource } from './billing.ts';
 import type { CustomerOrder, OrderContent, OrderLine } from './customer-orders.ts';
 import { keepCharged } from './returnable.ts';
@@ -103,7 +105,8 @@ export function invoiceOrder(call: Call, order: CustomerOrder, invoice: OrderInv
     }
     return { line, before, now };
   });
-  const part = priceOfPart(lines, order, invoiced, BigInt(priceOf(call, invoice.discount)));
+  const taxed = lines.map((one) => ({ ...one, tax: taxOn(call, order, one.line, invoice.date) }));
+  const part = priceOfPart(taxed, order, invoiced, BigInt(priceOf(call, invoice.discount)));
   if (BigInt(priceOf(call, invoice.received)) > part.total) {
     refuse(422, 'PAYMENT_EXCEEDS_SALE', 'Payment exceeds this sale. Review the payment amount before saving.');
   }
@@ -149,7 +152,20 @@ interface Taken {
   readonly line: OrderLine;
   readonly before: bigint;
   readonly now: bigint;
+  /** Of the whole line. */
+  readonly tax: bigint;
 }
+
+const taxOn = (call: LedgerCall, { date: ordered }: CustomerOrder, line: OrderLine, invoiced: string): bigint =>
+  invoicedTax(
+    {
+      net: BigInt(line.total_minor - line.tax_minor),
+      tax: BigInt(line.tax_minor),
+      isZeroRated: findMaster(call, 'product', line.product_id)?.tax_class === 'zero',
+    },
+    taxRates(call),
+    { ordered, invoiced },
+  );
 
 function priceOfPart(
   lines: readonly Taken[],
@@ -165,13 +181,13 @@ function priceOfPart(
   };
   try {
     return orderPart(
-      lines.map(({ line, before, now }) => ({
+      lines.map(({ line, before, now, tax }) => ({
         ordered: qtyToScaled(line.qty),
         invoiced: before,
         now,
         price: BigInt(line.unit_price_minor),
         discount: BigInt(line.discount_minor),
-        tax: BigInt(line.tax_minor),
+        tax,
       })),
       terms,
       further,

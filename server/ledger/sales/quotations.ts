@@ -1,4 +1,5 @@
 import { sum } from '../../../packages/shared/decimal.ts';
+import { percentUnits } from '../../../packages/shared/exact-text.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { recordChange } from '../../business/audit.ts';
 import { day, emptyOr, id, list, oneOf, optional, record, text } from '../../http/read.ts';
@@ -17,12 +18,12 @@ import {
   updateDocument,
 } from '../own-documents.ts';
 import { nextNumber } from '../posting.ts';
-import { codeOfRate } from '../tax/tax-rates.ts';
+import { codeOfRate, rateSince, taxRuleOn } from '../tax/tax-rates.ts';
 import { percent } from '../trade-body.ts';
 import { draftInvoiceFrom, priceDraft, type TradeContent } from '../trade-documents.ts';
 
 /**
- * Offers to customers. They post nothing. An accepted one becomes the draft of an invoice with the very same lines and figures,
+ * Offers to customers. They post nothing. An accepted one becomes the draft of an invoice with the very same lines and prices,
  * once; what is owed begins when somebody posts that.
  */
 export const quotation = record({
@@ -135,13 +136,42 @@ export function convertQuotation(call: Call, quotationId: string) {
       id: invoice,
       sourceId: quotationId,
       partyId,
-      totalMinor,
-      content: { ...lines, due_date: call.today, notes: notes ? `${number}: ${notes}` : number },
+      ...taxedToday(call, document, {
+        totalMinor,
+        content: { ...lines, due_date: call.today, notes: notes ? `${number}: ${notes}` : number },
+      }),
     });
     recordChange(call, { entity: 'invoice', id: invoice, action: 'create', after: { quotation: number } });
     changeStatus(call, document, 'converted');
   }
   return { invoice_id: invoice, quotation: readQuotation(call, quotationId) };
+}
+
+/** An invoice charges the tax of its own day: the figures of the offer hold as long as its rates do. */
+function taxedToday(
+  call: Call,
+  { date: written, partyId }: Quotation,
+  offered: { totalMinor: number; content: TradeContent },
+): typeof offered {
+  const { lines, notes, due_date, po_reference } = offered.content;
+  const rates = lines.map(({ tax_code: code, tax_percent }) =>
+    rateSince(call, { code, ppm: percentUnits(tax_percent, 4) ?? 0n }, { written, date: call.today }),
+  );
+  if (!partyId || rates.every((rate) => rate === undefined)) return offered;
+  return priceDraft(call, 'invoice', {
+    ...{ partyId, date: call.today, dueDate: due_date, notes, poReference: po_reference },
+    lines: lines.map((line, at) => ({
+      description: line.description,
+      quantity: line.quantity,
+      unitPriceMinor: line.unit_price_minor,
+      discountBps: percentUnits(line.discount_percent, 2) ?? 0n,
+      taxPpm: rates[at] ?? percentUnits(line.tax_percent, 4) ?? 0n,
+      taxCode: line.tax_code,
+      // A price without tax says nothing of that.
+      priceMode: (line.tax_minor === 0 && taxRuleOn(call, line.tax_code, call.today)?.mode) || line.price_mode,
+      accountId: line.account_id,
+    })),
+  });
 }
 
 function changeStatus(call: Call, document: Quotation, status: string): void {

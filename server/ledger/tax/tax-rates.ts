@@ -277,6 +277,21 @@ export function newRateOn(
   return now && !present.some(isFollowed) && rates.some(isFollowed) ? BigInt(now.rate_ppm) : undefined;
 }
 
+/**
+ * The rate on a day for a line that was written down on an earlier one, such as that of an offer; nothing where its own still
+ * holds. Who wasn't registered then wrote no tax, and owes it from the registration on.
+ */
+export function rateSince(
+  call: LedgerCall,
+  { code, ppm }: { readonly code: string; readonly ppm: bigint },
+  { written, date }: { readonly written: string; readonly date: string },
+): bigint | undefined {
+  if (ppm > 0n) return newRateOn(call, code, date, (one) => one === ppm);
+  const isOwed = isUnregistered(call, written) && !isUnregistered(call, date);
+  const rate = isOwed && taxRateOn(call, code, date);
+  return rate ? BigInt(rate) : undefined;
+}
+
 /** The code of a line of which only the rate is known. One that only services ever had is theirs. */
 export function codeOfRate(call: LedgerCall, ppm: bigint): 'STD' | typeof SERVICE_TAX_CODE {
   const codes = taxRates(call).flatMap(({ tax_code, rate_ppm }) => (BigInt(rate_ppm) === ppm ? [tax_code] : []));
