@@ -36,6 +36,7 @@ export function parseCSV(text: string): string[][] {
   let row: string[] = [];
   let cell = '';
   let isQuoted = false;
+  let place = 0;
 
   const endCell = () => {
     row.push(cell);
@@ -43,7 +44,11 @@ export function parseCSV(text: string): string[][] {
   };
   const endRow = () => {
     endCell();
-    if (row.some((value) => value.trim() !== '')) rows.push(row);
+    place += 1;
+    if (row.some((value) => value.trim() !== '')) {
+      rows.push(row);
+      places.set(row, place);
+    }
     row = [];
   };
 
@@ -72,6 +77,9 @@ export function parseCSV(text: string): string[][] {
   return rows;
 }
 
+/** Where the rows stood in their file, blank ones counted: the person looks for them there. */
+const places = new WeakMap<readonly string[], number>();
+
 /** Where the comma is the decimal sign, spreadsheets separate cells by semicolons. The headings hold neither, so they tell. */
 function separatorOf(text: string): string {
   const [headings = ''] = /\S.*/.exec(text) ?? [];
@@ -89,7 +97,7 @@ export function csvTable([first = [], ...rest]: readonly (readonly string[])[]):
       }
       return '';
     };
-    return { number: at + 2, cell, figure: (...columns) => plainNumber(cell(...columns)) };
+    return { number: places.get(cells) ?? at + 2, cell, figure: (...columns) => plainNumber(cell(...columns)) };
   });
   return { head, rows };
 }

@@ -3171,6 +3171,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{count} row(s) failed: {reason}': '{count} قطاریں نہیں ہوئیں: {reason}',
   '{count} row(s) were not imported:': '{count} قطاریں امپورٹ نہیں ہوئیں:',
   'Imported row {row}:': 'قطار {row}:',
+  'Row {row}:': 'قطار {row}:',
+  'Nothing was imported. Correct this in the file, then import it again:':
+    'کچھ امپورٹ نہیں ہوا۔ فائل میں یہ درست کریں، پھر اسے دوبارہ امپورٹ کریں:',
   'Download the refused rows': 'نامنظور قطاریں ڈاؤن لوڈ کریں',
   'stopped: {count} row(s) not sent, from imported row {from}': 'رک گئی: قطار {from} سے {count} قطاریں نہیں گئیں',
   'Import those rows again to finish': 'باقی قطاریں دوبارہ امپورٹ کریں',

@@ -11,7 +11,7 @@ import { importKind } from './shell-import/kinds.ts';
 import { type ImportOutcome, noteOf, unreached, whyStopped } from './shell-import/outcome.ts';
 import { postInParts } from './shell-import/parts.ts';
 import { readFile } from './shell-import/read-file.ts';
-import { importProgress, showImportRefusals } from './shell-import/refusals.ts';
+import { importProgress, showFileProblems, showImportRefusals } from './shell-import/refusals.ts';
 import { type ImportReview, ROW_LIMIT, reviewImport } from './shell-import/review.ts';
 
 /** What the person said about the file in the review. */
@@ -113,8 +113,10 @@ const importModule = (platform: Platform) =>
         const read = await readFile(needs, importer, table, dayOrder);
         if (!isCurrent()) return { ok: false, stale: true };
         if ('problems' in read) {
-          const [first = ''] = read.problems;
-          return refuse(['Import refused: {problem}', { problem: first }], { error: first, errors: read.problems });
+          showFileProblems(needs.root, read.problems);
+          const errors = read.problems.map(({ error }) => error);
+          const [first = ''] = errors;
+          return refuse(['Import refused: {problem}', { problem: first }], { error: first, errors });
         }
         const { file, rows, typed, renames } = read;
         const needsServer = rows.some((row) => row.needsServer);

@@ -90,6 +90,19 @@ describe('a file with a wrong row is refused whole, with the row', () => {
   });
 });
 
+test('all that is wrong in a file is named at once, by its place in the spreadsheet', async () => {
+  const file = 'name,phone,opening_balance\nAli,,5\n,,\nNoor,,Rs. 5/-\nBilal,,6\nZain,9.23001E+11,\n';
+  await shell.importCSV('customers', file);
+  const lines = () => [...document.querySelectorAll('.import-refusals li')].map(({ textContent }) => textContent);
+  expect(lines()).toEqual([
+    'Row 4: Noor opening is not a number or valid amount',
+    expect.stringMatching(/^row 6: the spreadsheet has shortened a number/),
+  ]);
+  answerImports('/import/customers');
+  await shell.importCSV('customers', 'name,phone,opening_balance\nAli,,5');
+  expect(lines()).toEqual([]);
+});
+
 test('figures in Urdu digits count as they do anywhere else, and names stay as they are written', async () => {
   const people = answerImports('/import/customers');
   await shell.importCSV('customers', 'name,phone,opening_balance\nدکان ۵,۰۳۰۰۱۲۳۴۵۶۷,"۱٬۲۵۰٫۵۰"');

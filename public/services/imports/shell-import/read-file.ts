@@ -11,8 +11,15 @@ import {
   refuseRow,
 } from './kind.ts';
 
+/** Why a file can't be imported, and its row. */
+export interface FileProblem {
+  /** As the person counts it; null where the problem is that of no single row, or says itself which one it is. */
+  readonly row: number | null;
+  readonly error: string;
+}
+
 export type ReadFile =
-  | { readonly problems: readonly string[] }
+  | { readonly problems: readonly FileProblem[] }
   | {
       readonly file: ImportFile;
       readonly rows: readonly ImportRow[];
@@ -36,16 +43,16 @@ export async function readFile(
 ): Promise<ReadFile> {
   // Every row would be passed over, and the import would end as if all were well.
   if (!importer.isNameless && !head.includes('name') && !head.includes('narration'))
-    return { problems: [say(NAMELESS)] };
+    return { problems: [{ row: null, error: say(NAMELESS) }] };
   const column = importer.dates;
   const days = dayReader(column ? rows.map((row) => row.figure(column)) : [], dayOrder);
   if (days.unclear) {
     const unclear = '{date} could be two different days. Write the dates like 2026-08-01.';
-    return { problems: [say([unclear, { date: days.unclear }])] };
+    return { problems: [{ row: null, error: say([unclear, { date: days.unclear }]) }] };
   }
   const business = globalThis.ZarlenTenantSession?.context()?.tenantId ?? '';
   const file = importer.open({ ...ground, days, business });
-  const problems: string[] = [];
+  const problems: FileProblem[] = [];
   const typed = rows.filter((row) => importer.isNameless || row.cell('name', 'narration'));
   const read = typed.flatMap((row, at) => {
     try {
@@ -55,7 +62,7 @@ export async function readFile(
       if (shortened) refuseRow([SHORTENED, { number: row.number, value: shortened }]);
       return [file.read(row, at)];
     } catch (error) {
-      problems.push(problemOf(error));
+      problems.push({ row: namesItsRow(error) ? null : row.number, error: problemOf(error) });
       return [];
     }
   });
@@ -63,9 +70,11 @@ export async function readFile(
   try {
     return { file, rows: read, typed, renames: (await file.match?.()) ?? [] };
   } catch (error) {
-    return { problems: [problemOf(error)] };
+    return { problems: [{ row: null, error: problemOf(error) }] };
   }
 }
+
+const namesItsRow = (error: unknown) => error instanceof RowProblem && error.message.startsWith('row {number}');
 
 export function problemOf(error: unknown): string {
   if (error instanceof RowProblem) return say(error.phrase);

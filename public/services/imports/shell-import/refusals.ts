@@ -1,9 +1,10 @@
 import { element } from '../../../core/element.ts';
 import { html } from '../../../core/markup.ts';
-import { inMarkup, say, tell } from '../../../core/phrases.ts';
+import { inMarkup, type Phrase, say, tell } from '../../../core/phrases.ts';
 import { BYTE_ORDER_MARK, csvCell } from '../../../shared/csv-cell.ts';
 import { handOverExport } from '../../files/export-file.ts';
 import type { ImportProgress, RefusedRow } from './parts.ts';
+import type { FileProblem } from './read-file.ts';
 
 /** Shows how far an import is, along the foot of the shell, and lets the person stop it. */
 export function importProgress(root: Element, total: number): ImportProgress {
@@ -36,28 +37,45 @@ export function showImportRefusals(
 ): void {
   root.querySelector('.import-refusals')?.remove();
   if (refused.length === 0) return;
-  const panel = element('section', { class: 'import-refusals', role: 'alert' });
-  panel.innerHTML = html`<h2>${inMarkup(['{count} row(s) were not imported:', { count: refused.length }])}</h2>
-    <ul></ul>
-    <div class="answers">
-      <button type="button" class="btn btn--primary" data-rows>${inMarkup('Download the refused rows')}</button>
-      <button type="button" class="btn" data-done>${inMarkup('Close')}</button>
-    </div>`;
-  panel.querySelector('ul')?.append(...refused.map(lineOf));
-  panel.querySelector('[data-rows]')?.addEventListener('click', () => {
+  const download = element('button', { type: 'button', class: 'btn btn--primary', 'data-rows': '' });
+  tell(download, 'Download the refused rows');
+  download.addEventListener('click', () => {
     void handOverExport(BYTE_ORDER_MARK + refusedFile(refused, typed), 'text/csv', `${kind}-refused-rows.csv`);
   });
+  const heading: Phrase = ['{count} row(s) were not imported:', { count: refused.length }];
+  openPanel(root, heading, refused.map(lineOf('Imported row {row}:')), download);
+}
+
+/** Names all that is wrong with a file of which nothing was imported: told one by one, each would take another try. */
+export function showFileProblems(root: Element, problems: readonly FileProblem[]): void {
+  root.querySelector('.import-refusals')?.remove();
+  openPanel(
+    root,
+    'Nothing was imported. Correct this in the file, then import it again:',
+    problems.map(lineOf('Row {row}:')),
+  );
+}
+
+function openPanel(root: Element, heading: Phrase, lines: readonly HTMLElement[], ...buttons: HTMLElement[]): void {
+  const panel = element('section', { class: 'import-refusals', role: 'alert' });
+  panel.innerHTML = html`<h2>${inMarkup(heading)}</h2>
+    <ul></ul>
+    <div class="answers"><button type="button" class="btn" data-done>${inMarkup('Close')}</button></div>`;
+  panel.querySelector('ul')?.append(...lines);
+  panel.querySelector('.answers')?.prepend(...buttons);
   panel.querySelector('[data-done]')?.addEventListener('click', () => panel.remove());
   root.append(panel);
 }
 
-function lineOf({ row, error }: RefusedRow): HTMLElement {
-  const reason = element('bdi', { 'data-no-i18n': '' }, error || say('refused'));
-  if (row === null) return element('li', {}, reason);
-  const place = element('b', {});
-  tell(place, ['Imported row {row}:', { row }]);
-  return element('li', {}, place, ' ', reason);
-}
+const lineOf =
+  (placeOf: string) =>
+  ({ row, error }: FileProblem): HTMLElement => {
+    const reason = element('bdi', { 'data-no-i18n': '' }, error || say('refused'));
+    if (row === null) return element('li', {}, reason);
+    const place = element('b', {});
+    tell(place, [placeOf, { row }]);
+    return element('li', {}, place, ' ', reason);
+  };
 
 /** The refused rows with their cells, their number and the reason. */
 export function refusedFile(refused: readonly RefusedRow[], typed: readonly object[]): string {
