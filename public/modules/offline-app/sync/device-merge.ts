@@ -58,6 +58,12 @@ const newFollowing = (db: BookAdapter, portions: Following['portions'], isWhole 
   waits: 0,
 });
 
+/** They may need other lists than what was about to be merged. */
+function putFirst(own: Following, portions: Following['portions']): void {
+  own.portions.unshift(...portions);
+  own.steps = undefined;
+}
+
 /** A book that was read from its beginning, and takes a while. */
 const isLong = ({ isWhole, portions }: Following) => isWhole && portions.length >= LONG_WAY;
 
@@ -132,7 +138,7 @@ export function installDeviceMerge(shell: Shell): DeviceMergeFunctions {
         news.listeners.push(listener);
         mergeOn(news);
         return;
-      } else following?.portions.unshift(...hydration.portionsOf(db, written));
+      } else if (following) putFirst(following, hydration.portionsOf(db, written));
     } catch (error) {
       listener.failed(error);
       return;
@@ -161,7 +167,7 @@ export function installDeviceMerge(shell: Shell): DeviceMergeFunctions {
     if (!following || open?.db !== db || following.db !== db) return;
     if (besides && besides !== following) {
       // The long way has ended meanwhile: the rest goes with what comes now.
-      following.portions.unshift(...portions);
+      putFirst(following, portions);
       following.listeners.push(...listeners);
       if (!following.isRunning) mergeOn(following);
       return;
