@@ -96,7 +96,8 @@ export function installCounterBill(shell: Shell): CounterBillFunctions {
         return;
       }
       COUNTER_STATE.cart = lines;
-      if (lines.length === 0) COUNTER_STATE.draft = null;
+      // A bill that was emptied may still come back by undo.
+      if (before.cart.length === 0) COUNTER_STATE.draft = null;
       lastChanged = code;
     } catch {
       shell.toast(NO_STOCK);

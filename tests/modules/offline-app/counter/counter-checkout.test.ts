@@ -192,6 +192,10 @@ test('a bill that was kept as a draft is sold under its id, and the same goods f
   });
   device.answer = { ok: false, reason: 'Reconnect first', draftSave: Promise.resolve(true) };
   await press();
+  // A slip of the finger empties it for a moment.
+  till.typeLine('I0', '0');
+  expect(till.bill()).toEqual([]);
+  globalThis.ZarlenUndo?.undo();
   // Something else is on it by now.
   till.addLine('I1');
   till.type('#posTender', '1000');
