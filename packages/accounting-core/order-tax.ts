@@ -1,4 +1,4 @@
-import { divRound } from '../shared/decimal.ts';
+import { divRound, magnitude } from '../shared/decimal.ts';
 import { type Rows, ratePpm, type TaxRateRow, taxRulesOn } from './tax-review.ts';
 
 /** A line of goods that a customer ordered, as it was agreed. Amounts are minor units. */
@@ -21,7 +21,9 @@ export function invoicedTax(
   const taxBy = (rule: TaxRateRow) => divRound(net * ratePpm(rule), MILLION);
   // Who charged none before asks the same price now, if prices hold the tax.
   const isInPrice = tax === 0n && present.mode === 'inclusive';
-  return taxBy(agreed) === tax && !isInPrice ? taxBy(present) : tax;
+  // Where prices held it, the rounding may lie on either side.
+  const isFollowed = magnitude(taxBy(agreed) - tax) <= 1n;
+  return isFollowed && agreed.rate_ppm !== present.rate_ppm && !isInPrice ? taxBy(present) : tax;
 }
 
 const MILLION = 1_000_000n;

@@ -1,4 +1,5 @@
 import { BPS } from '../../packages/accounting-core/calculators/exact-units.ts';
+import { orderLineHoldingTax } from '../../packages/accounting-core/calculators/order-line.ts';
 import { sum } from '../../packages/shared/decimal.ts';
 import { decimalUnits } from '../../packages/shared/exact-text.ts';
 import { isRecord } from '../../packages/shared/record.ts';
@@ -13,6 +14,8 @@ export interface OrderLine {
   /** Off each unit. */
   discount?: string | undefined;
   tax_percent?: string | number | undefined;
+  /** "inclusive" where price and discount hold their tax. */
+  price_mode?: string | undefined;
 }
 
 /** Minor units, and the total as text. */
@@ -42,7 +45,8 @@ export function orderPreviewLine(line: OrderLine, currency: string, orderDay: st
   const unitDiscount = amountMinor(line.discount ?? '0', currency, day);
   if (unitDiscount < 0n || unitDiscount > price) throw new Error('Per-unit discount exceeds the order price');
   const discount = money.timesQtyExact(unitDiscount, quantity);
-  const amounts = commitmentLine(price, quantity, discount, taxBps(line), currency, day);
+  const terms = [price, quantity, discount, taxBps(line), currency, day] as const;
+  const amounts = line.price_mode === 'inclusive' ? orderLineHoldingTax(...terms) : commitmentLine(...terms);
   return { ...amounts, display: money.format(amounts.total, currency, day) };
 }
 

@@ -47,6 +47,7 @@ const customerOrder = record({
       unit_price: amount,
       discount: optional(amount),
       tax_percent: optional(percent(2)),
+      price_mode: optional(oneOf('exclusive', 'inclusive')),
     }),
     { min: 1, max: 500 },
   ),
@@ -108,6 +109,7 @@ export default defineRoutes(
         unitPrice: item.unit_price,
         discount: item.discount ?? '0',
         taxBps: item.tax_percent ?? 0n,
+        ...(item.price_mode === 'inclusive' && { holdsTax: true }),
       })),
     });
   }),

@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import { allocateProportionalMinor } from '../../packages/accounting-core/calculators/allocation.ts';
 import { divRoundHalfAwayFromZero, toQtyScaled } from '../../packages/accounting-core/calculators/exact-units.ts';
-import { orderCommitmentLine } from '../../packages/accounting-core/calculators/order-line.ts';
+import { orderCommitmentLine, orderLineHoldingTax } from '../../packages/accounting-core/calculators/order-line.ts';
 import { calculatePurchaseLine } from '../../packages/accounting-core/calculators/purchase-line.ts';
 import { calculateSale, type Sale } from '../../packages/accounting-core/calculators/sale.ts';
 import { calculateSaleDocument, type SaleDocument } from '../../packages/accounting-core/calculators/sale-document.ts';
@@ -287,6 +287,26 @@ describe('an order line', () => {
     const amounts = { gross: 625n, net: 600n, tax: 60n, total: 660n };
     expect(orderCommitmentLine(250n, '2.5', 25n, 1000n, 'PKR', '2026-03-02')).toEqual(amounts);
     expect(orderCommitmentLine(1000n, '1', 0n, 5n, 'KWD').tax).toBe(1n);
+  });
+
+  test.each([
+    [10_000n, '1', 0n, 1800n, { price: 8475n, discount: 0n, net: 8475n, tax: 1525n, total: 10_000n }],
+    [10_000n, '10', 0n, 1800n, { price: 8475n, discount: 4n, net: 84_746n, tax: 15_254n, total: 100_000n }],
+    [10_000n, '2', 1000n, 1800n, { price: 8475n, discount: 848n, net: 16_102n, tax: 2898n, total: 19_000n }],
+    [11_800n, '0.0333', 0n, 1800n, { price: 10_000n, discount: 0n, net: 333n, tax: 60n, total: 393n }],
+    [9999n, '3', 0n, 0n, { price: 9999n, discount: 0n, net: 29_997n, tax: 0n, total: 29_997n }],
+  ])('of %d for %s with its tax inside comes to just that', (price, quantity, discount, taxBps, kept) => {
+    expect(orderLineHoldingTax(price, quantity, discount, taxBps, 'PKR')).toMatchObject(kept);
+  });
+
+  test('with its tax inside is kept as one that comes to the same without it', () => {
+    for (let round = 0; round < 2000; round += 1) {
+      const price = BigInt(1 + below(100_000));
+      const quantity = (1 + below(50_000)) / 10_000;
+      const line = orderLineHoldingTax(price, String(quantity), 0n, BigInt(below(10_001)), 'PKR');
+      const kept = orderCommitmentLine(line.price, String(quantity), line.discount, 0n, 'PKR');
+      expect([kept.net + line.tax, line.discount >= 0n]).toEqual([line.total, true]);
+    }
   });
 
   const form = 'Order quantity requires positive exact text with at most four decimal places';

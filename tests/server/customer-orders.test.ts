@@ -111,6 +111,25 @@ test('goods that were delivered from another location are taken out of its stock
   expect(await invoicedFrom('18')).toBe(godown);
 });
 
+test('where prices hold their tax, an order and its invoices come to just those prices', async ({ server }) => {
+  const owner = await server.signUp(TAXES);
+  const { customer_id, rice } = await openShop(owner);
+  const line = { product_id: rice, unit_price: '100', tax_percent: '18', price_mode: 'inclusive' };
+  const order = await owner.post('/customer-pos', { customer_id, items: [{ ...line, ordered_qty: '10' }] });
+  expect(order).toMatchObject({ total: '1000.00', tax_amount: '0.00', items: [{ tax_amount: '152.54' }] });
+  const [{ id: line_id }] = order.items;
+  await owner.post(`/customer-pos/${order.id}/deliver`, { items: [{ product_id: rice, qty: '10' }] });
+  const bill = async (qty: string) =>
+    (
+      await owner.post(`/customer-pos/${order.id}/invoice`, {
+        ...{ payment_method: 'Credit', items: [{ line_id, qty }] },
+      })
+    ).total;
+  expect([await bill('3'), await bill('7')]).toEqual(['300.00', '700.00']);
+  const { output } = await owner.get('/reports/tax?from=2026-03-01&to=2026-03-31');
+  expect(output).toMatchObject({ tax: '152.54', taxable: '847.46' });
+});
+
 test('what comes back of an order brings what was agreed for its own line', async ({ server }) => {
   const owner = await server.signUp(TAXES);
   const { customer_id, rice, tea } = await openShop(owner);

@@ -1,6 +1,6 @@
 import { writeDecimal } from '../../shared/decimal.ts';
 import { MoneyValue } from '../../shared/money.ts';
-import { BPS } from './exact-units.ts';
+import { BPS, divRoundHalfAwayFromZero, QTY_SCALE, toQtyScaled } from './exact-units.ts';
 
 export interface OrderLineTotals {
   gross: bigint;
@@ -33,3 +33,28 @@ export function orderCommitmentLine(
   const tax = net.percent(writeDecimal(taxBps, 2));
   return { gross: gross.amount, net: net.amount, tax: tax.amount, total: net.plus(tax).amount };
 }
+
+/** How a line is kept whose price and discount held their tax. */
+export interface OrderLineHoldingTax extends OrderLineTotals {
+  readonly price: bigint;
+  readonly discount: bigint;
+}
+
+/**
+ * The same where prices hold their tax: the line comes to what they say. It is kept with a price without tax, which is rounded
+ * up, and the discount takes back what that is too much.
+ */
+export function orderLineHoldingTax(...given: Parameters<typeof orderCommitmentLine>): OrderLineHoldingTax {
+  const [priceMinor, quantity, , taxBps, currency, asOf] = given;
+  const { net: total } = orderCommitmentLine(...given);
+  const withTax = BPS + taxBps;
+  const net = divRoundHalfAwayFromZero(total * BPS, withTax);
+  const unit = divideUp(priceMinor * BPS, withTax);
+  // Of a part of a unit, rounding can take more than the price was rounded up.
+  const short = divideUp(net * QTY_SCALE, toQtyScaled(quantity)) - unit;
+  const price = short > 0n ? unit + short : unit;
+  const gross = MoneyValue.ofMinor(price, currency, asOf).times(quantity).amount;
+  return { gross, net, tax: total - net, total, price, discount: gross - net };
+}
+
+const divideUp = (numerator: bigint, denominator: bigint): bigint => (numerator + denominator - 1n) / denominator;

@@ -59,12 +59,13 @@ export const openNewCustomerPOModal = (page: Page, saved: () => unknown): Promis
           discount: decimalString(typed('discount')),
           tax_amount: decimalString(typed('tax_amount')),
           remarks: typed('remarks') || null,
-          items: lines.map(({ product_id, qty, unit_price, discount, tax_percent }) => ({
+          items: lines.map(({ product_id, qty, unit_price, discount, tax_percent, price_mode }) => ({
             product_id,
             ordered_qty: quantityString(qty),
             unit_price: decimalString(unit_price),
             discount: lineDiscountTotal(qty, discount, currency, day),
             tax_percent: decimalString(tax_percent),
+            ...(price_mode === 'inclusive' && { price_mode }),
             remarks: null,
           })),
         };

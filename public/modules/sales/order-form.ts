@@ -16,6 +16,7 @@ import type { ReviewedRequest } from '../../services/reviews/held-submission.ts'
 import { type KeptForm, keepForm } from '../../services/reviews/kept-form.ts';
 import { fieldsOf, isList } from '../../services/values/answer-reading.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import { taxRateOn } from '../trade/trade-line.ts';
 import { dispatchField } from './dispatch-field.ts';
 import { firstTerms } from './first-terms.ts';
 import { whyNotInvoiced } from './order-states.ts';
@@ -104,8 +105,9 @@ export async function openOrderForm(page: Page, order: OrderForm, saved: () => u
   }
   const home = summaryCurrency() ?? '';
   const isTaxed = columns.some(({ field }) => field === 'tax_percent');
+  const holdsTax = isTaxed && taxRateOn(rates, 'STD', fiscalToday())?.mode === 'inclusive';
   const termsOf = (product: Choice, day = fiscalToday()) =>
-    isTaxed ? firstTerms(product, rates, home, day) : { unit_price: priceOf(product), tax_percent: '0' };
+    isTaxed ? firstTerms(product, rates, day) : { unit_price: priceOf(product), tax_percent: '0' };
   const newLine = (day?: string): TypedLine => ({
     product_id: first.id,
     qty: '1',
@@ -120,6 +122,7 @@ export async function openOrderForm(page: Page, order: OrderForm, saved: () => u
         ${safeHtml(recordChoice('customer_id', 'Customer *', customers, { none: 'Walk-in Customer', isRequired: true, textOf: ({ name, phone }) => (phone ? `${name} (${phone})` : name) }))}
         ${safeHtml(order.head(home, place))}
       </div>
+      ${safeHtml(holdsTax ? html`<p class="muted">${inMarkup('Prices include tax')}</p>` : '')}
       <div data-lines></div>
       <button type="button" class="btn" data-add>${inMarkup('+ Add Item Line')}</button>
       ${safeHtml(order.foot + orderTotals(prefix))}`,

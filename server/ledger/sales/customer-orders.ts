@@ -1,5 +1,5 @@
 import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
-import { orderCommitmentLine } from '../../../packages/accounting-core/calculators/order-line.ts';
+import { orderCommitmentLine, orderLineHoldingTax } from '../../../packages/accounting-core/calculators/order-line.ts';
 import { exactToNumber, qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
 import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
@@ -43,6 +43,8 @@ export interface NewCustomerOrder {
     /** Off the whole line. */
     readonly discount: string;
     readonly taxBps: bigint;
+    /** Price and discount hold the tax. */
+    readonly holdsTax?: boolean | undefined;
   }[];
 }
 
@@ -118,7 +120,7 @@ function freeNumber(call: LedgerCall, kind: CustomerOrderKind): string {
 
 function lineOf(
   call: LedgerCall,
-  { productId, qty, unitPrice, discount, taxBps }: NewCustomerOrder['items'][number],
+  { productId, qty, unitPrice, discount, taxBps, holdsTax }: NewCustomerOrder['items'][number],
   { date, currency }: { date: string; currency: string },
 ): OrderLine {
   const place = { tenant: { ...call.tenant, currency } };
@@ -128,19 +130,22 @@ function lineOf(
   const { name } = readGoods(call, productId);
   const figures = () => {
     try {
-      return orderCommitmentLine(BigInt(price), textOf(scaled), BigInt(off), taxBps, currency, date);
+      const terms = [BigInt(price), textOf(scaled), BigInt(off), taxBps, currency, date] as const;
+      return holdsTax
+        ? orderLineHoldingTax(...terms)
+        : { ...orderCommitmentLine(...terms), price: BigInt(price), discount: BigInt(off) };
     } catch (error) {
       return refuse(422, 'BAD_LINE', ['{name}: {fault}', { name, fault: [reasonOf(error)] }]);
     }
   };
-  const { tax, total } = figures();
+  const { tax, total, ...kept } = figures();
   return {
     id: uuidv7(),
     product_id: productId,
     product_name: name,
     qty: textOf(scaled),
-    unit_price_minor: price,
-    discount_minor: off,
+    unit_price_minor: exactToNumber(kept.price, 'An order price'),
+    discount_minor: exactToNumber(kept.discount, 'An order discount'),
     tax_minor: exactToNumber(tax, 'An order tax'),
     total_minor: exactToNumber(total, 'An order line'),
   };
