@@ -147,21 +147,20 @@ export function keepLatestCost({ book, tenant, now }: LedgerCall, productId: str
 
 /**
  * A payment stays when its document goes: it no longer settles it. What was paid ahead waits on its own account again, for
- * the next document.
+ * the next document. One that was taken back before keeps what it had settled: past days are aged by it, on devices too.
  */
 function releasePayments(call: LedgerCall, kind: Voidable, id: string): void {
   if (kind !== 'sale' && kind !== 'purchase') return;
   const parts = call.book.all(
-    `SELECT a.id, a.payment_id, p.sync_state FROM payment_allocations a JOIN payments p ON p.id = a.payment_id
-     WHERE a.${kind}_id = ?`,
+    `SELECT a.id, a.payment_id FROM payment_allocations a
+     JOIN payments p ON p.id = a.payment_id AND p.sync_state <> 'deleted' WHERE a.${kind}_id = ?`,
     [id],
   );
-  call.book.run(`DELETE FROM payment_allocations WHERE ${kind}_id = ?`, [id]);
   for (const part of parts) {
+    call.book.run('DELETE FROM payment_allocations WHERE id = ?', [String(part.id)]);
     for (const entry of entriesOf(call, 'advance_applied', String(part.id))) reverseJournalEntry(call, entry);
   }
-  const live = parts.filter(({ sync_state }) => sync_state !== 'deleted');
-  for (const payment of new Set(live.map(({ payment_id }) => String(payment_id)))) {
+  for (const payment of new Set(parts.map(({ payment_id }) => String(payment_id)))) {
     publishChange(call, 'payment', 'UPDATE', payment);
   }
 }

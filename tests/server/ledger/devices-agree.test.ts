@@ -159,6 +159,23 @@ test('goods come back to the shop that sold them, and go back from where they li
   expect(till.db.all(sql)).toEqual(places);
 });
 
+test('a past day is aged alike here and on devices once a payment, and then its sale, were taken back', async () => {
+  const { owner, device, read } = await openBusiness();
+  const { rice, buyer } = await openShop(owner);
+  const sell = (sale_date: string) =>
+    owner.post('/sales', { customer_id: buyer, sale_date, items: [{ product_id: rice, qty: '1', unit_price: '150' }] });
+  await sell('2026-01-10');
+  const sale = await sell('2026-03-05');
+  const payment = await owner.post(`/sales/${sale.id}/pay`, { amount: '150', payment_date: '2026-03-05' });
+  await owner.post(`/payments/${payment.id}/reverse`, {});
+  await owner.post(`/sales/${sale.id}/reverse`, {});
+
+  const till = device('till');
+  await till.pull();
+  const owed = (book: SqliteLike) => localPartyAging(book, buyer, true, '2026-03-06', 'PKR');
+  expect([owed(till.db), read(owed)]).toEqual(Array(2).fill(['0', '15000', '0', '0']));
+});
+
 test('a device that begins after a restore knows whose the money was that went back', async () => {
   const { owner, device, read } = await openBusiness();
   const { rice, buyer } = await openShop(owner);
