@@ -44,7 +44,7 @@ async function openShop(method: Method) {
   return { call, rice, main: mainPlace(call), branch };
 }
 
-test.for((['FIFO', 'LIFO', 'WAC'] as const).flatMap((method) => [11, 12].map((seed) => [method, seed] as const)))(
+test.for((['FIFO', 'LIFO', 'WAC'] as const).flatMap((method) => [11, 15, 17].map((seed) => [method, seed] as const)))(
   '%s: after any day the stock account is what the pieces on the shelves had cost (seed %i)',
   async ([method, seed]) => {
     const { call, rice, main, branch } = await openShop(method);

@@ -19,6 +19,8 @@ export const worth = (pieces: readonly Piece[]): number => pieces.reduce((sum, {
 export function storekeeper(method: Method) {
   const shelves = new Map<string, Piece[]>();
   const lotsOf = new Map<string, Set<Lot>>();
+  /** The lots into which a document gave things back, one for each thing. */
+  const givenBy = new Map<string, Lot[]>();
   let lots = 0;
 
   const shelf = (place: string) => shelves.get(place) ?? [];
@@ -43,15 +45,25 @@ export function storekeeper(method: Method) {
         return moved.get(lot) as Lot;
       };
       const back = pieces.map((piece) => ({ ...piece, lot: lotHere(piece.lot) }));
+      givenBy.set(
+        document,
+        back.map(({ lot }) => lot),
+      );
       put(place, [...shelf(place), ...back]);
     },
     take(place: string, qty: number, drawnBy: string, undone?: { document: string; brought: number }): Piece[] {
       const drawn = lotsOf.get(drawnBy) ?? new Set();
+      const given = method === 'WAC' || !undone ? [] : [...(givenBy.get(undone.document) ?? [])];
+      const isBack = new Set(
+        shelf(place).filter(({ lot }) => given.includes(lot) && given.splice(given.indexOf(lot), 1)),
+      );
       const isOwn = ({ lot }: Piece) => undone !== undefined && (lot.document === undone.document || drawn.has(lot));
       const sign = method === 'LIFO' ? -1 : 1;
       const order = shelf(place).toSorted(
         (a, b) =>
-          Number(isOwn(b)) - Number(isOwn(a)) || sign * (a.lot.date.localeCompare(b.lot.date) || a.lot.at - b.lot.at),
+          Number(isBack.has(b)) - Number(isBack.has(a)) ||
+          Number(isOwn(b)) - Number(isOwn(a)) ||
+          sign * (a.lot.date.localeCompare(b.lot.date) || a.lot.at - b.lot.at),
       );
       const [taken, left, all] = [order.slice(0, qty), order.slice(qty), worth(order)];
       lotsOf.set(drawnBy, new Set([...drawn, ...taken.map(({ lot }) => lot)]));

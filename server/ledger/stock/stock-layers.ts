@@ -25,7 +25,7 @@ export const stockLayersMigration: Migration = {
     CREATE INDEX server_unsettled_layers ON server_stock_layers (product_id, place_id)
       WHERE qty < 0 OR (qty = 0 AND cost_minor <> 0);
 
-    -- What a document took from which layer, as far as it hasn't come back.
+    -- What a document took from which layer, as far as it hasn't come back; below zero, what a return gave back to it.
     CREATE TABLE server_stock_draws (
       id INTEGER PRIMARY KEY,
       source_id TEXT NOT NULL,
@@ -178,7 +178,17 @@ function bringIn(book: SqliteLike, movement: Movement): void {
     const isBack = layer?.place_id === placeId && !isAveraged(book);
     const target = isBack ? layerId : layerFor(book, { ...movement, date: String(layer?.received_on) });
     const isLast = missing === 0n && at === parts.length - 1;
-    change(book, 'server_stock_layers', target, qty, isLast ? costMinor + rest : costMinor);
+    const cost = isLast ? costMinor + rest : costMinor;
+    change(book, 'server_stock_layers', target, qty, cost);
+    // A return may be taken back itself.
+    if (undoing?.drawnBy === movement.sourceId && undoing.undone !== movement.sourceId) {
+      insert(book, 'server_stock_draws', {
+        source_id: movement.sourceId,
+        layer_id: target,
+        qty: -qty,
+        cost_minor: -cost,
+      });
+    }
   }
   if (missing > 0n) change(book, 'server_stock_layers', layerFor(book, movement), missing, rest);
 }
@@ -223,7 +233,10 @@ function take(from: Iterable<LayerPart>, wanted: bigint): LayerPart[] {
 }
 
 /** Read one by one: mostly the first is enough. */
-function* openLayers(book: SqliteLike, { productId, placeId }: Shelf, undoing?: Undoing): Generator<LayerPart> {
+function* openLayers(book: SqliteLike, shelf: Shelf, undoing?: Undoing): Generator<LayerPart> {
+  const { productId, placeId } = shelf;
+  const back = undoing && !isAveraged(book) ? givenBack(book, shelf, undoing.undone) : [];
+  yield* back;
   const direction = costingMethod({ book }) === 'LIFO' ? 'DESC' : 'ASC';
   const sql = `SELECT id, id AS layer_id, qty, cost_minor FROM server_stock_layers
     WHERE product_id = ?1 AND place_id = ?2 AND qty > 0
@@ -232,9 +245,30 @@ function* openLayers(book: SqliteLike, { productId, placeId }: Shelf, undoing?: 
   for (let at = 0; ; at++) {
     const row = book.get(sql, [productId, placeId, at, ...own]);
     if (!row) return;
-    yield partOf(row);
+    const part = partOf(row);
+    const taken = back.find(({ id }) => id === part.id);
+    if (!taken) yield part;
+    else if (part.qty > taken.qty) {
+      yield { ...part, qty: part.qty - taken.qty, costMinor: part.costMinor - taken.costMinor };
+    }
   }
 }
+
+/** The very goods that a return gave back leave with it at the same cost, as far as they are still there. */
+const givenBack = (book: SqliteLike, { productId, placeId }: Shelf, returnId: string): LayerPart[] =>
+  book
+    .all(
+      `SELECT l.id, l.id AS layer_id, l.qty, l.cost_minor, -SUM(d.qty) AS given, -SUM(d.cost_minor) AS given_cost
+       FROM server_stock_draws d JOIN server_stock_layers l ON l.id = d.layer_id
+       WHERE d.source_id = ? AND d.qty < 0 AND l.product_id = ? AND l.place_id = ? AND l.qty > 0 GROUP BY l.id`,
+      [returnId, productId, placeId],
+    )
+    .map((row) => {
+      const layer = partOf(row);
+      const [part = layer] = take([layer], BigInt(Number(row.given)));
+      const costMinor = BigInt(Number(row.given_cost));
+      return part.qty < layer.qty && costMinor <= layer.costMinor ? { ...part, costMinor } : part;
+    });
 
 /** What the document had brought, or had given back to the layers from which the other one took it. */
 const OWN_FIRST = `(source_id IS ?4 OR id IN (SELECT layer_id FROM server_stock_draws WHERE source_id = ?5)) DESC,`;
