@@ -217,4 +217,16 @@ test('what a product has brought is without its tax, whether prices held it or n
   const brought = (from: string) => owner.get(`/reports/products?from=${from}&to=2026-03-10`);
   expect(await brought('2026-03-10')).toMatchObject([{ qty: '2', revenue: '200.00', profit: '80.00' }]);
   expect(await brought('2026-03-09')).toMatchObject([{ qty: '4', revenue: '400.00', profit: '160.00' }]);
+
+  // The price of a service holds a tax of its own, and stands on one bill with goods whose price doesn't.
+  await owner.post('/modules/enable', { modules: ['services'] });
+  await owner.post('/tax/codes', { code: 'SVC', tax_type: 'sales' });
+  await owner.post('/tax/rates', { tax_code: 'SVC', rate_percent: '5', mode: 'inclusive', valid_from: '2026-03-09' });
+  const { id: service_id } = await owner.post('/services', { name: 'Delivery', price: '105' });
+  await owner.post('/sales', {
+    sale_date: '2026-03-09',
+    items: [{ product_id, qty: '1', unit_price: '100', tax_code: 'STD' }],
+    service_items: [{ service_id, qty: '1', unit_price: '105', tax_code: 'SVC' }],
+  });
+  expect(await brought('2026-03-09')).toMatchObject([{ revenue: '500.00' }, { revenue: '100.00' }]);
 });

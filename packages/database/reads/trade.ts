@@ -52,11 +52,18 @@ const sumsOf = (table: Lines, id: string, cost: string, which: string) => `
     FROM ${table} WHERE ${which} GROUP BY ${id})`;
 type Lines = 'sale_items' | 'sale_service_items';
 
-/** Where prices hold their tax, the lines of a sale come to its subtotal and that tax; elsewhere to the subtotal alone. */
-const linesOfSale = (table: Lines) =>
-  `COALESCE((SELECT SUM(line_total_minor) FROM ${table} l WHERE l.tenant_id = s.tenant_id AND l.sale_id = s.id), 0)`;
-const hasTaxInside = (some: string) => `sale_id IN (SELECT id FROM sales s WHERE ${some} AND tax_minor > 0
-  AND subtotal_minor + tax_minor = ${linesOfSale('sale_items')} + ${linesOfSale('sale_service_items')})`;
+/**
+ * Where prices hold their tax, the lines of a sale come to its subtotal and that tax; elsewhere to the subtotal alone. Goods
+ * and services have each a tax of their own, so the prices of one may hold it and those of the other not.
+ */
+const ofLines = (table: Lines, amount: 'line_total_minor' | 'tax_minor') =>
+  `COALESCE((SELECT SUM(${amount}) FROM ${table} l WHERE l.tenant_id = s.tenant_id AND l.sale_id = s.id), 0)`;
+const hasTaxInside = (table: Lines, some: string) => `sale_id IN (
+  WITH taxed AS MATERIALIZED (
+    SELECT id, tenant_id, tax_minor, ${ofLines('sale_items', 'line_total_minor')}
+      + ${ofLines('sale_service_items', 'line_total_minor')} - subtotal_minor AS inside
+    FROM sales s WHERE ${some} AND tax_minor > 0)
+  SELECT id FROM taxed s WHERE inside > 0 AND (inside = tax_minor OR inside = ${ofLines(table, 'tax_minor')}))`;
 const taxesOf = (table: Lines, id: string, which: string) => `
   SELECT json_group_object(id, tax) AS taxes FROM (
     SELECT ${id} AS id, SUM(tax_minor) AS tax FROM ${table} WHERE ${which} GROUP BY ${id})`;
@@ -101,13 +108,14 @@ export function goodsSold(db: SqliteLike, tenantId: string, days?: { from: strin
   );
   const taxInside = listed - minorColumn(all?.subtotal);
   if (taxInside !== 0n) {
-    const taxed = taxInside === minorColumn(all?.tax) ? which : `${which} AND ${hasTaxInside(some)}`;
+    const taxed = (table: Lines) =>
+      taxInside === minorColumn(all?.tax) ? which : `${which} AND ${hasTaxInside(table, some)}`;
     const leaveOutTax = (lines: readonly Sums[], question: string) => {
       const taxes: Readonly<Record<string, number>> = JSON.parse(String(db.get(question, given)?.taxes));
       for (const sums of lines) sums[REVENUE] -= taxes[sums[0]] ?? 0;
     };
-    leaveOutTax(goods, taxesOf('sale_items', 'product_id', taxed));
-    leaveOutTax(services, taxesOf('sale_service_items', 'service_id', taxed));
+    leaveOutTax(goods, taxesOf('sale_items', 'product_id', taxed('sale_items')));
+    leaveOutTax(services, taxesOf('sale_service_items', 'service_id', taxed('sale_service_items')));
   }
   const productName = productNames(db);
   // As plain numbers they are put in order in a fraction of the time.
