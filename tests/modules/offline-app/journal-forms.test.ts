@@ -31,9 +31,9 @@ function openForms() {
     persist: () => {},
     reviewedShellJournal: () => post,
     openEntryPartyPayment,
-    merchantHasModule: (id) => id === 'payroll',
     partyByCode: (list: readonly Party[], code) => list.find(({ c }) => c === code) ?? null,
   });
+  vi.stubGlobal('__ZARLEN_MODULES__', ['payroll']);
   const forms = [installSheets, installEntryForms, installSpokenEntry, installJournalVoucher, installMoneyForms];
   const shell = openShell(FORM, [...forms, ground]);
   shell.S.cur = 'PKR';

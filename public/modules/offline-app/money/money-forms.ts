@@ -21,6 +21,7 @@ import { accountName } from '../../../services/ledger/account-name.ts';
 import { cashSources } from '../../../services/ledger/cash-sources.ts';
 import { jvBlankLine, jvControlKind } from '../../../services/ledger/shell-journal-voucher.ts';
 import type { JournalPoster } from '../../../services/ledger/shell-reviewed-journal.ts';
+import { enabledModules } from '../../../services/session/enabled-modules.ts';
 import type { AccountClass, AccountHead, Party } from '../../../shared/shell-records.ts';
 import type { SpokenAccount, SpokenEntry } from '../../../shared/voice-entry.ts';
 import type { Shell } from '../context.ts';
@@ -167,7 +168,7 @@ export function installMoneyForms(shell: Shell): MoneyFormFunctions {
     if (against.length === 0) return money;
     const isMoney = ({ c }: Account) => money.some((account) => account.c === c);
     // Payroll would take from the next wages what was paid back here, and never what was lent here.
-    const isOfPayroll = ({ c }: Account) => ADVANCES.has(c) && shell.callIfThere('merchantHasModule', 'payroll');
+    const isOfPayroll = ({ c }: Account) => ADVANCES.has(c) && enabledModules()?.includes('payroll');
     const heads = shell
       .uniqueAccounts()
       .filter((head) => against.includes(head.k) && !isMoney(head) && !isMovedByDocuments(head) && !isOfPayroll(head));
