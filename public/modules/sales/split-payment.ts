@@ -75,7 +75,12 @@ export async function openSplitPaymentModal(page: Place, sale: Fields, paid: () 
     title: 'Record customer payment',
     terms: html`<p><b data-no-i18n>${sale.invoice_no}</b> <span dir="auto" data-no-i18n>${sale.customer_name}</span></p>
       <div>${safeHtml(row('Invoice Total', money(total)) + row('Already Paid', money(before)) + (credited ? row('Returns and credits', money(credited)) : '') + row('Balance Due', money(due)))}</div>
-      ${safeHtml(owed && row('Customer owes you', money(owed)) + html`<p class="note">${inMarkup(HAS_CREDIT)}</p>`)}
+      ${safeHtml(
+        owed &&
+          row('Customer owes you', money(owed)) +
+            html`<p class="note">${inMarkup(HAS_CREDIT)}</p>
+        <p class="muted" data-posts="/payments/:id/apply-advance">${inMarkup(HAS_ADVANCE)}</p>`,
+      )}
       <p class="muted">${inMarkup('Record money already received. This does not initiate or confirm a provider transfer.')}</p>`,
     fields: html`<label class="f">${inMarkup('Payment date')}<input type="date" name="payment_date" required value="${fiscalToday()}"></label>
       ${safeHtml(bankProblem && html`<p>${bankProblem} ${inMarkup('Cash receipts remain available.')}</p>`)}
@@ -146,7 +151,8 @@ export async function openSplitPaymentModal(page: Place, sale: Fields, paid: () 
 }
 
 const HAS_CREDIT =
-  'This customer has credit with you, such as money paid ahead or goods returned. Take only what they still owe. An advance goes on this sale with “Apply advance” on their page.';
+  'This customer has credit with you, such as money paid ahead or goods returned. Take only what they still owe.';
+const HAS_ADVANCE = 'An advance goes on this sale with “Apply advance” on their page.';
 
 /** What is left to take from a customer whose money is here already in part; nothing where the whole sale is still owed. */
 export function owedInAll(

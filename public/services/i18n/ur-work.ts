@@ -833,8 +833,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'اس سے پہلے سے لکھی ہوئی رقم بل پر لگتی ہے۔ نقد نہ آتا ہے نہ جاتا ہے۔',
   'No available advance or unpaid documents.': 'نہ کوئی رقم بچی ہے، نہ کوئی بل باقی ہے۔',
   'Apply advance': 'ایڈوانس لگائیں',
-  'This customer has credit with you, such as money paid ahead or goods returned. Take only what they still owe. An advance goes on this sale with “Apply advance” on their page.':
-    'اس گاہک کی رقم آپ کے پاس جمع ہے، جیسے پیشگی رقم یا واپس کیا ہوا مال۔ صرف وہی لیں جو باقی ہے۔ ایڈوانس گاہک کے صفحے پر ”ایڈوانس لگائیں“ سے اس فروخت پر لگتا ہے۔',
+  'This customer has credit with you, such as money paid ahead or goods returned. Take only what they still owe.':
+    'اس گاہک کی رقم آپ کے پاس جمع ہے، جیسے پیشگی رقم یا واپس کیا ہوا مال۔ صرف وہی لیں جو باقی ہے۔',
+  'An advance goes on this sale with “Apply advance” on their page.':
+    'ایڈوانس گاہک کے صفحے پر ”ایڈوانس لگائیں“ سے اس فروخت پر لگتا ہے۔',
   'Refresh advance': 'دوبارہ دیکھیں',
   'Back to payments': 'ادائیگیوں پر واپس',
   'Loading advance…': 'ایڈوانس آ رہا ہے…',
