@@ -309,6 +309,22 @@ test('an amount is typed over its 0, and what a customer takes along unpaid is s
   await till.getByRole('dialog').getByText('⚠ Outstanding balance: PKR 70.00').waitFor();
 });
 
+test('what was scanned just before the sale is completed is sold with it, also on a slow line', async ({ shop }) => {
+  const till = await openTill(shop);
+  await type(till, BARCODE, 'Enter');
+  await till.locator('.till .cart-row').waitFor();
+  await till.fill('.till [name="tender"]', '500');
+  await till.locator('.till [name="search"]').focus();
+  const late = async (route: Route) => {
+    await new Promise((go) => setTimeout(go, 700));
+    await route.continue();
+  };
+  await till.route('**/api/products?*', late);
+  await type(till, 'SOAP', 'Enter');
+  await till.locator('[data-complete]').click();
+  await till.getByRole('dialog', { name: 'Sale complete' }).getByText('PKR 205.50').waitFor();
+});
+
 test('what is scanned while a sale is being saved stands on the next bill', async ({ shop }) => {
   const till = await openTill(shop);
   await till.locator('.till [data-product]', { hasText: 'Soap' }).click();

@@ -66,7 +66,8 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
   }
 
   async function checkout(): Promise<void> {
-    if (complete.disabled) return;
+    // Goods that were scanned a moment ago belong to this sale. The search has said why some don't get there.
+    if (!(await goods.arrived()) || complete.disabled) return;
     let sent: PosSale | undefined;
     let refusal: string | undefined;
     let before: SoldBefore | undefined;

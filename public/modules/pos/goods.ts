@@ -20,6 +20,8 @@ export interface Goods {
   addScanned(code: string): Promise<void>;
   /** The product with exactly this barcode or code, in stock or not. */
   find(code: string): Promise<TillProduct | undefined>;
+  /** Waits for what was typed or scanned and is still looked up; false when some of it didn't get on the bill. */
+  arrived(): Promise<boolean>;
   focusFirstTile(): void;
 }
 
@@ -52,6 +54,7 @@ export function createGoods(
   let drawn = '';
   let first: Element | null = null;
   let revision = 0;
+  const coming = new Set<Promise<boolean>>();
 
   const pathOf = (text: string, more = '') => {
     const at = place();
@@ -112,23 +115,33 @@ export function createGoods(
 
   const notFound = (code: string) => toast(['No active product matching "{code}"', { code }], 'warn');
 
-  /** Looks up what was scanned or typed; nothing is added once the bill is closed. */
-  async function look(text: string, add: (found: readonly TillProduct[]) => void): Promise<void> {
+  /** Looks up what was scanned or typed, and tells whether it is on the bill; nothing is added once that is closed. */
+  async function lookUp(text: string, add: (found: readonly TillProduct[]) => boolean): Promise<boolean> {
     try {
       const found = await ask(text);
-      if (!bill.isOpen()) return;
+      if (!bill.isOpen()) return false;
       bill.restock(found);
-      add(found);
+      return add(found);
     } catch (error) {
       toast(['Search error: {reason}', { reason: reasonOf(error) }], 'error');
+      return false;
     }
+  }
+
+  async function look(text: string, add: (found: readonly TillProduct[]) => boolean): Promise<void> {
+    const own = lookUp(text, add);
+    coming.add(own);
+    await own;
+    coming.delete(own);
   }
 
   const addScanned = (code: string) =>
     look(code, (found) => {
       const product = productWithCode(code, found);
       if (!product) notFound(code);
-      else if (addFound(product)) toast(['Added 1x "{name}"', { name: product.name }]);
+      if (!product || !addFound(product)) return false;
+      toast(['Added 1x "{name}"', { name: product.name }]);
+      return true;
     });
 
   const addTyped = (text: string) => {
@@ -139,18 +152,22 @@ export function createGoods(
       const product = productNamed(text, found);
       const isOwnText = search.value.trim() === text;
       const other = found.length === 0 ? addOther?.(text) : undefined;
-      if (other === 'shown') return;
+      if (other === 'shown') return false;
       if (product || other === 'added') {
-        if ((product && !addFound(product)) || !isOwnText) return;
+        if (product && !addFound(product)) return false;
+        if (!isOwnText) return true;
         search.value = '';
         if (shownFor !== '') void reload();
-      } else if (found.length > 0 && isOwnText) {
+        return true;
+      }
+      if (found.length > 0 && isOwnText) {
         revision += 1;
         show(text, found);
         focusFirstTile();
       } else {
         notFound(text);
       }
+      return false;
     });
   };
 
@@ -184,6 +201,7 @@ export function createGoods(
     addTyped,
     addScanned,
     find: async (code) => productWithCode(code, await ask(code)),
+    arrived: async () => (await Promise.all(coming)).every(Boolean),
     focusFirstTile,
   };
 }

@@ -14,6 +14,8 @@ const MAIN = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main';
 /** Places in the list of styles. Plain text is style 0 and says nothing. */
 const BOLD = 1;
 const AMOUNT = 2;
+/** With two decimals, and, each in the next style, with three and four: a dinar has thousandths, which must not be rounded. */
+const AMOUNT_FORMATS = ['#,##0.00', '#,##0.000', '#,##0.0000'];
 
 const MOST_DIGITS = 15;
 const MOST_LETTERS_OF_NAME = 31;
@@ -95,17 +97,26 @@ const workbookOf = (names: readonly string[]) => {
   return `<workbook xmlns="${MAIN}" xmlns:r="${RELATION}"><sheets>${sheets.join('')}</sheets></workbook>`;
 };
 
+/** The first is built in; numbers from 164 on are a file's own. */
+const formatNumber = (at: number) => (at === 0 ? 4 : 163 + at);
+
 const STYLES = [
   `<styleSheet xmlns="${MAIN}">`,
+  `<numFmts count="${AMOUNT_FORMATS.length - 1}">`,
+  ...AMOUNT_FORMATS.slice(1).map((code, at) => `<numFmt numFmtId="${formatNumber(at + 1)}" formatCode="${code}"/>`),
+  '</numFmts>',
   '<fonts count="2"><font><sz val="11"/><name val="Calibri"/></font>',
   '<font><b/><sz val="11"/><name val="Calibri"/></font></fonts>',
   '<fills count="2"><fill><patternFill patternType="none"/></fill>',
   '<fill><patternFill patternType="gray125"/></fill></fills>',
   '<borders count="1"><border><left/><right/><top/><bottom/><diagonal/></border></borders>',
   '<cellStyleXfs count="1"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/></cellStyleXfs>',
-  '<cellXfs count="3"><xf numFmtId="0" fontId="0" fillId="0" borderId="0" xfId="0"/>',
+  `<cellXfs count="${AMOUNT + AMOUNT_FORMATS.length}"><xf numFmtId="0" fontId="0" fillId="0" borderId="0" xfId="0"/>`,
   '<xf numFmtId="0" fontId="1" fillId="0" borderId="0" xfId="0" applyFont="1"/>',
-  '<xf numFmtId="4" fontId="0" fillId="0" borderId="0" xfId="0" applyNumberFormat="1"/></cellXfs>',
+  ...AMOUNT_FORMATS.map(
+    (_, at) => `<xf numFmtId="${formatNumber(at)}" fontId="0" fillId="0" borderId="0" xfId="0" applyNumberFormat="1"/>`,
+  ),
+  '</cellXfs>',
   '<cellStyles count="1"><cellStyle name="Normal" xfId="0" builtinId="0"/></cellStyles>',
   '</styleSheet>',
 ].join('');
@@ -135,11 +146,17 @@ function worksheetOf(rows: readonly ExportRow[]): string {
 }
 
 function cellOf(place: string, value: unknown): string {
-  if (xlsxNumeric(value)) return `<c r="${place}" s="${AMOUNT}"><v>${value}</v></c>`;
+  if (xlsxNumeric(value)) return `<c r="${place}" s="${amountStyle(value)}"><v>${value}</v></c>`;
   const text = String(value ?? '');
   if (text === '') return '';
   return textCell(place, text.length > MOST_LETTERS_OF_CELL ? `${text.slice(0, MOST_LETTERS_OF_CELL - 1)}…` : text);
 }
+
+/** Of so many decimals as the amount has. */
+const amountStyle = (amount: string): number => {
+  const decimals = amount.length - 1 - amount.indexOf('.');
+  return AMOUNT + Math.min(Math.max(decimals - 2, 0), AMOUNT_FORMATS.length - 1);
+};
 
 const textCell = (place: string, text: string, style = '') =>
   `<c r="${place}" t="inlineStr"${style}><is><t xml:space="preserve">${xmlText(text)}</t></is></c>`;

@@ -62,6 +62,19 @@ test('amounts are numbers, and nothing else is: no code loses a zero, no text ru
   expect(sheet).not.toContain('<f');
 });
 
+test('an amount is shown with all its decimals: a spreadsheet rounds no thousandth of a dinar', () => {
+  const files = unzipped(xlsxBytes([{ rows: [{ a: '5.00', b: '565.016', c: '-0.0625', d: '12.5' }] }]));
+  const parsed = (name: string) =>
+    new DOMParser().parseFromString(files.get(`xl/${name}.xml`) ?? '', 'application/xml');
+  const styles = parsed('styles');
+  const codes = new Map([...styles.querySelectorAll('numFmt')].map((own) => [own.getAttribute('numFmtId'), own]));
+  const shown = [...parsed('worksheets/sheet1').querySelectorAll('row:nth-child(2) c')].map((cell) => {
+    const format = styles.querySelectorAll('cellXfs > xf')[Number(cell.getAttribute('s'))]?.getAttribute('numFmtId');
+    return format === '4' ? '#,##0.00' : codes.get(format ?? '')?.getAttribute('formatCode');
+  });
+  expect(shown).toEqual(['#,##0.00', '#,##0.000', '#,##0.0000', '#,##0.00']);
+});
+
 test('sheets have names that every program takes', () => {
   const rows = [{ A: '' }];
   const named = (...names: string[]) => xlsxBytes(names.map((name) => ({ name, rows })));
