@@ -488,14 +488,15 @@ function columnKeeper(host: Element) {
     const table = host.closest('table');
     if (!table || (table.offsetWidth === keptAt && !isTooNarrow())) return;
     release();
+    const { display, minWidth } = getComputedStyle(table);
+    // Without room for columns the rows may stand below each other.
+    if (display !== 'table') return;
     const { offsetWidth: width } = table;
     const headings = headingsOf(table);
     const widths = headings.map(({ offsetWidth }) => offsetWidth);
-    // A phone may show rows without any columns.
-    if (!widths.every(Boolean)) return;
     for (const [at, heading] of headings.entries()) heading.style.width = `${((widths[at] ?? 0) / width) * 100}%`;
     // What is wider than a phone grows with its texts.
-    if (getComputedStyle(table).minWidth !== 'max-content') table.style.tableLayout = 'fixed';
+    if (minWidth !== 'max-content') table.style.tableLayout = 'fixed';
     keptAt = width;
   }
 

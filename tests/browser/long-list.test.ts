@@ -37,11 +37,13 @@ const scrollTo = (page: Page, part: number) =>
     return rows.map(({ dataset }) => Number(dataset.code));
   }, part);
 
-test.for([1280, 360] as const)(
+// 901: without columns, beside the menu.
+test.for([1280, 901, 360] as const)(
   '20,000 rows on a screen of %d pixels',
   { timeout: 120_000 },
   async (width, { shop }) => {
-    const page = await shop.open({ width });
+    const page = await shop.open();
+    await page.setViewportSize({ width, height: width === 360 ? 740 : 800 });
     await openStock(page);
     for (const [part, about] of [
       [0, 1],

@@ -106,7 +106,7 @@ test('a long page prints on as many sheets as it needs, and no empty one', async
   expect(paper.toString('latin1').match(/\/Type \/Page\b/g)).toHaveLength(2);
 });
 
-test('beside the menu of a small laptop a ledger shows its balances and an invoice what can be done with it', async ({
+test('beside the menu of a small laptop registers show their last column, such as balances and what can be done', async ({
   shop,
 }) => {
   const page = await shop.open({ signedIn: false });
@@ -118,6 +118,8 @@ test('beside the menu of a small laptop a ledger shows its balances and an invoi
     const rows = {
       ledTable: `<tr><td>Dec 29, 2026</td><td>INV-000001</td><td>—</td><td>—</td>${amount}<td>—</td>${amount}</tr>
         <tr class="total"><td colspan="4">Closing balance</td>${amount}${amount}${amount}</tr>`,
+      grnTable: `<tr><td>BILL-000001</td>${name}<td>Dec 29, 2026</td><td class="num">50</td>${amount}<td>Posted</td></tr>`,
+      prTable: `<tr><td>E1</td>${name}<td>Assistant</td>${'<td class="num">45,000.00</td>'.repeat(4)}</tr>`,
       invTable: `<tr><td>INV-000001</td>${name}<td>—</td>${amount}<td><span class="pill">Posted</span>
         <span class="pill">On the server</span></td><td><button class="link">Return</button> <button class="link">Reverse</button></td></tr>`,
     };
@@ -130,5 +132,5 @@ test('beside the menu of a small laptop a ledger shows its balances and an invoi
       return frame ? frame.scrollWidth - frame.clientWidth : Number.NaN;
     });
   });
-  expect(hidden).toEqual([0, 0]);
+  expect(hidden).toEqual([0, 0, 0, 0]);
 });

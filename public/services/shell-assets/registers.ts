@@ -154,7 +154,7 @@ export const registers = () =>
         subtitleId: 'stockSub',
         actions: mainButton('Add item', 'id="stockAdd" data-sheet="item"'),
       },
-      table(
+      register(
         'stkTable',
         'Item',
         'Class',
