@@ -71,6 +71,7 @@ const table = recordTable<AccountRow>('Chart of Accounts', [
   { title: 'Status', cell: ({ active }) => (active ? badge('active', 'ok') : badge('off')), isExtra: true },
   {
     title: 'Actions',
+    isCode: true,
     cell: (account) => {
       const hint = say(hintFor('View General Ledger', account));
       const ledger = html`<a class="mini-btn" href="#/ledger?tab=gl&acc=${account.id}" title="${hint}" aria-label="${hint}"

@@ -61,8 +61,24 @@ const TONES: Readonly<Record<string, BadgeTone>> = { create: 'ok', post: 'info',
 const changesOf = (log: Fields) =>
   safeHtml(log.before_state ? html`<ul class="cell-below">${changesMarkup(log)}</ul>` : '');
 
+/** The time may stand below the day: there are many columns. */
+const momentMarkup = (moment: unknown) =>
+  safeHtml(
+    html`<bdi data-no-i18n><span class="nowrap">${fmt.date(moment)}</span> <span class="nowrap">${fmt.time(moment)}</span></bdi>`,
+  );
+
+/** An e-mail address would take the room of two columns: it goes on in the next line behind its @. */
+function addressMarkup(text: string) {
+  const [name, ...host] = text.split(/(?<=@)/);
+  return safeHtml(
+    html`<bdi class="address" data-no-i18n>${name}${safeHtml(host.map((part) => html`<wbr>${part}`).join(''))}</bdi>`,
+  );
+}
+
+const referenceOf = (text: string) => (text.includes('@') ? addressMarkup(text) : ownText(text));
+
 export const TRAIL = recordTable<TrailPage['rows'][number]>('Audit log entries', [
-  { title: 'Time', cell: ({ created_at }) => fmt.moment(created_at), isCode: true },
+  { title: 'Time', cell: ({ created_at }) => momentMarkup(created_at) },
   {
     title: 'Entity',
     cell: ({ entity_type }) => safeHtml(html`<b>${inMarkup(inWords(String(entity_type)))}</b>`),
@@ -73,7 +89,7 @@ export const TRAIL = recordTable<TrailPage['rows'][number]>('Audit log entries',
   },
   {
     title: 'Reference',
-    cell: (log) => safeHtml(html`${ownText(String(log.reference || '—'))}${changesOf(log)}`),
+    cell: (log) => safeHtml(html`${referenceOf(String(log.reference || '—'))}${changesOf(log)}`),
   },
   {
     title: 'Amount',
@@ -85,7 +101,7 @@ export const TRAIL = recordTable<TrailPage['rows'][number]>('Audit log entries',
     cell: ({ user_id, user_email }) =>
       user_id
         ? safeHtml(
-            html`<bdi data-no-i18n title="${String(user_id)}">${String(user_email || `…${String(user_id).slice(-8)}`)}</bdi>`,
+            html`<span title="${String(user_id)}">${addressMarkup(String(user_email || `…${String(user_id).slice(-8)}`))}</span>`,
           )
         : '—',
     below: { title: 'IP Address', cell: ({ ip_address }) => String(ip_address || '—') },
