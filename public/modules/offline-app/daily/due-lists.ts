@@ -157,8 +157,8 @@ export function installDueLists(shell: Shell): DueListFunctions {
     const { id, oldest_due_date: first } = row;
     const name = row.name ?? say(side.isSupplier ? 'Supplier' : 'Customer');
     const mayRemind = !side.isSupplier && key && shell.dailySortMinor(row.balance) > 0n && 'bulk-reminders' in ACTIONS;
-    const tick = html`<input type="checkbox" data-reminder-customer="${id}" ${safeHtml(STATE.dailyPicked.has(id) ? 'checked' : '')}
-      aria-label="${say(['Select {name} for reminder', { name }])}">`;
+    const tick = html`<label class="daily-tick"><input type="checkbox" data-reminder-customer="${id}"
+      ${safeHtml(STATE.dailyPicked.has(id) ? 'checked' : '')} aria-label="${say(['Select {name} for reminder', { name }])}"></label>`;
     const buttons = side.actions.flatMap(([label, action, creates]) =>
       action in ACTIONS && (!creates || shell.dailyMayCreate(creates)) ? dailyButton(label, action, key).markup : [],
     );
