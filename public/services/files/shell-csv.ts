@@ -81,7 +81,7 @@ export function parseCSV(text: string): string[][] {
 const places = new WeakMap<readonly string[], number>();
 
 /** Where the comma is the decimal sign, spreadsheets separate cells by semicolons. The headings hold neither, so they tell. */
-function separatorOf(text: string): string {
+export function separatorOf(text: string): string {
   const [headings = ''] = /\S.*/.exec(text) ?? [];
   return headings.includes(',') ? ',' : (/[;\t]/.exec(headings)?.[0] ?? ',');
 }

@@ -3,7 +3,7 @@ import { type CsvRecord, csvRecords } from '../../shared/csv-records.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { plainNumber } from '../../shared/search-text.ts';
 import { ungrouped } from '../exact-input.ts';
-import { cellText, isShortened } from '../files/shell-csv.ts';
+import { cellText, isShortened, separatorOf } from '../files/shell-csv.ts';
 
 /** What a valid row of the file says. Prices and quantities are as the checks write them. */
 export type ProductCsvRow = { line: number } & Record<Field, string>;
@@ -85,7 +85,7 @@ const labelOf = (field: Field) => LABELS[field] ?? field;
 
 /** Reads a file of products, with every problem in it by its line and column. */
 export function parseProductCsv(text: string, checks: ProductCsvChecks): ProductCsv {
-  const [header, ...records] = csvRecords(text);
+  const [header, ...records] = csvRecords(text, separatorOf(text));
   const file: ProductCsv = { rows: [], errors: [], warnings: [], records: records.length };
   const fail = (line: number, message: Phrase, field?: Field) => {
     if (file.errors.length >= (checks.maxErrors ?? MOST_ERRORS)) return;

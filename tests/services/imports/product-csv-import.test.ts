@@ -68,6 +68,14 @@ test('a spreadsheet of products is read by its headings, with what it leaves ope
   ]);
 });
 
+test('a file whose cells are separated by semicolons or tabs is read like one with commas', () => {
+  for (const separator of [';', '\t']) {
+    const { rows, errors } = read(`\uFEFFProduct,SKU,Price\n"Tea, black",007,40`.replace(/,(?! )/g, separator));
+    expect(errors).toEqual([]);
+    expect(rows).toMatchObject([{ name: 'Tea, black', sku: '007', selling_price: '40.00' }]);
+  }
+});
+
 test('a price is taken from the column that is called so, wherever it stands', () => {
   const { rows, warnings } = read('Sale price,Product,Price\n90,Mouse,100');
   expect(rows).toMatchObject([{ selling_price: '100.00' }]);
