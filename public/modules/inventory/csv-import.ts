@@ -5,10 +5,12 @@ import { part } from '../../core/part.ts';
 import { inMarkup, type Phrase, say, tell } from '../../core/phrases.ts';
 import { saveFile } from '../../core/save-file.ts';
 import { fmt, html, icons, safeHtml } from '../../core.ts';
+import { ungrouped } from '../../services/exact-input.ts';
 import { csvText } from '../../services/files/csv-text.ts';
 import { financialDate, summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { type CsvProblem, type ProductCsv, parseProductCsv } from '../../services/imports/product-csv-import.ts';
+import { writtenAmount } from '../../services/imports/written-amount.ts';
 import { inventoryAmount } from '../../services/inventory-values.ts';
 import { liveSaleReview } from '../../services/live-sale-review.ts';
 import { quantityTotal } from '../../services/pos-cart-values.ts';
@@ -92,7 +94,7 @@ export function csvImportModal(page: Page, imported: () => unknown): void {
     try {
       const csv = parseProductCsv(csvText(bytes), {
         today: fiscalToday(),
-        amount: (text) => inventoryAmount(text, currency),
+        amount: (text) => inventoryAmount(ungrouped(writtenAmount(text, currency)), currency),
         quantity: (text) => quantityTotal([text]),
         isDate: (text) => financialDate(text) !== undefined,
       });

@@ -20,7 +20,7 @@ export interface OpeningLine {
 /** Reads a row of the file: null when it has no figure, and so nothing to post. Throws a `RowProblem`. */
 export type ReadOpeningLine = (row: CsvRow) => OpeningLine | null;
 
-interface LineNeeds extends Pick<ImportGround, 'acctOf' | 'normName' | 'toMinor'> {
+interface LineNeeds extends Pick<ImportGround, 'S' | 'acctOf' | 'normName' | 'toMinor'> {
   readonly D: Pick<ShellBook, 'customers' | 'suppliers'>;
   isDebitNatured(code: string): boolean;
 }
@@ -35,7 +35,7 @@ type PartyKind = keyof typeof CONTROLS;
 const NOT_YET = 'row {number}: "{name}" has not reached the server yet -- sync, then import';
 
 const lineModule = shellFunctionModule(
-  { D: true, acctOf: true, isDebitNatured: true, normName: true, toMinor: true },
+  { D: true, S: true, acctOf: true, isDebitNatured: true, normName: true, toMinor: true },
   (needs: LineNeeds) =>
     function openingBalanceLine(): ReadOpeningLine {
       const { D, normName } = needs;

@@ -91,7 +91,7 @@ describe('a file with a wrong row is refused whole, with the row', () => {
 });
 
 test('all that is wrong in a file is named at once, by its place in the spreadsheet', async () => {
-  const file = 'name,phone,opening_balance\nAli,,5\n,,\nNoor,,Rs. 5/-\nBilal,,6\nZain,9.23001E+11,\n';
+  const file = 'name,phone,opening_balance\nAli,,5\n,,\nNoor,,five\nBilal,,6\nZain,9.23001E+11,\n';
   await shell.importCSV('customers', file);
   const lines = () => [...document.querySelectorAll('.import-refusals li')].map(({ textContent }) => textContent);
   expect(lines()).toEqual([
@@ -110,6 +110,18 @@ test('figures in Urdu digits count as they do anywhere else, and names stay as t
   const goods = answerImports('/products/bulk-import');
   await shell.importCSV('items', 'name,opening_qty,unit_cost\nچائے,۱٫۵,۲۰۰');
   expect(goods).toMatchObject([{ opening_qty: '1.5', purchase_price: '200.00' }]);
+});
+
+test('amounts may stand there as a spreadsheet or a shopkeeper writes rupees', async () => {
+  shell.S.cur = 'PKR';
+  const people = answerImports('/import/customers');
+  const owed = ['"Rs. 1,250/-"', '"Rs1,25,000.50"', 'PKR 5', '"(500.00)"', ' -   ', '-Rs. 5'];
+  const file = `name,opening_balance\n${owed.map((amount, at) => `Ali ${at},${amount}`).join('\n')}`;
+  await shell.importCSV('customers', file);
+  expect(people.map((row) => row.opening_balance_minor)).toEqual([125_000, 12_500_050, 500, -50_000, 0, -500]);
+  // Pounds aren't taken from a list in rupees.
+  shell.S.cur = 'GBP';
+  expect(await shell.importCSV('customers', 'name,opening_balance\nNoor,Rs. 5')).toMatchObject({ ok: false });
 });
 
 test('the cost of opening stock comes from its whole value, and lakhs are read as they are written', async () => {

@@ -1,6 +1,7 @@
 import type { Phrase } from '../../../core/phrases.ts';
 import type { AccountHead, Party, ShellBook, ShellSettings, SyncMarks } from '../../../shared/shell-records.ts';
 import type { CsvRow } from '../../files/shell-csv.ts';
+import { writtenAmount } from '../written-amount.ts';
 import type { DayReader } from './days.ts';
 
 /** One kind of list that can be imported: its template, how its rows are read, and where they go. */
@@ -57,7 +58,7 @@ export type Kept = 'created' | 'updated' | 'skipped';
 /** What an import needs of the shell. */
 export interface ImportGround {
   readonly D: ShellBook;
-  readonly S: Pick<ShellSettings, 'online'> & Partial<Pick<ShellSettings, 'gst'>>;
+  readonly S: Pick<ShellSettings, 'online'> & Partial<Pick<ShellSettings, 'cur' | 'gst'>>;
   /** The business whose book it is. */
   readonly business: string;
   readonly days: DayReader;
@@ -111,8 +112,9 @@ export const archivedLeft = ([name, ...more]: readonly string[]): Phrase | undef
 const LAKHS = /^-?\d{1,2}(?:,\d{2})*,\d{3}(?:\.\d+)?$/;
 
 /** The minor units of an amount as people write it; a blank one is 0. */
-export function readAmount({ toMinor }: Pick<ImportGround, 'toMinor'>, text: string, problem: Phrase): number {
-  return toMinor(LAKHS.test(text) ? text.replaceAll(',', '') : text) ?? refuseRow(problem);
+export function readAmount({ S, toMinor }: Pick<ImportGround, 'S' | 'toMinor'>, text: string, problem: Phrase): number {
+  const written = writtenAmount(text, S.cur);
+  return toMinor(LAKHS.test(written) ? written.replaceAll(',', '') : written) ?? refuseRow(problem);
 }
 
 /** Refuses a code that the file has used before. */
