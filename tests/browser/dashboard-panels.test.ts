@@ -38,6 +38,7 @@ test('what needs a decision stands on the dashboard, under the bell and in the a
   await page.getByText('Tax report agrees with the tax accounts').waitFor();
   await page.getByText('0 failed webhook deliveries').waitFor();
 
+  await page.locator('#bellBtn > .dot').waitFor();
   await page.click('#bellBtn');
   await page.locator('#rside').getByText('items below reorder level').waitFor();
   await page.keyboard.press('Escape');
