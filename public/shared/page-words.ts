@@ -101,7 +101,8 @@ export const PAGE_WORDS: Readonly<Partial<Record<PageId, string>>> = {
   pharmacyexpiry: 'medicine expired dawai miad میعاد دوائی expiry date میعاد ختم',
   settings:
     'language logo business type setting compliance privacy gdpr companies house annual accounts corporation tax ترتیبات زبان',
-  setup: 'start opening balance shuru شروع',
+  setup:
+    'start opening balance shuru شروع opening stock purana hisab پرانا حساب ابتدائی بقایا ابتدائی مال ibtidai baqaya',
   systemsettings: 'profile logo address tax dukan ka naam دکان کا نام tax rate ٹیکس کی شرح',
   sync: 'upload backup save copy بیک اپ',
   offlinedownload: 'without internet بغیر انٹرنیٹ',

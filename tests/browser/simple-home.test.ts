@@ -59,9 +59,13 @@ test('as long as the book hasn’t come, the simple home says so and shows no ze
   const money = page.locator('#simpleHome .home-money');
   await money.getByText('Initial synchronization is not confirmed for this device.').waitFor();
   expect(await money.innerText()).not.toContain('0.00');
+  // Until then nobody knows that there is nothing to begin with.
+  const setup = page.locator('#simpleHome [data-value="setup"]');
+  expect(await setup.count()).toBe(0);
   await page.unroute(/\/api\/sync\/pull/);
   await page.evaluate(() => window.dispatchEvent(new Event('online')));
   await expect.poll(() => amounts(page)).toEqual(['0.00', '0.00', '0.00', '0.00']);
+  await setup.waitFor();
 });
 
 test('a tool that the owner switches off leaves the home, and a lost answer changes nothing about how it stands', async ({

@@ -34,6 +34,7 @@ const PARTIES: Way = ['Parties', 'parties'];
 const REPORTS: Way = ['Reports', 'reports'];
 const MORE: Way = ['More', 'more'];
 const CASH: Way = ['Cash & bank', 'cashbook'];
+const SETUP: Way = ['Business setup', 'setup'];
 
 const WORK: Readonly<Record<string, (salePage: string) => readonly Way[]>> = {
   owner: (salePage) => [
@@ -65,7 +66,8 @@ export function installDailyHome(shell: Shell): DailyHomeFunctions {
 
   function workMarkup(role: string): string {
     const work = WORK[currentRole(role)] ?? workOfOthers;
-    const ways = work(shell.merchantHasModule('pos') ? 'pos' : 'salesnew').filter(isOpen);
+    const begun = work(shell.merchantHasModule('pos') ? 'pos' : 'salesnew');
+    const ways = [...begun, ...(shell.isUnbegun() ? [SETUP] : [])].filter(isOpen);
     if (ways.length === 0) return '';
     const buttons = ways.map(([label, page]) => shell.dailyButton(label, 'go', page).markup).join('');
     const standing = S.online ? 'Connected' : 'Offline · records queue on this device';

@@ -1,12 +1,16 @@
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText } from '../../../core/phrases.ts';
 import { write } from '../../../core/write-list.ts';
+import { owns } from '../../../shared/roles.ts';
 import type { Shell } from '../context.ts';
+import { readyBook } from './home-figures.ts';
 import { noteMarkup } from './party-markup.ts';
 
 /** From empty books to the first sale: where each step is taken. Nothing is stored, and none is ever ticked off. */
 export interface SetupGuideFunctions {
   renderDailySetup(): void;
+  /** The owner has entered nothing yet, so the home leads here. */
+  isUnbegun(): boolean;
 }
 
 declare module '../context.ts' {
@@ -85,7 +89,18 @@ export function installSetupGuide(shell: Shell): SetupGuideFunctions {
     </div>`;
   }
 
-  return { renderDailySetup: () => write($('#dailySetup'), guideMarkup()) };
+  return {
+    renderDailySetup: () => write($('#dailySetup'), guideMarkup()),
+    isUnbegun() {
+      if (!owns(shell.dailyRole()) || !shell.bookIsEmpty()) return false;
+      try {
+        return !readyBook(shell).isPartial;
+      } catch {
+        // On a new device of a running business, the lists are only on their way.
+        return false;
+      }
+    },
+  };
 }
 
 const alertMarkup = (text: string) => html`<p class="note" role="alert">${inMarkup(text)}</p>`;
