@@ -128,10 +128,14 @@ export const cashbookPage = definePage(async (page) => {
       if (isOffline()) throw new Error('Reconnect before linking an account.');
       const head = list && isRead(list.linkable) && list.linkable.value.find((one) => one.id === id);
       if (!head) return;
-      const answer = await page.post('/bank-accounts', { account_id: id, name: head.name, institution: '' });
-      if (fieldsOf(answer).account_id !== id) {
+      const body = { account_id: id, name: head.name, institution: '' };
+      const answer = fieldsOf(await page.post('/bank-accounts', body));
+      if (answer.account_id !== id) {
         throw new Error('The link was not confirmed. Reload the accounts before trying again.');
       }
+      // What comes next is its opening balance, which mustn't go to the account that was chosen before.
+      chosen = String(answer.id);
+      keep('account', chosen);
       await accounts.reload();
     },
   });

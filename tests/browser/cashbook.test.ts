@@ -32,7 +32,7 @@ test('an account is opened, cash goes in, and money moves on with its fee, each 
   await press('Add account');
   const add = page.getByRole('dialog', { name: 'Add cash or bank account' });
   await add.getByLabel('Account name').fill('Meezan');
-  await add.getByLabel('Ledger code').fill('1015');
+  await expect.poll(() => add.getByLabel('Ledger code').inputValue()).toBe('1020');
   await add.getByLabel('Opening balance').fill('1250.505');
   await add.getByRole('button', { name: 'Create account' }).click();
   await add.getByText('Financial amount exceeds its currency precision').waitFor();
@@ -68,7 +68,7 @@ test('an account is opened, cash goes in, and money moves on with its fee, each 
   await transfer.getByRole('button', { name: 'Retry same movement' }).click();
   await page.locator('.money-account').getByText('990.50').waitFor();
   expect(new Set(transfers).size).toBe(1);
-  expect(await balances(owner, '1000', '1015', '6350')).toEqual(['750.00', '990.50', '10.00']);
+  expect(await balances(owner, '1000', '1020', '6350')).toEqual(['750.00', '990.50', '10.00']);
 
   await page.locator('.money-account').filter({ hasText: 'Meezan' }).getByText('Meezan').click();
   const register = page.getByRole('region', { name: 'Account register' });
@@ -79,7 +79,7 @@ test('an account is opened, cash goes in, and money moves on with its fee, each 
   await press('Reverse only');
   await press('Post reversal');
   await page.getByText('Reversal posted').waitFor();
-  expect(await balances(owner, '1000', '1015', '6350')).toEqual(['400.00', '1350.50', '0']);
+  expect(await balances(owner, '1000', '1020', '6350')).toEqual(['400.00', '1350.50', '0']);
   await page.evaluate(() => location.assign('#/cashbook'));
   await press('Set primary');
   await press('Edit account');

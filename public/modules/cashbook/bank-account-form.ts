@@ -1,5 +1,6 @@
 import type { Place } from '../../components/page.ts';
 import { openRecordDialog } from '../../components/record-dialog.ts';
+import { part } from '../../core/part.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { isOffline } from '../../core/state.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
@@ -24,6 +25,7 @@ function openNew(place: Place, changed: () => unknown): void {
   openHeldForm(dialog, heldRecord('bank-account'), {
     title: 'Add cash or bank account',
     fields: html`${nameFields()}${openingFields()}${mainBox()}`,
+    ready: (form) => void proposeCode(dialog, part(form, '[name="code"]')),
     texts: {
       send: 'Create account',
       retry: 'Retry same account',
@@ -50,6 +52,14 @@ function openNew(place: Place, changed: () => unknown): void {
       isListed(await dialog.get('/bank-accounts'), fieldsOf(answer).id, { ...sent, account_code: code }),
     saved: () => ({ notice: 'Account created', after: changed }),
   });
+}
+
+/** The first free one behind those of cash and bank: a new owner knows no codes, and whoever does types their own. */
+async function proposeCode(place: Place, field: HTMLInputElement): Promise<void> {
+  const chart = await place.get('/accounts').catch(() => []);
+  const taken = Array.isArray(chart) ? chart.map((account) => String(fieldsOf(account).code)) : [];
+  const free = Array.from({ length: 8 }, (_, at) => String(1020 + 10 * at)).find((code) => !taken.includes(code));
+  if (taken.length > 0 && free && !field.value) field.value = free;
 }
 
 function openExisting(place: Place, existing: BankAccount, changed: () => unknown): void {
