@@ -1,7 +1,13 @@
-import type { Rows, TaxLocationRow, TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
+import {
+  type Rows,
+  type TaxLocationRow,
+  type TaxRateRow,
+  taxLocationOn,
+} from '../../../packages/accounting-core/tax-review.ts';
 import type { Place } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { type Phrase, tell } from '../../core/phrases.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import { purchaseTaxPercent } from '../../services/purchase-values.ts';
 import { validators } from '../../services/response-validators.ts';
 import { problemPhrase, purchaseTaxReview, type TaxCodeRow } from '../../services/tax-review-policy.ts';
@@ -9,6 +15,8 @@ import { problemPhrase, purchaseTaxReview, type TaxCodeRow } from '../../service
 /** What the business knows of taxes, by the codes under which suppliers charge them. */
 export interface SupplierTaxes {
   readonly codes: readonly TaxCodeRow[];
+  /** The code to begin with: none, unless the business isn't registered and no code comes to anything. */
+  readonly first: string;
   /** The rule of a code on a day, or the problem with it. */
   ruleOn(code: string, day: string): SupplierRule;
   /** The business has rules for tax that is kept back from payments. */
@@ -37,9 +45,12 @@ export async function readSupplierTaxes({ get }: Pick<Place, 'get'>): Promise<Su
   const { history, ...policy } = validators.requiredObject(location, 'GET /tax/location', ['history']);
   const withholds = policy.withholds === true;
   const places = validators.array(history, 'GET /tax/location.history') as Rows<TaxLocationRow>;
-  if (known.length === 0) return { codes: known, ruleOn: () => UNTAXED, withholds };
+  if (known.length === 0) return { codes: known, first: '', ruleOn: () => UNTAXED, withholds };
+  const isRegistered = taxLocationOn(places, fiscalToday())?.registration_status !== 'not_registered';
+  const isCharged = dated?.some(({ rate_ppm }) => Number(rate_ppm) > 0);
   return {
     codes: known.filter(({ active }) => active !== false),
+    first: isRegistered || isCharged ? '' : 'STD',
     ruleOn: (code, day) => purchaseTaxReview(places, dated, known, day, code),
     withholds,
   };
