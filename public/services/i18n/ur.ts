@@ -2099,8 +2099,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'This customer has no credit limit set. Set one on the customer to sell on account, or take payment.':
     'اس گاہک کی ادھار کی حد مقرر نہیں۔ کھاتے پر بیچنے کے لیے گاہک میں حد مقرر کریں، یا رقم لے لیں۔',
   'Set a credit limit': 'ادھار کی حد مقرر کریں',
-  'Without a credit limit, nothing is sold to this customer on account.':
-    'ادھار کی حد کے بغیر اس گاہک کو کھاتے پر کچھ نہیں بیچا جاتا۔',
+  'Without a credit limit, the counter sells nothing to this customer on account.':
+    'ادھار کی حد کے بغیر کاؤنٹر پر اس گاہک کو کھاتے پر کچھ نہیں بیچا جاتا۔',
   'Credit limit exceeded — take payment, or ask a manager': 'ادھار کی حد پوری ہو گئی — رقم لیں، یا مینیجر سے پوچھیں',
   'Not uploaded: your role was changed. Sell no more on this page, and keep it open until the owner has given you your role back.':
     'اپ لوڈ نہیں ہوا: آپ کا کردار بدل دیا گیا ہے۔ اس صفحے پر مزید فروخت نہ کریں، اور جب تک مالک آپ کا کردار واپس نہ دے اسے کھلا رکھیں۔',

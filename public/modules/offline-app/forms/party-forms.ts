@@ -95,7 +95,7 @@ export function installPartyForms(shell: Shell): object {
     fields: (customer?: Party) => ({
       ...fieldsOf('customers', customer),
       limit: moneyField('Credit limit', { value: customer && limitOf(shell, customer) }),
-      noLimit: noteField('Without a credit limit, nothing is sold to this customer on account.'),
+      noLimit: noteField('Without a credit limit, the counter sells nothing to this customer on account.'),
       note: noteField(PARTIES.customers.note),
       ...archiveField('customers', customer),
     }),
