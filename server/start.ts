@@ -91,9 +91,12 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
   } catch (error) {
     await close();
     const { code = '' } = error as NodeJS.ErrnoException;
-    if (code === 'EADDRINUSE') throw new StartError('PORT_TAKEN', `Port ${port} is taken by another program.`, error);
+    const other = 'Set ZARLEN_PORT to a free number between 1024 and 65535.';
+    if (code === 'EADDRINUSE') {
+      throw new StartError('PORT_TAKEN', `Port ${port} is taken by another program. ${other}`, error);
+    }
     if (!['EACCES', 'ERR_SOCKET_BAD_PORT'].includes(code)) throw error;
-    throw new StartError('PORT_UNUSABLE', `Port ${port} can't be used; choose one between 1024 and 65535.`, error);
+    throw new StartError('PORT_UNUSABLE', `This port can't be used. ${other}`, error);
   }
 }
 
