@@ -1,3 +1,4 @@
+import { toast } from '../../core/toast.ts';
 import { plainNumber } from '../../shared/search-text.ts';
 import { ungrouped } from '../exact-input.ts';
 
@@ -24,12 +25,27 @@ function completeYear({ target }: Event): void {
   for (const type of ['input', 'change']) target.dispatchEvent(new Event(type, { bubbles: true }));
 }
 
+/** Where a currency has thousandths, 4,750 may be meant as 4.750. */
+const MAYBE_DECIMAL = /^-?\d{1,3},\d{3}$/;
+
 function leaveOutCommas({ target }: Event): void {
   if (!(target instanceof HTMLInputElement) || !target.matches('[inputmode="decimal"], .num')) return;
   const plain = ungrouped(target.value.trim());
   if (!target.value.includes(',') || plain === target.value) return;
+  if (MAYBE_DECIMAL.test(target.value.trim()) && hasThousandths()) {
+    const typed = target.value.trim();
+    toast(
+      ['{typed} is read as {plain}. For {small}, type a point.', { typed, plain, small: typed.replace(',', '.') }],
+      'warn',
+    );
+  }
   target.value = plain;
   target.dispatchEvent(new Event('input', { bubbles: true }));
+}
+
+function hasThousandths(): boolean {
+  const currency = globalThis.ZarlenTenantSession?.context()?.currency;
+  return currency !== undefined && globalThis.Money?.currencyExponent(currency) === 3;
 }
 
 function writePlainly(event: Event): void {

@@ -25,6 +25,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Till location saved': 'کاؤنٹر کی جگہ محفوظ ہو گئی',
   'The counter shows and sells this location’s stock. Goods elsewhere are transferred here first.':
     'کاؤنٹر اسی جگہ کا مال دکھاتا اور بیچتا ہے۔ دوسری جگہ کا مال پہلے یہاں منتقل کریں۔',
+  '{typed} is read as {plain}. For {small}, type a point.':
+    '{typed} کو {plain} پڑھا گیا ہے۔ اگر {small} مراد ہے تو نقطہ لگا کر لکھیں۔',
   'Only an owner or manager can change it.': 'اسے صرف مالک یا مینیجر بدل سکتا ہے۔',
   'Choose an allocation from this payment': 'اس ادائیگی میں سے ایک بل چنیں',
   'This customer is not in the online sale form yet. Sync the customer and try again.':

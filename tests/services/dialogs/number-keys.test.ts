@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { installNumberKeys } from '../../../public/services/dialogs/number-keys.ts';
 
 test('Urdu digits are read as a number, also those that a keyboard hands over at the end', () => {
@@ -33,6 +33,21 @@ test('a copied amount loses the commas between its thousands when its field is l
   const left = leftAs('<input inputmode="decimal">', 'change', ['1,250.50', '1,25,000', '12,50']);
   expect(left).toEqual(['1250.50', '125000', '12,50']);
 });
+
+test.for([
+  ['BHD', 3, '4,750', '4,750 is read as 4750. For 4.750, type a point.'],
+  ['BHD', 3, '4,750.000', ''],
+  ['PKR', 2, '4,750', ''],
+] as const)(
+  'who types a comma that may be meant as a point hears how it is read: %s',
+  ([currency, decimals, typed, told]) => {
+    vi.stubGlobal('ZarlenTenantSession', { context: () => ({ currency }) });
+    vi.stubGlobal('Money', { currencyExponent: () => decimals });
+    leftAs('<div id="toasts"></div><input inputmode="decimal">', 'change', [typed]);
+    expect(document.getElementById('toasts')?.textContent).toBe(told);
+    vi.unstubAllGlobals();
+  },
+);
 
 test('a year of two digits is one of this century', () => {
   const left = leftAs('<input type="date">', 'focusout', ['0026-12-29', '2026-12-29', '1999-12-29']);
