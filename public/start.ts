@@ -34,6 +34,7 @@ import { installAiEntry } from './services/commands/ai-entry.ts';
 import { installVoiceEntry } from './services/commands/voice-entry.ts';
 import { installVoiceInput } from './services/commands/voice-input.ts';
 import { installVoiceRecommendations } from './services/commands/voice-recommendations.ts';
+import { installDeviceDate } from './services/device-date.ts';
 import { installNarrowChoices } from './services/dialogs/narrow-choices.ts';
 import { installNumberKeys } from './services/dialogs/number-keys.ts';
 import { installSecondTap } from './services/dialogs/second-tap.ts';
@@ -146,6 +147,7 @@ installInOrder(browserPlatform(), [
   installLocalJournalRecovery,
   installOfflineAuth,
   installNetworkManager,
+  installDeviceDate,
   installStepUp,
   installFutureDate,
   installSyncUpload,

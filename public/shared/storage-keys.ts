@@ -62,6 +62,8 @@ export const localKeys = {
   uploadDevices: 'dodevav_device_ids_v2',
   /** Milliseconds since 1970: the server's latest stamp that this device's slow clock had not reached. */
   serverTimeSeen: 'dodevav_server_time_seen',
+  /** Milliseconds since 1970: about when the server answered last, by its own clock. */
+  serverTimeLast: 'zarlen_server_time_last',
   registeredDevice: 'dodevav_deviceId',
   /** "true" after the server took the registration. */
   deviceRegistered: 'dodevav_deviceRegistered',

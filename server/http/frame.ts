@@ -35,6 +35,8 @@ export function registerRoutes(app: FastifyInstance, routes: readonly Route[], s
       });
       api.addHook('onSend', async (request, answer) => {
         answer.headers({
+          // Devices learn from it that their own clock is wrong.
+          date: new Date(services.now()).toUTCString(),
           'cache-control': 'no-store',
           'x-content-type-options': 'nosniff',
           'server-timing': `app;dur=${(performance.now() - request.begunAt).toFixed(1)}`,

@@ -409,6 +409,9 @@ test('a till that is open over midnight sells on the new day, and knows what cam
   shop.expectError(/status of 422/);
   const till = await openTill(shop);
   const midnight = Date.parse(`${businessDay()}T00:00+05:00`);
+  // The server knows nothing of the hour that the till has.
+  const wrongDate = till.getByRole('alertdialog', { name: 'This device has a wrong date' });
+  await till.addLocatorHandler(wrongDate, () => wrongDate.getByRole('button', { name: 'Close' }).click());
   await till.clock.setFixedTime(midnight - 120_000);
   await till.reload();
   const soap = till.locator('.till [data-product]', { hasText: 'Soap' });

@@ -172,7 +172,9 @@ export class NetworkManager {
     const silence = new AbortController();
     const stop = timers.after(ATTEMPT_MS, () => silence.abort(new Error('The server did not answer in time')));
     try {
-      return (await network.fetch(address, { cache: 'no-cache', signal: silence.signal })).ok;
+      const { ok, headers } = await network.fetch(address, { cache: 'no-cache', signal: silence.signal });
+      // A network that wants a sign-in of its own answers everything with its page.
+      return ok && !headers.get('content-type')?.includes('text/html');
     } finally {
       stop();
     }
@@ -231,7 +233,9 @@ export const reachesServer = ({ network }: Pick<Platform, 'network'>): boolean =
   network.online() && globalThis.networkManager?.isOnline !== false;
 
 /** Belongs to every answer of the server: whoever is taken for offline needn't wait for the next timed check. */
-export function noteServerAnswer({ status }: Response): void {
+export function noteServerAnswer(answer: Response): void {
+  globalThis.ZarlenDeviceDate?.noteAnswer(answer);
   // Those of 500 and above may come from something in between.
-  if (status < 500 && globalThis.networkManager?.isOnline === false) globalThis.networkManager.scheduleImmediateCheck();
+  if (answer.status < 500 && globalThis.networkManager?.isOnline === false)
+    globalThis.networkManager.scheduleImmediateCheck();
 }

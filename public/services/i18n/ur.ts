@@ -19,6 +19,13 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'یہ رسید اب یہاں نہیں۔ چھاپنے کے لیے فروخت کی فہرست سے کھولیں۔',
   'Printing is unavailable on this screen': 'اس سکرین سے چھپائی نہیں ہو سکتی',
   'Correct the bill discount: it cannot exceed the subtotal.': 'بل کی رعایت درست کریں: یہ رقم سے زیادہ نہیں ہو سکتی۔',
+  'This device has a wrong date': 'اس ڈیوائس کی تاریخ غلط ہے',
+  'By this device’s clock today is {shown}, but it is {right}.':
+    'اس ڈیوائس کی گھڑی سے آج {shown} ہے، جبکہ اصل میں {right} ہے۔',
+  'By this device’s clock today is {shown}, but it has been {right} already.':
+    'اس ڈیوائس کی گھڑی سے آج {shown} ہے، جبکہ {right} پہلے ہی آ چکی ہے۔',
+  'Sales and entries are saved under the device’s day. Set its date, time and time zone right first.':
+    'فروخت اور اندراج ڈیوائس کی تاریخ پر محفوظ ہوتے ہیں۔ پہلے اس کی تاریخ، وقت اور ٹائم زون درست کریں۔',
   'This till sells from': 'یہ کاؤنٹر یہاں سے بیچتا ہے',
   'The till location could not be saved on this device. Free storage and choose it again.':
     'کاؤنٹر کی جگہ اس ڈیوائس پر محفوظ نہیں ہوئی۔ جگہ خالی کر کے دوبارہ چنیں۔',

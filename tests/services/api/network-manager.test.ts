@@ -37,6 +37,11 @@ test('a server that stops answering is noticed once and asked less and less ofte
   expect(monitor).toMatchObject({ failureCount: 3, currentCheckInterval: 120_000 });
   expect(heard).toEqual(['offline']);
 
+  // The hotel's sign-in page.
+  platform.network.answer(HEALTH, new Response('<h1>Welcome</h1>', { headers: { 'content-type': 'text/html' } }));
+  await monitor.checkConnectivity();
+  expect(monitor.isOnline).toBe(false);
+
   platform.network.answer(HEALTH, down, up);
   await monitor.checkConnectivity();
   expect(monitor).toMatchObject({ isOnline: true, failureCount: 0, currentCheckInterval: 30_000 });

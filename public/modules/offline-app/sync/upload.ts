@@ -3,6 +3,7 @@ import { say } from '../../../core/phrases.ts';
 import { whenIdle } from '../../../platform/when-idle.ts';
 import type { UploadLine } from '../../../services/sync/shell-build-ops.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
+import { gotNoAnswer } from '../../../shared/api-error.ts';
 import { listen } from '../../../shared/events.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
 import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
@@ -98,6 +99,8 @@ const ONE_THING = 10_000n;
 const UPLOAD_AFTER_MS = 1_500;
 /** While somebody sells on, sales go up together, but after such a time without waiting for a pause. */
 const TOGETHER_MS = 8_000;
+/** A server that was away for a moment is asked again after such a time, and after each silence that much later. */
+const AFTER_SILENCE_MS = 30_000;
 /** So long a person waits before the document that was to be saved. */
 const PATIENCE_MS = 10_000;
 
@@ -116,6 +119,8 @@ export function installUpload(shell: Shell): UploadFunctions {
   let waitingSince: number | null = null;
   /** What waits was written at the till. */
   let isFromTill = false;
+  /** Runs in a row that got no answer. */
+  let silences = 0;
 
   const lineQuantity = ({ q, qText }: Pick<DispatchNote, 'q' | 'qText'>) => documentMoney.positiveQuantity(qText ?? q);
   const sortBook = shellForwarder(() => globalThis.DodevaVhellSyncBuckets, shell);
@@ -237,18 +242,31 @@ export function installUpload(shell: Shell): UploadFunctions {
     // A run that is under way began before this was written, and perhaps without a connection: another one follows it.
     const isJoining = running?.owner.holds() === true;
     try {
-      const { applied: count } = await uploadNow();
+      const { applied: count, unanswered } = await uploadNow();
       if (!owner.holds()) return;
       void callIfThere('pullInPause');
+      if (unanswered) uploadAfterSilence();
+      else silences = 0;
       if (count === 0 && !isJoining) return;
       tellUploaded(count);
       // Written while the others went up. A run that sent nothing isn't repeated: it would be refused for ever.
       if (mayUpload() && queueSnapshot().pending) autoUpload();
     } catch (error) {
       console.warn('[upload] automatic upload stopped:', reasonOf(error, String(error)));
-      if (owner.holds()) tellLostRole(shell, error);
-      if (isJoining && owner.holds()) autoUpload();
+      if (!owner.holds()) return;
+      tellLostRole(shell, error);
+      if (isJoining) autoUpload();
+      else if (gotNoAnswer(error)) uploadAfterSilence();
     }
+  }
+
+  /** The browser never lost its network, so nothing says when the server is back. */
+  function uploadAfterSilence(): void {
+    silences += 1;
+    // What was written meanwhile goes sooner, and takes the rest along.
+    if (waitingSince !== null) return;
+    stopTimer();
+    stopTimer = platform.timers.after(silences * AFTER_SILENCE_MS, uploadWaiting);
   }
 
   /** The first run may have begun before the records were there. */

@@ -343,6 +343,17 @@ describe('by itself,', () => {
     expect(shell.pendingCount()).toBe(0);
   });
 
+  test('a server that was away for a moment has everything soon after, though the browser never lost its network', async () => {
+    const { shell, platform, network } = sender;
+    network.answer('POST /api/sync/push', { status: 502 });
+    change();
+    await platform.advance(20_000);
+    expect(shell.pendingCount()).toBe(1);
+    network.answer('POST /api/sync/push', answerAll('applied'));
+    await platform.advance(30_000);
+    expect(shell.pendingCount()).toBe(0);
+  });
+
   test('what is refused isn’t sent over and over, and the person hears of it once', async () => {
     const { shell, platform, network } = sender;
     network.answer('POST /api/sync/push', answerAll('rejected', 'No'));
