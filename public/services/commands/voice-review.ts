@@ -3,7 +3,7 @@ import { inMarkup, type Phrase, tell } from '../../core/phrases.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
-import { plainDigits } from '../../shared/search-text.ts';
+import { plainNumber } from '../../shared/search-text.ts';
 import type { StopCapture, TypedField, VoiceInput, VoiceReport } from '../../shared/voice-services.ts';
 import { type OwnedDialog, openOwnedDialog } from '../dialogs/owned-dialog.ts';
 
@@ -150,7 +150,7 @@ const AMOUNT = /^[+-]?(?:\d+|\d{1,3}(?:,\d{3})+)(?:\.\d+)?$/;
 function valueFor(field: TypedField, words: string): string | undefined {
   const isDay = field.type === 'date';
   if (!isDay && field.type !== 'number' && field.inputMode !== 'decimal') return words;
-  const text = plainDigits(words).trim();
+  const text = plainNumber(words).trim();
   if (!isDay) return AMOUNT.test(text) ? text.replace(/^\+|,/g, '') : undefined;
   const midnight = new Date(`${text}T00:00:00Z`);
   const isReal = DAY.test(text) && !Number.isNaN(midnight.getTime()) && midnight.toISOString().startsWith(text);

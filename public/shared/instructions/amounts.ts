@@ -39,6 +39,8 @@ const AMOUNTS = [
 /** Lower case, one blank between words, and digits that every keyboard writes. */
 export const plainSentence = (text: string): string =>
   plainDigits(text)
+    .replaceAll('٫', '.')
+    .replaceAll('٬', ',')
     .toLowerCase()
     .replace(/[،؛]/g, ' ')
     .replace(/[£€₹₨]/g, (sign) => ` ${SIGNS[sign]} `)
