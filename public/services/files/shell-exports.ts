@@ -89,6 +89,7 @@ footer { margin-top: 16px; }
 table { width: 100%; margin-top: 16px; border-collapse: collapse; }
 thead { display: table-header-group; }
 tr { break-inside: avoid; }
+.grp { break-after: avoid; }
 .grp td { padding-top: 14px; font-weight: 700; }
 .ind { padding-inline-start: 24px; }
 th, td { padding: 6px 8px; border-bottom: 1px solid #d5ddd8; text-align: start; vertical-align: top; }
