@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core';
+import type { Page, Route } from 'playwright-core';
 import { expect } from 'vitest';
 import { test } from './harness.ts';
 import { openScreen } from './screen-kit.ts';
@@ -101,6 +101,15 @@ test('a form is frozen while its outcome is open, free after a refusal, and done
 
   await openEntryForm(page, { accounts: [cash, capital] });
   expect([await amount.inputValue(), await post.isEnabled()]).toEqual(['', true]);
+  const leave = async (route: Route) => {
+    await page.keyboard.press('Escape');
+    await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
+    await route.continue();
+  };
+  await page.route('**/api/journal', leave, { times: 1 });
+  await amount.fill('12.345');
+  await post.click();
+  await page.getByRole('alert').getByText('New entry: nothing was saved.').waitFor();
 });
 
 test('a request that was never taken can be corrected, and one that was is not made twice, whatever it posts', async ({

@@ -1252,6 +1252,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The books saved on this device could not be read, and a second try has failed too. Reload the page to try once more. Discarding this copy downloads the books again; records that never uploaded from this device are lost.':
     'اس ڈیوائس پر محفوظ کھاتے پڑھے نہیں جا سکے، دوسری کوشش بھی ناکام رہی۔ ایک بار اور کوشش کے لیے صفحہ دوبارہ کھولیں۔ یہ کاپی چھوڑنے سے کھاتے دوبارہ ڈاؤن لوڈ ہوں گے؛ جو ریکارڈ اس ڈیوائس سے کبھی اپ لوڈ نہیں ہوئے وہ ضائع ہو جائیں گے۔',
   'You have not finished this entry: {form}': 'یہ اندراج ابھی ادھورا ہے: {form}',
+  '{form}: nothing was saved. {reason}': '{form}: کچھ محفوظ نہیں ہوا۔ {reason}',
   Back: 'پیچھے',
   'Your business': 'آپ کا کاروبار',
   'This is your business account. Every record you create belongs to it.':

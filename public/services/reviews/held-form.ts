@@ -2,14 +2,14 @@ import { element } from '../../core/element.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import type { Modal, ModalOptions } from '../../core/modal.ts';
 import { part } from '../../core/part.ts';
-import { inMarkup, type Phrase, tell } from '../../core/phrases.ts';
+import { inMarkup, type Phrase, say, tell } from '../../core/phrases.ts';
 import type { Question } from '../../core/questions.ts';
 import { showServerWarnings } from '../../core/server-warnings.ts';
 import { toast } from '../../core/toast.ts';
 import { refusalIn, showWrongField, WrongField } from '../../core/wrong-field.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import { send } from '../../shared/events.ts';
-import { signedIn } from '../../shared/owner-snapshot.ts';
+import { businessOwner, signedIn } from '../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { liveSaleReview, type ReviewRecord } from '../live-sale-review.ts';
 import { commandStorageMode, keepOfflineCommand } from '../offline-commands.ts';
@@ -158,6 +158,7 @@ const WAITS =
 /** A browser without a PIN writes nothing down. */
 const WAITS_IN_PAGE =
   'Not posted yet, and kept only by this page: leave it open. It is sent to the server when the connection returns, and listed under Changes made offline until then.';
+const REFUSED_SINCE = '{form}: nothing was saved. {reason}';
 /** Sending it again would end in the same way. */
 const DISCARD_FIRST =
   'The server has no record of this request: check that nothing was saved, discard it under Pending submissions, then enter it again.';
@@ -216,13 +217,13 @@ export function openHeldForm<Request extends ReviewedRequest>(
     button.textContent = intent && (intent.uncertain || !busy) ? texts.retry : texts.send;
     // Whoever leaves now is told that the submission still needs a result.
     sheet.toggleAttribute('data-submission-retained', intent !== null);
-    if (intent && busy) say([texts.saving], false);
-    else if (intent?.failure === NEVER_ARRIVED) say([DISCARD_FIRST], true);
-    else if (intent) say([intent.failure && texts.failed, intent.failure, texts.held], true);
-    else say(last.sentences, last.isFailure);
+    if (intent && busy) show([texts.saving], false);
+    else if (intent?.failure === NEVER_ARRIVED) show([DISCARD_FIRST], true);
+    else if (intent) show([intent.failure && texts.failed, intent.failure, texts.held], true);
+    else show(last.sentences, last.isFailure);
   }
 
-  function say(sentences: readonly (Phrase | undefined)[], isFailure: boolean): void {
+  function show(sentences: readonly (Phrase | undefined)[], isFailure: boolean): void {
     const said = sentences.filter((sentence): sentence is Phrase => Boolean(sentence));
     // A screen reader says it again whenever it is written.
     if (status.dataset.said === JSON.stringify(said)) return;
@@ -268,6 +269,7 @@ export function openHeldForm<Request extends ReviewedRequest>(
   async function press(): Promise<void> {
     // Fields that are switched off have no value.
     const [typed, entered] = [new FormData(sheet), enteredIn(sheet)];
+    const owner = businessOwner();
     let sent: Request | undefined;
     let problem: unknown;
     const { waits } = form;
@@ -313,7 +315,14 @@ export function openHeldForm<Request extends ReviewedRequest>(
         }
       },
     });
-    if (!active()) return;
+    if (!active()) {
+      // Whoever left it on its way would believe that it is in the books.
+      if (result.end === 'refused' && owner.holds()) {
+        toast([REFUSED_SINCE, { form: say(form.title), reason: say(result.message) }], 'error');
+        void draft?.keep(entered);
+      }
+      return;
+    }
     if (waiting) conclude(waiting);
     else if (result.end === 'saved' && sent) {
       answered = result.answer;
