@@ -237,10 +237,15 @@ test('goods that were sold are not kept as the open bill again, not even for a m
       return put.apply(this, given);
     };
   });
-  await till.locator('[data-complete]').click();
+  await till.locator('[data-complete]').focus();
+  await till.keyboard.down('Enter');
   await till.getByText('Sale complete').waitFor();
   await expect.poll(kept).toBeUndefined();
   expect(await till.locator('body').getAttribute('data-kept')).toBeNull();
+  // The key is still held down, and nobody has read the change to return.
+  await till.waitForTimeout(1_100);
+  await till.keyboard.down('Enter');
+  expect(await till.getByText('Sale complete').isVisible()).toBe(true);
 });
 
 test('the open bill waits for its cashier, at the prices of the day', async ({ shop }) => {

@@ -31,4 +31,8 @@ function keepFromImpatience(el: HTMLElement): void {
   };
   window.addEventListener('click', stop, { capture: true, signal: shown.signal });
   browserPlatform().timers.after(UNREAD_MS, () => shown.abort());
+  // Something may lie on the key with which the sale was completed.
+  el.addEventListener('keydown', (event) => {
+    if (event.repeat && event.key === 'Enter') event.preventDefault();
+  });
 }
