@@ -88,6 +88,8 @@ export function mountHeaderSearch(field: HTMLInputElement, options: HeaderSearch
   let search = new AbortController();
   let rows: readonly SearchResultRow[] = [];
   let selected = -1;
+  /** The search has ended, and no record is called so. */
+  let hasFoundNone = false;
   let owner: object | null | undefined;
 
   dressField();
@@ -181,6 +183,7 @@ export function mountHeaderSearch(field: HTMLInputElement, options: HeaderSearch
     // Every tap on the page asks for it. To hide it again would count as a change of the page.
     if (panel.hidden) return;
     panel.hidden = true;
+    hasFoundNone = false;
     field.setAttribute('aria-expanded', 'false');
     field.removeAttribute('aria-activedescendant');
     rows = [];
@@ -227,7 +230,9 @@ export function mountHeaderSearch(field: HTMLInputElement, options: HeaderSearch
     // On a small phone the keyboard may leave no room for results.
     if (signal.aborted) return;
     const finding = navigator.onLine ? await findOnline(query, signal) : await findOffline(query);
-    if (!signal.aborted && context() === asked && field.isConnected && panel.isConnected) paint(finding);
+    if (signal.aborted || context() !== asked || !field.isConnected || !panel.isConnected) return;
+    paint(finding);
+    hasFoundNone = finding.rows.length === 0 && !finding.isFailure;
   }
 
   async function findOnline(query: string, signal: AbortSignal): Promise<Finding> {
@@ -280,6 +285,7 @@ export function mountHeaderSearch(field: HTMLInputElement, options: HeaderSearch
   function paint({ rows: found, message, isFailure = false }: Finding): void {
     rows = found;
     selected = -1;
+    hasFoundNone = false;
     status.setAttribute('role', isFailure ? 'alert' : 'status');
     status.textContent = message;
     panel.hidden = false;
@@ -325,7 +331,9 @@ export function mountHeaderSearch(field: HTMLInputElement, options: HeaderSearch
       event.preventDefault();
       const only = rows.length === 1 ? 0 : -1;
       const index = selected >= 0 ? selected : only;
+      const screen = hasFoundNone ? ways.querySelector('button') : null;
       if (index >= 0) choose(index);
+      else if (screen) screen.click();
       else void run();
     }
   }

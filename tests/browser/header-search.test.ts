@@ -12,6 +12,11 @@ async function openSearch(shop: Shop, view: View = {}): Promise<Page> {
     const field = document.querySelector('input');
     if (!field) return;
     const business = {};
+    const khata = document.createElement('button');
+    khata.textContent = 'Khata';
+    khata.onclick = () => {
+      document.title = 'Khata opened';
+    };
     const local = ['Ali', 'Ali'].map((label, at) => ({
       id: `00000000-0000-4000-8000-00000000000${at}`,
       kind: 'customers',
@@ -25,6 +30,7 @@ async function openSearch(shop: Shop, view: View = {}): Promise<Page> {
       },
       context: () => business,
       local: () => local,
+      screens: (typed) => (typed === 'udhaar' ? [khata] : []),
       open: ({ kind, label }) => {
         document.title = `${kind} ${label}`;
       },
@@ -62,7 +68,14 @@ test('records are found while typing and chosen by keys', async ({ shop }) => {
   await field.press('Enter');
   expect(await page.title()).toBe(`accounts ${names[1]}`);
 
+  // No record is called so, but a page is.
+  await field.fill('udhaar');
+  expect(await painted(page)).toBe('No matching online records.');
+  await field.press('Enter');
+  expect(await page.title()).toBe('Khata opened');
+
   // The results don't lie over what somebody goes on to, and the next search replaces the last.
+  await field.fill('in');
   await field.blur();
   await field.focus();
   expect(await painted(page)).toBe('Online results');
