@@ -86,6 +86,8 @@ const SOURCES: Readonly<Record<string, Source>> = {
     where: "state = 'final' AND source_type NOT IN ('sale', 'sale_cogs', 'purchase')",
     label: "COALESCE(NULLIF(trim(reference), ''), NULLIF(trim(memo), ''), entry_date)",
     secondary: 'memo',
+    // Each item that a shop begins with has an entry of its own.
+    detail: openedGoods,
   },
   production_orders: {
     path: '/production-orders/-',
@@ -182,9 +184,20 @@ function find({ book, tenant }: Call, source: Source, query: string): SqlRow[] {
 function tellApart(call: Call, { detail }: Source, found: SqlRow[]): SqlRow[] {
   const isShared = (text: unknown) => found.filter(({ secondary }) => secondary === text).length > 1;
   return found.map((row) => {
-    if (!detail || !row.secondary || !isShared(row.secondary)) return row;
-    return { ...row, secondary: `${row.secondary} · ${detail(call, row.id)}` };
+    if (!detail || !isShared(row.secondary)) return row;
+    const texts = [row.secondary, detail(call, row.id)].filter(Boolean);
+    return { ...row, secondary: texts.join(' · ') || null };
   });
+}
+
+function openedGoods({ book }: Call, id: unknown): string {
+  const goods = book.all(
+    `SELECT p.name FROM journal_entries e
+     JOIN stock_movements m ON m.tenant_id = e.tenant_id AND m.source_type = e.source_type AND m.source_id = e.source_id
+     JOIN products p ON p.id = m.product_id WHERE e.id = ? AND e.source_type = 'opening_balance' LIMIT 3`,
+    [String(id)],
+  );
+  return goods.map(({ name }) => name).join(', ');
 }
 
 function whenAndWhat({ book, tenant }: Call, id: unknown): string {

@@ -52,6 +52,13 @@ test('two receipts of one number are told apart', async ({ server }) => {
   expect(await find(owner, 'inv-1045')).toEqual(['sales: INV-000003 (Ayesha Traders · Receipt INV-1045)']);
 });
 
+test('the opening entries of several items are told apart', async ({ server }) => {
+  const owner = await server.signUp();
+  for (const name of ['Lawn', 'Silk']) await owner.post('/products', { name, opening_qty: '2', purchase_price: '5' });
+  const found = await find(owner, 'opening stock');
+  expect(found).toEqual(['journals: Opening stock (Silk)', 'journals: Opening stock (Lawn)']);
+});
+
 test('five of a kind, those that begin with the words first, and only what the role may open', async ({ server }) => {
   const owner = await server.signUp();
   const { till } = await openShop(owner);
