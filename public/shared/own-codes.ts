@@ -55,3 +55,22 @@ export function nextOwnCode(code: string, isTaken: (code: string) => boolean): s
   }
   return undefined;
 }
+
+/** As long as the number on a package. */
+const LONGEST_NUMBER = 14;
+
+/**
+ * The item that a list means by a code of digits. Spreadsheets take it for a number and save 007 as 7: with the same name, that
+ * is the same item.
+ */
+export function itemWithZeros<Item>(
+  { code, name }: { readonly code: string; readonly name: string },
+  { itemOf, nameOf }: { itemOf(code: string): Item | undefined; nameOf(item: Item): unknown },
+): Item | undefined {
+  if (!/^\d+$/.test(code)) return undefined;
+  for (let longer = `0${code}`; longer.length <= LONGEST_NUMBER; longer = `0${longer}`) {
+    const item = itemOf(longer);
+    if (item && nameKey(nameOf(item)) === nameKey(name)) return item;
+  }
+  return undefined;
+}

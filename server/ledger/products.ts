@@ -4,7 +4,7 @@ import { localStockOnHandScaled } from '../../packages/database/offline/frame-st
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { writeShortDecimal } from '../../packages/shared/decimal.ts';
 import { isRecord } from '../../packages/shared/record.ts';
-import { isOtherItem, nextOwnCode } from '../../public/shared/own-codes.ts';
+import { isOtherItem, itemWithZeros, nextOwnCode } from '../../public/shared/own-codes.ts';
 import { checkPolicy } from '../business/access.ts';
 import { anyNameOf } from '../business/audit.ts';
 import { toldTo } from '../business/roles.ts';
@@ -151,6 +151,15 @@ export function meantBySku(call: LedgerCall, sku: string, name: string): { known
   if (!isOtherItem(sku, known.name, name)) return { known, sku };
   return { sku: nextOwnCode(sku, (next) => productBySku(call, next) !== undefined) ?? freeSku(call) };
 }
+
+/** The same for a code of a list, which a spreadsheet may have shortened. */
+export function meantByList(call: LedgerCall, sku: string, name: string): ReturnType<typeof meantBySku> {
+  const known = productBySku(call, sku) ? undefined : productWithZeros(call, sku, name);
+  return known ? { known, sku } : meantBySku(call, sku, name);
+}
+
+export const productWithZeros = (call: LedgerCall, code: string, name: string): SqlRow | undefined =>
+  itemWithZeros({ code, name }, { itemOf: (longer) => productBySku(call, longer), nameOf: (product) => product.name });
 
 /** Records whose goods must stay in the list, whether any have moved or not. */
 const NAMING_GOODS = [

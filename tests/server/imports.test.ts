@@ -187,6 +187,31 @@ test('a list of what lay on the shelves brings new goods and first stock, and ch
   expect(counted(await bring('2026-03-09'))).toEqual([0, 1, 0, 0]);
 });
 
+test('goods whose codes lost their zeros in a spreadsheet are known again by their names', async ({ server }) => {
+  const owner = await server.signUp();
+  const sugar = { name: 'Sugar', sku: '007', purchase_price: '90.00', selling_price: '100.00', opening_qty: '5' };
+  await owner.post('/products/bulk-import', { products: [{ ...sugar, ...ON_THE_SHELVES }] });
+  const back = { ...sugar, sku: '7', name: 'SUGAR' };
+  const other = { ...sugar, sku: '7', name: 'Salt' };
+  expect(counted(await owner.post('/products/bulk-import', { products: [{ ...back, ...ON_THE_SHELVES }] }))).toEqual([
+    0, 0, 1, 0,
+  ]);
+  expect(counted(await owner.post('/products/bulk-import', { products: [back, other] }))).toEqual([1, 1, 0, 0]);
+  expect(await owner.get('/products')).toMatchObject([
+    { sku: '7', name: 'Salt', stock_qty: '5' },
+    { sku: '007', name: 'SUGAR', stock_qty: '5' },
+  ]);
+});
+
+const ON_THE_SHELVES = {
+  barcode: '',
+  category_name: '',
+  brand: '',
+  unit: 'pcs',
+  min_stock: '0',
+  opening_date: '2026-03-01',
+};
+
 test('a row that can’t be posted is named, and the others are', async ({ server }) => {
   const owner = await server.signUp();
   const rows = [

@@ -8,7 +8,7 @@ import { confirmDate } from '../accounts/periods.ts';
 import { amount, priceOf } from '../amounts.ts';
 import { categoryNamed } from '../categories.ts';
 import { findMaster, stated } from '../masters.ts';
-import { createProduct, editProduct, meantBySku } from '../products.ts';
+import { createProduct, editProduct, meantByList } from '../products.ts';
 import { quantity } from '../read-amounts.ts';
 import { rowImport } from './row-import.ts';
 
@@ -42,7 +42,7 @@ export const importItems = rowImport(item, (call) => (row) => {
   });
   const byId = row.id ? findMaster(call, 'product', row.id) : undefined;
   const isThere = byId !== undefined && byId.sync_state !== 'deleted';
-  const { known, sku } = isThere ? { known: byId, sku: '' } : meantBySku(call, row.sku.trim(), row.name);
+  const { known, sku } = isThere ? { known: byId, sku: '' } : meantByList(call, row.sku.trim(), row.name);
   const productId = known ? String(known.id) : (!byId && row.id) || uuidv7();
   if (known) needUnarchived(call, productId);
   const isChanged = known !== undefined && editProduct(call, productId, fields);

@@ -5,7 +5,7 @@ import { refuse } from '../../http/refusal.ts';
 import { amount, priceOf } from '../amounts.ts';
 import { categoryNamed } from '../categories.ts';
 import type { LedgerCall } from '../feed.ts';
-import { createProduct, levelOf, productBySku } from '../products.ts';
+import { createProduct, levelOf, productBySku, productWithZeros } from '../products.ts';
 import { keepAlias } from '../sync/aliases.ts';
 import { exactQuantity, openStock } from './items.ts';
 import { rowImport } from './row-import.ts';
@@ -32,7 +32,9 @@ export const importStockList = rowImport(stocked, (call) => {
     const name = item.name.trim();
     const [sku, barcode, category] = [item.sku, item.barcode, item.category_name].map((given) => given?.trim() || null);
     uncoded ??= sku ? undefined : productsByName(call);
-    const known = sku ? productBySku(call, sku) : (uncoded?.get(nameKey(name)) ?? broughtAs(call, name));
+    const known = sku
+      ? (productBySku(call, sku) ?? productWithZeros(call, sku, name))
+      : (uncoded?.get(nameKey(name)) ?? broughtAs(call, name));
     // Two lists that were numbered alike: the stock of one thing would count as the other's.
     if (sku && known && nameKey(known.name) !== nameKey(name)) {
       refuse(409, 'SKU_TAKEN', [

@@ -137,6 +137,14 @@ test('the cost of opening stock comes from its whole value, and lakhs are read a
 });
 
 describe('records that are there already', () => {
+  test('are known again by their names when a spreadsheet has taken the zeros from their codes', async () => {
+    shell.D.items.push({ c: '007', n: 'Tea', g: 'General', p: 50, k: 40, s: '5', t: 0 });
+    shell.S.online = false;
+    const file = 'name,sku,sale_price\nTEA,7,55\nRice,7.5,9';
+    expect(await shell.importCSV('items', file)).toMatchObject({ created: 1, updated: 1 });
+    expect(shell.D.items).toMatchObject([{ c: '007', p: '55.00', s: '5' }, { c: '7.5' }]);
+  });
+
   test('take only the cells that were filled, and keep a posted balance', async () => {
     const ali = {
       c: 'CUST-001',

@@ -1,6 +1,6 @@
 import { divRound, powerOfTen } from '../../../../packages/shared/decimal.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
-import { isOtherItem } from '../../../shared/own-codes.ts';
+import { isOtherItem, itemWithZeros } from '../../../shared/own-codes.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import { documentMoney } from '../../values/shell-document-money.ts';
 import {
@@ -198,6 +198,11 @@ function itemFile(ground: ImportGround): ImportFile {
         if (row.isCodeless) continue;
         const old = byOldCode.get(row.sku);
         find(row, byCode.get(row.sku) ?? (old && !isOtherItem(row.sku, old.n, row.name) ? old : undefined));
+      }
+      for (const row of rows) {
+        if (row.isCodeless || row.item || byOldCode.has(row.sku)) continue;
+        const terms = { itemOf: (code: string) => byCode.get(code), nameOf: ({ n }: StockItem) => n };
+        find(row, itemWithZeros({ code: row.sku, name: row.name }, terms));
       }
       const codeless = rows.filter(({ isCodeless }) => isCodeless);
       const settle = (itemOf: (row: ItemRow) => StockItem | undefined) => {
