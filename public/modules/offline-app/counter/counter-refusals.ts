@@ -1,4 +1,4 @@
-import { taxReviewProblem } from '../../../../packages/accounting-core/tax-review.ts';
+import { taxReviewProblem, taxRulesOn } from '../../../../packages/accounting-core/tax-review.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup } from '../../../core/phrases.ts';
 import { problemPhrase } from '../../../services/tax-review-policy.ts';
@@ -136,9 +136,14 @@ export function installCounterRefusals(shell: Shell): CounterRefusalFunctions {
 
   const problemToSettle = () => (goOn ? taxProblemOf(['STD']) : counterTaxProblem());
 
-  /** Which rules there are to review follows from the registration. */
+  /**
+   * Which rules there are to review follows from the registration. A rate that the owner has set waits for its review alone: the
+   * country's taxes would offer the usual one in its place.
+   */
   function showCards(problem: Problem | null): void {
     const cards = ['#taxCountryHost', '#taxLocationHost'];
+    const { taxCode, date = shell.isoToday() } = problem ?? {};
+    if (taxCode && taxRulesOn(shell.taxRules().rates, taxCode, date).length === 1) cards.unshift('#taxRuleReviewHost');
     showCard(problem?.code === 'TAX_LOCATION_UNCONFIGURED' ? cards.reverse() : cards);
   }
 
@@ -155,7 +160,8 @@ export function installCounterRefusals(shell: Shell): CounterRefusalFunctions {
   function showCard(cards: readonly string[], tries = CARD_TRIES): void {
     const [wanted, other] = cards.map((id) => $(id));
     // Until it stands in its section, the page would close that over it.
-    const areDrawn = wanted?.hasChildNodes() && other?.hasChildNodes() && wanted.closest('details');
+    const isReading = wanted?.querySelector('[inert]') || other?.querySelector('[inert]');
+    const areDrawn = wanted?.hasChildNodes() && other?.hasChildNodes() && wanted.closest('details') && !isReading;
     if (!areDrawn && S.online && tries > 0) {
       platform.timers.after(CARDS_AFTER_MS, () => showCard(cards, tries - 1));
       return;
