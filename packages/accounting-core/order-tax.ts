@@ -1,29 +1,36 @@
 import { divRound, magnitude } from '../shared/decimal.ts';
+import { PPM, QTY_SCALE } from './calculators/exact-units.ts';
+import { divideUp, priceComingTo } from './calculators/order-line.ts';
+import type { OrderPartLine } from './calculators/order-part.ts';
 import { type Rows, ratePpm, type TaxRateRow, taxRulesOn } from './tax-review.ts';
 
-/** A line of goods that a customer ordered, as it was agreed. Amounts are minor units. */
-export interface AgreedLine {
-  /** After its discount, without tax. */
-  readonly net: bigint;
-  readonly tax: bigint;
+/** A line of goods as a customer ordered it. */
+export interface AgreedLine extends Pick<OrderPartLine, 'ordered' | 'price' | 'discount' | 'tax'> {
   readonly isZeroRated: boolean;
 }
 
-/** Goods are taxed on the day of their invoice: by its rate, where the line was agreed at that of the order's own day. */
-export function invoicedTax(
-  { net, tax, isZeroRated }: AgreedLine,
+/**
+ * Goods are taxed on the day of their invoice: by its rate, where the line was agreed at that of the order's own day. A price
+ * that holds its tax stays what the customer pays.
+ */
+export function invoicedTerms(
+  { ordered: qty, price, discount, tax, isZeroRated }: AgreedLine,
   rates: Rows<TaxRateRow>,
   { ordered, invoiced }: { readonly ordered: string; readonly invoiced: string },
-): bigint {
-  const [agreed] = taxRulesOn(rates, 'STD', ordered);
+): Pick<OrderPartLine, 'price' | 'discount' | 'tax' | 'agreed'> {
+  const terms = { price, discount, tax };
+  const [former] = taxRulesOn(rates, 'STD', ordered);
   const [present] = taxRulesOn(rates, 'STD', invoiced);
-  if (!agreed || !present || isZeroRated) return tax;
-  const taxBy = (rule: TaxRateRow) => divRound(net * ratePpm(rule), MILLION);
-  // Who charged none before asks the same price now, if prices hold the tax.
-  const isInPrice = tax === 0n && present.mode === 'inclusive';
+  if (!former || !present || isZeroRated || ratePpm(former) === ratePpm(present)) return terms;
+  const net = divRound(price * qty, QTY_SCALE) - discount;
+  const taxBy = (rule: TaxRateRow) => divRound(net * ratePpm(rule), PPM);
   // Where prices held it, the rounding may lie on either side.
-  const isFollowed = magnitude(taxBy(agreed) - tax) <= 1n;
-  return isFollowed && agreed.rate_ppm !== present.rate_ppm && !isInPrice ? taxBy(present) : tax;
+  if (magnitude(taxBy(former) - tax) > 1n) return terms;
+  // Who charged none before asks the same price now, if prices hold the tax.
+  const holdsTax = (tax === 0n ? present : former).mode === 'inclusive';
+  if (!holdsTax) return { ...terms, tax: taxBy(present) };
+  const withTax = PPM + ratePpm(present);
+  const presentNet = divRound((net + tax) * PPM, withTax);
+  const unit = divideUp(price * (PPM + ratePpm(former)), withTax);
+  return { ...priceComingTo(presentNet, unit, qty), tax: net + tax - presentNet, agreed: { price, discount } };
 }
-
-const MILLION = 1_000_000n;

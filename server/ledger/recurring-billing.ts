@@ -1,3 +1,4 @@
+import type { PriceMode } from '../../packages/accounting-core/calculators/purchase-line.ts';
 import { SERVICE_TAX_CODE } from '../../packages/accounting-core/tax-review.ts';
 import { insert } from '../../packages/database/insert.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
@@ -11,7 +12,7 @@ import { isClosed } from './accounts/periods.ts';
 import type { LedgerCall } from './feed.ts';
 import { type FrequencyWord, keptDay, type Recurrence, recurrence } from './recurrence.ts';
 import { isUnregistered } from './tax/tax-locations.ts';
-import { codeOfRate, rateSince, taxRateOn } from './tax/tax-rates.ts';
+import { codeOfRate, rateSince, taxRateOn, taxRuleOn } from './tax/tax-rates.ts';
 import { addDraft, type TradeDraft, type TradeKind } from './trade-documents.ts';
 import { needLatest, withRevision } from './versions.ts';
 
@@ -54,7 +55,7 @@ export interface BillingLine {
 }
 
 /** One with the code by whose rule it is taxed. */
-export type CodedLine = Omit<BillingLine, 'id'> & { readonly tax_code: string };
+export type CodedLine = Omit<BillingLine, 'id'> & { readonly tax_code: string; readonly price_mode?: PriceMode };
 
 /** The rate that was entered tells the code: by a later one it might look like that of another tax. */
 export const withTaxCode =
@@ -210,7 +211,10 @@ function taxedOn(call: LedgerCall, row: SqlRow, date: string): CodedLine[] {
     // Without a tax nothing says what it is for: mostly a service comes again.
     const tax_code = ppm === 0n && taxRateOn(call, SERVICE_TAX_CODE, date) ? SERVICE_TAX_CODE : line.tax_code;
     const rate = rateSince(call, { code: tax_code, ppm }, { written: String(row.start_date), date });
-    return rate === undefined ? line : { ...line, tax_code, tax_percent: writeShortDecimal(rate, TAX_DECIMALS) };
+    if (rate === undefined) return line;
+    // Who charged none before asks the same price now, if prices hold the tax.
+    const price_mode = (ppm === 0n && taxRuleOn(call, tax_code, date)?.mode) || 'exclusive';
+    return { ...line, tax_code, price_mode, tax_percent: writeShortDecimal(rate, TAX_DECIMALS) };
   });
 }
 

@@ -144,7 +144,7 @@ const draftOf = (
     discountBps: percent(2)(one.discount_percent),
     taxPpm: percent(4)(one.tax_percent),
     taxCode: one.tax_code,
-    priceMode: 'exclusive',
+    priceMode: one.price_mode ?? 'exclusive',
     accountId: one.account_id,
   })),
 });

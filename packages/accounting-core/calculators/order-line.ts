@@ -45,16 +45,22 @@ export interface OrderLineHoldingTax extends OrderLineTotals {
  * up, and the discount takes back what that is too much.
  */
 export function orderLineHoldingTax(...given: Parameters<typeof orderCommitmentLine>): OrderLineHoldingTax {
-  const [priceMinor, quantity, , taxBps, currency, asOf] = given;
+  const [priceMinor, quantity, , taxBps] = given;
   const { net: total } = orderCommitmentLine(...given);
   const withTax = BPS + taxBps;
   const net = divRoundHalfAwayFromZero(total * BPS, withTax);
   const unit = divideUp(priceMinor * BPS, withTax);
-  // Of a part of a unit, rounding can take more than the price was rounded up.
-  const short = divideUp(net * QTY_SCALE, toQtyScaled(quantity)) - unit;
-  const price = short > 0n ? unit + short : unit;
-  const gross = MoneyValue.ofMinor(price, currency, asOf).times(quantity).amount;
-  return { gross, net, tax: total - net, total, price, discount: gross - net };
+  const kept = priceComingTo(net, unit, toQtyScaled(quantity));
+  return { gross: net + kept.discount, net, tax: total - net, total, ...kept };
 }
 
-const divideUp = (numerator: bigint, denominator: bigint): bigint => (numerator + denominator - 1n) / denominator;
+/** The price and the discount with which a line comes to just `net`, if its price is to be about `unit`, or a little more. */
+export function priceComingTo(net: bigint, unit: bigint, quantity: bigint): { price: bigint; discount: bigint } {
+  // Of a part of a unit, rounding can take more than the price was rounded up.
+  const least = divideUp(net * QTY_SCALE, quantity);
+  const price = least > unit ? least : unit;
+  return { price, discount: divRoundHalfAwayFromZero(price * quantity, QTY_SCALE) - net };
+}
+
+export const divideUp = (numerator: bigint, denominator: bigint): bigint =>
+  (numerator + denominator - 1n) / denominator;

@@ -11,6 +11,8 @@ export interface OrderPartLine {
   /** Off the whole line as it was ordered, and its tax. */
   readonly discount: bigint;
   readonly tax: bigint;
+  /** How it was ordered, if the invoice has other terms. By that it bears its share of what is agreed for the whole order. */
+  readonly agreed?: { readonly price: bigint; readonly discount: bigint } | undefined;
 }
 
 export interface OrderTerms {
@@ -23,7 +25,7 @@ export interface OrderTerms {
 }
 
 export interface OrderPart {
-  /** What each line comes to, without tax and before what is taken off the whole. */
+  /** What each line comes to as it was ordered, without tax and before what is taken off the whole. */
   readonly nets: bigint[];
   /**
    * The same after everything that is taken off, and the tax that lies on each line: what comes back for its goods. `taxed` is
@@ -40,15 +42,19 @@ export interface OrderPart {
  * parts together come to the order's total. What is taken off on top of that isn't taxed.
  */
 export function orderPart(lines: readonly OrderPartLine[], order: OrderTerms, further: bigint): OrderPart {
-  const parts = lines.map(({ ordered, invoiced, now, price, discount, tax }) => {
+  const parts = lines.map(({ ordered, invoiced, now, tax, agreed, ...terms }) => {
     const share = shareOf(ordered, invoiced, now);
-    const gross = divRoundHalfAwayFromZero(price * now, QTY_SCALE);
-    const off = share(discount);
-    const net = gross > off ? gross - off : 0n;
-    return { net, off: gross - net, tax: share(tax) };
+    const priced = ({ price, discount }: typeof terms) => {
+      const gross = divRoundHalfAwayFromZero(price * now, QTY_SCALE);
+      const off = share(discount);
+      const net = gross > off ? gross - off : 0n;
+      return { net, off: gross - net };
+    };
+    return { ...priced(terms), tax: share(tax), agreedNet: priced(agreed ?? terms).net };
   });
   const net = sum(parts.map((part) => part.net));
-  const ofOrder = shareOf(order.net, order.invoicedNet, net);
+  const agreedNets = parts.map((part) => part.agreedNet);
+  const ofOrder = shareOf(order.net, order.invoicedNet, sum(agreedNets));
   const taxable = net - ofOrder(order.discount);
   if (further < 0n || further > taxable) throw new Error('The discount exceeds what is invoiced.');
   const nets = parts.map((part) => part.net);
@@ -62,7 +68,7 @@ export function orderPart(lines: readonly OrderPartLine[], order: OrderTerms, fu
   // A tax on the whole order is agreed on what the order comes to.
   const taxed = order.tax > 0n ? undefined : allocateProportionalMinor(beforeOrder, nets);
   return {
-    nets,
+    nets: agreedNets,
     charged: nets.map((one, at) => {
       const left = one - (offs[at] ?? 0n);
       const ownTax = taxOf[at] ?? 0n;

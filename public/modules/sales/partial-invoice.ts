@@ -1,5 +1,5 @@
 import { type OrderPart, orderPart } from '../../../packages/accounting-core/calculators/order-part.ts';
-import { invoicedTax } from '../../../packages/accounting-core/order-tax.ts';
+import { invoicedTerms } from '../../../packages/accounting-core/order-tax.ts';
 import type { Rows, TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { wordOptions } from '../../components/filters.ts';
@@ -34,8 +34,6 @@ interface Line {
   readonly price: string;
   readonly discount: string;
   readonly tax: string;
-  /** With its tax. */
-  readonly total: string;
   readonly isZeroRated: boolean;
   qty: string;
 }
@@ -215,18 +213,16 @@ function partOf(
     discount: minor(order.discount),
     tax: minor(order.tax_amount),
   };
-  const parts = lines.map(({ qty, available, ordered, invoiced, price, discount, ...line }) => ({
-    ordered: scaled(ordered),
-    invoiced: scaled(invoiced),
-    now: scaled(fulfilmentQuantity(qty, available) ?? '0'),
-    price: minor(price),
-    discount: minor(discount),
-    tax: invoicedTax(
-      { net: minor(line.total) - minor(line.tax), tax: minor(line.tax), isZeroRated: line.isZeroRated },
-      rates,
-      days,
-    ),
-  }));
+  const parts = lines.map(({ qty, available, invoiced, isZeroRated, ...line }) => {
+    const ordered = scaled(line.ordered);
+    const [price, discount, tax] = [minor(line.price), minor(line.discount), minor(line.tax)];
+    return {
+      ordered,
+      invoiced: scaled(invoiced),
+      now: scaled(fulfilmentQuantity(qty, available) ?? '0'),
+      ...invoicedTerms({ ordered, price, discount, tax, isZeroRated }, rates, days),
+    };
+  });
   return orderPart(parts, terms, further);
 }
 
@@ -255,7 +251,6 @@ function readLine(item: Fields): Line {
     price: String(item.unit_price),
     discount: String(item.discount),
     tax: String(item.tax_amount),
-    total: String(item.line_total),
     isZeroRated: item.tax_class === 'zero',
   };
 }

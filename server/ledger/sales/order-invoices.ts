@@ -1,6 +1,10 @@
 import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
-import { type OrderPart, orderPart } from '../../../packages/accounting-core/calculators/order-part.ts';
-import { invoicedTax } from '../../../packages/accounting-core/order-tax.ts';
+import {
+  type OrderPart,
+  type OrderPartLine,
+  orderPart,
+} from '../../../packages/accounting-core/calculators/order-part.ts';
+import { invoicedTerms } from '../../../packages/accounting-core/order-tax.ts';
 import { qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
 import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { reasonOf } from '../../../public/shared/reason-of.ts';
@@ -103,10 +107,9 @@ export function invoiceOrder(call: Call, order: CustomerOrder, invoice: OrderInv
         { name: line.product_name, count: textOf(left) },
       ]);
     }
-    return { line, before, now };
+    return { line, before, now, terms: termsOn(call, order, line, invoice.date) };
   });
-  const taxed = lines.map((one) => ({ ...one, tax: taxOn(call, order, one.line, invoice.date) }));
-  const part = priceOfPart(taxed, order, invoiced, BigInt(priceOf(call, invoice.discount)));
+  const part = priceOfPart(lines, order, invoiced, BigInt(priceOf(call, invoice.discount)));
   if (BigInt(priceOf(call, invoice.received)) > part.total) {
     refuse(422, 'PAYMENT_EXCEEDS_SALE', 'Payment exceeds this sale. Review the payment amount before saving.');
   }
@@ -122,10 +125,10 @@ export function invoiceOrder(call: Call, order: CustomerOrder, invoice: OrderInv
     saleDate: invoice.date,
     notes: invoice.notes.trim() || null,
     paymentMethod: invoice.method === 'Bank' ? ('bank' as const) : ('cash' as const),
-    items: lines.map(({ line, now }) => ({
+    items: lines.map(({ line, now, terms }) => ({
       productId: line.product_id,
       qty: textOf(now),
-      unitPriceMinor: line.unit_price_minor,
+      unitPriceMinor: Number(terms.price),
     })),
     discountMinor: Number(part.discount),
     taxMinor: Number(part.tax),
@@ -152,14 +155,15 @@ interface Taken {
   readonly line: OrderLine;
   readonly before: bigint;
   readonly now: bigint;
-  /** Of the whole line. */
-  readonly tax: bigint;
+  readonly terms: ReturnType<typeof invoicedTerms>;
 }
 
-const taxOn = (call: LedgerCall, { date: ordered }: CustomerOrder, line: OrderLine, invoiced: string): bigint =>
-  invoicedTax(
+const termsOn = (call: LedgerCall, { date: ordered }: CustomerOrder, line: OrderLine, invoiced: string) =>
+  invoicedTerms(
     {
-      net: BigInt(line.total_minor - line.tax_minor),
+      ordered: qtyToScaled(line.qty),
+      price: BigInt(line.unit_price_minor),
+      discount: BigInt(line.discount_minor),
       tax: BigInt(line.tax_minor),
       isZeroRated: findMaster(call, 'product', line.product_id)?.tax_class === 'zero',
     },
@@ -181,14 +185,14 @@ function priceOfPart(
   };
   try {
     return orderPart(
-      lines.map(({ line, before, now, tax }) => ({
-        ordered: qtyToScaled(line.qty),
-        invoiced: before,
-        now,
-        price: BigInt(line.unit_price_minor),
-        discount: BigInt(line.discount_minor),
-        tax,
-      })),
+      lines.map(
+        ({ line, before, now, terms }): OrderPartLine => ({
+          ordered: qtyToScaled(line.qty),
+          invoiced: before,
+          now,
+          ...terms,
+        }),
+      ),
       terms,
       further,
     );
