@@ -327,7 +327,10 @@ test('what was scanned just before the sale is completed is sold with it, also o
   await till.route('**/api/products?*', late);
   await type(till, 'SOAP', 'Enter');
   await till.locator('[data-complete]').click();
+  // The next customer's, while the last thing is still looked up.
+  await type(till, 'SOAP', 'Enter');
   await till.getByRole('dialog', { name: 'Sale complete' }).getByText('PKR 205.50').waitFor();
+  await expect.poll(() => till.locator('.till .cart-row__name > b').allInnerTexts()).toEqual(['Soap']);
 });
 
 test('what is scanned while a sale is being saved stands on the next bill', async ({ shop }) => {

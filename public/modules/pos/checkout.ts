@@ -66,13 +66,17 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
   }
 
   async function checkout(): Promise<void> {
+    // What is scanned from now on is the next customer's.
+    const early: string[] = [];
+    const addEarly = () => {
+      for (const code of early) void goods.addScanned(code);
+    };
     // Goods that were scanned a moment ago belong to this sale. The search has said why some don't get there.
-    if (!(await goods.arrived()) || complete.disabled) return;
+    if (!review.intent && !(await goods.arrived(early))) return addEarly();
+    if (complete.disabled) return;
     let sent: PosSale | undefined;
     let refusal: string | undefined;
     let before: SoldBefore | undefined;
-    // What is scanned while the server answers is the next customer's.
-    const early: string[] = [];
     const saving = new AbortController();
     hearScans(document, (code) => early.push(code), saving);
     form.stage('validating');
@@ -114,11 +118,10 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
     if (isSettled && !isInBooks) clearStickyDocumentId(review);
     if (!page.active()) return;
     form.stage(result.end === 'nothing' ? 'editing' : result.end);
-    if (result.end === 'nothing') return;
+    if (result.end === 'nothing') return addEarly();
     if (result.end === 'saved') {
       startNext(result.answer, sent);
-      for (const code of early) void goods.addScanned(code);
-      return;
+      return addEarly();
     }
     if (result.end === 'approval') {
       // A manager has the sale now: with its goods still on the bill it would be sold twice.
@@ -136,6 +139,7 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
     const reason = (result.end === 'refused' && (refusal ?? (before && say(before.told)))) || result.message;
     page.toast(reason, 'error');
     bill.fail(reason);
+    if (result.end === 'invalid') addEarly();
     const wrong = page.root.querySelector<HTMLElement>('[aria-invalid="true"]');
     (wrong ?? complete).focus();
   }

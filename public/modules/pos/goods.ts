@@ -20,8 +20,11 @@ export interface Goods {
   addScanned(code: string): Promise<void>;
   /** The product with exactly this barcode or code, in stock or not. */
   find(code: string): Promise<TillProduct | undefined>;
-  /** Waits for what was typed or scanned and is still looked up; false when some of it didn't get on the bill. */
-  arrived(): Promise<boolean>;
+  /**
+   * Waits for what was typed or scanned and is still looked up; false when some of it didn't get on the bill, or somebody waits
+   * for it already. What comes meanwhile belongs to the `next` bill.
+   */
+  arrived(next: string[]): Promise<boolean>;
   focusFirstTile(): void;
 }
 
@@ -55,6 +58,7 @@ export function createGoods(
   let first: Element | null = null;
   let revision = 0;
   const coming = new Set<Promise<boolean>>();
+  let forNext: string[] | undefined;
 
   const pathOf = (text: string, more = '') => {
     const at = place();
@@ -129,6 +133,7 @@ export function createGoods(
   }
 
   async function look(text: string, add: (found: readonly TillProduct[]) => boolean): Promise<void> {
+    if (forNext) return void forNext.push(text);
     const own = lookUp(text, add);
     coming.add(own);
     await own;
@@ -201,7 +206,13 @@ export function createGoods(
     addTyped,
     addScanned,
     find: async (code) => productWithCode(code, await ask(code)),
-    arrived: async () => (await Promise.all(coming)).every(Boolean),
+    async arrived(next) {
+      if (forNext) return false;
+      forNext = next;
+      const areThere = await Promise.all(coming);
+      forNext = undefined;
+      return areThere.every(Boolean);
+    },
     focusFirstTile,
   };
 }
