@@ -7,7 +7,7 @@ export interface CsvRow {
   readonly number: number;
   /** The trimmed text, of the first of these columns that isn't blank; empty when all are, or the file has none of them. */
   cell(...columns: string[]): string;
-  /** The same for an amount, a date, a telephone number: Urdu digits come as 0 to 9. */
+  /** The same for an amount, a date, a telephone number: Urdu digits come as 0 to 9, and a dash stands for nothing. */
   figure(...columns: string[]): string;
 }
 
@@ -22,6 +22,9 @@ const GUARD = /(^|;)'(?=[=+\-@\t\r])/g;
 
 /** What a cell says. */
 export const cellText = (cell = ''): string => cell.replace(GUARD, '$1').trim();
+
+/** What a cell says that holds a figure. Where there is none, people and spreadsheets write a dash. */
+export const figureText = (cell: string): string => plainNumber(cell).replace(/^[-–—]$/, '');
 
 /** "8.90123E+11": so spreadsheets save a barcode or a telephone number that they took for an amount. Its end is lost. */
 export const isShortened = (text: string): boolean => /^\d(?:\.\d+)?E\+\d+$/i.test(text);
@@ -97,7 +100,7 @@ export function csvTable([first = [], ...rest]: readonly (readonly string[])[]):
       }
       return '';
     };
-    return { number: places.get(cells) ?? at + 2, cell, figure: (...columns) => plainNumber(cell(...columns)) };
+    return { number: places.get(cells) ?? at + 2, cell, figure: (...columns) => figureText(cell(...columns)) };
   });
   return { head, rows };
 }

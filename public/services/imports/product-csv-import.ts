@@ -1,9 +1,8 @@
 import { type Phrase, say } from '../../core/phrases.ts';
 import { type CsvRecord, csvRecords } from '../../shared/csv-records.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { plainNumber } from '../../shared/search-text.ts';
 import { ungrouped } from '../exact-input.ts';
-import { cellText, isShortened, separatorOf } from '../files/shell-csv.ts';
+import { cellText, figureText, isShortened, separatorOf } from '../files/shell-csv.ts';
 
 /** What a valid row of the file says. Prices and quantities are as the checks write them. */
 export type ProductCsvRow = { line: number } & Record<Field, string>;
@@ -157,7 +156,7 @@ function rowOf({ line, values }: CsvRecord, columns: Record<Field, number>, toda
   };
   const textOf = (field: Field) => cellText(values[columns[field]]);
   const cells = FIELDS.map((field) => {
-    const text = FIGURES.has(field) ? ungrouped(plainNumber(textOf(field))) : textOf(field);
+    const text = FIGURES.has(field) ? ungrouped(figureText(textOf(field))) : textOf(field);
     return [field, text || (defaults[field] ?? '')];
   });
   return { line, ...(Object.fromEntries(cells) as Record<Field, string>) };

@@ -118,7 +118,7 @@ test('amounts may stand there as a spreadsheet or a shopkeeper writes rupees', a
   const owed = ['"Rs. 1,250/-"', '"Rs1,25,000.50"', 'PKR 5', '"(500.00)"', ' -   ', '-Rs. 5'];
   const file = `name,opening_balance\n${owed.map((amount, at) => `Ali ${at},${amount}`).join('\n')}`;
   await shell.importCSV('customers', file);
-  expect(people.map((row) => row.opening_balance_minor)).toEqual([125_000, 12_500_050, 500, -50_000, 0, -500]);
+  expect(people.map((row) => row.opening_balance_minor)).toEqual([125_000, 12_500_050, 500, -50_000, null, -500]);
   // Pounds aren't taken from a list in rupees.
   shell.S.cur = 'GBP';
   expect(await shell.importCSV('customers', 'name,opening_balance\nNoor,Rs. 5')).toMatchObject({ ok: false });
@@ -159,7 +159,7 @@ describe('records that are there already', () => {
     const noor = { c: 'CUST-002', n: 'Noor', p: '—', obm: '0' };
     shell.D.customers.push({ ...ali }, { ...noor });
     shell.S.online = false;
-    const file = 'name,phone,opening_balance,credit_limit\nALI,,77,\nNoor,0321-1,12,\nNoor,0333-2,,';
+    const file = 'name,phone,opening_balance,credit_limit\nALI,,77,-\nNoor,0321-1,12,\nNoor,0333-2,,';
     expect(await shell.importCSV('customers', file)).toMatchObject({ created: 1, updated: 2, skipped: 0 });
     expect(shell.D.customers).toMatchObject([
       { c: 'CUST-001', n: 'ALI', p: '0300-1234567', obm: '5000', clm: '900' },
