@@ -60,6 +60,8 @@ export async function openScheduleForm(place: Place, names: KindNames, saved: ()
   const heads = offered(accounts, { textOf: accountTitle });
   const held = heldRecord<ScheduleRequest>(`recurring:create:${names.kind}`);
   let lines: LineEditor<RecurringLine>;
+  /** Lines whose rate somebody typed: it stays, whatever day is chosen. */
+  const typedTaxes = new WeakSet<RecurringLine>();
 
   openHeldForm<ScheduleRequest>(dialog, held, {
     title: 'New schedule',
@@ -93,13 +95,17 @@ export async function openScheduleForm(place: Place, names: KindNames, saved: ()
         name: 'Schedule line {number}',
         remove: 'Remove line',
         least: 1,
+        entered(line, field) {
+          if (field === 'tax_percent') typedTaxes.add(line);
+        },
       });
       part(form, '[data-add]').addEventListener('click', () => lines.add(newLine()));
       const first = part<HTMLInputElement>(form, '[name="start_date"]');
       first.addEventListener('change', () => {
         const next = taxOn(first.value);
-        // A rate that somebody typed stays.
-        for (const line of lines.all()) if (line.tax_percent === tax) line.tax_percent = next;
+        for (const line of lines.all()) {
+          if (line.tax_percent === tax && !typedTaxes.has(line)) line.tax_percent = next;
+        }
         tax = next;
         lines.refresh();
       });
