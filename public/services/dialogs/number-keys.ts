@@ -43,7 +43,8 @@ function leaveOutCommas({ target }: Event): void {
   target.dispatchEvent(new Event('input', { bubbles: true }));
 }
 
-function hasThousandths(): boolean {
+/** Whether amounts of the business have three decimals. */
+export function hasThousandths(): boolean {
   const currency = globalThis.ZarlenTenantSession?.context()?.currency;
   return currency !== undefined && globalThis.Money?.currencyExponent(currency) === 3;
 }

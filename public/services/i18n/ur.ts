@@ -32,6 +32,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Till location saved': 'کاؤنٹر کی جگہ محفوظ ہو گئی',
   'The counter shows and sells this location’s stock. Goods elsewhere are transferred here first.':
     'کاؤنٹر اسی جگہ کا مال دکھاتا اور بیچتا ہے۔ دوسری جگہ کا مال پہلے یہاں منتقل کریں۔',
+  '{amount} could be {small} or {large}. Write amounts with a point, and without commas.':
+    '{amount} سے {small} بھی مراد ہو سکتا ہے اور {large} بھی۔ رقم نقطے کے ساتھ اور کوما کے بغیر لکھیں۔',
   '{typed} is read as {plain}. For {small}, type a point.':
     '{typed} کو {plain} پڑھا گیا ہے۔ اگر {small} مراد ہے تو نقطہ لگا کر لکھیں۔',
   'Only an owner or manager can change it.': 'اسے صرف مالک یا مینیجر بدل سکتا ہے۔',

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { csvText } from '../../../public/services/files/csv-text.ts';
 
 test('the text of a spreadsheet is read in either form of Unicode, and letters of one country are refused', () => {
@@ -9,3 +9,17 @@ test('the text of a spreadsheet is read in either form of Unicode, and letters o
   expect(csvText(bytes(Buffer.from('چائے')))).toBe('چائے');
   expect(() => csvText(bytes(Buffer.from([0xe3, 0x21])))).toThrow('Save it in the spreadsheet as "CSV UTF-8"');
 });
+
+test.for([
+  ['BHD', 'name;price\nTea;4,750\n', '4,750 could be 4.750 or 4750.'],
+  ['BHD', 'name;price\nTea;1,250.000;4750', undefined],
+  ['BHD', 'name,price\nTea,"4,750"', undefined],
+  ['PKR', 'name;price\nTea;4,750', undefined],
+] as const)('a comma that may be a decimal sign is no thousand: %s %j', ([currency, text, told]) => {
+  vi.stubGlobal('ZarlenTenantSession', { context: () => ({ currency }) });
+  vi.stubGlobal('Money', { currencyExponent: () => (currency === 'BHD' ? 3 : 2) });
+  const read = () => csvText(new Uint8Array(Buffer.from(text)).buffer);
+  if (told) expect(read).toThrow(told);
+  else expect(read()).toBe(text);
+});
+afterEach(() => void vi.unstubAllGlobals());
