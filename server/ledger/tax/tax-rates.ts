@@ -286,8 +286,10 @@ export function rateSince(
   { code, ppm }: { readonly code: string; readonly ppm: bigint },
   { written, date }: { readonly written: string; readonly date: string },
 ): bigint | undefined {
+  // Nothing may be charged then, whatever rate was agreed.
+  if (isUnregistered(call, date)) return ppm > 0n ? 0n : undefined;
   if (ppm > 0n) return newRateOn(call, code, date, (one) => one === ppm);
-  const isOwed = isUnregistered(call, written) && !isUnregistered(call, date);
+  const isOwed = isUnregistered(call, written);
   const rate = isOwed && taxRateOn(call, code, date);
   return rate ? BigInt(rate) : undefined;
 }
