@@ -96,8 +96,11 @@ export function installCounterBill(shell: Shell): CounterBillFunctions {
         return;
       }
       COUNTER_STATE.cart = lines;
-      // A bill that was emptied may still come back by undo.
-      if (before.cart.length === 0) COUNTER_STATE.draft = null;
+      // A bill that was emptied may still come back by undo, until another one begins: sold then, it would still be listed as a draft.
+      if (before.cart.length === 0 && COUNTER_STATE.draft) {
+        COUNTER_STATE.draft = null;
+        globalThis.ZarlenUndo?.clear('pos');
+      }
       lastChanged = code;
     } catch {
       shell.toast(NO_STOCK);

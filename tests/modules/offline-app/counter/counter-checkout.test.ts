@@ -209,6 +209,18 @@ test('a bill that was kept as a draft is sold under its id, and the same goods f
   expect(next).not.toBe(draft);
 });
 
+test('a draft that was taken off the bill for another sale doesn’t come back by undo, to be sold beside itself', async () => {
+  const { till, device, press } = openTill();
+  device.answer = { ok: false, reason: 'Reconnect first', draftSave: Promise.resolve(true) };
+  await press();
+  till.typeLine('I0', '0');
+  till.addLine('I0');
+  for (const bill of [['I0 1'], [], []]) {
+    expect(till.bill()).toEqual(bill);
+    globalThis.ZarlenUndo?.undo();
+  }
+});
+
 test('a storage that gives no answer keeps nobody from selling', async () => {
   const { till, press, text } = openTill();
   const saveCommandState = () => new Promise(() => {});
