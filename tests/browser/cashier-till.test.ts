@@ -275,8 +275,11 @@ test('the open bill waits for its cashier, at the prices of the day', async ({ s
   const [tea] = await shop.owner.get('/products?q=Tea');
   await shop.owner.put(`/products/${tea.id}`, { ...tea, name: 'Green tea', selling_price: '130' });
   // Whoever looks at the till again sees it.
-  await till.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
-  await till.locator('.till [data-product]', { hasText: 'Green tea' }).getByText('130').waitFor();
+  const lookAgain = async () => {
+    await till.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+    return till.locator('.till [data-product]', { hasText: 'Green tea' }).getByText('130').count();
+  };
+  await expect.poll(lookAgain, { interval: 500 }).toBe(1);
   // On a slow line, too.
   await till.route('**/api/products/*', async (route) => {
     await new Promise((go) => setTimeout(go, 1_500));

@@ -96,8 +96,9 @@ async function createAccounts(page: Page): Promise<void> {
   }
   for (const { code, name, type } of missing) await page.post('/accounts', { code, name, type });
   const codes = missing.map(({ code }) => code).join(', ');
-  page.toast(codes ? ['Created {codes}', { codes }] : 'The usual accounts already exist');
+  // Only now are they chosen: whoever saves at this word saves them.
   await page.redraw();
+  page.toast(codes ? ['Created {codes}', { codes }] : 'The usual accounts already exist');
 }
 
 const TAKEN =
