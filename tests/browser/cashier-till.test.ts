@@ -230,12 +230,16 @@ test('goods that were sold are not kept as the open bill again, not even for a m
   await till.getByRole('button', { name: 'EXACT' }).click();
   const kept = () => till.evaluate(() => ZarlenCommandDrafts?.loadCommandState('till-open-bill'));
   await expect.poll(kept).toMatchObject({ tender: '120.00' });
-  await till.evaluate(() => {
+  const trap = () => {
     const { put } = IDBObjectStore.prototype;
     IDBObjectStore.prototype.put = function (...given) {
       if (this.name === 'drafts') document.body.setAttribute('data-kept', '');
       return put.apply(this, given);
     };
+  };
+  await till.route('**/api/sales', async (route) => {
+    await till.evaluate(trap);
+    await route.continue();
   });
   await till.locator('[data-complete]').focus();
   await till.keyboard.down('Enter');
@@ -246,6 +250,64 @@ test('goods that were sold are not kept as the open bill again, not even for a m
   await till.waitForTimeout(1_100);
   await till.keyboard.down('Enter');
   expect(await till.getByText('Sale complete').isVisible()).toBe(true);
+});
+
+test('a till that ends while it completes a sale has sold it once, or has the bill again', async ({ shop }) => {
+  // The server is asked for a sale that it may not have.
+  shop.expectError(/status of 404 .*\/api\/sales\//);
+  let till = await openTill(shop);
+  const device = till.context();
+  const press = () => till.evaluate(() => document.querySelector<HTMLElement>('[data-complete]')?.click());
+  const kept = () => till.evaluate(() => ZarlenCommandDrafts?.loadCommandState('till-open-bill'));
+  const sales = () => shop.owner.get('/sales');
+  const ring = async () => {
+    await till.locator('.till [data-product]').first().click();
+    await till.getByRole('button', { name: 'EXACT' }).click();
+    await expect.poll(kept).toMatchObject({ tender: '85.50' });
+  };
+  const openAgain = async () => {
+    await till.close();
+    till = await device.newPage();
+    await till.goto('/app.html');
+    await till.locator('.till [data-product]').first().waitFor();
+  };
+
+  // Before the request is stored.
+  await ring();
+  await press();
+  await openAgain();
+  await till.locator('.till .cart-row').waitFor();
+  await till.getByRole('button', { name: 'Complete Sale' }).click();
+  await till.getByText('Sale complete').waitFor();
+  expect(await sales()).toHaveLength(1);
+  await till.keyboard.press('Escape');
+
+  // Before the answer.
+  await ring();
+  await loseAnswer(till);
+  await openAgain();
+  await expect.poll(kept).toBeUndefined();
+  await till.getByRole('button', { name: 'Pending (1)' }).click();
+  await till.getByRole('button', { name: 'Check status and recover original' }).click();
+  await till.getByRole('button', { name: 'Recover original', exact: true }).click();
+  await till.getByRole('button', { name: 'Pending (1)' }).waitFor({ state: 'hidden' });
+  await till.keyboard.press('Escape');
+
+  // Before the sold bill is gone.
+  await ring();
+  await till.evaluate(() => {
+    const discardCommandState = () => new Promise(() => {});
+    Object.defineProperty(globalThis, 'ZarlenCommandDrafts', {
+      value: { ...ZarlenCommandDrafts, discardCommandState },
+    });
+  });
+  await press();
+  await till.getByText('Sale complete').waitFor();
+  await openAgain();
+  await till.getByText('was saved as').waitFor();
+  await expect.poll(kept).toBeUndefined();
+  expect(await till.locator('.till .cart-row').count()).toBe(0);
+  expect(await sales()).toHaveLength(3);
 });
 
 test('the open bill waits for its cashier, at the prices of the day', async ({ shop }) => {

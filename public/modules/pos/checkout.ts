@@ -91,9 +91,8 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
         const { id } = ticket.body;
         const wasSent = review.sentId === id;
         review.sentId = id;
-        review.isSending = true;
         form.stage('sending');
-        // What may be sold by now must not wait for the next visit.
+        // The next visit must know that it may be sold.
         await review.keep?.();
         try {
           const answer = await sendThrough(form.transport, ticket);
@@ -112,7 +111,6 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
       },
       unconfirmed: '',
     }).finally(() => saving.abort());
-    review.isSending = false;
     const isSettled = result.end === 'saved' || result.end === 'refused' || result.end === 'approval';
     const isInBooks = result.end === 'refused' && isSoldBefore(result) && !before?.isReversed;
     if (isSettled && !isInBooks) clearStickyDocumentId(review);

@@ -1,6 +1,7 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import type { Page } from '../../components/page.ts';
 import type { Platform } from '../../platform/platform.ts';
+import { restoreDocumentId, stickyDocumentId } from '../../services/document-identity.ts';
 import { addCalendarDays, fiscalToday } from '../../services/fiscal-date.ts';
 import { createDraftKeeper } from '../../services/recovery/draft-keeper.ts';
 import { isOnlyTab } from '../../services/recovery/only-tab.ts';
@@ -10,10 +11,15 @@ import type { Bill } from './bill.ts';
 import { awhile, hasOpenSale, leftSale, letWait } from './left-sale.ts';
 import { CREDIT_DAYS, type TillPage } from './page.ts';
 import { productLine, readProducts } from './products.ts';
+import { readSoldBefore } from './sold-before.ts';
 import { type OpenTicket, type PosCartLine, soldId } from './ticket.ts';
 
 /** What is kept of a bill. Prices and stock are read anew. */
 interface KeptBill extends Pick<OpenTicket, 'customerId' | 'discount' | 'method' | 'tender'> {
+  /** Of its sale, by which the server knows a repeat. Bills of earlier releases have none. */
+  readonly id?: string;
+  /** The sale may have gone out. */
+  readonly isSent?: boolean;
   /** Chosen by the cashier. Without it, the bill is sold on the day on which it is taken up again. */
   readonly date?: string | undefined;
   readonly dueDate?: string;
@@ -43,12 +49,13 @@ export async function keepBill(
   if (review.keep) return async () => undefined;
   const keeper = createDraftKeeper('till-open-bill', () => {
     const ticket = review.openTicket?.();
-    // What was sent must never lie there again.
-    if (!ticket?.cart.length || review.intent || review.busy || review.isSending) return undefined;
+    if (!ticket?.cart.length) return undefined;
+    const id = stickyDocumentId(review);
+    const isSent = review.sentId === id;
     const { cart, customerId, discount, method, tender, dueDate } = ticket;
     const date = ticket.date === fiscalToday() ? undefined : ticket.date;
     const lines = cart.map((line) => ({ product_id: soldId(line), name: line.name, qty: line.qty }));
-    return { customerId, discount, method, tender, date, dueDate, lines } satisfies KeptBill;
+    return { id, isSent, customerId, discount, method, tender, date, dueDate, lines } satisfies KeptBill;
   });
 
   async function read(): Promise<Left> {
@@ -56,14 +63,15 @@ export async function keepBill(
       throw new Error('This person has the till open in another tab');
     }
     const bill = await keeper.load();
-    return { bill: isKeptBill(bill) ? bill : undefined };
+    return { bill: isKeptBill(bill) && !(await isPending(bill)) ? bill : undefined };
   }
   const reading = read().catch((error: unknown) => {
     console.warn('[till] the open bill of the last visit could not be read:', error);
     return undefined;
   });
 
-  async function takeUp({ bill }: Left, show: (ticket: OpenTicket) => void): Promise<void> {
+  async function takeUp(left: Left, show: (ticket: OpenTicket) => void): Promise<void> {
+    const bill = left.bill && !(await isSold(left.bill, page)) ? left.bill : undefined;
     const ticket = bill && !hasOpenSale(review) ? await ticketNow(bill, page) : undefined;
     // Somebody may have begun another one meanwhile.
     if (bill && hasOpenSale(review)) return letWait(page, WAITS);
@@ -71,7 +79,12 @@ export async function keepBill(
     review.keep = async () => {
       await awhile(timers, keeper.keep());
     };
-    if (ticket) show(ticket);
+    if (!ticket?.cart.length) return;
+    if (bill?.id) {
+      restoreDocumentId(review, bill.id);
+      if (bill.isSent) review.sentId = bill.id;
+    }
+    show(ticket);
   }
 
   const answer = await leftSale(page, timers, reading);
@@ -90,6 +103,22 @@ export async function keepBill(
       letWait(page, reasonOf(error));
     }
   };
+}
+
+/** Its sale waits on this device until somebody knows what became of it. */
+async function isPending({ id }: KeptBill): Promise<boolean> {
+  if (!id) return false;
+  // When nobody can say, the bill comes back: under its id it is sold only once.
+  const pending = await globalThis.ZarlenSubmissionRecovery?.pendingSubmissions().catch(() => []);
+  return pending?.some(({ body }) => isRecord(body) && body.id === id) ?? false;
+}
+
+/** The page ended between the server's answer and the next bill. */
+async function isSold({ id, isSent }: KeptBill, page: TillPage): Promise<boolean> {
+  const before = id && isSent ? await readSoldBefore(page, id) : undefined;
+  // Perhaps nobody has read that it was saved.
+  if (before && !before.isReversed) page.toast(before.told, 'info');
+  return before !== undefined;
 }
 
 /** At the prices of the day. */

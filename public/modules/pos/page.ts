@@ -27,8 +27,6 @@ export interface TillReview extends ReviewRecord<PosSaleIntent> {
   keep?: () => Promise<void>;
   /** The sale that went out last, or may have: it was found after a reload. */
   sentId?: string;
-  /** From its sending until the till has acted on the answer: its goods may be sold, and are still on the bill. */
-  isSending?: boolean;
 }
 
 /** A part of the till's own markup. */

@@ -70,5 +70,5 @@ test('a storage that answers late still brings back the bill of the last visit, 
   await answer();
   expect(review.openTicket?.()).toMatchObject({ ...chosen, cart: [{ name: 'Rice', qty: '2', unit_price: '300' }] });
   await ring(bread);
-  expect(await stored()).toEqual({ ...terms, lines: [bread] });
+  expect(await stored()).toMatchObject({ ...terms, lines: [bread] });
 });
