@@ -56,6 +56,7 @@ interface PendingMatch {
 export async function mountBankMatching(host: HTMLElement, bank: BankAccount, options: MatchingOptions): Promise<void> {
   const { page, register, refetch, notice = '' } = options;
   const before = host.querySelector<HTMLSelectElement>('[data-statement]')?.value;
+  const wasSuggesting = host.querySelector('[data-suggestions]')?.hasChildNodes();
   const panel = element('section', { class: 'card' });
   // A later mount takes this one off the page.
   host.replaceChildren(panel);
@@ -85,10 +86,13 @@ export async function mountBankMatching(host: HTMLElement, bank: BankAccount, op
   const field = <Control extends HTMLElement = HTMLSelectElement>(name: string) =>
     part<Control>(form, `[name="${name}"]`);
   const money = (minor: bigint) => moneyText(minor, bank.currency);
-  // Who fetches the register again goes on with the same statement.
+  // Who fetches the register again, or posts something, goes on with the same statement and its suggestions.
   if (before && statements.some(({ id }) => id === before)) statement.value = before;
   let loaded: readonly StatementLine[] = [];
   let suggestions: readonly Suggestion[] | undefined;
+  let asked = 0;
+  /** The days by which they may differ from their lines. */
+  let searched = window;
   let pending: PendingMatch | undefined;
   tell(status, notice);
 
@@ -103,6 +107,7 @@ export async function mountBankMatching(host: HTMLElement, bank: BankAccount, op
     about(list) {
       loaded = list?.rows ?? [];
       drawLineChoice();
+      if (list && suggestions) drawSuggestions();
     },
   });
 
@@ -158,12 +163,15 @@ export async function mountBankMatching(host: HTMLElement, bank: BankAccount, op
       return;
     }
     if (!suggestions) tell(suggestionsPlace, 'Looking for matches…');
-    const isWanted = () => isCurrent() && statement.value === id;
+    const days = window;
+    const question = ++asked;
+    const isWanted = () => isCurrent() && statement.value === id && question === asked;
     try {
-      const path = `/bank/statements/${encodeURIComponent(id)}/suggestions?date_window_days=${window}`;
+      const path = `/bank/statements/${encodeURIComponent(id)}/suggestions?date_window_days=${days}`;
       const found = readSuggestions(await page.get(path));
       if (!isWanted()) return;
       suggestions = found;
+      searched = days;
       drawSuggestions();
     } catch (error) {
       if (!isWanted()) return;
@@ -176,6 +184,8 @@ export async function mountBankMatching(host: HTMLElement, bank: BankAccount, op
   }
 
   function drawSuggestions(): void {
+    // The lines that they name are still being read.
+    if (suggestions?.length && loaded.length === 0) return;
     const rows = (suggestions ?? []).flatMap(({ lineId, journalId, reason }) => {
       const line = loaded.find(({ id }) => id === lineId);
       const posting = postings.find(({ id }) => id === journalId);
@@ -184,7 +194,7 @@ export async function mountBankMatching(host: HTMLElement, bank: BankAccount, op
     suggestionsPlace.replaceChildren();
     if (rows.length > 0) suggestionTable(money).draw(suggestionsPlace, { rows });
     else {
-      const label = WINDOWS.find(([days]) => days === window)?.[1] ?? '';
+      const label = WINDOWS.find(([days]) => days === searched)?.[1] ?? '';
       tell(suggestionsPlace, [
         'No suggestions: no unmatched posting has the exact amount within {window}.',
         { window: say(label).toLowerCase() },
@@ -245,12 +255,14 @@ export async function mountBankMatching(host: HTMLElement, bank: BankAccount, op
 
   statement.addEventListener('change', () => {
     suggestions = undefined;
+    loaded = [];
     suggestionsPlace.replaceChildren();
     void lines.load();
   });
   part<HTMLSelectElement>(panel, '[data-window]').addEventListener('change', ({ target }) => {
     window = (target as HTMLSelectElement).value;
     keepWindow(window);
+    if (suggestionsPlace.hasChildNodes()) void suggest();
   });
   form.addEventListener('change', ({ target }) => {
     if (target === field('line')) fillAmount();
@@ -287,6 +299,7 @@ export async function mountBankMatching(host: HTMLElement, bank: BankAccount, op
   });
   drawPostingChoice();
   await lines.load();
+  if (wasSuggesting && statement.value && asked === 0 && isCurrent()) await suggest();
 }
 
 const moneyText = (minor: bigint, currency: string) => fmt.money(pageMoney().format(minor, currency), currency);

@@ -23,6 +23,11 @@ test('a bank statement comes in, is matched, and locks the account once though a
   });
 
   const page = await shop.open();
+  // On a slow line, suggestions are asked for before the lines of the statement are there.
+  await page.route(/suggestions\?date_window_days=5|statements\/[^/]+\/lines/, async (route) => {
+    await new Promise((go) => setTimeout(go, 400));
+    await route.continue();
+  });
   const matches = await cutFirstAnswer(page, '**/api/bank/match-allocations');
   const locks = await cutFirstAnswer(page, '**/api/reconciliation');
   const fees = await cutFirstAnswer(page, '**/api/cashbook/transaction');
