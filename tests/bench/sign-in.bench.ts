@@ -11,14 +11,15 @@ const TRIES = 5;
  */
 async function openSignIn(page: Page): Promise<number> {
   await page.addInitScript(() => {
-    const look = () => {
+    const watch = new MutationObserver(() => {
       const isReady =
         globalThis.DodevaVtartup?.snapshot().marks['login-ready'] !== undefined &&
         document.querySelector('#authCard:not(.restoring) #inEmail');
-      if (isReady) performance.mark('sign-in');
-      else requestAnimationFrame(look);
-    };
-    look();
+      if (!isReady) return;
+      performance.mark('sign-in');
+      watch.disconnect();
+    });
+    watch.observe(document, { subtree: true, childList: true, attributeFilter: ['class'] });
   });
   await page.goto('/');
   const seen = () => page.evaluate(() => performance.getEntriesByName('sign-in')[0]?.startTime ?? null);
