@@ -46,6 +46,8 @@ export function readBodies(api: FastifyInstance): void {
       },
     });
     const plain = Object.assign(unpacked, { receivedEncodedLength: 0 });
+    // Once the request is refused nobody else listens, and an error that nobody hears ends the server.
+    plain.on('error', () => {});
     payload.on('data', (chunk: Buffer) => {
       plain.receivedEncodedLength += chunk.length;
     });

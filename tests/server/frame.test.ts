@@ -182,6 +182,11 @@ test('a compressed body counts as what comes out of it', async () => {
   expect((await owner.send('POST', '/import/customers', bomb, headers)).status).toBe(413);
   const viewer = await server.hire(owner, 'viewer');
   expect((await viewer.send('POST', '/backup/verify', bomb, headers)).status).toBe(403);
+  // Refused by what came out so far, it goes on unpacking; that must not end the server.
+  const stranger = server.visitor();
+  for (const content of [bomb, gzipSync(' '.repeat(1e6))]) {
+    expect((await stranger.send('POST', '/auth/login', content, headers)).status).toBe(413);
+  }
   expect((await send(packed('cut off').subarray(0, 20))).status).toBe(400);
   expect((await send(packed('small'), 'br')).status).toBe(415);
 });
