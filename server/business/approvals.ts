@@ -4,8 +4,9 @@ import { exponentOf } from '../../packages/shared/currency.ts';
 import { writeDecimal } from '../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { refusalOf } from '../http/errors.ts';
-import { refuse } from '../http/refusal.ts';
+import { Refusal, refuse } from '../http/refusal.ts';
 import type { Call } from '../http/route.ts';
+import { answerAnew, refusedWith } from '../http/submissions.ts';
 import type { Migration } from '../store/migrations.ts';
 import { anyNameOf, recordChange } from './audit.ts';
 import { rehearse } from './rehearse.ts';
@@ -114,16 +115,16 @@ export const listApprovals = (call: Call) =>
     own: row.requested_by === call.session.personId,
   }));
 
-/** For so long people hear why their correction was rejected. */
-const REJECTION_DAYS = 7;
+/** For so long people hear what became of their correction. */
+const DECISION_DAYS = 7;
 
-/** What the caller has asked for: it waits, or was rejected lately. The latest comes first. */
+/** What the caller has asked for: it waits, or was decided lately. The latest comes first. */
 export function listOwnRequests(call: Call) {
-  const since = new Date(call.now.getTime() - REJECTION_DAYS * 86_400_000).toISOString();
+  const since = new Date(call.now.getTime() - DECISION_DAYS * 86_400_000).toISOString();
   return call.book
     .all(
       `SELECT * FROM server_approvals
-       WHERE requested_by = ? AND (status = 'pending' OR status = 'rejected' AND decided_at > ?) ORDER BY created_at DESC, id`,
+       WHERE requested_by = ? AND (status = 'pending' OR decided_at > ?) ORDER BY created_at DESC, id`,
       [call.session.personId, since],
     )
     .map((row) => ({ ...tellRequest(call, row), rejection_reason: row.reason }));
@@ -173,7 +174,9 @@ export function approve(call: Call, id: string): unknown {
       // It is dated today, whatever day was to be expected when it was asked for.
       const body = { ...JSON.parse(String(held.body)), expected_reversal_date: undefined };
       const answer = work({ ...call, params: JSON.parse(String(held.params)), body });
-      decide(call, id, { status: 'approved', answer: JSON.stringify(answer) });
+      const told = JSON.stringify(answer);
+      decide(call, id, { status: 'approved', answer: told });
+      answerAnew(call.book, waitingFor(held), { status: 200, answer: told });
       return answer;
     });
   } catch (error) {
@@ -183,12 +186,23 @@ export function approve(call: Call, id: string): unknown {
 }
 
 export function reject(call: Call, id: string, reason: string): object {
-  if (readApproval(call, id).status !== 'pending') {
-    refuse(409, 'APPROVAL_DECIDED', 'This request was decided already.');
-  }
+  const held = readApproval(call, id);
+  if (held.status !== 'pending') refuse(409, 'APPROVAL_DECIDED', 'This request was decided already.');
   decide(call, id, { status: 'rejected', reason });
+  const refusal = new Refusal(409, 'APPROVAL_REJECTED', [
+    'This was rejected, and nothing was posted: {reason}',
+    { reason },
+  ]);
+  answerAnew(call.book, waitingFor(held), refusedWith(refusal));
   return { id, status: 'rejected' };
 }
+
+/** Whoever asked may never have got the answer that it waits, and sends the same request again. */
+const waitingFor = ({ id, path, requested_by }: SqlRow) => ({
+  personId: String(requested_by),
+  path: String(path),
+  said: `"approval_id":"${id}"`,
+});
 
 function readApproval({ book, session }: Call, id: string): SqlRow {
   const held = book.get('SELECT * FROM server_approvals WHERE id = ?', [id]);

@@ -50,6 +50,24 @@ export function bindAnswer(book: SqliteLike, submission: Submission, accepted: A
   ]);
 }
 
+/** Gives repeats another answer than the one that `said` so: what was held back then is decided now. */
+export function answerAnew(
+  book: SqliteLike,
+  { personId, path, said }: Pick<Submission, 'personId' | 'path'> & { readonly said: string },
+  { status, answer }: Answered,
+): void {
+  book.run(
+    'UPDATE server_submissions SET status = ?, answer = ? WHERE person_id = ? AND path = ? AND instr(answer, ?)',
+    [...[status, answer, personId, path, said]],
+  );
+}
+
+/** A refusal as it is kept for repeats. */
+export const refusedWith = ({ status, message, code, details }: Refusal): Answered => ({
+  status,
+  answer: JSON.stringify({ error: message, code, phrase: details.phrase }),
+});
+
 /** A person can wait for the outcome of a few writes at a time. */
 const REFUSALS_KEPT = 100;
 
@@ -57,13 +75,9 @@ const REFUSALS_KEPT = 100;
  * Remembers why a write was refused, for whoever never got the answer and asks. The key stays free: the same write may
  * come again and be accepted.
  */
-export function noteRefusal(
-  book: SqliteLike,
-  submission: Submission,
-  { status, message, code, details }: Refusal,
-): void {
+export function noteRefusal(book: SqliteLike, submission: Submission, refusal: Refusal): void {
   const { personId, key, method, path, body } = submission;
-  const answer = JSON.stringify({ error: message, code, phrase: details.phrase });
+  const { status, answer } = refusedWith(refusal);
   book.transaction(() => {
     book.run(
       `INSERT OR REPLACE INTO server_refusals (person_id, key, method, path, body_digest, status, answer)

@@ -172,6 +172,25 @@ test('at the counter the limits of the business hold', async ({ server }) => {
   const approve = () => manager.post(`/correction-approvals/${held.approval_id}/approve`, {});
   expect(await approve()).toMatchObject({ id, status: 'void' });
   expect(await approve()).toMatchObject({ id, status: 'void' });
+  // Whoever never heard that it waited hears now what became of it.
+  const sent = { 'idempotency-key': 'held' };
+  expect(await cashier.post(asked.path, reversal, sent)).toMatchObject({ id, status: 'void' });
+  expect(await cashier.get(`${reviews}/${review}`)).toMatchObject({ status: 'void' });
+  const { id: other } = await sell({ notes: null });
+  const again = { method: 'POST', path: `/sales/${other}/reverse`, body: { reason: 'Paid twice' } };
+  const { approval_id } = await cashier.post(again.path, again.body, sent);
+  await manager.post(`/correction-approvals/${approval_id}/reject`, { reason: 'He has paid {twice}' });
+  const refusal = 'This was rejected, and nothing was posted: He has paid {twice}';
+  await expect(cashier.post(again.path, again.body, sent)).rejects.toMatchObject({
+    ...{ status: 409, code: 'APPROVAL_REJECTED', message: refusal },
+  });
+  expect(await cashier.post('/submission-status', { ...again, key: 'held' })).toMatchObject({
+    ...{ state: 'completed', response_status: 409, response_body: { error: refusal, code: 'APPROVAL_REJECTED' } },
+  });
+  expect((await cashier.get('/correction-requests')).items).toMatchObject([
+    { id: approval_id, status: 'rejected' },
+    { id: held.approval_id, status: 'approved' },
+  ]);
   expect(await cashier.post(`/sales/${id}/reverse`, { reason: 'Again' })).toMatchObject({ already_reversed: true });
   expect((await manager.get('/correction-approvals')).items).toEqual([]);
   expect(till).toBeDefined();

@@ -24,6 +24,6 @@ const requests = recordCards<CorrectionRequest>(({ title, details, reason, statu
     [details, reason],
     status === 'rejected'
       ? [badge('Rejected', 'danger'), ownText(textOf(sent.rejection_reason))]
-      : [badge('Waiting for approval', 'warn')],
+      : [status === 'approved' ? badge('Approved', 'ok') : badge('Waiting for approval', 'warn')],
   ],
 }));

@@ -116,6 +116,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'آپ کے عہدے کو رعایت دینے کی اجازت نہیں۔ رعایت ہٹا دیں، یا مالک یا ایڈمن سے کہیں۔',
   'Somebody else changed these selections meanwhile.': 'اس دوران کسی اور نے یہ انتخاب بدل دیا۔',
   'This request was rejected.': 'یہ درخواست نامنظور ہو چکی ہے۔',
+  'This was rejected, and nothing was posted: {reason}': 'یہ نامنظور ہوئی، اور کچھ درج نہیں ہوا: {reason}',
   'This request can no longer be posted. Reject it and enter it again.':
     'یہ درخواست اب درج نہیں ہو سکتی۔ اسے نامنظور کر کے دوبارہ لکھیں۔',
   'This request was decided already.': 'اس درخواست پر فیصلہ ہو چکا ہے۔',
