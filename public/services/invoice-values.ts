@@ -57,6 +57,8 @@ export interface InvoiceItem {
   account_id: string;
   /** Only of a line for services. */
   tax_code?: 'SVC';
+  /** Only where the price holds the tax. */
+  price_mode?: 'inclusive';
 }
 
 const ID = ['id', 'invoiceId'];
@@ -154,6 +156,7 @@ export function invoiceDraftBody(answer: unknown): InvoiceBody {
       tax_percent: String(line.taxPercent),
       account_id: line.account_id,
       ...(line.tax_code === 'SVC' && { tax_code: 'SVC' }),
+      ...(line.price_mode === 'inclusive' && { price_mode: 'inclusive' as const }),
     })),
   };
 }

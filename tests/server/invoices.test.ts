@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
+import { invoiceItem, savedLines } from '../../public/modules/invoicing/invoice-line.ts';
 import {
   billDraftSourceBody,
   confirmBillCreated,
@@ -79,6 +80,22 @@ test('an invoice is written, posted, paid and taken back as its screens prove it
   confirmInvoiceReversed(await proved(owner, `${path}/reverse`, reversal), invoice, reversal.id);
   expect(readInvoiceList(await owner.get('/invoices?status=void'))).toHaveLength(1);
   expect(await balances(owner, '1100', '4900', '2100', '1000')).toEqual(['0', '0', '0', '0']);
+});
+
+test('an offer whose prices hold the tax costs the same once somebody has changed its invoice', async ({ server }) => {
+  const owner = await server.signUp();
+  const { id: party_id } = await owner.post('/customers', { name: 'Ayesha' });
+  const line = { description: 'Shelves', quantity: '1', unit_price: '118', tax_percent: '18', price_mode: 'inclusive' };
+  const offer = await owner.post('/quotations', { id: randomUUID(), party_id, lines: [line] });
+  for (const status of ['sent', 'accepted']) await owner.post(`/quotations/${offer.id}/status`, { status });
+  const { invoice_id: id } = await owner.post(`/quotations/${offer.id}/convert`);
+  const draft = readInvoiceDetail(await owner.get(`/invoices/${id}`), id);
+  // As the form writes it.
+  const items = savedLines(draft).map((one) => invoiceItem(one, 'PKR', draft.date));
+  const terms = { ...invoiceDraftBody(draft), notes: 'By the door', items };
+  const changed = readInvoiceDetail(await owner.put(`/invoices/${id}`, { ...terms, revision: draft.revision }), id);
+  expect([draft.total, changed.total]).toEqual(['118.00', '118.00']);
+  expect(invoiceDraftBody(changed)).toEqual(terms);
 });
 
 test('a bill is written, posted, paid and taken back as its screens prove it', async ({ server }) => {

@@ -59,29 +59,19 @@ export const billItem = (line: BillLine): BillItem & { tax_amount?: string } => 
   return { ...item, unit_price: item.unit_price.trim(), ...(tax_amount && { tax_amount }) };
 };
 
-const PRICE_MODES = [
-  ['exclusive', 'No · add tax'],
-  ['inclusive', 'Yes · tax included'],
-] as const;
-
 export interface BillChoices {
   readonly accounts: readonly SearchedChoice[];
   readonly taxCodes: readonly SearchedChoice[];
 }
 
 export function billColumns(pricing: () => Pricing, { accounts, taxCodes }: BillChoices): LineColumn<BillLine>[] {
-  const { description, quantity, price, discount, tax, account } = tradeColumns(pricing, accounts);
+  const { description, quantity, price, discount, holdsTax, tax, account } = tradeColumns(pricing, accounts);
   return [
     description,
     quantity,
     price,
     discount,
-    {
-      label: 'Price includes tax',
-      field: 'price_mode',
-      choices: () => PRICE_MODES.map(([mode, text]) => [mode, say(text)] as const),
-      isBrief: true,
-    },
+    holdsTax,
     {
       label: 'Tax code',
       field: 'tax_code',

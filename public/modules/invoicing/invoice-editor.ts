@@ -98,7 +98,12 @@ export async function invoiceModal(
     const host = element('div', {});
     part(form, '[data-lines]').replaceChildren(host);
     lines = lineEditor<TradeLine>(host, {
-      columns: invoiceColumns({ pricing, accounts: lists.accounts, taxesServices: taxesServices(first) }),
+      columns: invoiceColumns({
+        pricing,
+        accounts: lists.accounts,
+        taxesServices: taxesServices(first),
+        holdsTax: first.some(({ price_mode }) => price_mode === 'inclusive'),
+      }),
       lines: first,
       remove: 'Remove line',
       least: 1,
@@ -146,7 +151,8 @@ export async function invoiceModal(
       showLines(held.intent?.lines ?? first);
       followDay(issued, lists.rates, () => lines.all(), showDay);
       part(form, '[data-add]').addEventListener('click', () => {
-        if (lines.all().length < MOST_LINES) lines.add(blankLine());
+        if (lines.all().length < MOST_LINES)
+          lines.add({ ...blankLine(), price_mode: lines.all().at(-1)?.price_mode ?? 'exclusive' });
         else ui.toast('An invoice supports up to 100 lines', 'warn');
       });
     },

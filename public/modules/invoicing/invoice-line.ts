@@ -38,6 +38,7 @@ export const savedLines = ({ lines }: InvoiceDetail): TradeLine[] =>
     tax_percent: String(line.taxPercent),
     tax_code: line.tax_code === SERVICE_TAX_CODE ? SERVICE_TAX_CODE : GOODS_TAX_CODE,
     account_id: line.account_id,
+    price_mode: line.price_mode === 'inclusive' ? 'inclusive' : 'exclusive',
   }));
 
 /** What an instruction says of a line. A tax that it doesn't name is left for the person to fill in. */
@@ -67,6 +68,7 @@ export function invoiceItem(line: TradeLine, currency: string, day: string): Inv
     tax_percent: percentText(line.tax_percent, 4),
     account_id,
     ...(tax_code === SERVICE_TAX_CODE && { tax_code }),
+    ...(line.price_mode === 'inclusive' && { price_mode: line.price_mode }),
   };
 }
 
@@ -77,10 +79,17 @@ export interface InvoiceColumns {
   readonly accounts: readonly SearchedChoice[];
   /** Whether a line is for goods or a service matters: services are taxed under a rule of their own. */
   readonly taxesServices: boolean;
+  /** Whether prices hold their tax, as those of an accepted offer may. */
+  readonly holdsTax: boolean;
 }
 
-export function invoiceColumns({ pricing, accounts, taxesServices }: InvoiceColumns): LineColumn<TradeLine>[] {
-  const { description, quantity, price, discount, tax, account } = tradeColumns(pricing, accounts);
+export function invoiceColumns({
+  pricing,
+  accounts,
+  taxesServices,
+  ...prices
+}: InvoiceColumns): LineColumn<TradeLine>[] {
+  const { description, quantity, price, discount, holdsTax, tax, account } = tradeColumns(pricing, accounts);
   const code: LineColumn<TradeLine> = {
     label: 'Tax',
     field: 'tax_code',
@@ -94,6 +103,7 @@ export function invoiceColumns({ pricing, accounts, taxesServices }: InvoiceColu
     quantity,
     price,
     { ...discount, check: ({ discount_percent }) => invoicePercent(discount_percent, 2) },
+    ...(prices.holdsTax ? [holdsTax] : []),
     ...(taxesServices ? [code] : []),
     { ...tax, check: ({ tax_percent }) => invoicePercent(tax_percent, 4) },
     { ...account, label: 'Revenue account' },

@@ -69,6 +69,11 @@ function typedPercent(text: string, decimals: number): bigint {
   throw new Error(say(['Enter a percentage with up to {count} decimal places', { count: decimals }]));
 }
 
+const PRICE_MODES = [
+  ['exclusive', 'No · add tax'],
+  ['inclusive', 'Yes · tax included'],
+] as const;
+
 /** The columns that both documents have, for whoever puts them in order. `accounts` are as `offered` gives them. */
 export const tradeColumns = (pricing: () => Pricing, accounts: readonly SearchedChoice[]) =>
   ({
@@ -93,6 +98,12 @@ export const tradeColumns = (pricing: () => Pricing, accounts: readonly Searched
       label: 'Discount (%)',
       field: 'discount_percent',
       check: ({ discount_percent }) => typedPercent(discount_percent, DISCOUNT_DECIMALS),
+    },
+    holdsTax: {
+      label: 'Price includes tax',
+      field: 'price_mode',
+      choices: () => PRICE_MODES.map(([mode, text]) => [mode, say(text)] as const),
+      isBrief: true,
     },
     tax: {
       label: 'Tax rate (%)',
