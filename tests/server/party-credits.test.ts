@@ -161,3 +161,29 @@ test('money moves between the own accounts, with the fee apart', async ({ server
   await expect(again).rejects.toMatchObject({ code: 'ALREADY_REVERSED' });
   expect(await balances(owner, '1000', '1010', '6350')).toEqual(['-100.00', '100.00', '0']);
 });
+
+test('an advance can be used whatever else the customer owes, also after a part of it was refunded', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const { sale, till } = await openShop(owner);
+  const { id: buyer } = await owner.post('/customers', { name: 'Bilal', opening_balance: '500' });
+  const paid = { party_id: buyer, amount: '600', payment_method: 'cash' };
+  const advance = await owner.post('/payments', { ...paid, accounting_treatment: 'advance' });
+  await owner.post(`/customers/${buyer}/refund`, { amount: '10', reason: 'Asked for it' });
+  const accounts: Answer[] = await owner.get('/accounts');
+  const accountOf = (code: string) => accounts.find((one) => one.code === code)?.id;
+  await owner.post('/journal', {
+    memo: 'Late fee',
+    lines: [
+      { account_id: accountOf('1100'), party_id: buyer, debit: '900' },
+      { account_id: accountOf('4900'), credit: '900' },
+    ],
+  });
+  const sold = { ...sale('1'), customer_id: buyer };
+  await till.do(['sale', sold]);
+  expect((await owner.get(`/customers/${buyer}/payments`)).rows).toMatchObject([{ is_paid_ahead: true }]);
+  expect(await owner.get(`/payments/${advance.id}/advance`)).toMatchObject({ available_minor: '59000' });
+  const part = { id: randomUUID(), kind: 'sale', document_id: sold.id, amount: '150' };
+  expect(await owner.post(`/payments/${advance.id}/apply-advance`, part)).toMatchObject({ applied_minor: '15000' });
+});

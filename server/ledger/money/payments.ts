@@ -109,23 +109,31 @@ const tellParts = (call: LedgerCall, parts: readonly PaymentPart[]) =>
 
 /**
  * Tells of which payments something can still settle what the party owes, or is owed. Money that paid an opening balance is set
- * against no document either: only where documents are open beyond the balance was something paid ahead.
+ * against no document either: only where documents are open beyond the balance was something paid ahead. An advance stands on an
+ * account of its own, whatever else is owed.
  */
 export function paidAhead(call: LedgerCall, partyId: string, isCustomer: boolean): (paymentId: string) => boolean {
-  let isAhead: boolean | undefined;
   // A customer of many years has thousands of documents: they are added up only where some money is left.
-  const isPartyAhead = () => {
-    const open = openDocuments(call, partyId, isCustomer).reduce((sum, one) => sum + one.totalMinor - one.paidMinor, 0);
-    const balance = partyBalances(call, isCustomer ? 'customer' : 'supplier', partyId).get(partyId) ?? 0n;
-    return open > Math.max(0, Number(balance));
-  };
+  const openMinor = once(() =>
+    openDocuments(call, partyId, isCustomer).reduce((sum, one) => sum + one.totalMinor - one.paidMinor, 0),
+  );
+  const balanceMinor = once(() =>
+    Number(partyBalances(call, isCustomer ? 'customer' : 'supplier', partyId).get(partyId) ?? 0n),
+  );
   return (id) => {
     const row = findDocument(call, 'payment', id);
     if (!row || row.sync_state === 'deleted' || row.method === SETTLEMENT) return false;
     const settled = partsOf(call, id).reduce((sum, { amountMinor }) => sum + amountMinor, 0);
     if (settled + refundedOf(call, id) >= Number(row.amount_minor)) return false;
-    isAhead ??= isPartyAhead();
-    return isAhead;
+    return openMinor() > (isAdvance(call, id) ? 0 : Math.max(0, balanceMinor()));
+  };
+}
+
+function once<Value>(read: () => Value): () => Value {
+  let known: { readonly value: Value } | undefined;
+  return () => {
+    known ??= { value: read() };
+    return known.value;
   };
 }
 
@@ -137,7 +145,8 @@ function livePayment(call: LedgerCall, id: string) {
   const partyId = String(row.party_id);
   const allocated = partsOf(call, id).reduce((sum, { amountMinor }) => sum + amountMinor, 0);
   const left = Number(row.amount_minor) - allocated - refundedOf(call, id);
-  return { partyId, direction, availableMinor: Math.min(left, creditLeft(call, partyId, direction)) } as const;
+  const most = isAdvance(call, id) ? left : creditLeft(call, partyId, direction);
+  return { partyId, direction, availableMinor: Math.min(left, most) } as const;
 }
 
 /** A part of a payment that went back. Only money that was paid ahead is named, because it stands on an account of its own. */
@@ -181,7 +190,7 @@ export function refundAdvances(
     });
 }
 
-/** What was refunded settles nothing any more. Of other payments only the party's credit tells what is left. */
+/** What was refunded settles nothing any more. An advance knows that itself; of others only the party's credit tells it. */
 function creditLeft(call: LedgerCall, partyId: string, direction: 'receipt' | 'disbursement'): number {
   const hasRefund = call.book.get(
     "SELECT 1 FROM server_documents WHERE party_id = ? AND kind = 'refund' AND status <> 'void'",
