@@ -99,7 +99,9 @@ const drops = (resolution: Resolution, { reason, amount }: SyncConflict) =>
 
 const dropping = () => ({
   title: say('Leave this out of the books?'),
-  message: say('It disappears from the device that sent it, too. If the goods or the money changed hands, use Retry.'),
+  message: say(
+    'It disappears from the device that sent it, too. If the goods or the money changed hands, settle what the server says and use Retry. Where nothing can be settled, leave it out and enter it again.',
+  ),
   confirmText: say('Leave it out'),
   danger: true,
 });

@@ -73,17 +73,23 @@ export function spread(
   });
 }
 
+/** What is due on a document at this moment. */
+export function dueOn(db: SqliteLike, tenantId: string, { sale_id, purchase_id }: Omit<Allocation, 'amount_minor'>) {
+  const document = sale_id
+    ? db.get(`${due('sales', 'sale_id')} AND d.id = ?`, [tenantId, sale_id])
+    : db.get(`${due('purchases', 'purchase_id')} AND d.id = ?`, [tenantId, purchase_id ?? null]);
+  if (!document) return 0;
+  return exactToNumber(BigInt(String(document.total)) - BigInt(String(document.allocated)), 'An outstanding balance');
+}
+
 /** Writes an allocation against what is due on its document at this moment. */
 export function allocate(
   db: SqliteLike,
   tenantId: string,
   payment: { id: string; currency: string },
-  { sale_id, purchase_id, amount_minor }: Allocation,
+  { amount_minor, ...document }: Allocation,
 ): void {
-  const document = sale_id
-    ? db.get(`${due('sales', 'sale_id')} AND d.id = ?`, [tenantId, sale_id])
-    : db.get(`${due('purchases', 'purchase_id')} AND d.id = ?`, [tenantId, purchase_id ?? null]);
-  if (!document || BigInt(amount_minor) > BigInt(String(document.total)) - BigInt(String(document.allocated))) {
+  if (amount_minor > dueOn(db, tenantId, document)) {
     throw new OutboxError(
       'OVER_ALLOCATED_DOCUMENT',
       'This allocation exceeds the current amount due; review the payment or record the excess separately',
@@ -93,8 +99,8 @@ export function allocate(
     id: uuidv7(),
     tenant_id: tenantId,
     payment_id: payment.id,
-    sale_id: sale_id ?? null,
-    purchase_id: purchase_id ?? null,
+    sale_id: document.sale_id ?? null,
+    purchase_id: document.purchase_id ?? null,
     amount_minor,
     currency: payment.currency,
   });

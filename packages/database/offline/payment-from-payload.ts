@@ -2,8 +2,9 @@ import { readPayload } from './frame-payload.ts';
 import type { OfflinePayment } from './payment.ts';
 
 /**
- * The terms of a payment that a device pushed. One that names no document is spread again by the same rule, beginning with
- * what it settled there: the customer's other payments from that device count on the rest.
+ * The terms of a payment that a device pushed: that money has changed hands, whatever others have taken meanwhile. One that names no
+ * document is spread again by the same rule, beginning with what it settled there: the customer's other payments from that device
+ * count on the rest.
  */
 export function paymentFromPayload(payload: unknown): OfflinePayment {
   const payment = readPayload(payload);
@@ -23,6 +24,7 @@ export function paymentFromPayload(payload: unknown): OfflinePayment {
     paymentDate: payment.day('payment_date'),
     reference: payment.text('reference'),
     allocationPolicy: policy === 'none' ? 'none' : 'oldest-first',
+    isTaken: true,
     spreadBefore: new Map(
       settled.map((one) => [one.text('sale_id') ?? one.text('purchase_id') ?? '', one.whole('amount_minor') ?? 0]),
     ),

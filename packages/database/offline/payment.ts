@@ -13,7 +13,7 @@ import {
 } from './frame.ts';
 import { isUnder, readAccount } from './frame-accounts.ts';
 import { postEntry } from './frame-entries.ts';
-import { type Allocation, allocate, outstandingDocuments, spread } from './payment-allocation.ts';
+import { type Allocation, allocate, dueOn, outstandingDocuments, spread } from './payment-allocation.ts';
 
 export interface OfflinePayment {
   /** Minted and written back when absent. */
@@ -38,6 +38,8 @@ export interface OfflinePayment {
   allocationPolicy?: 'oldest-first' | 'none' | null | undefined;
   /** What a payment without a document settled in the book that it comes from, by the document's id. */
   spreadBefore?: ReadonlyMap<string, number> | undefined;
+  /** The money was taken with another book at hand. What isn't due on its document any more stays on the party's account. */
+  isTaken?: boolean | undefined;
 }
 
 const MAX_REFERENCE = 200;
@@ -109,7 +111,11 @@ export function writeOfflinePayment<Written>(
   if (existing) return repeatOfPayment(book, existing, intent);
 
   const allocations = (): Allocation[] => {
-    if (documentId) return [{ [side.idColumn]: documentId, amount_minor: amountMinor }];
+    if (documentId) {
+      const document = { [side.idColumn]: documentId };
+      const most = input.isTaken ? Math.max(0, dueOn(book.raw(), tenantId, document)) : amountMinor;
+      return most > 0 ? [{ ...document, amount_minor: Math.min(amountMinor, most) }] : [];
+    }
     if (allocationPolicy === 'none') return [];
     const { table, partyColumn, idColumn } = side;
     const open = outstandingDocuments(book.raw(), table, partyColumn, partyId, idColumn, tenantId, currency);

@@ -477,8 +477,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Not in the dated totals above: {undated} with no due date, and {others} from opening balances and other entries.':
     'اوپر کی تاریخ والی رقموں میں یہ شامل نہیں: {undated} جن کی تاریخ طے نہیں، اور {others} پرانے بقایا اور دوسرے اندراج کے۔',
   'Leave this out of the books?': 'اسے کھاتوں سے باہر رکھیں؟',
-  'It disappears from the device that sent it, too. If the goods or the money changed hands, use Retry.':
-    'یہ اس موبائل سے بھی ہٹ جائے گا جس نے بھیجا تھا۔ اگر مال یا رقم دی یا لی جا چکی ہے تو دوبارہ کوشش کریں۔',
+  'It disappears from the device that sent it, too. If the goods or the money changed hands, settle what the server says and use Retry. Where nothing can be settled, leave it out and enter it again.':
+    'یہ اس موبائل سے بھی ہٹ جائے گا جس نے بھیجا تھا۔ اگر مال یا رقم دی یا لی جا چکی ہے تو سرور کی بتائی ہوئی بات درست کر کے دوبارہ کوشش کریں۔ اگر کچھ درست نہ ہو سکے تو اسے باہر رکھیں اور دوبارہ لکھیں۔',
+  'The server refused this payment: {reason} Settle it under Sync Conflicts. Do not enter it again.':
+    'سرور نے یہ ادائیگی نہیں لی: {reason} اسے «سنک کے ٹکراؤ» میں درست کریں۔ دوبارہ نہ لکھیں۔',
   'Leave it out': 'باہر رکھیں',
   '{amount} dated after today, such as post-dated cheques, is taken off already. Accounts and reports count it from its day.':
     '{amount}، جس کی تاریخ ابھی آنی ہے (جیسے آگے کی تاریخ کے چیک)، پہلے ہی کم کر دی گئی ہے۔ کھاتے اور رپورٹیں اسے اپنی تاریخ سے گنتی ہیں۔',

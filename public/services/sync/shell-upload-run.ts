@@ -93,9 +93,12 @@ export const installUploadRun = ({ clock }: Pick<Platform, 'clock'>) =>
 const ONE = '{number} was refused by the server: {reason} It stays under Sync & Backup.';
 const MANY = '{count} records were refused by the server: {reason} They stay under Sync & Backup.';
 
+/** The device's own book gives its reasons without a full stop, and another sentence follows. */
+export const refusalSentence = (reason: string): string => sayFilled(reason).replace(/[^.!?؟۔]$/, '$&.');
+
 /** The sentence for what had been called saved; `number` and `reason` are those of the first. */
 export function refusedByServer(count: number, number?: string, reason?: string | null): Phrase {
-  const values = { number: number ?? say('A record'), count, reason: sayFilled(reason ?? '') };
+  const values = { number: number ?? say('A record'), count, reason: refusalSentence(reason ?? '') };
   return [count === 1 ? ONE : MANY, values];
 }
 

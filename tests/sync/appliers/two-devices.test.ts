@@ -114,6 +114,13 @@ function trade(device: Device, { below, pick }: Dice): void {
           items: [{ ...item(), unitCostMinor: 50 + below(9_000) }],
         }),
       () => offlinePayment(device, { partyId: pick(customers), amountMinor: 1 + below(200_000), paymentDate: DAY }),
+      // The other device may have taken money for the same sale.
+      () => {
+        const open = `SELECT s.id, s.total_minor - COALESCE((SELECT SUM(amount_minor) FROM payment_allocations WHERE sale_id = s.id), 0) AS due
+          FROM sales s WHERE s.customer_id IS NOT NULL AND due > 0 ORDER BY s.id`;
+        const [sale] = device.db.all(open);
+        if (sale) offlinePayment(device, { saleId: String(sale.id), amountMinor: Number(sale.due), paymentDate: DAY });
+      },
       () =>
         offlinePayment(device, {
           direction: 'disbursement',

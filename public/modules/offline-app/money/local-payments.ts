@@ -1,8 +1,10 @@
+import { REFUSED } from '../../../../packages/database/held-operations.ts';
 import { isRecord } from '../../../../packages/shared/record.ts';
 import { element } from '../../../core/element.ts';
 import { html } from '../../../core/markup.ts';
 import { inMarkup, say, tell } from '../../../core/phrases.ts';
 import type { LocalJournalIntent } from '../../../services/ledger/local-journal-recovery.ts';
+import { refusalSentence } from '../../../services/sync/shell-upload-run.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { listen } from '../../../shared/events.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
@@ -98,6 +100,8 @@ export function installLocalPayments(shell: Shell): LocalPaymentFunctions {
     const isOwned = shell.captureWriteView();
     const isShown = () => isOwned() && check?.isConnected === true;
     async function confirm(): Promise<void> {
+      const refusal = refusalOf(id);
+      if (refusal) return tell(status, [REFUSAL, { reason: refusal }]);
       const known = await askServer(payment, currency);
       if (!isShown()) return;
       stopWaiting();
@@ -107,7 +111,7 @@ export function installLocalPayments(shell: Shell): LocalPaymentFunctions {
     // Whoever leaves it open sees that it has arrived.
     const stopWaiting = listen(platform.page, 'zarlen:sync-presented', ({ pending }) => {
       if (!isShown()) stopWaiting();
-      else if (pending === 0) confirm().catch(() => undefined);
+      else if (pending === 0 || refusalOf(id)) confirm().catch(() => undefined);
     });
     check?.addEventListener('click', async () => {
       if (check.disabled || !isShown()) return;
@@ -220,6 +224,14 @@ export function installLocalPayments(shell: Shell): LocalPaymentFunctions {
   }
 
   return { showLocalPaymentReceipt, mountPendingLocalPayment };
+}
+
+const REFUSAL = 'The server refused this payment: {reason} Settle it under Sync Conflicts. Do not enter it again.';
+
+/** Why the server didn't take it over, if it said so. */
+function refusalOf(id: string): string | undefined {
+  const { lastError } = globalThis.__ZARLEN_V6_LOCAL__?.syncStatus().waiting[id] ?? {};
+  return lastError?.startsWith(REFUSED) ? refusalSentence(lastError.slice(REFUSED.length)) : undefined;
 }
 
 function nameOfAccount(id: unknown): string | undefined {
