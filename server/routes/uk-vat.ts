@@ -15,6 +15,7 @@ import { vatLines, vatSupply } from '../ledger/uk/vat-facts.ts';
 import { recordJournal, tellJournal } from '../ledger/uk/vat-journals.ts';
 import { readSource } from '../ledger/uk/vat-posted-source.ts';
 import { readVatProfile, recordProfile } from '../ledger/uk/vat-profile.ts';
+import { vatReportedMigration } from '../ledger/uk/vat-reported.ts';
 import { sourceStream, supplyEvidence, tellSource } from '../ledger/uk/vat-sources.ts';
 import { readWorking, recordPeriodReview } from '../ledger/uk/vat-working.ts';
 
@@ -26,6 +27,7 @@ export const migrations = [
     id: '2026-12-28 uk vat by tax point',
     sql: "CREATE INDEX server_uk_evidence_by_tax_point ON server_uk_evidence (payload ->> 'tax_point') WHERE kind = 'source'",
   },
+  vatReportedMigration,
 ];
 
 /** The streams of this workspace; the others tell theirs in their own way. */

@@ -51,6 +51,7 @@ const REMEDIES: ReadonlyMap<unknown, string | undefined> = new Map([
   ['UK_VAT_FLAT_RATE_INPUT_COST_JOURNAL_REQUIRED', ADJUSTMENTS.get('flat_rate_input_cost')?.note],
   ['UK_VAT_BAD_DEBT_REPAYMENT_REQUIRED', ADJUSTMENTS.get('bad_debt_relief_repayment')?.note],
   ['UK_VAT_UNPAID_SUPPLIER_REPAYMENT_REQUIRED', ADJUSTMENTS.get('unpaid_supplier_repayment')?.note],
+  ['UK_VAT_UNPAID_SUPPLIER_RECLAIM_REQUIRED', ADJUSTMENTS.get('unpaid_supplier_reclaim')?.note],
 ]);
 
 /** Prepares the nine boxes of a period. `period` outlives the form: it is that of the last preparation. */

@@ -67,7 +67,10 @@ export function journalSources({ book, tenant }: ReadCall, { start, end }: DayRa
  * Stands for all that was posted on these days. An entry never changes once it is posted, so its id tells all of it, and a
  * large book is read quickly.
  */
-export function ledgerSource({ book, tenant }: ReadCall, { start, end }: Partial<DayRange> & { end: string }): Source {
+export function ledgerSource(
+  { book, tenant }: Pick<ReadCall, 'book' | 'tenant'>,
+  { start, end }: Partial<DayRange> & { end: string },
+): Source {
   const entries = book.all(
     `SELECT id FROM journal_entries WHERE tenant_id = ? AND state <> 'superseded' AND entry_date BETWEEN ? AND ? ORDER BY id`,
     [tenant.id, start ?? '', end],

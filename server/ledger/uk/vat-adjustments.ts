@@ -4,7 +4,7 @@ import type { ReadCall } from '../../http/route.ts';
 import { accountByCode } from '../accounts/journal.ts';
 import { majorText } from '../amounts.ts';
 import { latestEvidence } from './evidence.ts';
-import { CLAIMS, type ClaimKind, claimOn, claimsOn, debtOf, standingOf } from './vat-debts.ts';
+import { type ClaimKind, claimsOn, debtOf, needClaimDay, standingOf } from './vat-debts.ts';
 import { type KeptRule, ruleOfReview, VAT_TREATMENTS } from './vat-facts.ts';
 import { debitOf, type JournalData, readCapitalGoods, type VatJournal } from './vat-journal-entry.ts';
 import type { Side } from './vat-posted-source.ts';
@@ -93,27 +93,34 @@ function originalOf(call: Reading, { original_entry_id: entryId, original_eviden
   return evidence;
 }
 
+/** After a first claim, more can only be claimed where money that had come was taken back. */
 function claimed(kind: ClaimKind): Amount {
-  return (call, { id, date }, data) => {
-    const debt = debtOf(call, kind, originalOf(call, data));
-    const before = claimsOn(call, kind, debt.source.entryId, date).filter(
-      ({ policy, evidence }) => policy === CLAIMS[kind].claim && evidence.source_entry_id !== id,
-    );
-    if (before.length > 0) refuse(409, 'UK_VAT_DEBT_CLAIMED', 'VAT on this document was adjusted before.');
-    return claimOn(kind, debt, date);
+  return (call, journal, data) => {
+    const { debt, standing } = standingBefore(call, kind, journal, data);
+    needClaimDay(kind, debt, journal.date);
+    const open = standing.repaid - standing.due;
+    if (standing.claimedOn && open <= 0n) {
+      refuse(409, 'UK_VAT_DEBT_CLAIMED', 'VAT on this document was adjusted before.');
+    }
+    return open;
   };
 }
 
 function givenBack(kind: ClaimKind): Amount {
-  return (call, { id, date }, data) => {
-    const debt = debtOf(call, kind, originalOf(call, data));
-    const others = claimsOn(call, kind, debt.source.entryId, date).filter(
-      ({ evidence }) => evidence.source_entry_id !== id,
-    );
-    const standing = standingOf(kind, debt, others, date);
-    if (!standing) refuse(422, 'UK_VAT_DEBT_NOT_CLAIMED', 'No VAT was adjusted on this document before.');
+  return (call, journal, data) => {
+    const { standing } = standingBefore(call, kind, journal, data);
+    if (!standing.claimedOn) refuse(422, 'UK_VAT_DEBT_NOT_CLAIMED', 'No VAT was adjusted on this document before.');
     return standing.due - standing.repaid;
   };
+}
+
+/** How the VAT of a debt stands without this journal. */
+function standingBefore(call: Reading, kind: ClaimKind, { id, date }: VatJournal, data: JournalData) {
+  const debt = debtOf(call, kind, originalOf(call, data));
+  const others = claimsOn(call, kind, debt.source.entryId, date).filter(
+    ({ evidence }) => evidence.source_entry_id !== id,
+  );
+  return { debt, standing: standingOf(kind, debt, others, date) };
 }
 
 const MILLION = 1_000_000n;

@@ -4,6 +4,7 @@ import type { ReadCall } from '../../http/route.ts';
 import { shift } from '../accounts/periods.ts';
 import { dueDateOf, type PayableKind, SETTLEMENT } from '../money/settlements.ts';
 import { type Evidence, readRow } from './evidence.ts';
+import { findEntry } from './vat-entries.ts';
 import { readSource, type VatSource } from './vat-posted-source.ts';
 
 /**
@@ -22,6 +23,9 @@ export const CLAIMS = {
 
 export type ClaimKind = keyof typeof CLAIMS;
 
+export const isOfDebt = (policy: string): boolean =>
+  Object.values(CLAIMS).some(({ claim, back }) => policy === claim || policy === back);
+
 type Reading = Pick<ReadCall, 'book' | 'tenant'>;
 
 /** Something that was set against a document. */
@@ -32,28 +36,51 @@ export interface Settled {
   readonly by: 'money' | 'credit' | 'write_off';
 }
 
-/** What was set against each document, or against this one, by its id. */
+/**
+ * What was set against each document, or against this one, by its id. All goes as it happened: what was taken back later was there
+ * until then, so that earlier days stay as they were reported.
+ */
 export function settledOn({ book, tenant }: Reading, documentId: string | null = null): Map<string, Settled[]> {
-  const rows = book.all(
-    `SELECT a.document, p.payment_date AS day, a.amount_minor AS amount, CASE WHEN p.method <> ?3 THEN 'money'
-       WHEN EXISTS (SELECT 1 FROM server_documents w WHERE w.source_id = a.document AND w.kind = 'write_off'
-         AND w.content ->> 'settlement_id' = p.id) THEN 'write_off' ELSE 'credit' END AS "by"
-     FROM (
-       SELECT payment_id, COALESCE(sale_id, purchase_id) AS document, amount_minor FROM payment_allocations
-         WHERE tenant_id = ?1 AND (?2 IS NULL OR sale_id = ?2 OR purchase_id = ?2)
-       UNION ALL SELECT payment_id, document_id, amount_minor FROM payment_document_allocations
-         WHERE tenant_id = ?1 AND (?2 IS NULL OR document_id = ?2)
-     ) a JOIN payments p ON p.id = a.payment_id AND p.sync_state <> 'deleted' ORDER BY p.payment_date, p.rowid`,
-    [tenant.id, documentId, SETTLEMENT],
-  );
   const settled = new Map<string, Settled[]>();
-  for (const { document, day, amount, by } of rows) {
+  for (const { document, day, amount, by } of book.all(SETTLED, [tenant.id, documentId, SETTLEMENT])) {
     const of = settled.get(String(document)) ?? [];
     settled.set(String(document), of);
     of.push({ day: String(day), amount: BigInt(Number(amount)), by: by as Settled['by'] });
   }
   return settled;
 }
+
+/** Where a sale was taken back with its money, only the entry of the payment still tells what that had paid. */
+const SETTLED = `
+  WITH parts AS (
+    SELECT payment_id, COALESCE(sale_id, purchase_id) AS document, amount_minor AS amount FROM payment_allocations
+      WHERE tenant_id = ?1 AND (?2 IS NULL OR sale_id = ?2 OR purchase_id = ?2)
+    UNION ALL SELECT payment_id, document_id, amount_minor FROM payment_document_allocations
+      WHERE tenant_id = ?1 AND (?2 IS NULL OR document_id = ?2)
+  ), gone AS MATERIALIZED (
+    SELECT p.id, p.method, e.id AS entry_id, e.entry_date AS day, r.entry_date AS until FROM payments p
+      JOIN journal_entries e ON e.source_id = CASE WHEN p.method <> ?3 THEN p.id ELSE (
+        SELECT w.id FROM payment_allocations a JOIN server_documents w ON w.source_id = COALESCE(a.sale_id, a.purchase_id)
+          WHERE a.payment_id = p.id AND w.content ->> 'settlement_id' = p.id
+        UNION ALL SELECT w.id FROM payment_document_allocations a JOIN server_documents w ON w.source_id = a.document_id
+          WHERE a.payment_id = p.id AND w.content ->> 'settlement_id' = p.id) END
+      JOIN journal_entries r ON r.source_type = 'reversal' AND r.source_id = e.id AND r.entry_date > e.entry_date
+    WHERE p.tenant_id = ?1 AND p.sync_state = 'deleted' AND (p.method = ?3 OR e.source_type = 'payment')
+    GROUP BY p.id
+  ), paid AS (
+    SELECT a.payment_id, p.method, a.document, a.amount, p.payment_date AS day, NULL AS until, p.rowid AS place
+      FROM parts a JOIN payments p ON p.id = a.payment_id AND p.sync_state <> 'deleted'
+    UNION ALL SELECT g.id, g.method, a.document, a.amount, g.day, g.until, 0 FROM gone g JOIN parts a ON a.payment_id = g.id
+    UNION ALL SELECT g.id, g.method, t.value ->> 'id', t.value ->> 'amount', g.day, g.until, 0 FROM gone g
+      JOIN journal_aging_context c ON c.entry_id = g.entry_id, json_each(c.context, '$.targets') t
+      WHERE (?2 IS NULL OR t.value ->> 'id' = ?2)
+        AND NOT EXISTS (SELECT 1 FROM parts a WHERE a.payment_id = g.id AND a.document = t.value ->> 'id')
+  )
+  SELECT document, day, amount, CASE WHEN method <> ?3 THEN 'money'
+    WHEN EXISTS (SELECT 1 FROM server_documents w WHERE w.source_id = document AND w.kind = 'write_off'
+      AND w.content ->> 'settlement_id' = payment_id) THEN 'write_off' ELSE 'credit' END AS "by"
+  FROM (SELECT * FROM paid UNION ALL SELECT payment_id, method, document, -amount, until, NULL, place FROM paid WHERE until IS NOT NULL)
+  ORDER BY day, place`;
 
 /** What a document came to, with the VAT that was charged or claimed back on it. */
 export const totalsOf = ({ lines }: Pick<VatSource, 'lines'>) => ({
@@ -72,6 +99,8 @@ interface Debt {
   readonly total: bigint;
   readonly vat: bigint;
   readonly settled: readonly Settled[];
+  /** The day on which the document itself was taken back. */
+  readonly takenBackOn: string | null;
 }
 
 export function debtOf(call: Reading, kind: ClaimKind, original: Evidence): Debt {
@@ -94,14 +123,21 @@ export function debtOf(call: Reading, kind: ClaimKind, original: Evidence): Debt
     dueDate: dueDateOf(call, family as PayableKind, documentId) ?? documentDate,
     ...totalsOf(source),
     settled: settledOn(call, documentId).get(documentId) ?? [],
+    takenBackOn: findEntry(call, source.entryId).reversedOn,
   };
 }
 
-const settledUntil = ({ settled }: Debt, day: string, counts: (one: Settled) => boolean): bigint =>
-  sum(settled.filter((one) => one.day <= day && counts(one)).map(({ amount }) => amount));
+/** A debt that was written off is still owed. Nothing is, once the document is taken back. */
+function unpaidOn({ total, settled, takenBackOn }: Debt, day: string): bigint {
+  if (takenBackOn && takenBackOn <= day) return 0n;
+  const left =
+    total - sum(settled.filter((one) => one.day <= day && one.by !== 'write_off').map(({ amount }) => amount));
+  return left > 0n ? left : 0n;
+}
 
-const unpaidOn = (debt: Debt, day: string): bigint =>
-  debt.total - settledUntil(debt, day, ({ by }) => by !== 'write_off');
+/** The VAT on what of a document is unpaid on a day. */
+const unpaidVat = (debt: Debt, day: string): bigint =>
+  debt.total === 0n ? 0n : divRound(debt.vat * unpaidOn(debt, day), debt.total);
 
 /** From the later of both days on it is owed. */
 const owedFrom = ({ taxPoint, dueDate }: Pick<Debt, 'taxPoint' | 'dueDate'>): string =>
@@ -110,10 +146,12 @@ const owedFrom = ({ taxPoint, dueDate }: Pick<Debt, 'taxPoint' | 'dueDate'>): st
 /** The day from which VAT of an unpaid document counts as unpaid. */
 export const waitEnds = (debt: Pick<Debt, 'taxPoint' | 'dueDate'>): string => shift(owedFrom(debt), WAIT);
 
-/** What a claim on that day has to come to. Refuses one that comes too early or too late. */
-export function claimOn(kind: ClaimKind, debt: Debt, day: string): bigint {
-  const { total, vat } = debt;
+/** Refuses a claim that comes too early or too late, or for what is no longer owed. */
+export function needClaimDay(kind: ClaimKind, debt: Debt, day: string): void {
   const from = waitEnds(debt);
+  if (debt.takenBackOn && debt.takenBackOn <= day) {
+    refuse(422, 'UK_VAT_DEBT_TAKEN_BACK', 'This document was taken back, and its VAT with it: nothing is owed on it.');
+  }
   if (day < from) {
     refuse(
       422,
@@ -125,7 +163,6 @@ export function claimOn(kind: ClaimKind, debt: Debt, day: string): bigint {
   if (kind === 'bad_debt' && day > last) {
     refuse(422, 'UK_VAT_DEBT_TOO_LATE', `Relief for this debt could be claimed until ${last}.`);
   }
-  return total === 0n ? 0n : divRound(vat * unpaidOn(debt, day), total);
 }
 
 /** A journal that adjusts the VAT of a document: its reviewed evidence, and the VAT that it moved. */
@@ -157,19 +194,20 @@ export function claimsOn({ book }: Reading, kind: ClaimKind, originalId: string 
     }));
 }
 
-/** Where a claim stands on a day: what was paid since, and what of the VAT has to go back for it. */
+/** Where the VAT of a debt stands on a day: what was claimed of it and given back, and what has to be given back in all. */
 export function standingOf(kind: ClaimKind, debt: Debt, claims: readonly Claim[], day: string) {
   const { claim, back } = CLAIMS[kind];
-  const first = claims.find(({ policy }) => policy === claim);
-  if (!first) return undefined;
-  const unpaid = unpaidOn(debt, first.day);
-  const paidAfter = settledUntil(debt, day, (one) => one.by === 'money' && one.day > first.day);
+  const of = (wanted: string) => claims.filter(({ policy, day: on }) => policy === wanted && on <= day);
+  const amountOf = (some: readonly Claim[]) => sum(some.map(({ amount }) => amount));
+  const [first] = of(claim);
+  const relief = amountOf(of(claim));
+  const unpaid = first ? unpaidOn(debt, first.day) : 0n;
   return {
-    claimedOn: first.day,
-    relief: first.amount,
+    claimedOn: first?.day,
+    relief,
     unpaid,
-    paidAfter,
-    due: unpaid === 0n ? 0n : divRound(first.amount * paidAfter, unpaid),
-    repaid: sum(claims.filter(({ policy, day: on }) => policy === back && on <= day).map(({ amount }) => amount)),
+    paidAfter: unpaid - unpaidOn(debt, day),
+    due: relief - unpaidVat(debt, day),
+    repaid: amountOf(of(back)),
   };
 }

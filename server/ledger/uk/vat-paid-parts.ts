@@ -24,7 +24,6 @@ export function paidParts(call: Reading, to: string): PartsOf | undefined {
   const bases = basesOf(call);
   if (!bases.some(({ from, basis }) => basis !== 'invoice' && from <= to)) return undefined;
   const settled = new Map<string, readonly Settled[]>([...settledOn(call), ...owedExpenses(call).paid]);
-  const takenBack = paymentsTakenBack(call);
   const returned = returnedCredits(call);
   return (evidence) => {
     const entry = call.book.get(ENTRY, [evidence.source_entry_id]);
@@ -50,10 +49,9 @@ export function paidParts(call: Reading, to: string): PartsOf | undefined {
 
     const documentId = String(entry.source_id);
     const known = (settled.get(documentId) ?? []).filter(({ day }) => day < until);
-    const money = [...known.filter(({ by }) => by === 'money'), ...(takenBack.get(documentId) ?? [])];
     const credited = sum(known.filter(({ by }) => by === 'credit').map(({ amount }) => amount));
     // As it happened: what comes later leaves the parts of earlier days as they were reported.
-    const paid = money.filter(({ day }) => day < until).sort((one, other) => one.day.localeCompare(other.day));
+    const paid = known.filter(({ by }) => by === 'money').sort((one, other) => one.day.localeCompare(other.day));
     const rest = { day: until, amount: total - credited - amountOf(paid) };
     const isTakenBack = entry.taken_back_on !== null && String(entry.taken_back_on) < until;
     return partsBy(total, isTakenBack ? paid : [...paid, rest]);
@@ -112,38 +110,6 @@ function paidUntil(bases: ReturnType<typeof basesOf>, day: string, side: Side): 
   );
   if (!own || !isByPayment(own)) return undefined;
   return later.find((one) => !isByPayment(one))?.from ?? NEVER;
-}
-
-/**
- * Money that was taken out of the books on a later day, coming and going, by the documents that it had paid. Where a sale was taken
- * back with it, only its entry still tells which.
- */
-function paymentsTakenBack({ book, tenant }: Reading): Map<string, Moved[]> {
-  const rows = book.all(
-    `WITH gone AS (
-       SELECT p.id, e.id AS entry_id, e.entry_date AS day, r.entry_date AS until FROM payments p
-         JOIN journal_entries e ON e.source_type = 'payment' AND e.source_id = p.id
-         JOIN journal_entries r ON r.source_type = 'reversal' AND r.source_id = e.id
-       WHERE p.tenant_id = ?1 AND p.sync_state = 'deleted' AND r.entry_date > e.entry_date
-     ), parts AS (
-       SELECT g.id, COALESCE(a.sale_id, a.purchase_id) AS document, a.amount_minor AS amount
-         FROM gone g JOIN payment_allocations a ON a.payment_id = g.id
-       UNION ALL SELECT g.id, a.document_id, a.amount_minor FROM gone g JOIN payment_document_allocations a ON a.payment_id = g.id
-     )
-     SELECT g.day, g.until, document, amount FROM gone g JOIN parts USING (id)
-     UNION ALL SELECT g.day, g.until, t.value ->> 'id', t.value ->> 'amount' FROM gone g
-       JOIN journal_aging_context c ON c.entry_id = g.entry_id, json_each(c.context, '$.targets') t
-       WHERE NOT EXISTS (SELECT 1 FROM parts WHERE parts.id = g.id AND document = t.value ->> 'id')`,
-    [tenant.id],
-  );
-  const found = new Map<string, Moved[]>();
-  for (const { document, day, until, amount } of rows) {
-    const size = BigInt(String(amount));
-    const of = found.get(String(document)) ?? [];
-    found.set(String(document), of);
-    of.push({ day: String(day), amount: size }, { day: String(until), amount: -size });
-  }
-  return found;
 }
 
 /** With several treatments nobody knows what a payment of a part is for. */

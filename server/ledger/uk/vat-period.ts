@@ -4,6 +4,7 @@ import type { ReadCall } from '../../http/route.ts';
 import type { Evidence, Payload } from './evidence.ts';
 import { notionalVat } from './vat-adjustments.ts';
 import { adjusted, type Counted, countLine } from './vat-boxes.ts';
+import { isOfDebt } from './vat-debts.ts';
 import { type Entry, entriesIn, evidenceIn, findEntry, latestOf, type VatDays } from './vat-entries.ts';
 import { journalData, readJournal } from './vat-journal-entry.ts';
 import { checkJournal, isPlacedBySystem } from './vat-journals.ts';
@@ -184,7 +185,8 @@ function countJournal(call: Reading, found: Findings, entry: Entry, evidence: Ev
   }
   // Taking it back counts on its own day.
   const journal = { ...readJournal(call, entry.id), isReversed: false };
-  if (checkJournal(call, journal, data, data.replacement_rate_review_id) instanceof Refusal) {
+  // What a debt came to was checked when it was claimed. What has changed since is given back, or claimed, on a later day.
+  if (!isOfDebt(data.policy) && checkJournal(call, journal, data, data.replacement_rate_review_id) instanceof Refusal) {
     const isExclusion = data.source_kind === 'exclusion';
     found.open(isExclusion ? 'UK_VAT_EXCLUSION_PROOF_REQUIRED' : 'UK_VAT_JOURNAL_EVIDENCE_REQUIRED', entry);
     return;

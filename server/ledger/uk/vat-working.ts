@@ -10,12 +10,13 @@ import { sha256Of } from './digest.ts';
 import { type EvidenceRequest, latestEvidence, type Payload, recordEvidence, UNFILED } from './evidence.ts';
 import { sha256Text } from './review-proof.ts';
 import type { Box, Counted } from './vat-boxes.ts';
-import { CLAIMS, claimOn, claimsOn, debtOf, standingOf, waitEnds } from './vat-debts.ts';
+import { CLAIMS, type Claim, claimsOn, debtOf, standingOf, waitEnds } from './vat-debts.ts';
 import { namesOf, type VatDays } from './vat-entries.ts';
 import { vatProof } from './vat-facts.ts';
 import { owedExpenses } from './vat-owed-expenses.ts';
 import { readPeriod, type VatException } from './vat-period.ts';
 import { type Basis, basisOf, profileOn, type VatProfile } from './vat-profile.ts';
+import { keepReported, lateWorking, reportedWorking } from './vat-reported.ts';
 import { annualAccounting, applyScheme } from './vat-schemes.ts';
 import { sourceStream } from './vat-sources.ts';
 
@@ -26,7 +27,7 @@ type Reading = Pick<ReadCall, 'book' | 'tenant' | 'now' | 'today'>;
  * named as an exception; the boxes then only hold what is settled.
  */
 export function readWorking(call: Reading, days: VatDays) {
-  const working = prepare(call, days);
+  const working = reportedOf(call, days) ?? prepare(call, days).working;
   const review = latestEvidence(call, reviewStream(days));
   const current = review?.payload.working_digest === working.working_digest;
   const { exceptions, coverage, journal_evidence: journals = [] } = working;
@@ -42,6 +43,23 @@ export function readWorking(call: Reading, days: VatDays) {
   };
 }
 
+type Working = ReturnType<typeof prepare>['working'];
+
+const reportedOf = (call: Reading, days: VatDays) => reportedWorking(call, days) as Working | undefined;
+
+/** What counts in a period by itself, under the scheme of its days, and which documents and money leave something open. */
+function workOut(call: Reading, days: VatDays) {
+  const { profile, problems } = profileOf(call, days);
+  const basis = basisOf(profile);
+  const period = readPeriod(call, days);
+  const { counted, exceptions } = applyScheme(call, profile, days, period);
+  return {
+    ...{ profile, problems, basis, period },
+    lines: counted.filter(({ boxes }) => boxes.length > 0),
+    exceptions: [...period.exceptions, ...exceptions, ...openPayments(call, days, basis)],
+  };
+}
+
 function prepare(call: Reading, days: VatDays) {
   needOrder(days);
   if (call.tenant.currency !== 'GBP') {
@@ -51,11 +69,10 @@ function prepare(call: Reading, days: VatDays) {
       'The books of this business are not kept in pounds, so they have no UK VAT working.',
     );
   }
-  const { profile, problems } = profileOf(call, days);
-  const basis = basisOf(profile);
-  const period = readPeriod(call, days);
-  const { counted, exceptions } = applyScheme(call, profile, days, period);
-  const lines = counted.filter(({ boxes }) => boxes.length > 0);
+  const own = workOut(call, days);
+  const late = lateWorking(call, days, (earlier) => workOut(call, earlier));
+  const { profile, problems, basis, period } = own;
+  const lines = [...own.lines, ...late.lines];
   const journals = period.journals.filter(({ isTakenBack }) => !isTakenBack);
 
   const add = (box: Box) =>
@@ -86,12 +103,11 @@ function prepare(call: Reading, days: VatDays) {
     direction: net > 0n ? 'payable to HMRC' : net < 0n ? 'reclaimable from HMRC' : 'nil',
     exceptions: [
       ...problems,
-      ...period.exceptions,
-      ...exceptions,
+      ...own.exceptions,
+      ...late.exceptions,
       ...(typeof annual === 'string' ? [{ code: annual }] : []),
       ...badDebts.exceptions,
       ...(basis === 'invoice' && profile.scheme !== 'flat_rate' ? unpaidSuppliers(call, days) : []),
-      ...openPayments(call, days, basis),
     ],
     sources: lines.map(tellLine),
     drilldown: {
@@ -105,7 +121,9 @@ function prepare(call: Reading, days: VatDays) {
       box8: [],
       box9: [],
     },
-    coverage: period.coverage.map((entry_id) => ({ entry_id })),
+    coverage: [...new Set([...period.coverage, ...late.lines.map(({ entryId }) => entryId)])].map((entry_id) => ({
+      entry_id,
+    })),
     accounting: {
       ledger: { outputTaxMinor: String(period.ledger.output), inputTaxMinor: String(period.ledger.input) },
     },
@@ -124,7 +142,7 @@ function prepare(call: Reading, days: VatDays) {
       })),
     }),
   };
-  return { ...working, working_digest: sha256Of(working) };
+  return { working: { ...working, working_digest: sha256Of(working) }, own, late };
 }
 
 const SUMS: Readonly<Record<Box, 'tax' | 'net'>> = { box1: 'tax', box4: 'tax', box6: 'net', box7: 'net' };
@@ -181,8 +199,7 @@ function readBadDebts(call: Reading, { from, to }: VatDays) {
     const debt = debtOf(call, 'bad_debt', original);
     const own = claims.filter(({ evidence }) => evidence.payload.original_entry_id === entryId);
     const standing = standingOf('bad_debt', debt, own, to);
-    if (!standing) return [];
-    const isOpen = standing.due !== standing.repaid;
+    const isOpen = standing.due > standing.repaid;
     if (isOpen) {
       exceptions.push({
         code: 'UK_VAT_BAD_DEBT_REPAYMENT_REQUIRED',
@@ -205,7 +222,7 @@ function readBadDebts(call: Reading, { from, to }: VatDays) {
       relief_minor: String(standing.relief),
       paid_after_claim_minor: String(standing.paidAfter),
       repaid_minor: String(standing.repaid),
-      repayment_required_minor: String(standing.due),
+      repayment_required_minor: String(standing.due > 0n ? standing.due : 0n),
     };
   });
   const total = (lines: readonly Counted[], policy: string) =>
@@ -221,7 +238,10 @@ function readBadDebts(call: Reading, { from, to }: VatDays) {
   };
 }
 
-/** Who hasn't paid a supplier for six months repays the VAT that was claimed back. */
+/**
+ * Who hasn't paid a supplier for six months repays the VAT that was claimed back, and claims it again once the supplier is paid or
+ * the document taken back.
+ */
 function unpaidSuppliers(call: Reading, { to }: VatDays): VatException[] {
   const unpaid = (kind: PayableKind, from: string) => `SELECT '${kind}' AS kind, d.id FROM (${from}) d
     WHERE d.total_minor > ${paidOf(kind, 'd.id', 'p.payment_date <= ?2')}`;
@@ -230,18 +250,24 @@ function unpaidSuppliers(call: Reading, { to }: VatDays): VatException[] {
      UNION ALL ${unpaid('bill', "SELECT id, total_minor FROM server_documents WHERE tenant_id = ?1 AND kind = 'bill' AND status NOT IN ('draft', 'void') AND document_date <= date(?2, '-6 months')")}`,
     [call.tenant.id, to],
   );
-  const adjusted = new Set(
-    claimsOn(call, 'unpaid_supplier', null, to).map(({ evidence }) => evidence.payload.original_entry_id),
-  );
-  return rows.flatMap(({ kind, id }) => {
-    const [entryId = ''] = entriesOf(call, String(kind), String(id));
+  const claims = claimsOn(call, 'unpaid_supplier', null, to);
+  const originalOf = ({ evidence }: Claim) => String(evidence.payload.original_entry_id);
+  const entries = new Set([
+    ...claims.map(originalOf),
+    ...rows.map(({ kind, id }) => entriesOf(call, String(kind), String(id))[0] ?? ''),
+  ]);
+  return [...entries].flatMap((entryId) => {
     const evidence = latestEvidence(call, sourceStream(entryId));
-    if (evidence?.payload.status !== 'reviewed' || adjusted.has(entryId)) return [];
+    if (evidence?.payload.status !== 'reviewed') return [];
     const debt = debtOf(call, 'unpaid_supplier', evidence);
-    if (debt.vat === 0n || waitEnds(debt) > to) return [];
+    const own = claims.filter((claim) => originalOf(claim) === entryId);
+    const { due, repaid } = standingOf('unpaid_supplier', debt, own, to);
+    const back = due - repaid;
+    if (back === 0n || (back < 0n && waitEnds(debt) > to)) return [];
+    const what = back < 0n ? 'REPAYMENT' : 'RECLAIM';
     return {
-      ...{ code: 'UK_VAT_UNPAID_SUPPLIER_REPAYMENT_REQUIRED', accounting_date: debt.dueDate, entry_id: entryId },
-      required_minor: String(claimOn('unpaid_supplier', debt, to)),
+      ...{ code: `UK_VAT_UNPAID_SUPPLIER_${what}_REQUIRED`, accounting_date: debt.dueDate, entry_id: entryId },
+      required_minor: String(magnitude(back)),
     };
   });
 }
@@ -324,7 +350,10 @@ export function recordPeriodReview(call: Call, request: EvidenceRequest & { read
   const { working_digest: seen, ...data } = readBody(review, request.data);
   const stream = { stream: reviewStream(data), kind: 'review', stale: 'UK_VAT_STALE' };
   return recordEvidence(call, stream, request, () => {
-    const { working_digest, exceptions } = prepare(call, { from: data.from, to: data.to });
+    const days = { from: data.from, to: data.to };
+    const reported = reportedOf(call, days);
+    const made = reported ? { working: reported } : prepare(call, days);
+    const { working_digest, exceptions } = made.working;
     if (working_digest !== seen) {
       refuse(
         409,
@@ -335,6 +364,7 @@ export function recordPeriodReview(call: Call, request: EvidenceRequest & { read
     if (exceptions.length > 0) {
       refuse(422, 'UK_VAT_WORKING_INCOMPLETE', 'Resolve every exception of this working before you record a review.');
     }
+    if ('own' in made) keepReported(call, days, made);
     return { payload: request.data };
   });
 }
