@@ -1,6 +1,7 @@
 import { insert } from '../../packages/database/insert.ts';
-import type { SqlRow, SqlValue } from '../../packages/database/sqlite-like.ts';
+import type { SqliteLike, SqlRow, SqlValue } from '../../packages/database/sqlite-like.ts';
 import { HIDDEN, recordChange } from '../business/audit.ts';
+import { standWithMoney } from './accounts/money-heads.ts';
 import { type LedgerCall, publishChange, stamp } from './feed.ts';
 import { tell } from './record.ts';
 
@@ -19,6 +20,7 @@ const MASTERS = {
     table: 'accounts',
     stamps: 'server_field_stamps',
     more: { table: 'server_accounts', columns: ['sub_classification'] },
+    settle: (book, id, before) => standWithMoney(book, id, before?.sub_classification),
     ownTrail: true,
   },
   warehouse: { table: 'warehouses', stamps: 'server_field_stamps' },
@@ -54,6 +56,8 @@ interface Master {
   readonly scaled?: readonly string[];
   /** Of these the trail only says that they changed. */
   readonly personal?: readonly string[];
+  /** What else follows from its fields, before anybody is told. */
+  readonly settle?: (book: SqliteLike, id: string, before?: SqlRow) => unknown;
   /** Its routes keep the trail themselves. */
   readonly ownTrail?: true;
 }
@@ -79,10 +83,11 @@ export function findMaster({ book, tenant }: LedgerCall, kind: MasterKind, id: s
 /** Adds a record and tells the devices. Fields without a stamp were set now. */
 export function createMaster(call: LedgerCall, kind: MasterKind, id: string, fields: Fields, stamps?: FieldStamps) {
   const { book, tenant } = call;
-  const { table, more }: Master = MASTERS[kind];
+  const { table, more, settle }: Master = MASTERS[kind];
   const [own, other] = columnsOf(kind, fields);
   insert(book, table, { id, tenant_id: tenant.id, ...own });
   if (more) insert(book, more.table, { id, ...other });
+  settle?.(book, id);
   writeStamps(call, kind, id, { ...stampsNow(call, fields), ...stamps });
   publishChange(call, kind, 'CREATE', id);
   keepTrail(
@@ -105,7 +110,7 @@ export function editMaster(
   given?: FieldStamps,
 ): boolean {
   const stamps = given ?? stampsNow(call, fields);
-  const { table, more }: Master = MASTERS[kind];
+  const { table, more, settle }: Master = MASTERS[kind];
   const held = readStamps(call, kind, id);
   const newer = Object.keys(fields).filter((field) => (stamps[field] ?? '') > (held[field] ?? ''));
   const row = findMaster(call, kind, id) ?? {};
@@ -134,6 +139,7 @@ export function editMaster(
     if (Object.keys(other).length > 0) call.book.run(`INSERT OR IGNORE INTO ${more.table} (id) VALUES (?)`, [id]);
     update(call, more.table, id, other);
   }
+  settle?.(call.book, id, row);
   publishChange(call, kind, 'UPDATE', id);
   keepTrail(call, kind, id, changed, row);
   return true;

@@ -5,6 +5,7 @@ import type { SqliteLike, SqlValue } from '../../packages/database/sqlite-like.t
 import { businessDay } from '../../packages/shared/business-day.ts';
 import { refuse } from '../http/refusal.ts';
 import { entryAuthors } from '../ledger/accounts/entry-authors.ts';
+import { moneyHeads } from '../ledger/accounts/money-heads.ts';
 import { accountMonthsMigration, budgetsMigration } from '../ledger/budgets/budgets-migration.ts';
 import { documentsMigration } from '../ledger/documents-migration.ts';
 import { accountGroups, mastersMigration } from '../ledger/masters-migration.ts';
@@ -255,6 +256,7 @@ const OWN_MIGRATIONS: readonly Migration[] = [
   ledgerMigration,
   mastersMigration,
   accountGroups,
+  moneyHeads,
   budgetsMigration,
   accountMonthsMigration,
   documentsMigration,

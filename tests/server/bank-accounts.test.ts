@@ -1,4 +1,7 @@
+import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
 import { expect } from 'vitest';
+import { openSqlite } from '../../server/sqlite.ts';
 import { type Answer, test } from './harness.ts';
 import { device } from './ledger/device.ts';
 
@@ -100,4 +103,34 @@ test('a register has the balance of the ledger at the end of every day, also of 
     const ba = { opening_balance: rows.at(-3).balance };
     expect(latest).toMatchObject({ ba, closing_balance, rows: rows.slice(-2) });
   }
+});
+
+test('what the chart calls cash and bank is money in every list, also if it was opened by an earlier release', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const phone = device(owner);
+  const petty = { code: '1090', name: 'Petty cash', type: 'Asset', sub_classification: 'Bank & Cash' };
+  const wallet = { ...petty, code: '1091', name: 'JazzCash' };
+  const id = randomUUID();
+  await phone.do(['account', { id, ...petty }], ['account', { id: randomUUID(), ...wallet }]);
+  const sources = async () =>
+    (await owner.get('/payment-sources')).map(({ code, method }: Answer) => [code, method]).slice(2);
+  const money = [
+    ['1090', 'cash'],
+    ['1091', 'bank'],
+  ];
+  expect(await sources()).toEqual(money);
+
+  const { tenant_id } = await owner.get('/auth/me');
+  await server.restart(async () => {
+    const book = openSqlite(join(server.dataDir, 'businesses', `${tenant_id}.sqlite`));
+    book.run("UPDATE accounts SET parent_id = NULL WHERE code LIKE '109_'");
+    book.run("DELETE FROM server_migrations WHERE id LIKE '%money under its heads'");
+    book.close();
+  });
+  expect(await sources()).toEqual(money);
+  const told = (await phone.pull()).filter(({ entity_id }) => entity_id === id).at(-1);
+  const { id: cash } = (await owner.get('/accounts')).find(({ code }: Answer) => code === '1000');
+  expect(told).toMatchObject({ payload: { code: '1090', parent_id: cash } });
 });

@@ -4,13 +4,10 @@ import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { liveAccount } from '../accounts/accounts.ts';
+import { BANK, CASH } from '../accounts/money-heads.ts';
 import { clearings } from '../banking/clearing.ts';
 import type { LedgerCall } from '../feed.ts';
 import { createMaster, editMaster } from '../masters.ts';
-
-/** The heads of the chart under which cash and bank accounts stand. */
-export const CASH = '1000';
-export const BANK = '1010';
 
 /**
  * What can happen to one account alone, with the account on which the other side stands. The second word says whether the

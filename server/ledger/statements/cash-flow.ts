@@ -1,7 +1,7 @@
 import { readCashFlow, readCashFlowDoubts } from '../../../public/shared/journal-cash-flow.ts';
 import { moneyWriter } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
-import { moneyAccounts } from '../money/bank-accounts.ts';
+import { moneyAccountsEver } from '../money/bank-accounts.ts';
 import { bookOf } from '../posting.ts';
 import { needOrder } from './account-sums.ts';
 
@@ -14,7 +14,7 @@ interface Period {
 export const cashFlowOf = (call: LedgerCall, period: Period) => readCashFlow(...asked(call, period));
 
 const asked = (call: LedgerCall, { from, to }: Period) => {
-  const cashCodes = moneyAccounts(call).map(({ code }) => code);
+  const cashCodes = moneyAccountsEver(call).map(({ code }) => code);
   return [
     { db: call.book, identity: bookOf(call).identity },
     { from, to, cashCodes },

@@ -1,0 +1,66 @@
+import { randomUUID } from 'node:crypto';
+import type { SqliteLike, SqlRow } from '../../../packages/database/sqlite-like.ts';
+import type { Migration } from '../../store/migrations.ts';
+
+/** The heads of the chart under which cash and bank accounts stand. */
+export const CASH = '1000';
+export const BANK = '1010';
+
+const GROUP = 'Bank & Cash';
+
+/**
+ * Puts an account that the chart groups under "Bank & Cash" right below one of the two heads: by that every list, form and
+ * report knows it as money, also on devices. One that has left the group leaves the head, too, unless people know it as a bank
+ * account. Says whether it moved.
+ */
+export function standWithMoney(book: SqliteLike, id: string, groupBefore?: unknown): boolean {
+  const account = book.get(
+    `SELECT a.*, s.sub_classification AS sub, h.code AS head, b.id AS bank_id FROM accounts a
+     JOIN server_accounts s ON s.id = a.id LEFT JOIN accounts h ON h.id = a.parent_id
+     LEFT JOIN server_bank_accounts b ON b.account_id = a.id WHERE a.id = ?`,
+    [id],
+  );
+  if (account?.type !== 'Asset' || account.is_control === 1 || isHead(account.code)) return false;
+  const isMoney = account.sub === GROUP;
+  if (isMoney === isHead(account.head)) return false;
+  if (!isMoney && (groupBefore !== GROUP || account.bank_id !== null)) return false;
+  const head = isMoney ? headFor(book, account) : undefined;
+  if (isMoney && !head) return false;
+  book.run('UPDATE accounts SET parent_id = ? WHERE id = ?', [head ?? null, id]);
+  return true;
+}
+
+const isHead = (code: unknown) => code === CASH || code === BANK;
+
+/** What isn't called cash in some way is at a bank. People may choose the other head as its parent. */
+function headFor(book: SqliteLike, { tenant_id, name }: SqlRow): string | undefined {
+  const called = String(name);
+  const code = CASH_WORDS.test(called) && !BANK_WORDS.test(called) ? CASH : BANK;
+  const head = book.get(
+    "SELECT id FROM accounts WHERE tenant_id = ? AND code = ? AND parent_id IS NULL AND sync_state <> 'deleted'",
+    [tenant_id ?? null, code],
+  );
+  return head && String(head.id);
+}
+
+const CASH_WORDS = /(?<!\p{L})(?:cash|petty|till|drawer|gall[ae]h?|naqdi?|نقدی?|کیش|گلہ|غلہ)(?!\p{L})/iu;
+const BANK_WORDS = /bank|jazz|بینک/i;
+
+/** Accounts that were opened before they were put there. Devices hear of it as of any other change. */
+export const moneyHeads: Migration = {
+  id: '2026-12-29 money under its heads',
+  run(book) {
+    for (const { id } of book.all('SELECT id FROM server_accounts WHERE sub_classification = ?', [GROUP])) {
+      if (!standWithMoney(book, String(id))) continue;
+      const told = book.get(
+        `INSERT INTO server_feed (kind, operation, entity_id, op_id, hlc, payload, received_at)
+         SELECT kind, 'UPDATE', entity_id, ?, (SELECT hlc FROM server_feed ORDER BY seq DESC LIMIT 1),
+           json_set(payload, '$.parent_id', (SELECT parent_id FROM accounts WHERE id = entity_id)), ?
+         FROM server_feed WHERE kind = 'account' AND entity_id = ? AND operation <> 'DELETE' ORDER BY seq DESC LIMIT 1
+         RETURNING seq`,
+        [randomUUID(), new Date().toISOString(), String(id)],
+      );
+      if (told) book.run('UPDATE accounts SET server_seq = ? WHERE id = ?', [Number(told.seq), String(id)]);
+    }
+  },
+};
