@@ -25,9 +25,13 @@ const job = record({
 
 const expected_revision = optional(text(64));
 
+const invoice = record({ invoice_date: optional(day), expected_revision, expected_total: optional(amount) });
+
 export default defineRoutes(
   get('/jobs', { query: jobsQuery }, (call) => listJobs(call, call.query)),
-  get('/jobs/:id', (call) => readJob(call, call.params.id)),
+  get('/jobs/:id', { query: record({ invoice_date: optional(day) }) }, (call) =>
+    readJob(call, call.params.id, call.query.invoice_date),
+  ),
 
   post('/jobs', { body: job }, (call) => {
     const { id: jobId = uuidv7(), title, customer_id: customerId, lines } = call.body;
@@ -51,8 +55,8 @@ export default defineRoutes(
     return readJob(call, call.params.id);
   }),
 
-  post('/jobs/:id/invoice', { body: record({ invoice_date: optional(day), expected_revision }) }, (call) => {
-    const { invoice_date = call.today, expected_revision: seen } = call.body;
-    return invoiceJob(call, call.params.id, invoice_date, seen);
+  post('/jobs/:id/invoice', { body: invoice }, (call) => {
+    const { invoice_date: date = call.today, expected_revision: seen, expected_total: expectedTotal } = call.body;
+    return invoiceJob(call, call.params.id, { date, seen, expectedTotal });
   }),
 );

@@ -90,6 +90,40 @@ test('a job at prices that hold their tax is invoiced with it', async ({ server 
   await expectAgreement(owner);
 });
 
+test('an invoice charges the tax of its own day, and no other total than the one that was seen', async ({ server }) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const { customer_id } = await openSalon(owner);
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '18', valid_from: '2026-01-01' });
+  const { id: service_id } = await owner.post('/services', { name: 'Work', price: '1000' });
+  const jobOf = async (tax_amount: string) => {
+    const line = { service_id, quantity: '1', unit_price: '1000', discount: '0', tax_amount };
+    const { id } = await owner.post('/jobs', { title: 'Work', customer_id, lines: [line] });
+    await owner.patch(`/jobs/${id}/status`, { status: 'completed' });
+    return `/jobs/${id}`;
+  };
+  const [usual, typed] = [await jobOf('180'), await jobOf('50')];
+  server.pass({ days: 1 });
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '20', valid_from: '2026-03-11' });
+
+  const bill = { invoice_date: '2026-03-11', expected_revision: (await owner.get(usual)).revision };
+  await expect(owner.post(`${usual}/invoice`, { ...bill, expected_total: '1180' })).rejects.toMatchObject({
+    ...{ code: 'AMOUNT_CHANGED', message: 'JOB-000001 comes to 1200.00 now. Review it again.' },
+  });
+  const shown = await owner.get(`${usual}?invoice_date=2026-03-11`);
+  expect(shown).toMatchObject({
+    total: '1200.00',
+    lines: [{ tax_amount: '200.00' }],
+    revision: bill.expected_revision,
+  });
+  expect(await proved(owner, `${usual}/invoice`, { ...bill, expected_total: shown.total })).toMatchObject({
+    total_minor: '120000',
+  });
+  expect(await proved(owner, `${typed}/invoice`, { invoice_date: '2026-03-11' })).toMatchObject({
+    total_minor: '105000',
+  });
+  await expectAgreement(owner);
+});
+
 test('work is taxed as services are where they have a tax of their own, also what comes of an appointment', async ({
   server,
 }) => {

@@ -50,7 +50,8 @@ interface OperationRequest<Sent extends Body> extends ReviewedRequest {
   readonly body: Sent;
 }
 
-type FormParts = 'terms' | 'reason' | 'fields' | 'note' | 'danger' | 'ready' | 'preview' | 'verify' | 'draft';
+type FormParts =
+  'terms' | 'reason' | 'fields' | 'note' | 'danger' | 'ready' | 'preview' | 'reread' | 'verify' | 'draft';
 
 export interface Operation<Sent extends Body> extends Pick<HeldForm<OperationRequest<Sent>>, FormParts> {
   readonly title: string;

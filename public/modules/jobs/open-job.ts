@@ -9,6 +9,7 @@ import { inMarkup, ownText } from '../../core/phrases.ts';
 import { fmt, html } from '../../core.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { readServiceRecord, type ServiceJob } from '../../services/service-record-contract.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
 import { statusBadge, statusPhrase } from './job-status.ts';
 
 /** Shows a job as it is saved, with what can be done next. */
@@ -108,22 +109,57 @@ function changeStatus(page: Page, job: ServiceJob, pressed: string, changed: () 
   });
 }
 
-function invoiceJob(page: Page, job: ServiceJob, may: Permits, changed: () => unknown): void {
-  reviewedOperationForm(page.dialog(), {
+/** An invoice charges the tax of its own day, so the job is shown as it is invoiced on the day that is chosen. */
+function invoiceJob(page: Page, saved: ServiceJob, may: Permits, changed: () => unknown): void {
+  const dialog = page.dialog();
+  const { id } = saved;
+  let job = saved;
+  let day = '';
+  let reading: Promise<void> | undefined;
+  const typedDay = (form: HTMLFormElement) => part<HTMLInputElement>(form, '[name="invoice_date"]').value;
+  async function reread(form: HTMLFormElement): Promise<void> {
+    day = typedDay(form);
+    const asked = day;
+    const present = readServiceRecord(await dialog.get(`/jobs/${id}?invoice_date=${asked}`), id, false);
+    if (!dialog.active() || asked !== day) return;
+    job = present;
+    const host = part(form, '[data-job]');
+    host.replaceChildren();
+    drawJob(host, job);
+  }
+
+  reviewedOperationForm(dialog, {
     title: 'Post completed job invoice',
-    key: `invoice:${job.id}`,
-    path: `/jobs/${job.id}/invoice`,
+    key: `invoice:${id}`,
+    path: `/jobs/${id}/invoice`,
     ...termsOf(job),
     fields: operationField(
       'Invoice date',
       html`<input type="date" name="invoice_date" required value="${fiscalToday()}">`,
     ),
-    body: (typed) => ({ expected_revision: job.revision, invoice_date: String(typed.get('invoice_date')) }),
-    describe: ({ invoice_date: day }) => [
-      `${customerOf(job)} · ${totalOf(job)} · ${fmt.date(day)}`,
+    preview(form) {
+      if (!typedDay(form) || day === typedDay(form)) return reading === undefined;
+      const mine = reread(form)
+        .catch((error) => page.toast(reasonOf(error), 'error'))
+        .finally(() => {
+          if (reading !== mine) return;
+          reading = undefined;
+          form.dispatchEvent(new Event('input'));
+        });
+      reading = mine;
+      return false;
+    },
+    reread,
+    body: (typed) => ({
+      expected_revision: job.revision,
+      invoice_date: String(typed.get('invoice_date')),
+      expected_total: String(job.total),
+    }),
+    describe: ({ invoice_date }) => [
+      `${customerOf(job)} · ${totalOf(job)} · ${fmt.date(invoice_date)}`,
       'This posts the actual saved job to customer receivables and service revenue/tax. Payment is separate. No stock or COGS.',
     ],
     // The customer may be there to pay: the job leads to its sale.
-    saved: (answer) => Promise.all([changed(), answer && openJob(page, job.id, may, changed)]),
+    saved: (answer) => Promise.all([changed(), answer && openJob(page, id, may, changed)]),
   });
 }

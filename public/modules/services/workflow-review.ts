@@ -93,9 +93,9 @@ const ACTIONS = {
     effect:
       'Confirm the actual saved job quantities, rates, discounts and tax. This posts a customer receivable and service revenue/tax. Payment is separate. No stock or COGS is created.',
     confirm: 'Post job invoice',
-    request: ({ source_id, date, expected_revision }) => ({
+    request: ({ source_id, date, expected_revision, total }) => ({
       path: `/jobs/${source_id}/invoice`,
-      body: { invoice_date: date, expected_revision },
+      body: { invoice_date: date, expected_revision, expected_total: total },
     }),
   },
 } as const satisfies Readonly<Record<string, Action>>;
@@ -117,12 +117,13 @@ export async function reviewServiceWorkflow(
     async prepare({ draft, held, get }) {
       const { action, source_id: sourceId } = draft;
       const { title, effect, isBooking, confirm = 'Confirm service action', request }: Action = ACTIONS[action];
-      const source = `/${isBooking ? 'appointments' : 'jobs'}/${sourceId}`;
+      const isInvoice = action === 'jobinvoice';
+      const asInvoiced = isInvoice ? `?invoice_date=${draft.date}` : '';
+      const source = `/${isBooking ? 'appointments' : 'jobs'}/${sourceId}${asInvoiced}`;
       const record = sourceId && !held ? fieldsOf(await get(source)) : {};
       if (sourceId && !held && record.revision !== draft.expected_revision) {
         throw new Error('This service record changed. Re-enter the instruction to review its current details.');
       }
-      const isInvoice = action === 'jobinvoice';
       return {
         title,
         terms: html`${safeHtml(termsMarkup(draft, record))}<p>${effect}</p>`,

@@ -83,6 +83,11 @@ export interface HeldForm<Request extends ReviewedRequest = ReviewedRequest>
    * built the request on the record as it was: nothing more can be sent from here.
    */
   outdated?(): unknown;
+  /**
+   * Follows a refusal because it comes to another amount by now, such as after a new tax rate: reads again what the form is
+   * built on, so that the person sees the present total and can send that.
+   */
+  reread?(form: HTMLFormElement): Promise<unknown>;
   saved(answer: unknown, sent: Request): Saved;
 }
 
@@ -333,6 +338,8 @@ export function openHeldForm<Request extends ReviewedRequest>(
       finish(result.message, true);
       after = form.outdated;
     } else if (result.end === 'refused') {
+      if (result.code === 'AMOUNT_CHANGED')
+        await form.reread?.(sheet).catch((error) => toast(reasonOf(error), 'error'));
       isOver = form.endsWithRefusal ?? false;
       const message = problem instanceof WrongField ? problem.message : result.message;
       last = { sentences: [texts.failed, message, texts.refused], isFailure: true };

@@ -43,7 +43,7 @@ export const JOBS = {
       const id = findJob(preparation, 'Completed job', ['completed']);
       if (!id) return undefined;
       if (date > call.today) return preparation.need('An invoice is dated today at the latest.');
-      const { revision, job_no, title, customer_name, total } = readJob(call, id);
+      const { revision, job_no, title, customer_name, total } = readJob(call, id, date);
       return {
         draft: {
           ...{ action: 'jobinvoice', currency: call.tenant.currency, source_id: id, source_label: job_no },

@@ -1,23 +1,23 @@
-import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import { PPM, QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { serviceTaxCode } from '../../../packages/accounting-core/tax-review.ts';
 import { qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
-import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { divRound, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { recordChange } from '../../business/audit.ts';
 import { permissionsOf } from '../../business/roles.ts';
 import { digits, oneOf } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call, ReadCall } from '../../http/route.ts';
-import { majorText } from '../amounts.ts';
+import { majorText, priceOf } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
 import { keepDocument, type OwnDocument, ownList, readOwn, repeatedOwn, updateDocument } from '../own-documents.ts';
 import { readParty } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
-import { billingsOf, billSource, billTerms } from '../sales/billing.ts';
+import { billingsOf, billSource, billTerms, needExpected } from '../sales/billing.ts';
 import { keepLineTaxes } from '../sales/returnable.ts';
 import { type EnteredLine, priceWork } from '../sales/work-line.ts';
 import { findService } from '../services.ts';
 import { worthOf } from '../stock/stock-moves.ts';
-import { taxRates, taxRuleOn } from '../tax/tax-rates.ts';
+import { rateSince, taxRateOn, taxRates, taxRuleOn } from '../tax/tax-rates.ts';
 import { needLatest, withRevision } from '../versions.ts';
 
 /** Work for a customer. It is billed by itself, once it is completed; until then it posts nothing. */
@@ -62,7 +62,7 @@ export function addJob(call: Call, job: NewJob): void {
     number: nextNumber(call, 'JOB'),
     date: call.today,
     partyId: customerId,
-    totalMinor: content.lines.reduce((total, line) => total + worth(line), 0),
+    totalMinor: totalOf(content.lines),
     status,
     asked: job,
     content,
@@ -86,6 +86,8 @@ function lineOf(call: Call, { serviceId, qty, priceMinor, discountMinor, taxMino
 
 const worth = ({ qty, price_minor, discount_minor, tax_minor }: JobLine) =>
   worthOf(price_minor, qtyToScaled(qty)) - discount_minor + tax_minor;
+
+const totalOf = (lines: readonly JobLine[]) => lines.reduce((total, line) => total + worth(line), 0);
 
 export function setJobStatus(
   call: Call,
@@ -122,21 +124,48 @@ function chargedCode(
   return job.taxMinor > 0 && !isCharged(code) && isCharged('STD') ? 'STD' : code;
 }
 
-/** Bills a completed job as it is saved, as one sale on credit. */
-export function invoiceJob(call: Call, id: string, date: string, seen: string | undefined) {
+/**
+ * An invoice charges the tax of its own day, where a line was saved with that of the day on which the job was written down.
+ * What somebody typed otherwise stays.
+ */
+function taxedOn(call: LedgerCall, { date: written, content }: OwnDocument<Content>, date: string): JobLine[] {
+  return content.lines.map((line) => {
+    if (line.tax_minor === 0 && findService(call, line.service_id)?.taxable !== true) return line;
+    const net = BigInt(worth(line) - line.tax_minor);
+    const taxBy = (ppm: bigint) => Number(divRound(net * ppm, PPM));
+    const isCharged = (ppm: bigint) => Math.abs(taxBy(ppm) - line.tax_minor) <= 1;
+    const codes = [workTaxCode(call, written), 'STD'];
+    const code = codes.find((one) => isCharged(BigInt(taxRateOn(call, one, written) ?? 0)));
+    const ppm = line.tax_minor > 0 ? BigInt((code && taxRateOn(call, code, written)) ?? 1) : 0n;
+    const present = line.tax_minor > 0 && code ? code : workTaxCode(call, date);
+    const rate = rateSince(call, { code: present, ppm }, { written, date });
+    if (rate === undefined) return line;
+    // Prices that hold their tax are worked out with the invoice.
+    const isInside = line.tax_minor === 0 && taxRuleOn(call, present, date)?.mode === 'inclusive';
+    return isInside ? line : { ...line, tax_minor: taxBy(rate) };
+  });
+}
+
+/** Bills a completed job, as one sale on credit. */
+export function invoiceJob(
+  call: Call,
+  id: string,
+  { date, seen, expectedTotal }: { date: string; seen: string | undefined; expectedTotal?: string | undefined },
+) {
   const job = readOwn<Content>(call, 'job', id);
   const { revision, sale_id } = tellJob(call, job);
   // Whoever asks again for the same invoice is told of it.
   if (!sale_id) needLatest(job.number, revision, seen);
   if (job.status !== 'completed')
     refuse(409, 'JOB_NOT_COMPLETED', ['Complete {number} first.', { number: job.number }]);
-  const { lines } = job.content;
+  const lines = taxedOn(call, job, date);
+  if (expectedTotal !== undefined) needExpected(call, job.number, totalOf(lines), priceOf(call, expectedTotal));
   const isTaxable = ({ service_id }: JobLine) => findService(call, service_id)?.taxable === true;
   const taxable = lines.filter(isTaxable).reduce((sum, line) => sum + worth(line) - line.tax_minor, 0);
   const taxMinor = lines.reduce((sum, line) => sum + line.tax_minor, 0);
   const tax_code = chargedCode(call, date, { taxable, taxMinor, lines: lines.length });
   const bill = { invoice_date: date, tax_code, tax_amount: majorText(call, taxMinor) };
-  // The tax stands as it was saved. Where none comes on top, prices that hold theirs are posted without it.
+  // The tax stands as it was reviewed. Where none comes on top, prices that hold theirs are posted without it.
   const { terms, lineTax } = billTerms(call, bill, taxable, { isCharged: true });
   const billed = billSource(
     call,
@@ -185,17 +214,17 @@ export function listJobs(call: Call, { limit = 20, cursor = 0, ...asked }: Retur
   return { items: rows.slice(0, limit), has_more, next_cursor: has_more ? String(cursor + limit) : null };
 }
 
-export function readJob(call: Call, id: string) {
-  const job = tellJob(call, readOwn<Content>(call, 'job', id));
+/** With a day, its lines and total are those of an invoice of that day. */
+export function readJob(call: Call, id: string, invoicedOn?: string) {
+  const saved = readOwn<Content>(call, 'job', id);
+  const invoiced = invoicedOn === undefined ? undefined : taxedOn(call, saved, invoicedOn);
+  const job = { ...tellJob(call, saved), ...(invoiced && tellLines(call, invoiced)) };
   const isOpen = !['completed', 'invoiced', 'cancelled'].includes(job.status);
   const mayComplete = isOpen && permissionsOf(call.role).includes('job.create');
   return { ...job, allowed_actions: mayComplete ? ['complete'] : [] };
 }
 
-function tellJob(
-  call: ReadCall,
-  { id, number, partyId, partyName, totalMinor, status, content }: OwnDocument<Content>,
-) {
+function tellJob(call: ReadCall, { id, number, partyId, partyName, status, content }: OwnDocument<Content>) {
   const sale = billingsOf(call, { kind: 'job', id }).find((one) => one.status !== 'void');
   return withRevision({
     id,
@@ -205,15 +234,19 @@ function tellJob(
     customer_name: partyName,
     status: sale ? 'invoiced' : status,
     currency: call.tenant.currency,
-    total: majorText(call, totalMinor),
     sale_id: sale ? String(sale.id) : null,
-    lines: content.lines.map((line) => ({
-      service_id: line.service_id,
-      service_name: line.service_name,
-      quantity_exact: line.qty,
-      unit_price: majorText(call, line.price_minor),
-      discount: majorText(call, line.discount_minor),
-      tax_amount: majorText(call, line.tax_minor),
-    })),
+    ...tellLines(call, content.lines),
   });
 }
+
+const tellLines = (call: ReadCall, lines: readonly JobLine[]) => ({
+  total: majorText(call, totalOf(lines)),
+  lines: lines.map((line) => ({
+    service_id: line.service_id,
+    service_name: line.service_name,
+    quantity_exact: line.qty,
+    unit_price: majorText(call, line.price_minor),
+    discount: majorText(call, line.discount_minor),
+    tax_amount: majorText(call, line.tax_minor),
+  })),
+});

@@ -76,10 +76,7 @@ export function billSource(
     const values = { name: source.name, invoice: String(present.invoice_no) };
     refuse(409, 'ALREADY_BILLED', ['{name} is billed already, as {invoice}.', values]);
   }
-  if (expectedNetMinor !== undefined && expectedNetMinor !== netMinor) {
-    const values = { name: source.name, amount: majorText(call, netMinor) };
-    refuse(409, 'AMOUNT_CHANGED', ['{name} comes to {amount} now. Review it again.', values]);
-  }
+  if (expectedNetMinor !== undefined) needExpected(call, source.name, netMinor, expectedNetMinor);
   confirmDate(call, terms.saleDate);
   const id = terms.id ?? String(present?.id ?? uuidv7());
   const references = billReferences(call, terms.saleDate);
@@ -97,6 +94,13 @@ export function billSource(
     total_minor: String(totalMinor),
     replayed,
   };
+}
+
+/** Refuses to post another amount than the one that the person has seen. */
+export function needExpected(call: LedgerCall, name: string, minor: number, expectedMinor: number): void {
+  if (minor === expectedMinor) return;
+  const values = { name, amount: majorText(call, minor) };
+  refuse(409, 'AMOUNT_CHANGED', ['{name} comes to {amount} now. Review it again.', values]);
 }
 
 /** What pages send of a bill for work, beside what it is for (see `components/operations/bill-fields.ts`). */
