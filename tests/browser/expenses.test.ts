@@ -81,3 +81,24 @@ test('an expense is entered with the tax of its day, and taken back for the righ
   await page.setViewportSize({ width: 360, height: 740 });
   await shot('phone');
 });
+
+test('who has a second bank says which one pays an expense', async ({ shop }) => {
+  const { owner } = shop;
+  const opened = { opening_balance: '0', opening_balance_date: businessDay() };
+  await owner.post('/bank-accounts', { name: 'Meezan', institution: '', code: '1015', currency: 'PKR', ...opened });
+  const page = await shop.open({ path: '/app.html#/expenses' });
+  await page.getByRole('button', { name: 'Add Expense' }).click();
+  const form = page.getByRole('dialog', { name: 'Add Expense' });
+  const field = (name: string) => form.locator(`[name="${name}"]`);
+  await field('account_id').selectOption({ index: 1 });
+  await field('description').fill('Cheque books');
+  await field('amount').fill('20');
+  expect(await field('cash_account_id').isVisible(), 'one till').toBe(false);
+  await field('payment_method').selectOption('bank');
+  await form.getByText('1010 · ').waitFor();
+  await field('cash_account_id').selectOption({ label: 'Meezan (1015) · bank' });
+  await form.getByText('1015 · Meezan').waitFor();
+  await form.getByRole('button', { name: 'Add Expense' }).click();
+  await page.locator('[data-record]').filter({ hasText: 'Cheque books' }).waitFor();
+  expect(await balances(owner, '1010', '1015')).toEqual(['0', '-20.00']);
+});

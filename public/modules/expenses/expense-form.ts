@@ -57,6 +57,9 @@ export async function expModal(place: Place, saved: () => unknown, instruction?:
   const { accounts, sources, rates } = lists;
   const settled = (method: string) =>
     accounts.find((one) => isOpen(one) && String(one.code) === SETTLEMENTS.find(([key]) => key === method)?.[2]);
+  /** The account that somebody has chosen beside "Cash" or "Bank". */
+  const chosenSource = (method: string, id: string) =>
+    sources.find((source) => source.id === id && (instruction || source.method === method));
 
   openHeldForm<Expense>(dialog, held, {
     title: 'Add Expense',
@@ -77,13 +80,16 @@ export async function expModal(place: Place, saved: () => unknown, instruction?:
         followTax(form, rates, currency);
         matchAccount(form, lists.heads);
       }
-      part(form, '[name="payment_method"]').addEventListener('change', () => showSource(form));
-      showSource(form);
+      const show = () => (instruction ? showSource(form) : offerSources(form, sources));
+      part(form, '[name="payment_method"]').addEventListener('change', show);
+      show();
     },
     preview(form) {
       const line = form.querySelector('[data-settlement]');
       const method = part<HTMLSelectElement>(form, '[name="payment_method"]').value;
-      const account = settled(method);
+      const source = part<HTMLSelectElement>(form, '[name="cash_account_id"]').value;
+      const chosen = chosenSource(method, source);
+      const account = chosen ? accounts.find(({ id }) => id === chosen.id) : settled(method);
       const text = account ? accountTitle(account) : say(NO_SETTLEMENT);
       tell(part(form, '[data-total]'), totalOf(form, currency));
       if (line && line.textContent !== text)
@@ -114,7 +120,7 @@ export async function expModal(place: Place, saved: () => unknown, instruction?:
       if (payment_method === 'ap' && !party_id) {
         throw new WrongField('party_id', 'Choose the actual supplier for an accrued expense.');
       }
-      const source = sources.find(({ id }) => id === text('cash_account_id'));
+      const source = chosenSource(payment_method, text('cash_account_id'));
       if (instruction && payment_method !== 'ap' && source?.method !== payment_method) {
         throw new WrongField('cash_account_id', 'Choose the named ledger matching the cash/bank method.');
       }
@@ -135,7 +141,12 @@ export async function expModal(place: Place, saved: () => unknown, instruction?:
       const others = instruction
         ? { ...(source && payment_method !== 'ap' && { cash_account_id: source.id }) }
         : // The book on this device keeps no taxes, and asks for none that is zero.
-          { description, ...(tax > 0n && { tax_code: text('tax_code') }) };
+          {
+            description,
+            ...(tax > 0n && { tax_code: text('tax_code') }),
+            // Nor does it ask for an account where the usual one pays.
+            ...(source && source.id !== settled(payment_method)?.id && { cash_account_id: source.id }),
+          };
       return {
         path: '/expenses',
         body: { ...terms, ...others },
@@ -187,7 +198,8 @@ async function readLists(dialog: Dialog, instruction?: CommandDraft) {
     unlessOff(choicesOf(dialog, 'suppliers')),
     // Without them the tax is typed.
     instruction ? [] : dialog.get('/tax/rates').catch(() => []),
-    instruction ? readSources(dialog) : [],
+    // Without them the usual accounts pay.
+    instruction ? readSources(dialog) : readSources(dialog).catch(() => []),
   ]);
   const heads = accounts.filter((account) => account.type === 'Expense' && isOpen(account));
   if (instruction) {
@@ -246,7 +258,8 @@ function fieldsFor({ heads, suppliers, sources, rates }: Lists, instruction?: Co
       ${safeHtml(instruction ? '' : taxRate)}${amount('tax_amount', 'Tax amount', '0')}
       <label class="f">${inMarkup('Settlement')}<select name="payment_method">${wordOptions(methods, given('payment_method', 'cash'))}</select></label>
     </div>
-    ${safeHtml(instruction ? html`<div data-source>${safeHtml(source)}</div><p class="hint">${inMarkup(NET_NOTE)}</p>` : html`<p class="hint" role="status" data-settlement></p>`)}
+    <div data-source>${safeHtml(source)}</div>
+    ${safeHtml(instruction ? html`<p class="hint">${inMarkup(NET_NOTE)}</p>` : html`<p class="hint" role="status" data-settlement></p>`)}
     <label class="f">${inMarkup('Notes')}<textarea name="notes" rows="2" maxlength="1400" dir="auto"></textarea></label>`;
 }
 
@@ -288,9 +301,24 @@ const NET_NOTE =
 
 /** What is owed is paid from no account yet. */
 function showSource(form: HTMLFormElement): void {
-  const host = form.querySelector<HTMLElement>('[data-source]');
-  if (!host) return;
+  const host = part(form, '[data-source]');
   const isOwed = part<HTMLSelectElement>(form, '[name="payment_method"]').value === 'ap';
   host.hidden = isOwed;
   part<HTMLSelectElement>(host, 'select').required = !isOwed;
+}
+
+/** Who has several tills or bank accounts says which one pays; it begins with the usual one. */
+function offerSources(form: HTMLFormElement, sources: readonly Choice[]): void {
+  const method = part<HTMLSelectElement>(form, '[name="payment_method"]').value;
+  const host = part(form, '[data-source]');
+  const field = part<HTMLSelectElement>(host, 'select');
+  const fitting = sources.filter((source) => source.method === method && source.currency === summaryCurrency());
+  host.hidden = fitting.length < 2;
+  for (const option of field.options) {
+    option.hidden = !fitting.some(({ id }) => id === option.value);
+    option.disabled = option.hidden;
+  }
+  if (fitting.some(({ id }) => id === field.value)) return;
+  const usual = SETTLEMENTS.find(([key]) => key === method)?.[2];
+  field.value = fitting.find(({ code }) => code === usual)?.id ?? '';
 }
