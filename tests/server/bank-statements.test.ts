@@ -452,3 +452,42 @@ test('what was left open when an account was locked is matched later', async ({ 
   expect(await lock('2026-02-28')).toBe(3);
   await expect(takeBack()).rejects.toMatchObject({ code: 'ACCOUNT_RECONCILED' });
 });
+
+test('books that were kept for a while are locked with their first statement, whatever was on its way or put right', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const bank = await openBank(owner);
+  const move = (type: string, amount: string, date: string) =>
+    owner.post('/cashbook/transaction', { id: uuid(), type, amount, date, bank_account_id: bank.id });
+  for (const day of ['05', '12', '19']) await move('deposit', '700', `2026-01-${day}`);
+  for (const day of ['06', '13', '20']) await move('withdrawal', '400', `2026-01-${day}`);
+  const double = await move('deposit', '700', '2026-01-19');
+  // Of these cheques the bank has paid one in February, and none before.
+  const cheque = await move('withdrawal', '70', '2026-01-30');
+  await move('withdrawal', '35', '2026-01-31');
+  await owner.post(`/cashbook/${double.id}/reverse`, {});
+  // The account had 950.00 when the books began, not 1,000.00.
+  const equity = (await owner.get('/accounts')).find(({ code }: Answer) => code === '3900').id;
+  const lines = [
+    { account_id: equity, debit: '50', credit: '0' },
+    { account_id: bank.account_id, debit: '0', credit: '50' },
+  ];
+  await owner.post('/journal', { entry_date: '2026-03-09', lines });
+
+  const february = { content: 'Date,Amount\n2026-02-03,-70', opening_balance_minor: '185000' };
+  const { statement_id } = await bringIn(owner, terms(bank, { ...february, closing_balance_minor: '178000' }));
+  const { suggestions } = await owner.get(`/bank/statements/${statement_id}/suggestions`);
+  expect(suggestions).toMatchObject([{ journalId: cheque.id }]);
+  const [{ lineId: statement_line_id }] = suggestions;
+  const match = { statement_line_id, journal_entry_id: cheque.id, amount_minor: '-7000' };
+  const allocations = [{ id: uuid(), bank_account_id: bank.id, ...match }];
+  await owner.post('/bank/match-allocations', { reason: 'Seen on the statement', allocations });
+  const { rows } = await owner.get(`/bank-accounts/${bank.id}/register`);
+  const cleared = rows.filter((row: Answer) => row.cleared && row.cleared_on <= '2026-02-28');
+  await owner.post('/reconciliation', {
+    ...{ id: uuid(), bank_account_id: bank.id, statement_date: '2026-02-28', statement_balance: '1780', notes: '' },
+    cleared_line_ids: cleared.map(({ line_id }: Answer) => line_id),
+  });
+  expect(rows.filter((row: Answer) => !row.cleared)).toMatchObject([{ out: '35.00' }]);
+});

@@ -1,4 +1,5 @@
 import { laterOf } from '../../../packages/shared/calendar-day.ts';
+import { sum } from '../../../packages/shared/decimal.ts';
 import type { ReadCall } from '../../http/route.ts';
 import type { MoneyAccount } from '../money/bank-accounts.ts';
 import { lockedThrough, wentBack } from './locks.ts';
@@ -13,27 +14,34 @@ export interface Clearing {
   readonly left: bigint;
   /** The day of the statement line that completed it; nothing while it is outstanding. */
   readonly clearedOn: string | undefined;
+  /** It has cleared if the entries that fit were on their way. A line may still show that it was this one. */
+  readonly isPresumed?: boolean;
 }
 
 /**
  * The entries of an account with what became of them at the bank, by their ids. An entry has cleared once its matches come to all
  * of it. Some never stand on a statement as a line, and clear by themselves: the balance with which the account came into the
  * books, an entry that was taken back before the bank saw it, a reversal with the entry that was posted in place of one that the bank had
- * seen, and what lies before the first statement, if that begins with the very balance of the books.
+ * seen, and what lies before the first statement, if that begins with the balance of the books, less what was on its way.
  */
 export function clearings(
   call: Pick<ReadCall, 'book'>,
-  { id, bank }: MoneyAccount,
+  account: MoneyAccount,
   /** One entry alone; whether it was taken back is not told then. */
   entryId?: string,
 ): ReadonlyMap<string, Clearing> {
   const { book } = call;
+  const { id, bank } = account;
   const bankId = bank?.id ?? null;
+  const locked = lockedThrough(call, bankId ?? '');
   // The plus sign keeps SQLite to the lines of the one entry.
   const rows = book.all(
     `SELECT e.id, e.entry_date, e.reference, e.memo, e.source_type, e.source_id, e.created_at,
        CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS net, CAST(COALESCE(m.matched, 0) AS TEXT) AS matched,
-       m.day, r.cleared_on, MAX(l.memo) AS line_memo
+       m.day, r.cleared_on, MAX(l.memo) AS line_memo,
+       e.source_type = 'opening_balance' OR (e.source_type = 'manual' AND NOT EXISTS (
+         SELECT 1 FROM journal_lines o JOIN accounts a ON a.id = o.account_id
+         WHERE o.journal_entry_id = e.id AND o.account_id <> ?1 AND a.code <> '${OPENING_EQUITY}')) AS is_opening
      FROM journal_lines l
      JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state <> 'superseded'
      LEFT JOIN (
@@ -53,7 +61,8 @@ export function clearings(
     memo: [row.memo, row.line_memo].filter(Boolean).join(' '),
     source: String(row.source_type),
     postedAt: Date.parse(String(row.created_at)),
-    isOpening: row.source_type === 'opening_balance',
+    // A journal may have put it right, as long as no statement had confirmed it.
+    isOpening: row.is_opening === 1 && (row.source_type === 'opening_balance' || !locked),
     takesBack: row.source_type === 'reversal' ? text(row.source_id) : undefined,
     net: BigInt(String(row.net)),
     matched: BigInt(String(row.matched)),
@@ -91,18 +100,34 @@ export function clearings(
     if (replacement) settle(reversal, replacement);
   }
 
-  const locked = lockedThrough(call, bankId ?? '');
-  const [earliest = ''] = entries.map(({ date }) => date).sort();
-  const start = locked ? '' : beginning(call, id, bankId, earliest);
+  const first = locked ? undefined : firstStatement(call, bankId);
+  const isEarly = ({ date }: { date: string }) => first !== undefined && date < first.day;
+  if (entryId && entries.some(isEarly)) return clearings(call, account);
+  // What a statement has shown since, the bank didn't have yet; nor, mostly, what was taken back.
+  const early = first ? entries.filter((entry) => entry.matched === 0n && (entry.isOpening || isEarly(entry))) : [];
+  const lasting = early.filter((entry) => !settled.has(entry.id));
+  const beyond = (list: typeof entries) => sum(list.map(({ net }) => net)) - (first?.opening ?? 0n);
+  const isExact = beyond(early) === 0n || beyond(lasting) === 0n;
+  const moved = lasting.filter(({ isOpening }) => !isOpening);
+  const onTheirWay = isExact ? [] : explain(moved, beyond(lasting));
+  const brought = new Set(beyond(early) === 0n ? early : onTheirWay ? lasting : []);
+  for (const entry of onTheirWay ?? []) brought.delete(entry);
+
   return new Map(
     entries.map((entry) => {
-      const { date, reference, memo, net, matched, day, lockedOn } = entry;
+      const { date, reference, memo, net, matched, day, lockedOn, isOpening } = entry;
       const about = { date, reference, memo, net };
       if (lockedOn) return [entry.id, { ...about, left: 0n, clearedOn: lockedOn }];
       const left = net - matched;
       // What is posted into a locked time wasn't part of it.
-      const isBrought = matched === 0n && date > locked && (entry.isOpening || date < start);
-      if (isBrought) return [entry.id, { ...about, left: 0n, clearedOn: date }];
+      if (matched === 0n && date > locked) {
+        // The statement begins with it, whenever somebody entered it.
+        const clearedOn = isOpening && first && !isEarly(entry) ? first.day : date;
+        if (isOpening && !settled.has(entry.id)) return [entry.id, { ...about, left: 0n, clearedOn }];
+        if (brought.has(entry)) {
+          return [entry.id, { ...about, left: isExact ? 0n : left, clearedOn, isPresumed: !isExact }];
+        }
+      }
       return [entry.id, { ...about, left, clearedOn: left === 0n ? (day ?? date) : settled.get(entry.id) }];
     }),
   );
@@ -112,27 +137,39 @@ export function clearings(
 const CORRECTED = ['manual', 'expense', 'payroll_payment'];
 const SOON_MS = 3 * 86_400_000;
 
-/**
- * The first day of the first statement, if the books had its opening balance by then. Nobody adds it up where nothing that is
- * asked about lies before that day.
- */
-function beginning(
-  { book }: Pick<ReadCall, 'book'>,
-  accountId: string,
-  bankId: string | null,
-  earliest: string,
-): string {
+const OPENING_EQUITY = '3900';
+
+/** The first statement of an account: the day and the balance with which it begins. */
+function firstStatement({ book }: Pick<ReadCall, 'book'>, bankId: string | null) {
   const first = book.get(
-    `WITH first AS MATERIALIZED (
-       SELECT period_start, opening_minor FROM server_bank_statements
-       WHERE bank_account_id = ? ORDER BY period_start, imported_at LIMIT 1
-     )
-     SELECT period_start, opening_minor = (
-       SELECT COALESCE(SUM(l.debit_minor - l.credit_minor), 0)
-       FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state <> 'superseded'
-       WHERE l.account_id = ? AND e.entry_date < period_start
-     ) AS agrees FROM first WHERE period_start > ?`,
-    [bankId, accountId, earliest],
+    `SELECT period_start, CAST(opening_minor AS TEXT) AS opening FROM server_bank_statements
+     WHERE bank_account_id = ? ORDER BY period_start, imported_at LIMIT 1`,
+    [bankId],
   );
-  return first?.agrees === 1 ? String(first.period_start) : '';
+  return first && { day: String(first.period_start), opening: BigInt(String(first.opening)) };
+}
+
+/** Cheques and deposits are on their way for some weeks, and seldom many at once. */
+const LATEST = 40;
+const MOST = 3;
+
+/** The fewest of the latest entries that come to an amount. */
+function explain<Entry extends { date: string; net: bigint }>(
+  entries: readonly Entry[],
+  amount: bigint,
+): Entry[] | undefined {
+  const latest = entries.toSorted((one, other) => (one.date < other.date ? 1 : -1)).slice(0, LATEST);
+  function find(rest: readonly Entry[], left: bigint, count: number): Entry[] | undefined {
+    if (count === 0) return left === 0n ? [] : undefined;
+    for (const [at, entry] of rest.entries()) {
+      const others = find(rest.slice(at + 1), left - entry.net, count - 1);
+      if (others) return [entry, ...others];
+    }
+    return undefined;
+  }
+  for (let count = 1; count <= MOST; count += 1) {
+    const found = find(latest, amount, count);
+    if (found) return found;
+  }
+  return undefined;
 }

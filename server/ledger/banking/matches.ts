@@ -133,7 +133,7 @@ export function suggestMatches(call: ReadCall, statementId: string, days: number
   const open = new Map<string, [id: string, entry: Clearing][]>();
   for (const [id, entry] of clearings(call, account)) {
     // What was taken back before the bank saw it will hardly stand on a statement.
-    if (entry.left === 0n || entry.clearedOn) continue;
+    if (entry.left === 0n || (entry.clearedOn && !entry.isPresumed)) continue;
     const amount = String(entry.left);
     const others = open.get(amount);
     if (others) others.push([id, entry]);
