@@ -165,7 +165,7 @@ test('the tax of a year is worked out, provided and paid; a late cost brings a c
   });
 });
 
-test('profits of long accounts are shared among their tax periods; a tax that is not whole pence cannot be provided', async ({
+test('profits of long accounts are shared among their tax periods in whole pence; the tax is rounded down to the penny', async ({
   server,
 }) => {
   const accounts = ['2024-01-01', '2025-06-30'] as const;
@@ -214,15 +214,37 @@ test('profits of long accounts are shared among their tax periods; a tax that is
     'accounts_allocation_is_not_reconciled',
   ]);
 
-  // 18,100 and a penny for each day
+  // 18,100 and a penny for each day: 19% of 18,101.81 are 3,439.3439.
   await post('2025-03-01', '1010', '4000', '5.47');
   await save(second, { accounts_allocation: allocation });
+  expect(drawnLines(drawCTWorking, await owner.get(at(second)))).toContain(
+    'Exact tax result: GBP 3439.34 — rounded down from 34393439/100 pence',
+  );
   await step(second, 'review');
-  await expect(step(second, 'post-provision', provision('343934', '2025-06-30'))).rejects.toMatchObject({
-    code: 'UK_CT_NOT_WHOLE_PENCE',
-    message: expect.stringContaining('between GBP 3439.34 and GBP 3439.35'),
-  });
+  await step(second, 'post-provision', provision('343934', '2025-06-30'));
+  expect(await balances(owner, '6950', '2400')).toEqual(['3439.34', '-3439.34']);
+
+  // 0.50 more: 54,705.97 x 366 / 547 are 36,603.9945…, and the rest belongs to the second period.
+  await post('2025-03-01', '1010', '4000', '0.50');
+  const { accounts_allocation: shared } = (await save(second, { accounts_allocation: allocation })).payload;
+  expect(shared.allocations.map(({ pbt_minor }: Answer) => pbt_minor)).toEqual(['3660399', '1810198']);
 });
+
+test('tax that somebody charged by a journal is not charged again', async ({ server }) => {
+  const { owner, post, save, step } = await startCompany(server, [YEAR]);
+  await post('2026-03-31', '1010', '4000', '10000.37');
+  const { entry } = await post('2026-04-10', '6950', '2400', '1900.07');
+  await save(YEAR);
+  await step(YEAR, 'review');
+  // 19% of 10,000.37 are 1,900.0703.
+  const provide = () => step(YEAR, 'post-provision', provision('190007'));
+  await expect(provide()).rejects.toThrow('posted by a journal which has to be reversed first');
+  await owner.post(`/journal/${entry}/reverse`, {});
+  await provide();
+  expect(await balances(owner, '6950', '2400')).toEqual(['1900.07', '-1900.07']);
+});
+
+const BY_HAND = 'tax_of_this_period_is_posted_by_a_journal_which_has_to_be_reversed_first';
 
 test('what is not reviewed or does not agree with the books leaves the tax unknown', async ({ server }) => {
   const { owner, post, save, draft } = await startCompany(server, [YEAR]);
@@ -254,14 +276,14 @@ test('what is not reviewed or does not agree with the books leaves the tax unkno
   ];
   for (const [changes, blocker] of cases) {
     const { payload } = await save(YEAR, changes);
-    expect(payload.blockers).toEqual([blocker]);
+    expect(payload.blockers).toEqual([blocker, BY_HAND]);
     expect(payload.calculation).toBeNull();
   }
   // Somebody pays the tax office as an expense, and takes that back.
   const wrong = await owner.post('/expenses', { amount: '19', account_code: '6950', payment_method: 'cash' });
-  expect((await save(YEAR)).payload.blockers).toEqual(['tax_expense_account_is_not_dedicated']);
+  expect((await save(YEAR)).payload.blockers).toContain('tax_expense_account_is_not_dedicated');
   await owner.post(`/expenses/${wrong.id}/reverse`, { reason: 'It was the tax' });
-  expect((await save(YEAR)).payload.blockers).toEqual([]);
+  expect((await save(YEAR)).payload.blockers).toEqual([BY_HAND]);
   await expect(save(YEAR, { exempt_distributions_minor: '1.50' })).rejects.toMatchObject({ status: 422 });
 });
 

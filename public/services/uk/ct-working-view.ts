@@ -49,8 +49,12 @@ const isMissing = (value: unknown) => value === undefined || value === null;
 function taxResult(calculation: unknown, { amount }: Tools): string {
   if (!calculation) return 'Unavailable — not assumed zero';
   const { exact_tax_minor: exact, tax_rational_minor: tax } = fieldsOf(calculation);
-  if (!isMissing(exact)) return amount(exact);
   const { numerator, denominator } = fieldsOf(tax);
+  if (!isMissing(exact)) {
+    return denominator === '1'
+      ? amount(exact)
+      : `${amount(exact)} — rounded down from ${numerator}/${denominator} pence`;
+  }
   return `Rational pence ${numerator}/${denominator} — no posting rounding policy`;
 }
 

@@ -190,9 +190,7 @@ export function taxStep(record: PreparationRecord, { tools, area, context, openS
 /** Said before anybody fills the form in: the server would refuse it. */
 function whyNoProvision({ calculation, provided_minor: provided }: Fields): string | undefined {
   const { exact_tax_minor: exact } = fieldsOf(calculation);
-  if (exact === '0' && provided === '0') return 'The tax of this period is nil: there is nothing to provide.';
-  if (exact !== null) return undefined;
-  return 'The exact tax is not whole pence, and nothing is rounded here. Post the amount that you file as a journal entry between the two Corporation Tax accounts.';
+  return exact === '0' && provided === '0' ? 'The tax of this period is nil: there is nothing to provide.' : undefined;
 }
 
 /** Nobody goes on from figures that have changed. */

@@ -47,8 +47,8 @@ export interface CTCalculation {
   upper_limit_rational_minor: RationalMinor | null;
   marginal_relief_rational_minor: RationalMinor;
   tax_rational_minor: RationalMinor;
-  /** Null where the tax isn't whole pence. */
-  exact_tax_minor: string | null;
+  /** As it is charged: rounded down to the penny. */
+  exact_tax_minor: string;
   financial_years: readonly CTFinancialYear[];
 }
 
@@ -101,6 +101,6 @@ export interface AllocatedPeriod {
   end: string;
   days: number;
   pbt_rational_minor: RationalMinor;
-  /** Null where the share isn't whole pence. */
-  pbt_minor: string | null;
+  /** The shares in whole pence add up to the profit. */
+  pbt_minor: string;
 }

@@ -1,5 +1,5 @@
 import { calendarShift } from '../../../packages/shared/calendar-day.ts';
-import { type Fraction, fraction } from '../../../packages/shared/fraction.ts';
+import { type Fraction, fraction, plus } from '../../../packages/shared/fraction.ts';
 import type { AccountsAllocation, CTDraft } from '../../../public/shared/uk/ct-data.ts';
 import type { AllocatedAccounts } from '../../../public/shared/uk/ct-working.ts';
 import type { ReadCall } from '../../http/route.ts';
@@ -61,11 +61,13 @@ function allocate(
   { tax }: Periods,
   { evidence, accounts }: Evidence,
 ): AccountsProfit {
-  const before = (days: DayRange) => profitOf(call, days, taxAccount);
-  const profit = before(accounts);
+  const earnedIn = (days: DayRange) => profitOf(call, days, taxAccount);
+  const profit = earnedIn(accounts);
   const tradedBefore = commenced <= accounts.start;
   const trading = { start: tradedBefore ? accounts.start : commenced, end: accounts.end };
-  const preTrading = tradedBefore ? 0n : before({ start: accounts.start, end: calendarShift(commenced, -1) }).beforeTax;
+  const preTrading = tradedBefore
+    ? 0n
+    : earnedIn({ start: accounts.start, end: calendarShift(commenced, -1) }).beforeTax;
   const inTrade = profit.beforeTax - preTrading;
 
   const covered = tax
@@ -74,12 +76,16 @@ function allocate(
   const shareOf = (days: DayRange): Fraction =>
     evidence.method === 'time_apportioned_days'
       ? fraction(inTrade * BigInt(daysIn(days)), BigInt(Math.max(1, daysIn(trading))))
-      : fraction(before(days).beforeTax);
+      : fraction(earnedIn(days).beforeTax);
+  let before = fraction(0n);
   const allocations = covered.map(({ id, start, end }) => {
     const share = shareOf({ start, end });
+    const until = plus(before, share);
+    const pence = wholePence(until) - wholePence(before);
+    before = until;
     return {
       ...{ period_id: id, start, end, days: daysIn({ start, end }) },
-      ...{ pbt_rational_minor: tellFraction(share), pbt_minor: wholePence(share) },
+      ...{ pbt_rational_minor: tellFraction(share), pbt_minor: String(pence) },
     };
   });
   const own = allocations.find(({ period_id }) => period_id === period.id)?.pbt_minor ?? null;
@@ -91,9 +97,6 @@ function allocate(
       ? []
       : ['The chosen tax periods do not cover the accounts period from the beginning of the trade']),
     ...(covered.some(({ id }) => id === period.id) ? [] : ['This tax period is not among the chosen ones']),
-    ...allocations.flatMap(({ pbt_minor, start, end }) =>
-      pbt_minor === null ? [`The share of ${start} to ${end} is not whole pence`] : [],
-    ),
   ];
   const reconciled = blockers.length === 0;
   return {

@@ -4,6 +4,7 @@ import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import type { CTContext, CTDraft } from '../../../public/shared/uk/ct-data.ts';
 import type { Call, ReadCall } from '../../http/route.ts';
 import { openAccount } from '../accounts/accounts.ts';
+import { shift } from '../accounts/periods.ts';
 import { periodSums, resultOf } from '../statements/account-sums.ts';
 import { pounds } from './accounts-books.ts';
 import type { DayRange } from './ct-tax.ts';
@@ -182,6 +183,23 @@ export function postedTax(
     provisions: of('provision').map(({ entry_id }) => entry_id),
     isElsewhere: standing.some(({ isHere }) => !isHere),
   };
+}
+
+/**
+ * What people charged by journals on the account for this tax, from the beginning of a period until its tax is due. The case knows
+ * nothing of it, and would charge it again.
+ */
+export function chargedByHand({ book, tenant }: ReadCall, { expense }: TaxAccounts, { start, end }: DayRange): bigint {
+  const row = book.get(
+    `SELECT CAST(COALESCE(SUM(l.debit_minor - l.credit_minor), 0) AS TEXT) AS charged
+     FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id
+     WHERE l.account_id = ?1 AND e.tenant_id = ?2 AND e.state <> 'superseded' AND e.entry_date BETWEEN ?3 AND ?4
+       AND e.source_type NOT IN ('${TAX_ENTRY}', 'opening_balance', 'reversal')
+       AND NOT EXISTS (SELECT 1 FROM journal_entries r
+         WHERE r.tenant_id = ?2 AND r.source_type = 'reversal' AND r.source_id = e.id)`,
+    [expense, tenant.id, start, shift(end, { months: 9, days: 1 })],
+  );
+  return BigInt(String(row?.charged));
 }
 
 /** Whether anything that was charged or paid for this period still stands in the books. */

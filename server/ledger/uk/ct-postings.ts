@@ -11,22 +11,12 @@ import { ctDraft } from './ct-draft.ts';
 import { ukToday } from './evidence.ts';
 import type { PostingRequest, Provision, Settlement } from './preparation-kind.ts';
 
-/**
- * Charges the exact tax of a period, or what a corrected computation changes of it. Nothing is rounded, so only a tax of whole pence
- * can be charged.
- */
+/** Charges the tax of a period, or what a corrected computation changes of it. */
 export function postProvision(call: Call, asked: Provision): void {
   const { calculation, provided_minor } = figuresOf(asked);
-  const { exact_tax_minor: exact, tax_rational_minor: tax } = calculation ?? refuseUnknown();
+  const { exact_tax_minor: exact } = calculation ?? refuseUnknown();
   if (asked.rounding_policy !== 'exact_minor_no_rounding') {
     refuse(422, 'UK_CT_ROUNDING', 'Only the exact tax can be provided, without rounding.');
-  }
-  if (exact === null) {
-    const below = BigInt(tax.numerator) / BigInt(tax.denominator);
-    refuse(409, 'UK_CT_NOT_WHOLE_PENCE', [
-      'The exact tax lies between {below} and {above}, and nothing is rounded here. Post the amount that you file as a journal entry between the two Corporation Tax accounts.',
-      { below: pounds(below), above: pounds(below + 1n) },
-    ]);
   }
   const change = BigInt(exact) - BigInt(provided_minor);
   if (change === 0n) {

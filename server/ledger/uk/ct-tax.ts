@@ -52,7 +52,7 @@ export const unknownRates = (period: DayRange): number | undefined =>
 export const bringsLimits = (period: DayRange): boolean =>
   period.start < `${BANDED_YEARS[0]}-04-01` && period.end >= `${BANDED_YEARS[0]}-04-01`;
 
-/** The exact tax. Nothing is rounded: what isn't whole pence stays a fraction. */
+/** The tax, exactly as a fraction of pence, and as it is charged: rounded down to the penny. */
 export function corporationTax({ period, taxable, exemptDistributions, associates }: TaxedProfits): CTCalculation {
   const years = yearsOf(period);
   const days = daysIn(period);
@@ -84,7 +84,7 @@ export function corporationTax({ period, taxable, exemptDistributions, associate
     upper_limit_rational_minor: upper ?? null,
     marginal_relief_rational_minor: tellFraction(total(taxed.map((year) => year.relief))),
     tax_rational_minor: tellFraction(tax),
-    exact_tax_minor: wholePence(tax),
+    exact_tax_minor: String(wholePence(tax)),
     financial_years: taxed.map((year) => year.told),
   };
 }
@@ -94,7 +94,8 @@ export const tellFraction = ({ part, whole }: Fraction): RationalMinor => ({
   denominator: String(whole),
 });
 
-export const wholePence = ({ part, whole }: Fraction): string | null => (whole === 1n ? String(part) : null);
+/** Without the part of a penny. */
+export const wholePence = ({ part, whole }: Fraction): bigint => part / whole;
 
 export const daysIn = ({ start, end }: DayRange): number => (Date.parse(end) - Date.parse(start)) / 86_400_000 + 1;
 

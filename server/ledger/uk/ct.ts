@@ -10,6 +10,7 @@ import { accountsProfit, type Periods } from './ct-allocation.ts';
 import {
   accountProblems,
   assetJournals,
+  chargedByHand,
   dedicatedAccounts,
   findLine,
   owedInAll,
@@ -129,7 +130,12 @@ function computeTax(call: ReadCall, period: DeclaredPeriod, config: Config, post
   return {
     legal_name: company.profile.company?.legal_name ?? '',
     sources: sourcesOf(call, draft, { company, period, days: accounts.days, register, provisions }),
-    blockers: problems.map((code) => ({ code, stage: 'reviewed' })),
+    blockers: [
+      ...problems.map((code) => ({ code, stage: 'reviewed' })),
+      ...(chargedByHand(call, taxAccounts, period) === 0n
+        ? []
+        : [{ code: 'tax_of_this_period_is_posted_by_a_journal_which_has_to_be_reversed_first', stage: 'provided' }]),
+    ],
     shown: { ...figures },
     now: {
       provided_minor,

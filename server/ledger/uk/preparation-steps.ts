@@ -72,6 +72,7 @@ const SETTLEMENT = record({ posting_date: day, amount_minor: text(31), cash_acco
 /** Charges the tax that was reviewed. */
 export const provideTax = (call: Call, kind: PreparationKind, periodId: string, request: CaseRequest) =>
   postTax(call, kind, periodId, request, 'provision', (posting) => {
+    needUnblocked(kind, posting.working, 'provided');
     const terms = readBody(PROVISION, request.data);
     kind.provide?.(call, { ...posting, ...terms });
     return terms;

@@ -83,7 +83,8 @@ test('marginal relief after 1 April 2023 has that part of the limits, and stays 
   expect(told).toMatchObject({
     tax_rational_minor: { numerator: '110738500', denominator: '73' },
     marginal_relief_rational_minor: { numerator: '14602500', denominator: '73' },
-    exact_tax_minor: null,
+    // 1,516,965.75 pence
+    exact_tax_minor: '1516965',
     lower_limit_rational_minor: null,
     upper_limit_rational_minor: null,
     financial_years: [

@@ -34,7 +34,7 @@ const draw = (payload: object, stage = 'draft') =>
     payload: { ...working, ...payload },
   });
 
-test('a tax over two financial years is shown with its limits, and as a fraction where it is not whole pence', () => {
+test('a tax over two financial years is shown with its limits, and with the fraction from which it is rounded down', () => {
   const lines = draw({});
   expect(lines).toEqual(
     expect.arrayContaining([
@@ -45,7 +45,7 @@ test('a tax over two financial years is shown with its limits, and as a fraction
       '== Financial year 2023',
       'Applicable rate regime: 25% main rate less marginal relief',
       'Financial-year upper limit: 1375000000/73 GBP pence — retained exactly',
-      'Exact tax result: Rational pence 110738500/73 — no posting rounding policy',
+      'Exact tax result: GBP 15169.65 — rounded down from 110738500/73 pence',
       'accounting depreciation · add GBP 120.00 · included · running profit GBP 73000.00',
       'Applications: No applications retained — use the separate explicit relief assessment',
       'Allocation evidence: Unavailable — not established',
