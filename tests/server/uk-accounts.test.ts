@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { AccountsDraft, SourceLine } from '../../public/shared/uk/accounts-data.ts';
 import { type Bakery, openBakery, proof } from './bakery.ts';
 import { type Answer, startTestServer } from './harness.ts';
-import { startCompany, YEAR } from './taxed-company.ts';
+import { startCompany, YEAR, YEAR_BEFORE } from './taxed-company.ts';
 
 let bakery: Bakery;
 beforeAll(async () => {
@@ -307,7 +307,7 @@ test('goods that come with their stock later leave both years complete; a book o
   expect(await blockers()).toEqual([]);
   await open('2024-05-01', '1010');
   expect(await blockers()).toEqual([
-    'balances_were_brought_into_this_book_on_2024-05-01_so_the_comparative_figures_are_not_complete',
+    'balances_were_brought_into_this_book_on_2024-05-01_so_the_comparative_figures_are_not_complete:_bring_them_in_on_2025-03-31_instead',
   ]);
 });
 
@@ -342,5 +342,77 @@ test('first accounts miss no profit from before the business opened its book her
   // The months before are entered as what they were.
   await post('2025-11-30', '3900', '4000', '40000');
   expect(await missing('profit_and_loss_account')).toEqual([]);
+  await server.close();
+});
+
+test('who moves here at the turn of a year finishes the accounts with the figures of the year before', async () => {
+  const server = await startTestServer();
+  const { owner, post } = await startCompany(server, [YEAR_BEFORE, YEAR]);
+  const accounts = await owner.get('/accounts');
+  const idOf = (wanted: string) => accounts.find(({ code }: Answer) => code === wanted).id;
+  // 7,800 in the bank: shares of 1,000, and 6,800 earned in the year before.
+  const lines = [
+    { account_id: idOf('1010'), debit: '7800' },
+    { account_id: idOf('3900'), credit: '7800' },
+  ];
+  await owner.post('/opening-balances', { entry_date: '2025-04-01', lines });
+  await post('2025-10-01', '1010', '4000', '500');
+  const { foundation_revision, reporting } = await owner.get('/compliance/uk-accounts/context');
+  const [before, year] = [...reporting.periods]
+    .filter(({ kind }: Answer) => !kind || kind === 'accounts')
+    .sort((one: Answer, other: Answer) => (one.start < other.start ? -1 : 1))
+    .map(({ id }: Answer) => id);
+  const path = `/compliance/uk-accounts/packages/${year}`;
+  const save = async () => {
+    const { revision: expected_revision } = await owner.get(path);
+    const caption = (code: string, name: string) => ({ account_id: idOf(code), caption: name, ...proof });
+    const data = {
+      ...{ period_id: year, comparative_period_id: before, foundation_revision, framework: 'FRS_105' },
+      ...{ early_adoption: false, facts: {}, disclosures: [], recognition_reviews: [], foreign_currency_reviews: [] },
+      ...proof,
+      mappings: [
+        caption('3900', 'called_up_share_capital'),
+        caption('1010', 'cash_at_bank_and_in_hand'),
+        caption('4000', 'turnover'),
+        caption('6000', 'administrative_expenses'),
+      ],
+      schedules: { fixed_assets: [], reserves: [], dividends: [], balances: [] },
+      presentation: {
+        ...{ format: 'prescribed', company_type: 'limited_by_shares', liability_terms: [], asset_terms: [], ...proof },
+      },
+    };
+    const { payload } = await owner.post(path, { id: randomUUID(), expected_revision, data });
+    const found = payload.blockers.map((code: string) => code.replaceAll('_', ' '));
+    return { payload, blockers: found.filter((code: string) => /brought|comparative/.test(code)) };
+  };
+  expect((await save()).blockers).toEqual([
+    'income and costs of the earlier year are missing: enter them in one journal of 2025-03-31 against the equity that was brought in',
+  ]);
+  // One small cost doesn't make it complete.
+  await post('2025-03-20', '6000', '1010', '1');
+  expect((await save()).blockers).toEqual([
+    'entries from before the balances of 2025-04-01 change equity by GBP -1.00: enter them against the equity that was brought in',
+  ]);
+  await post('2025-03-20', '1010', '6000', '1');
+  await owner.post('/journal', {
+    date: '2025-03-31',
+    lines: [
+      { account_id: idOf('6000'), debit: '13200' },
+      { account_id: idOf('3900'), debit: '6800' },
+      { account_id: idOf('4000'), credit: '20000' },
+    ],
+  });
+  const { payload, blockers } = await save();
+  expect(blockers).toEqual([]);
+  expect(payload.figures.comparative).toMatchObject({
+    profit_and_loss: { net_profit: '6800.00' },
+    balance_sheet: { total_assets: '7800.00', total_equity: '7800.00' },
+    equity_changes: { opening_minor: '100000', closing_minor: '780000' },
+  });
+  expect(payload.figures.current.equity_changes).toMatchObject({ opening_minor: '780000', closing_minor: '830000' });
+  const { lines: told } = payload.presentation.members.statements['balance sheet'];
+  expect(told.find(({ concept }: Answer) => concept === 'Capital and reserves')).toMatchObject({
+    ...{ current_minor: '830000', comparative_minor: '780000' },
+  });
   await server.close();
 });

@@ -230,6 +230,25 @@ test('profits of long accounts are shared among their tax periods in whole pence
   expect(shared.allocations.map(({ pbt_minor }: Answer) => pbt_minor)).toEqual(['3660399', '1810198']);
 });
 
+test('a year of which only the end is in the book has no tax, also if one small cost came before it', async ({
+  server,
+}) => {
+  const { owner, post, save } = await startCompany(server, [YEAR]);
+  const { accounts }: CTContext = await owner.get('/compliance/uk-ct/context');
+  const idOf = (wanted: string) => accounts.find(({ code }) => code === wanted)?.id;
+  const lines = [
+    { account_id: idOf('1010'), debit: '5000' },
+    { account_id: idOf('3900'), credit: '5000' },
+  ];
+  await owner.post('/opening-balances', { entry_date: '2026-01-01', lines });
+  await post('2025-12-20', '6000', '1010', '1');
+  await post('2026-02-01', '1010', '4000', '10000');
+  expect((await save(YEAR)).payload).toMatchObject({
+    blockers: [expect.stringMatching(/^income_and_costs_from_2025-04-01_until_.*2026-01-01_are_not_complete/)],
+    calculation: null,
+  });
+});
+
 test('tax that somebody charged by a journal is not charged again', async ({ server }) => {
   const { owner, post, save, step } = await startCompany(server, [YEAR]);
   await post('2026-03-31', '1010', '4000', '10000.37');

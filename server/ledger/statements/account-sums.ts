@@ -1,3 +1,4 @@
+import { compareText } from '../../../packages/database/reads/ageing-values.ts';
 import { type AccountTotals, accountTotals } from '../../../packages/database/reads/ledger-totals.ts';
 import { refuse } from '../../http/refusal.ts';
 import { moneyWriter } from '../amounts.ts';
@@ -30,6 +31,41 @@ export function accountSums({ book }: LedgerCall, { from, to }: Days): AccountSu
 /** The same for who asks for the period alone: what was posted before isn't read. */
 export function periodSums({ book }: LedgerCall, { from, to }: Days): AccountSums[] {
   return accountTotals(book, { to, since: from, period: { from } }).map(sumsOf);
+}
+
+/** SQL for the balances that were brought into the book with an entry `e`, unless they were taken back. */
+export const BROUGHT_IN = `e.source_type = 'opening_balance' AND e.state <> 'superseded' AND NOT EXISTS (
+  SELECT 1 FROM journal_entries r WHERE r.tenant_id = e.tenant_id AND r.source_type = 'reversal' AND r.source_id = e.id)`;
+
+/**
+ * The accounts at the end of a period where the business moved here: with the balances that came in on that last day or the next
+ * one. Income and costs among them were those of the period.
+ */
+export function withOpening(
+  { book, tenant }: LedgerCall,
+  accounts: AccountSums[],
+  { to = '', openedOn: day }: Days & { readonly openedOn?: string | undefined },
+): AccountSums[] {
+  if (!day) return accounts;
+  const known = new Map(accounts.map((one) => [one.account.id, one]));
+  const rows = book.all(
+    `SELECT a.id, a.code, a.name, a.type, CAST(SUM(l.debit_minor) AS TEXT) AS debit, CAST(SUM(l.credit_minor) AS TEXT) AS credit
+     FROM journal_entries e JOIN journal_lines l ON l.journal_entry_id = e.id JOIN accounts a ON a.id = l.account_id
+     WHERE e.tenant_id = ? AND e.entry_date = ? AND ${BROUGHT_IN} GROUP BY a.id`,
+    [tenant.id, day],
+  );
+  for (const { id, code, name, type, debit, credit } of rows) {
+    const account = { id: String(id), account_id: String(id), code: String(code), name: String(name) };
+    const one = known.get(account.id) ?? { account, type: String(type), debit: 0n, credit: 0n, period: 0n };
+    const [came, went] = [BigInt(String(debit)), BigInt(String(credit))];
+    const period = one.period + (type === 'Income' || type === 'Expense' ? came - went : 0n);
+    const isNew = day > to;
+    known.set(account.id, {
+      ...{ ...one, period },
+      ...(isNew && { debit: one.debit + came, credit: one.credit + went }),
+    });
+  }
+  return [...known.values()].sort((one, other) => compareText(one.account.code, other.account.code));
 }
 
 const sumsOf = ({ id, code, name, type, debit, credit, periodNet }: AccountTotals): AccountSums => ({

@@ -14,6 +14,7 @@ import {
   needOrder,
   resultOf,
   totalOf,
+  withOpening,
 } from './account-sums.ts';
 import { cashFlowOf } from './cash-flow.ts';
 import { positionOf } from './position.ts';
@@ -22,12 +23,15 @@ import { positionOf } from './position.ts';
 export interface Period {
   readonly from: string;
   readonly to: string;
+  /** Its last day or the next one, if the business moved here then: the balances that came in stood at the end of the period. */
+  readonly openedOn?: string | undefined;
 }
 
 /** The periods that a set of statements is for. */
 export interface StatementPeriods extends Period {
   readonly compare_from?: string | undefined;
   readonly compare_to?: string | undefined;
+  readonly openedOn?: string | undefined;
 }
 
 /** The four statements of a period, with those of an earlier one beside them. */
@@ -72,13 +76,14 @@ export function readStatements(call: LedgerCall, asked: StatementPeriods) {
   return { digest, current, comparative };
 }
 
-function booksOf(call: LedgerCall, { from, to }: Period): BooksOfPeriod {
-  const accounts = accountSums(call, { from, to });
+function booksOf(call: LedgerCall, period: Period): BooksOfPeriod {
+  const { from, to } = period;
+  const accounts = withOpening(call, accountSums(call, { from, to }), period);
   const before = accountSums(call, { to: shift(from, { days: -1 }) });
-  return { from, to, accounts, before, statements: statementsOf(call, to, accounts, before) };
+  return { ...period, accounts, before, statements: statementsOf(call, period, accounts, before) };
 }
 
-function periodsOf({ from, to, compare_from, compare_to }: StatementPeriods) {
+function periodsOf({ from, to, compare_from, compare_to, openedOn }: StatementPeriods) {
   needOrder({ from, to });
   if (!compare_from && !compare_to) return { current: { from, to }, comparative: undefined };
   if (!compare_from || !compare_to) refuse(422, 'INVALID_PERIOD', 'Choose both days of the period to compare with.');
@@ -86,12 +91,17 @@ function periodsOf({ from, to, compare_from, compare_to }: StatementPeriods) {
   if (compare_from <= to && compare_to >= from) {
     refuse(422, 'INVALID_PERIOD', 'The two periods share days. Choose periods that do not overlap.');
   }
-  return { current: { from, to }, comparative: { from: compare_from, to: compare_to } };
+  return { current: { from, to }, comparative: { from: compare_from, to: compare_to, openedOn } };
 }
 
-function statementsOf(call: LedgerCall, to: string, accounts: readonly AccountSums[], before: readonly AccountSums[]) {
+function statementsOf(
+  call: LedgerCall,
+  { to, openedOn }: Period,
+  accounts: readonly AccountSums[],
+  before: readonly AccountSums[],
+) {
   const money = moneyWriter(call);
-  const { assets, liabilities, equity } = positionOf(call, accounts, to);
+  const { assets, liabilities, equity } = positionOf(call, accounts, to, openedOn);
   const [income, expenses] = [earnedBy(accounts, 'Income'), earnedBy(accounts, 'Expense')];
   const result = resultOf(accounts);
   const equityOf = (sums: readonly AccountSums[]) => totalOf(heldBy(sums, 'Equity')) + earnedSoFar(sums);

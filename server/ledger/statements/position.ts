@@ -3,7 +3,7 @@ import {
   reclassifyTradeCredits,
 } from '../../../packages/accounting-core/calculators/trade-credits.ts';
 import type { LedgerCall } from '../feed.ts';
-import { type AccountSums, heldBy } from './account-sums.ts';
+import { type AccountSums, BROUGHT_IN, heldBy } from './account-sums.ts';
 
 /** On which customers owe, and on which suppliers are owed. */
 const TRADE = `('1100', '2000')`;
@@ -15,14 +15,19 @@ type Line = readonly [Pick<AccountSums, 'account' | 'type'>, bigint];
  * What the business has and owes at the end of a day, from the sums of its accounts through that day. What one customer has paid
  * too much isn't taken off what the others owe; with suppliers it is the same. Devices present their own book by the same rule.
  */
-export function positionOf(call: LedgerCall, accounts: readonly AccountSums[], day = '9999-12-31') {
+export function positionOf(
+  call: LedgerCall,
+  accounts: readonly AccountSums[],
+  day = '9999-12-31',
+  openedOn: string | undefined = undefined,
+) {
   const linesOf = (type: string) =>
     heldBy(accounts, type).map(
       ([{ account }, amountMinor]): BalanceSheetLine => ({ ...account, accountId: account.id, amountMinor }),
     );
   const [assets, liabilities] = [linesOf('Asset'), linesOf('Liability')];
   const heads = accounts.map(({ account: { id, code }, type }) => ({ id, code, type }));
-  reclassifyTradeCredits(heads, assets, liabilities, tradePositions(call, day));
+  reclassifyTradeCredits(heads, assets, liabilities, tradePositions(call, day, openedOn));
 
   const told = (type: string, lines: readonly BalanceSheetLine[]) =>
     lines.map(({ accountId: id, code, name, amountMinor }): Line => {
@@ -35,13 +40,18 @@ export function positionOf(call: LedgerCall, accounts: readonly AccountSums[], d
   };
 }
 
-function tradePositions({ book, tenant }: LedgerCall, day: string): ReadonlyMap<string, bigint[]> {
+function tradePositions(
+  { book, tenant }: LedgerCall,
+  day: string,
+  openedOn: string | undefined,
+): ReadonlyMap<string, bigint[]> {
   const rows = book.all(
     `SELECT l.account_id, CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS net
      FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state <> 'superseded'
-     WHERE l.account_id IN (SELECT id FROM accounts WHERE tenant_id = ? AND code IN ${TRADE}) AND e.entry_date <= ?
+     WHERE l.account_id IN (SELECT id FROM accounts WHERE tenant_id = ? AND code IN ${TRADE})
+       AND (e.entry_date <= ?${openedOn ? ` OR (e.entry_date = ? AND ${BROUGHT_IN})` : ''})
      GROUP BY l.account_id, l.party_id`,
-    [tenant.id, day],
+    [tenant.id, day, ...(openedOn ? [openedOn] : [])],
   );
   const positions = new Map<string, bigint[]>();
   for (const { account_id, net } of rows) {

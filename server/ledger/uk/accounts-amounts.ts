@@ -22,11 +22,11 @@ type Line = readonly [Pick<AccountSums, 'account' | 'type'>, bigint];
 /** Every balance and result of a period under its caption, and in sentences what can't be placed. */
 export function amountsOf(
   call: ReadCall,
-  { accounts, to }: BooksOfPeriod,
+  { accounts, to, openedOn }: BooksOfPeriod,
   sorting: Sorting,
 ): CaptionAmounts & { readonly found: string[] } {
   const { ledger, captionOf } = sorting;
-  const { assets, liabilities, equity } = positionOf(call, accounts, to);
+  const { assets, liabilities, equity } = positionOf(call, accounts, to, openedOn);
   const lines: Line[] = [
     ...assets,
     ...liabilities,

@@ -4,7 +4,7 @@ import type { DayRange, JournalSources, PostedJournal } from '../../../public/sh
 import { refuse } from '../../http/refusal.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { shift } from '../accounts/periods.ts';
-import type { AccountSums } from '../statements/account-sums.ts';
+import { type AccountSums, BROUGHT_IN } from '../statements/account-sums.ts';
 import type { BooksOfPeriod } from '../statements/financial-statements.ts';
 import { sha256Of } from './digest.ts';
 import type { Source } from './preparation-kind.ts';
@@ -85,37 +85,75 @@ export interface LateOpening {
   readonly day: string;
   /** Income or costs were brought in with the balances. No period counts what was. */
   readonly hasResults: boolean;
+  /** Some of what was earned until then is there. */
+  readonly isBegun: boolean;
   /** The equity accounts that hold what the balances left. */
   readonly equity: readonly string[];
 }
 
 /** Where the business brought its balances into this book during a period, and what it earned in it until then isn't there. */
-export function openedWithin({ book, tenant }: ReadCall, { start, end }: DayRange): LateOpening | undefined {
+export function openedWithin(call: ReadCall, days: DayRange): LateOpening | undefined {
+  const { book, tenant } = call;
+  const { start, end } = days;
   const opened = book.all(
     `SELECT MIN(e.entry_date) AS day, l.account_id, a.type, SUM(l.debit_minor - l.credit_minor) <> 0 AS is_held
      FROM journal_entries e JOIN journal_lines l ON l.journal_entry_id = e.id JOIN accounts a ON a.id = l.account_id
-     WHERE e.tenant_id = ?1 AND e.source_type = 'opening_balance' AND e.state <> 'superseded'
-       AND e.entry_date > ?2 AND e.entry_date <= ?3
-       AND NOT EXISTS (SELECT 1 FROM journal_entries r
-         WHERE r.tenant_id = ?1 AND r.source_type = 'reversal' AND r.source_id = e.id)
+     WHERE e.tenant_id = ?1 AND e.entry_date > ?2 AND e.entry_date <= ?3 AND ${BROUGHT_IN}
      GROUP BY l.account_id ORDER BY day`,
     [tenant.id, start, end],
   );
   const [first] = opened;
   if (!first) return undefined;
-  const day = String(first.day);
   const equity = opened
     .filter(({ type, is_held }) => type === 'Equity' && is_held === 1)
     .map(({ account_id }) => String(account_id));
-  if (opened.some(({ type }) => type === 'Income' || type === 'Expense')) return { day, hasResults: true, equity };
-  // A business that goes on as before brings something new, such as goods or an account, also in the first days of a year.
+  const hasResults = opened.some(({ type }) => type === 'Income' || type === 'Expense');
+  const moved = movedOn(call, days);
+  const day = moved ?? String(first.day);
   const since = [start, shift(day, { months: -1 })].sort()[0] ?? start;
   const earned = book.get(
     `SELECT 1 FROM account_days d JOIN accounts a ON a.id = d.account_id
      WHERE a.type IN ('Income', 'Expense') AND d.lines > 0 AND d.entry_date >= ? AND d.entry_date < ?`,
     [since, day],
   );
-  return earned ? undefined : { day, hasResults: false, equity };
+  // Whoever enters what was earned before they moved here takes it out of the equity that came in.
+  const isComplete = earned && (!moved || equityOfEntries(call, shift(day, { days: -1 })) === 0n);
+  return isComplete && !hasResults ? undefined : { day, hasResults, isBegun: earned !== undefined, equity };
+}
+
+/**
+ * The day on which the business moved here, if it did so in a period: it brought more than the book held until then. One that goes
+ * on as before brings something new, such as goods or an account, also in the first days of a year.
+ */
+function movedOn({ book, tenant }: ReadCall, { start, end }: DayRange): string | undefined {
+  const moved = book.get(
+    `SELECT e.entry_date AS day FROM journal_entries e JOIN journal_lines l ON l.journal_entry_id = e.id
+     WHERE e.tenant_id = ?1 AND e.entry_date > ?2 AND e.entry_date <= ?3 AND ${BROUGHT_IN}
+     GROUP BY e.entry_date HAVING SUM(l.debit_minor) > (
+       SELECT COALESCE(SUM(d.debit_minor - d.credit_minor), 0) FROM account_days d JOIN accounts a ON a.id = d.account_id
+       WHERE a.type = 'Asset' AND d.entry_date < e.entry_date)
+     ORDER BY e.entry_date LIMIT 1`,
+    [tenant.id, start, end],
+  );
+  return moved && String(moved.day);
+}
+
+/** The day on which the business moved here with its balances, where that was at the turn of two years. */
+export function openedBetween(call: ReadCall, earlier: DayRange, { start, end }: DayRange): string | undefined {
+  const day = movedOn(call, { start: earlier.start, end });
+  return day === start || day === earlier.end ? day : undefined;
+}
+
+/** What is left in equity of all that was posted through a day, but for the balances that were brought into the book. */
+export function equityOfEntries({ book, tenant }: ReadCall, day: string): bigint {
+  const row = book.get(
+    `SELECT CAST(COALESCE(SUM(l.credit_minor - l.debit_minor), 0) AS TEXT) AS left
+     FROM journal_entries e JOIN journal_lines l ON l.journal_entry_id = e.id JOIN accounts a ON a.id = l.account_id
+     WHERE e.tenant_id = ? AND e.entry_date <= ? AND e.state <> 'superseded' AND NOT (${BROUGHT_IN})
+       AND a.type IN ('Equity', 'Income', 'Expense')`,
+    [tenant.id, day],
+  );
+  return BigInt(String(row?.left));
 }
 
 export interface Account {

@@ -1,7 +1,8 @@
 import type { AccountsDraft } from '../../../public/shared/uk/accounts-data.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { shift } from '../accounts/periods.ts';
-import { openedWithin } from './accounts-books.ts';
+import type { BooksOfPeriod } from '../statements/financial-statements.ts';
+import { equityOfEntries, openedWithin, pounds } from './accounts-books.ts';
 import type { Caption } from './accounts-captions.ts';
 import type { SortedBooks } from './accounts-sorted.ts';
 import type { DeclaredCompany } from './company-profile.ts';
@@ -34,12 +35,18 @@ export function openedLate(
   call: ReadCall,
   period: DeclaredPeriod,
   earlier: DeclaredPeriod | undefined,
-  captionOf: SortedBooks['captionOf'],
+  { captionOf, comparative }: Pick<SortedBooks, 'captionOf' | 'comparative'>,
 ): string[] {
-  const opening = openedWithin(call, { start: (earlier ?? period).start, end: period.end });
-  if (!opening) return [];
+  const isAtYearEnd = comparative?.openedOn !== undefined;
+  const opening = openedWithin(call, {
+    start: isAtYearEnd ? period.start : (earlier ?? period).start,
+    end: period.end,
+  });
+  const found = isAtYearEnd ? openedAtYearEnd(call, comparative) : [];
+  if (!opening) return found;
   if (earlier) {
-    return [`balances were brought into this book on ${opening.day} so the comparative figures are not complete`];
+    const words = `balances were brought into this book on ${opening.day} so the comparative figures are not complete`;
+    return [...found, `${words}: bring them in on ${earlier.end} instead`];
   }
   // First accounts have no profits of earlier years.
   const isProfit = (account: string) => captionOf(account) === 'profit_and_loss_account';
@@ -47,6 +54,27 @@ export function openedLate(
   return what
     ? [`${what} came in as opening balances on ${opening.day} and are missing in the result of the period`]
     : [];
+}
+
+/**
+ * Who moved here at the turn of the year has the balance sheet of the day before. The result of that year is entered in a journal,
+ * which leaves equity as it came in.
+ */
+function openedAtYearEnd(call: ReadCall, { to, accounts, openedOn }: BooksOfPeriod): string[] {
+  const hasResults = accounts.some(({ type, period }) => (type === 'Income' || type === 'Expense') && period !== 0n);
+  const left = equityOfEntries(call, to);
+  return [
+    ...(hasResults
+      ? []
+      : [
+          `income and costs of the earlier year are missing: enter them in one journal of ${to} against the equity that was brought in`,
+        ]),
+    ...(left === 0n
+      ? []
+      : [
+          `entries from before the balances of ${openedOn} change equity by ${pounds(left)}: enter them against the equity that was brought in`,
+        ]),
+  ];
 }
 
 /** Whether the company may use the framework at all is for a reviewer to say. */

@@ -39,7 +39,7 @@ export function prepareAccounts(
 
   const figures = [
     ...declarationGaps(call, company, draft, period, earlier),
-    ...openedLate(call, period, earlier, books.captionOf),
+    ...openedLate(call, period, earlier, books),
     ...checks.filter(({ balanced }) => balanced === false).map(({ name }) => `${name} does not agree`),
     ...books.amounts.found,
     ...(books.earlierAmounts?.found ?? []),
@@ -127,9 +127,10 @@ function noteGaps(catalogue: Catalogue, draft: AccountsDraft, { heldUnder }: Sor
 }
 
 /** Equity begins with what the business brought into its book, also where it did so in the period. */
-function tellBooks({ from, to, accounts, statements }: BooksOfPeriod) {
+function tellBooks({ from, to, accounts, statements, openedOn }: BooksOfPeriod) {
   const ofEquity = ({ type }: AccountSums) => type === 'Equity';
-  const direct = -sum(accounts.filter(ofEquity).map(({ period }) => period));
+  // Of a year before the business moved here only the result is known: it was taken out of the equity that came in.
+  const direct = openedOn ? 0n : -sum(accounts.filter(ofEquity).map(({ period }) => period));
   const opening = BigInt(statements.equity_changes.closing_minor) - resultOf(accounts) - direct;
   return {
     ...{ from, to },

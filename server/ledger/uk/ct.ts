@@ -225,10 +225,15 @@ function scopeProblems(call: ReadCall, draft: CTDraft, period: DeclaredPeriod): 
 function openingProblems(call: ReadCall, days: DayRange): string[] {
   const opening = openedWithin(call, days);
   if (!opening) return [];
+  const { day, hasResults, isBegun } = opening;
+  if (hasResults) {
+    return [`income_or_costs_came_in_as_opening_balances_on_${day}_and_are_missing_in_the_profit`];
+  }
+  const until = `from_${days.start}_until_balances_were_brought_in_on_${day}`;
   return [
-    opening.hasResults
-      ? `income_or_costs_came_in_as_opening_balances_on_${opening.day}_and_are_missing_in_the_profit`
-      : `no_income_or_cost_is_posted_from_${days.start}_until_balances_were_brought_in_on_${opening.day}`,
+    isBegun
+      ? `income_and_costs_${until}_are_not_complete:_enter_them_against_the_equity_that_was_brought_in`
+      : `no_income_or_cost_is_posted_${until}`,
   ];
 }
 
