@@ -53,7 +53,7 @@ const COLUMNS: readonly (readonly [BankColumn, string])[] = [
   ['transaction_id', 'Bank transaction id'],
 ];
 const NOT_THERE = '— not in this file —';
-const DUPLICATES_SHOWN = 20;
+const ROWS_SHOWN = 20;
 /** The preview can't be used again. */
 const STALE: ReadonlySet<unknown> = new Set(['STATEMENT_PREVIEW_STALE', 'PREVIEW_TOKEN_REQUIRED']);
 
@@ -340,7 +340,8 @@ function previewMarkup(
     <details><summary>${inMarkup(['Columns used ({separator}-separated)', { separator }])}</summary>
       ${mappingMarkup(read.headers, { ...fieldsOf(read.columns), ...filled(mapping) })}</details>
     ${safeHtml(problemsMarkup(read))}
-    ${safeHtml(duplicatesMarkup(read, amount))}
+    ${safeHtml(rowsMarkup(read.possible_duplicates, ALIKE, amount))}
+    ${safeHtml(rowsMarkup(read.reconciled_rows, LATE, amount))}
     ${safeHtml(shown > 0 ? html`<h3>${inMarkup(['First {count} row(s)', { count: shown }])}</h3>` : '')}
     <div data-rows></div>
     <div class="grid2">
@@ -372,17 +373,30 @@ function problemsMarkup({ errors, error_count }: BankPreview): string {
     <p>${inMarkup('Fix these in the file, or change the date format or columns above, and preview again. Nothing is imported while any row is refused.')}</p>`;
 }
 
-function duplicatesMarkup({ possible_duplicates: found }: BankPreview, amount: (minor: unknown) => string): string {
-  if (found.length === 0) return '';
+const ALIKE = [
+  '{count} row(s) look like lines already imported',
+  'Same date, amount and description as a stored line. Two identical withdrawals on one day are normal, so these are imported unless you remove them from the file.',
+] as const;
+const LATE = [
+  '{count} row(s) are dated in days that are reconciled',
+  'The bank has added them since. They are imported, and count when you reconcile next. What is locked stays as it is.',
+] as const;
+
+function rowsMarkup(
+  found: unknown,
+  [title, note]: readonly [title: string, note: string],
+  amount: (minor: unknown) => string,
+): string {
+  if (!isList(found) || found.length === 0) return '';
   const rows = found
-    .slice(0, DUPLICATES_SHOWN)
+    .slice(0, ROWS_SHOWN)
     .map(fieldsOf)
     .map(
       ({ row, date, amount_minor }) =>
         html`<li>${inMarkup(['Row {row}: {date} · {amount}', { row: Number(row), date: fmt.date(date), amount: amount(amount_minor) }])}</li>`,
     );
-  return html`<h3>${inMarkup(['{count} row(s) look like lines already imported', { count: found.length }])}</h3>
-    <p>${inMarkup('Same date, amount and description as a stored line. Two identical withdrawals on one day are normal, so these are imported unless you remove them from the file.')}</p>
+  return html`<h3>${inMarkup([title, { count: found.length }])}</h3>
+    <p>${inMarkup(note)}</p>
     <ul>${safeHtml(rows.join(''))}</ul>`;
 }
 

@@ -12,6 +12,7 @@ import { fmt, html, safeHtml } from '../core.ts';
 import { browserPlatform } from '../platform/browser-platform.ts';
 import type { BankAccount, BankRegister } from '../services/bank-account-contract.ts';
 import { decimalString } from '../services/exact-input.ts';
+import { confirmReviewedAction } from '../services/owned-confirmation.ts';
 import { newRequestId } from '../services/reviews/held-form.ts';
 import { markSaved } from '../shared/dismissal.ts';
 import { pageMoney } from '../shared/money.ts';
@@ -106,6 +107,7 @@ export async function mountBankMatching(host: HTMLElement, bank: BankAccount, op
     failure: unavailable('scale', 'Bank evidence unavailable'),
     about(list) {
       loaded = list?.rows ?? [];
+      part(panel, '[data-removal]').hidden = !statement.value;
       drawLineChoice();
       if (list && suggestions) drawSuggestions();
     },
@@ -288,6 +290,22 @@ export async function mountBankMatching(host: HTMLElement, bank: BankAccount, op
         if (!id) throw new Error('Select a statement line');
         await page.post(`/bank/statement-lines/${encodeURIComponent(id)}/unmatch`, { reason: readReason() });
       }),
+    async remove() {
+      const { value: id, selectedOptions } = statement;
+      const message: Phrase = [REMOVAL, { statement: selectedOptions[0]?.textContent ?? '' }];
+      if (
+        !(await confirmReviewedAction(page.active, { title: 'Remove this statement', message, confirmText: 'Remove' }))
+      )
+        return;
+      try {
+        await page.del(`/bank/statements/${encodeURIComponent(id)}`);
+        const found = await refetch();
+        if (isCurrent())
+          await mountBankMatching(host, bank, { ...options, register: found, notice: 'Statement removed' });
+      } catch (error) {
+        if (isCurrent()) tell(status, reasonOf(error));
+      }
+    },
     async refresh() {
       try {
         await refreshEvidence();
@@ -301,6 +319,8 @@ export async function mountBankMatching(host: HTMLElement, bank: BankAccount, op
   await lines.load();
   if (wasSuggesting && statement.value && asked === 0 && isCurrent()) await suggest();
 }
+
+const REMOVAL = '{statement}: its lines are taken out, so that it can be imported anew. Nothing in your books changes.';
 
 const moneyText = (minor: bigint, currency: string) => fmt.money(pageMoney().format(minor, currency), currency);
 
@@ -375,6 +395,7 @@ const panelMarkup = (statements: ReturnType<typeof readStatements>, window: stri
     <label class="f">${inMarkup('Import Bank Statement')}
       <select data-statement><option value="" data-i18n="Select a statement">${say('Select a statement')}</option>${safeHtml(options.join(''))}</select></label>
     <div data-lines></div>
+    <p data-removal hidden>${safeHtml(actionButton('remove', 'Remove this statement', { posts: '/bank/match-allocations' }))}</p>
     <div class="toolbar">
       <label>${inMarkup('Dates may differ by')} <select data-window>${wordOptions(WINDOWS, window)}</select></label>
       ${safeHtml(actionButton('suggest', 'Suggest matches', { icon: 'search' }))}

@@ -1,12 +1,12 @@
 import { DATE_FORMATS } from '../../public/shared/statement-dates.ts';
 import { day, digits, flag, id, list, Misfit, oneOf, optional, record, text, whole } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
-import { defineRoutes, get, LISTS, post, type Reader } from '../http/route.ts';
+import { defineRoutes, del, get, LISTS, post, type Reader } from '../http/route.ts';
 import { bankingMigration } from '../ledger/banking/banking-migration.ts';
 import { allocate, listStatements, statementLines, suggestMatches, unmatch } from '../ledger/banking/matches.ts';
 import { reconciliationSummary } from '../ledger/banking/reconciliations.ts';
 import { COLUMNS } from '../ledger/banking/statement-file.ts';
-import { importStatement, previewStatement } from '../ledger/banking/statements.ts';
+import { importStatement, previewStatement, removeStatement } from '../ledger/banking/statements.ts';
 import { minor } from '../ledger/read-amounts.ts';
 
 /** The statements of banks, and which postings their lines stand for. Nothing here posts to the books. */
@@ -72,6 +72,8 @@ export default defineRoutes(
     const { preview_token: token, expected_row_count: rows, expected_net_minor: net } = body;
     return importStatement(call, asked, { token, rows, net });
   }),
+
+  del('/bank/statements/:id', (call) => removeStatement(call, call.params.id)),
 
   post('/bank/match-allocations', { body: matches }, (call) => {
     const { reason, allocations } = call.body;

@@ -375,9 +375,14 @@ test('an account is locked at exactly the balance of its statement, and nothing 
   await expect(owner.post(`/bank/statement-lines/${third.id}/unmatch`, { reason })).rejects.toMatchObject({
     code: 'ACCOUNT_RECONCILED',
   });
-  const late = terms(bank, { content: 'Date,Amount\n2026-01-15,-40', closing_balance_minor: '96000', dry_run: true });
-  expect(await owner.post('/bank/statements/import', late)).toMatchObject({ error_count: 1, errors: [{ line: 2 }] });
-  expect(await lock('1200.00', '2026-02-28')).toMatchObject({ book_balance: '1160.00' });
+  const late = terms(bank, { content: 'Date,Amount\n2026-01-15,-40', closing_balance_minor: '96000' });
+  expect(await owner.post('/bank/statements/import', { ...late, dry_run: true })).toMatchObject({
+    ...{ error_count: 0, reconciled_rows: [{ row: 2 }] },
+  });
+  expect(await lock('1200.00', '2026-02-27')).toMatchObject({ book_balance: '1160.00' });
+  const [fee] = await owner.get(`/bank/statements/${(await bringIn(owner, late)).statement_id}/lines`);
+  await match(fee, { id: rows.find(({ out }: Answer) => out === '40.00').entry_id }, '-4000');
+  expect(await lock('1160.00', '2026-02-28')).toMatchObject({ book_balance: '1160.00' });
 
   const summary = (day: string) => owner.get(`/bank/reconciliation-summary?bank_account_id=${bank.id}&as_of=${day}`);
   await expect(summary('2026-01-01')).rejects.toMatchObject({ code: 'BANK_STATEMENT_REQUIRED' });
@@ -490,4 +495,38 @@ test('books that were kept for a while are locked with their first statement, wh
     cleared_line_ids: cleared.map(({ line_id }: Answer) => line_id),
   });
   expect(rows.filter((row: Answer) => !row.cleared)).toMatchObject([{ out: '35.00' }]);
+});
+
+test('a statement that was read wrongly is taken out and comes in anew, unless something leans on it', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const bank = await openBank(owner);
+  // The second of January and the twelfth, as Americans write them.
+  const file = { content: 'Date,Amount\n01/02/2026,-5\n01/12/2026,-5', closing_balance_minor: '99000' };
+  const read = (date_format: string) => terms(bank, { ...file, date_format });
+  const wrong = await owner.post('/bank/statements/import', { ...read('DD/MM/YYYY'), dry_run: true });
+  expect(wrong).toMatchObject({ error_count: 1, errors: [{ line: 3 }] });
+
+  const first = await bringIn(owner, read('MM/DD/YYYY'));
+  const content = 'Date,Amount\n2026-01-12,-5\n2026-01-13,-1';
+  const next = await bringIn(
+    owner,
+    terms(bank, { content, opening_balance_minor: '99500', closing_balance_minor: '98900' }),
+  );
+  expect(next).toMatchObject({ line_count: 1 });
+  const remove = ({ statement_id }: Answer) => owner.delete(`/bank/statements/${statement_id}`);
+  await expect(remove(first)).rejects.toMatchObject({ code: 'STATEMENT_NEEDED' });
+  await remove(next);
+
+  const fee = { type: 'charge', amount: '5', date: '2026-01-02', bank_account_id: bank.id };
+  const { id: journal_entry_id } = await owner.post('/cashbook/transaction', fee);
+  const [line] = await owner.get(`/bank/statements/${first.statement_id}/lines`);
+  const match = { id: uuid(), bank_account_id: bank.id, statement_line_id: line.id, journal_entry_id };
+  const reason = 'Seen on the statement';
+  await owner.post('/bank/match-allocations', { reason, allocations: [{ ...match, amount_minor: '-500' }] });
+  await expect(remove(first)).rejects.toMatchObject({ code: 'STATEMENT_MATCHED' });
+  await owner.post(`/bank/statement-lines/${line.id}/unmatch`, { reason });
+  expect(await remove(first)).toMatchObject({ removed: 2 });
+  expect(await bringIn(owner, read('MM/DD/YYYY'))).toMatchObject({ line_count: 2 });
 });

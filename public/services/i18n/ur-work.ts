@@ -2516,8 +2516,18 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'کاغذی سٹیٹمنٹ میں {paper} سطریں ہیں، اور اس فائل میں {count}۔',
   'The net movement of the paper statement is not that of this file.':
     'کاغذی سٹیٹمنٹ کا خالص فرق اس فائل سے نہیں ملتا۔',
-  'This account is reconciled beyond this day, and the locked statement had no such row.':
-    'یہ اکاؤنٹ اس دن کے بعد تک ملایا جا چکا ہے، اور بند سٹیٹمنٹ میں ایسی سطر نہیں تھی۔',
+  'This day has not come yet. Choose another date format.': 'یہ دن ابھی آیا نہیں۔ تاریخ کی دوسری شکل چنیں۔',
+  '{count} row(s) are dated in days that are reconciled': '{count} سطریں ان دنوں کی ہیں جو ملائے جا چکے ہیں',
+  'The bank has added them since. They are imported, and count when you reconcile next. What is locked stays as it is.':
+    'بینک نے انہیں بعد میں شامل کیا ہے۔ یہ لائی جائیں گی اور اگلی بار ملاتے وقت گنی جائیں گی۔ جو بند ہے، ویسا ہی رہے گا۔',
+  'Remove this statement': 'یہ سٹیٹمنٹ ہٹائیں',
+  '{statement}: its lines are taken out, so that it can be imported anew. Nothing in your books changes.':
+    '{statement}: اس کی سطریں نکال دی جائیں گی تاکہ اسے دوبارہ لایا جا سکے۔ آپ کے کھاتوں میں کچھ نہیں بدلے گا۔',
+  'Statement removed': 'سٹیٹمنٹ ہٹا دی گئی',
+  'Lines of this statement are matched. Unmatch them first, then remove it.':
+    'اس سٹیٹمنٹ کی سطریں ملائی جا چکی ہیں۔ پہلے انہیں الگ کریں، پھر اسے ہٹائیں۔',
+  'The statement of {from} – {to} shares lines with this one. Remove that one first.':
+    '{from} – {to} کی سٹیٹمنٹ کی کچھ سطریں اسی میں ہیں۔ پہلے اسے ہٹائیں۔',
   'From the opening balance of {opening} these rows lead to {reached}, not to the closing balance of {closing}. Correct the balances or the columns.':
     'شروع کے بیلنس {opening} سے یہ سطریں {reached} تک پہنچتی ہیں، آخری بیلنس {closing} تک نہیں۔ بیلنس یا کالم درست کریں۔',
   'The letters of this file are not UTF-8. Choose the other file encoding and preview again.':

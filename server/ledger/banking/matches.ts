@@ -36,11 +36,13 @@ function stateOf({ amount, remaining }: SqlRow): string {
   return remaining === amount ? 'unmatched' : 'partly matched';
 }
 
-function linesOf({ book }: Pick<ReadCall, 'book'>, statementId: string): SqlRow[] {
-  if (!book.get('SELECT 1 FROM server_bank_statements WHERE id = ?', [statementId])) {
-    refuse(404, 'STATEMENT_NOT_FOUND', 'There is no such bank statement.');
-  }
-  return book.all(`${LINES} WHERE l.statement_id = ? ORDER BY l.line_date, l.line_no`, [statementId]);
+export const findStatement = ({ book }: Pick<ReadCall, 'book'>, id: string): SqlRow =>
+  book.get('SELECT * FROM server_bank_statements WHERE id = ?', [id]) ??
+  refuse(404, 'STATEMENT_NOT_FOUND', 'There is no such bank statement.');
+
+function linesOf(call: Pick<ReadCall, 'book'>, statementId: string): SqlRow[] {
+  findStatement(call, statementId);
+  return call.book.all(`${LINES} WHERE l.statement_id = ? ORDER BY l.line_date, l.line_no`, [statementId]);
 }
 
 function findLine({ book }: Pick<ReadCall, 'book'>, id: string): SqlRow {

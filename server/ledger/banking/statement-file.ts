@@ -46,12 +46,19 @@ export interface StatementFile {
 
 /** What banks call their columns, without what stands in brackets; the likeliest first. */
 const NAMES: Readonly<Record<Column, readonly RegExp[]>> = {
-  date: [/^date$/, /^(transaction|txn|tran|trans|trx|posting|post|booking|entry) date$/, /^date posted$/, /\bdate$/],
+  date: [
+    /^date$/,
+    /^((transaction|txn|tran|trans|trx|posting|post|booking|entry) )?date( and)?( time)?$/,
+    /^date posted$/,
+    /\bdate$/,
+  ],
   amount: [/^(transaction |txn )?(amount|amt)$/],
   debit: [/^(debits?|withdrawals?|money out|paid out|payments?|dr)( amount| amt)?$/],
   credit: [/^(credits?|deposits?|money in|paid in|receipts?|cr)( amount| amt)?$/],
   description: [
-    /^(transaction )?(description|details|narration|particulars)$/,
+    /^(transaction )?(description|narration|particulars)$/,
+    // Beside one of those, it only says whether money came in.
+    /^(transaction )?details$/,
     /^(memo|remarks|narrative|payee|text)$/,
   ],
   // "Chq/Ref No." holds either.

@@ -11,6 +11,7 @@ import type { Call } from '../../http/route.ts';
 import { type BankAccount, findBankAccount } from '../money/bank-accounts.ts';
 import { withRevision } from '../versions.ts';
 import { lockedThrough } from './locks.ts';
+import { findStatement } from './matches.ts';
 import {
   type ReadingTerms,
   type RowProblem,
@@ -39,7 +40,7 @@ const PREVIEWED = 200;
 
 /** Reads a statement and tells what importing it would store. */
 export function previewStatement(call: Call, asked: StatementImport) {
-  const { account, file, problems, fresh, doubtful, repeats, importedAt, token } = planImport(call, asked);
+  const { account, file, problems, fresh, doubtful, late, repeats, importedAt, token } = planImport(call, asked);
   const { rows, headers, columns, delimiter } = file;
   return {
     dry_run: true,
@@ -58,7 +59,8 @@ export function previewStatement(call: Call, asked: StatementImport) {
     columns,
     delimiter,
     errors: problems.slice(0, PREVIEWED).map(tellProblem),
-    possible_duplicates: doubtful.map(({ line, date, amount }) => ({ row: line, date, amount_minor: String(amount) })),
+    possible_duplicates: doubtful.map(tellRow),
+    reconciled_rows: late.map(tellRow),
     preview: rows.slice(0, PREVIEWED).map(({ line, date, description, reference, amount }) => ({
       ...{ line, date, description, reference },
       amount_minor: String(amount),
@@ -136,19 +138,63 @@ export function importStatement(call: Call, asked: StatementImport, { token, row
   };
 }
 
+const tellRow = ({ line, date, amount }: StatementRow) => ({ row: line, date, amount_minor: String(amount) });
+
+/** Takes out a statement that was read wrongly, or came to another account, as long as nothing of it is matched. */
+export function removeStatement(call: Call, id: string): { id: string; removed: number } {
+  const { book } = call;
+  const statement = findStatement(call, id);
+  const { period_start: start, period_end: end, bank_account_id: bankId } = statement;
+  const period = { from: String(start), to: String(end) };
+  if (
+    book.get(
+      'SELECT 1 FROM server_bank_matches WHERE line_id IN (SELECT id FROM server_bank_lines WHERE statement_id = ?)',
+      [id],
+    )
+  ) {
+    refuse(409, 'STATEMENT_MATCHED', 'Lines of this statement are matched. Unmatch them first, then remove it.');
+  }
+  // What both showed is stored with the first of them, and the other one can't come in again.
+  const leaning = book.get(
+    `SELECT s.period_start, s.period_end FROM server_bank_statements s
+     WHERE s.bank_account_id = ?1 AND s.imported_at >= ?2 AND s.id <> ?3 AND s.period_start <= ?4 AND s.period_end >= ?5
+       AND s.closing_minor - s.opening_minor <>
+         (SELECT COALESCE(SUM(l.amount_minor), 0) FROM server_bank_lines l WHERE l.statement_id = s.id)`,
+    [bankId ?? null, statement.imported_at ?? null, id, end ?? null, start ?? null],
+  );
+  if (leaning) {
+    refuse(409, 'STATEMENT_NEEDED', [
+      'The statement of {from} – {to} shares lines with this one. Remove that one first.',
+      { from: String(leaning.period_start), to: String(leaning.period_end) },
+    ]);
+  }
+  const removed = Number(book.get('SELECT COUNT(*) AS n FROM server_bank_lines WHERE statement_id = ?', [id])?.n);
+  book.run('DELETE FROM server_bank_lines WHERE statement_id = ?', [id]);
+  book.run('DELETE FROM server_bank_statements WHERE id = ?', [id]);
+  recordChange(call, {
+    entity: 'bank_account',
+    id: String(bankId),
+    action: 'update',
+    before: { statement: `${period.from} – ${period.to}`, lines: removed },
+  });
+  return { id, removed };
+}
+
 function planImport(call: Call, asked: StatementImport) {
   const account = findBankAccount(call, asked.accountId);
   const { text, bytes, ...terms } = asked;
   const file = readStatementFile(text, { ...terms, currency: account.currency });
   const sorted = sortOut(call, account, file.rows, asked);
   const locked = lockedThrough(call, account.bank.id);
+  // Banks date some rows back, such as a fee of the last evening. What was locked had none of them, and stays as it is.
   const late = sorted.fresh.filter(({ date }) => date <= locked);
+  const toCome = file.rows.filter(({ date }) => date > call.today);
   const problems: RowProblem[] = [
     ...file.problems,
-    ...late.map(({ line }) => ({
+    ...toCome.map(({ line }) => ({
       line,
       column: file.columns.date,
-      message: 'This account is reconciled beyond this day, and the locked statement had no such row.',
+      message: 'This day has not come yet. Choose another date format.',
     })),
   ];
   if (problems.length === 0) problems.push(...balanceProblem(account, file, sorted.distinct, asked));
@@ -164,7 +210,7 @@ function planImport(call: Call, asked: StatementImport) {
   ]);
   const { revision: token } = withRevision({ terms, digest, fresh: sorted.fresh, lines: stored?.lines, locked });
   const importedAt = before && businessDay(new Date(String(before.imported_at)), call.tenant.timezone);
-  return { account, file, problems, ...sorted, digest, importedAt, token };
+  return { account, file, problems, ...sorted, late, digest, importedAt, token };
 }
 
 /**
