@@ -79,14 +79,14 @@ function writers({ owner, idOf, ruleOf, customer, supplier }: Books) {
   const review = async (entry: string, treatments: readonly string[], more: object = {}) => {
     const path = `/compliance/uk-vat/sources/${entry}`;
     const { revision, source_digest, event, line_keys } = await owner.get(path);
-    const isPurchase = ['bill', 'purchase', 'expense'].includes(event.family);
+    const isPurchase = ['bill', 'purchase', 'expense', 'journal'].includes(event.family);
     const lines = line_keys.map(({ line_key }: Answer, at: number) => {
       const treatment = treatments[at] ?? treatments[0];
-      const rule = { reduced_5: 'RED', zero_rated: '', exempt: '' }[treatment ?? ''] ?? 'STD';
+      const rule = { reduced_5: 'RED', zero_rated: '', exempt: '', outside_scope: '' }[treatment ?? ''] ?? 'STD';
       return {
         line_key,
         treatment,
-        base_policy: 'normal_supply',
+        base_policy: treatment === 'outside_scope' ? 'exclude_non_supply' : 'normal_supply',
         rate_review_id: rule ? ruleOf(isPurchase ? `${rule}P` : rule) : null,
       };
     });

@@ -186,6 +186,7 @@ test('a VAT quarter comes to the nine boxes that are worked out by hand', async 
   expect(await working()).toEqual({ ...whole, recorded_review: { current: true, revision: 1 } });
 });
 
+const IS_SUPPLY = { code: 'UK_VAT_SUPPLY_DOCUMENT' };
 const TURNOVER = { expected_taxable_turnover_minor: '9000000' };
 
 test('under cash accounting VAT counts as it is paid', async ({ server }) => {
@@ -598,7 +599,7 @@ test('what a bank charges is reviewed like a bill; a loan, a refund and money th
     ['2200', '20', '0'],
     ['1010', '0', '20'],
   ]);
-  await expect(explain(accrued, 'exclusion', 'loan_or_repayment')).rejects.toMatchObject({ status: 422 });
+  await expect(explain(accrued, 'exclusion', 'loan_or_repayment')).rejects.toMatchObject(IS_SUPPLY);
   await owner.post(`/journal/${accrued}/reverse`, {});
   const quarter = await working();
   expect([quarter.exceptions, boxesOf(quarter)]).toEqual([[], [0, 0, 0, 0, 0, 3, 8, 0, 0]]);
@@ -901,7 +902,7 @@ test('VAT on purchases counts as far as it was claimed, and money between the bu
     ['6900', '150', '0'],
     ['1500', '0', '150'],
   ]);
-  await expect(explain(givenAway, 'exclusion', 'accrual_or_prepayment')).rejects.toMatchObject({ status: 422 });
+  await expect(explain(givenAway, 'exclusion', 'accrual_or_prepayment')).rejects.toMatchObject(IS_SUPPLY);
   await owner.post(`/journal/${givenAway}/reverse`, {});
   const next = await working(july);
   expect(codesOf(next)).toEqual(['DEPOSIT_TAX_POINT_UNSUPPORTED']);
@@ -913,4 +914,160 @@ test('VAT on purchases counts as far as it was claimed, and money between the bu
   await record(owner, '/compliance/uk-vat/profile', cash, revision);
   expect((await working()).working_digest).toBe(whole.working_digest);
   expect(codesOf(await working({ from: '2026-06-01', to: '2026-08-31' }))).toContain('SCHEME_CHANGES_IN_PERIOD');
+});
+
+test('ordinary journals can be reviewed, whatever they are', async ({ server }) => {
+  const { owner, review, explain, working } = await openBusiness(server);
+  for (const [code, name, type] of [
+    ['2400', 'Corporation Tax Payable', 'Liability'],
+    ['2500', 'Van loan', 'Liability'],
+    ['2600', "Director's loan", 'Liability'],
+    ['6360', 'Loan interest', 'Expense'],
+    ['6950', 'Corporation Tax', 'Expense'],
+  ]) {
+    await owner.post('/accounts', { code, name, type });
+  }
+  const accounts = await owner.get('/accounts');
+  const write = async (lines: Answer) => {
+    const rows = lines.map(([code, debit, credit = '0']: string[]) => ({
+      ...{ account_id: accounts.find((one: Answer) => one.code === code).id, debit, credit },
+    }));
+    return (await owner.post('/journal', { date: '2026-06-01', lines: rows })).id;
+  };
+  // Of each, what its lines without money are. Box 4 and 7: what they add.
+  const cases: readonly (readonly [what: string, lines: Answer, treatments: string[], box4: number, box7: number])[] = [
+    [
+      'Corporation Tax',
+      [
+        ['6950', '1900'],
+        ['2400', '0', '1900'],
+      ],
+      ['outside_scope'],
+      0,
+      0,
+    ],
+    [
+      'a loan paid back with interest',
+      [
+        ['2500', '90'],
+        ['6360', '10'],
+        ['1010', '0', '100'],
+      ],
+      ['exempt'],
+      0,
+      10,
+    ],
+    [
+      'interest added to a loan',
+      [
+        ['6360', '5'],
+        ['2500', '0', '5'],
+      ],
+      ['exempt'],
+      0,
+      5,
+    ],
+    [
+      'a used van for cash',
+      [
+        ['1500', '600'],
+        ['1010', '0', '600'],
+      ],
+      ['zero_rated'],
+      0,
+      600,
+    ],
+    [
+      'a van on hire purchase, its VAT not claimed',
+      [
+        ['1500', '1200'],
+        ['2500', '0', '1200'],
+      ],
+      ['standard_20'],
+      0,
+      1200,
+    ],
+    [
+      "a salary on the director's loan",
+      [
+        ['6100', '300'],
+        ['2600', '0', '300'],
+      ],
+      ['outside_scope'],
+      0,
+      0,
+    ],
+    [
+      'VAT paid with a penalty',
+      [
+        ['2100', '80'],
+        ['6900', '5'],
+        ['1010', '0', '85'],
+      ],
+      ['outside_scope'],
+      0,
+      0,
+    ],
+    [
+      'paper with its VAT',
+      [
+        ['6900', '100'],
+        ['1300', '20'],
+        ['1010', '0', '120'],
+      ],
+      ['standard_20'],
+      20,
+      100,
+    ],
+    [
+      'an old desk sold less a fee',
+      [
+        ['1010', '47'],
+        ['6350', '3'],
+        ['1500', '0', '50'],
+      ],
+      ['exempt', 'exempt'],
+      0,
+      3,
+    ],
+  ];
+  for (const [what, lines, treatments] of cases) {
+    const entry = await write(lines);
+    const { line_keys } = await owner.get(`/compliance/uk-vat/sources/${entry}`);
+    expect([what, line_keys.length]).toEqual([what, treatments.length]);
+    await review(entry, treatments);
+  }
+  const dividend = await write([
+    ['3100', '50'],
+    ['2600', '0', '50'],
+  ]);
+  await explain(dividend, 'exclusion', 'movement_of_debts_and_equity');
+  const quarter = await working();
+  const total = (column: 3 | 4) => cases.reduce((sum, one) => sum + one[column], 0);
+  expect([quarter.exceptions, boxesOf(quarter)]).toEqual([[], [0, 0, 0, total(3), 20, 50, total(4), 0, 0]]);
+  expect(quarter.timing_difference_minor).toEqual({ output: '0', input: '0' });
+});
+
+test('a receipt with goods of several rates counts with the VAT that is on it; a wrong invoice leaves no quarter open', async ({
+  server,
+}) => {
+  const { owner, post, review, working } = await openBusiness(server);
+  const terms = { tax_code: 'STDP', account_code: '6900', payment_method: 'cash' };
+  // Some of it was food; of the car lease half the VAT is claimed.
+  for (const [amount, tax_amount] of [
+    ['50', '4'],
+    ['110', '10'],
+  ]) {
+    await owner.post('/expenses', { ...terms, expense_date: '2026-06-03', amount, tax_amount });
+  }
+  for (const { entry_id } of (await working()).exceptions) await review(entry_id, ['standard_20']);
+  const wrong = await post('invoices', '2026-06-10', [['100', '10']]);
+  await expect(review(wrong.entry, ['standard_20'])).rejects.toMatchObject({ code: 'UK_VAT_TAX_DIFFERS' });
+  expect(codesOf(await working())).toEqual(['SOURCE_EVIDENCE_REQUIRED']);
+  await owner.post(`/invoices/${wrong.id}/reverse`, { id: randomUUID() });
+  const quarters = [await working(), await working({ from: '2026-07-01', to: '2026-09-30' })];
+  expect(quarters.map((quarter) => [quarter.exceptions, boxesOf(quarter)[3], boxesOf(quarter)[6]])).toEqual([
+    [[], 14, 160],
+    [[], 0, 0],
+  ]);
 });

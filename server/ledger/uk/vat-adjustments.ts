@@ -6,7 +6,8 @@ import { majorText } from '../amounts.ts';
 import { latestEvidence } from './evidence.ts';
 import { type ClaimKind, claimsOn, debtOf, needClaimDay, standingOf } from './vat-debts.ts';
 import { type KeptRule, ruleOfReview, VAT_TREATMENTS } from './vat-facts.ts';
-import { debitOf, type JournalData, readCapitalGoods, type VatJournal } from './vat-journal-entry.ts';
+import { type JournalData, readCapitalGoods, type VatJournal } from './vat-journal-entry.ts';
+import { ADJUSTMENTS, type Adjustment, adjustmentPolicies, debitOf } from './vat-journal-proof.ts';
 import type { Side } from './vat-posted-source.ts';
 import { linesOf, SELF_CHARGED, sourceStream, type VatLine } from './vat-sources.ts';
 
@@ -14,51 +15,16 @@ import { linesOf, SELF_CHARGED, sourceStream, type VatLine } from './vat-sources
 
 type Reading = Pick<ReadCall, 'book' | 'tenant' | 'now' | 'today'>;
 
-interface Policy {
-  /** The VAT that it moves, and whether it adds to it or takes off it; both ways without a sign. */
-  readonly moves: Side;
-  readonly sign?: 1n | -1n;
-  /** The kinds of accounts that take the other leg. */
-  readonly against: readonly string[];
-  /** What it has to come to. The working of its period knows the others. */
-  readonly needs?: Amount;
-}
-
 type Amount = (call: Reading, journal: VatJournal, data: JournalData) => bigint;
 
-const COST = ['Expense', 'Asset'];
-
-const POLICIES: Readonly<Record<string, Policy>> = {
-  partial_exemption: { moves: 'input', sign: -1n, against: COST },
-  flat_rate: { moves: 'output', against: ['Income'] },
-  flat_rate_input_cost: { moves: 'input', sign: -1n, against: COST },
-  capital_goods_adjustment: { moves: 'input', against: COST, needs: (_call, _journal, data) => capitalGoodsOf(data) },
-  bad_debt_relief: { moves: 'input', sign: 1n, against: ['Expense'], needs: claimed('bad_debt') },
-  bad_debt_relief_repayment: { moves: 'output', sign: 1n, against: ['Expense'], needs: givenBack('bad_debt') },
-  unpaid_supplier_repayment: { moves: 'input', sign: -1n, against: COST, needs: claimed('unpaid_supplier') },
-  unpaid_supplier_reclaim: { moves: 'input', sign: 1n, against: COST, needs: givenBack('unpaid_supplier') },
+/** What an adjustment has to come to. The working of its period knows the others. */
+const NEEDS: Readonly<Record<string, Amount>> = {
+  capital_goods_adjustment: (_call, _journal, data) => capitalGoodsOf(data),
+  bad_debt_relief: claimed('bad_debt'),
+  bad_debt_relief_repayment: givenBack('bad_debt'),
+  unpaid_supplier_repayment: claimed('unpaid_supplier'),
+  unpaid_supplier_reclaim: givenBack('unpaid_supplier'),
 };
-
-/** The policies whose accounts a journal stands on. */
-export function adjustmentPolicies({ lines, moved }: VatJournal): string[] {
-  const controls = lines.filter(({ control }) => control !== null);
-  const others = lines.filter(({ control }) => control === null);
-  const isOneSided = new Set(controls.map(({ control }) => control)).size === 1;
-  const fitting = Object.entries(POLICIES).filter(
-    ([, { moves, sign, against }]) =>
-      isOneSided &&
-      controls[0]?.control === moves &&
-      moved[moves] !== 0n &&
-      (!sign || moved[moves] > 0n === sign > 0n) &&
-      others.every(({ type }) => against.includes(type)),
-  );
-  const isAmongControls = others.length === 0;
-  return [
-    ...fitting.map(([policy]) => policy),
-    ...(isAmongControls && isOneSided && moved.input === 0n && moved.output === 0n ? ['control_reclassification'] : []),
-    ...(isAmongControls && moved.input > 0n && moved.input === moved.output ? ['reverse_charge'] : []),
-  ];
-}
 
 /** What an adjustment moved, once it is found right. Refuses one that is not. */
 export function checkAdjustment(call: Reading, journal: VatJournal, data: JournalData, keptRule: unknown) {
@@ -68,7 +34,8 @@ export function checkAdjustment(call: Reading, journal: VatJournal, data: Journa
   }
   if (policy === 'control_reclassification') return { effect: reclassify(call, journal, data, keptRule) };
   if (policy === 'reverse_charge') return { moved_minor: String(selfCharge(call, journal, data, keptRule)) };
-  const { moves, sign = 1n, needs } = POLICIES[policy] as Policy;
+  const { moves, sign = 1n } = ADJUSTMENTS[policy] as Adjustment;
+  const needs = NEEDS[policy];
   const moved = journal.moved[moves] * sign;
   if (needs) needExact(call, needs(call, journal, data), moved);
   return { moved_minor: String(moved) };

@@ -1,7 +1,7 @@
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { type Evidence, readRow } from './evidence.ts';
-import { vatControls } from './vat-posted-source.ts';
+import { vatControls } from './vat-journal-proof.ts';
 
 /** The journal as a VAT period reads it, and the evidence that is kept of it. */
 export interface VatDays {

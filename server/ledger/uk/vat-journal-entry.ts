@@ -1,9 +1,9 @@
-import { sum } from '../../../packages/shared/decimal.ts';
 import { day, id, Misfit, oneOf, optional, readBody, record, text, whole } from '../../http/read.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { sha256Text } from './review-proof.ts';
 import { vatProof } from './vat-facts.ts';
-import { readSource, type Side, vatControls } from './vat-posted-source.ts';
+import { type JournalLine, journalLines, movedBy } from './vat-journal-proof.ts';
+import { readSource, type Side } from './vat-posted-source.ts';
 import { wholeText } from './vat-profile.ts';
 
 /**
@@ -23,42 +23,11 @@ export interface VatJournal {
   readonly moved: Readonly<Record<Side, bigint>>;
 }
 
-export interface JournalLine {
-  readonly account_id: string;
-  readonly debit_minor: string;
-  readonly credit_minor: string;
-  readonly type: string;
-  readonly code: string;
-  /** The account as people know it. */
-  readonly label: string;
-  /** The side of VAT that the account holds. */
-  readonly control: Side | null;
-}
-
 export function readJournal(call: Pick<ReadCall, 'book' | 'tenant'>, entryId: string): VatJournal {
   const { book } = call;
   const { digest, accountingDate: date } = readSource(call, entryId);
   const entry = book.get('SELECT source_type, source_id, currency FROM journal_entries WHERE id = ?', [entryId]) ?? {};
-  const controls = vatControls(call);
-  const lines = book
-    .all(
-      `SELECT l.account_id, CAST(l.debit_minor AS TEXT) AS debit_minor, CAST(l.credit_minor AS TEXT) AS credit_minor, a.type, a.code, a.name
-       FROM journal_lines l JOIN accounts a ON a.id = l.account_id WHERE l.journal_entry_id = ? ORDER BY l.line_no`,
-      [entryId],
-    )
-    .map((row): JournalLine => {
-      const account_id = String(row.account_id);
-      return {
-        account_id,
-        debit_minor: String(row.debit_minor),
-        credit_minor: String(row.credit_minor),
-        type: String(row.type),
-        code: String(row.code),
-        label: `${row.code} ${row.name}`,
-        control: controls.output.has(account_id) ? 'output' : controls.input.has(account_id) ? 'input' : null,
-      };
-    });
-  const debited = (side: Side) => sum(lines.filter(({ control }) => control === side).map(debitOf));
+  const lines = journalLines(call, entryId);
   const isReversal = entry.source_type === 'reversal';
   return {
     id: entryId,
@@ -71,12 +40,9 @@ export function readJournal(call: Pick<ReadCall, 'book' | 'tenant'>, entryId: st
     isSterling: entry.currency === 'GBP',
     lines,
     digest,
-    moved: { output: -debited('output'), input: debited('input') },
+    moved: movedBy(lines),
   };
 }
-
-export const debitOf = ({ debit_minor, credit_minor }: JournalLine): bigint =>
-  BigInt(debit_minor) - BigInt(credit_minor);
 
 const capitalGoods = record({
   asset_reference: text(200, { min: 1 }),

@@ -33,7 +33,8 @@ export function paidParts(call: Reading, to: string): PartsOf | undefined {
     const side = linesOf(evidence)[0]?.side ?? 'output';
     const until = paidUntil(bases, String(original?.payload.tax_point ?? taxPoint), side);
     if (!until || (original && taxPoint >= until)) return undefined;
-    if (entry.is_owed === 0) return [{ day: String(entry.entry_date), of: (whole) => whole }];
+    const isByHand = entry.type === 'manual' || entry.type === 'recurring_journal';
+    if (entry.is_owed === 0 || isByHand) return [{ day: String(entry.entry_date), of: (whole) => whole }];
     // What a document counted that was taken back went with its payments.
     if (entry.is_reversal === 1) return [];
     // A credit is no money. What is still paid of its document brings the VAT.

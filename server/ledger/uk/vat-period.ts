@@ -7,7 +7,8 @@ import { adjusted, type Counted, countLine } from './vat-boxes.ts';
 import { isOfDebt } from './vat-debts.ts';
 import { type Entry, entriesIn, evidenceIn, findEntry, latestOf, type VatDays } from './vat-entries.ts';
 import { journalData, readJournal } from './vat-journal-entry.ts';
-import { checkJournal, isPlacedBySystem } from './vat-journals.ts';
+import { isPlacedBySystem } from './vat-journal-proof.ts';
+import { checkJournal } from './vat-journals.ts';
 import { type PaidPart, paidParts } from './vat-paid-parts.ts';
 import { isSupply, lineKeyOf, type Side } from './vat-posted-source.ts';
 import { linesOf, SELF_CHARGED } from './vat-sources.ts';
@@ -63,7 +64,7 @@ export function readPeriod(call: Reading, days: VatDays): PeriodRecord {
     if (!one || (isJournal(one) && isSupply(call, entry))) placeEntry(call, found, entry, partsOf);
     else if (isJournal(one)) countJournal(call, found, entry, one);
     else if (isReviewed(one)) found.coverage.add(entry.id);
-    else if (!found.isIn(entry.reversedOn)) {
+    else if (!entry.reversedOn) {
       const codes = Array.isArray(one.payload.exceptions) ? one.payload.exceptions.map(String) : [];
       for (const code of codes.length > 0 ? codes : [DRAFT]) found.open(code, entry);
     }
@@ -130,18 +131,15 @@ function draftCode({ source_kind, exceptions }: Payload): string {
 function placeEntry(call: Reading, found: Findings, entry: Entry, partsOf: ReturnType<typeof paidParts>): void {
   const { type, sourceId, movesVat, reversedOn } = entry;
   if (type === 'reversal' && sourceId) {
-    const original = findEntry(call, sourceId);
     const known = latestOf(call, sourceId);
-    if (known && isReviewed(known) && derive(call, found, entry, known, partsOf)) return;
-    // Both in one period leave nothing, whatever they were.
-    if (!isReviewed(known) && found.isIn(original.day)) return;
-    if (isSupply(call, original)) found.open(NO_SOURCE, entry);
+    if (!known || !isReviewed(known) || derive(call, found, entry, known, partsOf)) return;
+    if (isSupply(call, findEntry(call, sourceId))) found.open(NO_SOURCE, entry);
     return;
   }
-  if (found.isIn(reversedOn)) return;
+  // What nobody reviewed and somebody took back was a mistake, and never counted: neither it nor its reversal.
+  if (reversedOn) return;
   if (isSupply(call, entry)) found.open(NO_SOURCE, entry);
-  // A journal that nobody explained and somebody took back was a mistake, and never counted.
-  else if (!reversedOn && (movesVat || !isPlacedBySystem(type))) found.open(NO_EVIDENCE, entry);
+  else if (movesVat || !isPlacedBySystem(type)) found.open(NO_EVIDENCE, entry);
 }
 
 /** What follows from the evidence of the entry that is taken back: of goods that had come back, and of journals. */
@@ -256,6 +254,9 @@ const selfCharged = ({ journals }: Findings, lineKey: string): bigint =>
 function isLeftOut(call: Reading, { type, sourceId }: Entry, evidence: Evidence | undefined): boolean {
   if (type === 'opening_balance' || (isReviewed(evidence) && evidence?.payload.source_kind === 'exclusion'))
     return true;
+  const lines = isReviewed(evidence) ? linesOf(evidence) : [];
+  // A journal can pay VAT to HMRC beside something that has none.
+  if (lines.length > 0 && lines.every(({ tax_minor }) => tax_minor === '0')) return true;
   if (type !== 'reversal' || !sourceId) return false;
   const original = latestOf(call, sourceId);
   return isReviewed(original) && original?.payload.source_kind === 'exclusion';

@@ -5,8 +5,8 @@ import type { ReadCall } from '../../http/route.ts';
 import { readDetails } from '../document-details.ts';
 import { moneyAccountsEver } from '../money/bank-accounts.ts';
 import { purchasedLines, soldLines } from '../sales/returnable.ts';
-import { POSTED_TAX_ACCOUNTS } from '../tax/tax-accounts.ts';
 import { sha256Of } from './digest.ts';
+import { journalLines, movedBy, suppliedBy, vatControls } from './vat-journal-proof.ts';
 
 /** A posted entry as VAT looks at it: the document behind it, line by line, as it was posted. */
 export interface VatSource {
@@ -22,6 +22,8 @@ export interface VatSource {
   readonly digest: string;
   /** The entry that this one takes back. */
   readonly reversalOf: string | null;
+  /** People wrote it as a journal. */
+  readonly isByHand: boolean;
 }
 
 /** Sales and what else the business supplies, or what it buys. */
@@ -60,21 +62,11 @@ export interface PostedRow {
   readonly charged_tax: string;
   /** It was bought to be kept, or had been. */
   readonly is_capital: boolean;
+  /** Where it isn't that of the whole source: a journal can hold both. */
+  readonly side?: Side;
 }
 
 type Reading = Pick<ReadCall, 'book' | 'tenant'>;
-
-/** The accounts that hold VAT: what is owed of it, and what can be claimed back. Levies and other taxes are none of it. */
-export function vatControls({ book, tenant }: Reading): Readonly<Record<Side, ReadonlySet<string>>> {
-  const idsOf = (side: Side) => {
-    const column = side === 'output' ? 'payable_account_id' : 'receivable_account_id';
-    const ofOtherTaxes = `SELECT ${column} FROM tax_codes WHERE tenant_id = ?1 GROUP BY ${column} HAVING MIN(tax_type = 'other')
-      EXCEPT SELECT id FROM accounts WHERE tenant_id = ?1 AND code IN ('2100', '1300')`;
-    const ids = `SELECT id FROM (${POSTED_TAX_ACCOUNTS[side]}) EXCEPT SELECT * FROM (${ofOtherTaxes})`;
-    return new Set(book.all(ids, [tenant.id]).map(({ id }) => String(id)));
-  };
-  return { output: idsOf('output'), input: idsOf('input') };
-}
 
 /** The posted entry with the lines of its document. */
 export function readSource(call: Reading, entryId: string): VatSource {
@@ -85,7 +77,13 @@ export function readSource(call: Reading, entryId: string): VatSource {
   ]);
   if (!entry) refuse(404, 'ENTRY_NOT_FOUND', 'There is no such journal entry.');
   const isReversal = entry.source_type === 'reversal';
-  const { family, side, documentDate, rows } = isReversal ? takenBack(call, entry) : readRows(call, entry);
+  const {
+    family,
+    side,
+    documentDate,
+    rows,
+    isByHand = false,
+  } = isReversal ? takenBack(call, entry) : readRows(call, entry);
   const lines = rows.map((row, index) => ({
     line_key: lineKeyOf(entryId, row),
     index,
@@ -105,6 +103,7 @@ export function readSource(call: Reading, entryId: string): VatSource {
     documentDate: documentDate ?? String(entry.entry_date),
     lines,
     reversalOf: isReversal ? String(entry.source_id) : null,
+    isByHand,
     digest: sha256Of([entryId, entry.entry_date, entry.currency, posted.map((line) => Object.values(line)), lines]),
   };
 }
@@ -118,6 +117,7 @@ interface Rows {
   readonly side: Side;
   readonly documentDate?: string;
   readonly rows: readonly PostedRow[];
+  readonly isByHand?: boolean;
 }
 
 /** What a reversal takes back of a supply counts the other way round, from its own day on. */
@@ -128,6 +128,7 @@ function takenBack(call: Reading, entry: SqlRow): Rows {
   return {
     family: 'reversal',
     side: original.side,
+    isByHand: original.isByHand,
     rows: original.lines.map(({ row }) => ({
       ...row,
       line_net: opposite(row.line_net),
@@ -211,8 +212,8 @@ const READERS: Readonly<Record<string, (call: Reading, entry: SqlRow) => Rows | 
   },
   credit_note: (call, entry) => creditRows(call, entry),
   credit_redemption: (call, entry) => creditRows(call, entry),
-  manual: (call, entry) => moneyRows(call, entry),
-  recurring_journal: (call, entry) => moneyRows(call, entry),
+  manual: (call, entry) => handRows(call, entry),
+  recurring_journal: (call, entry) => handRows(call, entry),
 };
 
 interface ReturnedItem {
@@ -230,28 +231,17 @@ const SOMETIMES = ['asset_disposal', 'cashbook', 'manual', 'recurring_journal'];
 const readRows = (call: Reading, entry: SqlRow): Rows =>
   READERS[String(entry.source_type ?? 'manual')]?.(call, entry) ?? JOURNAL;
 
-/** Wages, depreciation and lost debts: nobody supplied them. */
-const NEVER_SUPPLIED = ['6100', '6110', '6400', '6500'];
-
-/** Money that went for a cost, or came as income, without a document: each of its lines is a supply without VAT. */
-function moneyRows(call: Reading, { id }: SqlRow): Rows | undefined {
-  const money = new Set(moneyAccountsEver(call).map((account) => account.id));
-  const lines = call.book.all(
-    `SELECT l.account_id, a.type, a.code, l.debit_minor - l.credit_minor AS debit FROM journal_lines l
-     JOIN accounts a ON a.id = l.account_id WHERE l.journal_entry_id = ? ORDER BY l.line_no`,
-    [id ?? null],
-  );
-  const others = lines.filter(({ account_id }) => !money.has(String(account_id)));
-  if (others.length === lines.length) return undefined;
-  const [type] = new Set(others.map((line) => line.type));
-  const areAlike = others.every((line) => line.type === type && !NEVER_SUPPLIED.includes(String(line.code)));
-  if (!areAlike || (type !== 'Expense' && type !== 'Income')) return undefined;
-  const side = type === 'Expense' ? 'input' : 'output';
-  const rows = others.map(({ debit }, at) => {
-    const net = BigInt(Number(debit));
-    return rowOf(null, at + 1, side === 'input' ? net : -net, 0n);
-  });
-  return { family: 'journal', side, rows };
+/** What was supplied with a journal that people wrote by hand. */
+function handRows(call: Reading, { id, source_type }: SqlRow): Rows | undefined {
+  const lines = journalLines(call, String(id));
+  const supplied = suppliedBy({ sourceType: String(source_type ?? 'manual'), lines, moved: movedBy(lines) });
+  const [first] = supplied;
+  if (!first) return undefined;
+  const rows = supplied.map(({ side, net, tax, is_capital }, at) => ({
+    ...{ ...rowOf(null, at + 1, net, tax), is_capital },
+    ...(side !== first.side && { side }),
+  }));
+  return { family: 'journal', side: first.side, rows, isByHand: true };
 }
 
 function tradeRows(call: Reading, entry: SqlRow, family: 'invoice' | 'bill'): Rows | undefined {

@@ -110,11 +110,12 @@ export function supplyEvidence(
     const { treatment, base_policy, rate_review_id = null } = line;
     const kept = before.find(({ line_key }) => line_key === posted.line_key)?.rate_review_id;
     const rule = rate_review_id ? ruleOfReview(call, rate_review_id, said.tax_point, kept) : undefined;
-    settle(() => needFittingLine(source.side, posted, line, rule));
-    settle(() => needKnownPlace(said, source.side, treatment));
+    const side = posted.row.side ?? source.side;
+    settle(() => needFittingLine(side, posted, line, rule));
+    settle(() => needKnownPlace(said, side, treatment));
     return {
       ...{ line_key: posted.line_key, treatment, base_policy, rate_review_id },
-      side: source.side,
+      side,
       net_minor: posted.row.line_net,
       tax_minor: posted.row.line_tax,
       posted_row: posted.row,
@@ -140,7 +141,9 @@ function needKnownTerritory({ territory, supply_nature }: SaidSupply): void {
 }
 
 /** The boxes are added up from the lines, the books from the entry: both must say the same. */
-function needLedgerVat(call: Reading, { entryId, side, lines }: VatSource): void {
+function needLedgerVat(call: Reading, { entryId, side, lines, isByHand }: VatSource): void {
+  // Its lines are made from the entry itself, which may also have paid VAT to HMRC.
+  if (isByHand) return;
   const debited = debitedOn(call, entryId, side);
   if ((side === 'input' ? debited : -debited) === sum(lines.map(({ row }) => BigInt(row.line_tax)))) return;
   refuse(422, 'UK_VAT_LEDGER_DIFFERS', 'The VAT on the lines is not what the entry posted to the VAT accounts.');
@@ -188,9 +191,17 @@ function needFittingLine(side: Side, { index, row }: PostedLine, said: SaidLine,
   if (VAT_TREATMENTS[treatment] > 0 || rule) needFittingRule(treatment, rule, line);
   const charged = SELF_CHARGED.includes(treatment) ? 0n : BigInt(VAT_TREATMENTS[treatment]);
   const offBy = magnitude(BigInt(row.charged_tax) * MILLION - BigInt(row.line_net) * charged);
+  // A receipt may hold goods of several rates, or VAT of which only a part can be claimed back.
+  if (side === 'input' && treatment === 'standard_20' && isWithin(row)) return;
   if (charged === 0n ? BigInt(row.charged_tax) !== 0n : offBy > ROUNDING[side] * MILLION) {
     refuse(422, 'UK_VAT_TAX_DIFFERS', `Line ${line}: the posted VAT is not that of its treatment.`);
   }
+}
+
+/** At most 20% of the price, and on its side of zero. */
+function isWithin({ line_net, charged_tax }: PostedLine['row']): boolean {
+  const [net, tax] = [BigInt(line_net), BigInt(charged_tax)];
+  return tax === 0n || (net > 0n === tax > 0n && magnitude(tax) * 5n <= magnitude(net));
 }
 
 /** A source as it is opened: the posted lines, and the evidence that is kept of them or follows from another one. */

@@ -1,0 +1,262 @@
+import { magnitude, sum } from '../../../packages/shared/decimal.ts';
+import type { ReadCall } from '../../http/route.ts';
+import { moneyAccountsEver } from '../money/bank-accounts.ts';
+import { POSTED_TAX_ACCOUNTS } from '../tax/tax-accounts.ts';
+import { TAX_ENTRY } from './ct-books.ts';
+import type { PostedRow, Side } from './vat-posted-source.ts';
+
+/** What the accounts of a journal prove about it: that it is no supply, that it only adjusts VAT, or what was supplied with it. */
+export interface JournalFacts {
+  readonly sourceType: string;
+  readonly lines: readonly JournalLine[];
+  /** What it added to the VAT that is owed, and to that which is claimed back. */
+  readonly moved: Readonly<Record<Side, bigint>>;
+}
+
+export interface JournalLine {
+  readonly account_id: string;
+  readonly debit_minor: string;
+  readonly credit_minor: string;
+  readonly type: string;
+  readonly code: string;
+  /** The account as people know it. */
+  readonly label: string;
+  /** The side of VAT that the account holds. */
+  readonly control: Side | null;
+  /** It holds cash, or money in a bank. */
+  readonly isMoney: boolean;
+}
+
+type Reading = Pick<ReadCall, 'book' | 'tenant'>;
+
+/** The accounts that hold VAT: what is owed of it, and what can be claimed back. Levies and other taxes are none of it. */
+export function vatControls({ book, tenant }: Reading): Readonly<Record<Side, ReadonlySet<string>>> {
+  const idsOf = (side: Side) => {
+    const column = side === 'output' ? 'payable_account_id' : 'receivable_account_id';
+    const ofOtherTaxes = `SELECT ${column} FROM tax_codes WHERE tenant_id = ?1 GROUP BY ${column} HAVING MIN(tax_type = 'other')
+      EXCEPT SELECT id FROM accounts WHERE tenant_id = ?1 AND code IN ('2100', '1300')`;
+    const ids = `SELECT id FROM (${POSTED_TAX_ACCOUNTS[side]}) EXCEPT SELECT * FROM (${ofOtherTaxes})`;
+    return new Set(book.all(ids, [tenant.id]).map(({ id }) => String(id)));
+  };
+  return { output: idsOf('output'), input: idsOf('input') };
+}
+
+export function journalLines(call: Reading, entryId: string): JournalLine[] {
+  const controls = vatControls(call);
+  const money = new Set(moneyAccountsEver(call).map(({ id }) => id));
+  return call.book
+    .all(
+      `SELECT l.account_id, CAST(l.debit_minor AS TEXT) AS debit_minor, CAST(l.credit_minor AS TEXT) AS credit_minor, a.type, a.code, a.name
+       FROM journal_lines l JOIN accounts a ON a.id = l.account_id WHERE l.journal_entry_id = ? ORDER BY l.line_no`,
+      [entryId],
+    )
+    .map((row): JournalLine => {
+      const account_id = String(row.account_id);
+      return {
+        account_id,
+        debit_minor: String(row.debit_minor),
+        credit_minor: String(row.credit_minor),
+        type: String(row.type),
+        code: String(row.code),
+        label: `${row.code} ${row.name}`,
+        control: controls.output.has(account_id) ? 'output' : controls.input.has(account_id) ? 'input' : null,
+        isMoney: money.has(account_id),
+      };
+    });
+}
+
+export const debitOf = ({ debit_minor, credit_minor }: JournalLine): bigint =>
+  BigInt(debit_minor) - BigInt(credit_minor);
+
+export function movedBy(lines: readonly JournalLine[]): Readonly<Record<Side, bigint>> {
+  const debited = (side: Side) => sum(lines.filter(({ control }) => control === side).map(debitOf));
+  return { output: -debited('output'), input: debited('input') };
+}
+
+/** What the system posts by itself is no supply: its document is another entry, or there is none. */
+const NON_SUPPLIES: Readonly<Record<string, string>> = {
+  payment: 'payment_of_documents',
+  advance_applied: 'payment_of_documents',
+  refund: 'payment_of_documents',
+  cashbook: 'transfer_between_own_accounts',
+  write_off: 'written_off_debt',
+  opening_balance: 'opening_balance',
+  depreciation: 'depreciation',
+  asset_disposal: 'scrapped_asset',
+  rental_deposit: 'returnable_deposit',
+  [TAX_ENTRY]: 'corporation_tax',
+  payroll_run: 'wages',
+  payroll_payment: 'wages',
+  payroll_tax: 'wages',
+  employee_advance: 'wages',
+  employee_advance_write_off: 'wages',
+  sale_cogs: 'movement_of_stock',
+  stock_cost: 'movement_of_stock',
+  stock_adjustment: 'movement_of_stock',
+  delivery_challan: 'movement_of_stock',
+  production_issue: 'movement_of_stock',
+  production_labor: 'movement_of_stock',
+  production_overhead: 'movement_of_stock',
+  production_completion: 'movement_of_stock',
+};
+
+/** Entries of these kinds need no evidence, unless they moved VAT. */
+export const isPlacedBySystem = (sourceType: string): boolean => Object.hasOwn(NON_SUPPLIES, sourceType);
+
+/** Written by hand it is the same, as long as it stands on no other accounts than these, and on those that hold money. */
+const BY_ACCOUNTS: Readonly<Record<string, readonly string[]>> = {
+  // The last one holds what production counted as wages, until payroll has paid them.
+  wages: ['6100', '6110', '2110', '2120', '2130', '2140', '1150', '2210'],
+  depreciation: ['6400', '1590'],
+  written_off_debt: ['6500', '1190', '1100'],
+  payment_of_documents: ['1100', '2000'],
+};
+
+/** Where costs wait that belong to another month are neither these assets nor, but for accrued expenses, debts. */
+const OTHER_ASSETS: readonly string[] = ['1100', '1150', '1160', '1190', '1200', '1300', '1350', '1500', '1590'];
+const ACCRUED = '2200';
+
+/** Debts of another kind than loans: some wait for a supply, and wages and taxes have ways of their own. */
+const OTHER_DEBTS: readonly string[] = ['2000', '2110', '2120', '2130', '2140', '2150', '2160', '2170', ACCRUED];
+
+/** As what a journal is proved to be no supply, by where it comes from and by the accounts on which it stands. */
+export function exclusionPolicies({ sourceType, lines, moved }: JournalFacts): string[] {
+  const movesVat = lines.some(({ control }) => control !== null);
+  const known = NON_SUPPLIES[sourceType];
+  if (known) return !movesVat || sourceType === 'opening_balance' ? [known] : [];
+
+  const others = lines.filter(({ isMoney }) => !isMoney);
+  const hasMoney = others.length < lines.length;
+  const areAll = (fits: (line: JournalLine) => boolean) => others.length > 0 && others.every(fits);
+  // Paying a return, or being paid for one, takes down what stood on both accounts. VAT that is paid to claim it back does not.
+  const settlesReturn = areAll(({ control }) => control !== null) && moved.output <= 0n && moved.input <= 0n;
+  const isTiming = areAll(
+    ({ type, code, control }) =>
+      control === null &&
+      (type === 'Expense' || code === ACCRUED || (type === 'Asset' && !OTHER_ASSETS.includes(code))),
+  );
+  const movesCosts = others.some(({ type }) => type === 'Expense') && others.some(({ type }) => type !== 'Expense');
+  return [
+    ...(others.length === 0 ? ['transfer_between_own_accounts'] : []),
+    ...(hasMoney && areAll(({ type }) => type === 'Equity') ? ['capital_and_drawings'] : []),
+    ...(hasMoney && areAll(isLoan) ? ['loan_or_repayment'] : []),
+    ...(settlesReturn ? ['settlement_of_vat_return'] : []),
+    ...Object.entries(BY_ACCOUNTS).flatMap(([policy, codes]) =>
+      areAll(({ code }) => codes.includes(code)) ? [policy] : [],
+    ),
+    ...(areAll(isPlainDebt) ? ['movement_of_debts_and_equity'] : []),
+    ...(!hasMoney && areAll(({ code }) => STOCK.includes(code)) ? ['movement_of_stock'] : []),
+    ...(!hasMoney && isTiming && movesCosts ? ['accrual_or_prepayment'] : []),
+    ...(!hasMoney && areAll(({ type }) => type === 'Expense') ? ['reclassification_of_costs'] : []),
+    ...(!hasMoney && areAll(({ type }) => type === 'Income') ? ['reclassification_of_income'] : []),
+  ];
+}
+
+const STOCK: readonly string[] = ['1200', '5000', '5100'];
+
+/** What was paid ahead, or accrued, waits for a supply. */
+const WAITING: readonly string[] = ['1160', '2170', ACCRUED];
+const RECEIVABLE: readonly string[] = ['1100', '1150', '1190', '1350'];
+
+const isPlainDebt = ({ type, code, control }: JournalLine): boolean =>
+  control === null &&
+  (type === 'Equity' || RECEIVABLE.includes(code) || (type === 'Liability' && !WAITING.includes(code)));
+
+const isLoan = ({ type, code, control }: JournalLine): boolean =>
+  type === 'Liability' && control === null && !OTHER_DEBTS.includes(code);
+
+export interface Adjustment {
+  /** The VAT that it moves, and whether it adds to it or takes off it; both ways without a sign. */
+  readonly moves: Side;
+  readonly sign?: 1n | -1n;
+  /** The kinds of accounts that take the other leg. */
+  readonly against: readonly string[];
+}
+
+const COST = ['Expense', 'Asset'];
+
+export const ADJUSTMENTS: Readonly<Record<string, Adjustment>> = {
+  partial_exemption: { moves: 'input', sign: -1n, against: COST },
+  flat_rate: { moves: 'output', against: ['Income'] },
+  flat_rate_input_cost: { moves: 'input', sign: -1n, against: COST },
+  capital_goods_adjustment: { moves: 'input', against: COST },
+  bad_debt_relief: { moves: 'input', sign: 1n, against: ['Expense'] },
+  bad_debt_relief_repayment: { moves: 'output', sign: 1n, against: ['Expense'] },
+  unpaid_supplier_repayment: { moves: 'input', sign: -1n, against: COST },
+  unpaid_supplier_reclaim: { moves: 'input', sign: 1n, against: COST },
+};
+
+/** The policies whose accounts a journal stands on. */
+export function adjustmentPolicies({ lines, moved }: JournalFacts): string[] {
+  const controls = lines.filter(({ control }) => control !== null);
+  const others = lines.filter(({ control }) => control === null);
+  const isOneSided = new Set(controls.map(({ control }) => control)).size === 1;
+  const fitting = Object.entries(ADJUSTMENTS).filter(
+    ([, { moves, sign, against }]) =>
+      isOneSided &&
+      controls[0]?.control === moves &&
+      moved[moves] !== 0n &&
+      (!sign || moved[moves] > 0n === sign > 0n) &&
+      others.every(({ type, isMoney }) => against.includes(type) && !isMoney),
+  );
+  const isAmongControls = others.length === 0;
+  return [
+    ...fitting.map(([policy]) => policy),
+    ...(isAmongControls && isOneSided && moved.input === 0n && moved.output === 0n ? ['control_reclassification'] : []),
+    ...(isAmongControls && moved.input > 0n && moved.input === moved.output ? ['reverse_charge'] : []),
+  ];
+}
+
+/** Supplied, or bought, with a journal: what isn't proved to be something else. */
+export type JournalRow = Pick<PostedRow, 'is_capital'> & {
+  readonly side: Side;
+  readonly net: bigint;
+  readonly tax: bigint;
+};
+
+const DISPOSAL = '4950';
+
+/**
+ * What was paid for with a journal, or on its account, as people have to classify it: each cost and income, the things that were
+ * bought or sold, and what was paid ahead. VAT that only went to HMRC or came from there belongs to none of them.
+ */
+export function suppliedBy(journal: JournalFacts): readonly JournalRow[] {
+  if (exclusionPolicies(journal).length > 0 || adjustmentPolicies(journal).length > 0) return [];
+  const open = journal.lines.filter(({ isMoney, control }) => !isMoney && control === null);
+  const things = open.filter(
+    ({ type, code }) => type === 'Asset' && !RECEIVABLE.includes(code) && !WAITING.includes(code),
+  );
+  // What a thing was sold for is what is left of its cost, its depreciation and its gain.
+  const ofThings = things.length > 0 ? open.filter((line) => things.includes(line) || line.code === DISPOSAL) : [];
+  const row = (side: Side, debit: bigint, is_capital = false): JournalRow => ({
+    ...{ side, is_capital, tax: 0n },
+    net: side === 'input' ? debit : -debit,
+  });
+  const results = open
+    .filter((line) => (line.type === 'Expense' || line.type === 'Income') && !ofThings.includes(line))
+    .map((line) => row(line.type === 'Expense' ? 'input' : 'output', debitOf(line)));
+  const cost = sum(ofThings.map(debitOf));
+  const rows = [...results, ...(cost === 0n ? [] : [row(cost > 0n ? 'input' : 'output', cost, true)])];
+  const ahead = open.filter(({ code }) => WAITING.includes(code));
+  const supplied =
+    rows.length > 0 ? rows : ahead.map((line) => row(debitOf(line) > 0n ? 'input' : 'output', debitOf(line)));
+  const sides = (['output', 'input'] as const).map((side) =>
+    withVat(
+      supplied.filter((one) => one.side === side),
+      { side, tax: journal.moved[side] },
+    ),
+  );
+  return sides.every((own) => own !== undefined) ? sides.flat() : [];
+}
+
+/** Nobody knows to which line the VAT of a journal belongs, so all of its side count as one. Nothing where it fits none. */
+function withVat(
+  rows: readonly JournalRow[],
+  { side, tax }: Pick<JournalRow, 'side' | 'tax'>,
+): readonly JournalRow[] | undefined {
+  if (tax === 0n) return rows;
+  const net = sum(rows.map((row) => row.net));
+  const isIts = net !== 0n && net > 0n === tax > 0n && magnitude(tax) * 5n <= magnitude(net) + 25n;
+  if (isIts) return [{ side, net, tax, is_capital: rows.every((row) => row.is_capital) }];
+  return tax < 0n ? rows : undefined;
+}
