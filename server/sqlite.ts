@@ -106,13 +106,20 @@ interface Prepared {
 type RawRow = readonly SqlValue[];
 
 /**
+ * Half an emoji, as JSON writes it. Taken out of the JSON it is no text, and over that the library ends the whole process.
+ * What stands before it tells what isn't one: an escaped backslash, and two halves that make one sign.
+ */
+const HALF_SIGN = /\\\\|\\ud[89ab][\da-f]{2}\\ud[c-f][\da-f]{2}|(\\ud[89a-f][\da-f]{2})/gi;
+const inWholeSigns = (text: string) => text.replace(HALF_SIGN, (found, half) => (half ? '\\ufffd' : found));
+
+/**
  * The library binds every number as a real; a whole one must arrive as an integer, as it does in the page. Over a
  * boolean, which only careless code hands in, it would end the whole process. Text is read up to its first NUL: two codes
  * that differ behind it would come back as one, and a backup with both could not be restored.
  */
 const bound = (params: readonly (SqlValue | boolean)[]) =>
   params.map((value) => {
-    if (typeof value === 'string') return value.replaceAll('\0', '');
+    if (typeof value === 'string') return inWholeSigns(value.replaceAll('\0', ''));
     return typeof value === 'boolean' || Number.isSafeInteger(value) ? BigInt(value as number) : value;
   });
 

@@ -51,3 +51,21 @@ export const documentsMigration: Migration = {
       answer TEXT
     );`,
 };
+
+const JSON_WITH_TEXTS = [
+  ['server_documents', 'content'],
+  ['server_document_details', 'details'],
+  ['server_compliance_versions', 'data'],
+] as const;
+
+/** Earlier releases kept halves of an emoji, and a search that came upon one ended the server. Written again they are whole. */
+export const wholeSigns: Migration = {
+  id: '2026-12-29 whole signs in documents',
+  run(book) {
+    for (const [table, column] of JSON_WITH_TEXTS) {
+      for (const row of book.all(`SELECT id, ${column} AS json FROM ${table} WHERE ${column} LIKE '%\\ud%'`)) {
+        book.run(`UPDATE ${table} SET ${column} = ? WHERE id = ?`, [row.json ?? null, row.id ?? null]);
+      }
+    }
+  },
+};

@@ -7,7 +7,7 @@ import { refuse } from '../http/refusal.ts';
 import { entryAuthors } from '../ledger/accounts/entry-authors.ts';
 import { moneyHeads } from '../ledger/accounts/money-heads.ts';
 import { accountMonthsMigration, budgetsMigration } from '../ledger/budgets/budgets-migration.ts';
-import { documentsMigration } from '../ledger/documents-migration.ts';
+import { documentsMigration, wholeSigns } from '../ledger/documents-migration.ts';
 import { accountGroups, mastersMigration } from '../ledger/masters-migration.ts';
 import { ledgerMigration } from '../ledger/migration.ts';
 import { hasLedger, startLedger } from '../ledger/new-ledger.ts';
@@ -260,6 +260,7 @@ const OWN_MIGRATIONS: readonly Migration[] = [
   budgetsMigration,
   accountMonthsMigration,
   documentsMigration,
+  wholeSigns,
   stockLayersMigration,
   entryAuthors,
   {

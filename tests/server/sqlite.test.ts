@@ -18,6 +18,15 @@ test('values come back as they went in, with the types that they have in the pag
   expect(db.get('SELECT ? AS text', ['TEA\0 2'])).toEqual({ text: 'TEA 2' });
 });
 
+test.each([
+  ['half an emoji', 'Tea \ud83d', 'Tea \ufffd'],
+  ['its other half behind what looks like the first', '\\ud83d\ude00', '\\ud83d\ufffd'],
+  ['both halves, apart', '\ud83d\\ude00', '\ufffd\\ude00'],
+  ['a whole one', '😀 \\ud83d', '😀 \\ud83d'],
+])('%s can be read out of JSON', (_what, text, read) => {
+  expect(db.get("SELECT ? ->> 'text' AS text", [JSON.stringify({ text })])).toEqual({ text: read });
+});
+
 test('a failed level undoes its own statements and leaves those around it', () => {
   db.exec('CREATE TABLE note (text TEXT UNIQUE)');
   const write = (text: string) => db.run('INSERT INTO note VALUES (?)', [text]);
