@@ -2,7 +2,7 @@ import { createHmac } from 'node:crypto';
 import { request } from 'node:https';
 import { isDeepStrictEqual } from 'node:util';
 import { messageOf } from '../../public/shared/reason-of.ts';
-import { isSwitchedOff } from '../business/access.ts';
+import { mayDo } from '../business/access.ts';
 import { headOf } from '../ledger/feed.ts';
 import { dataEpoch } from '../ledger/sync/epoch.ts';
 import { FEED_KINDS } from '../ledger/sync/kinds.ts';
@@ -19,6 +19,17 @@ export interface WebhookPost {
   /** What has happened since the last time, and what is due again. */
   deliver(): Promise<void>;
   close(): void;
+}
+
+/**
+ * Whether the business's changes go there. As with a service key, that ends with the membership or the right of whoever asked for
+ * it; somebody else can switch it on again.
+ */
+export function isServed(people: People, tenant: Tenant, { id, isActive, personId }: Webhook): boolean {
+  const created = "SELECT user_id FROM server_audit WHERE entity_type = 'webhook' AND entity_id = ? ORDER BY seq DESC";
+  const maker = personId ?? tenant.book.get(created, [id])?.user_id;
+  const member = people.memberships(String(maker)).find(({ tenantId }) => tenantId === tenant.id);
+  return isActive && member !== undefined && mayDo({ tenant, role: member.role }, 'data.integrations.create');
 }
 
 const OPERATIONS = ['create', 'update', 'delete'] as const;
@@ -62,7 +73,8 @@ export function startWebhookPost(
   /** A damaged book keeps the messages of the other businesses from nothing. */
   function lookForChanges(webhook: Webhook): void {
     try {
-      const { events, seen } = eventsSince(businesses.openBusiness(webhook.tenantId), webhook);
+      const tenant = businesses.openBusiness(webhook.tenantId);
+      const { events, seen } = eventsSince(tenant, webhook, isServed(people, tenant, webhook));
       if (!isDeepStrictEqual(seen, webhook.seen)) webhooks.queue(webhook, events, seen, new Date(now()));
     } catch (error) {
       console.error(`The changes of the business ${webhook.tenantId} could not be read for its webhooks:`, error);
@@ -78,7 +90,7 @@ export function startWebhookPost(
   async function sendTo(delivery: Delivery): Promise<Outcome> {
     const webhook = webhooks.active().find(({ id }) => id === delivery.webhookId);
     const tenant = webhook && businesses.openBusiness(webhook.tenantId);
-    if (!tenant || isSwitchedOff(tenant, 'data.integrations')) return { error: 'This was switched off.' };
+    if (!tenant || !isServed(people, tenant, webhook)) return { error: 'This was switched off.' };
     const body = bodyOf(tenant, webhook, delivery);
     if (!body) return { error: 'The change has gone from the books, as after a restore.' };
     const timestamp = String(Math.floor(now() / 1000));
@@ -103,12 +115,15 @@ export function startWebhookPost(
 }
 
 /** What has happened that the webhook asked for. */
-function eventsSince({ book }: Tenant, { seen, eventTypes }: Webhook): { events: Event[]; seen: Seen } {
+function eventsSince(
+  { book }: Tenant,
+  { seen, eventTypes }: Webhook,
+  isWanted: boolean,
+): { events: Event[]; seen: Seen } {
   const epoch = dataEpoch({ book });
-  // After a restore the feed tells everything once more, and nothing of it has just happened. What happens while the business
-  // has switched its integrations off isn't told later either.
-  if (epoch !== seen.epoch || isSwitchedOff({ book }, 'data.integrations'))
-    return { events: [], seen: { change: headOf({ book }), epoch } };
+  // After a restore the feed tells everything once more, and nothing of it has just happened. What happens while nobody may
+  // hear of it isn't told later either.
+  if (epoch !== seen.epoch || !isWanted) return { events: [], seen: { change: headOf({ book }), epoch } };
   const events = book
     .all('SELECT seq, kind, operation FROM server_feed WHERE seq > ? ORDER BY seq LIMIT ?', [seen.change, MOST_CHANGES])
     .map((row) => ({ eventType: `${row.kind}.${String(row.operation).toLowerCase()}`, change: Number(row.seq) }));
@@ -149,5 +164,7 @@ export const postPublicly: Post = (address, headers, body) =>
       resolve(status >= 200 && status < 300 ? { status } : { status, error: `The receiver answered ${status}.` });
     });
     sent.on('error', ({ message }) => resolve({ error: message }));
+    // Also after an answer that is none, such as "101 Switching Protocols".
+    sent.on('close', () => resolve({ error: 'The receiver gave no answer.' }));
     sent.end(body);
   });

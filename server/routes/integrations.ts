@@ -4,6 +4,7 @@ import { id, instant, list, oneOf, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
 import { SERVICE_SCOPES } from '../http/service-access.ts';
+import { isServed } from '../integrations/deliver-webhooks.ts';
 import type { ServiceKey } from '../store/service-keys.ts';
 
 /** The keys by which other software reads the business, and how it goes with them. */
@@ -50,11 +51,18 @@ export default defineRoutes(
     return { id: known.id, revoked_at: people.serviceKeys.revoke(tenant.id, known.id, now)?.revokedAt };
   }),
 
-  get('/integrations/health', ({ people, tenant, now }) => ({
-    schema_version: 1,
-    webhooks: people.webhooks.health(tenant.id, now),
-    credentials: countKeys(people.serviceKeys.list(tenant.id), now.getTime()),
-  })),
+  get('/integrations/health', ({ people, tenant, now }) => {
+    const served = people.webhooks.list(tenant.id).filter((webhook) => isServed(people, tenant, webhook));
+    return {
+      schema_version: 1,
+      webhooks: {
+        active_endpoints: served.length,
+        active_full_payload_endpoints: served.filter(({ payloadMode }) => payloadMode === 'full').length,
+        ...people.webhooks.health(tenant.id, now),
+      },
+      credentials: countKeys(people.serviceKeys.list(tenant.id), now.getTime()),
+    };
+  }),
 );
 
 function note(call: Call, { id, name }: Pick<ServiceKey, 'id' | 'name'>, action: 'create' | 'update', after: object) {

@@ -3,7 +3,7 @@ import { recordChange } from '../business/audit.ts';
 import { digits, id, list, Misfit, oneOf, onOff, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, patch, post, type Reader } from '../http/route.ts';
-import { EVENT_TYPES } from '../integrations/deliver-webhooks.ts';
+import { EVENT_TYPES, isServed } from '../integrations/deliver-webhooks.ts';
 import { isPublicAddress, publicUrl } from '../integrations/public-address.ts';
 import { headOf } from '../ledger/feed.ts';
 import { dataEpoch } from '../ledger/sync/epoch.ts';
@@ -26,18 +26,26 @@ const subscription = record({
 });
 
 export default defineRoutes(
-  get('/webhooks', ({ people, tenant }) => people.webhooks.list(tenant.id).map(tellWebhook)),
+  get('/webhooks', listWebhooks),
   get('/webhooks/deliveries', { query: record({ limit: optional(digits({ min: 1, max: 100 })) }) }, (call) =>
     call.people.webhooks.deliveries(call.tenant.id, call.query.limit ?? 20),
   ),
 
   // The answer holds the secret, so it isn't kept for a repeat as others are.
   post('/webhooks', { ownWrites: true, body: subscription }, async (call) => {
-    const { people, tenant, book, body, now } = call;
+    const { people, tenant, book, session, body, now } = call;
     const { url, description = null, event_types: eventTypes = [], payload_mode: payloadMode = 'identity' } = body;
     await needPublicHost(new URL(url).hostname);
     const secret = book.transaction(() => {
-      const asked = { id: body.id, tenantId: tenant.id, url, description, eventTypes, payloadMode };
+      const asked = {
+        id: body.id,
+        tenantId: tenant.id,
+        personId: session.personId,
+        url,
+        description,
+        eventTypes,
+        payloadMode,
+      };
       note(call, asked, 'create', { events: eventTypes.join(' ') || 'all', payload: payloadMode });
       return people.webhooks.add({ ...asked, seen: { change: headOf(call), epoch: dataEpoch(call) } }, now);
     });
@@ -45,11 +53,11 @@ export default defineRoutes(
   }),
 
   patch('/webhooks/:id', { body: record({ active: onOff }) }, (call) => {
-    const { people, tenant, params, body } = call;
+    const { people, tenant, params, session, body } = call;
     const known = people.webhooks.list(tenant.id).find((one) => one.id === params.id);
     if (!known) refuse(404, 'WEBHOOK_NOT_FOUND', 'There is no such webhook.');
     note(call, known, 'update', { active: body.active });
-    people.webhooks.switch(tenant.id, known.id, body.active);
+    people.webhooks.switch(tenant.id, known.id, body.active, session.personId);
     return told(call, known.id);
   }),
 );
@@ -74,18 +82,16 @@ function openAddress(url: string): string {
   return origin + pathname;
 }
 
-const told = ({ people, tenant }: Call, webhookId: string) =>
-  people.webhooks
-    .list(tenant.id)
-    .filter((one) => one.id === webhookId)
-    .map(tellWebhook)[0];
+const told = (call: Call, webhookId: string) => listWebhooks(call).find(({ id }) => id === webhookId);
 
-const tellWebhook = ({ id, url, description, eventTypes, payloadMode, isActive, createdAt }: Webhook) => ({
-  id,
-  url: openAddress(url),
-  description,
-  event_types: eventTypes,
-  active: isActive,
-  payload_mode: payloadMode,
-  created_at: createdAt,
-});
+function listWebhooks({ people, tenant }: Call) {
+  return people.webhooks.list(tenant.id).map((webhook) => ({
+    id: webhook.id,
+    url: openAddress(webhook.url),
+    description: webhook.description,
+    event_types: webhook.eventTypes,
+    active: isServed(people, tenant, webhook),
+    payload_mode: webhook.payloadMode,
+    created_at: webhook.createdAt,
+  }));
+}

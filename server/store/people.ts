@@ -9,7 +9,7 @@ import { createServiceKeys, type ServiceKeys, serviceKeysMigration } from './ser
 import { createSessions, type Sessions, sessionsMigration } from './sessions.ts';
 import { createStaff, type Staff, staffMigration } from './staff.ts';
 import { createTries, type Tries, triesMigration } from './tries.ts';
-import { createWebhooks, type Webhooks, webhooksMigration } from './webhooks.ts';
+import { createWebhooks, type Webhooks, webhookMakers, webhooksMigration } from './webhooks.ts';
 
 export interface Person {
   readonly id: string;
@@ -64,6 +64,7 @@ export function createPeople(file: SqliteLike, secrets: Secrets, passwordCost?: 
     staffMigration,
     serviceKeysMigration,
     webhooksMigration,
+    webhookMakers,
     choicesMigration,
   ]);
   const passwords = createPasswords(passwordCost);

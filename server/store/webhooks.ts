@@ -13,6 +13,8 @@ export interface Webhook {
   readonly eventTypes: readonly string[];
   readonly payloadMode: 'identity' | 'full';
   readonly isActive: boolean;
+  /** Who switched it on. Earlier releases didn't keep it. */
+  readonly personId: string | null;
   readonly createdAt: string;
   readonly seen: Seen;
 }
@@ -48,7 +50,7 @@ export interface Webhooks {
   active(): Webhook[];
   /** Gives the secret by which the receiver knows our messages, for this once. */
   add(webhook: Omit<Webhook, 'isActive' | 'createdAt'>, now: Date): string;
-  switch(tenantId: string, id: string, isActive: boolean): void;
+  switch(tenantId: string, id: string, isActive: boolean, personId: string): void;
   secretOf(id: string): string;
   queue(webhook: Webhook, events: readonly Event[], seen: Seen, now: Date): void;
   /** Takes up to so many that are due there. Whoever doesn't come back with the outcome in a minute has lost them. */
@@ -56,6 +58,7 @@ export interface Webhooks {
   settle(delivery: Delivery, outcome: Outcome, now: Date): void;
   /** As the screens read them, the latest first. */
   deliveries(tenantId: string, count: number): SqlRow[];
+  /** How many deliveries are in which state. */
   health(tenantId: string, now: Date): SqlRow;
 }
 
@@ -99,6 +102,11 @@ export const webhooksMigration: Migration = {
     CREATE INDEX webhook_deliveries_by_time ON webhook_deliveries (created_at);`,
 };
 
+export const webhookMakers: Migration = {
+  id: '2026-12-29 makers of webhooks',
+  sql: 'ALTER TABLE webhooks ADD COLUMN person_id TEXT',
+};
+
 export function createWebhooks(file: SqliteLike, secrets: Secrets): Webhooks {
   const after = (now: Date, minutes: number) => new Date(now.getTime() + minutes * MINUTE_MS).toISOString();
   const read = (where: string, values: string[]) =>
@@ -107,20 +115,24 @@ export function createWebhooks(file: SqliteLike, secrets: Secrets): Webhooks {
   return {
     list: (tenantId) => read('tenant_id = ?', [tenantId]),
     active: () => read('is_active = 1', []),
-    add({ id, tenantId, url, description, eventTypes, payloadMode, seen }, now) {
+    add({ id, tenantId, personId, url, description, eventTypes, payloadMode, seen }, now) {
       const secret = randomBytes(32).toString('hex');
       file.run(
-        `INSERT INTO webhooks (id, tenant_id, url, description, event_types, payload_mode, sealed_secret, seen_change, seen_epoch, created_at)
-         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+        `INSERT INTO webhooks
+           (id, tenant_id, person_id, url, description, event_types, payload_mode, sealed_secret, seen_change, seen_epoch, created_at)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
         [
-          ...[id, tenantId, url, description, JSON.stringify(eventTypes), payloadMode],
+          ...[id, tenantId, personId, url, description, JSON.stringify(eventTypes), payloadMode],
           ...[secrets.seal(secret), seen.change, seen.epoch, now.toISOString()],
         ],
       );
       return secret;
     },
-    switch: (tenantId, id, isActive) =>
-      file.run('UPDATE webhooks SET is_active = ? WHERE tenant_id = ? AND id = ?', [isActive ? 1 : 0, tenantId, id]),
+    switch: (tenantId, id, isActive, personId) =>
+      file.run('UPDATE webhooks SET is_active = ?, person_id = ? WHERE tenant_id = ? AND id = ?', [
+        ...[isActive ? 1 : 0, personId],
+        ...[tenantId, id],
+      ]),
     secretOf: (id) =>
       secrets.open(String(file.get('SELECT sealed_secret FROM webhooks WHERE id = ?', [id])?.sealed_secret)),
     queue: ({ id }, events, seen, now) =>
@@ -180,11 +192,6 @@ export function createWebhooks(file: SqliteLike, secrets: Secrets): Webhooks {
         [tenantId, count],
       ),
     health(tenantId, now) {
-      const endpoints = file.get(
-        `SELECT COUNT(*) AS active_endpoints, COUNT(*) FILTER (WHERE payload_mode = 'full') AS active_full_payload_endpoints
-         FROM webhooks WHERE tenant_id = ? AND is_active = 1`,
-        [tenantId],
-      );
       const deliveries = file.get(
         `SELECT COUNT(*) FILTER (WHERE status = 'pending') AS pending,
            COUNT(*) FILTER (WHERE status = 'pending' AND next_attempt_at <= ?1) AS due,
@@ -195,7 +202,7 @@ export function createWebhooks(file: SqliteLike, secrets: Secrets): Webhooks {
          FROM webhook_deliveries WHERE webhook_id IN (SELECT id FROM webhooks WHERE tenant_id = ?2)`,
         [now.toISOString(), tenantId],
       );
-      return { ...endpoints, ...deliveries };
+      return { ...deliveries };
     },
   };
 }
@@ -208,6 +215,7 @@ const webhookOf = (row: SqlRow): Webhook => ({
   eventTypes: JSON.parse(String(row.event_types)),
   payloadMode: row.payload_mode === 'full' ? 'full' : 'identity',
   isActive: row.is_active === 1,
+  personId: row.person_id === null ? null : String(row.person_id),
   createdAt: String(row.created_at),
   seen: { change: Number(row.seen_change), epoch: Number(row.seen_epoch) },
 });

@@ -130,6 +130,38 @@ test('a name that leads into our own network is found when the message leaves', 
   expect(await postPublicly('https://localhost/', {}, '{}')).toEqual({ error: 'localhost is no public address' });
 });
 
+test('changes are no longer sent once whoever asked for them has lost that right, until somebody else does', async () => {
+  const sent: string[] = [];
+  const server = await startTestServer({
+    async postWebhook(url) {
+      sent.push(url);
+      return { status: 204 };
+    },
+  });
+  try {
+    const owner = await server.signUp();
+    const admin = await server.hire(owner, 'admin');
+    const { id: personId } = await admin.get('/auth/me');
+    const { id } = await admin.post('/webhooks', { id: randomUUID(), url: 'https://203.0.112.9/leaver' });
+    await owner.post('/webhooks', { id: randomUUID(), url: 'https://203.0.112.9/owner' });
+    const isActive = async () =>
+      (await owner.get('/webhooks')).find((webhook: { id: string }) => webhook.id === id).active;
+    expect(await isActive()).toBe(true);
+    await owner.put(`/users/${personId}`, { role: 'accountant' });
+    expect(await isActive()).toBe(false);
+    expect((await owner.get('/integrations/health')).webhooks).toMatchObject({ active_endpoints: 1 });
+    await owner.post('/categories', { name: 'Grains' });
+    await vi.waitFor(() => expect(sent).toEqual(['https://203.0.112.9/owner']), { timeout: 20_000, interval: 200 });
+
+    await owner.patch(`/webhooks/${id}`, { active: true });
+    expect(await isActive()).toBe(true);
+    await owner.post('/categories', { name: 'Spices' });
+    await vi.waitFor(() => expect(sent).toContain('https://203.0.112.9/leaver'), { timeout: 20_000, interval: 200 });
+  } finally {
+    await server.close();
+  }
+});
+
 test('a change is sent to who asked for it, signed, and again until somebody takes it', async () => {
   const sent: { url: string; headers: Readonly<Record<string, string>>; body: string }[] = [];
   let outcome: Outcome = { status: 503, error: 'The receiver answered 503.' };
