@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { expect } from 'vitest';
+import { readStatementFile } from '../../server/ledger/banking/statement-file.ts';
 import { openSqlite } from '../../server/sqlite.ts';
 import { type Client, test } from './harness.ts';
 
@@ -33,4 +34,45 @@ test('half an emoji can be searched, also where an earlier release kept it', asy
     book.close();
   });
   await find(await server.signIn(owner));
+});
+
+test('a leave without an end is refused, and one that an earlier release took holds up no wages', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const { tenant_id } = await owner.get('/auth/me');
+  await owner.post('/modules/enable', { modules: ['payroll'] });
+  const { id: employee_id } = await owner.post('/employees', {
+    employee_no: 'E1',
+    name: 'Bilal',
+    hire_date: '2025-01-01',
+  });
+  const pay = { pay_basis: 'calendar_period', base_salary_minor: '2800000' };
+  await owner.post(`/employees/${employee_id}/compensation`, { effective_from: '2025-01-01', currency: 'PKR', ...pay });
+  const unpaid = { code: 'UL', name: 'Unpaid leave', annual_days: '10', paid: false };
+  const { id: leave_type_id } = await owner.post('/leave/types', unpaid);
+  const off = { employee_id, leave_type_id, start_date: '2026-02-10', days: '19' };
+  const endless = owner.post('/leave', { ...off, end_date: '9999-12-31' });
+  await expect(endless).rejects.toMatchObject({ code: 'LEAVE_TOO_LONG' });
+
+  const { id } = await owner.post('/leave', { ...off, end_date: '2026-02-28' });
+  await owner.post(`/leave/${id}/approve`, {});
+  const book = openSqlite(join(server.dataDir, 'businesses', `${tenant_id}.sqlite`));
+  book.run("UPDATE leave_requests SET end_date = '9999-12-31', days_scaled = 300000000");
+  book.close();
+  const { revision: expected_revision } = await owner.get('/payroll/tax-rules/review');
+  const nothing = { brackets: [{ threshold_minor: '0', rate_bps: 0, fixed_minor: '0' }], effective_to: null };
+  const since = { jurisdiction: 'default', tax_year: 2026, effective_from: '2026-01-01' };
+  await owner.put('/payroll/tax-rules', { expected_revision, ...since, ...nothing });
+  const window = { period_start: '2026-02-01', period_end: '2026-02-28', payment_date: '2026-02-28' };
+  const run = await owner.post('/payroll/runs/calculate', { period_window: window });
+  expect(run).toMatchObject({ gross_minor: '900000' });
+});
+
+test.each([
+  ['brackets that never close', 'Date('.padEnd(4e6, '(')],
+  ['thousands of columns and rows', `${'a,'.repeat(3e4)}Date,Amount\n${'1,\n'.repeat(1e6)}`],
+])('a bank statement with %s is soon refused', async (_what, content) => {
+  const terms = { dateFormat: 'YYYY-MM-DD', decimalSeparator: '.', currency: 'PKR' } as const;
+  expect(() => readStatementFile(content, terms)).toThrow('The columns of this statement could not be told.');
 });

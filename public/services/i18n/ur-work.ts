@@ -3271,6 +3271,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Payroll period is unavailable.': 'تنخواہ کی مدت دستیاب نہیں۔',
   'There is no such leave type.': 'چھٹی کی یہ قسم موجود نہیں۔',
   'The leave has more days than lie between its dates.': 'چھٹی کے دن ان تاریخوں سے زیادہ ہیں۔',
+  'A leave lasts five years at most. Choose an earlier last day.':
+    'ایک چھٹی زیادہ سے زیادہ پانچ سال کی ہو سکتی ہے۔ آخری دن پہلے کا چنیں۔',
   'There is no such leave request.': 'چھٹی کی یہ درخواست موجود نہیں۔',
   '{name} took only part of the days from {from} to {to} off. Request and approve leave for each of those days by itself before payroll is calculated.':
     '{name} نے {from} سے {to} تک صرف کچھ دن چھٹی کی۔ حساب سے پہلے ان میں سے ہر دن کی چھٹی الگ درج اور منظور کریں۔',

@@ -69,6 +69,8 @@ const NAMES: Readonly<Record<Column, readonly RegExp[]>> = {
 const DELIMITERS = [',', ';', '\t', '|'];
 /** Banks write the name of the account, the period and much else above the headings. */
 const PREAMBLE = 60;
+/** The headings stand within so many characters. To read a long file whole for each delimiter, all others would wait. */
+const START = 64 * 1024;
 
 /** The lines of a statement as a bank exports it. Refuses a file whose columns can't be told; the person then names them. */
 export function readStatementFile(text: string, terms: ReadingTerms): StatementFile {
@@ -81,10 +83,11 @@ export function readStatementFile(text: string, terms: ReadingTerms): StatementF
     dayReader(terms.dateFormat),
     amountReader(terms.decimalSeparator, exponentOf(terms.currency)),
   ];
+  const headings = head.cells.join('\n');
   const body = records
     .slice(head.at + 1)
     // Long exports repeat the headings on every page.
-    .filter(({ values }) => cellsOf(values).join('\n') !== head.cells.join('\n'));
+    .filter(({ values }) => cellsOf(values).join('\n') !== headings);
   // Some banks write what went out with a minus, in a column of its own.
   const isMinus = (record: CsvRecord) => (amountOf(figure(record, 'debit')) ?? 0) < 0;
   const isPlus = (record: CsvRecord) => (amountOf(figure(record, 'debit')) ?? 0) > 0;
@@ -176,12 +179,12 @@ const DIRECTION_MARKS = /[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g;
 function findHeadings(file: string, { currency, mapping }: ReadingTerms) {
   const text = file.replace(DIRECTION_MARKS, '');
   const readings = DELIMITERS.map((delimiter) => {
-    const records = csvRecords(text, delimiter);
-    const heads = records.slice(0, PREAMBLE).map(({ values }, at): Head => {
+    const records = csvRecords(text.slice(0, START), delimiter).slice(0, PREAMBLE);
+    const heads = records.map(({ values }, at): Head => {
       const cells = cellsOf(values);
       return { at, cells, columns: mapping ? namedIn(cells, mapping) : columnsIn(cells, currency) };
     });
-    return { delimiter, records, heads };
+    return { delimiter, heads };
   });
   const found = readings
     .flatMap(({ heads, ...reading }) =>
@@ -192,7 +195,7 @@ function findHeadings(file: string, { currency, mapping }: ReadingTerms) {
     )
     .sort((one, other) => other.head.cells.length - one.head.cells.length);
   const [best] = found;
-  if (best) return best;
+  if (best) return { ...best, records: csvRecords(text, best.delimiter) };
   const [likeliest] = readings
     .flatMap(({ heads }) => heads.map(({ cells }) => headersOf(cells)))
     .sort((one, other) => other.length - one.length);
@@ -206,7 +209,10 @@ function findHeadings(file: string, { currency, mapping }: ReadingTerms) {
 
 const isEnough = ({ columns: { date, amount, debit, credit } }: Head) => Boolean(date && (amount || debit || credit));
 
-const cellsOf = (values: readonly string[]) => values.map((value) => value.replace(/\s+/g, ' ').trim());
+/** More than any bank has. Each row is looked through by its headings: with a million of them everybody else waits for hours. */
+const MOST_COLUMNS = 200;
+const cellsOf = (values: readonly string[]) =>
+  values.slice(0, MOST_COLUMNS).map((value) => value.replace(/\s+/g, ' ').trim());
 const headersOf = (cells: readonly string[]) => [...new Set(cells.filter(Boolean))];
 
 /** Nothing, unless the row holds every heading that the person chose. */
@@ -218,7 +224,7 @@ function namedIn(cells: readonly string[], mapping: Headings): Headings {
 function columnsIn(cells: readonly string[], currency: string): Headings {
   const plain = cells.map((heading) =>
     heading
-      .replace(/\(.*?\)/g, ' ')
+      .replace(/\([^()]*\)/g, ' ')
       .replace(new RegExp(`\\b(${currency}|Rs)\\b`, 'gi'), ' ')
       .replace(/[^A-Za-z]+/g, ' ')
       .trim()
