@@ -3,10 +3,12 @@ import { day, digits, emptyOr, flag, id, Misfit, oneOf, optional, record, text, 
 import { country, listCountries } from '../http/read-place.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post, type Reader } from '../http/route.ts';
+import { replacedTaxesMigration } from '../ledger/tax/held-taxes.ts';
 import { MAX_PPM, percent, taxCodeName } from '../ledger/tax/read-tax.ts';
+import { addTaxRate, sameTaxRate, saveTaxCode, TAX_TYPES } from '../ledger/tax/set-tax-rates.ts';
 import { REGISTRATIONS, taxLocations } from '../ledger/tax/tax-locations.ts';
 import { moveTaxLocation } from '../ledger/tax/tax-moves.ts';
-import { addTaxRate, listTaxCodes, sameTaxRate, saveTaxCode, TAX_TYPES, taxRates } from '../ledger/tax/tax-rates.ts';
+import { listTaxCodes, taxRates } from '../ledger/tax/tax-rates.ts';
 import { listReviews, rateRules, recordReview } from '../ledger/tax/tax-reviews.ts';
 import {
   addWithholdingRule,
@@ -46,7 +48,7 @@ const taxRate = record({
   valid_to: emptyOr(day),
 });
 
-export const migrations = [withholdingRulesMigration];
+export const migrations = [withholdingRulesMigration, replacedTaxesMigration];
 
 const isTrue: Reader<true> = (value) => {
   if (value !== true) throw new Misfit('must be confirmed');
@@ -84,8 +86,8 @@ export default defineRoutes(
 
   get('/tax/location', tellLocation),
   post('/tax/location', { body: location }, (call) => {
-    moveTaxLocation(call, { ...call.body, subdivision: call.body.subdivision.trim() });
-    return tellLocation(call);
+    const moved = moveTaxLocation(call, { ...call.body, subdivision: call.body.subdivision.trim() });
+    return { ...tellLocation(call), ...moved };
   }),
 
   get('/tax/codes', listTaxCodes),
@@ -103,9 +105,9 @@ export default defineRoutes(
     const { tax_code, rate_percent, rate_ppm, mode = 'exclusive', valid_from, valid_to } = call.body;
     const ppm = rate_ppm ?? rate_percent ?? refuse(422, 'INVALID_FIELD', 'Enter the rate.', { field: 'rate_percent' });
     const terms = { code: tax_code, ppm, mode, from: valid_from, to: valid_to };
-    // Somebody asks again whose answer got lost.
+    // Somebody asks again whose answer got lost, or for what holds anyway.
     const known = sameTaxRate(call, terms);
-    if (known) return known;
+    if (known) return { ...known, replayed: true };
     const rateId = addTaxRate(call, terms);
     recordChange(call, {
       entity: 'tax_rate',

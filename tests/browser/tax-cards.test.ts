@@ -147,7 +147,7 @@ test('a change of the tax location is recorded once though its answer was lost, 
   };
   await card.getByText('No country has been selected for this business.').waitFor();
   expect(await card.getByLabel('Tax country').inputValue()).toBe('PK');
-  await fillIn('Not registered');
+  await fillIn('Registered');
   await page.route('**/api/tax/location', (route) => route.fetch().then(() => route.abort()));
   await press('Save tax location');
   await card.getByRole('button', { name: 'Retry same change' }).waitFor();
@@ -156,9 +156,14 @@ test('a change of the tax location is recorded once though its answer was lost, 
   await press('Retry same change');
   await card.getByText('revision 1').waitFor();
 
-  await fillIn('Registered', '2020-01-01');
+  const { owner } = shop;
+  const day = shop.server.now().toISOString().slice(0, 10);
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '18', valid_from: day });
+  const { id: product_id } = await owner.post('/products', { name: 'Salt', opening_qty: '9', purchase_price: '8' });
+  await owner.post('/sales', { items: [{ product_id, qty: '1', unit_price: '100' }] });
+  await fillIn('Not registered', day);
   await press('Save tax location');
-  await card.getByText('Choose that day or a later one.').waitFor();
+  await card.getByText('Take it back first').waitFor();
   await card.getByLabel('Effective from').fill('2030-01-01');
   await press('Save corrected change');
   await card.getByText('revision 2').waitFor();

@@ -145,7 +145,6 @@ test('rates of one code never overlap, and none outlives its location', async ({
   await owner.post('/tax/rates', rate);
   await reviewAll(owner, '2026-04-01');
   const cases: [status: number, code: string, change: object][] = [
-    [409, 'TAX_RATE_EXISTS', { rate_percent: '16' }],
     [422, 'TAX_RATE_OVERLAP', { valid_from: '2026-04-15' }],
     [422, 'TAX_LOCATION_RATE_PERIOD', { valid_from: '2026-02-01', valid_to: null }],
     [422, 'TAX_RATE_PERIOD', { valid_from: '2026-06-01', valid_to: '2026-05-01' }],
@@ -162,9 +161,6 @@ test('rates of one code never overlap, and none outlives its location', async ({
     status: 409,
     code: 'TAX_LOCATION_STALE',
   });
-  await expect(
-    owner.post('/tax/location', { ...move, revision: 2, effective_from: '2026-03-20' }),
-  ).rejects.toMatchObject({ status: 422, code: 'TAX_LOCATION_PERIOD' });
   const { history } = await owner.post('/tax/location', { ...move, revision: 2 });
   expect(history).toMatchObject([
     { revision: 3, registration_status: 'unconfigured' },
@@ -222,10 +218,64 @@ test('a rate that nobody has reviewed gives way to another, and to a change of t
   await move('not_registered');
   expect(await ratesOf(owner)).toEqual([['0', today, null, 'unreviewed']]);
   await expect(setRate('18')).rejects.toMatchObject({ code: 'TAX_NOT_REGISTERED' });
-  // By this one a till may have sold already.
-  await expect(move('registered')).rejects.toMatchObject({ code: 'TAX_LOCATION_PERIOD' });
-  await setRate('0');
-  expect(await ratesOf(owner), 'sent again, as when an answer got lost').toHaveLength(1);
+  expect(await setRate('0'), 'sent again, as when an answer got lost').toMatchObject({ replayed: true });
+  expect(await ratesOf(owner)).toHaveLength(1);
+});
+
+test('a wrong rate, a planned one and a wrong registration can be put right until something was taxed by them', async ({
+  server,
+}) => {
+  const owner = await server.signUp({ country_code: 'PK', registration_status: 'not_registered' });
+  const { till, sale, rice } = await openShop(owner);
+  const today = '2026-03-10';
+  const setRate = async (rate_percent: string, valid_from = today, mode = 'exclusive') => {
+    await owner.post('/tax/rates', { tax_code: 'STD', rate_percent, valid_from, mode });
+    await reviewAll(owner, valid_from);
+  };
+  const move = async (registration_status: string, effective_from = today) => {
+    const [{ revision }] = (await owner.get('/tax/location')).history;
+    return owner.post('/tax/location', { ...inPunjab, registration_status, effective_from, revision });
+  };
+  const sold = (tax_rate_ppm: number, price_mode = 'exclusive') =>
+    sale('1', { calculation_version: 2, tax_minor: undefined, tax_code: 'STD', price_mode, tax_rate_ppm });
+  const bought = (tax_rate_ppm: number) => ({ ...purchaseOf(rice, '1'), tax_rate_ppm });
+
+  await move('registered');
+  await setRate('81');
+  await setRate('18', today, 'inclusive');
+  await setRate('17', '2026-04-01');
+  await setRate('16', '2026-04-01');
+  expect(await ratesOf(owner)).toMatchObject([
+    ['0', '2025-01-01', '2026-03-09', 'unreviewed'],
+    ['180000', today, '2026-03-31', 'recorded'],
+    ['160000', '2026-04-01', null, 'recorded'],
+  ]);
+
+  // A till had no connection meanwhile. What it sold is posted once, as its customers paid it, and the return says so.
+  const late = sold(810_000);
+  await till.do(['sale', late], ['purchase', bought(810_000)]);
+  expect((await till.push([till.operation('sale', late)])).results).toMatchObject([{ status: 'duplicate' }]);
+  expect((await till.push([till.operation('sale', sold(800_000))])).results).toMatchObject([{ status: 'rejected' }]);
+  expect(await owner.get('/reports/tax?month=2026-03')).toMatchObject({
+    output: { rates: [{ rate: '81%', taxable: '150.00', tax: '121.50' }] },
+    input: { rates: [{ rate: '81%', taxable: '100.00', tax: '81.00' }] },
+    reconciled: true,
+  });
+
+  await expect(setRate('15')).rejects.toMatchObject({ status: 409, code: 'TAX_RATE_EXISTS' });
+  await expect(move('not_registered')).rejects.toMatchObject({ code: 'TAX_LOCATION_PERIOD' });
+  await owner.post(`/sales/${late.id}/reverse`, { reason: 'Wrong tax' });
+  await setRate('15');
+  await move('not_registered');
+  expect(await ratesOf(owner)).toMatchObject([{}, ['0', today, null, 'unreviewed']]);
+  await till.do(['sale', sold(180_000, 'inclusive')], ['sale', sold(0)]);
+
+  // It was registered all the time.
+  expect(await move('registered', '2026-03-05')).toMatchObject({
+    replaced_from: today,
+    untaxed_sales: 1,
+    history: [{ effective_from: '2026-03-05' }, { effective_from: '2025-01-01' }],
+  });
 });
 
 test('a review holds for the terms that were checked', async ({ server }) => {
@@ -277,11 +327,18 @@ test('withholding rules never overlap, end before the day that they name, and ar
   await expect(owner.post('/tax/withholding-reviews', review)).rejects.toMatchObject({ code: 'TAX_REVIEW_STALE' });
 
   const end = (valid_to: string) => owner.post(`/tax/withholding-rules/${rule.id}/close`, { valid_to });
-  await expect(end('2026-03-01')).rejects.toMatchObject({ code: 'WITHHOLDING_RULE_PERIOD_EMPTY' });
   expect(await end('2026-07-01')).toMatchObject({ id: rule.id, valid_to: '2026-07-01' });
   await expect(end('2026-08-01')).rejects.toMatchObject({ code: 'WITHHOLDING_RULE_IS_CLOSED' });
   expect(await rulesOn('2026-06-30')).toMatchObject([{ review_state: 'recorded' }, {}]);
   expect(await rulesOn('2026-07-01')).toHaveLength(1);
+
+  // Nothing was withheld by these, so they can be put right, or go.
+  const wrong = await add({ section: '149', rate_percent: '51' });
+  const right = await add({ section: '149', rate_percent: '15' });
+  expect(await rulesOn('2026-03-10')).toMatchObject([{ rule_id: right.id }, {}, {}]);
+  await expect(owner.post(`/tax/withholding-rules/${wrong.id}/close`, { valid_to: '2026-03-10' })).rejects.toThrow();
+  await owner.post(`/tax/withholding-rules/${right.id}/close`, { valid_to: '2026-03-01' });
+  expect(await rulesOn('2026-03-10')).toHaveLength(2);
 
   const [{ revision }] = (await owner.get('/tax/location')).history;
   const there = { country_code: 'AE', subdivision: '', registration_status: 'registered', reason: 'Moved' };

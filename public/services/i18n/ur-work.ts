@@ -3452,6 +3452,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Once a rate exists, an invoice for this code that declares a different rate will be refused rather than posted.':
     'شرح ہو تو اس کوڈ کی وہ انوائس درج نہیں ہوگی جس پر کوئی اور شرح لکھی ہو۔',
   'Save Rate': 'شرح محفوظ کریں',
+  'Tax rate saved. It holds until {until}.': 'شرح محفوظ ہو گئی۔ یہ {until} تک لاگو ہے۔',
+  'Nothing has changed: this rate was there already, and holds until {until}.':
+    'کچھ نہیں بدلا: یہ شرح پہلے سے درج ہے اور {until} تک لاگو ہے۔',
+  'Nothing has changed: this rate was there already.': 'کچھ نہیں بدلا: یہ شرح پہلے سے درج ہے۔',
   'Tax rate saved — invoices for this code are now checked': 'شرح محفوظ ہو گئی — اب اس کوڈ کی انوائس ملائی جائیں گی',
   'From {date}, nothing taxed under {code} can be saved until you record the review of this rate. Its form is open now.':
     '{date} سے {code} والا کوئی ٹیکس درج نہیں ہو گا جب تک آپ اس شرح کی جانچ درج نہ کریں۔ اس کا فارم اب کھلا ہے۔',
@@ -3591,8 +3595,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'یہ مدت ختم ہو چکی ہے اور بڑھ نہیں سکتی۔ نیا قاعدہ رکھیں۔',
   'The end is the first day without the rule, so it comes after the start.':
     'یہ وہ پہلا دن ہے جب قاعدہ نہ ہو، اس لیے شروع کے بعد آتا ہے۔',
-  'The withholding rule of section {section} starts on {date}. Choose a later day for the change.':
-    'دفعہ {section} کا قاعدہ {date} سے شروع ہوتا ہے۔ تبدیلی کے لیے بعد کا دن چنیں۔',
 
   // What comes again
   'A recurring schedule amount or currency is unavailable': 'بار بار کے ایک اندراج کی رقم یا کرنسی معلوم نہیں',

@@ -4497,14 +4497,16 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Nothing is taxed under {tax_code}. Choose the code of this tax, or enter 0 as its rate.':
     '{tax_code} کے تحت کوئی ٹیکس نہیں لگتا۔ اس ٹیکس کا کوڈ چنیں، یا شرح میں 0 لکھیں۔',
   'The reversal would be dated {date}. Review it again.': 'واپسی کی تاریخ {date} ہو گی۔ اسے دوبارہ دیکھیں۔',
-  '{code} has a rate that starts on {date} already. Choose another day.':
-    '{code} کی ایک شرح {date} سے پہلے ہی شروع ہوتی ہے۔ کوئی اور دن چنیں۔',
+  '{number} was taxed by the {code} rate that starts on {date}. Take it back first, or choose another day.':
+    '{number} پر {code} کی وہی شرح لگی ہے جو {date} سے شروع ہوتی ہے۔ پہلے اسے واپس لیں، یا کوئی اور دن چنیں۔',
   'This would overlap the {code} rate that starts on {date}.':
     'یہ {code} کی اس شرح سے ٹکرائے گی جو {date} سے شروع ہوتی ہے۔',
-  'The last change applies from {date}. Choose that day or a later one.':
-    'پچھلی تبدیلی {date} سے لاگو ہے۔ وہی دن یا بعد کا دن چنیں۔',
-  'The {code} rule of the present location starts on {date}. Choose a later day for the change.':
-    'موجودہ مقام کا {code} اصول {date} سے شروع ہوتا ہے۔ تبدیلی کے لیے بعد کا دن چنیں۔',
+  '{number} was taxed by the {code} rule that starts on {date}. Take it back first, or choose a later day for the change.':
+    '{number} پر {code} کا وہی اصول لگا ہے جو {date} سے شروع ہوتا ہے۔ پہلے اسے واپس لیں، یا تبدیلی کے لیے بعد کا دن چنیں۔',
+  'This replaces the change that began or was planned on {date}.':
+    'یہ اس تبدیلی کی جگہ لیتی ہے جو {date} سے لاگو تھی یا ہونی تھی۔',
+  'Sales since {date} that were made without tax: {count}. If they are taxable, you owe the tax on them.':
+    '{date} سے بغیر ٹیکس کی گئی فروخت: {count}۔ اگر ان پر ٹیکس لگتا ہے تو وہ آپ کے ذمے ہے۔',
   'The tax location changes on {date}. Start the rate there or later.':
     'ٹیکس کا مقام {date} کو بدلتا ہے۔ شرح اسی دن یا بعد سے شروع کریں۔',
   'Counted by the date of each document. Under cash accounting or the flat rate, the return is what the nine boxes say.':

@@ -1,11 +1,12 @@
 import { element } from '../../core/element.ts';
-import { tell } from '../../core/phrases.ts';
+import { type Phrase, tell } from '../../core/phrases.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { send } from '../../shared/events.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { getFromServer } from '../api.ts';
 import { fiscalToday } from '../fiscal-date.ts';
+import { fieldsOf } from '../values/answer-reading.ts';
 import {
   type REGISTRATIONS,
   readTaxCountries,
@@ -37,12 +38,14 @@ const SHOWN_REVISIONS = 20;
 export async function mountTaxLocation(
   host: HTMLElement | null,
   platform: Platform = browserPlatform(),
+  /** What came of the change that was just saved. */
+  outcome: readonly Phrase[] = [],
 ): Promise<void> {
   const card = host && openTaxCard(host, 'Tax location', platform);
   if (!card) return;
-  const again = () => {
+  const again = (news?: readonly Phrase[]) => {
     card.dispose();
-    void mountTaxLocation(host, platform);
+    void mountTaxLocation(host, platform, news);
   };
   const status = element('p', { role: 'status' });
   tell(status, 'Loading tax location…');
@@ -62,11 +65,12 @@ export async function mountTaxLocation(
     ]);
     if (!card.active()) return;
     draw({ card, platform, host, status, again }, named(readTaxCountries(countries)), readTaxLocations(locations));
+    if (outcome.length > 0) tell(status, ...outcome);
   } catch (error) {
     if (!card.active()) return;
     const message = reasonOf(error);
     tell(status, 'Tax location unavailable. Reconnect and retry.', message);
-    host.append(pressing('Retry', again));
+    host.append(pressing('Retry', () => again()));
   }
 }
 
@@ -85,7 +89,7 @@ interface Screen {
   readonly platform: Platform;
   readonly host: HTMLElement;
   readonly status: HTMLElement;
-  again(): void;
+  again(news?: readonly Phrase[]): void;
 }
 
 function draw(screen: Screen, countries: readonly TaxCountryRow[], history: readonly TaxLocationRevision[]): void {
@@ -169,7 +173,9 @@ function changeForm(
   );
   const save = element('button', { class: 'btn btn--primary' }, 'Save tax location');
   const form = element('form', { class: 'tax-form' }, fields, status, element('div', { class: 'toolbar' }, save));
-  const reload = pressing('Reload location history', again);
+  const reload = pressing('Reload location history', () => again());
+
+  let outcome: readonly Phrase[] = [];
 
   sendOnSubmit({
     ...{ card, platform, form, fields, save, status },
@@ -208,10 +214,32 @@ function changeForm(
     busy(isBusy) {
       if (!isBusy) save.after(reload);
     },
+    prove(answer) {
+      outcome = outcomeOf(answer);
+    },
     saved() {
       send(platform.page, 'zarlen:tax-location-changed');
-      again();
+      again(outcome);
     },
   });
   return form;
+}
+
+/** What a change brings that its person may not have meant. */
+function outcomeOf(answer: unknown): Phrase[] {
+  const { replaced_from: date, untaxed_sales: count, history } = fieldsOf(answer);
+  const [latest] = readTaxLocations({ history });
+  return [
+    ...(typeof date === 'string'
+      ? [['This replaces the change that began or was planned on {date}.', { date }] as const]
+      : []),
+    ...(latest && typeof count === 'number' && count > 0
+      ? [
+          [
+            'Sales since {date} that were made without tax: {count}. If they are taxable, you owe the tax on them.',
+            { date: latest.effective_from, count },
+          ] as const,
+        ]
+      : []),
+  ];
 }

@@ -16,6 +16,7 @@ const KEPT: ReadonlySet<string> = new Set([
   'tax_rates',
   'server_tax_locations',
   'server_tax_reviews',
+  'server_replaced_taxes',
   'payroll_tax_rules',
   'server_leave_types',
   'server_production_settings',

@@ -1,7 +1,8 @@
 import { recordChange } from '../../business/audit.ts';
 import { day, flag, oneOf, optional, record, text } from '../../http/read.ts';
 import { percent, taxCodeName } from '../tax/read-tax.ts';
-import { addTaxRate, saveTaxCode, TAX_TYPES, taxCodes, taxRates } from '../tax/tax-rates.ts';
+import { addTaxRate, saveTaxCode, TAX_TYPES } from '../tax/set-tax-rates.ts';
+import { taxCodes, taxRates } from '../tax/tax-rates.ts';
 import { rowImport } from './row-import.ts';
 
 const taxCode = record({

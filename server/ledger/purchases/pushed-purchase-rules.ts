@@ -1,12 +1,14 @@
 import { coversDay } from '../../../packages/accounting-core/tax-review.ts';
 import { pricePurchase, type TaxRules } from '../../../packages/database/offline/purchase-pricing.ts';
+import { unclaimed } from '../../../packages/database/offline/purchase-tax-rules.ts';
 import type { OfflinePurchase } from '../../../packages/database/offline/purchase-terms.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { LedgerCall } from '../feed.ts';
 import { taxRuleOn } from '../posting.ts';
-import { daysBeforeTaxChanges } from '../sales/sale-references.ts';
-import { isUntried, taxRates } from '../tax/tax-rates.ts';
+import { type HeldTaxes, heldTaxes, presentTaxes } from '../tax/held-taxes.ts';
+import { isUnregistered } from '../tax/tax-locations.ts';
+import { isUntried, taxCodes } from '../tax/tax-rates.ts';
 
 /**
  * The rules by which a device has entered a purchase: those of its day, or earlier ones that it still held. Where several
@@ -14,17 +16,28 @@ import { isUntried, taxRates } from '../tax/tax-rates.ts';
  */
 export function pushedPurchaseRules(call: LedgerCall, purchase: OfflinePurchase, cameTo?: unknown): TaxRules {
   const date = call.doneOn ?? (purchase.purchaseDate || call.today);
-  const waiting = taxRates(call).filter(isUntried);
-  const rulesOn =
-    (day: string): TaxRules =>
+  const codes = new Map(taxCodes(call).map((code) => [code.code, code]));
+  const rulesOf =
+    ({ rates }: HeldTaxes): TaxRules =>
     (code) => {
-      const waits = waiting.some((rate) => rate.tax_code === code && coversDay(rate, day));
-      if (waits)
+      const known = codes.get(code);
+      if (!known?.active) return taxRuleOn(call, code, date);
+      const rate =
+        rates.find((one) => one.tax_code === code && coversDay(one, date)) ??
+        refuse(422, 'TAX_RULE_UNAVAILABLE', 'No tax rate covers this purchase date');
+      if (isUntried(rate))
         refuse(422, 'TAX_RULE_REVIEW_REQUIRED', [
           'Record the review of the {code} tax rule, then try again.',
           { code },
         ]);
-      return taxRuleOn(call, code, day, date);
+      const { rate_ppm, mode } = rate;
+      const rule = {
+        rate_ppm: Number(rate_ppm),
+        mode,
+        tax_type: String(known.tax_type),
+        recoverable: known.recoverable ? 1 : 0,
+      } as const;
+      return isUnregistered(call, date) ? unclaimed(rule) : rule;
     };
   const priceBy = (rules: TaxRules) => {
     try {
@@ -37,12 +50,11 @@ export function pushedPurchaseRules(call: LedgerCall, purchase: OfflinePurchase,
     const priced = priceBy(rules);
     return isRecord(cameTo) && priced?.totalMinor === cameTo.total_minor && priced?.taxMinor === cameTo.tax_minor;
   };
-  const onTheDay = rulesOn(date);
-  const held = [onTheDay, ...daysBeforeTaxChanges(call, date).map(rulesOn)];
+  const held = [...heldTaxes(call, date)].map(rulesOf);
   const rules = held.find(isAsOnDevice) ?? held.find(priceBy);
   if (rules) return rules;
   // Until the business sets its first rate, devices buy without tax.
-  return priceBy(noRules)?.taxMinor === 0 ? noRules : onTheDay;
+  return priceBy(noRules)?.taxMinor === 0 ? noRules : rulesOf(presentTaxes(call));
 }
 
 const noRules = () => undefined;

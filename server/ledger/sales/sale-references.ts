@@ -6,11 +6,11 @@ import type { SaleReferences } from '../../../packages/database/offline/sale-ref
 import { checkReviewedTax } from '../../../packages/database/offline/sale-tax-rules.ts';
 import type { OfflineSale } from '../../../packages/database/offline/sale-terms.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
-import { shift } from '../accounts/periods.ts';
 import type { LedgerCall } from '../feed.ts';
 import { findService } from '../services.ts';
+import { type HeldTaxes, heldTaxes, presentTaxes } from '../tax/held-taxes.ts';
 import { taxLocations } from '../tax/tax-locations.ts';
-import { taxRateOn, taxRates } from '../tax/tax-rates.ts';
+import { taxRates } from '../tax/tax-rates.ts';
 
 /** What a sale is checked against on the server: the business's own rules and services, which devices hold copies of. */
 export const saleReferences = (call: LedgerCall): SaleReferences => ({
@@ -39,8 +39,11 @@ export function billReferences(call: LedgerCall, date: string): SaleReferences {
  * held: the one that gives what the customer was asked for.
  */
 export function pushedSale(call: LedgerCall, payload: Readonly<Record<string, unknown>>): OfflineSale {
-  const saleBy = (day: string | undefined) =>
-    saleFromPayload(payload, (code, date = call.today) => taxRateOn(call, code, day ?? date));
+  const saleBy = ({ rates }: HeldTaxes) =>
+    saleFromPayload(payload, (code, date = call.today) => {
+      const rate = rates.find((one) => one.tax_code === code && coversDay(one, call.doneOn ?? date));
+      return rate && Number(rate.rate_ppm);
+    });
   const { client_computed: cameTo } = payload;
   const isAsOnDevice = (sale: OfflineSale) => {
     try {
@@ -49,10 +52,11 @@ export function pushedSale(call: LedgerCall, payload: Readonly<Record<string, un
       return false;
     }
   };
-  const sale = saleBy(call.doneOn);
-  if (isAsOnDevice(sale)) return withHeadsInUse(call, sale);
-  const earlier = daysBeforeTaxChanges(call, call.doneOn ?? (sale.saleDate || call.today)).map(saleBy);
-  return withHeadsInUse(call, earlier.find(isAsOnDevice) ?? sale);
+  for (const taxes of heldTaxes(call, call.doneOn ?? String(payload.sale_date ?? call.today))) {
+    const sale = saleBy(taxes);
+    if (isAsOnDevice(sale)) return withHeadsInUse(call, sale);
+  }
+  return withHeadsInUse(call, saleBy(presentTaxes(call)));
 }
 
 /** An income account may have left the chart since. The service then goes to the one that it has now. */
@@ -81,38 +85,14 @@ export function pushedSaleReferences(call: LedgerCall, sale: OfflineSale): SaleR
       return false;
     }
   };
-  if (sale.calculationVersion !== 2 || isTaxedBy(present)) return present;
-  const earlier = daysBeforeTaxChanges(call, date).map((day) => ({ ...present, taxContext: () => taxAsOf(call, day) }));
-  return earlier.find(isTaxedBy) ?? present;
+  if (sale.calculationVersion !== 2) return present;
+  for (const { rates, locations: history } of heldTaxes(call, date)) {
+    const held = { ...present, taxContext: () => ({ tenantId: call.tenant.id, rates, location: { history } }) };
+    if (isTaxedBy(held)) return held;
+  }
+  return present;
 }
 
 /** A service may have gone out of use since, and its income account with it. */
 const asHeld = (call: LedgerCall, service: ReturnType<typeof findService>) =>
   service && { ...service, active: true, revenue_account_id: headInUse(call, service.revenue_account_id) };
-
-/**
- * The last day before each change of the taxes up to a date, the latest first: by the rules of such a day a device goes on
- * that hasn't heard of the change.
- */
-export function daysBeforeTaxChanges(call: LedgerCall, date: string): readonly string[] {
-  const changes = [
-    ...taxRates(call).map(({ valid_from }) => valid_from),
-    ...taxLocations(call).map(({ effective_from }) => effective_from),
-  ];
-  return [...new Set(changes)]
-    .filter((day) => day <= date)
-    .sort()
-    .reverse()
-    .map((day) => shift(day, { days: -1 }));
-}
-
-/** The rules and the location of a day, as if they went on for good. */
-function taxAsOf(call: LedgerCall, day: string): ReturnType<SaleReferences['taxContext']> {
-  return {
-    tenantId: call.tenant.id,
-    rates: taxRates(call)
-      .filter((rate) => coversDay(rate, day))
-      .map((rate) => ({ ...rate, valid_to: null })),
-    location: { history: taxLocations(call).filter(({ effective_from }) => effective_from <= day) },
-  };
-}

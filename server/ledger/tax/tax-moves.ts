@@ -1,3 +1,4 @@
+import { taxLocationOn } from '../../../packages/accounting-core/tax-review.ts';
 import { insert } from '../../../packages/database/insert.ts';
 import { recordChange } from '../../business/audit.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -5,48 +6,58 @@ import type { Call } from '../../http/route.ts';
 import { shift } from '../accounts/periods.ts';
 import type { LedgerCall } from '../feed.ts';
 import { needLatest } from '../versions.ts';
+import { keepReplacedTaxes } from './held-taxes.ts';
+import { addTaxRate, dropTaxRate, endTaxRates, taxedBy } from './set-tax-rates.ts';
 import { REGISTRATIONS, type TaxLocation, taxLocations } from './tax-locations.ts';
-import { addTaxRate, dropTaxRate, endTaxRates, isUntried, taxRates } from './tax-rates.ts';
+import { type TaxRate, taxRates } from './tax-rates.ts';
 import { endWithholdingRules } from './withholding-rules.ts';
 
 /** Keeps what a new business said of its taxes at sign-up. */
 export function startTaxes(call: LedgerCall): void {
   const { countryCode, subdivision, registrationStatus } = call.tenant;
   if (!countryCode) return;
-  keepLocation(call, {
+  const location: TaxLocation = {
     country_code: countryCode,
     subdivision: subdivision ?? '',
     registration_status: REGISTRATIONS.find((status) => status === registrationStatus) ?? 'unconfigured',
     // The documents of the fiscal year that is under way are entered too, wherever it began.
     effective_from: `${Number(call.today.slice(0, 4)) - 1}-01-01`,
-  });
+  };
+  insert(call.book, 'server_tax_locations', { ...location, reason: null });
+  setUntaxed(call, location);
 }
 
-/** Moves the business. The rules of the old location end the day before; those of the new one are to be set up. */
-export function moveTaxLocation(call: Call, { reason, revision, ...location }: TaxLocation & Revised): void {
-  const [latest] = taxLocations(call);
-  const { effective_from } = location;
+/**
+ * Moves the business. The rules of the old location end the day before; those of the new one are to be set up. What was to
+ * change from that day on gives way, as long as nothing was taxed by it.
+ */
+export function moveTaxLocation(call: Call, { reason, revision, ...location }: TaxLocation & Revised) {
+  const history = taxLocations(call);
+  const [latest] = history;
+  const { effective_from: from } = location;
   needLatest('the tax location', latest?.revision ?? 0, revision, 'TAX_LOCATION_STALE');
-  if (latest && effective_from < latest.effective_from) {
-    refuse(422, 'TAX_LOCATION_PERIOD', [
-      'The last change applies from {date}. Choose that day or a later one.',
-      { date: latest.effective_from },
-    ]);
-  }
-  const later = taxRates(call).filter(({ valid_from }) => valid_from >= effective_from);
-  const tried = later.find((rate) => !isUntried(rate));
-  if (tried) {
-    refuse(422, 'TAX_LOCATION_PERIOD', [
-      'The {code} rule of the present location starts on {date}. Choose a later day for the change.',
-      { code: tried.tax_code, date: tried.valid_from },
-    ]);
-  }
   // Who sets the rate first and the registration after it needn't set the rate again.
-  const isSameTax = location.country_code === latest?.country_code && location.registration_status !== 'not_registered';
-  if (!isSameTax) for (const rate of later) dropTaxRate(call, rate);
-  endTaxRates(call, shift(effective_from, { days: -1 }));
-  endWithholdingRules(call, effective_from);
-  keepLocation(call, location, reason);
+  const isSameTax = ({ valid_from }: TaxRate) => {
+    const place = taxLocationOn(history, valid_from);
+    return place?.country_code === location.country_code && [place, location].every(mayCharge);
+  };
+  const ended = taxRates(call).filter((rate) => rate.valid_from >= from && !isSameTax(rate));
+  for (const rate of ended) {
+    const number = taxedBy(call, rate);
+    if (!number) continue;
+    refuse(422, 'TAX_LOCATION_PERIOD', [
+      '{number} was taxed by the {code} rule that starts on {date}. Take it back first, or choose a later day for the change.',
+      { number, code: rate.tax_code, date: rate.valid_from },
+    ]);
+  }
+  if (latest) keepReplacedTaxes(call);
+  for (const rate of ended) dropTaxRate(call, rate);
+  endTaxRates(call, shift(from, { days: -1 }));
+  endWithholdingRules(call, from);
+  // The new revision is one that nobody has seen yet.
+  insert(call.book, 'server_tax_locations', { ...location, reason });
+  call.book.run('DELETE FROM server_tax_locations WHERE effective_from > ?', [from]);
+  setUntaxed(call, location);
   recordChange(call, {
     entity: 'tax_location',
     id: call.tenant.id,
@@ -54,7 +65,26 @@ export function moveTaxLocation(call: Call, { reason, revision, ...location }: T
     ...(latest && { before: told(latest) }),
     after: { ...told(location), reason },
   });
+  const wasUnregistered = taxLocationOn(history, from)?.registration_status === 'not_registered';
+  return {
+    replaced_from: history.findLast(({ effective_from }) => effective_from > from)?.effective_from ?? null,
+    untaxed_sales: wasUnregistered && mayCharge(location) ? countUntaxed(call, from) : 0,
+  };
 }
+
+const mayCharge = ({ registration_status }: TaxLocation) => registration_status !== 'not_registered';
+
+/** What was sold since without tax, which is owed all the same. */
+const countUntaxed = ({ book, tenant }: Call, from: string): number =>
+  Number(
+    book.get(
+      `SELECT (SELECT COUNT(*) FROM sales WHERE tenant_id = ?1 AND sale_date >= ?2 AND status <> 'void'
+           AND sync_state <> 'deleted' AND tax_minor = 0)
+         + (SELECT COUNT(*) FROM server_documents WHERE tenant_id = ?1 AND kind = 'invoice' AND document_date >= ?2
+           AND status NOT IN ('draft', 'void') AND content ->> 'tax_minor' = 0) AS count`,
+      [tenant.id, from],
+    )?.count,
+  );
 
 interface Revised {
   readonly reason: string;
@@ -62,12 +92,10 @@ interface Revised {
   readonly revision: number;
 }
 
-function keepLocation(call: LedgerCall, location: TaxLocation, reason: string | null = null): void {
-  insert(call.book, 'server_tax_locations', { ...location, reason });
-  if (location.registration_status !== 'not_registered') return;
-  // Who isn't registered charges nothing, and can sell at once.
-  const nothing = { ppm: 0, mode: 'exclusive', from: location.effective_from } as const;
-  for (const code of ['STD', 'STDP']) addTaxRate(call, { code, ...nothing });
+/** Who isn't registered charges nothing, and can sell at once. */
+function setUntaxed(call: LedgerCall, { registration_status, effective_from: from }: TaxLocation): void {
+  if (registration_status !== 'not_registered') return;
+  for (const code of ['STD', 'STDP']) addTaxRate(call, { code, ppm: 0, mode: 'exclusive', from });
 }
 
 const told = ({ country_code, subdivision, registration_status, effective_from }: TaxLocation) => ({

@@ -5,29 +5,15 @@ import {
   type TaxRateRow,
   taxLocationOn,
 } from '../../../packages/accounting-core/tax-review.ts';
-import { insert } from '../../../packages/database/insert.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
-import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { refuse } from '../../http/refusal.ts';
-import { liveAccount } from '../accounts/accounts.ts';
-import { shift } from '../accounts/periods.ts';
 import type { LedgerCall } from '../feed.ts';
 import { tell } from '../record.ts';
-import { wake } from '../sync/listeners.ts';
+import { replacedTaxes } from './held-taxes.ts';
 import { formerTaxAccounts } from './tax-accounts.ts';
 import { isUnregistered, taxLocations } from './tax-locations.ts';
 
-export const TAX_TYPES = ['sales', 'purchase', 'withholding', 'other'] as const;
-
-export interface NewTaxCode {
-  readonly code: string;
-  readonly name: string;
-  readonly tax_type: (typeof TAX_TYPES)[number];
-  /** Without it: what suppliers charge can be claimed back. */
-  readonly recoverable?: boolean | undefined;
-  readonly payable_account_id?: string | null | undefined;
-  readonly receivable_account_id?: string | null | undefined;
-}
+export const FOREVER = '9999-12-31';
 
 export const taxCodes = ({ book, tenant }: LedgerCall) =>
   book.all('SELECT * FROM tax_codes WHERE tenant_id = ? ORDER BY code', [tenant.id]).map(tellTaxCode);
@@ -38,147 +24,9 @@ export function listTaxCodes(call: LedgerCall) {
   return taxCodes(call).map((code) => ({ ...code, former_payable_accounts: former.get(code.id) ?? [] }));
 }
 
-/** Adds a code, or changes the one that has its name. */
-export function saveTaxCode(call: LedgerCall, terms: NewTaxCode) {
-  const { book, tenant } = call;
-  const {
-    code,
-    name,
-    tax_type,
-    recoverable = tax_type === 'purchase',
-    payable_account_id,
-    receivable_account_id,
-  } = terms;
-  const known = findTaxCode(call, code);
-  if (known && known.tax_type !== tax_type && taxRates(call).some(({ tax_code }) => tax_code === code)) {
-    refuse(409, 'TAX_CODE_IN_USE', [
-      '{code} has rates for {type} tax. Choose another code.',
-      { code, type: [String(known.tax_type)] },
-    ]);
-  }
-  checkHead(call, payable_account_id, 'Liability');
-  checkHead(call, receivable_account_id, 'Asset');
-  const row = {
-    name: name.trim() || code,
-    tax_type,
-    recoverable: recoverable ? 1 : 0,
-    payable_account_id: payable_account_id ?? null,
-    receivable_account_id: receivable_account_id ?? null,
-  };
-  if (known) {
-    book.run(
-      `UPDATE tax_codes SET ${Object.keys(row)
-        .map((column) => `${column} = ?`)
-        .join(', ')} WHERE id = ?`,
-      [...Object.values(row), known.id ?? null],
-    );
-  } else {
-    insert(book, 'tax_codes', { id: uuidv7(), tenant_id: tenant.id, code, ...row });
-  }
-  wake(tenant.id, 'tax');
-  return { before: known && tellTaxCode(known), after: tellTaxCode(findTaxCode(call, code) ?? {}) };
-}
-
-/**
- * These come with their first rate. Purchases that name no code are taxed under STD, so without a rate it would stop them
- * all.
- */
-const STANDARD_CODES: Readonly<Record<string, NewTaxCode['tax_type']>> = { STD: 'sales', STDP: 'purchase' };
-
-export interface NewTaxRate {
-  readonly code: string;
-  readonly ppm: number;
-  readonly mode: 'exclusive' | 'inclusive';
-  readonly from: string;
-  /** The last day; open without it. */
-  readonly to?: string | null | undefined;
-}
-
-/** The rate that holds on these very terms already. One that was asked for without an end may have got that of what is planned. */
-export function sameTaxRate(call: LedgerCall, { code, ppm, mode, from, to = null }: NewTaxRate): TaxRate | undefined {
-  const ofCode = taxRates(call).filter(({ tax_code }) => tax_code === code);
-  const until = to ?? untilPlanned(call, ofCode, from);
-  return ofCode.find(
-    (rate) =>
-      Number(rate.rate_ppm) === ppm && rate.mode === mode && rate.valid_from === from && rate.valid_to === until,
-  );
-}
-
-/** Sets what a code comes to from a day on. The rate that held until now ends the day before; what is planned stays. */
-export function addTaxRate(call: LedgerCall, { code, ppm, mode, from, to: asked = null }: NewTaxRate): string {
-  const { book, tenant } = call;
-  const standard = STANDARD_CODES[code];
-  if (standard && !findTaxCode(call, code)) saveTaxCode(call, { code, name: 'Standard rate', tax_type: standard });
-  const taxCode = needTaxCode(call, code);
-  if (asked !== null && asked < from) refuse(422, 'TAX_RATE_PERIOD', "A rate can't end before it starts.");
-  const ofCode = taxRates(call).filter(({ tax_code }) => tax_code === code);
-  checkLocation(call, from, asked ?? untilPlanned(call, [], from));
-  if (ppm > 0 && taxCode.tax_type === 'sales') checkRegistration(call, from);
-
-  const sameDay = ofCode.find(({ valid_from }) => valid_from === from);
-  if (sameDay && !isUntried(sameDay)) {
-    refuse(409, 'TAX_RATE_EXISTS', [
-      '{code} has a rate that starts on {date} already. Choose another day.',
-      { code, date: from },
-    ]);
-  }
-  const others = ofCode.filter((other) => other !== sameDay);
-  const planned = untilPlanned(call, others, from);
-  const to = asked ?? planned;
-  const open = others.find(
-    ({ valid_from, valid_to }) => valid_from < from && (valid_to === null || (!asked && valid_to === planned)),
-  );
-  const overlapping = others.find(
-    (other) => other !== open && other.valid_from <= (to ?? FOREVER) && (other.valid_to ?? FOREVER) >= from,
-  );
-  if (overlapping) {
-    refuse(422, 'TAX_RATE_OVERLAP', [
-      'This would overlap the {code} rate that starts on {date}.',
-      { code, date: overlapping.valid_from },
-    ]);
-  }
-  if (sameDay) dropTaxRate(call, sameDay);
-  if (open) book.run('UPDATE tax_rates SET valid_to = ? WHERE id = ?', [shift(from, { days: -1 }), open.id]);
-  const id = uuidv7();
-  insert(book, 'tax_rates', {
-    id,
-    tenant_id: tenant.id,
-    tax_code_id: taxCode.id ?? null,
-    // The column of older releases, which counted in basis points.
-    rate_bps: 0,
-    rate_ppm: ppm,
-    mode,
-    valid_from: from,
-    valid_to: to,
-  });
-  wake(tenant.id, 'tax');
-  return id;
-}
-
-const FOREVER = '9999-12-31';
-
-/** The last day before the next of these rates, or before the business moves; null where neither is planned. */
-function untilPlanned(call: LedgerCall, rates: readonly TaxRate[], from: string): string | null {
-  const moves = taxLocations(call).flatMap(({ effective_from: day }) => (day > call.today ? [day] : []));
-  const [next] = [...moves, ...rates.map(({ valid_from }) => valid_from)].filter((day) => day > from).sort();
-  return next ? shift(next, { days: -1 }) : null;
-}
-
-/** Ends every rate that has begun by this day and would go on after it. */
-export function endTaxRates({ book, tenant }: LedgerCall, lastDay: string): void {
-  book.run(
-    'UPDATE tax_rates SET valid_to = ?2 WHERE tenant_id = ?1 AND valid_from <= ?2 AND COALESCE(valid_to, ?3) > ?2',
-    [tenant.id, lastDay, FOREVER],
-  );
-  wake(tenant.id, 'tax');
-}
-
 /** It waits for its first review, so no till has sold by it, not even one without a connection. */
 export const isUntried = ({ review_required, review_state }: TaxRate): boolean =>
   review_required && review_state === 'unreviewed';
-
-export const dropTaxRate = ({ book }: LedgerCall, { id }: TaxRate): void =>
-  void book.run('DELETE FROM tax_rates WHERE id = ?', [id]);
 
 /** A dated rate, with what became of its review. */
 export interface TaxRate extends TaxRateRow {
@@ -192,6 +40,12 @@ export interface TaxRate extends TaxRateRow {
 
 /** Every rate of every code, by code and day. */
 export const taxRates = (call: LedgerCall): TaxRate[] => reviewedRates(call).map(({ rate }) => rate);
+
+/** With those that were replaced: a till without a connection may have sold by them, and papers still state them. */
+export const everyTaxRate = (call: LedgerCall): TaxRate[] => [
+  ...taxRates(call),
+  ...replacedTaxes(call).flatMap(({ rates }) => rates),
+];
 
 /** The rates with the terms that a review is about, and the latest review of each. */
 export function reviewedRates(call: LedgerCall) {
@@ -270,9 +124,9 @@ export function newRateOn(
   date: string,
   follows: (ppm: bigint) => boolean,
 ): bigint | undefined {
-  const rates = taxRates(call).filter(({ tax_code }) => tax_code === code);
+  const rates = everyTaxRate(call).filter(({ tax_code }) => tax_code === code);
   const isFollowed = ({ rate_ppm }: TaxRate) => follows(BigInt(rate_ppm));
-  const present = rates.filter((one) => coversDay(one, date));
+  const present = taxRates(call).filter((one) => one.tax_code === code && coversDay(one, date));
   const [now] = present;
   return now && !present.some(isFollowed) && rates.some(isFollowed) ? BigInt(now.rate_ppm) : undefined;
 }
@@ -296,17 +150,17 @@ export function rateSince(
 
 /** The code of a line of which only the rate is known. One that only services ever had is theirs. */
 export function codeOfRate(call: LedgerCall, ppm: bigint): 'STD' | typeof SERVICE_TAX_CODE {
-  const codes = taxRates(call).flatMap(({ tax_code, rate_ppm }) => (BigInt(rate_ppm) === ppm ? [tax_code] : []));
+  const codes = everyTaxRate(call).flatMap(({ tax_code, rate_ppm }) => (BigInt(rate_ppm) === ppm ? [tax_code] : []));
   return ppm > 0n && codes.includes(SERVICE_TAX_CODE) && !codes.includes('STD') ? SERVICE_TAX_CODE : 'STD';
 }
 
 export const needTaxCode = (call: LedgerCall, code: string): SqlRow =>
   findTaxCode(call, code) ?? refuse(422, 'TAX_CODE_UNKNOWN', ['Add the tax code {code} first.', { code }]);
 
-const findTaxCode = ({ book, tenant }: LedgerCall, code: string) =>
+export const findTaxCode = ({ book, tenant }: LedgerCall, code: string) =>
   book.get('SELECT * FROM tax_codes WHERE tenant_id = ? AND code = ?', [tenant.id, code]);
 
-const tellTaxCode = (row: SqlRow) => ({
+export const tellTaxCode = (row: SqlRow) => ({
   ...tell(row, 'id code name tax_type payable_account_id receivable_account_id active'),
   recoverable: row.recoverable === 1,
 });
@@ -331,14 +185,4 @@ export function checkLocation(call: LedgerCall, from: string, to: string | null)
     'The tax location changes on {date}. Start the rate there or later.',
     { date: change.effective_from },
   ]);
-}
-
-function checkHead(call: LedgerCall, id: string | null | undefined, type: string): void {
-  if (!id) return;
-  const { name, type: own } = liveAccount(call, id);
-  if (own !== type)
-    refuse(422, 'TAX_ACCOUNT_TYPE', [
-      '{name} is no {type} account.',
-      { name: String(name), type: [type.toLowerCase()] },
-    ]);
 }

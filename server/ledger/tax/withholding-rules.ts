@@ -13,7 +13,7 @@ import { shift } from '../accounts/periods.ts';
 import type { LedgerCall } from '../feed.ts';
 import { tell } from '../record.ts';
 import { taxLocations } from './tax-locations.ts';
-import { checkLocation, latestReviews, stateOf, type TaxRate } from './tax-rates.ts';
+import { checkLocation, FOREVER, latestReviews, stateOf, type TaxRate } from './tax-rates.ts';
 import type { ReviewedRule } from './tax-reviews.ts';
 
 /** What the business keeps back from payments at their source, by section of the law and by who is paid. */
@@ -47,8 +47,6 @@ export interface NewWithholdingRule {
   readonly is_exempt: boolean;
 }
 
-const FOREVER = '9999-12-31';
-
 export function addWithholdingRule(call: Call, rule: NewWithholdingRule) {
   const { section, filer_status, valid_from, valid_to } = rule;
   if (rule.is_exempt && rule.rate_ppm > 0) {
@@ -56,6 +54,12 @@ export function addWithholdingRule(call: Call, rule: NewWithholdingRule) {
   }
   checkPeriod(valid_from, valid_to);
   checkLocation(call, valid_from, valid_to && shift(valid_to, { days: -1 }));
+  // A mistake in it is put right by entering it again.
+  const former = call.book.get(
+    'SELECT id FROM server_withholding_rules WHERE section = ? COLLATE NOCASE AND filer_status = ? AND valid_from = ?',
+    [section, filer_status, valid_from],
+  );
+  if (former && usedFrom(call, valid_from, [String(former.id)]).length === 0) dropRule(call, String(former.id));
   // "Any status" covers whoever another rule names.
   const overlapping = call.book.get(
     `SELECT valid_from FROM server_withholding_rules WHERE section = ?1 COLLATE NOCASE
@@ -74,10 +78,12 @@ export function addWithholdingRule(call: Call, rule: NewWithholdingRule) {
   return ruleOf(call, id);
 }
 
-/** Lets no new deduction go by it from that day on. A period that has an end can only become shorter. */
+/**
+ * Lets no new deduction go by it from that day on. A period that has an end can only become shorter; one that would end
+ * before it has begun was a mistake, and goes.
+ */
 export function endWithholdingRule(call: Call, id: string, valid_to: string) {
   const rule = ruleOf(call, id);
-  checkPeriod(String(rule.valid_from), valid_to);
   if (rule.valid_to && valid_to > String(rule.valid_to)) {
     refuse(422, 'WITHHOLDING_RULE_IS_CLOSED', 'This period has ended and cannot be extended. Add a new rule.');
   }
@@ -88,6 +94,10 @@ export function endWithholdingRule(call: Call, id: string, valid_to: string) {
       used,
     ]);
   }
+  if (valid_to <= String(rule.valid_from)) {
+    dropRule(call, id);
+    return { ...rule, valid_to };
+  }
   call.book.run('UPDATE server_withholding_rules SET valid_to = ? WHERE id = ?', [valid_to, id]);
   recordChange(call, {
     ...{ entity: 'withholding_rule', id, action: 'update', reference: String(rule.section) },
@@ -96,18 +106,15 @@ export function endWithholdingRule(call: Call, id: string, valid_to: string) {
   return ruleOf(call, id);
 }
 
-/** The rules of one place end where the business moves to another. Those that were to begin there go, unless reviewed. */
+function dropRule(call: Call, id: string): void {
+  const before = ruleOf(call, id);
+  call.book.run('DELETE FROM server_withholding_rules WHERE id = ?', [id]);
+  recordChange(call, { entity: 'withholding_rule', id, action: 'erase', reference: String(before.section), before });
+}
+
+/** The rules of one place end where the business moves to another. Those that were to begin there go. */
 export function endWithholdingRules(call: LedgerCall, from: string): void {
   const { book } = call;
-  const reviews = latestReviews(call);
-  const later = book.all('SELECT id, section, valid_from FROM server_withholding_rules WHERE valid_from >= ?', [from]);
-  const tried = later.find(({ id }) => reviews.has(id));
-  if (tried) {
-    refuse(422, 'TAX_LOCATION_PERIOD', [
-      'The withholding rule of section {section} starts on {date}. Choose a later day for the change.',
-      { section: String(tried.section), date: String(tried.valid_from) },
-    ]);
-  }
   const [used] = usedFrom(call, from);
   if (used) {
     refuse(422, 'TAX_LOCATION_PERIOD', [

@@ -1,6 +1,6 @@
 import type { Page } from '../../../components/page.ts';
 import { openRecordDialog } from '../../../components/record-dialog.ts';
-import { inMarkup, say } from '../../../core/phrases.ts';
+import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
 import { html, safeHtml } from '../../../core.ts';
 import { browserPlatform } from '../../../platform/browser-platform.ts';
 import { fiscalToday } from '../../../services/fiscal-date.ts';
@@ -70,6 +70,19 @@ function readSavedRate(answer: unknown): SavedRate | undefined {
   return { id, code, from, waits: review_required === true && review_state !== 'recorded' };
 }
 
+/** A rate that was there already, or ends where the next one begins, is no news that people expect. */
+function sayWhatHolds(answer: unknown): Phrase {
+  const { valid_to: until, replayed } = fieldsOf(answer);
+  if (typeof until === 'string') {
+    return replayed
+      ? ['Nothing has changed: this rate was there already, and holds until {until}.', { until }]
+      : ['Tax rate saved. It holds until {until}.', { until }];
+  }
+  return replayed
+    ? 'Nothing has changed: this rate was there already.'
+    : 'Tax rate saved — invoices for this code are now checked';
+}
+
 /** What a tax comes to from a day on. */
 export async function openRateDialog(page: Page, changed: (rate?: SavedRate) => unknown): Promise<void> {
   const dialog = page.dialog();
@@ -101,9 +114,10 @@ export async function openRateDialog(page: Page, changed: (rate?: SavedRate) => 
       };
     },
     async save(body) {
-      saved = readSavedRate(await dialog.post('/tax/rates', body));
+      const answer = await dialog.post('/tax/rates', body);
+      saved = readSavedRate(answer);
+      dialog.toast(sayWhatHolds(answer));
     },
-    saved: 'Tax rate saved — invoices for this code are now checked',
     changed: () => changed(saved),
   });
 }

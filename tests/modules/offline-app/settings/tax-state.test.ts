@@ -95,7 +95,9 @@ test('a page that kept nothing charges what the business has set, and no tax whe
   expect(shell.S.gst).toBe(17);
 });
 
-test('a rate that the owner picks holds from today, and for the day it stays', async ({ server }) => {
+test('a rate that the owner picks holds from today, and stays for the day once something was sold at it', async ({
+  server,
+}) => {
   const owner = await server.signUp();
   await setRate(owner, 'STD', '18', '2026-01-01');
   const { shell, said } = openTax(owner);
@@ -108,6 +110,8 @@ test('a rate that the owner picks holds from today, and for the day it stays', a
   expect(shell.S).toMatchObject({ gst: 16.5, serverStd: 16.5, gstUnsent: false });
   expect(said()).toBe('');
 
+  const { id: product_id } = await owner.post('/products', { name: 'Rice', opening_qty: '9', purchase_price: '80' });
+  await owner.post('/sales', { items: [{ product_id, qty: '1', unit_price: '100' }] });
   pick(17);
   await vi.waitFor(() => expect(said()).toContain('Sales stay at 16.5%'));
   expect(shell.S).toMatchObject({ gst: 16.5, gstUnsent: false });
