@@ -71,6 +71,8 @@ export interface TaxRate {
   /** Hundredths of a per cent as whole text. */
   rate_bps: string;
   key: string;
+  /** Why there is no tax, as with sales: "zero", "exempt" and the like. */
+  classification?: string | undefined;
   taxable: string;
   tax: string;
   documents: number;
@@ -177,7 +179,8 @@ function readSide(side: Fields, amount: Check<string>): TaxSide {
       const { key, rate_bps } = readFields(source, { key: text, rate_bps: text });
       if (!isNew(key) || !isSignedDigits(rate_bps)) refuse('Tax rate identity is unavailable');
       const { rate, ...figures } = readFields(source, { rate: text, taxable: amount, tax: amount, documents: count });
-      return { rate, rate_bps, key, ...figures };
+      const { classification } = source;
+      return { rate, rate_bps, key, ...(isText(classification) && { classification }), ...figures };
     },
     'rates',
   );

@@ -57,7 +57,7 @@ export function postSale(call: LedgerCall, sale: OfflineSale, source: SaleSource
   const receipts = sale.receipt?.splits ?? [];
   const references = source.references ?? (hlc === undefined ? saleReferences(call) : pushedSaleReferences(call, sale));
   const posted = postDocument(call, 'sale', sale.saleDate, (book) => writeOfflineSale(book, sale, references), hlc);
-  keepTaxSnapshot(call, posted.id, sale);
+  keepTaxSnapshot(call, posted.id, sale, references.taxContext()?.location?.history);
   keepLineNets(call, posted.id, priceSale(sale));
   keepDetails(call, posted.id, { payment_method: tenderOf(sale) });
   for (const { id } of receipts) publishDocument(call, 'payment', id);

@@ -1,4 +1,5 @@
 import { expect } from 'vitest';
+import { reviewAll } from '../server/register.ts';
 import { type Shop, test } from './harness.ts';
 
 const ACCOUNT = { email: 'ayesha@shop.example', password: 'a long password for the test' };
@@ -157,8 +158,9 @@ test('a change of the tax location is recorded once though its answer was lost, 
   await card.getByText('revision 1').waitFor();
 
   const { owner } = shop;
-  const day = shop.server.now().toISOString().slice(0, 10);
+  const day = (await owner.get('/tax/location')).history[0].effective_from;
   await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '18', valid_from: day });
+  await reviewAll(owner, day);
   const { id: product_id } = await owner.post('/products', { name: 'Salt', opening_qty: '9', purchase_price: '8' });
   await owner.post('/sales', { items: [{ product_id, qty: '1', unit_price: '100' }] });
   await fillIn('Not registered', day);

@@ -6,6 +6,7 @@ import { readTaxCashTax } from '../../public/services/tax-cash-contract.ts';
 import { openBook, SHOP } from '../database/book.ts';
 import { installPageMoney } from '../shared/money/fixture.ts';
 import { type Answer, test } from './harness.ts';
+import { register } from './register.ts';
 
 installPageMoney('PKR');
 
@@ -188,5 +189,51 @@ test('lines under different rates stay under their own, also when they go back',
       ],
     },
     reconciled: true,
+  });
+});
+
+test('a return tells zero-rated, exempt and other untaxed sales apart, and nothing of the time before the registration', async ({
+  server,
+}) => {
+  const account = await server.signUp({ country_code: 'PK', registration_status: 'not_registered' });
+  const { id: product_id } = await account.post('/products', { name: 'Rice', opening_qty: '99', purchase_price: '10' });
+  const before = await account.post('/sales', { items: [{ product_id, qty: '10', unit_price: '100' }] });
+  server.pass({ days: 5 });
+  const owner = await server.signIn(account);
+  await register(owner, { STD: '18', ZERO: '0', EXEMPT: '0', OUTSIDE_SCOPE: '0' }, '2026-03-15');
+  await owner.post('/returns', { sale_id: before.id, items: [{ product_id, qty: '3' }] });
+  const line = (unit_price: string, tax_code: string) => ({ product_id, qty: '1', unit_price, tax_code });
+  await owner.post('/sales', { items: [line('10', 'STD'), line('100', 'ZERO'), line('200', 'EXEMPT')] });
+  const apart = await owner.post('/sales', { items: [line('400', 'OUTSIDE_SCOPE')] });
+  await owner.post('/sales', { items: [line('50', 'EXEMPT')] });
+  const report = await owner.get('/reports/tax?month=2026-03');
+  expect(report).toMatchObject({ output: { taxable: '110.00', tax: '1.80' }, reconciled: true });
+  const { output } = readTaxCashTax(report, 'PKR', { from: '2026-03-01', to: '2026-03-31' });
+  expect(output.rates.map(({ rate, classification, taxable }) => [rate, classification, taxable])).toEqual([
+    ['18%', undefined, '10.00'],
+    ['0%', 'exempt', '250.00'],
+    ['0%', 'outside_scope', '400.00'],
+    ['0%', 'zero', '100.00'],
+  ]);
+  await owner.post('/returns', { sale_id: apart.id, items: [{ product_id, qty: '1' }] });
+  expect((await owner.get('/reports/tax?month=2026-03')).output.rates[2]).toMatchObject({ taxable: '0.00' });
+});
+
+test('a bill whose tax is shared among its lines stands under the rate that was charged', async ({ server }) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  for (const [rate_percent, valid_from] of [
+    ['18', '2026-01-01'],
+    ['17.5', '2026-04-01'],
+  ]) {
+    await owner.post('/tax/rates', { tax_code: 'STD', rate_percent, valid_from });
+  }
+  const { id: product_id } = await owner.post('/products', { name: 'Rice' });
+  const { id: supplier_id } = await owner.post('/suppliers', { name: 'Karim Mills' });
+  const items = ['194.38', '21.85', '112.86'].map((unit_cost) => ({ product_id, qty: '1', unit_cost }));
+  await owner.post('/purchases', { supplier_id, items, tax_rate_ppm: 180_000 });
+  await owner.post('/sales', { items: [{ product_id, qty: '1', unit_price: '0.47' }] });
+  expect(await owner.get('/reports/tax?month=2026-03')).toMatchObject({
+    output: { rates: [{ rate: '18%', taxable: '0.47' }] },
+    input: { rates: [{ rate: '18%', taxable: '329.09' }] },
   });
 });

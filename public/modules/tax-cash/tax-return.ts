@@ -1,6 +1,7 @@
 import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
-import { readTaxCashTax, type TaxSide, type TaxSummary } from '../../services/tax-cash-contract.ts';
+import { readTaxCashTax, type TaxRate, type TaxSide, type TaxSummary } from '../../services/tax-cash-contract.ts';
+import { TAX_TREATMENTS } from '../../services/tax-review-policy.ts';
 import { taxReturnTitle } from '../../services/taxes/tax-country-catalogue.ts';
 import { taxSettingsLink } from '../pos/page.ts';
 import { figures, headings, type PeriodReport, reportHead, tableMarkup } from './report-panel.ts';
@@ -29,8 +30,8 @@ function markupOf(report: TaxSummary): string {
     }
     return rates
       .map(
-        ({ rate, taxable, tax, documents }) =>
-          html`<tr>${safeHtml(side + figures([rate, money(taxable), money(tax), fmt.num(documents)]))}</tr>`,
+        ({ taxable, tax, documents, ...row }) =>
+          html`<tr>${safeHtml(side + figures([rateText(row, say), money(taxable), money(tax), fmt.num(documents)]))}</tr>`,
       )
       .join('');
   };
@@ -60,6 +61,15 @@ function markupOf(report: TaxSummary): string {
   );
 }
 
+/** A return states zero-rated, exempt and other untaxed sales apart. */
+function rateText(
+  { rate, classification }: Pick<TaxRate, 'rate' | 'classification'>,
+  inWords: (label: string) => string = String,
+): string {
+  const treatment = classification && Object.entries(TAX_TREATMENTS).find(([name]) => name === classification)?.[1];
+  return treatment ? `${rate} · ${inWords(treatment.label)}` : rate;
+}
+
 /** Nobody pays one authority less because another is owed, too. */
 const apartMarkup = ({ output_accounts: accounts }: TaxSummary, money: (amount: string) => string): string =>
   !accounts
@@ -84,7 +94,7 @@ function rowsOf(report: TaxSummary) {
     ...withheldColumns(report),
   });
   const rates = (side: string, { rates: all }: TaxSide) =>
-    all.map(({ rate, taxable, tax, documents }) => row(side, tax, rate, taxable, String(documents)));
+    all.map(({ taxable, tax, documents, ...one }) => row(side, tax, rateText(one), taxable, String(documents)));
   return [
     ...rates('Output', output),
     ...rates('Input', input),

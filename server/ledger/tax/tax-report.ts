@@ -1,17 +1,21 @@
 import { taxLocationOn } from '../../../packages/accounting-core/tax-review.ts';
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { divRound, magnitude, sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { moneyWriter } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
 import { type Days, needOrder } from '../statements/account-sums.ts';
 import { POSTED_TAX_ACCOUNTS } from './tax-accounts.ts';
 import { taxLocations } from './tax-locations.ts';
-import { taxRates } from './tax-rates.ts';
+import { everyTaxRate, taxRates } from './tax-rates.ts';
+import { classOf, type TaxSnapshot } from './tax-snapshot.ts';
 import { withheldIn } from './withholding.ts';
 
 /** What part of a document is taxed alike. A return takes it back, so both are below zero. */
 interface TaxedPart {
   readonly net: bigint;
   readonly tax: bigint;
+  /** Why there is no tax on it: a return states each apart. */
+  readonly untaxedAs?: string | undefined;
 }
 
 interface TaxedDocument {
@@ -27,20 +31,32 @@ const { input: INPUT, output: OUTPUT } = POSTED_TAX_ACCOUNTS;
 
 /** The entries of a period, each with what first posted it: an entry that takes another back goes by that one. */
 const ENTRIES = `
-  SELECT e.id, COALESCE(o.source_type, e.source_type, 'manual') AS kind, COALESCE(o.source_id, e.source_id) AS document,
+  SELECT e.id, COALESCE(o.entry_date, e.entry_date) AS day, COALESCE(o.source_type, e.source_type, 'manual') AS kind, COALESCE(o.source_id, e.source_id) AS document,
     iif(o.id IS NULL, 1, -1) AS sign
   FROM journal_entries e LEFT JOIN journal_entries o ON e.source_type = 'reversal' AND o.id = e.source_id
   WHERE e.tenant_id = ?1 AND e.entry_date BETWEEN ?2 AND ?3 AND e.state <> 'superseded'`;
 
 /** The documents of a period, but for those that were taken back in it, with the tax that was posted to claim it back. */
 const TAXED = `
-  SELECT kind, document, SUM(sign) AS sign, SUM((SELECT COALESCE(SUM(debit_minor - credit_minor), 0) FROM journal_lines l
+  SELECT kind, document, MIN(day) AS day, SUM(sign) AS sign, SUM((SELECT COALESCE(SUM(debit_minor - credit_minor), 0) FROM journal_lines l
     WHERE l.journal_entry_id = t.id AND l.account_id IN (${INPUT}))) AS claimed
   FROM (${ENTRIES}) t WHERE kind IN ${DOCUMENTS} GROUP BY kind, document HAVING SUM(sign) <> 0`;
 
+/** What stands on a return, as on the papers that it belongs to. */
+const OF_SOURCE = (figure: string, table: string) =>
+  `(SELECT ${figure} FROM server_documents r JOIN ${table} o ON o.id = r.source_id WHERE r.id = t.document)`;
+
 /** What a line's tax was worked out on, which is its price but for discounts on a whole order, and its tax, as [net, tax]. */
 const LINES = `
-  SELECT t.kind, t.sign, t.claimed, CASE t.kind
+  SELECT t.kind, t.sign, t.claimed,
+    COALESCE(${OF_SOURCE('o.sale_date', 'sales')}, ${OF_SOURCE('o.purchase_date', 'purchases')}, t.day) AS day,
+    CASE t.kind
+      WHEN 'sale' THEN d.details -> '$.tax_snapshot.lines'
+      WHEN 'return' THEN ${OF_SOURCE("o.details -> '$.tax_snapshot.lines'", 'server_document_details')}
+      WHEN 'invoice' THEN (SELECT json_group_array(json_object('code', value ->> 'tax_code'))
+        FROM server_documents r, json_each(r.content, '$.lines') WHERE r.id = t.document)
+    END AS codes,
+    CASE t.kind
     WHEN 'sale' THEN (SELECT json_array(total_minor - tax_minor, tax_minor, json(COALESCE(d.details -> 'line_taxed', d.details -> 'line_nets', '[]')),
       json(COALESCE(d.details -> 'line_taxes', (SELECT json_group_array(tax ORDER BY line) FROM (
         SELECT line_no AS line, tax_minor AS tax FROM sale_items WHERE tenant_id = ?1 AND sale_id = s.id
@@ -72,8 +88,11 @@ export function readTaxReport(call: LedgerCall, { from, to }: Required<Days> & {
   needOrder({ from, to });
   const { book, tenant, today } = call;
   const money = moneyWriter(call);
-  const documents = book.all(LINES, [tenant.id, from, to]).map(readDocument);
-  const rates = [...new Set([0, ...taxRates(call).map(({ rate_ppm }) => Number(rate_ppm))])].map(BigInt);
+  const documents = book
+    .all(LINES, [tenant.id, from, to])
+    .filter(isReported(call, from, to))
+    .map(readDocument);
+  const rates = ratesIn(call, from, to);
   const [output, input] = [true, false].map((isOutput) =>
     sideOf(
       documents.filter((document) => document.isOutput === isOutput),
@@ -109,6 +128,15 @@ export function readTaxReport(call: LedgerCall, { from, to }: Required<Days> & {
   };
 }
 
+/** Who has registered states nothing of the time before, not even what comes back of it. Tax that was charged is owed. */
+function isReported(call: LedgerCall, from: string, to: string): (row: SqlRow) => boolean {
+  const history = taxLocations(call);
+  const isOut = (day: string) => taxLocationOn(history, day)?.registration_status === 'not_registered';
+  const begins = history.flatMap(({ effective_from: day }) => (day > from && day <= to ? [day] : []));
+  if ([from, ...begins].every(isOut)) return () => true;
+  return ({ day, claimed, figures }) => !isOut(String(day)) || claimed !== 0 || readFigures(figures)[1] !== 0;
+}
+
 type Figures = readonly [
   net: number,
   tax: number,
@@ -117,8 +145,10 @@ type Figures = readonly [
   direction?: string,
 ];
 
-function readDocument(row: Readonly<Record<string, unknown>>): TaxedDocument {
-  const [net, tax, nets = [], taxes = [], direction] = JSON.parse(String(row.figures)) as Figures;
+const readFigures = (figures: unknown) => JSON.parse(String(figures)) as Figures;
+
+function readDocument(row: SqlRow): TaxedDocument {
+  const [net, tax, nets = [], taxes = [], direction] = readFigures(row.figures);
   const isOutput = row.kind === 'sale' || row.kind === 'invoice' || direction === 'sales_return';
   const isReturn = row.kind === 'return';
   const sign = BigInt(Number(row.sign)) * (isReturn ? -1n : 1n);
@@ -134,17 +164,31 @@ function readDocument(row: Readonly<Record<string, unknown>>): TaxedDocument {
   // A tax on the whole document stands on no line, nor does one of which only a part can be claimed back.
   const areWhole = lines.length > 0 && sum(lines.map((line) => line.tax)) === whole.tax;
   const parts = areWhole ? lines : [whole];
+  const codes: readonly TaxedLine[] = JSON.parse(String(row.codes ?? '[]'));
+  const classes = codes.map(({ code, classification }) => classification ?? classOf(code));
+  const untaxed = classes.find((one) => one !== 'taxable');
+  // Earlier sales name each of their codes once.
+  const isByLine = areWhole && !isReturn && classes.length === parts.length;
   return {
     isOutput,
-    parts: parts.map((part) => ({ net: sign * part.net, tax: sign * part.tax })),
+    parts: parts.map((part, at) => {
+      const own = isByLine ? classes[at] : untaxed;
+      return {
+        ...{ net: sign * part.net, tax: sign * part.tax },
+        untaxedAs: part.tax === 0n && own !== 'taxable' ? own : undefined,
+      };
+    }),
   };
 }
+
+type TaxedLine = Pick<TaxSnapshot['lines'][number], 'code'> & Partial<TaxSnapshot['lines'][number]>;
 
 interface Side {
   readonly rows: readonly {
     readonly rate: string;
     readonly rate_bps: string;
     readonly key: string;
+    readonly classification?: string | undefined;
     readonly taxable: bigint;
     readonly tax: bigint;
     readonly documents: number;
@@ -153,37 +197,58 @@ interface Side {
   readonly tax: bigint;
 }
 
-function sideOf(documents: readonly TaxedDocument[], rates: readonly bigint[]): Side {
-  const groups = new Map<bigint, { taxable: bigint; tax: bigint; documents: Set<TaxedDocument> }>();
+/** These are no taxable supplies; what is zero-rated is one. */
+const NOT_TAXABLE: readonly unknown[] = ['exempt', 'outside_scope', 'not_registered'];
+
+function sideOf(documents: readonly TaxedDocument[], rates: Rates): Side {
+  const groups = new Map<
+    string,
+    { ppm: bigint; as: string | undefined; net: bigint; tax: bigint; from: Set<object> }
+  >();
   for (const document of documents) {
     for (const part of document.parts) {
-      const rate = rateOf(part, rates);
-      const group = groups.get(rate) ?? { taxable: 0n, tax: 0n, documents: new Set() };
-      groups.set(rate, group);
-      group.taxable += part.net;
+      const [ppm, as] = [rateOf(part, rates), part.untaxedAs];
+      const key = [`${writeShortDecimal(ppm, 4)}%`, ...(as ? [as] : [])].join(' ');
+      const group = groups.get(key) ?? { ppm, as, net: 0n, tax: 0n, from: new Set() };
+      groups.set(key, group);
+      group.net += part.net;
       group.tax += part.tax;
-      group.documents.add(document);
+      group.from.add(document);
     }
   }
-  const sorted = [...groups].sort(([one], [other]) => Number(other - one));
+  const sorted = [...groups].sort(([a, one], [b, other]) => Number(other.ppm - one.ppm) || (a < b ? -1 : 1));
   return {
-    rows: sorted.map(([ppm, group]) => {
-      const rate = `${writeShortDecimal(ppm, 4)}%`;
-      return { rate, rate_bps: String(divRound(ppm, 100n)), key: rate, ...group, documents: group.documents.size };
-    }),
-    taxable: sum(sorted.map(([, { taxable }]) => taxable)),
+    rows: sorted.map(([key, { ppm, as: classification, net: taxable, tax, from }]) => ({
+      ...{ rate: `${writeShortDecimal(ppm, 4)}%`, rate_bps: String(divRound(ppm, 100n)), key },
+      ...{ ...(classification && { classification }), taxable, tax, documents: from.size },
+    })),
+    taxable: sum(sorted.flatMap(([, { as, net }]) => (NOT_TAXABLE.includes(as) ? [] : [net]))),
     tax: sum(sorted.map(([, { tax }]) => tax)),
   };
 }
 
 const MILLION = 1_000_000n;
 
+/** What a line's share of the tax and its rounding can be off by. */
+const NEARLY = 2n * MILLION;
+
+/** Of little money several would do: those that held in the period come first, then those on papers from before it. */
+type Rates = readonly (readonly bigint[])[];
+
+function ratesIn(call: LedgerCall, from: string, to: string): Rates {
+  const held = taxRates(call).filter(({ valid_from, valid_to }) => valid_from <= to && (!valid_to || valid_to >= from));
+  return [held, everyTaxRate(call)].map((rates) => [...new Set(rates.map(({ rate_ppm }) => BigInt(rate_ppm)))]);
+}
+
 /** In parts per million: the rate of the business that gives this tax but for its rounding, or else what it comes to. */
-function rateOf({ net, tax }: TaxedPart, rates: readonly bigint[]): bigint {
+function rateOf({ net, tax }: TaxedPart, rates: Rates): bigint {
   if (net === 0n || tax === 0n) return 0n;
   const offBy = (rate: bigint) => magnitude(net * rate - tax * MILLION);
-  const [best = 0n] = [...rates].sort((one, other) => Number(offBy(one) - offBy(other)));
-  return offBy(best) <= MILLION ? best : divRound(tax * 10_000n, net) * 100n;
+  for (const some of rates) {
+    const [best] = [...some].sort((one, other) => Number(offBy(one) - offBy(other)));
+    if (best && offBy(best) <= NEARLY) return best;
+  }
+  return divRound(tax * 10_000n, net) * 100n;
 }
 
 /** What stands on the tax accounts for the period, without what the business brought into its book. */

@@ -1,8 +1,7 @@
-import { taxLocationOn } from '../../../packages/accounting-core/tax-review.ts';
+import { type Rows, type TaxLocationRow, taxLocationOn } from '../../../packages/accounting-core/tax-review.ts';
 import { linesOf, type OfflineSale, taxCodeOf } from '../../../packages/database/offline/sale-terms.ts';
 import { keepDetails, readDetails } from '../document-details.ts';
 import type { LedgerCall } from '../feed.ts';
-import { taxLocations } from './tax-locations.ts';
 
 /** How a sale was taxed, as its papers say it. Rules change, papers don't. */
 export interface TaxSnapshot {
@@ -12,11 +11,22 @@ export interface TaxSnapshot {
 
 const UNTAXED: Readonly<Record<string, string>> = { ZERO: 'zero', EXEMPT: 'exempt', OUTSIDE_SCOPE: 'outside_scope' };
 
-export function keepTaxSnapshot(call: LedgerCall, id: string, sale: OfflineSale): void {
-  const location = taxLocationOn(taxLocations(call), call.doneOn ?? (sale.saleDate || call.today));
-  const taxable = location?.registration_status === 'not_registered' ? 'not_registered' : 'taxable';
-  const codes = new Set(linesOf(sale).map((line) => taxCodeOf(sale, line)));
-  const lines = [...codes].map((code) => ({ code, classification: UNTAXED[code] ?? taxable }));
+/** What is sold under a code; who isn't registered charges nothing under any. */
+export const classOf = (code: string): string => UNTAXED[code] ?? 'taxable';
+
+/** `locations` are those by which it was sold: a till without a connection may not have heard of a change. */
+export function keepTaxSnapshot(
+  call: LedgerCall,
+  id: string,
+  sale: OfflineSale,
+  locations: Rows<TaxLocationRow>,
+): void {
+  const location = taxLocationOn(locations, call.doneOn ?? (sale.saleDate || call.today));
+  const isUnregistered = location?.registration_status === 'not_registered';
+  const lines = linesOf(sale).map((line) => {
+    const code = taxCodeOf(sale, line);
+    return { code, classification: isUnregistered && !UNTAXED[code] ? 'not_registered' : classOf(code) };
+  });
   keepDetails(call, id, { tax_snapshot: { version: 1, lines } satisfies TaxSnapshot });
 }
 
