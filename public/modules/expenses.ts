@@ -95,6 +95,7 @@ function reverse(place: Place, { id, date, text, amount }: Expense, changed: () 
     title: 'Correct posted (reversal)',
     terms: html`<p>${inMarkup(REVERSAL)}</p><div class="facts">${safeHtml(factList(facts))}</div>`,
     danger: true,
+    takesBack: { day: date, id },
     texts: {
       send: 'Reverse',
       retry: 'Retry same reversal',

@@ -62,7 +62,7 @@ export const stockAdjustmentsPage = definePage(async (page) => {
       tell('recorded', found?.recorded);
       tell('moved', found?.moved);
     },
-    actions: { reverse: ({ id }) => reverseAdjustment(page, id, list.reload) },
+    actions: { reverse: (adjustment) => reverseAdjustment(page, adjustment, list.reload) },
   });
   const filters = watchFilters(part(root, 'form'), () => list.load());
   serveActions(page, root, {
@@ -137,7 +137,7 @@ function readRow(row: unknown) {
   const { id, adjustment_no: number } = readFields(adjustment, { id: text, adjustment_no: text });
   const { date, reason, line_count, net_qty, status } = adjustment;
   return {
-    ...{ id, number, date, status },
+    ...{ id, number, date: String(date), status },
     reason: String(reason ?? ''),
     lines: Number(line_count),
     moved: movementQuantity(net_qty),

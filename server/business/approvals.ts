@@ -171,7 +171,7 @@ export function approve(call: Call, id: string): unknown {
   if (!work) refuse(409, 'APPROVAL_OUTDATED', 'This request can no longer be posted. Reject it and enter it again.');
   try {
     return call.write(() => {
-      // It is dated today, whatever day was to be expected when it was asked for.
+      // Its day may be another one by now than when it was asked for.
       const body = { ...JSON.parse(String(held.body)), expected_reversal_date: undefined };
       const answer = work({ ...call, params: JSON.parse(String(held.params)), body });
       const told = JSON.stringify(answer);

@@ -34,7 +34,7 @@ export function publishChange(call: LedgerCall, kind: FeedKind, operation: Opera
   const record = payload(rowsOf(book, tenant.id), id);
   if (!record) throw new Error(`There is no ${kind} ${id} to publish`);
   // Of a deleted record only what it is found by goes out.
-  const told = operation === 'DELETE' ? { id, code: record.code } : record;
+  const told = operation === 'DELETE' ? { id, code: record.code } : { ...record, ...takenBackOn(call, stock, id) };
   const change = book.get(
     `INSERT INTO server_feed (kind, operation, entity_id, op_id, hlc, payload, received_at)
      VALUES (?, ?, ?, ?, ?, ?, ?) RETURNING seq`,
@@ -63,6 +63,17 @@ export function publishChange(call: LedgerCall, kind: FeedKind, operation: Opera
   }
   wake(tenant.id);
   return seq;
+}
+
+/** Devices take the goods of a document back by themselves, on the same day. */
+function takenBackOn({ book, tenant }: LedgerCall, stock: string | undefined, id: string): object | undefined {
+  if (!stock) return undefined;
+  const reversal = book.get(
+    `SELECT movement_date AS reversed_on FROM stock_movements
+     WHERE tenant_id = ? AND source_type = ? AND source_id = ? AND movement_type = 'reversal' LIMIT 1`,
+    [tenant.id, stock, id],
+  );
+  return reversal && { reversed_on: String(reversal.reversed_on) };
 }
 
 /** What a write to the book needs of the call that makes it. Every `Call` is one; a new book starts without anybody. */

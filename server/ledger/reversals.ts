@@ -1,6 +1,7 @@
 import { laterOf } from '../../packages/shared/calendar-day.ts';
 import { refuse } from '../http/refusal.ts';
 import { type ReversalTerms, reverseJournalEntry } from './accounts/journal.ts';
+import { reversalDay, reversalDayOf } from './accounts/reversal-day.ts';
 import { entriesOf, findDocument } from './documents.ts';
 import type { LedgerCall } from './feed.ts';
 import { refundedOf } from './money/payments.ts';
@@ -13,17 +14,6 @@ import { type Voided, voidDocument } from './voids.ts';
 export interface Reversal {
   readonly reversalId?: string | undefined;
   readonly memo?: string | undefined;
-}
-
-/** Refuses a reversal that the person confirmed for another day: it is dated today, or as what was posted ahead. */
-export function needReversalDay(
-  { today }: Pick<LedgerCall, 'today'>,
-  expected: string | undefined,
-  documentDay: unknown,
-): void {
-  const date = laterOf(today, String(documentDay ?? ''));
-  if (expected === undefined || expected === date) return;
-  refuse(409, 'REVERSAL_DATE_CHANGED', ['The reversal would be dated {date}. Review it again.', { date }]);
 }
 
 /** What a bank took for a movement of money goes back with it. */
@@ -54,14 +44,25 @@ export function reverseTrade(
   if (kind === 'sale' && payments.length > 0 && !withPayments) {
     refuse(409, 'HAS_PAYMENTS', 'This sale was paid. Reverse it together with the money taken for it.');
   }
-  for (const payment of withPayments ? payments : []) reversePayment(call, payment, { memo: reversal.memo });
+  const document = findDocument(call, kind, id);
+  const day = reversalDay(call, String(document?.sale_date ?? document?.purchase_date));
+  for (const payment of withPayments ? payments : []) {
+    // Until the document is gone, it stays paid.
+    const [entry = ''] = entriesOf(call, 'payment', payment);
+    const own = reversalDayOf(call, entry, String(findDocument(call, 'payment', payment)?.payment_date));
+    reversePayment(call, payment, { memo: reversal.memo, date: laterOf(day, own) });
+  }
   const voided = voidDocument(call, kind, id, reversal);
   if (kind === 'purchase') reopenOrder(call, id);
   return voided;
 }
 
 /** Takes money back out of the books. What it had paid is due again. */
-export function reversePayment(call: LedgerCall, id: string, reversal: Reversal = {}): Voided {
+export function reversePayment(
+  call: LedgerCall,
+  id: string,
+  reversal: Reversal & Pick<ReversalTerms, 'date'> = {},
+): Voided {
   const { book } = call;
   if (findDocument(call, 'payment', id)?.method === SETTLEMENT) {
     refuse(
@@ -83,7 +84,7 @@ export function reversePayment(call: LedgerCall, id: string, reversal: Reversal 
   }
   const voided = voidDocument(call, 'payment', id, reversal);
   reopenPaid(call, id);
-  takeBackWithheld(call, id, reversal.memo);
+  takeBackWithheld(call, id, reversal);
   return voided;
 }
 

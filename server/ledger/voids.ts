@@ -7,6 +7,7 @@ import { magnitude } from '../../packages/shared/decimal.ts';
 import { entryNote } from '../../public/shared/entry-notes.ts';
 import { refuse } from '../http/refusal.ts';
 import { postJournalEntry, type ReversalTerms, reversalOf, reverseJournalEntry } from './accounts/journal.ts';
+import { reversalDay } from './accounts/reversal-day.ts';
 import { type DocumentKind, entriesOf, findDocument } from './documents.ts';
 import { type LedgerCall, publishChange, stamp } from './feed.ts';
 import { valueOfReversal } from './stock/stock-cost.ts';
@@ -33,11 +34,7 @@ export function voidDocument(
   call: LedgerCall,
   kind: Voidable,
   id: string,
-  {
-    reversalId,
-    memo,
-    despite,
-  }: { reversalId?: string | undefined; memo?: string | undefined } & Pick<ReversalTerms, 'despite'> = {},
+  { reversalId, ...terms }: { reversalId?: string | undefined } & Omit<ReversalTerms, 'id'> = {},
 ): Voided {
   const document =
     findDocument(call, kind, id) ?? refuse(404, 'DOCUMENT_NOT_FOUND', ['There is no such {kind}.', { kind: [kind] }]);
@@ -48,7 +45,7 @@ export function voidDocument(
   returnStock(call, kind, id);
   releasePayments(call, kind, id);
   const reversalIds = entries.map(
-    (entry, index) => reverseJournalEntry(call, entry, { id: index === 0 ? reversalId : undefined, memo, despite }).id,
+    (entry, index) => reverseJournalEntry(call, entry, { ...terms, id: index === 0 ? reversalId : undefined }).id,
   );
   if (!KEEPS_STATUS.includes(kind)) {
     publishChange(call, kind, 'DELETE', id);
@@ -68,14 +65,14 @@ export function voidDocument(
  * be sold by now: then other goods go in their place, and the difference belongs to the cost of those that were sold.
  */
 export function returnStock(call: LedgerCall, kind: string, id: string): void {
-  const { book, tenant, today } = call;
+  const { book, tenant } = call;
   // The last one first, as the goods come back.
   const movements = book.all(
     `SELECT * FROM stock_movements
      WHERE tenant_id = ? AND source_type = ? AND source_id = ? AND sync_state <> 'deleted' ORDER BY +rowid DESC`,
     [tenant.id, kind, id],
   );
-  const date = movements.map(({ movement_date }) => String(movement_date)).reduce(laterOf, today);
+  const date = reversalDay(call, movements.map(({ movement_date }) => String(movement_date)).reduce(laterOf, ''));
   const hlc = stamp(call);
   let difference = 0n;
   for (const movement of movements) {

@@ -7,11 +7,12 @@ import { type Call, defineRoutes, get, post } from '../http/route.ts';
 import { type NewLine, postJournalEntry, reverseJournalEntry } from '../ledger/accounts/journal.ts';
 import { JOURNAL } from '../ledger/accounts/journal-list.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
+import { needReversalDay, reversalDayOf } from '../ledger/accounts/reversal-day.ts';
 import { amount, minorOf } from '../ledger/amounts.ts';
 import { findDocument } from '../ledger/documents.ts';
 import { MOVEMENTS } from '../ledger/money/bank-accounts.ts';
 import { moneySource } from '../ledger/money/money-source.ts';
-import { needReversalDay, reverseFees } from '../ledger/reversals.ts';
+import { reverseFees } from '../ledger/reversals.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
 /** Money between the business's own accounts, and what banks charge and pay. */
@@ -73,7 +74,7 @@ export default defineRoutes(
       refuse(404, 'ENTRY_NOT_FOUND', 'There is no such movement in the cash book.');
     }
     const { id: askedId, reason: memo, expected_reversal_date: expected } = call.body;
-    needReversalDay(call, expected, movement.entry_date);
+    needReversalDay(reversalDayOf(call, entryId, String(movement.entry_date)), expected);
     const reversal = reverseJournalEntry(call, entryId, { id: askedId, memo });
     // Whoever asks under another id has to hear that nothing of theirs was posted.
     if (askedId && reversal.id !== askedId) {

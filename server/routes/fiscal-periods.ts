@@ -1,6 +1,6 @@
 import { recordChange } from '../business/audit.ts';
 import { needPermission } from '../business/roles.ts';
-import { record, text } from '../http/read.ts';
+import { day, id, optional, record, text } from '../http/read.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
 import { closePeriod, reopenPeriod } from '../ledger/accounts/close.ts';
 import {
@@ -11,6 +11,8 @@ import {
   openCurrentYear,
   type Period,
 } from '../ledger/accounts/periods.ts';
+import { reversalDayOf } from '../ledger/accounts/reversal-day.ts';
+import { entriesOf } from '../ledger/documents.ts';
 
 /** The fiscal years of a business and their months. */
 export default defineRoutes(
@@ -26,6 +28,13 @@ export default defineRoutes(
 
   // Documents may be dated where no period has been set up.
   get('/fiscal-periods/policy', () => ({ require_configured_period: false })),
+
+  // For the forms that take something back: they say its day, and send it along.
+  get('/fiscal-periods/reversal-day', { query: record({ day, id: optional(id) }) }, (call) => {
+    const { day: own, id: posted = '' } = call.query;
+    const [entry = posted] = ['payment', 'expense'].flatMap((kind) => entriesOf(call, kind, posted));
+    return { day: own, reversal_day: reversalDayOf(call, entry, own) };
+  }),
 
   post('/fiscal-periods/:id/months', (call) => {
     addMonths(call, call.params.id);

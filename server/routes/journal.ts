@@ -5,7 +5,8 @@ import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
 import { type NewLine, type ReversalTerms, reverseJournalEntry } from '../ledger/accounts/journal.ts';
 import { findAnomalies, JOURNAL, readEntry } from '../ledger/accounts/journal-list.ts';
-import { confirmDate, isClosed } from '../ledger/accounts/periods.ts';
+import { confirmDate } from '../ledger/accounts/periods.ts';
+import { reversalDay } from '../ledger/accounts/reversal-day.ts';
 import { amount, minorOf } from '../ledger/amounts.ts';
 import { needSameMoney } from '../ledger/banking/locks.ts';
 import { postJournal } from '../ledger/documents.ts';
@@ -66,10 +67,10 @@ export default defineRoutes(
     const original = readEntry(call, call.params.id) ?? refuseUnknown();
     const replacement = call.body.id ?? uuidv7();
     const { entry_date = call.today, date = entry_date } = call.body;
-    // On the day of the original, so that no month has both of them or neither.
-    const originalDay = String(original.date);
+    const [originalDay, reversedOn] = [String(original.date), reversalDay(call, String(original.date))];
     const reversal = reverseByHand(call, call.params.id, {
-      date: isClosed(call, originalDay) ? date : originalDay,
+      // What can't go on the original's day goes with the replacement: no month has one without the other.
+      date: reversedOn > originalDay && date >= originalDay ? date : reversedOn,
       memo: reason,
       despite: 'statement',
     });

@@ -6,8 +6,10 @@ import { day, digits, id, list, oneOf, optional, record, text } from '../http/re
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post, type Reader } from '../http/route.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
+import { needReversalDay, reversalDayOf } from '../ledger/accounts/reversal-day.ts';
 import { amount, majorText, minorOf } from '../ledger/amounts.ts';
 import type { Posted } from '../ledger/documents.ts';
+import { entriesOf } from '../ledger/documents.ts';
 import { moneySource, needCurrency } from '../ledger/money/money-source.ts';
 import {
   applyAdvance,
@@ -20,7 +22,7 @@ import {
 import { postPayment } from '../ledger/money/post-payment.ts';
 import { type AllocatedPayment, openDocuments, postAllocatedPayment } from '../ledger/money/settlements.ts';
 import { readParty } from '../ledger/parties.ts';
-import { needReversalDay, reversePayment, tellReversal } from '../ledger/reversals.ts';
+import { reversePayment, tellReversal } from '../ledger/reversals.ts';
 import { deduction, deductionOf, withheld } from '../ledger/tax/read-withholding.ts';
 import { correctCertificate, payWithholding, tellCertificates, withholdingTerms } from '../ledger/tax/withholding.ts';
 import { askedBefore } from '../ledger/versions.ts';
@@ -143,7 +145,9 @@ export default defineRoutes(
     { body: reversal },
     correction('/payments/:id/reverse', (call) => {
       const { id: reversalId, reason: memo, expected_reversal_date: expected } = call.body;
-      needReversalDay(call, expected, readOpenPayment(call, call.params.id).payment_date);
+      const { payment_date } = readOpenPayment(call, call.params.id);
+      const [entry = ''] = entriesOf(call, 'payment', call.params.id);
+      needReversalDay(reversalDayOf(call, entry, String(payment_date)), expected);
       const voided = reversePayment(call, call.params.id, { reversalId, memo });
       if (!voided.replayed) recordChange(call, { entity: 'payment', id: voided.id, action: 'reverse' });
       return tellReversal(voided, reversalId);

@@ -3,6 +3,7 @@ import { recordChange } from '../business/audit.ts';
 import { day, digits, id, oneOf, optional, record, text } from '../http/read.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
+import { needReversalDay, reversalDay } from '../ledger/accounts/reversal-day.ts';
 import {
   advanceDay,
   listAdvances,
@@ -12,7 +13,6 @@ import {
   writeOffAdvance,
 } from '../ledger/money/employee-advances.ts';
 import { moneySource } from '../ledger/money/money-source.ts';
-import { needReversalDay } from '../ledger/reversals.ts';
 import { askedBefore } from '../ledger/versions.ts';
 import type { Migration } from '../store/migrations.ts';
 
@@ -73,7 +73,7 @@ export default defineRoutes(
 
   post('/payroll/advances/:id/reverse', { body: reversal }, (call) => {
     const { id: reversalId, reason: memo, expected_reversal_date: expected } = call.body;
-    needReversalDay(call, expected, advanceDay(call, call.params.id));
+    needReversalDay(reversalDay(call, advanceDay(call, call.params.id)), expected);
     const reversed = reverseAdvance(call, call.params.id, { reversalId, memo });
     if (!reversed.replayed) trail(call, 'reverse', reversed);
     return reversed;

@@ -2,6 +2,7 @@ import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { day, flag, id, oneOf, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
+import { needReversalDay, reversalDay } from '../ledger/accounts/reversal-day.ts';
 import { keepDetails, readDetails } from '../ledger/document-details.ts';
 import {
   applyOverhead,
@@ -19,7 +20,6 @@ import {
   releaseProductionOrder,
 } from '../ledger/production/production-orders.ts';
 import { exactAboveZero, minor } from '../ledger/read-amounts.ts';
-import { needReversalDay } from '../ledger/reversals.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
 /** What is being made, and what it costs. */
@@ -141,7 +141,7 @@ export default defineRoutes(
 
   post('/production-completions/:id/reverse', { body: reversal }, (call) => {
     const { id: reversalId = uuidv7(), reason, expected_reversal_date: expected } = call.body;
-    needReversalDay(call, expected, findCompletion(call, call.params.id).completed_date);
+    needReversalDay(reversalDay(call, String(findCompletion(call, call.params.id).completed_date)), expected);
     return reverseCompletion(call, call.params.id, reversalId, reason.trim());
   }),
 );

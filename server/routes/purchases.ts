@@ -5,6 +5,7 @@ import { day, flag, id, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post, put } from '../http/route.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
+import { needReversalDay, reversalDay } from '../ledger/accounts/reversal-day.ts';
 import { minorOf } from '../ledger/amounts.ts';
 import { keepDetails } from '../ledger/document-details.ts';
 import { entriesOf, findDocument } from '../ledger/documents.ts';
@@ -12,7 +13,7 @@ import { warnOfDouble, warnOfSameBill } from '../ledger/money/double-recordings.
 import { documentPayment, partId, payDocument } from '../ledger/money/split-payments.ts';
 import { type PurchaseBody, purchaseBody, purchaseFromBody } from '../ledger/purchases/purchase-body.ts';
 import { PURCHASES, postPurchaseBill, readPurchase } from '../ledger/purchases/purchases.ts';
-import { needReversalDay, reverseTrade, tellReversal } from '../ledger/reversals.ts';
+import { reverseTrade, tellReversal } from '../ledger/reversals.ts';
 import { untouchedGoods } from '../ledger/stock/stock-cost.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
@@ -98,7 +99,8 @@ export default defineRoutes(
 
 function reversePurchase(call: Call, purchaseId: string, body: ReturnType<typeof reversal>) {
   const { id: reversalId, reason: memo, with_payments: withPayments } = body;
-  needReversalDay(call, body.expected_reversal_date, findDocument(call, 'purchase', purchaseId)?.purchase_date);
+  const day = String(findDocument(call, 'purchase', purchaseId)?.purchase_date);
+  needReversalDay(reversalDay(call, day), body.expected_reversal_date);
   const voided = reverseTrade(call, 'purchase', purchaseId, { reversalId, memo, withPayments });
   if (!voided.replayed) recordChange(call, { entity: 'purchase', id: purchaseId, action: 'reverse' });
   return voided;

@@ -5,11 +5,12 @@ import { recordChange } from '../business/audit.ts';
 import { day, flag, id, optional, record, text } from '../http/read.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
+import { needReversalDay, reversalDay } from '../ledger/accounts/reversal-day.ts';
 import { majorText } from '../ledger/amounts.ts';
 import { findDocument, postSale } from '../ledger/documents.ts';
 import { documentPayment, payDocument } from '../ledger/money/split-payments.ts';
 import { partyBalances } from '../ledger/parties.ts';
-import { needReversalDay, reverseTrade, tellReversal } from '../ledger/reversals.ts';
+import { reverseTrade, tellReversal } from '../ledger/reversals.ts';
 import { billingsMigration } from '../ledger/sales/billing.ts';
 import { needFullPayment, saleBody, saleFromBody } from '../ledger/sales/sale-body.ts';
 import { readSale, SALES } from '../ledger/sales/sales.ts';
@@ -60,7 +61,7 @@ export default defineRoutes(
     { body: reversal },
     correction('/sales/:id/reverse', (call) => {
       const { id: reversalId, reason, with_payments: withPayments, expected_reversal_date: expected } = call.body;
-      needReversalDay(call, expected, findDocument(call, 'sale', call.params.id)?.sale_date);
+      needReversalDay(reversalDay(call, String(findDocument(call, 'sale', call.params.id)?.sale_date)), expected);
       const voided = reverseTrade(call, 'sale', call.params.id, { reversalId, memo: reason, withPayments });
       if (!voided.replayed) recordChange(call, { entity: 'sale', id: voided.id, action: 'reverse' });
       return tellReversal(voided, reversalId);

@@ -3,9 +3,10 @@ import { recordChange } from '../business/audit.ts';
 import { day, id, list, optional, record, text } from '../http/read.ts';
 import { defineRoutes, get, post } from '../http/route.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
+import { needReversalDay, reversalDay } from '../ledger/accounts/reversal-day.ts';
 import { amount, priceOf } from '../ledger/amounts.ts';
 import { quantity } from '../ledger/read-amounts.ts';
-import { needReversalDay, tellReversal } from '../ledger/reversals.ts';
+import { tellReversal } from '../ledger/reversals.ts';
 import {
   ADJUSTMENTS,
   listStockAdjustments,
@@ -61,7 +62,7 @@ export default defineRoutes(
     { body: record({ id: optional(id), reason: optional(text(1000)), expected_reversal_date: optional(day) }) },
     (call) => {
       const { id: reversalId, reason: memo, expected_reversal_date: expected } = call.body;
-      needReversalDay(call, expected, readStockAdjustment(call, call.params.id).date);
+      needReversalDay(reversalDay(call, readStockAdjustment(call, call.params.id).date), expected);
       const voided = reverseStockAdjustment(call, call.params.id, { reversalId, memo });
       if (!voided.replayed) recordChange(call, { entity: 'stock_adjustment', id: voided.id, action: 'reverse' });
       return tellReversal(voided, reversalId);

@@ -4,8 +4,8 @@ import { day, id, list, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { defineRoutes, get, post } from '../http/route.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
+import { needReversalDay, reversalDay } from '../ledger/accounts/reversal-day.ts';
 import { quantity } from '../ledger/read-amounts.ts';
-import { needReversalDay } from '../ledger/reversals.ts';
 import {
   postStockTransfer,
   readStockTransfer,
@@ -49,7 +49,7 @@ export default defineRoutes(
     { body: record({ id: optional(id), expected_reversal_date: optional(day) }) },
     (call) => {
       const { transfer_date } = readStockTransfer(call, call.params.id);
-      needReversalDay(call, call.body.expected_reversal_date, transfer_date);
+      needReversalDay(reversalDay(call, transfer_date), call.body.expected_reversal_date);
       const { id: reversal, replayed } = reverseStockTransfer(call, call.params.id, call.body.id);
       // Whoever asked for another one would wait for it in vain.
       if (call.body.id && reversal !== call.body.id) {

@@ -203,7 +203,7 @@ test('a paid sale is taken back only with a word about its receipts', async ({ s
   const status = review.locator('[data-review-status]');
   expect((await review.locator('p').allInnerTexts()).slice(0, 2).map((text) => text.replace(/\s+/g, ' '))).toEqual([
     'INV-<7> · Mar 02, 2026 · PKR 1,180.00',
-    "Reversal date: Mar 10, 2026. Reverse this sale's revenue, tax and COGS and restore stock at its original consumed cost. The original stays visible. A replacement sale needs a separate review and confirmation.",
+    "Reversal date: Mar 02, 2026. Reverse this sale's revenue, tax and COGS and restore stock at its original consumed cost. The original stays visible. A replacement sale needs a separate review and confirmation.",
   ]);
   await review.getByLabel('Written reason').fill(' Wrong customer ');
   const submit = review.getByRole('button', { name: 'Review and confirm' });

@@ -92,7 +92,7 @@ test('a register has the balance of the ledger at the end of every day, also of 
   for (const { id, account_id } of [till, bank]) {
     const { rows, closing_balance } = await owner.get(`/bank-accounts/${id}/register`);
     const days = [...new Set<string>(rows.map((row: Answer) => row.entry_date))];
-    expect(days.length).toBeGreaterThan(2);
+    expect(days.length).toBeGreaterThan(1);
     for (const day of days) {
       const { totals } = await owner.get(`/ledger/gl/${account_id}?to=${day}`);
       const { balance } = rows.findLast((row: Answer) => row.entry_date === day);

@@ -179,11 +179,11 @@ test('what sold best adds up to the revenue of the day, whatever comes back or i
   const late = await sell('4', { customer_id: ayesha });
   expect(await today()).toEqual(['59.33', '19.33', ['Rice', '6', '59.33']]);
 
-  // What comes back of an earlier day is taken off the day on which it does.
+  // What comes back of an earlier day is taken off the day on which it does; what is taken back was never sold.
   server.pass({ days: 1 });
   await sell('6');
   await owner.post('/sales', { items: [{ product_id: oil, qty: '1', unit_price: '7' }] });
   await bringBack(walkIn.id, '1');
   await owner.post(`/sales/${late.id}/reverse`, { reason: 'Never fetched' });
-  expect(await today()).toEqual(['17.34', '67.00', ['Rice', '1', '10.34'], ['Oil', '1', '7.00']]);
+  expect(await today()).toEqual(['57.34', '67.00', ['Rice', '5', '50.34'], ['Oil', '1', '7.00']]);
 });

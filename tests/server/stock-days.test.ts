@@ -7,6 +7,7 @@ import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
 import { settingsMigration } from '../../server/business/settings.ts';
 import { refusalOf } from '../../server/http/errors.ts';
 import { bankingMigration } from '../../server/ledger/banking/banking-migration.ts';
+import { complianceMigration } from '../../server/ledger/compliance/cases.ts';
 import { postPurchase, postSale } from '../../server/ledger/documents.ts';
 import { createMaster } from '../../server/ledger/masters.ts';
 import { createProduct } from '../../server/ledger/products.ts';
@@ -17,6 +18,7 @@ import { postStockAdjustment, reverseStockAdjustment } from '../../server/ledger
 import { isStillThere, layStock } from '../../server/ledger/stock/stock-layers.ts';
 import { readGoods } from '../../server/ledger/stock/stock-moves.ts';
 import { postStockTransfer, reverseStockTransfer } from '../../server/ledger/stock/stock-transfers.ts';
+import { ukEvidenceMigration } from '../../server/ledger/uk/evidence.ts';
 import { createBusinesses } from '../../server/store/businesses.ts';
 import { dice } from '../fakes/dice.ts';
 import { type Method, type Piece, storekeeper, worth } from './storekeeper.ts';
@@ -28,7 +30,12 @@ const DAYS = ['2026-03-08', '2026-03-09', TODAY] as const;
 
 async function openShop(method: Method) {
   const folder = await mkdtemp(join(tmpdir(), 'zarlen-'));
-  const businesses = createBusinesses(folder, [settingsMigration, bankingMigration]);
+  const businesses = createBusinesses(folder, [
+    settingsMigration,
+    bankingMigration,
+    ukEvidenceMigration,
+    complianceMigration,
+  ]);
   onTestFinished(async () => {
     businesses.close();
     await rm(folder, { recursive: true });

@@ -7,7 +7,7 @@ import { openShop } from './ledger/device.ts';
 import { balances, expectAgreement } from './proved.ts';
 
 test.for([3, 8])(
-  'whatever is posted and taken back in a month, by whom and behind a closed one, on no day do the books hold a reversal alone (seed %i)',
+  'whatever is posted is taken back on its own day, by whomever, and never before it where the month is closed (seed %i)',
   { timeout: 120_000 },
   async (seed, { server }) => {
     const { below, pick } = dice(seed);
@@ -119,6 +119,11 @@ test.for([3, 8])(
       (line: Answer) => line.reversal_of && line.entry_date < String(days.get(line.reversal_of)),
     );
     expect(alone).toEqual([]);
+    const moved = lines.filter(({ reversal_of, entry_date }: Answer) => {
+      const own = days.get(reversal_of) ?? entry_date;
+      return own !== entry_date && own >= '2026-04-01';
+    });
+    expect(moved).toEqual([]);
     for (let at = -25; at < 9; at += 4) {
       const as_of = calendarShift(today(), at);
       expect(await owner.get(`/ledger/trial-balance?as_of=${as_of}`), as_of).toMatchObject({ balanced: true });

@@ -67,11 +67,15 @@ test('the tax of a month comes by its rates, and agrees with the tax accounts', 
   });
   expect(readTaxAttention(report, 'PKR', '2026-03')).toEqual({ ...scope, needsReview: false });
 
-  // What is taken back later counts there, and the month that was reported stays as it was.
+  // What is taken back once the month is closed counts in the next one: what was reported stays as it was.
   const late = await sell(170_000);
   const march = await owner.get('/reports/tax?month=2026-03');
   server.pass({ days: 30 });
   const again = await server.signIn(owner);
+  const [year] = await again.get('/fiscal-periods');
+  await again.post(`/fiscal-periods/${year.id}/months`, {});
+  const closing = (await again.get('/fiscal-periods')).find((one: Answer) => one.startDate === scope.from);
+  await again.post(`/fiscal-periods/${closing.id}/close`, {});
   await again.post(`/sales/${late.id}/reverse`, { reason: 'Wrong price' });
   expect(await again.get('/reports/tax?month=2026-03')).toEqual(march);
   expect(await again.get('/reports/tax?month=2026-04')).toMatchObject({

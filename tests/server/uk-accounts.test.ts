@@ -254,11 +254,11 @@ test('an overdraft and what a customer paid too much are owed, not set off', asy
   const { payload } = await bakery.save(await bakery.completeDraft());
   const { lines } = payload.presentation.members.statements['balance sheet'];
   const told = Object.fromEntries(lines.map((one: Answer) => [one.concept, one.current_minor]));
-  // 19,300 - 80 + 2,000 - 30,000 in the bank, and 1,500 - 2,000 of the customer.
+  // 19,300 + 2,000 - 30,000 in the bank, and 1,500 - 2,000 of the customer.
   expect(told).toMatchObject({
     ...{ 'Cash at bank and in hand': '0', Debtors: '0' },
-    'Creditors: amounts falling due within one year': String(-436740 - 878000 - 50000),
-    'Net assets': String(1479820 - 8000 - 3000000),
+    'Creditors: amounts falling due within one year': String(-436740 - 870000 - 50000),
+    'Net assets': String(1479820 - 3000000),
   });
 });
 

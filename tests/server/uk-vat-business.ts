@@ -123,7 +123,13 @@ function writers({ owner, idOf, ruleOf, customer, supplier }: Books) {
     readWorking(answer);
     return answer;
   };
-  return { post, review, journal, explain, working };
+  /** Somebody reviews the quarter: from then on what it counts stays as it was. */
+  const report = async () => {
+    const { working_digest } = await working();
+    const data = { ...QUARTER, working_digest, reviewer: 'Mo', qualification: 'ACA', ...PROOF };
+    return record(owner, '/compliance/uk-vat/reviews', data);
+  };
+  return { post, review, journal, explain, working, report };
 }
 
 export const boxesOf = ({ boxes_minor }: Answer) => Object.values(boxes_minor).map((amount) => Number(amount) / 100);

@@ -191,7 +191,7 @@ const TURNOVER = { expected_taxable_turnover_minor: '9000000' };
 
 test('under cash accounting VAT counts as it is paid', async ({ server }) => {
   const books = await openBusiness(server, { scheme: 'cash', ...TURNOVER });
-  const { owner, post, review, working, idOf, goods, customer } = books;
+  const { owner, post, review, working, report, idOf, goods, customer } = books;
   const invoice = await post('invoices', '2026-03-01', [['1000', '20']]);
   const bill = await post('bills', '2026-04-02', [['200', '20']]);
   await review(invoice.entry, ['standard_20']);
@@ -249,6 +249,7 @@ test('under cash accounting VAT counts as it is paid', async ({ server }) => {
   expect((await working()).exceptions).toEqual([]);
 
   // Money that turns out not to have come takes its VAT back on that day; the quarter that was reported stays as it was.
+  await report();
   const [bounced] = await owner.get('/payments?from=2026-05-01&to=2026-05-01');
   await owner.post(`/payments/${bounced.id}/reverse`, {});
   expect((await working()).boxes_minor).toEqual(settled.boxes_minor);
@@ -381,12 +382,15 @@ test('goods that come back after they were paid under cash accounting take their
   // The bank sends it back, and the goods stay sold.
   await owner.post(`/refunds/${rest.id}/reverse`, { id: randomUUID() });
   expect(await quarters()).toEqual([9.5, 0]);
+  await business.report();
   await owner.post(`/returns/${returned}/reverse`, { id: randomUUID() });
   expect(await quarters()).toEqual([9.5, 0.5]);
 });
 
 test('under cash accounting an expense on account counts with the money that its supplier gets', async ({ server }) => {
-  const { owner, review, working, supplier, idOf } = await openBusiness(server, { scheme: 'cash', ...TURNOVER });
+  const { owner, review, working, report, supplier, idOf } = await openBusiness(server, {
+    ...{ scheme: 'cash', ...TURNOVER },
+  });
   for (const [date, amount] of [
     ['2026-04-10', '100'],
     ['2026-05-10', '50'],
@@ -430,6 +434,7 @@ test('under cash accounting an expense on account counts with the money that its
     [5, []],
   ]);
   // What was reported for June stays so: whatever is taken back later counts then.
+  await report();
   const [, , june] = await owner.get('/payments');
   await owner.post(`/payments/${june.id}/reverse`, {});
   expect(await quarters()).toEqual([
@@ -473,16 +478,17 @@ test('what was supplied before the flat rate, and is taken back under it, gives 
   await record(owner, '/compliance/uk-vat/profile', profile, 1);
   const invoice = await post('invoices', '2026-06-10', [['1000', '20']]);
   await review(invoice.entry, ['standard_20']);
+  await sellThreeAndTakeOneBack(business, '100', '2026-06-12', '2026-07-03');
   const reversal = randomUUID();
+  await business.report();
   await owner.post(`/invoices/${invoice.id}/reverse`, { id: reversal });
   await review(reversal, ['standard_20']);
-  await sellThreeAndTakeOneBack(business, '100', '2026-06-12', '2026-07-03');
   const july = await working({ from: '2026-07-01', to: '2026-07-31' });
   expect([july.exceptions, boxesOf(july)[0], boxesOf(july)[5]]).toEqual([[], -220, -1100]);
 });
 
 test('a bill from abroad can be taken back with the VAT that the business charged itself', async ({ server }) => {
-  const { owner, post, review, journal, explain, working, ruleOf } = await openBusiness(server);
+  const { owner, post, review, journal, explain, working, report, ruleOf } = await openBusiness(server);
   const bill = await post('bills', '2026-06-10', [['250', '0']]);
   const abroad = { supply_country: 'US', territory: 'international' };
   const { id: original_evidence_id, payload } = await review(bill.entry, ['reverse_charge'], abroad);
@@ -495,6 +501,7 @@ test('a bill from abroad can be taken back with the VAT that the business charge
     replacement_rate_review_id: ruleOf('STDP'),
   });
   const reversal = randomUUID();
+  await report();
   await owner.post(`/bills/${bill.id}/reverse`, { id: reversal });
   await review(reversal, ['reverse_charge'], abroad);
   const july = { from: '2026-07-01', to: '2026-07-31' };

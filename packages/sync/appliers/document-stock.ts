@@ -2,7 +2,7 @@ import { divRoundHalfAwayFromZero, QTY_SCALE } from '../../accounting-core/calcu
 import { insertAll } from '../../database/insert.ts';
 import { businessToday } from '../../database/offline/frame.ts';
 import type { SqliteLike, SqlValue } from '../../database/sqlite-like.ts';
-import { laterOf } from '../../shared/calendar-day.ts';
+import { isCalendarDay, laterOf } from '../../shared/calendar-day.ts';
 import type { SyncChange } from '../wire.ts';
 import { type Apply, authoritativeTenant, parsePayload, signedBy, WAITS } from './change.ts';
 import { keepForLater } from './held-changes.ts';
@@ -118,7 +118,8 @@ export const reversalOf =
 
 /** Takes back whatever a document moved, once the server says that it is void; tells whether it does. */
 export function reverseDocumentStock(db: SqliteLike, change: SyncChange, sourceType: string): boolean {
-  const { id, status } = (parsePayload(change) ?? {}) as { id?: unknown; status?: unknown };
+  const payload = parsePayload(change) as { id?: unknown; status?: unknown; reversed_on?: unknown } | undefined;
+  const { id, status, reversed_on: reversedOn } = payload ?? {};
   if (!id || status !== 'void') return false;
   const tenant = authoritativeTenant(change);
   const movements = db.all(
@@ -127,8 +128,10 @@ export function reverseDocumentStock(db: SqliteLike, change: SyncChange, sourceT
      WHERE tenant_id = ? AND source_type = ? AND source_id = ? AND instr(id, ':void:') = 0 AND sync_state <> 'deleted'`,
     [tenant, sourceType, String(id)],
   );
-  // What was dated ahead is taken back on its own day, as in the journal.
-  const date = movements.map(({ movement_date }) => String(movement_date)).reduce(laterOf, receivedOn(db, change));
+  // Earlier changes don't tell the day: then it was the one on which it was done, or a later one of the document.
+  const date = isCalendarDay(reversedOn)
+    ? reversedOn
+    : movements.map(({ movement_date }) => String(movement_date)).reduce(laterOf, receivedOn(db, change));
   const reversals = movements.map((movement): Movement => {
     const { total_cost_minor: value, unit_cost_minor: unitCost } = movement;
     return {

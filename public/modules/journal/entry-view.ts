@@ -1,4 +1,3 @@
-import { laterOf } from '../../../packages/shared/calendar-day.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { isUuid } from '../../../packages/shared/uuid.ts';
 import { actionButton } from '../../components/actions.ts';
@@ -11,7 +10,6 @@ import { fmt, html, safeHtml } from '../../core.ts';
 import { commandReviewTransport } from '../../services/api.ts';
 import type { CommandDraft } from '../../services/command-draft-handoff.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
-import { fiscalToday } from '../../services/fiscal-date.ts';
 import { type JournalEntry, readJournalDetail } from '../../services/journal-values.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
@@ -134,14 +132,13 @@ export function reverseEntry(place: Place, entry: Posted, { changed, instruction
   const calls = held.intent
     ? held.intent.calls
     : instruction && commandReviewTransport(instruction.command_review_id, { operation: 'journal.reverse' });
-  // One that was posted ahead is taken back on its own day.
-  const facts = { document: entryName(entry), date: fmt.date(laterOf(fiscalToday(), entry.date)) };
   const isReplaced = !instruction && isManual(entry);
   openHeldForm<ReversalRequest>(place.dialog(calls), held, {
     title: 'Post a reversing entry?',
-    terms: html`<p>${inMarkup(['Reverse {document} on {date}? The original remains unchanged.', facts])}</p>
+    terms: html`<p>${inMarkup(['Reverse {document}? The original remains unchanged.', { document: entryName(entry) }])}</p>
       <p class="muted">${inMarkup('The original stays on the ledger. Review the replacement separately.')}</p>`,
     danger: true,
+    takesBack: { day: entry.date, id },
     texts: {
       send: 'Post reversal',
       retry: 'Retry same reversal',

@@ -1,10 +1,10 @@
-import { laterOf } from '../../../packages/shared/calendar-day.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import type { Modal } from '../../core/modal.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { html } from '../../core.ts';
 import { isDocumentId, newDocumentId } from '../../services/document-identity.ts';
 import { financialDate, summaryCurrency } from '../../services/financial-summary.ts';
+import { reversalDay } from '../../services/reviews/reversal-day.ts';
 import { openReviewedSubmission, type ReviewDraft } from '../../services/reviews/reviewed-submission.ts';
 import { fieldsOf, isList } from '../../services/values/answer-reading.ts';
 import { costText } from './order-row.ts';
@@ -53,8 +53,7 @@ export async function reviewProductionCompletion(
       if (!isSame || (completion.reversal_id && !held)) {
         throw new Error('The actual completion changed or already reversed. Review its production history.');
       }
-      // What was dated ahead is taken back on its own day.
-      const date = laterOf(String(draft.date), String(completion.completed_date ?? ''));
+      const date = await reversalDay({ get }, { day: String(completion.completed_date ?? draft.date) });
       const values = {
         order: order_no,
         quantity,

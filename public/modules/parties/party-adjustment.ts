@@ -122,16 +122,18 @@ export interface AdjustmentLine {
   readonly source_type: 'refund' | 'write_off';
   readonly source_id: string;
   readonly reference: string;
+  readonly date: string;
 }
 
 /** Takes a refund or a write-off back: what it had settled is open again. */
 export function reverseAdjustment(place: Place, line: AdjustmentLine, changed: () => unknown): void {
-  const { source_type: type, source_id: id, reference: number } = line;
+  const { source_type: type, source_id: id, reference: number, date } = line;
   openHeldForm(place.dialog(), heldRecord(`reversal:${id}`), {
     title: ['Reverse {number}', { number }],
     terms: html`<p class="muted">${inMarkup('The journal keeps the original and its reversal.')}</p>`,
     reason: { label: 'Reason', min: SHORTEST_REASON, refusal: NO_REASON, short: true },
     danger: true,
+    takesBack: { day: date },
     texts: {
       send: 'Post reversal',
       retry: 'Retry same reversal',

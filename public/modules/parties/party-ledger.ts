@@ -330,13 +330,13 @@ type StatementLine = PartyStatement['rows'][number] & {
 function linesOf({ rows }: PartyStatement): StatementLine[] {
   const reversed = new Set(rows.flatMap((row) => (row.source_type === 'reversal' ? [row.source_id] : [])));
   return rows.map((row, at) => {
-    const { source_type, source_id, reference } = row;
+    const { source_type, source_id, reference, date } = row;
     const isOpen = isAdjustment(source_type) && isUuid(source_id) && !reversed.has(row.entry_id);
     return {
       ...row,
       // Two lines may come from one entry.
       id: `${row.entry_id} ${at}`,
-      adjustment: isOpen ? { source_type, source_id, reference: String(reference) } : undefined,
+      adjustment: isOpen ? { source_type, source_id, reference: String(reference), date } : undefined,
     };
   });
 }

@@ -8,6 +8,7 @@ import { fmt, html, safeHtml } from '../../core.ts';
 import { PAY_LINES } from '../../services/papers/payroll-document.ts';
 import { readPayrollRun } from '../../services/papers/payroll-run.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
+import type { TakenBack } from '../../services/reviews/reversal-day.ts';
 import { type Fields, fieldsOf, isFilledText, isList } from '../../services/values/answer-reading.ts';
 import { documentButtons, payrollDocuments } from './documents.ts';
 import { money, OFFLINE, type RunRow, runPath, TONES } from './run-rows.ts';
@@ -61,7 +62,9 @@ export async function openPayslips(page: Page, row: RunRow, changed: () => unkno
       ...documents(() => el),
       'reverse-payment'(id) {
         close();
-        reversePayment(page.dialog(), id, changed);
+        const { payment_date, journal_entry_id } = payments.find((payment) => payment.id === id) ?? {};
+        const paid = { day: String(payment_date), id: String(journal_entry_id) };
+        reversePayment(page.dialog(), id, { takesBack: paid, changed });
       },
     },
   });
@@ -107,10 +110,15 @@ function paymentMarkup({ id, payment_date, amount_minor, reversal_entry_id }: Fi
   return html`<p data-record="${id}">${dateMarkup(payment_date)} · <span class="num" data-no-i18n>${money(amount_minor)}</span> · ${inMarkup(state)} ${safeHtml(button)}</p>`;
 }
 
-function reversePayment(dialog: Dialog, id: string, changed: () => unknown): void {
+function reversePayment(
+  dialog: Dialog,
+  id: string,
+  { takesBack, changed }: { takesBack: TakenBack; changed: () => unknown },
+): void {
   openHeldForm(dialog, heldRecord(`payroll-payment-reverse-${id}`), {
     title: 'Reverse salary payment',
     danger: true,
+    takesBack,
     reason: {
       label: 'Reason (at least eight characters)',
       ...{ min: 8, max: 500, short: true, refusal: 'Give a reason of at least eight characters' },

@@ -23,7 +23,7 @@ const TEXTS: FormTexts = {
 /** Takes a posted return back: the goods and the money are again where they were. */
 export function reverseReturn(
   page: Page,
-  { id, type }: { readonly id: string; readonly type: Kind },
+  { id, type, date }: { readonly id: string; readonly type: Kind; readonly date: string },
   changed: () => unknown,
 ): void {
   const root = type === 'supplier' ? '/purchase-returns' : '/returns';
@@ -32,6 +32,7 @@ export function reverseReturn(
     reason: REVERSAL_REASON,
     note: html`<p class="muted">${inMarkup('This correction reverses the posted return. The original record remains visible.')}</p>`,
     danger: true,
+    takesBack: { day: date },
     texts: TEXTS,
     request: (_fields, reason) => ({
       path: `${root}/${encodeURIComponent(id)}/reverse`,

@@ -6,12 +6,17 @@ import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/h
 import { fieldsOf } from '../../services/values/answer-reading.ts';
 
 /** Takes an adjustment back: the stock is again as if nobody had made it. */
-export function reverseAdjustment(page: Page, id: string, changed: () => unknown): void {
+export function reverseAdjustment(
+  page: Page,
+  { id, date }: { readonly id: string; readonly date: string },
+  changed: () => unknown,
+): void {
   openHeldForm(page.dialog(), heldRecord(`adjustment-reversal:${id}`), {
     title: 'Reason for reversing this adjustment',
     reason: REVERSAL_REASON,
     note: html`<p class="muted">${inMarkup('The stock is put back as it was. The adjustment stays visible.')}</p>`,
     danger: true,
+    takesBack: { day: date },
     texts: {
       send: 'Confirm correction',
       retry: 'Retry same correction',

@@ -55,12 +55,13 @@ const wayOf = ({ from, to }: Transfer) => safeHtml(html`${ownText(from)}${ONWARD
 
 /** The goods go back at their cost, by a transfer of their own. */
 function reverseTransfer(page: Page, transfer: Transfer, changed: () => unknown): void {
-  const { id, number } = transfer;
+  const { id, number, date } = transfer;
   openHeldForm(page.dialog(), heldRecord(`transfer-reversal:${id}`), {
     title: ['Reverse transfer {number}?', { number }],
     terms: html`<p>${wayOf(transfer)}</p>
       <p>${inMarkup('The goods go back to where they came from, at their recorded cost. Both transfers stay visible.')}</p>`,
     danger: true,
+    takesBack: { day: date },
     texts: {
       send: 'Reverse transfer',
       retry: 'Retry same reversal',

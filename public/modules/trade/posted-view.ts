@@ -104,6 +104,7 @@ export function openPostedDocument<Document extends TradeDocument & { readonly l
     title,
     terms: html`<div>${state}</div><div class="dialog" data-posted></div>`,
     danger: true,
+    takesBack: { day: date, id },
     texts: {
       send: 'Correct posted (reversal)',
       retry: 'Retry same reversal',

@@ -1573,8 +1573,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'صرف واپسی درج کرتا ہے، نیا اندراج آپ الگ سے لکھتے ہیں۔',
   Total: 'کل',
   'Post a reversing entry?': 'اندراج واپس لیں؟',
-  'Reverse {document} on {date}? The original remains unchanged.':
-    '{document} کو {date} پر واپس لیں؟ اصل اندراج ویسا ہی رہے گا۔',
+  'Reverse {document}? The original remains unchanged.': '{document} کو واپس لیں؟ اصل اندراج ویسا ہی رہے گا۔',
   'The original stays on the ledger. Review the replacement separately.':
     'اصل اندراج کھاتے میں رہے گا۔ نیا اندراج الگ سے دیکھیں۔',
   'Post reversal': 'واپسی درج کریں',

@@ -1,4 +1,3 @@
-import { laterOf } from '../../../packages/shared/calendar-day.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { html } from '../../core/markup.ts';
 import type { Modal } from '../../core/modal.ts';
@@ -6,6 +5,7 @@ import { inMarkup, say } from '../../core/phrases.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { type Fields, fieldsOf, isText, refuse } from '../values/answer-reading.ts';
 import { newRequestId } from './held-form.ts';
+import { reversalDay } from './reversal-day.ts';
 import { openReviewedSubmission, REVERSAL_TEXTS, type ReviewDraft } from './reviewed-submission.ts';
 
 /** What an instruction to take an employee's advance back came to. */
@@ -34,8 +34,7 @@ export const reviewAdvanceReversal = (
         await get('/payroll/advances'),
         draft,
       );
-      // What was dated ahead is taken back on its own day.
-      const date = laterOf(draft.date, String(advance_date ?? ''));
+      const date = await reversalDay({ get }, { day: String(advance_date ?? draft.date) });
       // The id that the screen gave it says nothing to people.
       const number = isText(reference) ? reference : advance_no;
       const amount = `${currency} ${pageMoney().format(BigInt(String(principal_minor)), currency, date)}`;

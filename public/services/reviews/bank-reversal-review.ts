@@ -1,4 +1,3 @@
-import { laterOf } from '../../../packages/shared/calendar-day.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { html } from '../../core/markup.ts';
 import type { Modal } from '../../core/modal.ts';
@@ -8,6 +7,7 @@ import { financialDate, summaryCurrency } from '../financial-summary.ts';
 import { readJournalDetail } from '../journal-values.ts';
 import { REVERSAL_REASON, type ReversalDraft } from './document-reversal.ts';
 import { newRequestId } from './held-form.ts';
+import { reversalDay } from './reversal-day.ts';
 import { openReviewedSubmission, REVERSAL_TEXTS } from './reviewed-submission.ts';
 
 /** Takes one movement of the cash book back by the opposite entry. No bank hears of it. */
@@ -22,10 +22,9 @@ export async function reviewBankReversal(given: Omit<ReversalDraft, 'action'>): 
     kind: `bank-reversal:${id}`,
     operation: 'bank.reverse',
     forgetsWithLease: true,
-    async prepare({ draft: { date: today, currency, source_reference }, get }) {
+    async prepare({ draft: { currency, source_reference }, get }) {
       const entry = readJournalDetail(await get(`/journal/${id}`), id, currency);
-      // What was dated ahead is taken back on its own day.
-      const date = laterOf(today, entry.date);
+      const date = await reversalDay({ get }, { day: entry.date, id });
       // The book's own number: an instruction may have named it another way.
       const reference = String(entry.reference || source_reference);
       const amount = `${currency} ${entry.debit}`;

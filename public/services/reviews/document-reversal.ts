@@ -1,4 +1,3 @@
-import { laterOf } from '../../../packages/shared/calendar-day.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { fmt } from '../../core/fmt.ts';
 import { html, safeHtml } from '../../core/markup.ts';
@@ -8,6 +7,7 @@ import type { Transport } from '../../shared/http-client.ts';
 import { isDocumentId } from '../document-identity.ts';
 import { amountMinor, financialDate, summaryCurrency } from '../financial-summary.ts';
 import type { Fields } from '../values/answer-reading.ts';
+import { reversalDay } from './reversal-day.ts';
 import { openReviewedSubmission, REVERSAL_TEXTS, type ReviewDraft, type ReviewForm } from './reviewed-submission.ts';
 
 /** What an instruction to take a document back came to. */
@@ -16,7 +16,7 @@ export interface ReversalDraft extends ReviewDraft {
   /** The document's number, as the instruction named it. */
   source_reference: string;
   action: string;
-  /** The day of the reversal. */
+  /** The day of the instruction. */
   date: string;
   currency: string;
 }
@@ -90,9 +90,8 @@ export async function openReversalReview<Draft extends ReversalDraft>(
         throw new Error(`The selected posted ${noun} changed. Re-enter the instruction.`);
       }
 
-      // What was dated ahead is taken back on its own day.
-      const own = document[`${noun}_date`] ?? document.transfer_date ?? document.date;
-      const date = laterOf(draft.date, financialDate(own) ?? '');
+      const own = financialDate(document[`${noun}_date`] ?? document.transfer_date ?? document.date);
+      const date = await reversalDay({ get }, { day: own ?? draft.date, id });
       const { figures, effect, note, warning, href, ...rest } = form(document, { ...draft, date });
       return {
         ...rest,

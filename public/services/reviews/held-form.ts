@@ -1,3 +1,4 @@
+import { dateMarkup } from '../../core/date-markup.ts';
 import { element } from '../../core/element.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import type { Modal, ModalOptions } from '../../core/modal.ts';
@@ -25,6 +26,7 @@ import {
   submitHeld,
 } from './held-submission.ts';
 import { beginAgain, type KeptForm, tellUnfinished } from './kept-form.ts';
+import { reversalDay, type TakenBack } from './reversal-day.ts';
 
 /**
  * A dialog that posts what a person entered, and posts it once. From the press on its button until somebody knows what
@@ -65,6 +67,8 @@ export interface HeldForm<Request extends ReviewedRequest = ReviewedRequest>
   note?: string;
   /** The button takes something back that was posted. */
   danger?: boolean;
+  /** What that was: the dialog then says on which day. */
+  takesBack?: TakenBack | undefined;
   texts: FormTexts;
   /** The dialog's own controls are in the page; their fields already show a held request. */
   ready?(form: HTMLFormElement): void;
@@ -367,6 +371,7 @@ export function openHeldForm<Request extends ReviewedRequest>(
   if (record.intent) enterAgain(sheet, record.intent.entered);
   else beginAgain(sheet, draft);
   form.ready?.(sheet);
+  if (form.takesBack) void tellDay(place, part(sheet, '[data-reversal-day]'), form.takesBack);
   record.refresh = draw;
   draw();
   const first =
@@ -375,6 +380,11 @@ export function openHeldForm<Request extends ReviewedRequest>(
   (fields.disabled || !first ? leave : first).focus();
   if (draft?.before) tellUnfinished(sheet, form.title);
   return modal;
+}
+
+async function tellDay(place: FormPlace, line: HTMLElement, takenBack: TakenBack): Promise<void> {
+  const day = await reversalDay(place, takenBack);
+  line.innerHTML = html`<span>Reversal date:</span> ${dateMarkup(day)}`;
 }
 
 async function goOn(after: Saved['after']): Promise<void> {
@@ -393,13 +403,15 @@ const formMarkup = ({
   fields = '',
   note = '',
   danger = false,
-}: Pick<HeldForm, 'title' | 'terms' | 'reason' | 'consents' | 'fields' | 'note' | 'danger'>) =>
+  takesBack,
+}: Pick<HeldForm, 'title' | 'terms' | 'reason' | 'consents' | 'fields' | 'note' | 'danger' | 'takesBack'>) =>
   html`<form class="dialog">
     <div class="dialog__head">
       <h2>${typeof title === 'string' ? title : inMarkup(title)}</h2>
       <button type="button" class="btn btn--ghost" data-close>Cancel</button>
     </div>
     ${safeHtml(terms)}
+    ${safeHtml(takesBack && html`<p data-reversal-day></p>`)}
     <fieldset class="dialog" data-review-fields>
       ${safeHtml(reason && reasonField(reason))}
       ${safeHtml(consents.map(consentField).join(''))}

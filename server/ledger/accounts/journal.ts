@@ -1,6 +1,5 @@
 import { idOfNamed } from '../../../packages/database/offline/frame-accounts.ts';
 import { postEntry } from '../../../packages/database/offline/frame-entries.ts';
-import { laterOf } from '../../../packages/shared/calendar-day.ts';
 import { isUuid, uuidv7 } from '../../../packages/shared/uuid.ts';
 import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -12,6 +11,7 @@ import { nextNumber, postingOf } from '../posting.ts';
 import { type AgeingFacts, keepAgeing } from './ageing.ts';
 import { keepAuthor } from './entry-authors.ts';
 import { checkPeriod } from './periods.ts';
+import { reversalDayOf } from './reversal-day.ts';
 
 /** A journal entry to post, in the currency of the business. */
 export interface NewEntry extends AgeingFacts {
@@ -88,7 +88,7 @@ export function publishEntry(
 /** How an entry is taken back. */
 export interface ReversalTerms {
   readonly id?: string | undefined;
-  /** Today, unless told otherwise; what was posted ahead, on its own day: until then the books would hold the reversal alone. */
+  /** As `reversalDay` has it, unless told otherwise. */
   readonly date?: string | undefined;
   readonly memo?: string | null | undefined;
   readonly despite?: Despite | undefined;
@@ -113,7 +113,7 @@ export function reverseJournalEntry(
   const text = (value: unknown) => (value == null ? null : String(value));
   const reversal = postJournalEntry(call, {
     ...(id && { id }),
-    date: date ?? laterOf(call.today, String(entry.entry_date)),
+    date: date ?? reversalDayOf(call, entryId, String(entry.entry_date)),
     reference: String(entry.reference),
     memo: memo ?? entryNote('Reversal of {reference}', { reference: String(entry.reference ?? 'an entry') }),
     source: { type: 'reversal', id: entryId },

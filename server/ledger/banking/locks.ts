@@ -59,6 +59,12 @@ export function needUnseen(call: Pick<ReadCall, 'book'>, entryId: string, despit
   }
 }
 
+/** The day on which a movement that a statement has shown went back, such as a cheque that the bank returned. */
+export function returnedOn(call: Pick<ReadCall, 'book'>, entryId: string): string | undefined {
+  const [seen] = call.book.all(SEEN, [entryId]);
+  return seen && wentBack(call, String(seen.bank_id), { date: String(seen.date), net: Number(seen.net) });
+}
+
 /** The accounts whose statements have shown an entry. */
 const SEEN = `SELECT * FROM (
     SELECT b.id AS bank_id, e.entry_date AS date, SUM(l.debit_minor - l.credit_minor) AS net,
@@ -69,17 +75,19 @@ const SEEN = `SELECT * FROM (
     WHERE e.id = ? GROUP BY b.id
   ) WHERE locked OR matched`;
 
-/** Whether a statement shows the opposite of a movement, and nobody has said yet what that was. */
+/** The day on which a statement shows the opposite of a movement, where nobody has said yet what that was. */
 export const wentBack = (
   { book }: Pick<ReadCall, 'book'>,
   bankId: string,
   { date, net }: { readonly date: string; readonly net: number | bigint },
-): boolean =>
-  book.get(
-    `SELECT 1 FROM server_bank_lines s WHERE s.bank_account_id = ? AND s.line_date >= ? AND s.amount_minor = ?
-       AND NOT EXISTS (SELECT 1 FROM server_bank_matches m WHERE m.line_id = s.id)`,
-    [bankId, date, -Number(net)],
-  ) !== undefined;
+): string | undefined =>
+  book
+    .all(
+      `SELECT line_date FROM server_bank_lines s WHERE s.bank_account_id = ? AND s.line_date >= ? AND s.amount_minor = ?
+         AND NOT EXISTS (SELECT 1 FROM server_bank_matches m WHERE m.line_id = s.id) ORDER BY line_date LIMIT 1`,
+      [bankId, date, -Number(net)],
+    )
+    .map(({ line_date }) => String(line_date))[0];
 
 /** The same where another entry takes its place: what the bank has shown may be explained anew, as long as the money stays. */
 export function needSameMoney(call: Pick<ReadCall, 'book'>, entryId: string, replacementId: string): void {

@@ -73,7 +73,7 @@ export function reversePayment(
   if (payment.reversal_entry_id) return String(payment.reversal_entry_id);
   const { id: reversal } = reverseJournalEntry(call, String(payment.journal_entry_id), {
     id: reversalId,
-    date: laterOf(date ?? call.today, String(payment.payment_date)),
+    date: date && laterOf(date, String(payment.payment_date)),
     memo: reason,
     despite,
   });

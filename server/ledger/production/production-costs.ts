@@ -2,7 +2,6 @@ import { insert } from '../../../packages/database/insert.ts';
 import { exactToNumber } from '../../../packages/database/offline/frame-amounts.ts';
 import { localStockOnHandScaled } from '../../../packages/database/offline/frame-stock.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
-import { laterOf } from '../../../packages/shared/calendar-day.ts';
 import { divRound, sum } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { type EntryNote, entryNote } from '../../../public/shared/entry-notes.ts';
@@ -11,6 +10,7 @@ import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { postJournalEntry, reverseJournalEntry } from '../accounts/journal.ts';
 import { checkPeriod, confirmDate } from '../accounts/periods.ts';
+import { reversalDay } from '../accounts/reversal-day.ts';
 import { keepDetails, readDetails } from '../document-details.ts';
 import { entriesOf } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
@@ -347,7 +347,7 @@ export function completionDraft(call: Call, id: string): object | string {
     order_no: production_order.order_no,
     quantity: completion?.quantity,
     total_cost_minor: completion?.total_cost_minor,
-    date: call.today,
+    date: reversalDay(call, String(completion?.completed_date)),
   };
 }
 
@@ -357,9 +357,9 @@ export const findCompletion = ({ book, tenant }: LedgerCall, id: string): SqlRow
 
 /** Takes finished goods back out of the stock. What they had cost is work in progress again. */
 export function reverseCompletion(call: Call, id: string, reversalId: string, reason: string) {
-  const { book, tenant, today } = call;
+  const { book, tenant } = call;
   const completion = findCompletion(call, id);
-  const reversedOn = laterOf(today, String(completion.completed_date));
+  const reversedOn = reversalDay(call, String(completion.completed_date));
   const orderId = String(completion.production_order_id);
   const [entry] = entriesOf(call, 'production_completion', id);
   const answer = { id, order_id: orderId, reversal_id: reversalId, reversal_entry_id: entry ? reversalId : null };

@@ -1,8 +1,9 @@
+import { laterOf } from '../../../packages/shared/calendar-day.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { id, oneOf } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
-import { postJournalEntry, reverseJournalEntry } from '../accounts/journal.ts';
+import { postJournalEntry, type ReversalTerms, reverseJournalEntry } from '../accounts/journal.ts';
 import { moneyWriter } from '../amounts.ts';
 import type { Posted } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
@@ -86,7 +87,8 @@ export function redeemCreditNote(
     refuse(422, 'CREDIT_EXCEEDED', ['There is not that much left on {document}.', { document: number }]);
   if (document) settle(call, document, { amountMinor, date: call.today, number, partyId });
   const entry_id = uuidv7();
-  const { rest: open_entry_id } = takeFrom(call, note, amountMinor);
+  // What is used was the customer's credit until then.
+  const { rest: open_entry_id } = takeFrom(call, note, amountMinor, { date: laterOf(call.today, note.date) });
   const redemption = { id: use.id, entry_id, amount_minor: amountMinor, redeemed_at: call.today };
   updateDocument(call, note, {
     status: amountMinor === balance ? 'redeemed' : 'open',
@@ -119,11 +121,11 @@ function takeFrom(
   call: LedgerCall,
   { id, number, partyId, content }: OwnDocument<Content>,
   amountMinor: number,
-  memo?: string,
+  terms: Pick<ReversalTerms, 'date' | 'memo'>,
 ): { taken: string; rest?: string } {
   const open = content.open_entry_id ?? content.entry_id;
   const held = call.book.get('SELECT SUM(credit_minor) AS held FROM journal_lines WHERE journal_entry_id = ?', [open]);
-  const { id: taken } = reverseJournalEntry(call, open, { memo });
+  const { id: taken } = reverseJournalEntry(call, open, terms);
   const left = Number(held?.held) - amountMinor;
   if (left === 0) return { taken };
   return { taken, rest: postCredit(call, { id, number, partyId, date: call.today, amountMinor: left }) };
@@ -156,7 +158,7 @@ export function voidCreditNote(call: LedgerCall, id: string, reason: string): Po
   const { content, status } = note;
   if (status === 'void') return { id, replayed: true };
   const released = Number(content.balance_minor);
-  const entry = released > 0 ? takeFrom(call, note, released, reason).taken : null;
+  const entry = released > 0 ? takeFrom(call, note, released, { memo: reason }).taken : null;
   updateDocument(call, note, {
     status: 'void',
     content: {

@@ -1,10 +1,10 @@
 import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { exactToNumber, qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
-import { laterOf } from '../../../packages/shared/calendar-day.ts';
 import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { refuse } from '../../http/refusal.ts';
 import { checkPeriod } from '../accounts/periods.ts';
+import { reversalDay } from '../accounts/reversal-day.ts';
 import { moneyWriter } from '../amounts.ts';
 import type { Posted } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
@@ -81,7 +81,7 @@ export function reverseStockTransfer(call: LedgerCall, transferId: string, id: s
   const { from_warehouse_id, to_warehouse_id } = content;
   move(
     call,
-    { id, date: laterOf(call.today, date), asked: { reverses: transferId }, sourceId: transferId },
+    { id, date: reversalDay(call, date), asked: { reverses: transferId }, sourceId: transferId },
     {
       from_warehouse_id: to_warehouse_id,
       to_warehouse_id: from_warehouse_id,

@@ -2,7 +2,7 @@ import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { type FilerStatus, isInForce, withheldFrom } from '../../../public/shared/withholding.ts';
 import { readSettings } from '../../business/settings.ts';
 import { refuse } from '../../http/refusal.ts';
-import { accountByCode } from '../accounts/journal.ts';
+import { accountByCode, type ReversalTerms } from '../accounts/journal.ts';
 import { majorText } from '../amounts.ts';
 import { keepDetails } from '../document-details.ts';
 import { findDocument, type Posted } from '../documents.ts';
@@ -150,11 +150,13 @@ export function correctCertificate(
   return { replayed: false };
 }
 
+type TakenBack = Partial<Pick<ReversalTerms, 'memo' | 'date'>>;
+
 /** With the payment goes what was kept back of it. */
-export function takeBackWithheld(call: LedgerCall, paymentId: string, memo?: string): void {
+export function takeBackWithheld(call: LedgerCall, paymentId: string, { memo, date }: TakenBack): void {
   const certificate = certificatesOf(call, paymentId).find(({ status }) => status === 'posted');
   if (!certificate) return;
-  takeBackTax(call, certificate, memo);
+  takeBackTax(call, certificate, { memo, date });
   updateDocument(call, certificate, { status: 'void' });
 }
 
@@ -172,13 +174,13 @@ function postTax(
   return id;
 }
 
-function takeBackTax(call: LedgerCall, { content }: OwnDocument<Certificate>, memo?: string): void {
+function takeBackTax(call: LedgerCall, { content }: OwnDocument<Certificate>, terms: TakenBack): void {
   const { tax_payment_id: taxPaymentId } = content;
   if (!taxPaymentId) return;
   if (isAdvance(call, taxPaymentId) && partsOf(call, taxPaymentId).length > 0) {
     refuse(409, 'ADVANCE_APPLIED', 'This advance is applied to documents. Release it from them first.');
   }
-  voidDocument(call, 'payment', taxPaymentId, { memo });
+  voidDocument(call, 'payment', taxPaymentId, terms);
   reopenPaid(call, taxPaymentId);
 }
 
@@ -192,7 +194,7 @@ function postOtherTax(
   // What an advance had settled by its tax, the other tax settles below.
   const { tax_payment_id: before } = earlier.content;
   for (const part of isAhead && before ? partsOf(call, before) : []) takeOff(call, part);
-  takeBackTax(call, earlier, reason);
+  takeBackTax(call, earlier, { memo: reason, date: call.today });
   const payment = findDocument(call, 'payment', earlier.sourceId);
   const paymentId = String(payment?.id);
   if (taxMinor === 0) {

@@ -1,0 +1,20 @@
+import { isCalendarDay } from '../../../packages/shared/calendar-day.ts';
+import type { Transport } from '../../shared/http-client.ts';
+import { fieldsOf } from '../values/answer-reading.ts';
+
+/** What is to be taken back: its own day, and its id where money moved by it. */
+export interface TakenBack {
+  readonly day: string;
+  readonly id?: string | undefined;
+}
+
+/**
+ * The day on which the server would take it back: mostly its own, so that no month has one without the other. While it can't say,
+ * it is that one: a form that sends another day along is told.
+ */
+export async function reversalDay({ get }: Pick<Transport, 'get'>, { day, id }: TakenBack): Promise<string> {
+  const asked = new URLSearchParams({ day, ...(id && { id }) });
+  const answer = await get(`/fiscal-periods/reversal-day?${asked}`).catch(() => undefined);
+  const { reversal_day: found } = fieldsOf(answer);
+  return isCalendarDay(found) ? found : day;
+}
