@@ -7,3 +7,9 @@ export const receiptNote = (number: string): string => `Receipt ${number}`;
 /** Undefined for a sale that wasn't made at a till, also where a person has noted "Receipt attached". */
 export const receiptNumberIn = (notes: unknown): string | undefined =>
   typeof notes === 'string' ? /^Receipt ([A-Z]{1,8}-\d{1,16})$/.exec(notes)?.[1] : undefined;
+
+/** What people call a sale: by the number on the customer's paper, with that of the ledger beside it where it is another. */
+export const calledSale = (number: string, notes: unknown): string => {
+  const paper = receiptNumberIn(notes);
+  return paper && paper !== number ? `${paper} · ${number}` : number;
+};

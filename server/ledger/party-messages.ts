@@ -1,7 +1,7 @@
 import { refuse } from '../http/refusal.ts';
 import { majorText, minorOf } from './amounts.ts';
 import type { LedgerCall } from './feed.ts';
-import { openDocuments } from './money/settlements.ts';
+import { readDues } from './money/collections.ts';
 import { type PartyType, partyHistory, readParty } from './parties.ts';
 import { type Letter, letterIn, type MessageLanguage } from './party-message-words.ts';
 
@@ -68,13 +68,12 @@ function outstanding(call: LedgerCall, account: Account, letter: Letter): string
 
 function pendingBills(call: LedgerCall, account: Account, letter: Letter): string {
   const { id, name, type } = account;
-  const open = openDocuments(call, id, type === 'customer');
+  // What was paid on account, or written off, is asked for nowhere.
+  const open = readDues(call, type).due.find((party) => party.id === id)?.open ?? [];
   if (open.length === 0) refuse(409, 'NOTHING_OPEN', ['Nothing is unpaid on the documents of {name}.', { name }]);
   const lines = open
     .slice(0, MOST_LINES)
-    .map(({ date, reference, totalMinor, paidMinor }) =>
-      letter.line(letter.day(date), String(reference), money(call, totalMinor - paidMinor)),
-    );
+    .map(({ date, number, openMinor }) => letter.line(letter.day(date), number, money(call, Number(openMinor))));
   if (open.length > lines.length) lines.push(letter.say('and {count} more', { count: open.length - lines.length }));
   return paragraphs(
     letter.say('{business} · Unpaid documents of {name}', { business: call.tenant.name, name }),

@@ -75,6 +75,31 @@ test('only credit is refunded, and only a debt is written off', async ({ server 
   expect(await balances(owner, '1100', '1000', '6500')).toEqual(['50.00', '250.00', '0']);
 });
 
+test('what was written off is due nowhere any more, whether its sale was named or not', async ({ server }) => {
+  const owner = await server.signUp();
+  const { sale, till } = await openShop(owner);
+  const { id: buyer } = await owner.post('/customers', { name: 'Bilal', opening_balance: '500' });
+  const [first, second] = [sale('1', { customer_id: buyer }), sale('2', { customer_id: buyer })];
+  await till.do(['sale', first], ['sale', second]);
+  const due = async () =>
+    (await owner.get(`/parties/${buyer}/open-documents?direction=receipt`)).documents.map(
+      ({ id, outstanding }: Answer) => [id === first.id ? 'first' : 'second', outstanding],
+    );
+  const writeOff = (amount: string, more: object = {}) =>
+    owner.post(`/customers/${buyer}/write-off`, { id: randomUUID(), amount, reason: 'Moved away', ...more });
+  await expect(writeOff('200', { sale_id: first.id })).rejects.toMatchObject({ code: 'OVER_ALLOCATED_DOCUMENT' });
+  const { id } = await writeOff('700');
+  expect(await due()).toEqual([['second', '250.00']]);
+  await owner.post(`/write-offs/${id}/reverse`, { id: randomUUID() });
+  expect(await due()).toEqual([
+    ['first', '150.00'],
+    ['second', '300.00'],
+  ]);
+  await writeOff('950');
+  expect(await due()).toEqual([]);
+  await expectAgreement(owner);
+});
+
 test('money that was paid back settles no document any more', async ({ server }) => {
   const owner = await server.signUp();
   const { sale, buyer, till } = await openShop(owner);

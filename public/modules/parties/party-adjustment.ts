@@ -175,16 +175,16 @@ async function readOwed({ get }: Place, id: string, currency: string): Promise<O
   return readOpenDocuments(answer, id, currency);
 }
 
-const documentField = (owed: readonly OpenDocument[]): string =>
-  recordChoice(
-    'document',
-    'Sale or invoice',
-    owed.map(({ id, reference, outstanding, currency }) => ({
-      id,
-      name: say(['{number} · {amount} due', { number: reference, amount: fmt.money(outstanding, currency) }]),
-    })),
-    { none: 'None: a balance no sale explains' },
-  );
+function documentField(owed: readonly OpenDocument[]): string {
+  const label = 'Sale or invoice';
+  if (owed.length === 0) return recordChoice('document', label, [], { none: 'None: a balance no sale explains' });
+  const documents = owed.map(({ id, reference, outstanding, currency }) => ({
+    id,
+    name: say(['{number} · {amount} due', { number: reference, amount: fmt.money(outstanding, currency) }]),
+  }));
+  const all = { id: 'all', name: say('None of them alone: the oldest debts first') };
+  return recordChoice('document', label, [...documents, all], { none: 'Choose what is given up', isRequired: true });
+}
 
 const commonFields = (currency: string, amount = ''): string =>
   html`<label class="f">${inMarkup(['Amount ({currency})', { currency }])}

@@ -9,7 +9,7 @@ import { type PartyType, partyHistory, readParty } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
 import type { Reversal } from '../reversals.ts';
 import { type RefundedPart, refundAdvances } from './payments.ts';
-import { CONTROLS, type Payable, reopenPaid, settle } from './settlements.ts';
+import { CONTROLS, findPayable, type Payable, reopenPaid, settle, settleOldest } from './settlements.ts';
 
 interface Adjustment {
   readonly id: string;
@@ -26,7 +26,7 @@ export interface Refund extends Adjustment {
 }
 
 export interface WriteOff extends Adjustment {
-  /** The sale or the invoice that is given up; without one, whatever is owed. */
+  /** The sale or the invoice that is given up; without one, whatever is owed, the oldest first. */
   readonly saleId?: string | undefined;
   readonly invoiceId?: string | undefined;
   /** Takes it from what was set aside for doubtful debts. */
@@ -85,12 +85,15 @@ export function postWriteOff(call: LedgerCall, writeOff: WriteOff) {
   const { id, partyId, date, amountMinor, reason, againstAllowance } = writeOff;
   const replayed = repeatedOwn(call, 'write_off', id, writeOff) !== undefined;
   if (!replayed) {
-    if (amountMinor <= 0 || amountMinor > balanceOf(call, 'customer', partyId)) {
+    const owedMinor = balanceOf(call, 'customer', partyId);
+    if (amountMinor <= 0 || amountMinor > owedMinor) {
       refuse(422, 'WRITE_OFF_EXCEEDS_DEBT', 'This is more than the customer owes.');
     }
     const number = nextNumber(call, 'WO');
     const document = givenUp(writeOff);
-    const settlement_id = document ? settle(call, document, { amountMinor, date, number, partyId }) : null;
+    const settlement_id = document
+      ? giveUp(call, document, { amountMinor, date, number, partyId })
+      : settleOldest(call, partyId, { amountMinor, owedMinor, date, number });
     const content: Content = { reason, settlement_id };
     keepDocument(call, {
       id,
@@ -116,6 +119,15 @@ export function postWriteOff(call: LedgerCall, writeOff: WriteOff) {
     });
   }
   return { ...tellAdjustment(call, 'write_off', id), replayed };
+}
+
+/** More than is due there is owed on another document, which would still be asked for. */
+function giveUp(call: LedgerCall, document: Pick<Payable, 'kind' | 'id'>, terms: Parameters<typeof settle>[2]) {
+  const { totalMinor, paidMinor, reference } = findPayable(call, document.kind, document.id);
+  if (terms.amountMinor > totalMinor - paidMinor) {
+    refuse(409, 'OVER_ALLOCATED_DOCUMENT', ['This is more than is due on {document}.', { document: reference }]);
+  }
+  return settle(call, document, terms);
 }
 
 function givenUp({ saleId, invoiceId }: WriteOff): Pick<Payable, 'kind' | 'id'> | undefined {

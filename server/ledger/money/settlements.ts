@@ -1,6 +1,7 @@
 import { insert } from '../../../packages/database/insert.ts';
 import { compareText } from '../../../packages/database/reads/ageing-values.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { calledSale, receiptNumberIn } from '../../../public/shared/receipt-number.ts';
 import { refuse } from '../../http/refusal.ts';
 import { postJournalEntry } from '../accounts/journal.ts';
 import { keepDetails, readDetails } from '../document-details.ts';
@@ -24,6 +25,8 @@ export interface Payable {
   readonly kind: PayableKind;
   readonly id: string;
   readonly reference: string;
+  /** What people call it: the customer may have another number on paper. */
+  readonly called: string;
   readonly date: string;
   readonly partyId: string | null;
   readonly status: string;
@@ -32,15 +35,15 @@ export interface Payable {
 }
 
 const SOURCES: Readonly<Record<PayableKind, string>> = {
-  sale: "SELECT id, invoice_no AS reference, sale_date AS date, customer_id AS party_id, status, total_minor, created_at FROM sales WHERE sync_state <> 'deleted'",
+  sale: "SELECT id, invoice_no AS reference, notes, sale_date AS date, customer_id AS party_id, status, total_minor, created_at FROM sales WHERE sync_state <> 'deleted'",
   purchase:
-    "SELECT id, bill_no AS reference, purchase_date AS date, supplier_id AS party_id, status, total_minor, created_at FROM purchases WHERE sync_state <> 'deleted'",
+    "SELECT id, bill_no AS reference, NULL AS notes, purchase_date AS date, supplier_id AS party_id, status, total_minor, created_at FROM purchases WHERE sync_state <> 'deleted'",
   invoice: ownSource('invoice'),
   bill: ownSource('bill'),
 };
 
 function ownSource(kind: string): string {
-  return `SELECT id, number AS reference, document_date AS date, party_id, status, total_minor, created_at
+  return `SELECT id, number AS reference, NULL AS notes, document_date AS date, party_id, status, total_minor, created_at
     FROM server_documents WHERE kind = '${kind}'`;
 }
 
@@ -103,18 +106,18 @@ export function openOfAll({ book }: LedgerCall, isCustomer: boolean): OpenDocume
   const kinds = kindsOf(isCustomer).map(
     (
       kind,
-    ) => `SELECT '${kind}' AS kind, reference, party_id, date, created_at, id, total_minor - paid AS open, (${DUE_DATES[kind]}) AS due_date
+    ) => `SELECT '${kind}' AS kind, reference, notes, party_id, date, created_at, id, total_minor - paid AS open, (${DUE_DATES[kind]}) AS due_date
       FROM (SELECT d.*, ${paidOf(kind, 'd.id')} AS paid FROM (${SOURCES[kind]}) d
         WHERE d.party_id IS NOT NULL AND d.status NOT IN ('void', 'draft')) d
       WHERE total_minor > paid`,
   );
   return book
     .all(
-      `SELECT kind, reference, party_id, date, due_date, CAST(open AS TEXT) AS open FROM (${kinds.join(' UNION ALL ')}) ORDER BY date, created_at, id`,
+      `SELECT kind, reference, notes, party_id, date, due_date, CAST(open AS TEXT) AS open FROM (${kinds.join(' UNION ALL ')}) ORDER BY date, created_at, id`,
     )
-    .map(({ kind, reference, party_id, date, due_date, open }) => ({
+    .map(({ kind, reference, notes, party_id, date, due_date, open }) => ({
       kind: kind as PayableKind,
-      number: String(reference),
+      number: receiptNumberIn(notes) ?? String(reference),
       partyId: String(party_id),
       date: String(date),
       dueDate: due_date ? String(due_date) : null,
@@ -221,21 +224,45 @@ export function settle(
     refuse(422, 'BAD_ALLOCATION', ['{number} belongs to somebody else.', { number: reference }]);
   const amount = Math.min(amountMinor, totalMinor - paidMinor);
   if (!partyId || amount <= 0) return null;
-  const settlementId = uuidv7();
-  const direction = kind === 'sale' || kind === 'invoice' ? 'receipt' : 'disbursement';
-  insertPayment(call, {
-    id: settlementId,
-    direction,
-    partyId,
-    date,
-    amountMinor: amount,
-    method: SETTLEMENT,
-    cashAccountId: null,
-    number,
+  return settleParts(call, partyId, [{ kind, id, amountMinor: amount }], { date, number });
+}
+
+/**
+ * The same for a credit that names no document. It pays first what none of them explains, such as an opening balance, and then
+ * the oldest: none may go on asking for what isn't owed any more.
+ */
+export function settleOldest(
+  call: LedgerCall,
+  partyId: string,
+  { amountMinor, owedMinor, ...terms }: Pick<Settlement, 'amountMinor' | 'date' | 'number'> & { owedMinor: number },
+): string | null {
+  const open = openDocuments(call, partyId, true).map((one) => ({ ...one, due: one.totalMinor - one.paidMinor }));
+  const unexplained = Math.max(0, owedMinor - open.reduce((total, { due }) => total + due, 0));
+  let left = Math.max(0, amountMinor - unexplained);
+  const parts = open.flatMap(({ kind, id, due }) => {
+    const part = Math.min(left, due);
+    left -= part;
+    return part > 0 ? { kind, id, amountMinor: part } : [];
   });
-  allocateTo(call, { id: settlementId, partyId }, { kind, id, amountMinor: amount });
-  publishChange(call, 'payment', 'CREATE', settlementId);
-  return settlementId;
+  return parts.length > 0 ? settleParts(call, partyId, parts, terms) : null;
+}
+
+function settleParts(
+  call: LedgerCall,
+  partyId: string,
+  parts: readonly Allocation[],
+  terms: Pick<Settlement, 'date' | 'number'>,
+): string {
+  const id = uuidv7();
+  const isReceipt = parts.every(({ kind }) => kind === 'sale' || kind === 'invoice');
+  insertPayment(call, {
+    ...{ ...terms, id, partyId, direction: isReceipt ? 'receipt' : 'disbursement' },
+    amountMinor: parts.reduce((total, { amountMinor }) => total + amountMinor, 0),
+    ...{ method: SETTLEMENT, cashAccountId: null },
+  });
+  for (const part of parts) allocateTo(call, { id, partyId }, part);
+  publishChange(call, 'payment', 'CREATE', id);
+  return id;
 }
 
 /** Sets a part of a payment against a document of the same party. Gives the allocation's id. */
@@ -324,6 +351,7 @@ const payableOf = (kind: PayableKind, row: Readonly<Record<string, unknown>>): P
   kind,
   id: String(row.id),
   reference: String(row.reference),
+  called: calledSale(String(row.reference), row.notes),
   date: String(row.date),
   partyId: row.party_id === null ? null : String(row.party_id),
   status: String(row.status),
