@@ -103,7 +103,7 @@ export default defineRoutes(
       documents: openDocuments(call, call.params.id, party.party_type === 'customer').map((document) => ({
         id: document.id,
         kind: document.kind,
-        reference: document.reference,
+        reference: document.called,
         date: document.date,
         currency,
         outstanding: majorText(call, document.totalMinor - document.paidMinor),

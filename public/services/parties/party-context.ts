@@ -1,5 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { publish } from '../../shared/publish.ts';
+import { receiptNumberIn } from '../../shared/receipt-number.ts';
 import { plainMinor, writtenDay } from '../financial-summary.ts';
 import {
   type Fields,
@@ -97,7 +98,7 @@ export function readActivities(source: unknown, partyId: string, kind: keyof typ
     }
     const date = dayOf(row[names.date]);
     amountOf(row, names.amount, date);
-    const reference = row[names.reference];
+    const reference = receiptNumberIn(row.notes) ?? row[names.reference];
     if (!isIdentityText(reference) || !isIdentityText(status)) {
       return refuse('The activity reference or status is unavailable');
     }
@@ -124,7 +125,7 @@ const references: PartyContext['references'] = (source, partyId, kind) => {
     const open = amountOf(row, names.open, dayOf(row[names.date]));
     const isPosted = kind === 'invoice' ? Boolean(row.posted_entry_id) : row.status === 'posted';
     if (open <= 0n || !isPosted) return undefined;
-    const reference = row[names.reference];
+    const reference = receiptNumberIn(row.notes) ?? row[names.reference];
     const isPublic = isIdentityText(reference) && reference !== id && !looksLikeId(reference);
     return isPublic ? reference : refuse('A public document number is unavailable');
   }).filter(isPresent);

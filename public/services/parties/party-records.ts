@@ -1,3 +1,4 @@
+import { calledSale } from '../../shared/receipt-number.ts';
 import { plainMinor } from '../financial-summary.ts';
 import {
   type Fields,
@@ -149,7 +150,7 @@ export function readPartyRecords(
     if (list.amount) plainMinor(amount, own, 'Exact document amount is unavailable');
     return {
       id,
-      reference: String(source[list.number] ?? id),
+      reference: calledSale(String(source[list.number] ?? id), source.notes),
       date: source[list.day],
       status: String(source.status ?? 'posted'),
       currency: own,

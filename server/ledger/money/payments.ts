@@ -249,7 +249,7 @@ export function readAdvance(call: LedgerCall, id: string) {
     documents: openDocuments(call, partyId, direction === 'receipt').map((document) => ({
       kind: document.kind,
       id: document.id,
-      document_no: document.reference,
+      document_no: document.called,
       outstanding_minor: String(document.totalMinor - document.paidMinor),
     })),
     allocations: tellParts(call, settledBy(call, id)),
