@@ -15,6 +15,7 @@ import type {
   VoiceRecommendation,
   VoiceRecommendations,
 } from '../../shared/voice-services.ts';
+import { wholeBook } from '../book/whole-book.ts';
 import { type OpenDocument, openDocumentNumbered, openDocuments } from '../parties/shell-party-payment-documents.ts';
 import { documentMoney } from '../values/shell-document-money.ts';
 
@@ -158,7 +159,8 @@ const TOO_MUCH =
 /** What the party owes, or is owed. Null when the book can't tell. */
 function outstandingOf(partyId: string, isReceipt: boolean): bigint | null {
   try {
-    const balance = documentMoney.whole(globalThis.__ZarlenCanonicalRead?.partyBalance(partyId));
+    const book = globalThis.__ZarlenCanonicalRead;
+    const balance = documentMoney.whole(book && wholeBook(book).partyBalance(partyId));
     return isReceipt ? balance : -balance;
   } catch {
     return null;

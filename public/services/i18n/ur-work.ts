@@ -997,7 +997,15 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Canonical aging unavailable': 'بقایا کی مدت معلوم نہیں',
   'Duplicate canonical party identity': 'ایک ہی نام دو بار درج ہے',
   'Canonical aging evidence is incomplete': 'بقایا کی مدت پوری معلوم نہیں',
-  'Ageing is unavailable until this device has synchronized.': 'اس ڈیوائس کے سنک ہونے تک بقایا کی مدت معلوم نہیں۔',
+  'None of them alone: the oldest debts first': 'کوئی ایک نہیں: سب سے پرانا بقایا پہلے',
+  'Choose what is given up': 'جو رقم چھوڑی جا رہی ہے اسے چنیں',
+  'Your books are still downloading.': 'آپ کے کھاتے ابھی ڈاؤن لوڈ ہو رہے ہیں۔',
+  'This device doesn’t have all your books yet. Until then only the server knows what is owed.':
+    'اس ڈیوائس پر ابھی پورے کھاتے نہیں آئے۔ تب تک بقایا صرف سرور بتا سکتا ہے۔',
+  'This device doesn’t have all your books yet: what is left to pay is known once they are here.':
+    'اس ڈیوائس پر ابھی پورے کھاتے نہیں آئے۔ آنے کے بعد بقایا معلوم ہوگا۔',
+  'This device doesn’t have all your books yet: what this customer owes is known once they are here.':
+    'اس ڈیوائس پر ابھی پورے کھاتے نہیں آئے۔ آنے کے بعد اس گاہک کا بقایا معلوم ہوگا۔',
   'The entry could not be read: {reason}': 'اندراج پڑھا نہیں جا سکا: {reason}',
   'This entry is no longer in the book.': 'یہ اندراج اب کھاتے میں نہیں ہے۔',
   'This ledger has no figures to export yet': 'اس کھاتے میں ابھی فائل کے لیے کچھ نہیں',

@@ -6,6 +6,7 @@ import { listen } from '../../shared/events.ts';
 import { publish } from '../../shared/publish.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
 import type { ShellBook, ShellSettings } from '../../shared/shell-records.ts';
+import type { BookExtent } from '../book/whole-book.ts';
 import { type Choice, fieldId, optionsMarkup } from '../forms/shell-form-runtime.ts';
 import { documentMoney } from '../values/shell-document-money.ts';
 import { openDocuments } from './shell-party-payment-documents.ts';
@@ -15,6 +16,7 @@ interface PreviewNeeds {
   readonly D: ShellBook;
   readonly S: ShellSettings;
   canonicalRead(): Pick<CanonicalReader, 'partyBalance'>;
+  bookExtent(): BookExtent;
   exactMoneyText(text: unknown, rules: { required: true; positive: true }): bigint | Error;
   majorOf(minor: bigint | number): string;
   mountPendingLocalPayment(): void;
@@ -28,6 +30,8 @@ declare global {
 /** The choice of a document while nobody can say which are open. */
 export const DOCUMENTS_UNAVAILABLE = 'unavailable';
 export const OLDEST_FIRST: Choice = ['', 'Oldest open local documents first'];
+
+const UNKNOWN = 'This device doesn’t have all your books yet: what is left to pay is known once they are here.';
 
 const TEXTS = {
   customer: {
@@ -47,12 +51,13 @@ const partyPaymentPreviewModule = shellFunctionModule(
     $: true,
     D: true,
     S: true,
+    bookExtent: true,
     canonicalRead: true,
     exactMoneyText: true,
     majorOf: true,
     mountPendingLocalPayment: true,
   },
-  ({ $, D, S, canonicalRead, exactMoneyText, majorOf, mountPendingLocalPayment }: PreviewNeeds) =>
+  ({ $, D, S, bookExtent, canonicalRead, exactMoneyText, majorOf, mountPendingLocalPayment }: PreviewNeeds) =>
     function bindPartyPaymentPreview(isReceipt: boolean): void {
       const amount = $<HTMLInputElement>(`#${fieldId('amount')}`);
       const picker = $<HTMLSelectElement>(`#${fieldId('party')}`);
@@ -74,7 +79,9 @@ const partyPaymentPreviewModule = shellFunctionModule(
         const paid = exactMoneyText(amount?.value, { required: true, positive: true });
         if (!id || paid instanceof Error) return excess;
         try {
-          const balance = documentMoney.whole(canonicalRead().partyBalance(id));
+          const book = canonicalRead();
+          if (bookExtent() !== 'whole') return UNKNOWN;
+          const balance = documentMoney.whole(book.partyBalance(id));
           const left = (isReceipt ? balance : -balance) - paid;
           return left < 0n ? [over, figure(-left)] : [owed, figure(left)];
         } catch {
@@ -86,7 +93,9 @@ const partyPaymentPreviewModule = shellFunctionModule(
         if (!documents) return;
         const id = party()?.uid;
         try {
-          const open = id ? openDocuments(id, kind) : [];
+          canonicalRead();
+          // What others have paid of them since may not be here yet.
+          const open = id && bookExtent() === 'whole' ? openDocuments(id, kind) : [];
           const isOpen = open.some((document) => document.id === chosen);
           // Nobody else decides what the money is for: saving says that nothing is due there any more.
           if (chosen && chosen !== DOCUMENTS_UNAVAILABLE && !isOpen) return;
@@ -112,13 +121,18 @@ const partyPaymentPreviewModule = shellFunctionModule(
       });
       offerDocuments();
       show();
-      // Another device may be paid while this form is open.
-      const stop = listen(window, 'sync:applied', () => {
-        if (!line.isConnected) return stop();
-        show();
-        // Under a finger that is choosing, no bill takes the place of another.
-        if (documents !== document.activeElement) offerDocuments(documents?.value);
-      });
+      // Another device may be paid while this form is open. Until the last change has come, nobody can say what is left.
+      const stops = (['sync:applied', 'zarlen:device-copy-ready'] as const).map((event) =>
+        listen(window, event, () => {
+          if (!line.isConnected) {
+            for (const stop of stops) stop();
+            return;
+          }
+          show();
+          // Under a finger that is choosing, no bill takes the place of another.
+          if (documents !== document.activeElement) offerDocuments(documents?.value);
+        }),
+      );
       documents?.addEventListener('blur', () => offerDocuments(documents.value));
     },
 );

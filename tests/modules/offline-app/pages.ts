@@ -1,4 +1,5 @@
 import { vi } from 'vitest';
+import type { BookReadiness } from '../../../public/local/book-readiness.ts';
 import type { Section } from '../../../public/modules/offline-app/context.ts';
 import { installDailyActions } from '../../../public/modules/offline-app/daily/daily-actions.ts';
 import { installDelegation } from '../../../public/modules/offline-app/delegation.ts';
@@ -56,3 +57,9 @@ export function closePages() {
   vi.unstubAllGlobals();
   for (const name of PUBLISHED) Reflect.deleteProperty(globalThis, name);
 }
+
+/** What a book says of itself once all of it is there. */
+export const WHOLE: Extract<BookReadiness, { ready: true }> = {
+  ...{ ready: true, source: 'device', currency: 'PKR' },
+  ...{ completedAt: '2026-03-10T07:00:00.000Z', cursor: 7, pending: 0 },
+};

@@ -25,10 +25,8 @@ function openBooks() {
   const sale = { id: idOf('sale'), sale_date: DAY, customer_id: idOf('buyer'), tax_rate_ppm: 100_000, items };
   createV6OfflineCreate(() => book, offlineEngine)('/sales', sale);
   db.run("UPDATE sales SET invoice_no = 'INV-22'");
-  vi.stubGlobal(
-    '__ZarlenCanonicalRead',
-    canonicalReads(offlineEngine, () => book),
-  );
+  const reads = canonicalReads(offlineEngine, () => book);
+  vi.stubGlobal('__ZarlenCanonicalRead', { ...reads, snapshotStatus: () => ({ ready: true }) });
   return { ...counter, ...installVoiceRecommendations() };
 }
 

@@ -1,5 +1,6 @@
 import { CodedError } from '../../../../packages/shared/coded-error.ts';
 import type { CanonicalReader } from '../../../local/canonical-reads.ts';
+import { type BookExtent, bookExtent } from '../../../services/book/whole-book.ts';
 import { openingOr } from '../../../shared/device-book.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import type { Shell } from '../context.ts';
@@ -8,7 +9,9 @@ import type { Shell } from '../context.ts';
 export interface CanonicalReadFunctions {
   /** Fails with `NO_CANONICAL_BOOK` while the device book isn't open. During a redraw it answers each question once. */
   canonicalRead(): CanonicalReader;
+  /** The book is open. What it has may be half of it: whoever shows a figure asks `bookExtent`. */
   canonicalFiguresReady(): boolean;
+  bookExtent(): BookExtent;
   /** An account's balance on the side where it grows, as exact decimal text. */
   acctBalance(code: string, skipOpening?: boolean): string;
 }
@@ -66,10 +69,13 @@ export function installCanonicalRead(shell: Shell): CanonicalReadFunctions {
 
   return {
     canonicalRead,
-    canonicalFiguresReady: () => globalThis.__ZarlenCanonicalRead?.available?.() === true,
+    canonicalFiguresReady: isOpen,
+    bookExtent: () => (isOpen() ? bookExtent(globalThis.__ZarlenCanonicalRead) : 'none'),
     acctBalance: (code, skipOpening) => shell.majorOf(shell.accountNaturalMinor(code, skipOpening)),
   };
 }
+
+const isOpen = () => globalThis.__ZarlenCanonicalRead?.available?.() === true;
 
 function openReader(): CanonicalReader {
   const reader = globalThis.__ZarlenCanonicalRead;

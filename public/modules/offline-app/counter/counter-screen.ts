@@ -82,6 +82,7 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
     posPrice: shell.posPrice,
     posTenderMinor: shell.posTenderMinor,
     posCreditState: shell.posCreditState,
+    bookExtent: shell.bookExtent,
     isCounterRole: () => callIfThere('isCounterRole') ?? false,
     mayReceive: () => (S.biz === 'retail' || S.grn === true) && callIfThere('dailyMayCreate', 'purchase') === true,
   };

@@ -1,4 +1,5 @@
 import { sum } from '../../../../packages/shared/decimal.ts';
+import { readyBook } from '../../../services/book/whole-book.ts';
 import { closedCashSources } from '../../../services/ledger/cash-sources.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { Shell } from '../context.ts';
@@ -25,7 +26,7 @@ const PAYABLES = ['2000', '1160'];
  * the book, so a tap is heard between two of them. Fails, too, once `signal` says that nobody waits any more.
  */
 export async function readHomeFigures(shell: Shell, signal: AbortSignal): Promise<HomeFigures> {
-  const { isPartial } = readyBook(shell);
+  const { isPartial } = readyBook(shell.canonicalRead());
   const read = async (ask: () => bigint) => {
     await shell.platform.timers.wait(0, signal);
     return ask();
@@ -37,13 +38,6 @@ export async function readHomeFigures(shell: Shell, signal: AbortSignal): Promis
     toPay: await read(() => -balanceOn(shell, PAYABLES)),
     isPartial,
   };
-}
-
-/** Fails with the reason why the device's book can't be trusted. */
-export function readyBook(shell: Shell): Pick<HomeFigures, 'isPartial'> {
-  const book = shell.canonicalRead().snapshotStatus();
-  if (!book.ready) throw new Error(book.reason);
-  return { isPartial: book.partial === true };
 }
 
 export const salesToday = (shell: Shell): bigint =>

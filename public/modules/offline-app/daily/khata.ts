@@ -1,10 +1,9 @@
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText, say } from '../../../core/phrases.ts';
 import { write, writeList } from '../../../core/write-list.ts';
-import { openingOr } from '../../../shared/device-book.ts';
 import type { Shell } from '../context.ts';
 import type { DailyParty } from './party-balances.ts';
-import { amountMarkup, archivedMarkup, duesMarkup, namesakeMarkup, noteMarkup } from './party-markup.ts';
+import { amountMarkup, archivedMarkup, bookNoteMarkup, duesMarkup, namesakeMarkup } from './party-markup.ts';
 import { writePeople } from './people-list.ts';
 
 /** The Khata: every customer or supplier with what is owed, and what is done with them every day. */
@@ -37,7 +36,6 @@ type DailyWork = readonly [label: string, action: string];
 
 const BOTH = 'Customers and suppliers';
 const SOURCES = 'Balances come from the books on this device; current due amounts come from the server.';
-const NO_BOOK = 'The device book is unavailable; current balances need a server connection.';
 const OFFLINE =
   'Connect and sign in to see current due amounts. Offline balances appear below once the books on this device are ready.';
 
@@ -54,7 +52,7 @@ export function installKhata(shell: Shell): KhataFunctions {
       $('[data-khata-add]', host),
       shell.dailyMayCreate(add[1]) ? [dailyButton(add[0], 'form', add[1]).markup] : [],
     );
-    write($('[data-khata-source]', host), shell.canonicalFiguresReady() ? '' : noteMarkup(openingOr(NO_BOOK)));
+    write($('[data-khata-source]', host), bookNoteMarkup(shell));
     drawPeople(kind);
     void fillDues(kind);
   }
@@ -78,7 +76,8 @@ export function installKhata(shell: Shell): KhataFunctions {
     writePeople($('[data-khata-list]'), shell.dailyParties(kind === 'suppliers'), {
       markupOf: (one) => rowMarkup(one, work),
       textOf: ({ party }) => `${party.n} ${party.p ?? ''} ${party.c}`,
-      none: KINDS[kind].none,
+      // Their list comes with the first download.
+      none: shell.callIfThere('pullCursor') === 0 ? 'Your books are still downloading.' : KINDS[kind].none,
       view: DAILY_STATE.dailyPartyQuery[kind],
     });
   }

@@ -1,5 +1,6 @@
 import type { Phrase } from '../../../core/phrases.ts';
 import type { CanonicalReader } from '../../../local/canonical-reads.ts';
+import { wholeBook } from '../../../services/book/whole-book.ts';
 import { type CollectionReport, readCollectionReport } from '../../../services/parties/collection-report.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
@@ -15,7 +16,7 @@ export interface PartyBalanceFunctions {
   dailyParties(isSupplier: boolean): DailyParty[];
   /** What a customer owes the business, or what it owes a supplier. */
   dailyBalance(party: DailyParty): PartyBalance;
-  /** The same by the device's own book, as exact text. Fails where the book can't say it. */
+  /** The same by the device's own book, as exact text, for a message. Fails where the book can't say it, or lacks anything. */
   deviceBalance(party: DailyParty): string;
   /** Who owes what and since when, read by the server. From then on `dailyBalance` knows it too. */
   readDues(server: Uploader, isSupplier: boolean): Promise<CollectionReport>;
@@ -51,8 +52,10 @@ interface ServerBalances {
 type Book = Pick<CanonicalReader, 'partyBalance'>;
 
 interface Sources {
-  /** The device's book, where it can be read. */
+  /** The device's book, where it can be trusted. */
   readonly book: Book | undefined;
+  /** It lacks the latest of the server. */
+  readonly isPartial: boolean;
   readonly server: ReadonlyMap<boolean, ServerBalances | 'failed'>;
 }
 
@@ -93,8 +96,10 @@ export function installPartyBalances(shell: Shell): PartyBalanceFunctions {
       sources = undefined;
     });
     const isCurrent = (answer: ServerBalances | 'failed') => answer === 'failed' || answer.owner.holds();
+    const extent = shell.bookExtent();
     sources = {
-      book: shell.canonicalFiguresReady() ? shell.canonicalRead() : undefined,
+      book: extent === 'none' ? undefined : shell.canonicalRead(),
+      isPartial: extent === 'partial',
       server: new Map([...known].filter(([, answer]) => isCurrent(answer))),
     };
     return sources;
@@ -112,16 +117,16 @@ export function installPartyBalances(shell: Shell): PartyBalanceFunctions {
       return D[list].map((party) => ({ key: prefix + party.c, isSupplier, party }));
     },
 
-    deviceBalance: (party) => balanceIn(shell.canonicalRead(), party),
+    deviceBalance: (party) => balanceIn(wholeBook(shell.canonicalRead()), party),
 
     dailyBalance(open) {
       const { party, isSupplier } = open;
       if (!isOnServer(party)) return unknown('Pending sync');
-      const { book, server } = sourcesNow();
+      const { book, isPartial, server } = sourcesNow();
       const answer = server.get(isSupplier);
       const { balances, isBehind } = answer === 'failed' || !answer ? {} : answer;
       const told = balances?.[party.uid];
-      if (told !== undefined && !(book && isBehind)) return balanceOf(told, isSupplier);
+      if (told !== undefined && !(book && isBehind && !isPartial)) return balanceOf(told, isSupplier);
       if (!book) {
         if (!S.online) return unknown('Book unavailable');
         return unknown(answer ? 'Balance unavailable' : 'Loading server balance…');

@@ -1,7 +1,9 @@
 import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
+import { UPDATING } from '../../../services/book/whole-book.ts';
 import type { CollectionReport } from '../../../services/parties/collection-report.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
+import { openingOr } from '../../../shared/device-book.ts';
 import type { Party } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 
@@ -15,6 +17,17 @@ export const figureMarkup = (title: string, figure: string | TrustedMarkup, deta
     <div class="kpi-v">${figure}</div>${safeHtml(detail && html`<div class="kpi-d">${inMarkup(detail)}</div>`)}</div>`;
 
 export const noteMarkup = (phrase: Phrase): string => html`<p class="daily-note">${inMarkup(phrase)}</p>`;
+
+/** Stands beside balances of the device's book where it can't say them, or lacks the latest of them. */
+export function bookNoteMarkup(shell: Shell): string {
+  const extent = shell.bookExtent();
+  if (extent === 'whole') return '';
+  if (extent === 'partial') return noteMarkup(UPDATING);
+  return noteMarkup(shell.canonicalFiguresReady() ? INCOMPLETE : openingOr(NO_BOOK));
+}
+
+const NO_BOOK = 'The device book is unavailable; current balances need a server connection.';
+const INCOMPLETE = 'This device doesn’t have all your books yet. Until then only the server knows what is owed.';
 
 /** The rows of a list, or what is said where there are none. */
 export const cardMarkup = (rows: readonly string[], none: Phrase): string =>

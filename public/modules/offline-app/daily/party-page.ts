@@ -1,6 +1,7 @@
 import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase, say } from '../../../core/phrases.ts';
 import { write, writeList } from '../../../core/write-list.ts';
+import { statementReference } from '../../../services/papers/party-statement.ts';
 import { partyContext } from '../../../services/parties/party-context.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { listen } from '../../../shared/events.ts';
@@ -10,7 +11,7 @@ import type { Uploader } from '../../../shared/uploader.ts';
 import type { Shell } from '../context.ts';
 import type { DailyActions } from './daily-actions.ts';
 import type { DailyParty } from './party-balances.ts';
-import { amountMarkup, figureMarkup, noteMarkup } from './party-markup.ts';
+import { amountMarkup, bookNoteMarkup, figureMarkup, noteMarkup } from './party-markup.ts';
 
 /**
  * The page of one customer or supplier: what is owed, what can be done, and a place for everything that is kept about them.
@@ -143,6 +144,7 @@ export function installPartyPage(shell: Shell): PartyPageFunctions {
     host.innerHTML = html`<div class="daily-page" data-party-page="${open.key}">
         <div data-party-head></div>
         <div class="kpis" data-party-balances></div>
+        <div data-party-source></div>
         <div class="daily-page" id="dailyPartyDues"></div>
         <div class="daily-actions" data-party-actions></div>
         <div class="card" id="dailyPartyLatest"></div>
@@ -161,6 +163,7 @@ export function installPartyPage(shell: Shell): PartyPageFunctions {
       html`<div><h2>${ownText(party.n)}</h2><p class="daily-note">${ownText(party.p || party.c)}</p></div>`,
     );
     drawBalances(open);
+    write($('[data-party-source]'), bookNoteMarkup(shell));
     writeList($('[data-party-actions=""]'), actionsOf(open));
     writeList($('[data-party-activity]'), recentEntries(open));
     for (const [id, part] of partsOf(open)) {
@@ -305,7 +308,7 @@ export function installPartyPage(shell: Shell): PartyPageFunctions {
   }
 
   function recentEntries({ party, isSupplier }: DailyParty): string[] {
-    if (!shell.canonicalFiguresReady()) return [noteMarkup('Activity unavailable until the book opens.')];
+    if (shell.bookExtent() === 'none') return [noteMarkup('Activity unavailable until the book opens.')];
     const lines = isOnServer(party) ? shell.canonicalRead().partyStatement(party.uid) : [];
     if (lines.length === 0) return [noteMarkup('No posted entries for this party yet.')];
     return lines
@@ -317,7 +320,7 @@ export function installPartyPage(shell: Shell): PartyPageFunctions {
         // Else what is owed altogether looks like the amount of this one document.
         const moved = safeHtml(html`${inMarkup(side)} <bdi>${shell.dailyMinorDisplay(minor)}</bdi>`);
         return html`<div class="daily-row">
-          <span class="daily-grow"><b>${reference ? ownText(reference) : inMarkup('Journal')}</b><small>${shell.dailyDate(date)} · ${moved}</small></span>
+          <span class="daily-grow"><b>${reference ? ownText(statementReference(reference)) : inMarkup('Journal')}</b><small>${shell.dailyDate(date)} · ${moved}</small></span>
           <span><small>${inMarkup('Balance')}</small> ${amountMarkup(balance)}</span>
         </div>`;
       });

@@ -26,7 +26,7 @@ export function installPartyShares(shell: Shell) {
     const open = shell.dailyParty(key);
     const { uid } = open?.party ?? {};
     if (!open || !uid || !isOnServer(open.party)) return shell.toast('A synced party is required');
-    const isReady = shell.canonicalFiguresReady();
+    const isReady = shell.bookExtent() === 'whole';
     const isOnline = S.online && globalThis.ZarlenUploader?.isAuthenticated() === true;
     // What isn't sent yet is in the device's book alone.
     if (!isOnline || (isReady && shell.pendingCount() !== 0)) {

@@ -32,7 +32,7 @@ const UNAVAILABLE = 'Statement unavailable until the books on this device are re
 export function installPartyStatement(shell: Shell): Record<string, never> {
   const { $, S, platform, dailyButton } = shell;
 
-  const isReady = (open: DailyParty | undefined) => isOnServer(open?.party) && shell.canonicalFiguresReady();
+  const isReady = (open: DailyParty | undefined) => isOnServer(open?.party) && shell.bookExtent() === 'whole';
 
   function statementOf(open = shell.dailyParty()): PartyStatement | undefined {
     const { uid, n: name = '' } = open?.party ?? {};

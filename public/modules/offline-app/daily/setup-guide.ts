@@ -1,9 +1,9 @@
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText } from '../../../core/phrases.ts';
 import { write } from '../../../core/write-list.ts';
+import { readyBook } from '../../../services/book/whole-book.ts';
 import { owns } from '../../../shared/roles.ts';
 import type { Shell } from '../context.ts';
-import { readyBook } from './home-figures.ts';
 import { noteMarkup } from './party-markup.ts';
 
 /** From empty books to the first sale: where each step is taken. Nothing is stored, and none is ever ticked off. */
@@ -94,7 +94,7 @@ export function installSetupGuide(shell: Shell): SetupGuideFunctions {
     isUnbegun() {
       if (!owns(shell.dailyRole()) || !shell.bookIsEmpty()) return false;
       try {
-        return !readyBook(shell).isPartial;
+        return !readyBook(shell.canonicalRead()).isPartial;
       } catch {
         // On a new device of a running business, the lists are only on their way.
         return false;

@@ -2,6 +2,7 @@ import { asButton } from '../../../core/as-button.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase, say, tell } from '../../../core/phrases.ts';
 import { writeList } from '../../../core/write-list.ts';
+import { readyBook, UPDATING } from '../../../services/book/whole-book.ts';
 import { accountName } from '../../../services/ledger/account-name.ts';
 import { type LedgerSummary, ledgerSummary } from '../../../services/ledger-summary-contract.ts';
 import { hasUnpostedBalance } from '../../../services/parties/ageing.ts';
@@ -15,7 +16,7 @@ import { reasonOf } from '../../../shared/reason-of.ts';
 import { onRelease } from '../../../shared/release-events.ts';
 import { bookRead } from '../book/book-read.ts';
 import type { Shell } from '../context.ts';
-import { cashHeld, type MoneyHeld, owed, readyBook, salesToday } from '../daily/home-figures.ts';
+import { cashHeld, type MoneyHeld, owed, salesToday } from '../daily/home-figures.ts';
 import type { DeviceFigures } from './ledger-warnings.ts';
 
 /** The home of owners and accountants: how the business stands, by the book on this device and at once. */
@@ -128,7 +129,7 @@ export function installDashboard(shell: Shell): DashboardFunctions {
 
   let notReady: string | undefined;
   function readReadiness(fresh: Figures): void {
-    const state = attempt(() => readyBook(shell));
+    const state = attempt(() => readyBook(shell.canonicalRead()));
     notReady = 'failure' in state ? state.failure : undefined;
     if ('value' in state) Object.assign(fresh, state.value);
   }
@@ -367,7 +368,7 @@ export function installDashboard(shell: Shell): DashboardFunctions {
 type Notes = Readonly<Record<'revenue' | 'spent' | 'gross', Phrase>>;
 
 const PARTIAL_NOTES: Notes = {
-  revenue: 'Device copy is updating; totals may be incomplete',
+  revenue: UPDATING,
   spent: 'Device copy is updating; expense share is incomplete',
   gross: 'Device copy is updating; margin is incomplete',
 };

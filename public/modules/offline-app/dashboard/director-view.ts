@@ -3,6 +3,7 @@ import { html, safeHtml } from '../../../core/markup.ts';
 import { monthIn } from '../../../core/messages.ts';
 import { inMarkup } from '../../../core/phrases.ts';
 import { writeList } from '../../../core/write-list.ts';
+import { readyBook } from '../../../services/book/whole-book.ts';
 import { bookCashCodes } from '../../../services/ledger/cash-codes.ts';
 import { whole } from '../../../services/reports/book-accounts.ts';
 import { askDirectorSources, type DirectorSources } from '../../../services/reports/director-sources.ts';
@@ -14,7 +15,6 @@ import { onRelease } from '../../../shared/release-events.ts';
 import { leads } from '../../../shared/roles.ts';
 import { bookRead } from '../book/book-read.ts';
 import type { Shell } from '../context.ts';
-import { readyBook } from '../daily/home-figures.ts';
 import {
   controlMarkup,
   controlRows,
@@ -63,7 +63,7 @@ export function installDirectorView(shell: Shell): DirectorViewFunctions {
   const book = bookRead<DirectorFigures>(shell, {
     place: '#directorView',
     async read(rest) {
-      readyBook(shell);
+      readyBook(shell.canonicalRead());
       const today = shell.isoToday();
       const monthStart = `${today.slice(0, 7)}-01`;
       const month = balancedReport(monthStart, today);

@@ -5,6 +5,7 @@ import { html } from '../../../core/markup.ts';
 import { ONWARD } from '../../../core/onward.ts';
 import { inMarkup, say } from '../../../core/phrases.ts';
 import { write } from '../../../core/write-list.ts';
+import { readyBook } from '../../../services/book/whole-book.ts';
 import type { LocalFinancialReport } from '../../../services/canonical-report.ts';
 import { documentLease } from '../../../services/document-delivery.ts';
 import { bookCashCodes } from '../../../services/ledger/cash-codes.ts';
@@ -16,7 +17,6 @@ import { reasonOf } from '../../../shared/reason-of.ts';
 import { onRelease } from '../../../shared/release-events.ts';
 import { bookRead } from '../book/book-read.ts';
 import type { Shell } from '../context.ts';
-import { readyBook } from '../daily/home-figures.ts';
 import { formControls } from '../form-controls.ts';
 import { cashMarkup, expenseMarkup, summaryMarkup, summaryMetrics, type TrendWords } from './trend-markup.ts';
 
@@ -88,7 +88,7 @@ export function installTrends(shell: Shell): TrendFunctions {
     place: PARTS,
     about: () => [chosen],
     async read(rest) {
-      readyBook(shell);
+      readyBook(shell.canonicalRead());
       const range = rangeNow();
       const dates = daysOf(range);
       const before = { from: calendarShift(range.from, -dates.length), to: calendarShift(range.from, -1) };

@@ -1,4 +1,5 @@
 import type { CanonicalReader } from '../../../local/canonical-reads.ts';
+import { readyBook } from '../../../services/book/whole-book.ts';
 import { onRelease } from '../../../shared/release-events.ts';
 import type { Party } from '../../../shared/shell-records.ts';
 import { bookRead } from '../book/book-read.ts';
@@ -41,8 +42,7 @@ export function installAgedParties(shell: Shell): AgedPartiesFunctions {
 
   function readyReader(): CanonicalReader {
     const reader = shell.canonicalRead();
-    const book = reader.snapshotStatus();
-    if (!book.ready) throw new Error(book.reason || 'Ageing is unavailable until this device has synchronized.');
+    readyBook(reader);
     return reader;
   }
 

@@ -2,6 +2,7 @@ import { writeRows } from '../../../core/long-list.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase } from '../../../core/phrases.ts';
 import type { CanonicalReader } from '../../../local/canonical-reads.ts';
+import { readyBook } from '../../../services/book/whole-book.ts';
 import { percentage } from '../../../services/ledger-summary-contract.ts';
 import { type Ageing, type AgeingRow, isListed, readAgeing } from '../../../services/parties/ageing.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
@@ -42,8 +43,7 @@ export function installAgeingPages(shell: Shell): AgeingPageFunctions {
 
   function readyReader(): CanonicalReader {
     const reader = shell.canonicalRead();
-    const book = reader.snapshotStatus();
-    if (!book.ready) throw new Error(book.reason || 'Ageing is unavailable until this device has synchronized.');
+    readyBook(reader);
     return reader;
   }
 

@@ -2,6 +2,7 @@ import { sum } from '../../../../packages/shared/decimal.ts';
 import { html } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase, say, tell } from '../../../core/phrases.ts';
 import { writeList } from '../../../core/write-list.ts';
+import { readyBook, UPDATING } from '../../../services/book/whole-book.ts';
 import { accountName } from '../../../services/ledger/account-name.ts';
 import { bookCashCodes } from '../../../services/ledger/cash-codes.ts';
 import { cashSources, closedCashSources } from '../../../services/ledger/cash-sources.ts';
@@ -62,9 +63,9 @@ export function installCashPage(shell: Shell): CashPageFunctions {
       <td class="num" dir="ltr" data-no-i18n>${amount(balance)}</td>
     </tr>`;
 
-  function show(rows: readonly string[], subtitle: Phrase): void {
+  function show(rows: readonly string[], ...subtitle: Phrase[]): void {
     writeList($('#cashTable tbody'), rows);
-    tell($('#cashSub'), subtitle);
+    tell($('#cashSub'), ...subtitle);
   }
 
   return {
@@ -72,11 +73,16 @@ export function installCashPage(shell: Shell): CashPageFunctions {
 
     renderCashbook() {
       try {
+        const { isPartial } = readyBook(shell.canonicalRead());
         const accounts = moneyAccounts();
         const total = amount(sum(accounts.map(({ balance }) => balance)));
         const totals = html`<tr class="total">
           <td colspan="2">${inMarkup('Total liquid')}</td><td class="num" dir="ltr" data-no-i18n>${total}</td></tr>`;
-        show([...accounts.map(rowMarkup), totals], ['{amount} liquid funds', { amount: total }]);
+        show(
+          [...accounts.map(rowMarkup), totals],
+          ['{amount} liquid funds', { amount: total }],
+          ...(isPartial ? ['·', UPDATING] : []),
+        );
       } catch (error) {
         const reason = say(reasonOf(error, 'Could not read the cash balances'));
         const row = html`<tr><td colspan="3" class="mt" role="status">${reason}</td></tr>`;

@@ -2,6 +2,7 @@ import { sayNote } from '../../../core/entry-note.ts';
 import { writeRows } from '../../../core/long-list.ts';
 import { html } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase, say, tell } from '../../../core/phrases.ts';
+import { wholeBook } from '../../../services/book/whole-book.ts';
 import { offerChoices, type SearchedChoice } from '../../../services/dialogs/narrow-choices.ts';
 import { accountName } from '../../../services/ledger/account-name.ts';
 import {
@@ -130,7 +131,7 @@ export function installLedgerPage(shell: Shell): LedgerPageFunctions {
       title: party.n,
       kind: [isSupplier ? 'Supplier · control 2000 Accounts Payable' : 'Customer · control 1100 Accounts Receivable'],
       isDebitNatured: !isSupplier,
-      read: uid ? () => ledgerStatement(shell.canonicalRead().partyStatement(uid), !isSupplier) : undefined,
+      read: uid ? () => ledgerStatement(wholeBook(shell.canonicalRead()).partyStatement(uid), !isSupplier) : undefined,
     };
   }
 

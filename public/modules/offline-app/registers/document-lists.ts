@@ -124,6 +124,8 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
 
   /** Who paid ahead, or on account, may owe nothing though no money was set against the document: nobody is late then. */
   function openBalances(): Drawing['isOwed'] {
+    // What was paid since may be missing: nobody is called late by half a book.
+    if (shell.canonicalFiguresReady() && shell.bookExtent() !== 'whole') return () => false;
     const book = shell.canonicalFiguresReady() ? shell.canonicalRead() : undefined;
     const known = new Map<string, boolean>();
     function owes(code: string, isSupplier: boolean): boolean {
@@ -208,7 +210,7 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
 
   function subtitleOf({ one, many, open }: Register, rows: number): Phrase[] {
     const counted: Phrase = [rows === 1 ? one : many, { count: rows }];
-    if (!open || !shell.canonicalFiguresReady()) return [counted];
+    if (!open || shell.bookExtent() !== 'whole') return [counted];
     try {
       const amount = documentMoney.amount(shell.majorOf(shell.accountNaturalMinor(open.code)));
       return [counted, '·', [open.text, { amount }]];

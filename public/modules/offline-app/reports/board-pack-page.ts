@@ -2,6 +2,7 @@ import { calendarShift, monthDays } from '../../../../packages/shared/calendar-d
 import { monthIn } from '../../../core/messages.ts';
 import type { Phrase } from '../../../core/phrases.ts';
 import { write, writeList } from '../../../core/write-list.ts';
+import { readyBook, UPDATING } from '../../../services/book/whole-book.ts';
 import { bookCashCodes } from '../../../services/ledger/cash-codes.ts';
 import { BP_PAGES } from '../../../services/papers/board-pack-paper.ts';
 import {
@@ -16,7 +17,6 @@ import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { onRelease } from '../../../shared/release-events.ts';
 import { bookRead } from '../book/book-read.ts';
 import type { Shell } from '../context.ts';
-import { readyBook } from '../daily/home-figures.ts';
 import { navigation, pageMarkup } from './board-pack-markup.ts';
 
 /** A month for the owners or the board: seven pages on the screen, shared as one PDF. */
@@ -83,7 +83,7 @@ export function installBoardPackPage(shell: Shell): BoardPackFunctions {
     isShown,
     about: () => [shownMonth()],
     async read(rest) {
-      if (readyBook(shell).isPartial) throw new Error('Device copy is updating; totals may be incomplete');
+      if (readyBook(shell.canonicalRead()).isPartial) throw new Error(UPDATING);
       const { start: from, end: to } = daysOf(shownMonth());
       const before = daysOf(monthBefore());
       const report = shell.canonicalRead().financialReport({ from, to });

@@ -2,6 +2,7 @@ import { writeRows } from '../../../core/long-list.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { say } from '../../../core/phrases.ts';
 import { write } from '../../../core/write-list.ts';
+import { UPDATING, wholeBook } from '../../../services/book/whole-book.ts';
 import { panelRead } from '../../../services/reports/panel-read.ts';
 import { writtenCell } from '../../../services/reports/report.ts';
 import { REPORT_CARDS, type ReportKey } from '../../../services/reports/report-cards.ts';
@@ -29,6 +30,8 @@ declare module '../context.ts' {
 const NONE = '—';
 /** Reports of what is owed since when, and by whom. */
 const AGED: Readonly<Partial<Record<ReportKey, PartyKind>>> = { 'ar-age': 'deb', 'ap-age': 'cred', c1: 'deb' };
+/** What a customer or supplier is given. */
+const TOLD: ReadonlySet<ReportKey> = new Set(['cstmt', 'vstmt']);
 /** The columns of figures that have a tone of their own; all after them share the last. */
 const TONES = 5;
 /** Of more, a phone keeps the last in sight. */
@@ -79,9 +82,12 @@ export function installReportScreen(shell: Shell): ReportScreenFunctions {
   function readReport(key: ReportKey, aged: AgedParties | undefined): ShellReport {
     // What was said a moment ago stays until the next answer.
     const levels = low?.business.holds() && shell.ledgerAvailable() ? low.items : undefined;
-    const report = makeReport(key, { ...shell.reportNeeds(), ...(aged && needsOf(key, aged)), lowStock: levels });
+    const read = () => wholeBook(shell.canonicalRead());
+    const needs = { ...shell.reportNeeds(), ...(TOLD.has(key) && { read }), ...(aged && needsOf(key, aged)) };
+    const report = makeReport(key, { ...needs, lowStock: levels });
     const book = shell.canonicalRead().snapshotStatus();
-    return book.ready ? report : { ...report, sub: `${report.sub} · ${say(book.reason)}` };
+    const reason = book.ready ? book.partial && UPDATING : book.reason;
+    return reason ? { ...report, sub: `${report.sub} · ${say(reason)}` } : report;
   }
 
   /** Undefined where the report isn't about ages, and where the book must say itself why it has none. */

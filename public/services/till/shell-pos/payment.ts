@@ -91,7 +91,10 @@ export function posCredit(values: CounterValues): void {
   }
 }
 
-function creditPanel({ COUNTER_STATE, posCreditState, posMoney }: CounterValues, total: bigint): string {
+function creditPanel(values: CounterValues, total: bigint): string {
+  const { COUNTER_STATE, posCreditState, posMoney } = values;
+  // The customer would be told a debt that was paid since.
+  if (values.bookExtent() !== 'whole') return html`<p class="note">${inMarkup(NOT_KNOWN_YET)}</p>`;
   const { limit, balance, available, after, over, meter } = posCreditState(total);
   const isOver = over && COUNTER_STATE.pay === 'account';
   const row = (name: string, figure: unknown, mark = '') =>
@@ -112,6 +115,9 @@ function creditPanel({ COUNTER_STATE, posCreditState, posMoney }: CounterValues,
     ${safeHtml(limit === 0n ? html`<button type="button" class="link" data-edit="customer" data-code="${COUNTER_STATE.cust}">${inMarkup('Set a credit limit')}</button>` : '')}
   </div>`;
 }
+
+const NOT_KNOWN_YET =
+  'This device doesn’t have all your books yet: what this customer owes is known once they are here.';
 
 /** What the customer owes and may owe, or why nobody knows. */
 function creditOf({ posCreditState }: CounterValues, total: bigint): Credit | Error {

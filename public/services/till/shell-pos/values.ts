@@ -2,6 +2,7 @@ import type { ItemTax } from '../../../../packages/accounting-core/item-tax.ts';
 import type { Phrase } from '../../../core/phrases.ts';
 import type { CounterLine, CounterState } from '../../../shared/counter-state.ts';
 import type { Party, ShellBook, ShellSettings, StockItem, StoredDecimal } from '../../../shared/shell-records.ts';
+import type { BookExtent } from '../../book/whole-book.ts';
 import type { SearchedChoice } from '../../dialogs/narrow-choices.ts';
 import type { Quote } from '../../values/shell-calc.ts';
 import type { Credit } from '../shell-pos-money.ts';
@@ -24,6 +25,7 @@ export interface CounterValues {
   posPrice(price: StoredDecimal | undefined): string;
   posTenderMinor(): bigint | null;
   posCreditState(total: bigint): Credit;
+  bookExtent(): BookExtent;
   isCounterRole(): boolean;
   /** The person may take goods in. */
   mayReceive(): boolean;

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
+import type { BookReadiness } from '../../../../public/local/book-readiness.ts';
 import type { CanonicalReader } from '../../../../public/local/canonical-reads.ts';
 import type { Section } from '../../../../public/modules/offline-app/context.ts';
 import { installHeldBills } from '../../../../public/modules/offline-app/counter/counter-held-bills.ts';
@@ -18,7 +19,7 @@ import { ApiError } from '../../../../public/shared/api-error.ts';
 import { send } from '../../../../public/shared/events.ts';
 import type { Party } from '../../../../public/shared/shell-records.ts';
 import { moneyIn } from '../../../shared/money/fixture.ts';
-import { closePages, openPages } from '../pages.ts';
+import { closePages, openPages, WHOLE } from '../pages.ts';
 
 afterEach(closePages);
 
@@ -47,7 +48,7 @@ function open(dues = report({ A: ['150.50', '100'], B: ['20.00', '0'], C: ['-5.0
     ['B', 2000],
     ['C', -500],
   ]);
-  const server = { dues: dues as unknown, notes: 'Pays on Fridays', pending: 0 };
+  const server = { dues: dues as unknown, notes: 'Pays on Fridays', pending: 0, book: WHOLE as BookReadiness };
   const later: Section = () => ({
     pendingCount: () => server.pending,
     openForm() {},
@@ -76,6 +77,7 @@ function open(dues = report({ A: ['150.50', '100'], B: ['20.00', '0'], C: ['-5.0
   vi.stubGlobal('Money', moneyIn('PKR'));
   vi.stubGlobal('__ZarlenCanonicalRead', {
     available: () => true,
+    snapshotStatus: () => server.book,
     partyBalance: (id: string) => device.get(id) ?? 0,
     partyStatement: () => [],
   } satisfies Partial<CanonicalReader>);
@@ -116,6 +118,27 @@ test('a customer owes the same in the list and on their page, and what isn’t s
   await platform.settle();
   expect(text('#dailyPartyDues')).toContain('The report control total does not agree');
   expect(text('[data-party-balances]')).toContain('PKR 250.50');
+});
+
+test('while the books are downloading no half of them stands for what somebody owes', async () => {
+  const { shell, platform, server, balances, text } = open();
+  server.book = { ready: false, reason: 'Initial synchronization is not confirmed for this device.', pending: null };
+  server.pending = 1;
+  shell.go('parties');
+  await platform.settle();
+  expect(balances()).toEqual(['150.50', '20.00', '-5.00', 'Pending sync']);
+  shell.S.online = false;
+  shell.bookChanged();
+  await platform.settle();
+  expect(balances()).toEqual(['Book unavailable', 'Book unavailable', 'Book unavailable', 'Pending sync']);
+  expect(text('[data-khata-source]')).toContain('This device doesn’t have all your books yet.');
+  server.book = { ...WHOLE, partial: true };
+  shell.bookChanged();
+  await platform.settle();
+  expect([balances()[0], text('[data-khata-source]')]).toEqual([
+    '150.50',
+    'Device copy is updating; totals may be incomplete',
+  ]);
 });
 
 test('what somebody works at on a customer’s page stays through every redraw, and isn’t there for the next one', async () => {

@@ -13,7 +13,7 @@ import { installReminderQueue } from '../../../../public/modules/offline-app/dai
 import { installReminderReview } from '../../../../public/modules/offline-app/daily/reminder-review.ts';
 import { installReminderSchedule } from '../../../../public/modules/offline-app/daily/reminder-schedule.ts';
 import { moneyIn } from '../../../shared/money/fixture.ts';
-import { closePages, openPages } from '../pages.ts';
+import { closePages, openPages, WHOLE } from '../pages.ts';
 
 afterEach(closePages);
 
@@ -41,7 +41,13 @@ const report = () => {
 };
 
 function open() {
-  const server = { dues: report(), reminders: [] as Record<string, unknown>[], payments: [] as object[], pending: 0 };
+  const server = {
+    dues: report(),
+    reminders: [] as Record<string, unknown>[],
+    payments: [] as object[],
+    pending: 0,
+    book: WHOLE,
+  };
   const kept = (draft: object) => ({ ...draft, document_id: null, currency: 'PKR', status: 'scheduled' });
   const get = vi.fn(async (path: string): Promise<unknown> => {
     if (path.startsWith('/reminders')) return { rows: server.reminders };
@@ -66,6 +72,7 @@ function open() {
   vi.stubGlobal('Money', moneyIn('PKR'));
   vi.stubGlobal('__ZarlenCanonicalRead', {
     available: () => true,
+    snapshotStatus: () => server.book,
     partyBalance: () => 12_345,
   } satisfies Partial<CanonicalReader>);
   const { shell, platform } = pages;
@@ -202,6 +209,15 @@ test('a balance is told as the server has it, or by the device while it knows mo
     expect.stringContaining('PKR 123.45.'),
     expect.stringContaining('Device book balance.'),
   ]);
+  // The payment that came since may be missing in it.
+  server.book = { ...WHOLE, partial: true };
+  await act('share', 'cu:1');
+  expect(messages()[0]).toContain('PKR 150.00.');
+  shell.S.online = false;
+  shell.closeSheets();
+  await act('share', 'cu:1');
+  expect(shell.$('#toast')?.textContent).toBe('Canonical balance is unavailable');
+  shell.S.online = true;
   server.pending = 0;
   server.dues.party_balances = [];
   Object.assign(server.dues, { total_receivable: '0', unclassified: '-140.00' });
