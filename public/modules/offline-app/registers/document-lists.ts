@@ -290,18 +290,19 @@ const lateStates = (standing: string) => (standing === 'partly returned' ? [stan
 const OPEN = new Set(['open', 'posted', 'sent', 'received', 'partial', 'partly returned']);
 const CLOSED = new Set(['paid', 'void', 'returned']);
 
-/** Whether a sale was paid, at once or since, or was never owed: only what is drawn is asked for. */
-function isSettled({ res, uid = '', cust, amtm }: Row): boolean {
-  if (res !== 'sale') return false;
-  if (!cust) return true;
-  const paid = globalThis.__ZARLEN_V6_LOCAL__?.raw().get(PAID, [uid])?.paid;
+/** Whether a sale or a purchase was paid, at once or since, or was never owed: only what is drawn is asked for. */
+function isSettled({ res, uid = '', cust, sup, amtm }: Row): boolean {
+  // Invoices and bills say it themselves.
+  if (res !== 'sale' && res !== 'purchase') return false;
+  if (!(cust || sup)) return true;
+  const paid = globalThis.__ZARLEN_V6_LOCAL__?.raw().get(paidOn(res), [uid])?.paid;
   return isSignedDigits(paid) && isSignedDigits(amtm) && BigInt(paid) >= BigInt(amtm);
 }
 
 /** What was taken back, such as a cheque that bounced, paid nothing. */
-const PAID = `
+const paidOn = (document: 'sale' | 'purchase') => `
   SELECT CAST(SUM(a.amount_minor) AS TEXT) AS paid
-  FROM payment_allocations a JOIN payments p ON p.id = a.payment_id AND p.sync_state <> 'deleted' WHERE a.sale_id = ?`;
+  FROM payment_allocations a JOIN payments p ON p.id = a.payment_id AND p.sync_state <> 'deleted' WHERE a.${document}_id = ?`;
 
 /** The till writes this where nobody is named; from the server such a sale comes without a name. */
 const WALK_IN = 'Walk-in';
