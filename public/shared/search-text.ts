@@ -21,3 +21,9 @@ export const plainNumber = (text: string): string => plainDigits(text).replaceAl
 
 /** The digits alone, as people write telephone numbers in many ways. */
 export const searchDigits = (value: unknown): string => normalizeSearch(value).replace(/\D/g, '');
+
+/** A telephone as people type it when they search: with its dashes or without, and +92 300 as 0300. */
+export function phoneText(phone: string | null | undefined): string {
+  const digits = searchDigits(phone);
+  return digits.length < 7 ? (phone ?? '') : `${phone} ${digits} 0${digits.slice(-10)}`;
+}

@@ -1,6 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { fullBookAllowed } from '../../shared/offline-access.ts';
-import { normalizeSearch, searchDigits } from '../../shared/search-text.ts';
+import { normalizeSearch, phoneText, searchDigits } from '../../shared/search-text.ts';
 import { isDocumentId } from '../document-identity.ts';
 
 /** The kinds of records that are searched, with the title under which each is shown. */
@@ -145,7 +145,8 @@ function findIn(kind: SearchKind, records: readonly Record<string, unknown>[], q
     if (!isResult(row) || found.some(({ id }) => id === row.id)) continue;
     if ((isParty || kind === 'products') && isGone(record)) continue;
     const searched = [row.label, row.secondary, ...SEARCHED.map((name) => record[name])].map((part) => part ?? '');
-    const hasPhone = isParty && digits.length >= MIN_QUERY && searchDigits(record.phone || record.p).includes(digits);
+    const hasPhone =
+      isParty && digits.length >= MIN_QUERY && phoneText(String(record.phone || record.p || '')).includes(digits);
     if (hasPhone || normalizeSearch(searched.join(' ')).includes(query)) found.push(row);
   }
   return found;

@@ -4,8 +4,10 @@ import { write, writeList } from '../../../core/write-list.ts';
 import { type CollectionReport, everyBalance, type OwingParty } from '../../../services/parties/collection-report.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { DueFilter } from '../../../shared/daily-state.ts';
+import { phoneText } from '../../../shared/search-text.ts';
 import type { Shell } from '../context.ts';
-import { amountMarkup, duesMarkup } from './party-markup.ts';
+import type { DailyParty } from './party-balances.ts';
+import { amountMarkup, duesMarkup, knownByMarkup, namesakeMarkup } from './party-markup.ts';
 import { writePeople } from './people-list.ts';
 
 /** Who is late, and whom the business has to pay: the open documents of everybody by their due dates. */
@@ -128,8 +130,8 @@ export function installDueLists(shell: Shell): DueListFunctions {
 
     const parties = new Map(shell.dailyParties(side.isSupplier).map((one) => [one.party.uid, one]));
     writePeople($('[data-due-list]', host), rowsOf(side, report), {
-      markupOf: (row) => rowMarkup(side, row, parties.get(row.id)?.key),
-      textOf: ({ name }) => name ?? '',
+      markupOf: (row) => rowMarkup(side, row, parties.get(row.id)),
+      textOf: ({ id, name }) => `${name ?? ''} ${phoneText(parties.get(id)?.party.p)}`,
       none: side.none,
       view: STATE[side.search],
     });
@@ -153,18 +155,22 @@ export function installDueLists(shell: Shell): DueListFunctions {
     return shown.sort((one, other) => Number((due.get(other) ?? 0n) - (due.get(one) ?? 0n)));
   }
 
-  function rowMarkup(side: Side, row: OwingParty, key: string | undefined): string {
+  function rowMarkup(side: Side, row: OwingParty, one: DailyParty | undefined): string {
+    const { key, party } = one ?? {};
+    const list = side.isSupplier ? D.suppliers : D.customers;
+    const called = party && shell.partyLabel(list, party);
     const { id, oldest_due_date: first } = row;
     const name = row.name ?? say(side.isSupplier ? 'Supplier' : 'Customer');
     const mayRemind = !side.isSupplier && key && shell.dailySortMinor(row.balance) > 0n && 'bulk-reminders' in ACTIONS;
     const tick = html`<label class="daily-tick"><input type="checkbox" data-reminder-customer="${id}"
-      ${safeHtml(STATE.dailyPicked.has(id) ? 'checked' : '')} aria-label="${say(['Select {name} for reminder', { name }])}"></label>`;
+      ${safeHtml(STATE.dailyPicked.has(id) ? 'checked' : '')} aria-label="${say(['Select {name} for reminder', { name: called ?? name }])}"></label>`;
     const buttons = side.actions.flatMap(([label, action, creates]) =>
       action in ACTIONS && (!creates || shell.dailyMayCreate(creates)) ? dailyButton(label, action, key).markup : [],
     );
     return html`<div class="daily-row">
       ${safeHtml(mayRemind ? tick : '')}
-      <span class="daily-grow"><b>${ownText(name)}</b>
+      <span class="daily-grow"><b>${ownText(name)}</b> ${party && shell.hasNamesake(list, party) ? namesakeMarkup(side.isSupplier) : ''}
+        ${party ? knownByMarkup(party) : ''}
         <small>${inMarkup('Overdue')} ${ownText(documentMoney.amount(row.overdue))}</small>
         <small>${inMarkup('Due today')} ${ownText(documentMoney.amount(row.due_today))}</small>
         <small>${first ? safeHtml(html`${inMarkup('First due')} ${shell.dailyDate(first)}`) : inMarkup('No dated open document')}</small>

@@ -1,6 +1,7 @@
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText, say } from '../../../core/phrases.ts';
 import { write, writeList } from '../../../core/write-list.ts';
+import { phoneText } from '../../../shared/search-text.ts';
 import type { Shell } from '../context.ts';
 import type { DailyParty } from './party-balances.ts';
 import { amountMarkup, archivedMarkup, bookNoteMarkup, duesMarkup, namesakeMarkup } from './party-markup.ts';
@@ -75,7 +76,7 @@ export function installKhata(shell: Shell): KhataFunctions {
     const work = workWith(kind);
     writePeople($('[data-khata-list]'), shell.dailyParties(kind === 'suppliers'), {
       markupOf: (one) => rowMarkup(one, work),
-      textOf: ({ party }) => `${party.n} ${party.p ?? ''} ${party.c}`,
+      textOf: ({ party }) => `${party.n} ${phoneText(party.p)} ${party.c}`,
       // Their list comes with the first download.
       none: shell.callIfThere('pullCursor') === 0 ? 'Your books are still downloading.' : KINDS[kind].none,
       view: DAILY_STATE.dailyPartyQuery[kind],

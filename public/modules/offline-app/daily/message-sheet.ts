@@ -8,9 +8,11 @@ import type { ReminderKind, ReminderTemplateModel } from '../../../services/mess
 import { listen } from '../../../shared/events.ts';
 import type { ManualDelivery, ManualResult, MessageChannel } from '../../../shared/manual-message.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
+import type { Party } from '../../../shared/shell-records.ts';
 import type { Uploader } from '../../../shared/uploader.ts';
 import type { Shell } from '../context.ts';
 import type { DailyAction, DailyActions } from './daily-actions.ts';
+import { knownByMarkup } from './party-markup.ts';
 
 /**
  * Every message to a customer or supplier is read, changed and sent by hand in this one sheet:
@@ -35,6 +37,8 @@ export interface ShareReviewItem {
   readonly message: string;
   /** For a text message. */
   readonly phone?: string | null;
+  /** Tells the person from others of that name. */
+  readonly knownBy?: Party;
   /** Of a customer whose reminder may be scheduled: the server's id. */
   readonly partyId?: string;
   /** For how much a reminder asks. */
@@ -161,7 +165,7 @@ export function installMessageSheet(shell: Shell): MessageSheetFunctions {
     return html`<div class="card message-card">
       ${safeHtml(shell.callIfThere('dailyReminderTemplateControls', item, index))}
       <div class="fld">
-        <label for="${id}"><b>${ownText(item.name)}</b></label>
+        <label for="${id}"><b>${ownText(item.name)}</b> ${item.knownBy ? knownByMarkup(item.knownBy) : ''}</label>
         <textarea id="${id}" data-reminder-text rows="5" dir="auto">${item.message}</textarea>
       </div>
       <div class="answers">${safeHtml(buttons.join(''))}</div>

@@ -1,5 +1,5 @@
 import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
-import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
+import { inMarkup, ownText, type Phrase, say } from '../../../core/phrases.ts';
 import { UPDATING } from '../../../services/book/whole-book.ts';
 import type { CollectionReport } from '../../../services/parties/collection-report.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
@@ -50,6 +50,10 @@ export const codeMarkup = (code: string) =>
 /** Stands beside the name of somebody whom no choice offers any more. */
 export const archivedMarkup = ({ arch }: Party): TrustedMarkup | '' =>
   arch ? safeHtml(html`<span class="pill">${inMarkup('Archived')}</span>`) : '';
+
+/** Tells people of one name apart: the telephone, or else the code. */
+export const knownByMarkup = ({ p: phone, c: code }: Party): TrustedMarkup =>
+  safeHtml(html`<small>${phone && phone !== '—' ? ownText(phone) : codeMarkup(code)}</small>`);
 
 /** Stands beside a name that another customer or supplier has, too. */
 export function namesakeMarkup(isSupplier: boolean): TrustedMarkup {

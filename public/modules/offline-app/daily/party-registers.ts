@@ -2,6 +2,7 @@ import { writeRows } from '../../../core/long-list.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText, say, tell } from '../../../core/phrases.ts';
 import { writeList, writeText } from '../../../core/write-list.ts';
+import { phoneText } from '../../../shared/search-text.ts';
 import type { Shell } from '../context.ts';
 import { newRows } from '../registers/new-rows.ts';
 import type { DailyParty, PartyBalance } from './party-balances.ts';
@@ -79,7 +80,7 @@ export function installPartyRegisters(shell: Shell): PartyRegisterFunctions {
         const added = newIn(people.map(({ party }) => party));
         const row = (one: DailyParty) => rowMarkup(register, one, added.has(one.party));
         if (people.length === 0) writeList(body, [shell.noRows(6, say(none))]);
-        else writeRows(body, people, row, { textOf: ({ party }) => `${party.n} ${party.p ?? ''} ${party.c}` });
+        else writeRows(body, people, row, { textOf: ({ party }) => `${party.n} ${phoneText(party.p)} ${party.c}` });
         tell($(subtitle), [people.length === 1 ? one : many, { count: people.length }]);
       }
     },

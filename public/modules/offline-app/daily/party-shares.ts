@@ -46,14 +46,15 @@ export function installPartyShares(shell: Shell) {
     });
   }
 
-  function openBalance({ party: { n: name }, isSupplier }: DailyParty, amount: string, asOf?: string): void {
+  function openBalance({ party, isSupplier }: DailyParty, amount: string, asOf?: string): void {
+    const { n: name } = party;
     const values = { name, business: S.tenant, currency: S.cur, amount };
     const message = speechIn(customerLanguage(shell.platform)).say([
       BALANCES[isSupplier ? 'supplier' : 'customer'],
       values,
     ]);
     const note = asOf ? 'Edit before sharing.' : 'Device book balance. Edit before sharing.';
-    const { body } = shell.dailyOpenShareReview('Review balance', [{ name, message }], note);
+    const { body } = shell.dailyOpenShareReview('Review balance', [{ name, message, knownBy: party }], note);
     if (!asOf) return;
     const day = html`<p class="daily-note">${inMarkup('Balance as of')} ${shell.dailyDate(asOf)}</p>`;
     body.insertAdjacentHTML('afterbegin', day);

@@ -5,10 +5,11 @@ import { type Reminder, reminderContract } from '../../../services/messages/remi
 import { refuse } from '../../../services/values/answer-reading.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
+import type { Party } from '../../../shared/shell-records.ts';
 import type { Uploader } from '../../../shared/uploader.ts';
 import type { Shell } from '../context.ts';
 import type { DailyActions } from './daily-actions.ts';
-import { amountMarkup, noteMarkup } from './party-markup.ts';
+import { amountMarkup, knownByMarkup, noteMarkup } from './party-markup.ts';
 import { recipientOf, UNSENT } from './reminder-review.ts';
 
 /** The reminders that were kept for later. Each is sent by hand, and only while the customer still owes what it says. */
@@ -47,8 +48,8 @@ export function installReminderQueue(shell: Shell) {
       read: readQueue,
       draw(reminders, host) {
         kept = reminders;
-        const names = new Map(shell.dailyParties(false).map(({ party }) => [party.uid, party.n]));
-        const cards = kept.map((reminder) => cardMarkup(reminder, names.get(reminder.party_id)));
+        const parties = new Map(shell.dailyParties(false).map(({ party }) => [party.uid, party]));
+        const cards = kept.map((reminder) => cardMarkup(reminder, parties.get(reminder.party_id)));
         host.innerHTML =
           noteMarkup(
             'Scheduled drafts need a person to review and share them. Opening WhatsApp does not prove delivery.',
@@ -57,12 +58,12 @@ export function installReminderQueue(shell: Shell) {
     });
   }
 
-  function cardMarkup(reminder: Reminder, name: string | undefined): string {
+  function cardMarkup(reminder: Reminder, party: Party | undefined): string {
     const { id, status, channel, scheduled_at: at, currency, amount, template } = reminder;
     const buttons = [dailyButton('Review and share', 'reminder-review', id).markup, cancelButton(reminder).markup];
     return html`<div class="card message-card">
       <div class="daily-row">
-        <span class="daily-grow"><b>${name ? ownText(name) : inMarkup('Customer')}</b>
+        <span class="daily-grow"><b>${party ? ownText(party.n) : inMarkup('Customer')}</b> ${party ? knownByMarkup(party) : ''}
           <small>${inMarkup(status)} · ${inMarkup(WAYS[channel])}</small>
           <small>${ownText(fmt.moment(at))}</small>
         </span>

@@ -104,4 +104,7 @@ export function installReminderReview(shell: Shell): ReminderReviewFunctions {
 }
 
 /** To whom a message goes. */
-export const recipientOf = ({ n: name, p: phone }: Party) => ({ name, phone: !phone || phone === '—' ? '' : phone });
+export const recipientOf = (party: Party) => {
+  const { n: name, p: phone } = party;
+  return { name, phone: !phone || phone === '—' ? '' : phone, knownBy: party };
+};

@@ -204,6 +204,22 @@ test('who is late comes first by the debt, with everybody who owes below All, an
   expect(shell.pickedForReminders()).toEqual(['A', 'B']);
 });
 
+test('whoever asks one of two customers of one name for money sees which of them it is', async () => {
+  const { shell, platform } = open(report({ A: ['900', '900'], B: ['900', '900'] }));
+  shell.DAILY_ACTIONS_STATE['bulk-reminders'] = () => {};
+  shell.D.customers = [party('A', 'Ali Raza', { p: '0300 1111111' }), party('B', 'Ali Raza', { p: '0300 2222222' })];
+  shell.go('collections');
+  await platform.settle();
+  expect(shell.$$('[data-reminder-customer]').map((box) => box.getAttribute('aria-label'))).toEqual([
+    'Select Ali Raza · 0300 1111111 for reminder',
+    'Select Ali Raza · 0300 2222222 for reminder',
+  ]);
+  expect(shell.$$('[data-due-list] .daily-grow').map(({ textContent }) => textContent)).toEqual([
+    expect.stringMatching(/Same name\s+0300 1111111/),
+    expect.stringMatching(/Same name\s+0300 2222222/),
+  ]);
+});
+
 test('the next business finds nothing of the last one, not even until its own figures are there', async () => {
   const { shell, platform, server, business, text } = open();
   shell.go('parties');

@@ -171,7 +171,7 @@ test('a kept reminder is shared only while the customer still owes just that, an
   await act('reminder-schedule', '0');
   const id = String(server.reminders[0]?.id);
   await act('reminder-queue');
-  expect(text()).toContain('Ayesha scheduled · WhatsApp');
+  expect(text()).toContain('Ayesha 0300 7654321 scheduled · WhatsApp');
   await act('reminder-review', id);
   expect([messages().length, text()]).toEqual([1, expect.stringContaining('Current balance checked.')]);
 
@@ -180,7 +180,7 @@ test('a kept reminder is shared only while the customer still owes just that, an
   await act('reminder-queue');
   server.reminders = [{ ...reminder, status: 'cancelled', cancelled_at: '2026-03-10T10:00:00.000Z' }];
   await act('reminder-review', id);
-  expect([messages(), text()]).toEqual([[], expect.stringContaining('Ayesha cancelled')]);
+  expect([messages(), text()]).toEqual([[], expect.stringContaining('Ayesha 0300 7654321 cancelled')]);
   server.reminders = [{ ...reminder }];
 
   server.dues.party_balances = [{ id: AYESHA, balance: '150.01' }];
@@ -191,7 +191,7 @@ test('a kept reminder is shared only while the customer still owes just that, an
   void shell.DAILY_ACTIONS_STATE['reminder-cancel']?.(id, document.body);
   await act('reminder-cancel', id);
   expect(post.mock.calls.filter(([path]) => path.endsWith('/cancel'))).toHaveLength(1);
-  expect(text()).toContain('Ayesha cancelled');
+  expect(text()).toContain('Ayesha 0300 7654321 cancelled');
 });
 
 test('a balance is told as the server has it, or by the device while it knows more', async () => {
