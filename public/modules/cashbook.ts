@@ -24,8 +24,10 @@ import {
   readBanks,
   readRegister,
 } from '../services/bank-account-contract.ts';
+import { bankDifference } from '../services/bank-reconciliation-values.ts';
 import type { CommandDraft } from '../services/command-draft-handoff.ts';
 import { balancesByCurrency, summaryCurrency } from '../services/financial-summary.ts';
+import { fiscalToday } from '../services/fiscal-date.ts';
 import { accountName, accountTitle } from '../services/ledger/account-name.ts';
 import { renderReportFailure } from '../services/report-state.ts';
 import { fieldsOf } from '../services/values/answer-reading.ts';
@@ -202,10 +204,14 @@ function emptyText(list: AccountList | undefined): Phrase {
   return 'No cash or bank accounts yet. Add an account with its genuine opening balance.';
 }
 
+/** A post-dated cheque is in no drawer yet. */
+const heldNow = ({ opening, rows }: BankRegister): string =>
+  rows.findLast(({ entry_date }) => entry_date <= fiscalToday())?.balance ?? opening;
+
 /** One figure for each currency. A total without one of the accounts would be a wrong total. */
 function fundsMarkup(rows: readonly Account[]): string {
   const balances = rows.flatMap(({ register, currency }) =>
-    isRead(register) ? [{ amount: register.value.closing, currency }] : [],
+    isRead(register) ? [{ amount: heldNow(register.value), currency }] : [],
   );
   const figures = balancesByCurrency(balances).map(({ amount, currency }) => fmt.money(amount, currency));
   const isWhole = balances.length === rows.length;
@@ -219,12 +225,15 @@ function accountMarkup(
   isChosen: boolean,
 ) {
   const details = [institution, account_code, currency].filter(Boolean).join(' · ');
-  const balance = isRead(register) && fmt.money(register.value.closing, currency);
+  const balance = isRead(register) && fmt.money(heldNow(register.value), currency);
+  const later = isRead(register) ? bankDifference(register.value.closing, heldNow(register.value), currency) : '0';
+  const amount = /[1-9]/.test(later) && fmt.money(later, currency);
   return html`<div class="money-account" data-record="${id}">
     <button type="button" data-act="choose" aria-pressed="${isChosen}">
       <span><b>${ownText(accountName({ c: account_code, n: name }))}</b> ${is_main ? badge('Primary', 'info') : ''}</span>
       <small class="muted">${ownText(details)}</small>
       <b class="num">${balance ? safeHtml(html`<span data-no-i18n>${balance}</span>`) : inMarkup('Balance unavailable')}</b>
+      ${amount ? safeHtml(html`<small class="muted">${inMarkup(['Dated later: {amount}', { amount }])}</small>`) : ''}
     </button>
     ${safeHtml(is_main ? '' : rowAction('main', 'Set primary', { posts: '/bank-accounts/:id/set-main' }))}
   </div>`;
@@ -258,14 +267,17 @@ function drawRegister(host: HTMLElement, account: Account | undefined, retry: ()
     renderReportFailure(host, register.reason, retry);
     return;
   }
-  const { opening, closing, rows } = register.value;
+  const { opening, rows } = register.value;
+  const lines = rows.map((row) => ({ ...row, id: row.line_id }));
+  const today = fiscalToday();
   host.innerHTML = html`<p class="muted">${inMarkup(isOffline() ? 'Offline · last loaded server data' : 'Last loaded server data')}
     · <span data-no-i18n>${currency}</span> · ${inMarkup(rows.length < LATEST ? 'all recorded dates' : ['the latest {count} entries', { count: LATEST }])}</p>`;
   registerTable(currency).draw(host, {
     rows: [
       { id: 'opening', label: 'Balance before listed entries', balance: opening },
-      ...rows.map((row) => ({ ...row, id: row.line_id })),
-      { id: 'closing', label: 'Current book balance', balance: closing },
+      ...lines.filter(({ entry_date }) => entry_date <= today),
+      { id: 'closing', label: 'Current book balance', balance: heldNow(register.value) },
+      ...lines.filter(({ entry_date }) => entry_date > today),
     ],
   });
   if (rows.length === 0) {

@@ -30,6 +30,8 @@ export interface BankAccount {
   currency: string;
   account_code: string;
   is_main: boolean;
+  /** A till or drawer: no bank sends a statement of it. */
+  is_cash?: true;
 }
 
 /** What came in and went out of an account. Amounts are texts as sent. */
@@ -77,7 +79,13 @@ export function readBanks(answer: unknown): BankAccount[] {
     const { id, currency } = readFields(bank, { id: bankId, currency: identity });
     if (!isNew(id) || !isCurrencyCode(currency)) return refuse('Bank accounts are invalid');
     const isMain = must(isOneOf(true, false, 1, 0), 'Primary bank status is unavailable')(bank.is_main);
-    return { id, currency, is_main: Boolean(isMain), ...readFields(bank, BANK) };
+    return {
+      id,
+      currency,
+      is_main: Boolean(isMain),
+      ...(bank.type === 'cash' && { is_cash: true }),
+      ...readFields(bank, BANK),
+    };
   });
 }
 

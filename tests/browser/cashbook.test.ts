@@ -1,4 +1,5 @@
 import { expect } from 'vitest';
+import { calendarShift } from '../../packages/shared/calendar-day.ts';
 import { balances } from '../server/proved.ts';
 import { businessDay, test } from './harness.ts';
 import { cutFirstAnswer } from './lost-answers.ts';
@@ -140,4 +141,22 @@ test('an instruction about a transfer or an expense is posted once, after the pe
   await page.getByText('Expense posted').waitFor();
   expect(new Set(expenses).size).toBe(1);
   expect(await balances(owner, '1000', '1010', '6000')).toEqual(['-700.00', '650.00', '50.00']);
+});
+
+test('a cheque that is dated ahead is in no drawer yet', async ({ shop }) => {
+  const { owner } = shop;
+  const [{ id: account_id }] = await owner.get('/payment-sources');
+  await owner.post('/bank-accounts', { account_id, name: 'Till', institution: '' });
+  const { id: party_id } = await owner.post('/customers', { name: 'Ayesha' });
+  const receive = (amount: string, payment_date: string) =>
+    owner.post('/payments', { direction: 'receipt', payment_method: 'cash', party_id, amount, payment_date });
+  await receive('50', businessDay());
+  await receive('600', calendarShift(businessDay(), 6));
+  const page = await shop.open({ path: '/app.html#/cashbook' });
+  const till = page.locator('.money-account');
+  await till.getByText('Dated later: PKR 600.00').waitFor();
+  expect(await till.locator('b.num').textContent()).toContain('50.00');
+  expect(await page.locator('[data-funds]').textContent()).toContain('PKR 50.00');
+  await page.getByRole('row', { name: /Current book balance.*50\.00/ }).waitFor();
+  SHOTS && (await page.screenshot({ path: `${SHOTS}/cash-later.png`, fullPage: true }));
 });

@@ -26,6 +26,11 @@ function openNew(place: Place, changed: () => unknown): void {
     title: 'Add cash or bank account',
     fields: html`${nameFields()}${openingFields()}${mainBox()}`,
     ready: (form) => void proposeCode(dialog, part(form, '[name="code"]')),
+    preview(form) {
+      const currency = part<HTMLInputElement>(form, '[name="currency"]').value.trim().toUpperCase();
+      part(form, '[data-foreign]').hidden = currency.length < 3 || currency === summaryCurrency();
+      return true;
+    },
     texts: {
       send: 'Create account',
       retry: 'Retry same account',
@@ -148,6 +153,9 @@ const nameFields = ({ name = '', institution = '' }: Partial<BankAccount> = {}) 
     <label class="f">${inMarkup('Bank / institution (optional)')}
       <input name="institution" maxlength="200" autocomplete="off" dir="auto" value="${institution}"></label>`);
 
+const FOREIGN =
+  'These books are kept in {currency}. An account in another currency can be listed, but nothing can be posted to it.';
+
 const openingFields = () =>
   safeHtml(html`<div class="grid2">
       <label class="f">${inMarkup('Ledger code *')}
@@ -156,7 +164,8 @@ const openingFields = () =>
         <input name="currency" required maxlength="3" pattern="[A-Za-z]{3}" autocomplete="off" dir="ltr" data-no-voice value="${summaryCurrency() ?? ''}"></label>
       ${balanceFields()}
     </div>
-    <p class="hint">${inMarkup('Use the genuine balance on this date. A nonzero foreign-currency opening requires an explicit FX journal.')}</p>`);
+    <p class="hint">${inMarkup('Use the genuine balance on this date. A nonzero foreign-currency opening requires an explicit FX journal.')}</p>
+    <p class="note" role="status" data-foreign hidden>${inMarkup([FOREIGN, { currency: summaryCurrency() ?? '' }])}</p>`);
 
 const balanceFields = () =>
   safeHtml(html`<label class="f">${inMarkup('Opening date *')}

@@ -45,7 +45,7 @@ export function renderClearedVsOutstandingReport(page: Place, host: HTMLElement)
     shown = undefined;
     if (!host.hasChildNodes()) tell(host, 'Loading Bank Status Report...');
     try {
-      const banks = readBanks(await page.get('/bank-accounts'));
+      const banks = readBanks(await page.get('/bank-accounts')).filter((bank) => !bank.is_cash);
       const lines: BankLine[] = [];
       for (const bank of banks.filter(({ currency }) => currency === asked.currency)) {
         if (!isWanted()) return;

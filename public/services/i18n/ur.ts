@@ -3903,6 +3903,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Offline copy · read only': 'آف لائن کاپی · صرف پڑھنے کے لیے',
   'Saved {time}, the last time this was opened online. Changes need a connection.':
     '{time} کو محفوظ ہوئی، جب یہ آخری بار آن لائن کھلی۔ تبدیلی کے لیے انٹرنیٹ چاہیے۔',
+  'Saved {time}, the last time this was opened online. What you add now waits on this device; other changes need a connection.':
+    '{time} کو محفوظ ہوئی، جب یہ آخری بار آن لائن کھلی۔ جو آپ ابھی شامل کریں وہ اسی فون میں انتظار کرے گا؛ باقی تبدیلیوں کے لیے انٹرنیٹ چاہیے۔',
   'Changes made offline': 'آف لائن کی گئی تبدیلیاں',
   'waiting to upload': 'اپ لوڈ ہونا باقی',
   'need review': 'دیکھنا باقی',
@@ -5795,6 +5797,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'the latest {count} entries': 'آخری {count} اندراجات',
   'Balance before listed entries': 'ان اندراجات سے پہلے کا بیلنس',
   'Current book balance': 'کھاتے کا موجودہ بیلنس',
+  'These books are kept in {currency}. An account in another currency can be listed, but nothing can be posted to it.':
+    'یہ کھاتے {currency} میں ہیں۔ کسی اور کرنسی کا اکاؤنٹ فہرست میں آ سکتا ہے، مگر اس میں کچھ درج نہیں ہو سکتا۔',
+  'Dated later: {amount}': 'آگے کی تاریخ میں: {amount}',
   'No recorded movements in this account.': 'اس اکاؤنٹ میں کوئی لین دین درج نہیں۔',
   'Reference / memo': 'حوالہ / نوٹ',
   'Statement match': 'اسٹیٹمنٹ سے ملان',

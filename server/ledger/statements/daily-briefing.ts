@@ -1,4 +1,4 @@
-import { localAccountBalance } from '../../../packages/database/reads/ledger.ts';
+import { localAccountBalanceByCode } from '../../../packages/database/reads/ledger.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import { groupThousands } from '../../../public/shared/pay-block.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -114,9 +114,9 @@ const readPosition = (call: ReadCall) => ({
 
 /** What is in each till and bank account, also in one that was made inactive before it was empty. */
 function cashOf(call: ReadCall) {
-  const held = ({ id, name, bank }: MoneyAccount) => ({
+  const held = ({ code, name, bank }: MoneyAccount) => ({
     name: bank?.name ?? name,
-    balance: BigInt(localAccountBalance(call.book, id)),
+    balance: BigInt(localAccountBalanceByCode(call.book, code, { to: call.today }) ?? 0),
   });
   const left = closedMoneyAccounts(call).map(held);
   return [...moneyAccounts(call).map(held), ...left.filter(({ balance }) => balance !== 0n)];
