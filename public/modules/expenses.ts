@@ -13,6 +13,7 @@ import { fmt, html, isOffline, safeHtml, ui } from '../core.ts';
 import type { CommandDraft } from '../services/command-draft-handoff.ts';
 import { isDocumentId, newDocumentId } from '../services/document-identity.ts';
 import { averageAmount, summaryCurrency } from '../services/financial-summary.ts';
+import { keepForForm } from '../services/offline/offline-download-reads.ts';
 import { renderReportFailure } from '../services/report-state.ts';
 import { heldRecord, openHeldForm } from '../services/reviews/held-form.ts';
 import { fieldsOf } from '../services/values/answer-reading.ts';
@@ -54,6 +55,7 @@ export const expensesPage = definePage(async (page) => {
   serveActions(page, root, { add });
   listAfterUpload(page, expenses.reload);
   await expenses.load();
+  void keepForForm('expenses', page);
 
   const isAsked = params.get('action') === 'new';
   params.delete('action');

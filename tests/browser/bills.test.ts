@@ -145,14 +145,16 @@ test('two people at one draft: what was typed stays, and nobody’s change is ov
 test('a bill that is written down without a connection becomes a draft once it is back', async ({ shop }) => {
   shop.expectError(/./);
   const { page, idOf } = await openBills(shop, { width: 360 });
+  // Nobody has opened the form before.
+  await expect.poll(() => page.evaluate(() => globalThis.ZarlenOfflineCopies?.recallCopy('/tax/rates'))).toBeTruthy();
+  await page.context().setOffline(true);
+  await expect.poll(() => page.evaluate(() => globalThis.networkManager?.isOnline)).toBe(false);
   await page.getByRole('button', { name: 'Create Bill' }).click();
   const form = page.getByRole('dialog', { name: 'Create Bill' });
   await form.getByLabel('Supplier', { exact: true }).selectOption({ label: 'Landlord' });
   await form.getByLabel('Description').fill('Rent');
   await form.getByLabel('Quoted unit price').fill('100');
   await form.getByLabel('Expense / asset account').selectOption(idOf('6000'));
-  await page.context().setOffline(true);
-  await expect.poll(() => page.evaluate(() => globalThis.networkManager?.isOnline)).toBe(false);
   await form.getByRole('button', { name: 'Create', exact: true }).click();
   await form.getByText('kept only by this page').waitFor();
   await form.getByRole('button', { name: 'Close' }).click();

@@ -2,6 +2,7 @@ import { html } from '../../core/markup.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { listen, type PageTargets } from '../../shared/events.ts';
 import { savedTime } from '../values/saved-time.ts';
+import { writesOffline } from './offline-download-reads.ts';
 
 /** Says on a shown page that it is a copy, and of when. A page of several copies names the oldest. */
 export function installCopyLabel(page: PageTargets, shownPage: () => HTMLElement | null): void {
@@ -18,7 +19,7 @@ export function installCopyLabel(page: PageTargets, shownPage: () => HTMLElement
     label.setAttribute('role', 'status');
     section.prepend(label);
     label.innerHTML = html`<b>${inMarkup('Offline copy · read only')}</b><br>${inMarkup([
-      'Saved {time}, the last time this was opened online. Changes need a connection.',
+      writesOffline(section.id.replace(/^p-/, '')) ? NEW_WAITS : ALL_WAITS,
       { time: savedTime(saved_at, { year: 'numeric' }) },
     ])}`;
   });
@@ -30,6 +31,10 @@ export function installCopyLabel(page: PageTargets, shownPage: () => HTMLElement
     });
   }
 }
+
+const ALL_WAITS = 'Saved {time}, the last time this was opened online. Changes need a connection.';
+const NEW_WAITS =
+  'Saved {time}, the last time this was opened online. What you add now waits on this device; other changes need a connection.';
 
 /** When the copy was saved from which the shown page is drawn; nothing for one that the server has answered. */
 export function shownCopyTime(): Date | undefined {

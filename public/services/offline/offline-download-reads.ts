@@ -1,4 +1,5 @@
 import { isRecord } from '../../../packages/shared/record.ts';
+import { isOffline } from '../../core/state.ts';
 import { isWithheld } from '../api/unless-off.ts';
 import { getFromServer } from '../api.ts';
 import { addCalendarDays, fiscalToday } from '../fiscal-date.ts';
@@ -22,6 +23,7 @@ const FORM_READS: Readonly<Record<string, readonly string[]>> = {
     '/payment-sources',
   ],
   billsserver: ['/suppliers', '/accounts', '/tax/codes', '/tax/rates'],
+  expenses: ['/suppliers', '/accounts', '/tax/rates', '/payment-sources'],
   stockadj: ['/locations', PRODUCTS],
   projects: ['/services', CUSTOMERS],
   workshop: WORK_ORDERS,
@@ -43,6 +45,17 @@ const DETAIL_READS: Readonly<Record<string, () => Promise<string[]>>> = {
     return pathsOf('/appointments/', await getFromServer(`/calendar?from=${from}&to=${to}`));
   },
 };
+
+/** Something new can be written there without a connection. */
+export const writesOffline = (page: string): boolean => Object.hasOwn(FORM_READS, page);
+
+/** Reads it behind a page that somebody has opened: who loses the connection there may not have opened the form yet. */
+export async function keepForForm(
+  page: 'billsserver' | 'expenses',
+  { get }: { readonly get: (path: string) => Promise<unknown> },
+): Promise<void> {
+  for (const path of FORM_READS[page] ?? []) if (!isOffline() && !isWithheld(path)) await get(path).catch(() => {});
+}
 
 /** What a page needs offline beyond what it reads by itself. */
 export async function furtherReads(page: string): Promise<readonly string[]> {
