@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
-import { test } from './harness.ts';
+import { openByMenu, openShop, test } from './harness.ts';
 
 const email = 'sana@shop.example';
 const password = 'rainy days in Lahore';
@@ -72,4 +72,33 @@ test('an owner takes on a cashier, who sells on another device until the owner s
   await till.locator('#inErr').getByText('Your online session ended.').waitFor();
   await signIn(till);
   await till.locator('#inErr').getByText('You no longer belong to a business').waitFor();
+});
+
+test.each(['cashier', 'accountant'])('a %s changes their own password', async (role) => {
+  const { shop, close } = await openShop();
+  try {
+    shop.expectError(/status of 403/);
+    const person = await shop.server.hire(shop.owner, role);
+    const page = await shop.open({ as: person, width: 360 });
+    if (role === 'accountant') await openByMenu(page, 'sync');
+    else {
+      await page.locator('#meChip').waitFor();
+      await page.click('#app #menuBtn');
+    }
+    await page.getByRole('button', { name: 'Change Password' }).click();
+    const dialog = page.getByRole('dialog', { name: 'Change Password' });
+    const type = async (current: string) => {
+      await dialog.getByLabel('Current Password').fill(current);
+      await dialog.getByLabel('New Password').fill(password);
+      await dialog.getByRole('button', { name: 'Change Password' }).click();
+    };
+    await type('not this one at all');
+    await page.getByText('Your current password was not accepted.').waitFor();
+    await type(person.password);
+    await page.getByText('Password changed successfully').waitFor();
+    await dialog.waitFor({ state: 'hidden' });
+    await shop.server.signIn({ email: person.email, password });
+  } finally {
+    await close();
+  }
 });

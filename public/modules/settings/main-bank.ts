@@ -1,12 +1,12 @@
 import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
+import { serveForm } from '../../services/forms/saved-form.ts';
 import { validators } from '../../services/response-validators.ts';
 import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
 import type { SettingsCard } from './card.ts';
 import { sectionRead } from './desk.ts';
 import { saveButton } from './fields.ts';
-import { serveForm } from './form.ts';
 
 const NONE = 'No bank accounts found — create one in Bank Master';
 

@@ -4784,6 +4784,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Security & User Credentials': 'پاس ورڈ اور حفاظت',
   'Changes your own password at once. Devices that are signed in stay so.':
     'آپ کا اپنا پاس ورڈ فوراً بدل جاتا ہے۔ جو ڈیوائسیں سائن ان ہیں وہ رہیں گی۔',
+  'Your own, for signing in on any device': 'آپ کا اپنا، ہر ڈیوائس پر سائن اِن کے لیے',
   'Current Password': 'موجودہ پاس ورڈ',
   'New Password': 'نیا پاس ورڈ',
   'Change Password': 'پاس ورڈ بدلیں',

@@ -6,7 +6,9 @@ import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
 import { isLongPassphrase, PASSPHRASE_TOO_SHORT } from '../../shared/passphrase.ts';
 import { publish } from '../../shared/publish.ts';
+import { administers } from '../../shared/roles.ts';
 import { hasScreen } from '../staff/hosted-menu.ts';
+import { openOwnPassword } from './own-password.ts';
 
 /** How the shell finds its own elements. */
 export interface ShellFinder {
@@ -73,6 +75,10 @@ export function createSignUpForm({ page, timers }: Pick<Platform, 'page' | 'time
 
   /** The screen may still be on its way. */
   function openChangePassword(): void {
+    if (!administers(globalThis.ZarlenTenantSession?.context()?.role)) {
+      openOwnPassword();
+      return;
+    }
     globalThis.ZarlenOpeningBooks?.go?.('systemsettings');
     let looks = 0;
     const stop = timers.every(LOOK_EVERY_MS, () => {

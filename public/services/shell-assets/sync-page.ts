@@ -42,6 +42,8 @@ const data = `
   ${standing('Book lock', 'lockStat', 'Checking…')}
   ${button('Set a PIN for this device', 'id="lockSet"')}
   <button type="button" class="btn hide" id="lockNow">Lock the books now</button>
+  ${standing('Password', 'passStat', 'Your own, for signing in on any device')}
+  ${button('Change Password', 'id="passChange"')}
   ${standing('Recovery codes', 'codesStat', 'Sign in to check')}
   ${button('Issue new recovery codes', 'id="codesNew"')}
   ${standing('Two-step sign-in', 'mfaStat', 'Sign in to check')}

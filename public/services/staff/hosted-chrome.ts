@@ -13,6 +13,7 @@ import { languageChoices } from '../i18n/language-choices.ts';
 import { holdsDraft, losesDraft } from '../live-sale-review.ts';
 import { searchDestination } from '../search-destination.ts';
 import { holdsUnsentWork, signOut } from '../session/hosted-sign-out.ts';
+import { openOwnPassword } from '../session/own-password.ts';
 import { setupBusinesses } from './hosted-businesses.ts';
 import { hosted } from './hosted-frame.ts';
 import { forgetPerson, rememberPerson } from './hosted-left-work.ts';
@@ -220,6 +221,10 @@ export function setupChrome(platform: Platform, showBusiness: () => Promise<unkn
   });
   platform.timers.every(BADGES_EVERY_MS, () => void updateLowStockBadge());
   press('instructionBtn', () => void openInstruction());
+  press('passwordBtn', () => {
+    toggleMenu(false);
+    openOwnPassword();
+  });
   setupFab(platform);
   setupLanguage(platform);
   setupSearch();

@@ -25,6 +25,7 @@ const BEFORE_VIEW = () => html`
     <button type="button" id="businessBtn" class="btn" aria-haspopup="dialog" hidden data-i18n="Choose business">Choose business</button>
     <nav id="sideNav" aria-label="Main menu"></nav>
     <label class="hosted-language"><span>Language</span><select id="hostedLanguage"></select></label>
+    <button type="button" id="passwordBtn" class="btn" data-i18n="Change Password">Change Password</button>
     <p id="sidebarSyncFoot"><span id="syncDot" class="dot dot--ok"></span><span id="footMode">Up to date · SQLite</span></p>
   </section>
   <div id="sidebarBackdrop"></div>

@@ -1,11 +1,12 @@
 import { busy } from '../../../core/busy-button.ts';
 import { type Phrase, tell } from '../../../core/phrases.ts';
+import { openOwnPassword } from '../../../services/session/own-password.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
 import { formControls } from '../form-controls.ts';
 
-/** Where else the person is signed in. */
+/** Where else the person is signed in, and the password for it. */
 export interface LiveSessionFunctions {
   /** Draws how many other devices there are. */
   sessUI(): void;
@@ -19,6 +20,10 @@ export function installLiveSessions(shell: Shell): LiveSessionFunctions {
   const { $ } = shell;
   const { onTap } = formControls(shell);
 
+  onTap('#passChange', () => {
+    if (!globalThis.ZarlenUploader?.isAuthenticated()) return shell.toast('Sign in first');
+    openOwnPassword();
+  });
   onTap('#sessEnd', async (button) => {
     const uploader = globalThis.ZarlenUploader;
     if (!uploader?.isAuthenticated()) return shell.toast('Sign in first');
