@@ -3,14 +3,7 @@ import { needPermission } from '../business/roles.ts';
 import { day, id, optional, record, text } from '../http/read.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
 import { closePeriod, reopenPeriod } from '../ledger/accounts/close.ts';
-import {
-  addMonths,
-  findPeriod,
-  hasCurrentYear,
-  listPeriods,
-  openCurrentYear,
-  type Period,
-} from '../ledger/accounts/periods.ts';
+import { addMonths, findPeriod, hasYears, listPeriods, openYears, type Period } from '../ledger/accounts/periods.ts';
 import { reversalDayOf } from '../ledger/accounts/reversal-day.ts';
 import { entriesOf } from '../ledger/documents.ts';
 
@@ -18,10 +11,10 @@ import { entriesOf } from '../ledger/documents.ts';
 export default defineRoutes(
   get('/fiscal-periods', (call) => {
     const periods = () => listPeriods(call).map(tellPeriod);
-    if (hasCurrentYear(call)) return periods();
+    if (hasYears(call)) return periods();
     // Nobody sets up a year: it is there when its first day comes.
     return call.write(() => {
-      openCurrentYear(call);
+      openYears(call);
       return periods();
     });
   }),

@@ -4,8 +4,10 @@ import { badge } from '../../core/badge.ts';
 import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
 import type { Question } from '../../core/questions.ts';
 import { fmt, html, safeHtml, ui } from '../../core.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
 import { validators } from '../../services/response-validators.ts';
+import { RUNNING_PERIOD } from '../../services/reviews/fiscal-period-review.ts';
 import { type Fields, fieldsOf, isIdentityText, must } from '../../services/values/answer-reading.ts';
 import { openSection } from './section.ts';
 
@@ -35,8 +37,9 @@ export async function openFiscalPeriods(page: Page, host: HTMLElement): Promise<
     section.change(() => page.post(`/fiscal-periods/${encodeURIComponent(id)}/${action}`, body), UPDATED);
   /** Names the period: the buttons of twelve months look alike. */
   const askFirst = (action: string, question: Question) => async (id: string) => {
-    const name = periods.find((period) => period.id === id)?.name;
-    const message = [name, question.message].filter(Boolean).join('\n');
+    const period = periods.find((one) => one.id === id);
+    const isRunning = period !== undefined && period.endDate >= fiscalToday();
+    const message = [period?.name, isRunning && say(RUNNING_PERIOD), question.message].filter(Boolean).join('\n');
     if (await confirmReviewedAction(page.active, { ...question, message })) await act(id, action);
   };
 

@@ -1,8 +1,9 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { fmt } from '../../core/fmt.ts';
-import { html } from '../../core/markup.ts';
+import { html, safeHtml } from '../../core/markup.ts';
 import type { Modal } from '../../core/modal.ts';
 import { inMarkup } from '../../core/phrases.ts';
+import { fiscalToday } from '../fiscal-date.ts';
 import { validators } from '../response-validators.ts';
 import type { FormTexts } from './held-form.ts';
 import { openReviewedSubmission, type ReviewDraft } from './reviewed-submission.ts';
@@ -42,6 +43,9 @@ export const ADMINISTRATION_TEXTS: FormTexts = {
   unconfirmed: 'The saved administrative result was not confirmed. Keep this original request for reconciliation.',
 };
 
+/** Said before a period is closed or locked that has days to come. */
+export const RUNNING_PERIOD = "It isn't over yet: nobody can sell or enter anything in it afterwards.";
+
 /** Closes or locks one open fiscal period, once the person has seen which. `onDone` gets the server's answer. */
 export async function reviewFiscalPeriod(
   given: PeriodDraft,
@@ -68,6 +72,7 @@ export async function reviewFiscalPeriod(
       return {
         title,
         terms: html`<p><bdi data-no-i18n>${period.name}</bdi> · ${inMarkup(['{start} → {end}', days])}</p>
+          ${safeHtml(String(period.endDate) < fiscalToday() ? '' : html`<p><b>${inMarkup(RUNNING_PERIOD)}</b></p>`)}
           <p>
             ${inMarkup(effect)}
             ${inMarkup('The period service checks actual reconciliation and child periods again. No missing checks are bypassed.')}

@@ -52,15 +52,37 @@ export function findPeriod({ book, tenant }: LedgerCall, id: string): Period {
   return row ? periodOf(row) : refuse(404, 'PERIOD_NOT_FOUND', 'There is no such fiscal period.');
 }
 
-/** Whether the year that today lies in is there as the settings want it. */
-export function hasCurrentYear(call: LedgerCall): boolean {
+/** Whether every year is there that has entries, and the one that today lies in as the settings want it. */
+export function hasYears(call: LedgerCall): boolean {
   const { start, end } = yearOf(call);
   const year = currentYear(call);
-  return year !== undefined && ((year.start === start && year.end === end) || !isUntouched(call, year));
+  const isWanted = year !== undefined && ((year.start === start && year.end === end) || !isUntouched(call, year));
+  return isWanted && lastOutside(call) === undefined;
 }
 
-/** Opens the year that today lies in. One that nobody has used yet follows the setting of the year's end. */
-export function openCurrentYear(call: LedgerCall): void {
+/** Opens the year that today lies in, and those before it that have entries: their books are closed, too. */
+export function openYears(call: LedgerCall): void {
+  openCurrentYear(call);
+  for (let day = lastOutside(call); day; day = lastOutside(call)) addYear({ ...call, today: day });
+}
+
+/** The last day with entries up to today that lies in no year. */
+function lastOutside(call: LedgerCall): string | undefined {
+  let until = call.today;
+  const years = listPeriods(call).filter(({ kind, start }) => kind === 'year' && start <= until);
+  for (const { start, end } of [...years, { start: '', end: '' }]) {
+    const day = call.book.get(
+      'SELECT MAX(entry_date) AS day FROM journal_entries WHERE tenant_id = ? AND entry_date > ? AND entry_date <= ?',
+      [call.tenant.id, end, until],
+    )?.day;
+    if (day) return String(day);
+    if (start) until = shift(start, { days: -1 });
+  }
+  return undefined;
+}
+
+/** One that nobody has used yet follows the setting of the year's end. */
+function openCurrentYear(call: LedgerCall): void {
   const { book } = call;
   const year = currentYear(call);
   if (!year) {
@@ -176,8 +198,13 @@ function yearOf(call: LedgerCall): { start: string; end: string } {
   const endOf = (year: number) => `${String(year).padStart(4, '0')}-${lastDay}`;
   const start = shift(endOf(endsIn - 1), { days: 1 });
   // Once the year ends on another day, the first one is shorter: no day lies in two years.
-  const before = listPeriods(call).find(({ kind, end }) => kind === 'year' && start <= end && end < today);
-  return { start: before ? shift(before.end, { days: 1 }) : start, end: endOf(endsIn) };
+  const years = listPeriods(call).filter(({ kind }) => kind === 'year');
+  const before = years.find(({ end }) => start <= end && end < today);
+  const after = years.findLast((year) => today < year.start && year.start <= endOf(endsIn));
+  return {
+    start: before ? shift(before.end, { days: 1 }) : start,
+    end: after ? shift(after.start, { days: -1 }) : endOf(endsIn),
+  };
 }
 
 const yearName = (start: string, end: string) =>

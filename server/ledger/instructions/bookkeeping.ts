@@ -1,5 +1,5 @@
 import type { Operation } from '../../../public/shared/instructions/workflows.ts';
-import { hasCurrentYear, listPeriods, openCurrentYear } from '../accounts/periods.ts';
+import { hasYears, listPeriods, openYears } from '../accounts/periods.ts';
 import { majorText, minorOf } from '../amounts.ts';
 import { countedLines } from './goods.ts';
 import { journalOf, prepaidAccounts } from './journals.ts';
@@ -86,7 +86,7 @@ function period(action: 'close' | 'lock'): Preparer {
     prepare(preparation) {
       const { call, command } = preparation;
       // Nobody sets up a year: it is there when its first day comes.
-      if (!hasCurrentYear(call)) openCurrentYear(call);
+      if (!hasYears(call)) openYears(call);
       const rows = listPeriods(call)
         .filter(({ status }) => status === 'open')
         .map(({ id, name, start, end }) => ({ id, name, secondary: `${start} → ${end}` }));
