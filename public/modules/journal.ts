@@ -58,10 +58,12 @@ async function journalDetailPage(page: Page, id: string): Promise<void> {
 interface Anomaly {
   readonly id: unknown;
   readonly reason: string;
+  /** The hour alone says little: it is noted, and no more. */
+  readonly isError: boolean;
 }
 
 interface Entry extends JournalRow {
-  readonly suspicion?: string | undefined;
+  readonly suspicion?: Anomaly | undefined;
 }
 
 async function registerPage(page: Page): Promise<void> {
@@ -73,7 +75,7 @@ async function registerPage(page: Page): Promise<void> {
       const asked = new URLSearchParams({ ...wanted(), page: String(number), pageSize: '100' });
       const [anomalies, answer] = await Promise.all([checkAnomalies(page), page.get(`/journal?${asked}`)]);
       const { rows, ...list } = validators.paginated(answer, 'GET /journal');
-      const suspicions = new Map(anomalies.map(({ id, reason }) => [id, reason]));
+      const suspicions = new Map(anomalies.map((one) => [one.id, one]));
       return { ...list, rows: readJournalList(rows).map((row) => ({ ...row, suspicion: suspicions.get(row.id) })) };
     },
     draw: table.draw,
@@ -120,7 +122,9 @@ const table = recordTable<Entry>('General Journal', [
     cell: ({ reference, suspicion, is_reversed: isReversed }) => {
       const warning =
         suspicion &&
-        html`<span title="${say(['Suspicious pattern: {reason}', { reason: say(suspicion) }])}">${badge('Suspicious Pattern', 'danger', 'alert')}</span>`;
+        (suspicion.isError
+          ? html`<span title="${say(['Suspicious pattern: {reason}', { reason: say(suspicion.reason) }])}">${badge('Suspicious Pattern', 'danger', 'alert')}</span>`
+          : badge(suspicion.reason).markup);
       const reversed = isReversed === true ? badge('Reversed') : '';
       return safeHtml(html`<b>${ownText(sayNote(reference) || '—')}</b> ${safeHtml(warning)} ${reversed}`);
     },
@@ -170,9 +174,10 @@ async function checkAnomalies(page: Page): Promise<readonly Anomaly[]> {
     ]);
     const found = validators.requiredArray(anomalies, `${name}.anomalies`).map(fieldsOf);
     const isClean = !(Number(count) > 0);
-    banner.innerHTML = isClean ? '' : anomaliesMarkup(Number(count), found);
+    const errors = found.filter(({ is_error }) => is_error !== false);
+    banner.innerHTML = isClean ? '' : anomaliesMarkup(Number(count), errors);
     setHidden(banner, isClean);
-    return isClean ? [] : found.map(({ id, reason }) => ({ id, reason: String(reason) }));
+    return found.map(({ id, reason, is_error }) => ({ id, reason: String(reason), isError: is_error !== false }));
   } catch (error) {
     if (!page.active()) return [];
     banner.innerHTML = ui.empty({
@@ -199,7 +204,7 @@ function anomaliesMarkup(count: number, found: readonly ReturnType<typeof fields
   const isOpen = found.length <= MOST_OPEN && !matchMedia(PHONE).matches;
   return html`<details ${safeHtml(isOpen ? 'open' : '')}>
     <summary>${safeHtml(icons.alert)} <b>${inMarkup('Audit Alert:')}</b> ${inMarkup([title, { count }])} ${badge('Background Check Active')}</summary>
-    <p class="muted">${inMarkup('Automated journal analysis flagged the following entries for potential duplicate posting or non-business hours creation:')}</p>
+    <p class="muted">${inMarkup('Automated journal analysis flagged the following entries for potential duplicate posting:')}</p>
     ${safeHtml(rows.join(''))}
   </details>`;
 }

@@ -76,7 +76,8 @@ const headOf = ({ id, entry_date, reference, memo, currency, source_type, source
   source_id,
 });
 
-const OFFICE_HOURS = [6, 22] as const;
+/** Shops close late, and their books are done after that. */
+const AT_NIGHT = [1, 5] as const;
 const MOST_CHECKED = 500;
 
 /** Journals written by hand that look as if they were posted twice, or at an hour at which nobody works. */
@@ -100,7 +101,7 @@ export function findAnomalies(call: LedgerCall) {
   const anomalies = entries.flatMap((entry) => {
     const postedAt = Number(hour.format(new Date(String(entry.created_at))));
     const isTwice = (counts.get(contentOf(entry)) ?? 0) > 1;
-    const isLate = postedAt < OFFICE_HOURS[0] || postedAt >= OFFICE_HOURS[1];
+    const isLate = postedAt >= AT_NIGHT[0] && postedAt < AT_NIGHT[1];
     if (!isTwice && !isLate) return [];
     const total = majorText(call, String(entry.total));
     return [
@@ -111,8 +112,10 @@ export function findAnomalies(call: LedgerCall) {
         debit: total,
         credit: total,
         reason: isTwice ? 'Possible duplicate' : 'Posted outside business hours',
+        /** An hour is no error. */
+        is_error: isTwice,
       },
     ];
   });
-  return { count: anomalies.length, anomalies };
+  return { count: anomalies.filter(({ is_error }) => is_error).length, anomalies };
 }
