@@ -7,11 +7,12 @@ import { type Listed, openRegister, type Register, unavailable } from '../compon
 import { badge } from '../core/badge.ts';
 import { dateMarkup } from '../core/date-markup.ts';
 import { part } from '../core/part.ts';
-import { inMarkup, ownText } from '../core/phrases.ts';
+import { inMarkup, ownText, say } from '../core/phrases.ts';
 import { fmt, html, safeHtml } from '../core.ts';
 import { isDocumentId } from '../services/document-identity.ts';
 import { balancesByCurrency, summaryCurrency } from '../services/financial-summary.ts';
 import { fiscalToday } from '../services/fiscal-date.ts';
+import { confirmReviewedAction } from '../services/owned-confirmation.ts';
 import { type AssetDraft, reviewAsset } from '../services/reviews/asset-review.ts';
 import { type FixedAssetRow, readAssets } from './ledger/asset-rows.ts';
 
@@ -64,6 +65,13 @@ export const fixedAssetsPage = definePage(async (page) => {
           ...{ action: 'dispose', currency, asset_id: id, disposal_date: fiscalToday() },
           ...{ proceeds: '', proceeds_account_id: '' },
         }),
+      async remove({ id, name }) {
+        const question = { title: say(['Remove {name} from the register?', { name }]), message: REMOVAL };
+        if (!(await confirmReviewedAction(page.active, { ...question, confirmText: 'Remove', danger: true }))) return;
+        await page.del(`/fixed-assets/${encodeURIComponent(id)}`);
+        page.toast('Asset removed');
+        await register.reload();
+      },
     },
   });
   const review = (draft: AssetDraft) => reviewAsset(draft, register.reload, page.active);
@@ -77,6 +85,8 @@ export const fixedAssetsPage = definePage(async (page) => {
   });
   await register.load();
 }, fromServer);
+
+const REMOVAL = 'For an asset that was entered wrongly. What was paid for it stays in the journal.';
 
 /** Opens what a reviewed instruction prepared, over whatever page is shown. */
 export const openAssetCommandDraft = (draft: AssetDraft) => reviewAsset(draft);
@@ -119,7 +129,7 @@ const TABLE = recordTable<FixedAssetRow>('Fixed Asset Register', [
   { title: 'Status', cell: (asset) => stateMarkup(asset) },
   {
     title: 'Actions',
-    cell: ({ name, status, book_value }) =>
+    cell: ({ name, status, book_value, accumulated_depreciation }) =>
       status === 'active'
         ? rowActions(
             rowAction('depreciate', 'Run Depreciation', {
@@ -131,6 +141,13 @@ const TABLE = recordTable<FixedAssetRow>('Fixed Asset Register', [
               hint: ['Dispose: {name}', { name }],
               posts: '/fixed-assets/:id/dispose',
             }),
+            // Once it was depreciated, that is taken back first.
+            /[1-9]/.test(accumulated_depreciation)
+              ? ''
+              : rowAction('remove', 'Remove', {
+                  hint: ['Remove: {name}', { name }],
+                  posts: '/fixed-assets/:id/dispose',
+                }),
           )
         : '',
   },

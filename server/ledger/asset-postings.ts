@@ -108,3 +108,31 @@ function takeBackCharge(call: Call, id: string, soldOn: string): number {
   call.book.run('DELETE FROM depreciation_runs WHERE id = ?', [String(run.id)]);
   return Number(run.depreciation_minor);
 }
+
+/** Takes an asset off the register that was entered wrongly. What was paid for it stays in the books. */
+export function removeAsset(call: Call, id: string): void {
+  const asset = needActiveAsset(call, id);
+  const name = String(asset.name);
+  if (Number(asset.runs) > 0) {
+    refuse(409, 'ASSET_DEPRECIATED', ['Take the depreciation of {name} back in the journal first.', { name }]);
+  }
+  recordChange(call, { entity: 'fixed_asset', id, action: 'erase' });
+  publishChange(call, 'fixed_asset', 'DELETE', id);
+  call.book.run('DELETE FROM fixed_assets WHERE id = ?', [id]);
+}
+
+/** Takes a month's charge back: the month can be depreciated again. */
+export function undoDepreciation(call: Call, runId: string): void {
+  const run = call.book.get('SELECT asset_id FROM depreciation_runs WHERE id = ?', [runId]);
+  if (!run) return;
+  const id = String(run.asset_id);
+  // What it was sold for was set against this charge.
+  needActiveAsset(call, id);
+  call.book.run('DELETE FROM depreciation_runs WHERE id = ?', [runId]);
+  publishChange(call, 'fixed_asset', 'UPDATE', id);
+}
+
+/** The business still has the asset. */
+export function undoDisposal(call: Call, id: string): void {
+  editMaster(call, 'fixed_asset', id, { status: 'active', disposed_date: null, disposal_entry_id: null });
+}

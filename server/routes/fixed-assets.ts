@@ -1,9 +1,9 @@
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { day, emptyOr, id, oneOf, optional, record, text, whole } from '../http/read.ts';
-import { defineRoutes, get, post } from '../http/route.ts';
+import { defineRoutes, del, get, post } from '../http/route.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, priceOf } from '../ledger/amounts.ts';
-import { depreciateAsset, disposeAsset } from '../ledger/asset-postings.ts';
+import { depreciateAsset, disposeAsset, removeAsset } from '../ledger/asset-postings.ts';
 import { listAssets, registerAsset } from '../ledger/fixed-assets.ts';
 import { askedBefore } from '../ledger/versions.ts';
 import type { Migration } from '../store/migrations.ts';
@@ -59,6 +59,11 @@ export default defineRoutes(
       });
     }
     return listAssets(call, { id: assetId })[0];
+  }),
+
+  del('/fixed-assets/:id', (call) => {
+    removeAsset(call, call.params.id);
+    return { id: call.params.id };
   }),
 
   post('/fixed-assets/:id/depreciate', { body: record({ month: day }) }, (call) => {

@@ -3,16 +3,15 @@ import { recordChange } from '../business/audit.ts';
 import { day, id, list, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
-import { type NewLine, type ReversalTerms, reverseJournalEntry } from '../ledger/accounts/journal.ts';
+import type { NewLine } from '../ledger/accounts/journal.ts';
 import { findAnomalies, JOURNAL, readEntry } from '../ledger/accounts/journal-list.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { reversalDay } from '../ledger/accounts/reversal-day.ts';
 import { amount, minorOf } from '../ledger/amounts.ts';
 import { needSameMoney } from '../ledger/banking/locks.ts';
 import { postJournal } from '../ledger/documents.ts';
+import { reverseEntry } from '../ledger/entry-reversals.ts';
 import { needCurrency } from '../ledger/money/money-source.ts';
-import { reverseFees } from '../ledger/reversals.ts';
-import { TAX_ENTRY } from '../ledger/uk/ct-books.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
 /** The general journal: every posted entry, and those that people write by hand. */
@@ -51,9 +50,8 @@ export default defineRoutes(
   post('/loans/repayments', { body: record(entry) }, (call) => postNew(call, call.body)),
 
   post('/journal/:id/reverse', { body: record({ id: optional(id) }) }, (call) => {
-    // Taxes that were paid, recurring entries and bank movements have no document of their own that could take them back.
-    const sources = ['manual', 'recurring_journal', 'payroll_tax', TAX_ENTRY, 'cashbook'];
-    const reversal = reverseByHand(call, call.params.id, { id: call.body.id }, sources);
+    const original = readEntry(call, call.params.id) ?? refuseUnknown();
+    const reversal = reverseEntry(call, call.params.id, original, { id: call.body.id });
     return {
       id: reversal.id,
       original_id: call.params.id,
@@ -68,7 +66,10 @@ export default defineRoutes(
     const replacement = call.body.id ?? uuidv7();
     const { entry_date = call.today, date = entry_date } = call.body;
     const [originalDay, reversedOn] = [String(original.date), reversalDay(call, String(original.date))];
-    const reversal = reverseByHand(call, call.params.id, {
+    if (original.source_type !== null && original.source_type !== 'manual') {
+      refuse(409, 'NOT_MANUAL', 'Only an entry that was written by hand is corrected here.');
+    }
+    const reversal = reverseEntry(call, call.params.id, original, {
       // What can't go on the original's day goes with the replacement: no month has one without the other.
       date: reversedOn > originalDay && date >= originalDay ? date : reversedOn,
       memo: reason,
@@ -107,19 +108,6 @@ function postByHand(call: Call, body: Entry, corrects?: string) {
   const posted = postJournal(call, { id, date, reference: reference?.trim() || undefined, memo, corrects, lines });
   if (!posted.replayed) recordChange(call, { entity: 'journal_entry', id, action: 'post' });
   return posted;
-}
-
-function reverseByHand(call: Call, entryId: string, terms: ReversalTerms, sources: readonly unknown[] = ['manual']) {
-  const original = readEntry(call, entryId) ?? refuseUnknown();
-  if (!sources.includes(original.source_type)) {
-    refuse(409, 'DOCUMENT_ENTRY', 'This entry belongs to a document. Take back the document instead.');
-  }
-  const reversal = reverseJournalEntry(call, entryId, terms);
-  if (!reversal.replayed) {
-    reverseFees(call, entryId, { memo: terms.memo });
-    recordChange(call, { entity: 'journal_entry', id: entryId, action: 'reverse' });
-  }
-  return reversal;
 }
 
 const refuseUnknown = () => refuse(404, 'ENTRY_NOT_FOUND', 'There is no such journal entry.');

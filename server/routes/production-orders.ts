@@ -7,6 +7,7 @@ import { keepDetails, readDetails } from '../ledger/document-details.ts';
 import {
   applyOverhead,
   bookLabour,
+  closeProductionOrder,
   completeProduction,
   findCompletion,
   issueMaterial,
@@ -99,6 +100,11 @@ export default defineRoutes(
 
   post('/production-orders/:id/release', (call) => {
     releaseProductionOrder(call, call.params.id);
+    return readProductionOrder(call, call.params.id).production_order;
+  }),
+
+  post('/production-orders/:id/close', (call) => {
+    closeProductionOrder(call, call.params.id);
     return readProductionOrder(call, call.params.id).production_order;
   }),
 

@@ -15,6 +15,7 @@ import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/h
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { sameId } from '../../services/values/answer-reading.ts';
 import type { Transport } from '../../shared/http-client.ts';
+import { isReversibleEntry } from '../../shared/reversible-entries.ts';
 import { headName } from '../accounts/account-row.ts';
 import { correctModal, jeModal } from './entry-form.ts';
 
@@ -44,9 +45,7 @@ export const mayCorrect = (entry: Posted): boolean => isManual(entry) && entry.i
 
 /** These have no document that could do it. */
 export const mayReverse = (entry: Posted): boolean =>
-  entry.is_reversed !== true &&
-  (isManual(entry) ||
-    ['cashbook', 'corporation_tax', 'payroll_tax', 'recurring_journal'].includes(String(entry.source_type)));
+  entry.is_reversed !== true && isReversibleEntry(entry.source_type);
 
 export const entryName = ({ id, reference, ref }: Posted): string => String(reference || ref || id);
 

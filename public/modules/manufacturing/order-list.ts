@@ -4,7 +4,9 @@ import { recordTable } from '../../components/record-table.ts';
 import { type Listed, openRegister, type Register, unavailable } from '../../components/register.ts';
 import { element } from '../../core/element.ts';
 import { inMarkup } from '../../core/phrases.ts';
+import type { Question } from '../../core/questions.ts';
 import { html, safeHtml } from '../../core.ts';
+import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
 import { validators } from '../../services/response-validators.ts';
 import { fieldsOf, readRows } from '../../services/values/answer-reading.ts';
 import { issueMaterial } from './issue-material.ts';
@@ -58,11 +60,26 @@ export function renderOrder(page: Page, host: HTMLElement, order: ProductionOrde
 }
 
 function serveOrders(page: Page, host: HTMLElement, changed: () => Promise<void>): void {
+  const end = async (id: string, question: Question) => {
+    if (!(await confirmReviewedAction(page.active, { ...question, danger: true }))) return;
+    await page.post(`/production-orders/${encodeURIComponent(id)}/close`, {});
+    page.toast('Production order closed');
+    await changed();
+  };
   serveActions(page, host, {
     async release(id) {
       await page.post(`/production-orders/${encodeURIComponent(id)}/release`, {});
       page.toast('Released');
       await changed();
+    },
+    async cancel(id) {
+      const title = 'Cancel this production order?';
+      await end(id, { title, message: 'For an order that costs nothing yet.', confirmText: 'Cancel order' });
+    },
+    async close(id) {
+      const title = 'Close this production order?';
+      const message = 'Nothing more is made of it. What it has cost beyond its finished goods is written off.';
+      await end(id, { title, message, confirmText: 'Close order' });
     },
     issue: (id) => issueMaterial(page, id, changed),
     labor: (id) => postingDialog(page, id, 'labor', changed),
@@ -93,9 +110,14 @@ const table = recordTable<ProductionOrderRow>('Production orders', [
     title: 'Actions',
     cell(order) {
       const path = '/production-orders/:id';
-      if (order.status === 'planned') return rowActions(rowAction('release', 'Release', { posts: `${path}/release` }));
+      const end = /[1-9]/.test(order.made)
+        ? rowAction('close', 'Close order', { posts: `${path}/close` })
+        : rowAction('cancel', 'Cancel order', { posts: `${path}/close` });
+      if (order.status === 'planned') {
+        return rowActions(rowAction('release', 'Release', { posts: `${path}/release` }), end);
+      }
       const postings = POSTINGS.map(([name, label, part]) => rowAction(name, label, { posts: `${path}/${part}` }));
-      return rowActions(...(isOpen(order) ? postings : []));
+      return rowActions(...(isOpen(order) ? [...postings, end] : []));
     },
   },
 ]);

@@ -1531,8 +1531,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{count} Suspicious Journal Patterns Detected': '{count} مشکوک اندراج ملے',
   'Audit Alert:': 'خبردار:',
   'Background Check Active': 'جانچ جاری ہے',
-  'Automated journal analysis flagged the following entries for potential duplicate posting or non-business hours creation:':
-    'یہ اندراج شاید دو بار درج ہوئے ہیں یا کاروباری اوقات کے باہر:',
+  'Automated journal analysis flagged the following entries for potential duplicate posting:':
+    'یہ اندراج شاید دو بار درج ہوئے ہیں:',
   'Hand‑post or search entries — filter by date range, account type, memo, or amount boundaries.':
     'ہاتھ سے اندراج کریں یا تلاش کریں — تاریخ، اکاؤنٹ کی قسم، تفصیل یا رقم سے۔',
   'New Entry': 'نیا اندراج',
@@ -1581,6 +1581,18 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'صرف واپسی درج کرتا ہے، نیا اندراج آپ الگ سے لکھتے ہیں۔',
   Total: 'کل',
   'Post a reversing entry?': 'اندراج واپس لیں؟',
+  'Remove {name} from the register?': '{name} کو رجسٹر سے ہٹائیں؟',
+  'Remove: {name}': 'ہٹائیں: {name}',
+  'For an asset that was entered wrongly. What was paid for it stays in the journal.':
+    'اس اثاثے کے لیے جو غلط درج ہوا۔ اس کی ادا شدہ رقم کھاتے میں رہے گی۔',
+  'Asset removed': 'اثاثہ ہٹا دیا گیا',
+  'Cancel this production order?': 'یہ پیداواری آرڈر منسوخ کریں؟',
+  'For an order that costs nothing yet.': 'اس آرڈر کے لیے جس پر ابھی کوئی لاگت نہیں آئی۔',
+  'Close this production order?': 'یہ پیداواری آرڈر بند کریں؟',
+  'Nothing more is made of it. What it has cost beyond its finished goods is written off.':
+    'اس پر مزید کچھ نہیں بنے گا۔ تیار مال سے زائد لاگت نقصان میں جائے گی۔',
+  'Close order': 'آرڈر بند کریں',
+  'Production order closed': 'پیداواری آرڈر بند ہو گیا',
   'Reverse {document}? The original remains unchanged.': '{document} کو واپس لیں؟ اصل اندراج ویسا ہی رہے گا۔',
   'The original stays on the ledger. Review the replacement separately.':
     'اصل اندراج کھاتے میں رہے گا۔ نیا اندراج الگ سے دیکھیں۔',
@@ -1976,6 +1988,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Lock this period for good?': 'یہ مدت ہمیشہ کے لیے بند کریں؟',
   'First connect every phone and till that sold offline: what they send afterwards for these days is refused.':
     'پہلے ہر وہ موبائل اور کاؤنٹر انٹرنیٹ سے جوڑیں جس پر آف لائن فروخت ہوئی: ان دنوں کا جو ریکارڈ بعد میں آئے گا، وہ نہیں لیا جائے گا۔',
+  "It isn't over yet: nobody can sell or enter anything in it afterwards.":
+    'یہ مدت ابھی ختم نہیں ہوئی: اس کے بعد اس میں کوئی فروخت یا اندراج نہیں ہو سکے گا۔',
   'A locked period cannot be reopened.': 'ہمیشہ کے لیے بند مدت دوبارہ نہیں کھلتی۔',
   Lock: 'ہمیشہ کے لیے بند',
   Reopen: 'دوبارہ کھولیں',

@@ -290,13 +290,16 @@ const COSTS = `(
 const openCost = ({ book }: LedgerCall, orderId: string): bigint =>
   BigInt(Number(book.get(`SELECT COALESCE(SUM(cost), 0) AS cost FROM ${COSTS}`, [orderId])?.cost));
 
-/** Goods can't be finished on a day before their cost: a month's end would show less than nothing in progress. */
-function needCostBefore({ book }: LedgerCall, order: SqlRow, date: string): void {
-  const short = book.get(
+/** Whether its goods took more with them by the end of a day than it had cost by then. */
+const isShort = ({ book }: LedgerCall, orderId: string): boolean =>
+  book.get(
     `SELECT 1 FROM (SELECT SUM(SUM(cost)) OVER (ORDER BY day) AS open FROM ${COSTS} GROUP BY day) WHERE open < 0`,
-    [String(order.id)],
-  );
-  if (!short) return;
+    [orderId],
+  ) !== undefined;
+
+/** Goods can't be finished on a day before their cost: a month's end would show less than nothing in progress. */
+function needCostBefore(call: LedgerCall, order: SqlRow, date: string): void {
+  if (!isShort(call, String(order.id))) return;
   refuse(409, 'COMPLETED_BEFORE_COST', [
     'What these goods of {order} cost was booked for days after {date}. Choose a later date.',
     { order: String(order.order_no), date },
@@ -388,6 +391,93 @@ export function reverseCompletion(call: Call, id: string, reversalId: string, re
   recordChange(call, { entity: 'production_order', id: orderId, action: 'reverse', after: { reason } });
   return { ...answer, replayed: false };
 }
+
+/** Takes material, labour or overhead off an order again, as long as no finished goods have taken it with them. */
+export function undoProductionCost(call: Call, id: string): void {
+  const { book } = call;
+  const [table, part] = [
+    ['production_material_issues', 'material'],
+    ['production_labor_entries', 'labor'],
+    ['production_overhead_entries', 'overhead'],
+  ].find(([name]) => book.get(`SELECT 1 FROM ${name} WHERE id = ?`, [id])) ?? ['', ''];
+  const cost = table ? book.get(`SELECT * FROM ${table} WHERE id = ?`, [id]) : undefined;
+  if (!cost) return;
+  const amount = Number(cost.total_cost_minor);
+  const order = findProductionOrder(call, String(cost.production_order_id));
+  const [orderId, number] = [String(order.id), String(order.order_no)];
+  // What is below zero closed the order, and opens it again.
+  if (amount >= 0 && order.status !== 'released' && order.status !== 'in_progress') {
+    refuse(409, 'PRODUCTION_CLOSED', [
+      '{order} is closed. Take back its last finished goods first.',
+      { order: number },
+    ]);
+  }
+  book.run(`DELETE FROM ${table} WHERE id = ?`, [id]);
+  if (isShort(call, orderId)) {
+    refuse(409, 'PRODUCTION_COST_RECEIVED', [
+      'Finished goods of {order} took this cost with them. Take back their completion first.',
+      { order: number },
+    ]);
+  }
+  if (part === 'material') {
+    returnStock(call, 'production_issue', id);
+    publishMovements(call, 'production_issue', id);
+    book.run(
+      `UPDATE production_material_reservations SET issued_qty_scaled = issued_qty_scaled - ?
+       WHERE production_order_id = ? AND component_product_id = ?`,
+      [cost.quantity_scaled ?? null, orderId, cost.product_id ?? null],
+    );
+  }
+  book.run(
+    `UPDATE production_orders SET actual_${part}_minor = actual_${part}_minor - ?, status = 'in_progress', actual_end = NULL
+     WHERE id = ?`,
+    [amount, orderId],
+  );
+  recordChange(call, {
+    entity: 'production_order',
+    id: orderId,
+    action: 'reverse',
+    after: { [String(part)]: -amount },
+  });
+}
+
+/**
+ * Ends an order of which nothing more is made. What it has cost beyond its finished goods is lost: it goes out of the work in
+ * progress. An order of which nothing was made and nothing is open never happened.
+ */
+export function closeProductionOrder(call: Call, id: string): void {
+  const { book, tenant, today } = call;
+  const order = findProductionOrder(call, id);
+  if (order.status === 'completed' || order.status === 'cancelled') return;
+  const open = exactToNumber(openCost(call, id), 'A cost');
+  const isMade = Number(order.completed_qty_scaled) > 0;
+  if (open !== 0 && !isMade) {
+    refuse(409, 'PRODUCTION_COST_OPEN', [
+      '{order} has costs already. Take them back in the journal first, then cancel it.',
+      { order: String(order.order_no) },
+    ]);
+  }
+  if (open !== 0) {
+    const lost = { id: uuidv7(), type: 'production_overhead', date: today };
+    insert(book, 'production_overhead_entries', {
+      id: lost.id,
+      tenant_id: tenant.id,
+      production_order_id: id,
+      basis_quantity_scaled: 0,
+      rate_minor: 0,
+      total_cost_minor: -open,
+      entry_date: today,
+    });
+    book.run('UPDATE production_orders SET actual_overhead_minor = actual_overhead_minor - ? WHERE id = ?', [open, id]);
+    postCost(call, order, { ...lost, cost: open }, [LOSSES, accountOfWork(call, id)]);
+  }
+  const status = isMade ? 'completed' : 'cancelled';
+  book.run('UPDATE production_orders SET status = ?, actual_end = ? WHERE id = ?', [status, isMade ? today : null, id]);
+  recordChange(call, { entity: 'production_order', id, action: 'update', after: { status } });
+}
+
+/** Where stock goes that is written off. */
+const LOSSES = '5100';
 
 function needOpen(call: Call, id: string, date: string): SqlRow {
   const order = findProductionOrder(call, id);

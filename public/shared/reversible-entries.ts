@@ -1,0 +1,17 @@
+/** Entries without a document that could take them back: that is done from the journal. */
+const WITHOUT_DOCUMENT: readonly string[] = [
+  'manual',
+  'recurring_journal',
+  'payroll_tax',
+  'corporation_tax',
+  'cashbook',
+  'opening_balance',
+  'depreciation',
+  'asset_disposal',
+  'production_issue',
+  'production_labor',
+  'production_overhead',
+];
+
+export const isReversibleEntry = (sourceType: unknown): boolean =>
+  WITHOUT_DOCUMENT.includes(String(sourceType ?? 'manual'));
