@@ -12,7 +12,7 @@ const exclusion = {
   ...{ source_reference: 'Paying-in book', evidence_sha256: 'b'.repeat(64) },
 };
 
-test('an owner takes a VAT quarter from its profile to a review, which a changed source makes stale', async ({
+test('an owner takes a VAT quarter from its profile to a review, which a changed source leaves as it was', async ({
   shop,
 }) => {
   const { owner, day, customer } = await openUKShop(shop.server);
@@ -198,10 +198,25 @@ test('an owner takes a VAT quarter from its profile to a review, which a changed
   await vat.getByText('Saved online as revision 2.').waitFor();
   await press('Back to VAT working');
   await press('Prepare VAT working');
-  await vat.getByText('The earlier review is stale.').waitFor();
-  await shot('stale');
+  await vat.getByText('A business review is recorded for this exact working.').waitFor();
+  // What was found out since belongs to the next return.
+  await fill('VAT period start', `${day.slice(0, 7)}-11`);
+  await fill('VAT period end', `${day.slice(0, 7)}-31`);
+  await press('Prepare VAT working');
+  await vat.getByRole('listitem').filter({ hasText: source }).waitFor();
+  await shot('next');
 
+  // Nothing half-typed goes without a question.
+  await press('VAT profile');
+  await fill('VAT profile source reference', 'Half');
+  const question = page.getByRole('dialog', { name: 'Leave these unsent edits?' });
+  for (const way of ['Nine-box working', 'Close UK VAT']) {
+    await press(way);
+    await question.getByRole('button', { name: 'Cancel' }).click();
+    expect(await vat.getByLabel('VAT profile source reference').inputValue()).toBe('Half');
+  }
   await press('Evidence history');
+  await question.getByRole('button', { name: 'Leave these edits' }).click();
   await fill('VAT history stream', `source:${source}`);
   await press('Load VAT history');
   await vat.getByText(/^Revision 2 · /).click();

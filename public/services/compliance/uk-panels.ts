@@ -43,14 +43,21 @@ export function ukPanels(workspace: Workspace) {
 }
 
 async function open(workspace: Workspace, label: string, load: () => Promise<Mount>): Promise<void> {
-  const { el, fields, status, signal, current } = openDialog(workspace, label, { leave: `Close ${label}` });
+  let mayClose = async () => true;
+  const { el, fields, status, signal, current } = openDialog(workspace, label, {
+    leave: `Close ${label}`,
+    mayLeave: () => mayClose(),
+  });
+  const guard: UKMount['guard'] = (ask) => {
+    mayClose = ask;
+  };
   keepEnglish(el);
   // Reading and the keyboard begin at its top, not at the way out.
   fields.tabIndex = -1;
   fields.focus();
   try {
     const mount = await load();
-    if (current()) await mount(fields, { signal, isCurrent: current, platform: workspace.platform });
+    if (current()) await mount(fields, { signal, isCurrent: current, platform: workspace.platform, guard });
   } catch (error) {
     if (current()) tell(status, reasonOf(error));
   }

@@ -37,11 +37,14 @@ export function openDialog(
   {
     isBusy,
     leave,
+    mayLeave = async () => true,
   }: {
     /** For a form that records something: nobody loses what was typed there without being asked. */
     isBusy?: () => boolean;
-    /** For a whole workspace, which says itself what leaving it means: the words of the button that closes it at once. */
+    /** For a whole workspace, which says itself what leaving it means: the words of the button that closes it. */
     leave?: string;
+    /** Asks whether what was typed there may go. */
+    mayLeave?: () => Promise<boolean>;
   } = {},
 ): WorkspaceDialog {
   const open = new AbortController();
@@ -53,8 +56,11 @@ export function openDialog(
   const fields = element('fieldset', { class: 'compliance-fields' });
   const status = element('p', { role: 'status' });
   const cancel = element('button', { type: 'button', class: 'btn btn--ghost' }, leave ?? 'Cancel');
-  if (leave) cancel.addEventListener('click', close);
-  else cancel.dataset.close = '';
+  if (leave) {
+    cancel.addEventListener('click', async () => {
+      if (await mayLeave()) close();
+    });
+  } else cancel.dataset.close = '';
   const heading = element('h2', { id: `compliance-${workspace.platform.random.uuid()}` }, title);
   part(el, '.dialog').append(heading, fields, element('div', { class: 'dialog__actions' }, status, cancel));
   const panel = part(el, '[role="dialog"]');

@@ -43,8 +43,6 @@ export async function mountUKPreparation(
   /** What the work area shows: a record, or a sentence in its place. */
   let shown: PreparationRecord | string = LOADING;
   let drawProblem: unknown;
-  /** Something was typed since the section was drawn. */
-  let isTyped = false;
   let loads = 0;
 
   const frame = openUKFrame(host, words, mount, {
@@ -60,19 +58,13 @@ export async function mountUKPreparation(
   const tools: PreparationTools = { ...frame, schedule: scheduleWith(() => tools, frame.platform) };
   const casePath = () => `${prefix}/${family}/${encodeURIComponent(chooser?.value ?? '')}`;
 
-  for (const event of ['input', 'change']) {
-    frame.work.addEventListener(event, ({ target }) => {
-      if (target instanceof Element && target.closest('form')) isTyped = true;
-    });
-  }
-
   /** Reads what everything here begins with, and the record of the first period. Gives what went wrong with the record. */
   async function start(): Promise<unknown> {
     const answer = fieldsOf(await frame.get(`${prefix}/context`));
     periods = offered(answer).periods;
     context = answer;
     drawControls(answer);
-    navigation = frame.navigate({ sections: TABS, build, mayLeave: () => mayDrop() });
+    navigation = frame.navigate({ sections: TABS, build, mayLeave: frame.mayDrop });
     return load('edit');
   }
 
@@ -91,7 +83,7 @@ export async function mountUKPreparation(
     control.addEventListener('change', async () => {
       const { value } = control;
       control.value = chosen;
-      if (!(await mayDrop())) return;
+      if (!(await frame.mayDrop())) return;
       control.value = chosen = value;
       await load();
     });
@@ -102,11 +94,6 @@ export async function mountUKPreparation(
     if (!(await frame.ask(LOAD_LATEST)) || !frame.active()) return;
     frame.forget(casePath());
     await load();
-  }
-
-  async function mayDrop(): Promise<boolean> {
-    if (!isTyped) return true;
-    return (await frame.askToLeave()) && frame.active();
   }
 
   /** Gives what went wrong. An answer that a newer load has overtaken is dropped. */
@@ -146,7 +133,6 @@ export async function mountUKPreparation(
   }
 
   async function build(tab: Tab, isShown: () => boolean): Promise<void> {
-    isTyped = false;
     drawProblem = undefined;
     if (typeof shown === 'string') {
       frame.note(frame.work, shown);

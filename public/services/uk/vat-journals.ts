@@ -16,7 +16,7 @@ import type { UKChoices } from './workspace-frame.ts';
 export async function journalForm(view: VatView): Promise<void> {
   const isShown = view.begin();
   let journals: readonly Fields[] = [];
-  const form = element('form', {});
+  const form = element('form', { 'data-no-draft': '' });
   const journal = view.select(form, 'Posted journal', [['', 'Loading posted journals…']]);
   journal.dataset.ukVatJournalSelect = '';
   const review = element(

@@ -11,7 +11,7 @@ type Family = 'invoices' | 'bills';
 /** Chooses the draft of an invoice or a bill that is posted with its VAT evidence. */
 export async function postingForm(view: VatView): Promise<void> {
   const isShown = view.begin();
-  const form = element('form', {});
+  const form = element('form', { 'data-no-draft': '' });
   const type = view.select(form, 'Draft document type', [
     ['invoices', 'Customer invoice'],
     ['bills', 'Supplier bill'],

@@ -15,7 +15,7 @@ export async function returnForm(view: VatView): Promise<void> {
   const isShown = view.begin();
   const unsaved = view.unsaved(PATH);
   const keptSale = String(fieldsOf(unsaved?.document).sale_id ?? '');
-  const chooser = element('form', {});
+  const chooser = element('form', { 'data-no-draft': '' });
   const sale = view.select(chooser, 'Original UK goods sale', [['', 'Loading original sales…']]);
   sale.dataset.ukVatReturnSale = '';
   const review = element(

@@ -59,6 +59,9 @@ export const REPLACEMENT_RULES: RuleWords = {
   failed: 'Reviewed replacement rules unavailable. Your draft is retained.',
 };
 
+const NONE =
+  'No tax rule is reviewed for this day. Record its review under Settings, Accounting & Taxes first, then load the rules again.';
+
 interface RuleChoices {
   /** The day on which the rules must hold. */
   day(): string;
@@ -88,8 +91,7 @@ export function reviewedRules(view: VatView, words: RuleWords, { day, selects, i
       const { rows } = fieldsOf(await view.get(`/tax/rate-reviews?date=${encodeURIComponent(asked)}&limit=100`));
       if (!isLatest()) return;
       if (!isList(rows)) throw new Error('The reviewed rule list cannot be verified.');
-      offer(rows.map(fieldsOf));
-      view.say(words.offered);
+      view.say(offer(rows.map(fieldsOf)) ? words.offered : NONE);
     } catch (error) {
       if (isLatest()) view.say(words.failed, reasonOf(error));
     } finally {
@@ -98,13 +100,15 @@ export function reviewedRules(view: VatView, words: RuleWords, { day, selects, i
     }
   }
 
-  function offer(rules: readonly Fields[]): void {
+  /** Tells whether there was any. */
+  function offer(rules: readonly Fields[]): boolean {
     const choices = rules
       .filter(({ review_state: state, review }) => state === 'recorded' && isPresent(review))
       .map((rule) => [String(fieldsOf(rule.review).id), textOf(rule)] as const);
     for (const select of selects()) {
       offerChoices(select, [['', words.first], ...choices], words.byRevision ? select.value : '');
     }
+    return choices.length > 0;
   }
 
   function textOf({ tax_code: code, account_labels: labels, review }: Fields): string {

@@ -56,7 +56,7 @@ const REMEDIES: ReadonlyMap<unknown, string | undefined> = new Map([
 
 /** Prepares the nine boxes of a period. `period` outlives the form: it is that of the last preparation. */
 export function workingForm(view: VatView, period: { from: string; to: string }): void {
-  const form = element('form', {});
+  const form = element('form', { 'data-no-draft': '' });
   const days = view.grid(form);
   const from = view.field(days, 'VAT period start', 'date', period.from, true);
   const to = view.field(days, 'VAT period end', 'date', period.to, true);

@@ -59,18 +59,23 @@ export async function mountUKVAT(host: HTMLElement, mount: UKMount = {}): Promis
       const { work } = frame;
       const isLeft = work.contains(document.activeElement);
       work.replaceChildren(...content);
+      frame.drawn();
       frame.lock();
       if (isLeft) goTo(work);
     },
     form: (write) => writeForm(view, write, refreshProfile),
-    choose: (section) => navigation?.choose(section),
-    showSource(entry) {
-      frame.say();
-      return showSource(view, entry);
+    async choose(section) {
+      if (await frame.mayDrop()) await navigation?.choose(section);
     },
-    showJournal(entry, known) {
+    async showSource(entry) {
+      if (!(await frame.mayDrop())) return;
       frame.say();
-      return showJournal(view, entry, known);
+      await showSource(view, entry);
+    },
+    async showJournal(entry, known) {
+      if (!(await frame.mayDrop())) return;
+      frame.say();
+      await showJournal(view, entry, known);
     },
   };
   const forms: Readonly<Record<VatSection, VatSectionForm>> = {
@@ -89,6 +94,7 @@ export async function mountUKVAT(host: HTMLElement, mount: UKMount = {}): Promis
     const shown = navigation?.shown();
     navigation = frame.navigate({
       sections: SECTIONS,
+      mayLeave: frame.mayDrop,
       build(key) {
         frame.say();
         return forms[key](view);
@@ -239,7 +245,7 @@ async function latestAt(view: VatView, path: string) {
 
 /** What was recorded in one stream, from its first revision on. */
 function historyForm(view: VatView): void {
-  const form = element('form', {});
+  const form = element('form', { 'data-no-draft': '' });
   const stream = view.field(form, 'VAT history stream', 'text', 'profile', true);
   const results = element('section', {});
   form.append(element('button', { type: 'submit', class: 'btn btn--primary' }, 'Load VAT history'));

@@ -27,6 +27,8 @@ export interface UKMount {
   readonly signal?: AbortSignal;
   readonly isCurrent?: () => boolean;
   readonly platform?: Platform;
+  /** Given what to ask before the workspace is closed: whether what was typed may go. */
+  guard?(mayClose: () => Promise<boolean>): void;
 }
 
 /** What a workspace tells its frame. */
@@ -138,6 +140,10 @@ export interface UKFrame extends UKFields {
   ask(question: Question): Promise<boolean>;
   /** Asks whether what was typed may go. */
   askToLeave(): Promise<boolean>;
+  /** Asks only if something was typed since the work area was drawn or saved. Choices that record nothing are `data-no-draft`. */
+  mayDrop(): Promise<boolean>;
+  /** Nothing is typed in the work area: it was drawn anew. */
+  drawn(): void;
 
   /** Draws the buttons of the sections. */
   navigate<Key extends string>(sections: UKSections<Key>): UKNavigation<Key>;
@@ -149,6 +155,8 @@ const ANOTHER_FIRST =
   'This change was not sent. Your fields are retained. An earlier change is not confirmed; check it first.';
 const REFUSED = 'The original request was refused. Its fields remain available for correction.';
 const COMPARE_FIRST = 'Compare the latest server revision before saving. Your fields are retained.';
+const LOCKS =
+  'After 15 quiet minutes the book locks, and what is typed here and not saved is discarded. Save before you look for papers.';
 const OLDER = 'Only an earlier revision than the one that was saved could be read.';
 const COPY =
   'No connection. This is the copy kept on this device; changes can be recorded once the server can be reached.';
@@ -176,6 +184,8 @@ export function openUKFrame(host: HTMLElement, words: UKWords, mount: UKMount, p
   let isBusy = false;
   /** The last answer came from a copy on this device. */
   let isCopy = false;
+  /** Something was typed that no server has. */
+  let isTyped = false;
   let turn = 0;
   /** The revisions that the server has confirmed here, by the path of the change. */
   const confirmed = new Map<string, number>();
@@ -358,6 +368,7 @@ export function openUKFrame(host: HTMLElement, words: UKWords, mount: UKMount, p
 
   /** Nothing that was typed is left to ask about. */
   function settle(): void {
+    isTyped = false;
     const dialog = host.closest('.overlay');
     if (dialog && active()) globalThis.ZarlenDismissal?.markClean(dialog);
   }
@@ -412,6 +423,8 @@ export function openUKFrame(host: HTMLElement, words: UKWords, mount: UKMount, p
       confirmText: 'Leave these edits',
       danger: true,
     });
+
+  const mayDrop = async () => !isTyped || ((await askToLeave()) && active());
 
   // Sections
 
@@ -486,13 +499,22 @@ export function openUKFrame(host: HTMLElement, words: UKWords, mount: UKMount, p
     await load(0);
   }
 
+  for (const event of ['input', 'change']) {
+    work.addEventListener(event, ({ target }) => {
+      if (target instanceof Element && target.closest('form:not([data-no-draft])')) isTyped = true;
+    });
+  }
+  // What the server refused stands here alone, too. An unconfirmed change is kept.
+  mount.guard?.(async () => (pending || !active() || (!isTyped && refused.size === 0) ? true : askToLeave()));
+
   host.setAttribute(...words.host);
   // These workspaces are in English whatever language the person reads.
   keepEnglish(host);
   const first = words.summaryFirst ? [summary, notice] : [notice, summary];
   host.replaceChildren(
     ...(words.title ? [element('h3', {}, words.title)] : []),
-    ...[status, ...first, navigation, work, element('p', { class: 'muted' }, words.disclaimer)],
+    ...[status, ...first, element('p', { class: 'muted' }, LOCKS), navigation, work],
+    element('p', { class: 'muted' }, words.disclaimer),
   );
   onRelease(platform.page, 'document', end, { signal });
   mount.signal?.addEventListener('abort', () => life.abort(), { signal });
@@ -506,7 +528,8 @@ export function openUKFrame(host: HTMLElement, words: UKWords, mount: UKMount, p
   return {
     ...fields,
     ...{ platform, signal, summary, navigation, work },
-    ...{ active, begin, get, say, findPending, start, lock, send, ask, askToLeave, navigate, history },
+    ...{ active, begin, get, say, findPending, start, lock, send, ask, askToLeave, mayDrop, navigate, history },
+    drawn: settle,
     pending: () => pending,
     unsaved: (path) => (pending?.path === path ? fieldsOf(pending.body) : refused.get(path)),
     forget: (path) => void refused.delete(path),
