@@ -29,18 +29,23 @@ const KNOWN: Readonly<Record<string, Refusal>> = {
 /** After these nothing that was written in the same transaction can be relied on. */
 const DISK_FAILURE = /^SQLITE_(IOERR|READONLY|CANTOPEN|CORRUPT|NOTADB)/;
 
+export const OTHER_TAX_RATE =
+  'This is not the tax rate in force on that day. Correct it, or first record the other rate under Settings → Accounting & Taxes.';
+
+export const NO_TAX_RULES = 'Set up and review the tax rules for this date first, in the tax settings.';
+
 /** The engine speaks to somebody at a device, who has to go online or to synchronize; here that has happened. */
 const SAID_ONLINE: Readonly<Record<string, string>> = {
   OFFLINE_FX_UNSUPPORTED: 'The books of this business are kept in another currency.',
   OFFLINE_SERVICE_DATA_UNAVAILABLE: 'One of the services is not in the list of this business.',
   OFFLINE_SERVICE_REVENUE_UNAVAILABLE: 'Choose an income account in use for each service.',
   OFFLINE_TAX_CLASSIFICATION_UNSUPPORTED: 'Sales are not taxed under this code.',
-  OFFLINE_TAX_REVIEW_REQUIRED: 'Set up and review the tax rules for this date first, in the tax settings.',
-  TAX_RATE_MISMATCH:
-    'This is not the tax rate in force on that day. Correct it, or first record the other rate under Settings → Accounting & Taxes.',
+  OFFLINE_TAX_REVIEW_REQUIRED: NO_TAX_RULES,
+  TAX_RATE_MISMATCH: OTHER_TAX_RATE,
+  TAX_RULE_MISMATCH: OTHER_TAX_RATE,
 };
 
-const NO_TAX_RULE =
+export const NO_TAX_RULE =
   'The tax code {code} has no reviewed rate for this date. Add the rate, or record its review, under Settings → Accounting & Taxes.';
 
 /** One that the system posts to had got another code. */

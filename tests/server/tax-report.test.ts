@@ -6,7 +6,7 @@ import { readTaxCashTax } from '../../public/services/tax-cash-contract.ts';
 import { openBook, SHOP } from '../database/book.ts';
 import { installPageMoney } from '../shared/money/fixture.ts';
 import { type Answer, test } from './harness.ts';
-import { register } from './register.ts';
+import { register, reviewAll } from './register.ts';
 
 installPageMoney('PKR');
 
@@ -23,8 +23,11 @@ test('the tax of a month comes by its rates, and agrees with the tax accounts', 
   const accounts: Answer[] = await owner.get('/accounts');
   const idOf = (code: string) => accounts.find((account) => account.code === code)?.id;
 
-  const sell = (tax_rate_ppm: number, qty = '1') =>
-    owner.post('/sales', { customer_id: party_id, tax_rate_ppm, items: [{ product_id, qty, unit_price: '100.01' }] });
+  await reviewAll(owner);
+  const sell = (tax_rate_ppm: number, qty = '1') => {
+    const line = { product_id, qty, unit_price: '100.01', tax_rate_ppm, tax_code: tax_rate_ppm ? 'STD' : 'FREE' };
+    return owner.post('/sales', { customer_id: party_id, items: [line] });
+  };
   const sale = await sell(170_000, '3');
   await sell(0);
   const mistake = await sell(170_000);

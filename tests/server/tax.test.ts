@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
 import { readWithholdingReviews } from '../../public/services/values/tax-settings-contract.ts';
+import { blankCommand, blankCommandLine } from '../../public/shared/instructions/command.ts';
 import { type Answer, type Client, test } from './harness.ts';
 import { openShop, purchaseOf } from './ledger/device.ts';
 import { balances } from './proved.ts';
@@ -26,7 +27,13 @@ test('a business that is not registered sells at once, without tax', async ({ se
     sale_calculation_version: 2,
     withholds: false,
   });
-  const { till, sale } = await openShop(owner);
+  const { till, sale, rice: product_id } = await openShop(owner);
+  const items = [{ product_id, qty: '1', unit_price: '100' }];
+  await expect(owner.post('/sales', { items, tax_rate_ppm: 180_000 })).rejects.toMatchObject({ status: 422 });
+  const lines = [{ ...blankCommandLine(), item_name: 'rice', quantity: '1' }];
+  const command = { ...blankCommand('sale.create'), payment_method: 'cash', tax_percent: '18', lines };
+  const { requirements } = await owner.post('/ai-entry/commands/prepare', { command, selections: {} });
+  expect(String(requirements)).toContain('not registered for tax');
   const untaxed = { calculation_version: 2, tax_code: 'STD', tax_rate_ppm: 0, price_mode: 'exclusive' };
   const sell = () => sale('1', { ...untaxed, tax_minor: undefined });
   await till.do(['sale', sell()]);

@@ -9,7 +9,8 @@ import { majorText, minorOf } from '../amounts.ts';
 import { findMaster } from '../masters.ts';
 import { isUsualSource } from '../money/bank-accounts.ts';
 import { NEEDS_CUSTOMER, saleBody, saleFromBody } from '../sales/sale-body.ts';
-import { taxRates } from '../tax/tax-rates.ts';
+import { isUnregistered } from '../tax/tax-locations.ts';
+import { NOT_REGISTERED, taxRates } from '../tax/tax-rates.ts';
 import type { Named } from './names.ts';
 import type { Posting, Preparation, Preparer, Proposal } from './preparation.ts';
 import { findParty, findSource, type Item, itemsOf, type Source, saidSource, wayOf } from './records.ts';
@@ -36,6 +37,7 @@ function sale(preparation: Preparation): Proposal | undefined {
   const customer = findParty(preparation, 'customer', isOwed ? undefined : WALK_IN);
   const lines = linesOf(preparation, itemsOf(preparation), ({ price }) => price);
   const terms = commonTerms(preparation);
+  needRegistration(preparation);
   const isUnknown = customer === WALK_IN;
   const parts = receiptsOf(preparation, isUnknown);
   if (!customer || !lines || !parts || !preparation.isComplete) return undefined;
@@ -182,6 +184,7 @@ function paper(type: 'customer' | 'supplier') {
       preparation.need('Take the discount off the prices of the lines, and leave its field empty.');
     }
     refuseMoney(preparation);
+    if (type === 'customer') needRegistration(preparation);
     if (!party) return undefined;
     const terms = { party_id: party.id, currency: call.tenant.currency, date, lines };
     return type === 'customer'
@@ -238,6 +241,13 @@ function linesOf(
   });
   const whole = read.filter((line) => line !== undefined);
   return whole.length === read.length ? whole : undefined;
+}
+
+function needRegistration(preparation: Preparation): void {
+  const { call, date, command } = preparation;
+  if (isUnregistered(call, date) && preparation.figure(command.tax_percent)?.match(/[1-9]/)) {
+    preparation.need(NOT_REGISTERED);
+  }
 }
 
 const PRICE_OF_TOTAL = 'Say the price of each line: the total alone does not tell it.';

@@ -1,5 +1,11 @@
 import { createHash } from 'node:crypto';
-import { ratePpm, taxRulesOn } from '../../../packages/accounting-core/tax-review.ts';
+import {
+  coversDay,
+  ratePpm,
+  taxLocationOn,
+  taxReviewProblem,
+  taxRulesOn,
+} from '../../../packages/accounting-core/tax-review.ts';
 import { priceSale } from '../../../packages/database/offline/sale-pricing.ts';
 import {
   hasLineRates,
@@ -12,6 +18,7 @@ import {
 } from '../../../packages/database/offline/sale-terms.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { receiptIdOf, receiptSeed } from '../../../public/shared/receipt-ids.ts';
+import { NO_TAX_RULE, NO_TAX_RULES, OTHER_TAX_RATE } from '../../http/errors.ts';
 import { day, id, list, oneOf, optional, record, text, whole } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Reader } from '../../http/route.ts';
@@ -20,6 +27,7 @@ import type { LedgerCall } from '../feed.ts';
 import { isUsualSource } from '../money/bank-accounts.ts';
 import { isCash, moneySource, needCurrency, type SourceChoice } from '../money/money-source.ts';
 import { quantity } from '../read-amounts.ts';
+import { taxLocations } from '../tax/tax-locations.ts';
 import { taxRates } from '../tax/tax-rates.ts';
 
 const line = {
@@ -135,11 +143,19 @@ export function saleFromBody(call: LedgerCall, body: SaleBody): OfflineSale {
     taxCode === 'STD' &&
     !(isRatedByLine && sale.discountMinor) &&
     linesOf(sale).every((terms) => terms.discountMinor === undefined && modeOf(terms) !== 'inclusive');
-  if (isPlain) return sale;
+  if (isPlain) {
+    checkRates(call, sale, date);
+    return sale;
+  }
   const withMode = <Line extends ProductLine | ServiceLine>(terms: Line): Line => ({
     ...terms,
     priceMode: modeOf(terms),
   });
+  const modes = items.flatMap((terms) => ((terms.taxRatePpm ?? sale.taxRatePpm) ? [modeOf(terms) ?? 'exclusive'] : []));
+  // Nobody could tell afterwards how much of it was revenue of which goods.
+  if (new Set(modes).size > 1) {
+    refuse(422, 'MIXED_PRICE_MODES', 'State the prices of all goods on a bill with their tax, or all without.');
+  }
   return {
     ...sale,
     calculationVersion: 2,
@@ -148,6 +164,20 @@ export function saleFromBody(call: LedgerCall, body: SaleBody): OfflineSale {
     items: items.map(withMode),
     serviceLines: serviceLines.map(withMode),
   };
+}
+
+/** Once a code has a rate, nothing is sold under it at another one. Who has named no country may do so on days without one. */
+function checkRates(call: LedgerCall, sale: OfflineSale, date: string): void {
+  const [locations, all] = [taxLocations(call), taxRates(call)];
+  const rates = taxLocationOn(locations, date) ? all : all.filter((rate) => coversDay(rate, date));
+  for (const terms of linesOf(sale)) {
+    const code = taxCodeOf(sale, terms);
+    if (!rates.some(({ tax_code }) => tax_code === code)) continue;
+    const stated = { [code]: terms.taxRatePpm ?? sale.taxRatePpm ?? 0 };
+    const problem = taxReviewProblem(locations, rates, date, [code], stated)?.code;
+    if (problem === 'TAX_RULE_RATE_CHANGED') refuse(422, problem, OTHER_TAX_RATE);
+    if (problem) refuse(422, problem, problem === 'TAX_RULE_REVIEW_REQUIRED' ? [NO_TAX_RULE, { code }] : NO_TAX_RULES);
+  }
 }
 
 /** Forms send credit as "other". */

@@ -168,12 +168,11 @@ export const tellTaxCode = (row: SqlRow) => ({
 /** Who isn't registered may not charge its customers any tax. */
 export function checkRegistration(call: LedgerCall, from: string): void {
   if (!isUnregistered(call, from)) return;
-  refuse(
-    422,
-    'TAX_NOT_REGISTERED',
-    'This business is not registered for tax, so it cannot charge any. If it has registered, change that under Tax location first.',
-  );
+  refuse(422, 'TAX_NOT_REGISTERED', NOT_REGISTERED);
 }
+
+export const NOT_REGISTERED =
+  'This business is not registered for tax, so it cannot charge any. If it has registered, change that under Tax location first.';
 
 /** Rules belong to one location: none holds from before a change until after it. */
 export function checkLocation(call: LedgerCall, from: string, to: string | null): void {

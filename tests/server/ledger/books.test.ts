@@ -332,7 +332,7 @@ test('a closed month takes no document until it is opened again', async ({ serve
 });
 
 test('a month is closed also once the tax of its sales goes to another account', async ({ server }) => {
-  const owner = await server.signUp({ country_code: 'PK' });
+  const owner = await server.signUp();
   const { id: payable_account_id } = await owner.post('/accounts', { code: '2115', name: 'PRA', type: 'Liability' });
   const code = { code: 'PRA', name: 'Services', tax_type: 'sales' };
   await owner.post('/tax/codes', { ...code, payable_account_id });
