@@ -29,13 +29,13 @@ test('an expense is entered with the tax of its day, and taken back for the righ
   await field('account_id').selectOption({ index: 1 });
   await field('description').fill('March');
   await field('amount').fill('1250.50');
-  expect(await field('tax_amount').inputValue()).toBe('212.59');
+  expect(await field('tax_amount').inputValue(), 'most receipts bear no tax').toBe('0.00');
   await field('tax_code').selectOption('LOW');
   await field('expense_date').focus();
   await page.keyboard.type(`${day.slice(5, 7)}${day.slice(8)}${day.slice(0, 4)}`);
   expect(await field('tax_amount').inputValue(), 'a day that is typed keeps the chosen rate').toBe('62.53');
   await field('expense_date').fill('2020-01-01');
-  expect(await field('tax_amount').inputValue()).toBe('');
+  expect(await field('tax_amount').inputValue()).toBe('0.00');
   await field('expense_date').fill(day);
   await field('tax_code').selectOption('STD');
   expect(await field('tax_amount').inputValue()).toBe('212.59');

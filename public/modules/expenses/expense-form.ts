@@ -143,7 +143,7 @@ export async function expModal(place: Place, saved: () => unknown, instruction?:
         : // The book on this device keeps no taxes, and asks for none that is zero.
           {
             description,
-            ...(tax > 0n && { tax_code: text('tax_code') }),
+            ...(tax > 0n && { tax_code: text('tax_code') || 'STD' }),
             // Nor does it ask for an account where the usual one pays.
             ...(source && source.id !== settled(payment_method)?.id && { cash_account_id: source.id }),
           };

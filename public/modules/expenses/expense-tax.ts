@@ -21,8 +21,11 @@ function ratesOn(rates: Rows<TaxRateRow>, day: string): TaxRateRow[] {
   });
 }
 
-/** Markup of the choices on a day. Until the business has recorded a standard rate, its tax is typed. */
-export function rateOptions(rates: Rows<TaxRateRow>, day: string, chosen = STANDARD): string {
+/**
+ * Markup of the choices on a day. They begin with no tax: most receipts of a small shop bear none, and one that nobody charged
+ * would be paid and claimed back. Until the business has recorded a standard rate, its tax is typed.
+ */
+export function rateOptions(rates: Rows<TaxRateRow>, day: string, chosen = ''): string {
   const usable = ratesOn(rates, day);
   const options = usable.map(({ tax_code: code, rate_ppm }) => {
     const isChosen = safeHtml(code === chosen ? 'selected' : '');
@@ -32,19 +35,15 @@ export function rateOptions(rates: Rows<TaxRateRow>, day: string, chosen = STAND
   if (!usable.some(({ tax_code }) => tax_code === STANDARD)) {
     options.unshift(html`<option value="${STANDARD}" data-i18n="${plain}">${say(plain)}</option>`);
   }
-  return options.join('');
+  return html`<option value="" data-ppm="0" data-i18n="No tax">${say('No tax')}</option>${safeHtml(options.join(''))}`;
 }
-
-/** They begin with no tax, for what comes again: one that the landlord never charged would be paid every month. */
-export const rateOptionsOrNone = (rates: Rows<TaxRateRow>, day: string, chosen = ''): string =>
-  html`<option value="" data-ppm="0" data-i18n="No tax">${say('No tax')}</option>${safeHtml(rateOptions(rates, day, chosen))}`;
 
 /** Keeps the tax at the chosen rate while the amount, the rate or the day changes. It can still be typed. */
 export function followTax(
   form: HTMLFormElement,
   rates: Rows<TaxRateRow>,
   currency: string,
-  { dayName = 'expense_date', optionsOn = rateOptions } = {},
+  dayName = 'expense_date',
 ): void {
   const field = (name: string) => part<HTMLInputElement>(form, `[name="${name}"]`);
   const [day, amount, tax] = [field(dayName), field('amount'), field('tax_amount')];
@@ -70,7 +69,7 @@ export function followTax(
   day.addEventListener('input', () => {
     const before = rate();
     const chosen = missing ?? code.value;
-    code.innerHTML = optionsOn(rates, day.value, chosen);
+    code.innerHTML = rateOptions(rates, day.value, chosen);
     missing = code.value === chosen ? undefined : chosen;
     // The tax of a rate that no longer applies has to be entered anew.
     if (before && !rate()) tax.value = '';

@@ -15,7 +15,7 @@ import { fiscalToday } from '../../services/fiscal-date.ts';
 import { accountTitle } from '../../services/ledger/account-name.ts';
 import { fieldsOf, isList, minorOf, sameJson } from '../../services/values/answer-reading.ts';
 import { CATEGORY_NAMES, SETTLEMENTS, settlementOf } from '../expenses/expense-kinds.ts';
-import { followTax, rateOptionsOrNone } from '../expenses/expense-tax.ts';
+import { followTax, rateOptions } from '../expenses/expense-tax.ts';
 import { readExpenseSchedule } from './schedule-row.ts';
 
 type ScheduleBody = {
@@ -65,7 +65,7 @@ export async function newSchedule(page: Page, may: Permits, saved: () => unknown
     ready(form) {
       part(form, '[name="payment_method"]').addEventListener('change', () => followSettlement(form, sources));
       followSettlement(form, sources);
-      followTax(form, rates, currency, { dayName: 'start_date', optionsOn: rateOptionsOrNone });
+      followTax(form, rates, currency, 'start_date');
     },
     body(typed) {
       const text = (name: string) => String(typed.get(name) ?? '').trim();
@@ -133,10 +133,7 @@ function fieldsFor(
       'Tax amount',
       html`<input name="tax_amount" required inputmode="decimal" value="0" autocomplete="off">`,
     ),
-    operationField(
-      'Tax code',
-      html`<select name="tax_code">${safeHtml(rateOptionsOrNone(rates, fiscalToday()))}</select>`,
-    ),
+    operationField('Tax code', html`<select name="tax_code">${safeHtml(rateOptions(rates, fiscalToday()))}</select>`),
     operationField('Settlement', html`<select name="payment_method">${wordOptions(methods)}</select>`),
     html`<div data-source>${safeHtml(recordChoice('cash_account_id', 'Ledger source', sources, { none: 'Choose a ledger source', ...withCode }))}</div>`,
     suppliers ? recordChoice('party_id', 'Supplier', suppliers, { none: 'Choose supplier' }) : '',

@@ -1,6 +1,6 @@
 import type { Place } from '../../components/page.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
-import { fmt, html, safeHtml } from '../../core.ts';
+import { fmt, html, isOffline, safeHtml } from '../../core.ts';
 import type { ExportRow } from '../../services/files/export-file.ts';
 import type { Period } from '../../services/tax-cash-contract.ts';
 
@@ -30,9 +30,11 @@ export function reportHead(
   { from, to, currency }: Period & { currency: string },
 ): string {
   const now = new Date().toISOString();
+  const loaded = html`${inMarkup('Loaded')} <time datetime="${now}" data-no-i18n>${fmt.moment(now)}</time><br>`;
+  // The page says of when a saved copy is.
   return html`<h2 class="stmt-head">${inMarkup(title)}</h2>
     <p class="muted"><span data-no-i18n>${currency} · ${fmt.date(from)} – ${fmt.date(to)}</span><br>
-      ${inMarkup('Loaded')} <time datetime="${now}" data-no-i18n>${fmt.moment(now)}</time><br>
+      ${safeHtml(isOffline() ? '' : loaded)}
       ${inMarkup(about)}</p>`;
 }
 
