@@ -40,7 +40,11 @@ test('who owes what agrees with the books, by the day on which it is due', async
 
   const report = await owner.get('/reports/collections');
   const own = (path: string) => owner.get(path);
-  const sums = { overdue: { parties: 2, amount: '50.00' }, due_today: { parties: 1, amount: '20.25' } };
+  const sums = {
+    overdue: { parties: 2, amount: '50.00' },
+    due_today: { parties: 1, amount: '20.25' },
+    undated: { parties: 2, amount: '59.50' },
+  };
   expect(await readDueSums(own, 'PKR', false)).toEqual(sums);
   expect(await readDueSums(async () => report, 'PKR', false)).toEqual(sums);
   expect(report).toMatchObject({

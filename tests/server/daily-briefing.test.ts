@@ -64,7 +64,7 @@ test('the briefing tells a day to the last paisa, and all money that came in is 
   const { revenue } = await owner.get(`/reports/ledger-summary?from=${day}&to=${day}`);
   expect(factsOf(today).net_sales).toBe(revenue);
   const { total_receivable: total, overdue } = await owner.get('/reports/collections');
-  expect(today.snapshot.receivables).toEqual({ total, overdue });
+  expect(today.snapshot.receivables).toMatchObject({ total, overdue });
   const { due_today } = await owner.get('/reports/supplier-collections');
   expect(today.snapshot.payables.due_today).toBe(due_today);
   expect(today.snapshot.pending_payments).toMatchObject([{ party: 'Karim Mills', dueDate: day, remaining: due_today }]);

@@ -486,8 +486,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     '{amount}، جس کی تاریخ ابھی آنی ہے (جیسے آگے کی تاریخ کے چیک)، پہلے ہی کم کر دی گئی ہے۔ کھاتے اور رپورٹیں اسے اپنی تاریخ سے گنتی ہیں۔',
   '{amount} dated after today is added already. Accounts and reports count it from its day.':
     '{amount}، جس کی تاریخ ابھی آنی ہے، پہلے ہی شامل ہے۔ کھاتے اور رپورٹیں اسے اپنی تاریخ سے گنتی ہیں۔',
-  '{others} is owed from opening balances and other entries, not from open bills. Bills without a due date are under No due date.':
-    '{others} پرانے بقایا اور دوسرے اندراج کے ہیں، کھلے بلوں کے نہیں۔ جن بلوں کی تاریخ طے نہیں وہ الگ دکھائے گئے ہیں۔',
   'Connect and sign in to read saved notes.': 'نوٹس دیکھنے کے لیے انٹرنیٹ سے جڑیں اور سائن اِن کریں۔',
   'Notes for': 'نوٹس:',
   'These notes are saved with this party’s profile.': 'یہ نوٹس اسی کھاتے دار کے ساتھ محفوظ ہوتے ہیں۔',
@@ -1631,6 +1629,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Customers owe you': 'گاہکوں سے لینے ہیں',
   'Overdue from customers': 'گاہکوں کی تاریخ گزر چکی',
   'Due to suppliers today': 'سپلائرز کو آج دینے ہیں',
+  'Customers owe without a due date': 'گاہکوں سے بغیر طے شدہ تاریخ کے لینے ہیں',
+  'Owed to suppliers without a due date': 'سپلائرز کو بغیر طے شدہ تاریخ کے دینے ہیں',
+  'customers owe without a due date': 'گاہکوں سے بغیر طے شدہ تاریخ کے لینے ہیں',
+  'suppliers to be paid without a due date': 'سپلائرز کو بغیر طے شدہ تاریخ کے دینے ہیں',
   'Overdue to suppliers': 'سپلائرز کی تاریخ گزر چکی',
   'Due to suppliers later': 'سپلائرز کو بعد میں دینے ہیں',
   'Items below reorder level': 'منگوانے کی حد سے نیچے آئٹم',

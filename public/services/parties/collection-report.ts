@@ -49,16 +49,31 @@ export function everyBalance(
 ): OwingParty[] {
   const names = new Map(known.map(({ uid, n }) => [uid, n]));
   const late = new Set(rows.map(({ id }) => id));
-  const none = pageMoney().format(0n, currency);
+  const money = pageMoney();
+  const none = money.format(0n, currency);
+  const minor = amountReader(currency);
+  /** Whatever of the balance has no day on which it is due: open documents without one, and what was brought forward. */
+  const undated = (balance: string, { overdue, due_today, upcoming }: Dues) => {
+    const left = minor(balance) - sum([overdue, due_today, upcoming].map(minor));
+    return left > 0n ? money.format(left, currency) : none;
+  };
   const dues = { total: none, overdue: none, due_today: none, upcoming: none, no_due_date: none };
   const others = Object.entries(balances).filter(([id]) => !late.has(id));
   return [
-    ...rows.map((row) => ({ ...row, balance: balances[row.id] ?? row.total })),
+    ...rows.map((row) => {
+      const balance = balances[row.id] ?? row.total;
+      return { ...row, balance, no_due_date: undated(balance, row) };
+    }),
     ...others.map(([id, balance]) => {
-      return { id, name: names.get(id) ?? null, balance, ...dues, oldest_due_date: null, newest_due_date: null };
+      const own = { ...dues, no_due_date: undated(balance, dues) };
+      return { id, name: names.get(id) ?? null, balance, ...own, oldest_due_date: null, newest_due_date: null };
     }),
   ];
 }
+
+/** What all of them owe without a due date. */
+export const undatedTotal = (parties: readonly OwingParty[], currency: string): string =>
+  pageMoney().format(sum(parties.map(({ no_due_date }) => no_due_date).map(amountReader(currency))), currency);
 
 /** Reads the server's report as a whole, or refuses it with one sentence: its totals must come to the last paisa. */
 export function readCollectionReport(source: unknown, currency: string, isSupplier: boolean): CollectionReport {

@@ -1,10 +1,12 @@
 import { fieldsOf } from '../values/answer-reading.ts';
-import { readCollectionReport } from './collection-report.ts';
+import { everyBalance, readCollectionReport, undatedTotal } from './collection-report.ts';
 
 /** Who is late or pays today, for screens that name nobody. */
 export interface DueSums {
   readonly overdue: DueSum;
   readonly due_today: DueSum;
+  /** Owed without a due date, as what the shop brought along on its first day: never late, and to be paid all the same. */
+  readonly undated: DueSum;
 }
 
 interface DueSum {
@@ -22,15 +24,20 @@ export async function readDueSums(
   const answer = await get(`/reports/${isSupplier ? 'supplier-' : ''}collections?only=sums`);
   if ('rows' in fieldsOf(answer)) {
     const report = readCollectionReport(answer, currency, isSupplier);
-    const sumOf = (bucket: keyof DueSums) => ({
-      parties: report.rows.filter((row) => /[1-9]/.test(row[bucket])).length,
-      amount: report[bucket],
+    const all = everyBalance(report, []);
+    const sumOf = (bucket: 'overdue' | 'due_today' | 'no_due_date', amount: string) => ({
+      parties: all.filter((row) => /[1-9]/.test(row[bucket])).length,
+      amount,
     });
-    return { overdue: sumOf('overdue'), due_today: sumOf('due_today') };
+    return {
+      overdue: sumOf('overdue', report.overdue),
+      due_today: sumOf('due_today', report.due_today),
+      undated: sumOf('no_due_date', undatedTotal(all, currency)),
+    };
   }
-  const { currency: own, overdue, due_today } = fieldsOf(answer);
+  const { currency: own, overdue, due_today, undated } = fieldsOf(answer);
   if (own !== currency) throw new Error('Report unavailable');
-  return { overdue: sumIn(overdue), due_today: sumIn(due_today) };
+  return { overdue: sumIn(overdue), due_today: sumIn(due_today), undated: sumIn(undated) };
 }
 
 function sumIn(source: unknown): DueSum {

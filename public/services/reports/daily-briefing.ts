@@ -89,8 +89,8 @@ function readWhole(answer: unknown, currency: string) {
     snapshot: fields({
       cash_accounts: listOf(fields({ name: named, balance: amount })),
       liquid_total: amount,
-      receivables: fields({ total: amount, overdue: amount }),
-      payables: fields({ due_today: amount, overdue: amount, upcoming: amount }),
+      receivables: fields({ total: amount, overdue: amount, undated: amount }),
+      payables: fields({ due_today: amount, overdue: amount, upcoming: amount, undated: amount }),
       low_stock_count: must(isCount, INCOMPLETE),
       pending_payments: unpaid,
       pending_receipts: unpaid,

@@ -63,12 +63,20 @@ function datedAhead({ book, tenant, today }: LedgerCall, type: PartyType): bigin
 /** How many parties are late or pay today, and how much it comes to: for screens that name none of them. */
 export function readDueSums(call: LedgerCall, type: PartyType) {
   const money = moneyWriter(call);
-  const { due } = readDues(call, type);
-  const sumOf = (bucket: 'overdue' | 'due_today') => {
-    const amounts = due.map((party) => party[bucket]).filter((amount) => amount > 0n);
-    return { parties: amounts.length, amount: money(sum(amounts)) };
+  const dues = readDues(call, type);
+  const tellSum = (amounts: readonly bigint[]) => ({ parties: amounts.length, amount: money(sum(amounts)) });
+  const sumOf = (bucket: 'overdue' | 'due_today') =>
+    tellSum(dues.due.map((party) => party[bucket]).filter((amount) => amount > 0n));
+  return {
+    ...{ currency: call.tenant.currency, overdue: sumOf('overdue'), due_today: sumOf('due_today') },
+    undated: tellSum(undatedDebts(dues)),
   };
-  return { currency: call.tenant.currency, overdue: sumOf('overdue'), due_today: sumOf('due_today') };
+}
+
+/** What is owed and never becomes late, party by party: documents without a due date, and what the shop brought along. */
+export function undatedDebts({ balances, due }: ReturnType<typeof readDues>): bigint[] {
+  const dated = new Map(due.map((party) => [party.id, party.overdue + party.due_today + party.upcoming]));
+  return [...balances].map(([id, balance]) => balance - (dated.get(id) ?? 0n)).filter((amount) => amount > 0n);
 }
 
 /** What each party owes in all, and what it is late with, by its open documents. */

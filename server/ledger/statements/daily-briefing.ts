@@ -6,7 +6,7 @@ import type { ReadCall } from '../../http/route.ts';
 import { shift } from '../accounts/periods.ts';
 import { moneyWriter } from '../amounts.ts';
 import { closedMoneyAccounts, type MoneyAccount, moneyAccounts } from '../money/bank-accounts.ts';
-import { readDues } from '../money/collections.ts';
+import { readDues, undatedDebts } from '../money/collections.ts';
 import type { PartyType } from '../parties.ts';
 import { lowStock } from '../products.ts';
 import { type BriefingLanguage, tellIn } from './briefing-words.ts';
@@ -87,11 +87,16 @@ export function readDailyBriefing(
     snapshot: {
       cash_accounts: position.cash.map(({ name, balance }) => ({ name, balance: money(balance) })),
       liquid_total: money(sum(position.cash.map(({ balance }) => balance))),
-      receivables: { total: money(receivables.total), overdue: money(receivables.overdue) },
+      receivables: {
+        total: money(receivables.total),
+        overdue: money(receivables.overdue),
+        undated: money(receivables.undated),
+      },
       payables: {
         due_today: money(payables.due_today),
         overdue: money(payables.overdue),
         upcoming: money(payables.upcoming),
+        undated: money(payables.undated),
       },
       low_stock_count: position.low_stock_count,
       pending_payments: payables.earliest.map(tellOpen),
@@ -125,7 +130,8 @@ function cashOf(call: ReadCall) {
 type Open = ReturnType<typeof duesOf>['earliest'][number];
 
 function duesOf(call: ReadCall, type: PartyType) {
-  const { balances, due } = readDues(call, type);
+  const dues = readDues(call, type);
+  const { balances, due } = dues;
   const open = due.flatMap(({ name, open }) => open.map((document) => ({ ...document, party: name })));
   const inAll = (bucket: 'overdue' | 'due_today' | 'upcoming') => sum(due.map((party) => party[bucket]));
   return {
@@ -133,6 +139,7 @@ function duesOf(call: ReadCall, type: PartyType) {
     overdue: inAll('overdue'),
     due_today: inAll('due_today'),
     upcoming: inAll('upcoming'),
+    undated: sum(undatedDebts(dues)),
     earliest: open
       .sort((one, other) => (dayOf(one) < dayOf(other) ? -1 : Number(dayOf(one) > dayOf(other))))
       .slice(0, MOST_DOCUMENTS),

@@ -68,7 +68,6 @@ const SUPPLIERS = {
   loading: 'Loading current payables from the server…',
   failed: 'Could not load payables',
   total: 'Total payable',
-  rest: '{others} is owed from opening balances and other entries, not from open bills. Bills without a due date are under No due date.',
   none: 'No supplier payables in this view.',
   unknown: 'Sync this supplier to open actions',
   actions: [

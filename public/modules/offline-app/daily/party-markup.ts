@@ -1,7 +1,7 @@
 import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase, say } from '../../../core/phrases.ts';
 import { UPDATING } from '../../../services/book/whole-book.ts';
-import type { CollectionReport } from '../../../services/parties/collection-report.ts';
+import { type CollectionReport, everyBalance, undatedTotal } from '../../../services/parties/collection-report.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { openingOr } from '../../../shared/device-book.ts';
 import type { Party } from '../../../shared/shell-records.ts';
@@ -65,7 +65,6 @@ export function namesakeMarkup(isSupplier: boolean): TrustedMarkup {
 
 interface DuesWords {
   readonly total: string;
-  readonly rest?: string;
   /** Explains it further. */
   readonly more?: Phrase;
   /** Leads on. */
@@ -79,19 +78,15 @@ const LATER_LESS =
   '{amount} dated after today, such as post-dated cheques, is taken off already. Accounts and reports count it from its day.';
 const LATER_MORE = '{amount} dated after today is added already. Accounts and reports count it from its day.';
 
-/** What all of them owe and since when. `rest` tells of the others where documents without a due date have a figure. */
-export function duesMarkup(
-  shell: Shell,
-  report: CollectionReport,
-  { total, rest, more, way }: DuesWords,
-): TrustedMarkup {
+/** What all of them owe and since when; what has no due date, as on a shop's first day, stands beside what is late. */
+export function duesMarkup(shell: Shell, report: CollectionReport, { total, more, way }: DuesWords): TrustedMarkup {
   const { amount } = documentMoney;
   const figures = [
     figureMarkup(total, amount(report.total)),
     figureMarkup('Overdue', amount(report.overdue)),
     figureMarkup('Due today', amount(report.due_today)),
     figureMarkup('Upcoming', amount(report.upcoming)),
-    ...(rest ? [figureMarkup('No due date', amount(report.no_due_date))] : []),
+    figureMarkup('No due date', amount(undatedTotal(everyBalance(report, []), report.currency))),
   ];
   const values = { undated: amount(report.no_due_date), others: amount(report.unclassified) };
   const link =
@@ -105,7 +100,7 @@ export function duesMarkup(
     <div class="daily-head">
       <details class="daily-note">
         <summary>${inMarkup('As of')} ${shell.dailyDate(report.as_of)} · ${report.currency}</summary>
-        ${safeHtml(noteMarkup([rest ?? UNDATED, values]) + (more ? noteMarkup(more) : ''))}
+        ${safeHtml(noteMarkup([UNDATED, values]) + (more ? noteMarkup(more) : ''))}
       </details>
       ${safeHtml(link)}
     </div>`);

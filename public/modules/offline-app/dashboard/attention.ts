@@ -136,7 +136,7 @@ export function installAttention(shell: Shell): AttentionFunctions {
     }
     const { sources } = known;
     drawLowStock(sources.stock);
-    const alerts = alertsOf(sources);
+    const alerts = [...alertsOf(sources), ...undatedOf(sources)];
     const failures = SOURCES.flatMap(([name, label]) => {
       const source = sources[name];
       if (source.ok) return [];
@@ -186,9 +186,17 @@ export function installAttention(shell: Shell): AttentionFunctions {
   };
 }
 
+const count = (sums: Settled<DueSums>, bucket: keyof DueSums) => (sums.ok ? sums.value[bucket].parties : 0);
+
+/** Nobody is late there, and nobody may forget them: they are named, and ring no bell. */
+const undatedOf = ({ customers, suppliers }: Sources): Alert[] =>
+  [
+    { count: count(customers, 'undated'), label: 'customers owe without a due date', page: 'collections' },
+    { count: count(suppliers, 'undated'), label: 'suppliers to be paid without a due date', page: 'payables' },
+  ].filter((alert) => alert.count > 0);
+
 /** Those that have something to say. */
 function alertsOf({ customers, suppliers, stock }: Sources): Alert[] {
-  const count = (sums: Settled<DueSums>, bucket: keyof DueSums) => (sums.ok ? sums.value[bucket].parties : 0);
   return [
     { count: count(customers, 'overdue'), label: 'overdue customers', page: 'collections' },
     { count: count(suppliers, 'due_today'), label: 'suppliers due today', page: 'payables' },

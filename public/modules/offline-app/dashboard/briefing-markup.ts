@@ -121,9 +121,11 @@ export function briefingMarkup(
     grid([
       figure('Customers owe you', money(receivables.total), 'collections'),
       figure('Overdue from customers', money(receivables.overdue), 'collections'),
+      figure('Customers owe without a due date', money(receivables.undated), 'collections'),
       figure('Due to suppliers today', money(payables.due_today), 'payables'),
       figure('Overdue to suppliers', money(payables.overdue), 'payables'),
       figure('Due to suppliers later', money(payables.upcoming), 'payables'),
+      figure('Owed to suppliers without a due date', money(payables.undated), 'payables'),
       ...(hasGoods ? [figure('Items below reorder level', String(snapshot.low_stock_count), 'lowstock')] : []),
     ]),
     ...unpaid('Pending supplier bills', snapshot.pending_payments, 'payables'),
