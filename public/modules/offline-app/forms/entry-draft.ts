@@ -119,12 +119,20 @@ export function installEntryDraft(shell: Shell): EntryDraftFunctions {
       return;
     }
     const text = say(['You have not finished this entry: {form}', { form: say(FORMS[left.kind]?.t ?? '') }]);
-    showOnDashboard(shell, { id: NOTE, text, action: { label: 'Continue', run: goOn }, onDismiss: giveUp });
+    // Also where the person is now: after the PIN that is the page on which the entry was begun.
+    const note = { text, action: { label: 'Continue', run: goOn }, onDismiss: giveUp };
+    for (const page of new Set(['dashboard', shell.callIfThere('shownPage') ?? ''])) {
+      showOnDashboard(shell, { ...note, id: idOn(page), page });
+    }
+  }
+
+  function hideOffer(): void {
+    for (const note of shell.$$(`[id^="${NOTE}"]`)) note.remove();
   }
 
   function giveUp(): void {
     left = undefined;
-    $(`#${NOTE}`)?.remove();
+    hideOffer();
     void keeper.keep();
   }
 
@@ -167,7 +175,7 @@ export function installEntryDraft(shell: Shell): EntryDraftFunctions {
     keeper.release();
     form = draft = left = undefined;
     isRead = false;
-    $(`#${NOTE}`)?.remove();
+    hideOffer();
   }
   listen(platform.page, 'zarlen:tenant-reset', release);
   listen(platform.page, 'zarlen:book-lock', ({ locked }) => {
@@ -190,6 +198,8 @@ export function installEntryDraft(shell: Shell): EntryDraftFunctions {
     resumeEntry,
   };
 }
+
+const idOn = (page: string) => (page === 'dashboard' ? NOTE : `${NOTE}-${page}`);
 
 const isEntryDraft = (value: unknown): value is EntryDraft =>
   isRecord(value) && typeof value.kind === 'string' && Array.isArray(value.fields) && value.fields.every(Array.isArray);
