@@ -1,5 +1,6 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import { pageMoney } from '../shared/money.ts';
+import { calledSale } from '../shared/receipt-number.ts';
 import { amountMinor, financialDate } from './financial-summary.ts';
 import { invoicePaymentDue } from './split-payment.ts';
 import {
@@ -58,7 +59,7 @@ function readSale(row: unknown, isNew: (id: string) => boolean): PaymentOption {
   const { due } = invoicePaymentDue(row, currency);
   return {
     id,
-    invoiceNo,
+    invoiceNo: calledSale(invoiceNo, row.notes),
     currency,
     due,
     asOf: financialDate(row.sale_date),

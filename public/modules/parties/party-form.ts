@@ -140,7 +140,8 @@ function fieldsMarkup(kind: PartyKind, values: Values, currency: string, profile
     ${safeHtml(profile && html`<p class="muted">${inMarkup([FIXED, { amount: fmt.money(profile.opening_balance, currency) }])}</p>`)}`;
 }
 
-const FIXED = 'Opening balance: {amount}. Opening balances cannot be changed here.';
+const FIXED =
+  'Opening balance: {amount}. Opening balances cannot be changed here. To put a wrong one right, post a journal entry against Opening Balance Equity (3900).';
 
 const termsField = (kind: PartyKind, { credit_limit = '', payment_terms_days = '' }: Values, currency: string) =>
   kind === 'customers'

@@ -2884,8 +2884,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Supplier restored': 'سپلائر بحال ہو گیا',
   '{name} will be hidden from lists and pickers. Past documents and the statement keep it. Settle any balance first.':
     '{name} فہرستوں میں نظر نہیں آئے گا۔ پرانے کاغذ اور کھاتے کی تفصیل میں نام رہے گا۔ پہلے بقایا صاف کریں۔',
-  'Opening balance: {amount}. Opening balances cannot be changed here.':
-    'پرانا بقایا: {amount}۔ پرانا بقایا یہاں نہیں بدلا جا سکتا۔',
+  'Opening balance: {amount}. Opening balances cannot be changed here. To put a wrong one right, post a journal entry against Opening Balance Equity (3900).':
+    'پرانا بقایا: {amount}۔ پرانا بقایا یہاں نہیں بدلا جا سکتا۔ غلط ہو تو Opening Balance Equity (3900) کے سامنے جرنل اندراج کر کے درست کریں۔',
   'Credit limit · {currency}': 'ادھار کی حد · {currency}',
   'Leave empty to remove the limit. Zero permits no additional credit.':
     'حد ہٹانے کے لیے خالی چھوڑیں۔ صفر کا مطلب ہے کہ مزید ادھار نہیں۔',
