@@ -58,6 +58,9 @@ interface Posted {
   readonly entry_id: string;
 }
 
+/** What a business left for years goes on with the next look: all others wait meanwhile. */
+const MOST_AT_ONCE = 500;
+
 /**
  * Posts whatever has come due, each on its own day. One that is refused stays due, and holds up no other: `refused` tells
  * why, by its schedule.
@@ -73,7 +76,9 @@ export function postDueEntries(call: LedgerCall): { executed: Posted[]; refused:
   );
   for (const id of due.map((row) => String(row.id))) {
     try {
-      for (let row = find(call, id); isDue(row, call.today); row = find(call, id)) executed.push(postRun(call, row));
+      for (let row = find(call, id); isDue(row, call.today) && executed.length < MOST_AT_ONCE; row = find(call, id)) {
+        executed.push(postRun(call, row));
+      }
     } catch (error) {
       const refusal = refusalOf(error);
       if (refusal.status >= 500) throw error;

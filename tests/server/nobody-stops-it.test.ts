@@ -76,3 +76,24 @@ test.each([
   const terms = { dateFormat: 'YYYY-MM-DD', decimalSeparator: '.', currency: 'PKR' } as const;
   expect(() => readStatementFile(content, terms)).toThrow('The columns of this statement could not be told.');
 });
+
+test('books that were restored with a circle of accounts, or entries due since the year 1, keep nobody waiting', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const { tenant_id } = await owner.get('/auth/me');
+  const account = (code: string) => owner.post('/accounts', { code, name: `Costs ${code}`, type: 'Expense' });
+  const [one, other, free] = [await account('6701'), await account('6702'), await account('6703')];
+  await owner.post('/modules/enable', { modules: ['advanced-accounting'] });
+  const terms = { title: 'Rent', frequency: 'Weekly', amount: '1', next_run_date: '2026-03-10' };
+  await owner.post('/recurring', { ...terms, debit_account_id: one.id, credit_account_id: other.id });
+  const book = openSqlite(join(server.dataDir, 'businesses', `${tenant_id}.sqlite`));
+  book.run('UPDATE accounts SET parent_id = ? WHERE id = ?', [one.id, other.id]);
+  book.run('UPDATE accounts SET parent_id = ? WHERE id = ?', [other.id, one.id]);
+  book.run("UPDATE server_recurring SET next_run_date = '0001-01-05'");
+  book.close();
+
+  const moved = await owner.put(`/accounts/${free.id}`, { ...free, parent_id: one.id });
+  expect(moved).toMatchObject({ parent_id: one.id });
+  expect((await owner.get('/recurring')).executed).toHaveLength(500);
+});

@@ -190,10 +190,13 @@ export const hasAccountsBelow = ({ book }: LedgerCall, id: string): boolean =>
 export function checkParent(call: LedgerCall, parentId: string, type: AccountType, id?: string): void {
   const parent = liveAccount(call, parentId);
   if (parent.type !== type) refuse(422, 'PARENT_TYPE_MISMATCH', 'An account stands under one of its own type.');
-  for (let above: SqlRow | undefined = parent; above; above = parentOf(call, above)) {
-    if (above.id === id) refuse(422, 'PARENT_CIRCLE', 'An account cannot stand under itself.');
+  const above = call.book.all(
+    // Books that were restored may hold a circle already: each account is looked at once.
+    `WITH RECURSIVE above (id) AS (VALUES (?) UNION SELECT a.parent_id FROM accounts a JOIN above ON a.id = above.id)
+     SELECT id FROM above`,
+    [parentId],
+  );
+  if (id && above.some((account) => account.id === id)) {
+    refuse(422, 'PARENT_CIRCLE', 'An account cannot stand under itself.');
   }
 }
-
-const parentOf = (call: LedgerCall, { parent_id }: SqlRow) =>
-  parent_id ? findMaster(call, 'account', String(parent_id)) : undefined;

@@ -124,7 +124,8 @@ export function addMonths(call: LedgerCall, yearId: string): void {
   if (year.kind !== 'year') refuse(422, 'NOT_A_YEAR', 'Only a year has months.');
   if (year.status !== 'open') refuse(409, 'PERIOD_CLOSED', 'This year is closed.');
   if (monthsOf(call, yearId).length > 0) refuse(409, 'MONTHS_EXIST', 'This year has its months already.');
-  for (let start = year.start; start <= year.end; start = shift(start, { months: 1 })) {
+  const last = shift(year.start, { months: 11 });
+  for (let start = year.start; start <= year.end && start <= last; start = shift(start, { months: 1 })) {
     const end = shift(shift(start, { months: 1 }), { days: -1 });
     addPeriod(call, { kind: 'month', parentId: yearId, name: monthText(start), start, end });
   }

@@ -1,5 +1,4 @@
 import { insert } from '../../../packages/database/insert.ts';
-import { calendarShift } from '../../../packages/shared/calendar-day.ts';
 import { divRound, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { recordChange } from '../../business/audit.ts';
@@ -113,10 +112,11 @@ export function requestLeave(call: Call, terms: ReturnType<typeof leaveRequest>)
   if (!call.book.get('SELECT 1 FROM server_leave_types WHERE id = ?', [asked.leave_type_id])) {
     refuse(404, 'LEAVE_TYPE_NOT_FOUND', 'There is no such leave type.');
   }
-  if (asked.end_date > lastDayOf(asked.start_date)) {
+  const listed = daysOf(asked.start_date, asked.end_date);
+  const span = listed.length;
+  if (span > 0 && listed.at(-1) !== asked.end_date) {
     refuse(422, 'LEAVE_TOO_LONG', 'A leave lasts five years at most. Choose an earlier last day.');
   }
-  const span = asked.start_date <= asked.end_date ? daysOf(asked.start_date, asked.end_date).length : 0;
   if (days > span * DAY) refuse(422, 'LEAVE_DAYS', 'The leave has more days than lie between its dates.');
   insert(call.book, 'leave_requests', { ...asked, id: leaveId, tenant_id: call.tenant.id, days_scaled: days });
   recordChange(call, { entity: 'leave', id: leaveId, action: 'create', reference: String(name) });
@@ -158,9 +158,7 @@ export function unpaidDays(call: LedgerCall, employeeId: string, { start, end }:
     )
     .map((leave) => {
       const [from, to] = [String(leave.start_date), String(leave.end_date)];
-      // Earlier releases took leaves without an end, such as 9999-12-31.
-      const isEndless = to > lastDayOf(from);
-      const days = daysOf(from, isEndless ? lastDayOf(from) : to);
+      const days = daysOf(from, to);
       return { from, to, days, taken: Math.min(Number(leave.days_scaled), days.length * DAY) };
     });
   const isClear = ({ days, taken }: (typeof leaves)[number]) => days.length === 1 || taken === days.length * DAY;
@@ -183,8 +181,6 @@ export function unpaidDays(call: LedgerCall, employeeId: string, { start, end }:
 }
 
 const DAY = 100;
-/** Its days are looked at one by one, and everybody waits for that. */
-const lastDayOf = (start: string) => calendarShift(start, 5 * 366);
 const daysText = (hundredths: unknown) => writeShortDecimal(BigInt(Number(hundredths)), 2);
 
 const needEmployee = (call: LedgerCall, employeeId: string) =>

@@ -133,9 +133,12 @@ export function withhold(gross: bigint, brackets: readonly Bracket[]): bigint {
   return tax < gross ? tax : gross;
 }
 
-/** Every day from the first to the last. */
+/** Five years: the days are looked at one by one, and everybody on the server waits for that. */
+const MOST_DAYS = 5 * 366;
+
+/** Every day from the first to the last, as far as that is near: earlier releases took leaves that end in the year 9999. */
 export function daysOf(start: string, end: string): string[] {
   const days: string[] = [];
-  for (let day = start; day <= end; day = calendarShift(day, 1)) days.push(day);
+  for (let day = start; day <= end && days.length < MOST_DAYS; day = calendarShift(day, 1)) days.push(day);
   return days;
 }

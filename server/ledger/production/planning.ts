@@ -126,14 +126,22 @@ function plannedItems(call: LedgerCall, boms: ReadonlyMap<string, SqlRow>): Item
 
 function depths({ book }: LedgerCall, boms: ReadonlyMap<string, SqlRow>): ReadonlyMap<string, number> {
   const depth = new Map<string, number>();
-  const parts = book
-    .all('SELECT bom_id, component_product_id FROM bom_lines')
-    .map(({ bom_id, component_product_id: id }) => [String(bom_id), String(id)] as const);
-  // One round for each bill of materials is enough, as none leads back to itself.
-  for (let round = 0; round < boms.size; round++) {
+  const parts = new Map(
+    book
+      .all('SELECT bom_id, json_group_array(component_product_id) AS ids FROM bom_lines GROUP BY bom_id')
+      .map(({ bom_id, ids }) => [String(bom_id), JSON.parse(String(ids)) as string[]]),
+  );
+  // One round for each bill of materials is enough, as none leads back to itself; mostly a few are.
+  let isDone = false;
+  for (let round = 0; round < boms.size && !isDone; round++) {
+    isDone = true;
     for (const [product, bom] of boms) {
       const below = (depth.get(product) ?? 0) + 1;
-      for (const [bomId, id] of parts) if (bomId === bom.id && (depth.get(id) ?? 0) < below) depth.set(id, below);
+      for (const id of parts.get(String(bom.id)) ?? []) {
+        if ((depth.get(id) ?? 0) >= below) continue;
+        depth.set(id, below);
+        isDone = false;
+      }
     }
   }
   return depth;
