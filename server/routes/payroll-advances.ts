@@ -44,6 +44,7 @@ const advance = record({
   installment_minor: minor,
   advance_date: optional(day),
   from_account: oneOf('cash', 'bank'),
+  cash_account_id: optional(id),
 });
 
 const reversal = record({ id: optional(id), reason: optional(text(500)), expected_reversal_date: optional(day) });
@@ -64,7 +65,8 @@ export default defineRoutes(
         date,
         amountMinor: body.amount_minor,
         installmentMinor: body.installment_minor,
-        cashAccountId: moneySource(call, { payment_method: body.from_account }).id,
+        cashAccountId: moneySource(call, { payment_method: body.from_account, cash_account_id: body.cash_account_id })
+          .id,
       });
       trail(call, 'post', readEmployeeAdvance(call, advanceNo));
     }

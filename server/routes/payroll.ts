@@ -41,11 +41,14 @@ const readPeriod = ({ period_start: start, period_end: end, payment_date: payday
 
 const calculation = record({ period_id: optional(id), period_window: optional(period) });
 
+/** The usual account of the two, unless another one is named. */
+const paidFrom = { from_account: oneOf('cash', 'bank'), cash_account_id: optional(id) };
+
 const payment = record({
   id: optional(id),
   amount_minor: digits({ min: 1 }),
   payment_date: day,
-  from_account: oneOf('cash', 'bank'),
+  ...paidFrom,
   /** What the person saw. A colleague may have recorded the same payment since. */
   expected_remaining_minor: optional(digits()),
 });
@@ -54,7 +57,7 @@ const remittance = record({
   id: optional(id),
   employee_tax_minor: digits({ min: 1 }),
   payment_date: day,
-  from_account: oneOf('cash', 'bank'),
+  ...paidFrom,
 });
 
 const batch = record({ payment_date: day, bank_account_id: id, external_reference: optional(text(120)) });
@@ -106,7 +109,7 @@ export default defineRoutes(
 
   post('/payroll/runs/:id/pay', { body: payment }, (call) => {
     const { params, body } = call;
-    const { id: paymentId = uuidv7(), amount_minor, payment_date, from_account } = body;
+    const { id: paymentId = uuidv7(), amount_minor, payment_date, from_account, cash_account_id } = body;
     if (!askedBefore(call, paymentId, { ...body, run: params.id })) {
       const { run_no, net_remaining_minor } = findRun(call, params.id);
       needLatest(run_no, Number(net_remaining_minor), body.expected_remaining_minor);
@@ -115,7 +118,7 @@ export default defineRoutes(
         id: paymentId,
         date: payment_date,
         amountMinor: amount_minor,
-        source: { payment_method: from_account },
+        source: { payment_method: from_account, cash_account_id },
       });
     }
     return {
@@ -132,10 +135,11 @@ export default defineRoutes(
   })),
 
   post('/payroll/tax-remittances', { body: remittance }, (call) => {
-    const { id: entryId = uuidv7(), employee_tax_minor, payment_date: date, from_account } = call.body;
+    const { id: entryId = uuidv7(), employee_tax_minor, payment_date: date, from_account, cash_account_id } = call.body;
     if (!askedBefore(call, entryId, call.body)) {
       confirmDate(call, date);
-      remitTax(call, { id: entryId, date, amountMinor: employee_tax_minor, source: { payment_method: from_account } });
+      const source = { payment_method: from_account, cash_account_id };
+      remitTax(call, { id: entryId, date, amountMinor: employee_tax_minor, source });
       recordChange(call, { entity: 'payroll_tax', id: entryId, action: 'post', reference: date });
     }
     return { journal_entry_id: entryId, employee_tax_minor: String(employee_tax_minor), employer_tax_minor: '0' };

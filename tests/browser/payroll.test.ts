@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
+import { balances } from '../server/proved.ts';
 import { businessDay, type Shop, test } from './harness.ts';
 
 const go = (page: Page, id: string) => page.evaluate((to) => ZarlenOpeningBooks?.go?.(to), id);
@@ -64,6 +65,8 @@ test('wages are worked out, looked through, approved, posted and paid, each step
   await owner.post('/modules/enable', { modules: ['payroll'] });
   const { id } = await owner.post('/employees', { employee_no: 'E1', name: 'Ayesha', hire_date: '2025-01-01' });
   await owner.post(`/employees/${id}/compensation`, { effective_from: '2025-01-01', base_salary_minor: '4000000' });
+  // Wages may come from either bank.
+  await owner.post('/bank-accounts', { name: 'Meezan', institution: '', code: '1015' });
   const page = await shop.open({ path: '/app.html#/payroll' });
   const pictures = process.env.PICTURES;
   const picture = (name: string) => pictures && page.screenshot({ path: `${pictures}/${name}.png` });
@@ -121,6 +124,7 @@ test('wages are worked out, looked through, approved, posted and paid, each step
   // The answer to a payment gets lost: it is sent again as it was, and is one payment.
   await press('Pay');
   await page.locator('[name="amount"]').fill('10000');
+  await page.locator('[name="from_account"]').selectOption({ label: '1015 · Meezan' });
   let lost = 0;
   await page.route('**/payroll/runs/*/pay', async (route) => {
     lost += 1;
@@ -145,6 +149,7 @@ test('wages are worked out, looked through, approved, posted and paid, each step
 
   await page.getByRole('tab', { name: 'Payment batches' }).click();
   await press('Prepare batch');
+  await page.locator('[name="bank"]').selectOption({ label: '1015 · Meezan' });
   await dialog.getByRole('button', { name: 'Prepare batch', exact: true }).click();
   for (const step of ['Approve', 'Mark submitted', 'Record bank payment']) {
     await press(step);
@@ -153,6 +158,7 @@ test('wages are worked out, looked through, approved, posted and paid, each step
   await page.getByRole('button', { name: 'Reconcile', exact: true }).waitFor();
   await picture('batches');
   expect(await owner.get('/payroll/summary')).toMatchObject([{ status: 'paid', net_remaining_minor: '0' }]);
+  expect(await balances(owner, '1000', '1010', '1015')).toEqual(['0', '0', '-38750.00']);
 });
 
 test('whoever marks one employee after the other writes over no absence and no leave', async ({ shop }) => {

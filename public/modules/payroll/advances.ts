@@ -14,6 +14,7 @@ import { reviewAdvanceReversal } from '../../services/reviews/advance-reversal-r
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { fieldsOf, isFilledText, isList, must, recordOf } from '../../services/values/answer-reading.ts';
+import { offerFurther, paidFrom } from './paid-from.ts';
 import { amountField, choiceField, dayField, employeeField, readEmployees } from './people.ts';
 import { majorText, money, OFFLINE } from './run-rows.ts';
 
@@ -106,6 +107,7 @@ export async function disburse(
       unconfirmed: 'Advance was not confirmed',
       offline: OFFLINE,
     },
+    ready: (form) => void offerFurther(dialog, part<HTMLSelectElement>(form, '[name="source"]')),
     request(typed) {
       const text = (name: string) => String(typed.get(name)).trim();
       const read = (name: string) => checked(name, () => amountMinor(text(name), currency, text('date')));
@@ -119,7 +121,7 @@ export async function disburse(
         ...{ path: '/payroll/advances', key: `payroll-advance-${id}`, amount: text('amount') },
         body: {
           ...{ id, employee_id: employee.id, amount_minor: String(amount), installment_minor: String(installment) },
-          ...{ advance_date: text('date'), from_account: text('source') },
+          ...{ advance_date: text('date'), ...paidFrom(text('source')) },
         },
       };
     },
@@ -199,6 +201,7 @@ export function remit(page: Page, changed: () => unknown, draft: Draft = {}, dia
       unconfirmed: 'Remittance was not confirmed',
       offline: OFFLINE,
     },
+    ready: (form) => void offerFurther(dialog, part<HTMLSelectElement>(form, '[name="source"]')),
     request(typed) {
       const text = (name: string) => String(typed.get(name)).trim();
       if (!text('date')) throw new Error('State the actual remittance date.');
@@ -207,7 +210,7 @@ export function remit(page: Page, changed: () => unknown, draft: Draft = {}, dia
       const id = newRequestId();
       return {
         ...{ path: '/payroll/tax-remittances', key: `payroll-remit-${id}`, amount: text('amount') },
-        body: { id, employee_tax_minor: String(amount), payment_date: text('date'), from_account: text('source') },
+        body: { id, employee_tax_minor: String(amount), payment_date: text('date'), ...paidFrom(text('source')) },
       };
     },
     question: ({ amount, body }) => ({

@@ -1,5 +1,5 @@
 import { actionButton, rowAction, rowActions } from '../../components/actions.ts';
-import { choicesOf } from '../../components/choices.ts';
+import { choicesOf, recordChoice } from '../../components/choices.ts';
 import type { Dialog, Page } from '../../components/page.ts';
 import { recordTable } from '../../components/record-table.ts';
 import { openRegister, type Register, unavailable } from '../../components/register.ts';
@@ -9,6 +9,7 @@ import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
+import { accountTitle } from '../../services/ledger/account-name.ts';
 import { payrollMinor } from '../../services/papers/payroll-run.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import { dayOr, fieldsOf, isFilledText, isList, must, recordOf } from '../../services/values/answer-reading.ts';
@@ -82,6 +83,7 @@ export async function prepareBatch(
 ): Promise<void> {
   const [accounts, summary] = await Promise.all([choicesOf(page, 'accounts'), page.get('/payroll/summary')]);
   const bank = accounts.find(({ code }) => code === '1010');
+  const banks = accounts.filter((one) => one.active !== false && (one === bank || (bank && one.parent_id === bank.id)));
   const runs = readRuns(summary).filter((run) => remaining(run) > 0n);
   if (draft.run_id && !runs.some(({ id }) => id === draft.run_id)) {
     throw new Error('Reviewed payroll run is no longer unpaid.');
@@ -100,6 +102,7 @@ export async function prepareBatch(
       <label class="f">${inMarkup('Run and remaining wages')}<select name="run" required data-no-i18n>${safeHtml(options.join(''))}</select></label>
       <label class="f">${inMarkup('Payment date')}<input type="date" name="payment_date" required value="${draft.date ?? fiscalToday()}"></label>
       <label class="f">${inMarkup('Bank reference')}<input name="reference" maxlength="120" autocomplete="off"></label>
+      ${banks.length > 1 ? safeHtml(recordChoice('bank', 'Bank account', banks, { none: 'Choose an account', isRequired: true, saved: bank, textOf: accountTitle })) : ''}
     </div>`,
     texts: {
       send: 'Prepare batch',
@@ -112,7 +115,7 @@ export async function prepareBatch(
       key: newRequestId(),
       body: {
         payment_date: dayOr('Choose a run and date')(typed.get('payment_date')),
-        bank_account_id: bank.id,
+        bank_account_id: String(typed.get('bank') ?? bank.id),
         external_reference: String(typed.get('reference')).trim() || null,
       },
     }),

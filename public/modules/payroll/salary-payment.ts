@@ -1,4 +1,5 @@
 import type { Page } from '../../components/page.ts';
+import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
 import { fmt, html, safeHtml, ui } from '../../core.ts';
@@ -7,6 +8,7 @@ import { fiscalToday } from '../../services/fiscal-date.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { fieldsOf } from '../../services/values/answer-reading.ts';
+import { offerFurther, paidFrom } from './paid-from.ts';
 import { majorText, money, OFFLINE, type RunRow, remaining, runPath } from './run-rows.ts';
 
 interface Payment extends ReviewedRequest {
@@ -50,6 +52,7 @@ export function openSalaryPayment(
       unconfirmed: 'Salary payment was not confirmed',
       offline: OFFLINE,
     },
+    ready: (form) => void offerFurther(dialog, part<HTMLSelectElement>(form, '[name="from_account"]')),
     request(typed) {
       const [paid, payment_date] = [String(typed.get('amount')).trim(), String(typed.get('payment_date'))];
       const minor = checked('amount', () => amountMinor(paid, currency, payment_date));
@@ -59,7 +62,7 @@ export function openSalaryPayment(
       return {
         ...{ run_id: run.id, amount: paid, path: runPath(run.id, '/pay'), key: `payroll-payment-${id}` },
         body: {
-          ...{ id, amount_minor: String(minor), payment_date, from_account: String(typed.get('from_account')) },
+          ...{ id, amount_minor: String(minor), payment_date, ...paidFrom(typed.get('from_account')) },
           expected_remaining_minor: String(left),
         },
       };
