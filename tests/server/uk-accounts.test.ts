@@ -350,13 +350,18 @@ test('who moves here at the turn of a year finishes the accounts with the figure
   const { owner, post } = await startCompany(server, [YEAR_BEFORE, YEAR]);
   const accounts = await owner.get('/accounts');
   const idOf = (wanted: string) => accounts.find(({ code }: Answer) => code === wanted).id;
-  // 7,800 in the bank: shares of 1,000, and 6,800 earned in the year before.
-  const lines = [
-    { account_id: idOf('1010'), debit: '7800' },
-    { account_id: idOf('3900'), credit: '7800' },
-  ];
-  await owner.post('/opening-balances', { entry_date: '2025-04-01', lines });
-  await post('2025-10-01', '1010', '4000', '500');
+  const open = (entry_date: string, amount: string) =>
+    owner.post('/opening-balances', {
+      entry_date,
+      lines: [
+        { account_id: idOf('1010'), debit: amount },
+        { account_id: idOf('3900'), credit: amount },
+      ],
+    });
+  // 7,800 in the bank: shares of 1,000, and 6,800 earned in the year before. Some of it is found only after the first days of trade.
+  await open('2025-04-01', '1800');
+  await post('2025-04-02', '1010', '4000', '500');
+  await open('2025-04-05', '6000');
   const { foundation_revision, reporting } = await owner.get('/compliance/uk-accounts/context');
   const [before, year] = [...reporting.periods]
     .filter(({ kind }: Answer) => !kind || kind === 'accounts')

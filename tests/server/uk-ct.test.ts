@@ -230,23 +230,38 @@ test('profits of long accounts are shared among their tax periods in whole pence
   expect(shared.allocations.map(({ pbt_minor }: Answer) => pbt_minor)).toEqual(['3660399', '1810198']);
 });
 
-test('a year of which only the end is in the book has no tax, also if one small cost came before it', async ({
-  server,
-}) => {
+test.for<[what: string, openings: [string, string][], sold: string, blockers: unknown[]]>([
+  [
+    'of which only the end is in the book, but for one small sale',
+    [['2026-01-01', '5000']],
+    '2025-12-20',
+    [expect.stringMatching(/^income_and_costs_from_2025-04-01_until_.*2026-01-01_are_not_complete/)],
+  ],
+  [
+    'whose balances are completed after the first sale',
+    [
+      ['2025-04-01', '100'],
+      ['2025-04-03', '5000'],
+    ],
+    '2025-04-02',
+    [],
+  ],
+])('the tax of a year %s', async ([, openings, sold, blockers], { server }) => {
   const { owner, post, save } = await startCompany(server, [YEAR]);
   const { accounts }: CTContext = await owner.get('/compliance/uk-ct/context');
   const idOf = (wanted: string) => accounts.find(({ code }) => code === wanted)?.id;
-  const lines = [
-    { account_id: idOf('1010'), debit: '5000' },
-    { account_id: idOf('3900'), credit: '5000' },
-  ];
-  await owner.post('/opening-balances', { entry_date: '2026-01-01', lines });
-  await post('2025-12-20', '6000', '1010', '1');
+  for (const [entry_date, amount] of openings) {
+    const lines = [
+      { account_id: idOf('1010'), debit: amount },
+      { account_id: idOf('3900'), credit: amount },
+    ];
+    await owner.post('/opening-balances', { entry_date, lines });
+  }
+  await post(sold, '1010', '4000', '1');
   await post('2026-02-01', '1010', '4000', '10000');
-  expect((await save(YEAR)).payload).toMatchObject({
-    blockers: [expect.stringMatching(/^income_and_costs_from_2025-04-01_until_.*2026-01-01_are_not_complete/)],
-    calculation: null,
-  });
+  const { payload } = await save(YEAR);
+  expect(payload.blockers).toEqual(blockers);
+  expect(payload.calculation === null).toBe(blockers.length > 0);
 });
 
 test('tax that somebody charged by a journal is not charged again', async ({ server }) => {

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
 import { type TestServer, test } from './harness.ts';
-import { boxesOf, openBusiness, PROOF, record } from './uk-vat-business.ts';
+import { proved } from './proved.ts';
+import { boxesOf, openBusiness, PROOF, QUARTER, record } from './uk-vat-business.ts';
 
 /** What comes to light after a VAT quarter was reviewed. */
 
@@ -11,8 +12,8 @@ const SUMMER = { from: '2026-07-01', to: '2026-09-30' };
 const AUTUMN = { from: '2026-10-01', to: '2026-12-31' };
 const NEXT = { from: '2027-01-01', to: '2027-03-31' };
 
-async function openReviewed(server: TestServer) {
-  const business = await openBusiness(server);
+async function openReviewed(server: TestServer, scheme?: object) {
+  const business = await openBusiness(server, scheme);
   const { owner, working, journal, explain } = business;
   const sign = async (period: typeof SUMMER) => {
     const { working_digest, exceptions } = await working(period);
@@ -126,4 +127,58 @@ test('what is entered for a reviewed quarter counts in the next one, once', asyn
   const later = await post('bills', '2026-09-21', [['50', '20']]);
   await review(later.entry, ['standard_20']);
   expect(boxesOf(await working(NEXT)).slice(3, 7)).toEqual([10, 10, 0, 50]);
+});
+
+test('relief for goods that were never paid goes back with the goods that come back', async ({ server }) => {
+  const { owner, review, working, wait, adjust, goods, customer } = await openReviewed(server);
+  // 10 lamps at 20, with VAT of 40, sold on 20 March.
+  const items = [{ product_id: goods, qty: '10', unit_price: '20', tax_percent: '20', tax_code: 'STD' }];
+  const terms = { customer_id: customer, sale_date: '2026-03-20', items, tax_rate_percent: '20' };
+  const { id: sale_id } = await owner.post('/sales', terms);
+  const [{ id: entry }] = await owner.get('/journal?source_type=sale&limit=1');
+  const { id } = await review(entry, ['standard_20'], { supply_nature: 'goods' });
+  const about = { original_entry_id: entry, original_evidence_id: id };
+  await wait(150);
+  await adjust('2026-10-01', 'bad_debt_relief', '1300', '6500', '40', about);
+  const { lines } = await owner.get(`/compliance/uk-vat/sales/${sale_id}/return-context`);
+  await proved(owner, '/compliance/uk-vat/returns', {
+    id: randomUUID(),
+    document: {
+      ...{ id: randomUUID(), sale_id, return_date: '2026-11-01' },
+      items: [{ original_line_id: lines[0].original_line_id, quantity: '5' }],
+    },
+    data: { tax_point: '2026-11-01', reason: 'Too dark', ...PROOF },
+  });
+  expect((await working(AUTUMN)).exceptions).toMatchObject([
+    { code: 'UK_VAT_BAD_DEBT_REPAYMENT_REQUIRED', required_minor: '2000' },
+  ]);
+  await adjust('2026-11-01', 'bad_debt_relief_repayment', '6500', '2100', '20', about);
+  const settled = await working(AUTUMN);
+  expect([settled.exceptions, boxesOf(settled)[0], boxesOf(settled)[3]]).toEqual([[], 0, 40]);
+});
+
+test('under cash accounting money that is entered late for a reviewed quarter counts in the next one', async ({
+  server,
+}) => {
+  const { owner, post, review, working, sign, idOf } = await openReviewed(server, {
+    ...{ scheme: 'cash', expected_taxable_turnover_minor: '9000000' },
+  });
+  const sold = await post('invoices', '2026-05-10', [['1000', '20']]);
+  await review(sold.entry, ['standard_20']);
+  const pay = async (payment_date: string, amount: string) => {
+    const id = randomUUID();
+    const terms = { id, payment_date, amount, cash_account_id: idOf('1010'), reference: null };
+    await owner.post(`/invoices/${sold.id}/payment`, terms);
+    return id;
+  };
+  const first = await pay('2026-06-10', '300');
+  const spring = await sign(QUARTER);
+  expect(boxesOf(spring)[0]).toBe(50);
+  await pay('2026-06-25', '600');
+  expect(boxesOf(await working(SUMMER))[0]).toBe(100);
+  // The first payment bounces.
+  await owner.post(`/payments/${first}/reverse`, {});
+  const summer = await working(SUMMER);
+  expect([summer.exceptions, boxesOf(summer)[0]]).toEqual([[], 50]);
+  expect(await working()).toEqual(spring);
 });

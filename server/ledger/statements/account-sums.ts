@@ -37,9 +37,12 @@ export function periodSums({ book }: LedgerCall, { from, to }: Days): AccountSum
 export const BROUGHT_IN = `e.source_type = 'opening_balance' AND e.state <> 'superseded' AND NOT EXISTS (
   SELECT 1 FROM journal_entries r WHERE r.tenant_id = e.tenant_id AND r.source_type = 'reversal' AND r.source_id = e.id)`;
 
+/** SQL for the entries `e` that brought a business here from a day on: it may take some weeks to enter them. */
+export const movedFrom = (day: string) => `e.entry_date BETWEEN ${day} AND date(${day}, '+1 month') AND ${BROUGHT_IN}`;
+
 /**
- * The accounts at the end of a period where the business moved here: with the balances that came in on that last day or the next
- * one. Income and costs among them were those of the period.
+ * The accounts at the end of a period where the business moved here: with the balances that came in from that last day or the next
+ * one on. Income and costs among them were those of the period.
  */
 export function withOpening(
   { book, tenant }: LedgerCall,
@@ -49,20 +52,21 @@ export function withOpening(
   if (!day) return accounts;
   const known = new Map(accounts.map((one) => [one.account.id, one]));
   const rows = book.all(
-    `SELECT a.id, a.code, a.name, a.type, CAST(SUM(l.debit_minor) AS TEXT) AS debit, CAST(SUM(l.credit_minor) AS TEXT) AS credit
+    `SELECT a.id, a.code, a.name, a.type, CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS net,
+       CAST(SUM(iif(e.entry_date > ?3, l.debit_minor, 0)) AS TEXT) AS debit,
+       CAST(SUM(iif(e.entry_date > ?3, l.credit_minor, 0)) AS TEXT) AS credit
      FROM journal_entries e JOIN journal_lines l ON l.journal_entry_id = e.id JOIN accounts a ON a.id = l.account_id
-     WHERE e.tenant_id = ? AND e.entry_date = ? AND ${BROUGHT_IN} GROUP BY a.id`,
-    [tenant.id, day],
+     WHERE e.tenant_id = ?1 AND ${movedFrom('?2')} GROUP BY a.id`,
+    [tenant.id, day, to],
   );
-  for (const { id, code, name, type, debit, credit } of rows) {
+  for (const { id, code, name, type, net, debit, credit } of rows) {
     const account = { id: String(id), account_id: String(id), code: String(code), name: String(name) };
     const one = known.get(account.id) ?? { account, type: String(type), debit: 0n, credit: 0n, period: 0n };
-    const [came, went] = [BigInt(String(debit)), BigInt(String(credit))];
-    const period = one.period + (type === 'Income' || type === 'Expense' ? came - went : 0n);
-    const isNew = day > to;
     known.set(account.id, {
-      ...{ ...one, period },
-      ...(isNew && { debit: one.debit + came, credit: one.credit + went }),
+      ...one,
+      debit: one.debit + BigInt(String(debit)),
+      credit: one.credit + BigInt(String(credit)),
+      period: one.period + (type === 'Income' || type === 'Expense' ? BigInt(String(net)) : 0n),
     });
   }
   return [...known.values()].sort((one, other) => compareText(one.account.code, other.account.code));

@@ -3,7 +3,7 @@ import {
   reclassifyTradeCredits,
 } from '../../../packages/accounting-core/calculators/trade-credits.ts';
 import type { LedgerCall } from '../feed.ts';
-import { type AccountSums, BROUGHT_IN, heldBy } from './account-sums.ts';
+import { type AccountSums, heldBy, movedFrom } from './account-sums.ts';
 
 /** On which customers owe, and on which suppliers are owed. */
 const TRADE = `('1100', '2000')`;
@@ -48,8 +48,8 @@ function tradePositions(
   const rows = book.all(
     `SELECT l.account_id, CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS net
      FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state <> 'superseded'
-     WHERE l.account_id IN (SELECT id FROM accounts WHERE tenant_id = ? AND code IN ${TRADE})
-       AND (e.entry_date <= ?${openedOn ? ` OR (e.entry_date = ? AND ${BROUGHT_IN})` : ''})
+     WHERE l.account_id IN (SELECT id FROM accounts WHERE tenant_id = ?1 AND code IN ${TRADE})
+       AND (e.entry_date <= ?2${openedOn ? ` OR (${movedFrom('?3')})` : ''})
      GROUP BY l.account_id, l.party_id`,
     [tenant.id, day, ...(openedOn ? [openedOn] : [])],
   );

@@ -122,20 +122,20 @@ export function openedWithin(call: ReadCall, days: DayRange): LateOpening | unde
 }
 
 /**
- * The day on which the business moved here, if it did so in a period: it brought more than the book held until then. One that goes
- * on as before brings something new, such as goods or an account, also in the first days of a year.
+ * The day on which the business moved here, if it did so in a period: the first balances that it brought are more than the book held
+ * until then. One that goes on as before brings something new, such as goods or an account, also in the first days of a year.
  */
 function movedOn({ book, tenant }: ReadCall, { start, end }: DayRange): string | undefined {
-  const moved = book.get(
-    `SELECT e.entry_date AS day FROM journal_entries e JOIN journal_lines l ON l.journal_entry_id = e.id
-     WHERE e.tenant_id = ?1 AND e.entry_date > ?2 AND e.entry_date <= ?3 AND ${BROUGHT_IN}
-     GROUP BY e.entry_date HAVING SUM(l.debit_minor) > (
+  const first = book.get(
+    `SELECT e.entry_date AS day, SUM(l.debit_minor) > (
        SELECT COALESCE(SUM(d.debit_minor - d.credit_minor), 0) FROM account_days d JOIN accounts a ON a.id = d.account_id
-       WHERE a.type = 'Asset' AND d.entry_date < e.entry_date)
-     ORDER BY e.entry_date LIMIT 1`,
-    [tenant.id, start, end],
+       WHERE a.type = 'Asset' AND d.entry_date < e.entry_date) AS is_move
+     FROM journal_entries e JOIN journal_lines l ON l.journal_entry_id = e.id
+     WHERE e.tenant_id = ? AND ${BROUGHT_IN} GROUP BY e.entry_date ORDER BY e.entry_date LIMIT 1`,
+    [tenant.id],
   );
-  return moved && String(moved.day);
+  const day = String(first?.day);
+  return first?.is_move === 1 && day > start && day <= end ? day : undefined;
 }
 
 /** The day on which the business moved here with its balances, where that was at the turn of two years. */
