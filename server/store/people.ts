@@ -8,7 +8,7 @@ import type { Secrets } from './secrets.ts';
 import { createServiceKeys, type ServiceKeys, serviceKeysMigration } from './service-keys.ts';
 import { createSessions, type Sessions, sessionsMigration } from './sessions.ts';
 import { createStaff, type Staff, staffMigration } from './staff.ts';
-import { createTries, type Tries, triesMigration } from './tries.ts';
+import { createTries, knownPlaces, type Tries, triesMigration } from './tries.ts';
 import { createWebhooks, type Webhooks, webhookMakers, webhooksMigration } from './webhooks.ts';
 
 export interface Person {
@@ -61,6 +61,7 @@ export function createPeople(file: SqliteLike, secrets: Secrets, passwordCost?: 
     sessionsMigration,
     secondStepMigration,
     triesMigration,
+    knownPlaces,
     staffMigration,
     serviceKeysMigration,
     webhooksMigration,

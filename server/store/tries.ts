@@ -21,6 +21,8 @@ const LIMITS = {
 } satisfies Record<string, Limit>;
 
 const WINDOW_MS = 15 * 60_000;
+/** Where somebody was right so recently, others can't shut them out by guessing at further accounts from the same address. */
+const KNOWN_MS = 90 * 86_400_000;
 
 export type Guess = keyof typeof LIMITS;
 
@@ -45,9 +47,18 @@ export const triesMigration: Migration = {
   sql: `CREATE TABLE tries (subject TEXT PRIMARY KEY, count INTEGER NOT NULL, ends_at INTEGER NOT NULL) WITHOUT ROWID`,
 };
 
+export const knownPlaces: Migration = {
+  id: '2026-12-29 known places',
+  sql: 'CREATE TABLE known_places (subject TEXT PRIMARY KEY, used_at INTEGER NOT NULL) WITHOUT ROWID',
+};
+
 export function createTries(file: SqliteLike): Tries {
-  const isReleased = (guess: Guess, account: string) =>
-    file.get('SELECT 1 FROM tries WHERE subject = ?', [releasedAs(guess, account)]) !== undefined;
+  /** What others guess from the address doesn't count for this account. */
+  const isApart = (guess: Guess, account: string, address: string, now: Date) =>
+    file.get(
+      'SELECT 1 FROM tries WHERE subject = ? UNION ALL SELECT 1 FROM known_places WHERE subject = ? AND used_at > ?',
+      [releasedAs(guess, account), knownAs(guess, account, address), now.getTime() - KNOWN_MS],
+    ) !== undefined;
 
   return {
     begin(guess, account, address, now) {
@@ -64,20 +75,25 @@ export function createTries(file: SqliteLike): Tries {
         // An end beyond the window was written while the clock ran ahead.
         file.run('DELETE FROM tries WHERE ends_at <= ? OR ends_at > ?', [now.getTime(), ends]);
         count(mine, limit.account);
-        if (isReleased(guess, account)) return false;
+        if (isApart(guess, account, address, now)) return false;
         count(place, limit.address);
         return true;
       });
       return () =>
         file.transaction(() => {
           file.run('DELETE FROM tries WHERE subject = ?', [mine]);
+          file.run('DELETE FROM known_places WHERE used_at <= ?', [now.getTime() - KNOWN_MS]);
+          file.run('INSERT OR REPLACE INTO known_places VALUES (?, ?)', [
+            knownAs(guess, account, address),
+            now.getTime(),
+          ]);
           if (!isAddressCounted) return;
           file.run('UPDATE tries SET count = count - 1 WHERE subject = ? AND count > 0', [place]);
         });
     },
     locked(guess, account, address, now) {
       const limit = LIMITS[guess];
-      const place = isReleased(guess, account) ? '' : `${guess} address ${address}`;
+      const place = isApart(guess, account, address, now) ? '' : `${guess} address ${address}`;
       const row = file.get(
         `SELECT count, MAX(ends_at) AS ends_at FROM tries
          WHERE ends_at > ?1 AND (subject = ?2 AND count >= ?3
@@ -104,6 +120,7 @@ const subjectsOf = (guess: Guess, account: string) => [
   `${guess} account ${account} from `,
 ];
 
+const knownAs = (guess: Guess, account: string, address: string) => `${guess} ${account} from ${address}`;
 const releasedAs = (guess: Guess, account: string) => `${guess} released ${account}`;
 
 function refuseFor(milliseconds: number): never {

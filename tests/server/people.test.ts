@@ -16,6 +16,18 @@ test("a stranger's guesses shut the owner out nowhere but at the stranger's own 
   }
 });
 
+test('whoever signed in from an address before still can when others have guessed too much there', () => {
+  const address = '203.0.113.9';
+  const tryAs = (account: string) => people.tries.begin('login', account, address, now);
+  tryAs('sana@shop.example')();
+  expect(() => {
+    for (let at = 0; ; at += 1) tryAs(`guess${at}@shop.example`);
+  }).toThrow('Too many attempts');
+  expect(() => tryAs('never-here@shop.example')).toThrow('Too many attempts');
+  for (let wrong = 0; wrong < 10; wrong += 1) tryAs('sana@shop.example');
+  expect(() => tryAs('sana@shop.example')).toThrow('Too many attempts');
+});
+
 test('a password that is changed while it is being checked opens nothing', async () => {
   const [old, changed] = await Promise.all(['old', 'new'].map(people.passwords.hash));
   const { id } = people.add('owner@shop.example', String(old));

@@ -68,7 +68,7 @@ test('wrong passwords lock an account until somebody opens it', async ({ server 
     await expect(ali.post('/auth/login', { email, password: 'a guess' })).rejects.toMatchObject({ status: 401 });
   }
   await expect(ali.post('/auth/login', { email, password })).rejects.toMatchObject({ status: 429 });
-  const accountOf = async () => (await owner.get('/users')).find((account: Answer) => account.id === id);
+  const accountOf = async (one = id) => (await owner.get('/users')).find((account: Answer) => account.id === one);
   expect(await accountOf()).toMatchObject({ failed_attempts: 10, locked_until: '2026-03-10 07:15:00' });
   const { logs } = await owner.get('/audit-logs?entity_type=sign_in&action=refuse');
   expect(logs).toHaveLength(10);
@@ -76,15 +76,19 @@ test('wrong passwords lock an account until somebody opens it', async ({ server 
   expect(await owner.post(`/users/${id}/unlock`, {})).toMatchObject({ locked_until: null, failed_attempts: 0 });
   await ali.post('/auth/login', { email, password });
 
-  // Guesses at many accounts shut the address that all of them share.
+  // Guesses at many accounts shut the address that all of them share, but for those who were in from there before.
+  const zoya = { email: 'zoya@shop.example', password };
+  const { id: newcomer } = await owner.post('/users', { username: zoya.email, role: 'viewer', password });
   server.pass({ minutes: 20 });
   const guess = (_: unknown, at: number) =>
     ali.send('POST', '/auth/login', { email: `${at}@shop.example`, password: 'a guess' });
   await Promise.all(Array.from({ length: 61 }, guess));
-  await expect(ali.post('/auth/login', { email, password })).rejects.toMatchObject({ status: 429 });
-  expect(await accountOf()).toMatchObject({ locked_until: '2026-03-10 07:35:00' });
-  expect(await owner.post(`/users/${id}/unlock`, {})).toMatchObject({ locked_until: null });
   await ali.post('/auth/login', { email, password });
+  expect(await accountOf()).toMatchObject({ locked_until: null });
+  await expect(ali.post('/auth/login', zoya)).rejects.toMatchObject({ status: 429 });
+  expect(await accountOf(newcomer)).toMatchObject({ locked_until: '2026-03-10 07:35:00' });
+  expect(await owner.post(`/users/${newcomer}/unlock`, {})).toMatchObject({ locked_until: null });
+  await ali.post('/auth/login', zoya);
   await expect(ali.post('/auth/login', owner)).rejects.toMatchObject({ status: 429 });
 });
 
