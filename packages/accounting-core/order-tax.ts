@@ -23,7 +23,7 @@ export function invoicedTerms(
   const [present] = taxRulesOn(rates, 'STD', invoiced);
   if (!former || !present || isZeroRated || ratePpm(former) === ratePpm(present)) return terms;
   const net = divRound(price * qty, QTY_SCALE) - discount;
-  const taxBy = (rule: TaxRateRow) => divRound(net * ratePpm(rule), PPM);
+  const taxBy = (rule: TaxRateRow) => taxOn(net, rule);
   // Where prices held it, the rounding may lie on either side.
   if (magnitude(taxBy(former) - tax) > 1n) return terms;
   // Who charged none before asks the same price now, if prices hold the tax.
@@ -34,3 +34,21 @@ export function invoicedTerms(
   const unit = divideUp(price * (PPM + ratePpm(former)), withTax);
   return { ...priceComingTo(presentNet, unit, qty), tax: net + tax - presentNet, agreed: { price, discount } };
 }
+
+/**
+ * A tax that was agreed as one amount for the whole order: where it is what the rate of the order's own day comes to, that of the
+ * invoice's day takes its place.
+ */
+export function invoicedOrderTax(
+  { net, discount, tax }: { readonly net: bigint; readonly discount: bigint; readonly tax: bigint },
+  rates: Rows<TaxRateRow>,
+  { ordered, invoiced }: { readonly ordered: string; readonly invoiced: string },
+): bigint {
+  const [former] = taxRulesOn(rates, 'STD', ordered);
+  const [present] = taxRulesOn(rates, 'STD', invoiced);
+  if (!former || !present || tax === 0n || ratePpm(former) === ratePpm(present)) return tax;
+  const taxed = [net - discount, net].find((base) => magnitude(taxOn(base, former) - tax) <= 1n);
+  return taxed === undefined ? tax : taxOn(taxed, present);
+}
+
+const taxOn = (net: bigint, rule: TaxRateRow): bigint => divRound(net * ratePpm(rule), PPM);

@@ -65,6 +65,8 @@ export const stockAdjustmentsPage = definePage(async (page) => {
     actions: { reverse: (adjustment) => reverseAdjustment(page, adjustment, list.reload) },
   });
   const filters = watchFilters(part(root, 'form'), () => list.load());
+  const number = page.params.get('q');
+  if (number) part<HTMLInputElement>(root, '[name="q"]').value = number;
   serveActions(page, root, {
     new: () => adjustmentModal(page, { isCount: false }, list.reload),
     count: () => adjustmentModal(page, { isCount: true }, list.reload),

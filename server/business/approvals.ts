@@ -162,6 +162,9 @@ function correctedBy({ params, body }: SqlRow): string {
   return String(id ?? sale_id ?? purchase_id ?? party_id ?? customer_id);
 }
 
+const CLOSED_SINCE =
+  'The period for which this was asked is closed. Reject it, so that it is entered again with a date in an open period.';
+
 /** Posts what was asked for, once. A correction that is refused goes on waiting, and says why. */
 export function approve(call: Call, id: string): unknown {
   const held = readApproval(call, id);
@@ -180,8 +183,11 @@ export function approve(call: Call, id: string): unknown {
       return answer;
     });
   } catch (error) {
-    call.book.run('UPDATE server_approvals SET last_error = ? WHERE id = ?', [refusalOf(error).message, id]);
-    throw error;
+    const refusal = refusalOf(error);
+    // Whoever decides has no date to choose.
+    const told = refusal.code === 'PERIOD_CLOSED' ? new Refusal(409, refusal.code, CLOSED_SINCE) : refusal;
+    call.book.run('UPDATE server_approvals SET last_error = ? WHERE id = ?', [told.message, id]);
+    throw told === refusal ? error : told;
   }
 }
 

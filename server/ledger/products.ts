@@ -18,7 +18,7 @@ import { createMaster, editMaster, type FieldStamps, type Fields, findMaster } f
 import { nextNumber } from './posting.ts';
 import { tell } from './record.ts';
 import { costingMethod } from './stock/costing-method.ts';
-import { hasMoved, mainPlace, type OnHand, stockOnHand } from './stock/stock.ts';
+import { deliveredGoods, hasMoved, mainPlace, type OnHand, stockOnHand } from './stock/stock.ts';
 
 /** Without a minimum, only what ran out is low: goods that were never here would bury it. */
 const LOW = `SELECT p.id FROM products p LEFT JOIN (
@@ -87,9 +87,10 @@ const stockAt = (placeId?: string | number): Condition => {
   return placeId === undefined ? [sum(ofProduct)] : [sum(`${ofProduct} AND m.warehouse_id = ?`), placeId];
 };
 
-function onHandOf({ book, tenant }: LedgerCall, productId: unknown, placeId: string): OnHand {
-  const onHand = (place?: string) => localStockOnHandScaled(book, String(productId), tenant.id, place);
-  return { everywhere: onHand(), here: onHand(placeId) };
+function onHandOf(call: LedgerCall, productId: unknown, placeId: string): OnHand {
+  const id = String(productId);
+  const onHand = (place?: string) => localStockOnHandScaled(call.book, id, call.tenant.id, place);
+  return { everywhere: onHand(), here: onHand(placeId) - deliveredGoods(call, id, placeId) };
 }
 
 /** What can be sold at a place, of all products in use. */

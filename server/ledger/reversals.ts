@@ -7,6 +7,7 @@ import type { LedgerCall } from './feed.ts';
 import { refundedOf } from './money/payments.ts';
 import { isAdvance, reopenPaid, SETTLEMENT } from './money/settlements.ts';
 import { reopenOrder } from './purchases/purchase-orders.ts';
+import { deliverAgain } from './sales/delivered-goods.ts';
 import { takeBackWithheld } from './tax/withholding.ts';
 import { type Voided, voidDocument } from './voids.ts';
 
@@ -54,6 +55,7 @@ export function reverseTrade(
   }
   const voided = voidDocument(call, kind, id, reversal);
   if (kind === 'purchase') reopenOrder(call, id);
+  else if (!voided.replayed) deliverAgain(call, id);
   return voided;
 }
 

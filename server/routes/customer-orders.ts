@@ -1,4 +1,5 @@
 import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { correction } from '../business/approvals.ts';
 import { recordChange } from '../business/audit.ts';
 import { day, emptyOr, id, list, oneOf, optional, record, text } from '../http/read.ts';
 import { type Call, defineRoutes, get, post, put } from '../http/route.ts';
@@ -9,6 +10,7 @@ import {
   addCustomerOrder,
   CUSTOMER_ORDERS,
   type CustomerOrderKind,
+  endOrder,
   findOrder,
   type NewCustomerOrder,
   readCustomerOrder,
@@ -16,10 +18,11 @@ import {
   salesOrderWord,
   setOrderStatus,
 } from '../ledger/sales/customer-orders.ts';
+import { deliveredGoodsMigration } from '../ledger/sales/delivered-goods.ts';
 import { deliverOrder } from '../ledger/sales/order-deliveries.ts';
 import { invoiceOrder } from '../ledger/sales/order-invoices.ts';
 import { readSale } from '../ledger/sales/sales.ts';
-import { readChallan } from '../ledger/stock/challans.ts';
+import { mayDispatch, readChallan } from '../ledger/stock/challans.ts';
 import { percent, revision } from '../ledger/trade-body.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
@@ -83,9 +86,12 @@ const invoice = record({
   payment_method: oneOf('Cash', 'Bank', 'Credit'),
   amount_received: optional(amount),
   discount: optional(amount),
+  expected_total: optional(amount),
   notes: emptyOr(text(2000)),
   items: list(record({ line_id: id, product_id: optional(id), qty: quantity }), { min: 1, max: 500 }),
 });
+
+export const migrations = [deliveredGoodsMigration];
 
 export default defineRoutes(
   get('/customer-pos', { query: CUSTOMER_ORDERS.query }, (call) => CUSTOMER_ORDERS.page(call, call.query)),
@@ -114,7 +120,18 @@ export default defineRoutes(
     });
   }),
 
-  post('/customer-pos/:id/deliver', { body: delivery }, (call) => deliver(call, 'customer_po')),
+  delivering('/customer-pos/:id/deliver', 'customer_po'),
+
+  // Nobody decides about the other words: they say what was delivered.
+  put(
+    '/customer-pos/:id/status',
+    { body: record({ status: oneOf('Closed', 'Cancelled'), expected_revision: optional(revision) }) },
+    (call) => {
+      const { status, expected_revision: seen } = call.body;
+      endOrder(call, call.params.id, status, seen);
+      return readCustomerOrder(call, 'customer_po', call.params.id);
+    },
+  ),
 
   post('/customer-pos/:id/invoice', { body: invoice }, (call) => {
     const { params, body, today } = call;
@@ -127,6 +144,7 @@ export default defineRoutes(
       received: body.amount_received ?? '0',
       discount: body.discount ?? '0',
       notes: body.notes ?? '',
+      expectedTotal: body.expected_total,
       items: body.items.map((item) => ({ lineId: item.line_id, qty: item.qty })),
     });
     return { ...readSale(call, saleId), replayed: false };
@@ -152,7 +170,7 @@ export default defineRoutes(
     });
   }),
 
-  post('/sales-orders/:id/deliver', { body: delivery }, (call) => deliver(call, 'sales_order')),
+  delivering('/sales-orders/:id/deliver', 'sales_order'),
 
   put(
     '/sales-orders/:id/status',
@@ -165,6 +183,16 @@ export default defineRoutes(
     },
   ),
 );
+
+/** Goods leave without money: for whoever may adjust the stock, and for others once a manager agrees. */
+function delivering(path: `/${string}/:id/deliver`, kind: CustomerOrderKind) {
+  const handle = (call: Parameters<typeof deliver>[0]) => deliver(call, kind);
+  return post(
+    path,
+    { body: delivery },
+    correction(path, handle, ({ role }) => mayDispatch(role, undefined)),
+  );
+}
 
 interface Terms {
   readonly id: string | undefined;

@@ -128,7 +128,7 @@ test('an order is delivered and invoiced in parts, once each, however often the 
   const note = page.getByRole('dialog', { name: 'Delivery Challan DC-000001' });
   await note.getByText('2.5 units').waitFor();
   await note.getByRole('button', { name: 'Close' }).click();
-  await order.getByRole('button', { name: 'Close' }).click();
+  await order.getByRole('button', { name: 'Close', exact: true }).click();
   expect(deliveries).toHaveLength(1);
   expect((await shop.owner.get('/delivery-challans')).length).toBe(1);
 
@@ -184,6 +184,37 @@ test('an order is delivered and invoiced in parts, once each, however often the 
   await review.getByText('is reversed').waitFor();
   const ordered = await shop.owner.get(`/customer-pos/${await row.getAttribute('data-record')}`);
   expect(ordered.items[0]).toMatchObject({ delivered_qty: '2.5', uninvoiced_qty: '2.5' });
+});
+
+test('an invoice of an order is posted at the total that was shown, also after a new tax rate', async ({ shop }) => {
+  shop.expectError(/status of 409/);
+  const { owner } = shop;
+  await register(owner, {});
+  const today = businessDay();
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '18', valid_from: '2026-03-10' });
+  const page = await openDesk(shop, 1);
+  const [{ id: customer_id }] = (await owner.get('/customers')) as Answer[];
+  const [rice] = (await owner.get('/products?q=rice')) as Answer[];
+  const line = { product_id: rice.id, ordered_qty: '10', unit_price: '100', tax_percent: '18' };
+  const order = await owner.post('/customer-pos', { customer_id, po_date: '2026-03-10', items: [line] });
+  await owner.post(`/customer-pos/${order.id}/deliver`, { items: [{ product_id: rice.id, qty: '10' }] });
+  await page.reload();
+  const row = page.locator(`[data-record="${order.id}"]`);
+  await row.getByRole('button', { name: 'Generate Sales Invoice' }).click();
+  const bill = page.getByRole('dialog', { name: /^Partial Sales Invoice/ });
+  const total = () => bill.locator('[data-total]').textContent();
+  await expect.poll(total).toContain('1,180.00');
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '20', valid_from: today });
+  await bill.getByLabel('Payment Method').selectOption('Credit');
+  const generate = bill.getByRole('button', { name: 'Generate Sales Invoice' });
+  await generate.click();
+  await expect
+    .poll(() => bill.locator('[data-review-status]').textContent())
+    .toContain('comes to 1200.00 now. Review it again.');
+  await expect.poll(total).toContain('1,200.00');
+  await generate.click();
+  await page.getByRole('dialog', { name: 'Invoice INV-000001' }).waitFor();
+  expect(((await owner.get('/sales')) as Answer[]).map((sale) => sale.total)).toEqual(['1200.00']);
 });
 
 test('goods leave with a note for a sales order, for an invoice and by themselves', async ({ shop }) => {

@@ -156,8 +156,11 @@ test('a backup of an earlier release is brought up to date', async ({ server }) 
   const then = await booksOf(owner);
   const older = forged(await owner.get('/backup'), (content) => {
     content.schema = 29;
-    content.steps = content.steps.filter((step: string) => !/ documents$| purchase orders$| approvals /.test(step));
-    for (const table of ['documents', 'document_details', 'approvals']) delete content.data[`server_${table}`];
+    content.steps = content.steps.filter(
+      (step: string) => !/ documents$| purchase orders$| approvals | wait for their invoice$/.test(step),
+    );
+    for (const table of ['documents', 'document_details', 'approvals', 'delivered_goods'])
+      delete content.data[`server_${table}`];
   });
   await restore(owner, older);
   // How a sale was paid was not kept then.

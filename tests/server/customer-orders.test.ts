@@ -107,8 +107,162 @@ test('goods that were delivered from another location are taken out of its stock
   await deliver(main.name, '3');
   await deliver('Godown', '19');
   expect(await invoicedFrom('3'), 'what left first').toBe(main.id);
-  await expect(invoicedFrom('19')).rejects.toThrow('There is not enough of Rice in Godown.');
+  await expect(invoicedFrom('19')).rejects.toThrow('There is not enough of Rice in Godown: 19 were delivered');
   expect(await invoicedFrom('18')).toBe(godown);
+});
+
+test('what was delivered from several locations is invoiced from them, and comes back to them', async ({ server }) => {
+  const owner = await server.signUp(TAXES);
+  const { customer_id, rice, tea } = await openShop(owner);
+  const [main] = await owner.get('/locations');
+  const { id: godown } = await owner.post('/locations', { name: 'Godown', code: 'GD' });
+  const items = [rice, tea].map((product_id) => ({ product_id, qty: '5' }));
+  await owner.post('/stock-transfers', { from_warehouse_id: main.id, to_warehouse_id: godown, reason: 'Room', items });
+  const lying = async (id: string) =>
+    Promise.all(
+      [main.id, godown].map(async (place) => {
+        const rows: Answer[] = await owner.get(`/products?location=${place}`);
+        return rows.find((row) => row.id === id)?.sellable_qty;
+      }),
+    );
+  const line = { unit_price: '100', ordered_qty: '7' };
+  const order = await owner.post('/customer-pos', {
+    customer_id,
+    items: [rice, tea].map((product_id) => ({ ...line, product_id })),
+  });
+  const path = `/customer-pos/${order.id}`;
+  const deliver = (warehouse: string, product_id: string, qty: string) =>
+    owner.post(`${path}/deliver`, { warehouse, items: [{ product_id, qty }] });
+  await deliver(main.name, rice, '4');
+  await deliver('Godown', rice, '3');
+  await deliver('Godown', tea, '2');
+
+  // What has left is there for nobody else, and a count doesn't find it.
+  expect([await lying(rice), await lying(tea)]).toEqual([
+    ['11', '2'],
+    ['15', '3'],
+  ]);
+  const sell = { items: [{ product_id: rice, qty: '12', unit_price: '100' }], amount_received: '1200' };
+  await expect(owner.post('/sales', sell)).rejects.toThrow('4 are delivered to customers and wait for their invoice');
+  const count = { product_id: rice, counted_qty: '11', expected_qty: '11' };
+  const counted = await owner.post('/stock-adjustments', { reason: 'Count', items: [count] }).catch((error) => error);
+  expect(counted.net_qty ?? counted.message).toBe('0');
+
+  const sale = await proved(owner, `${path}/invoice`, {
+    ...{ id: randomUUID(), payment_method: 'Credit', amount_received: '0' },
+    items: order.items.map(({ id }: Answer, at: number) => ({ line_id: id, qty: ['7', '2'][at] })),
+  });
+  expect([await lying(rice), await lying(tea)]).toEqual([
+    ['11', '2'],
+    ['15', '3'],
+  ]);
+  await expectAgreement(owner);
+  const back = await owner.post('/returns', {
+    ...{ sale_id: sale.id, reason: 'Wet' },
+    items: [
+      { product_id: rice, qty: '4' },
+      { product_id: tea, qty: '1' },
+    ],
+  });
+  expect([await lying(rice), await lying(tea)]).toEqual([
+    ['12', '5'],
+    ['15', '4'],
+  ]);
+  await owner.post(`/returns/${back.id}/reverse`, { reason: 'Not wet' });
+  await owner.post(`/sales/${sale.id}/reverse`, { reason: 'Wrong customer' });
+  // They are with the customer again, and can be invoiced anew.
+  expect([await lying(rice), await lying(tea)]).toEqual([
+    ['11', '2'],
+    ['15', '3'],
+  ]);
+  expect((await owner.get(`/products/${rice}`)).stock_qty).toBe('20');
+  await expectAgreement(owner);
+});
+
+test('an invoice follows the rate of its day where the tax was agreed as one amount, and says how its goods are taxed', async ({
+  server,
+}) => {
+  const owner = await server.signUp(TAXES);
+  const { customer_id, rice } = await openShop(owner);
+  const untaxedGoods = {
+    name: 'Flour',
+    opening_qty: '20',
+    purchase_price: '60',
+    selling_price: '100',
+    tax_class: 'zero',
+  };
+  const { id: flour } = await owner.post('/products', untaxedGoods);
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '18', valid_from: '2026-01-01' });
+  const orderOf = async (product_id: string, tax_amount: string) => {
+    const line = { product_id, ordered_qty: '1', unit_price: '100' };
+    const order = await owner.post('/customer-pos', { customer_id, tax_amount, items: [line] });
+    await expect(
+      owner.post(`/customer-pos/${order.id}/deliver`, {
+        dispatch_date: '2026-03-09',
+        items: [{ product_id, qty: '1' }],
+      }),
+    ).rejects.toMatchObject({ code: 'ORDER_DATE' });
+    await owner.post(`/customer-pos/${order.id}/deliver`, { items: [{ product_id, qty: '1' }] });
+    return (more = {}) =>
+      owner.post(`/customer-pos/${order.id}/invoice`, {
+        ...{ payment_method: 'Credit', items: [{ line_id: order.items[0].id, qty: '1' }], ...more },
+      });
+  };
+  const [usual, typed, untaxed] = [await orderOf(rice, '18'), await orderOf(rice, '5'), await orderOf(flour, '0')];
+  server.pass({ days: 1 });
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '17', valid_from: '2026-03-11' });
+  await expect(usual({ expected_total: '118' })).rejects.toMatchObject({ code: 'AMOUNT_CHANGED' });
+  expect(await usual({ expected_total: '117' })).toMatchObject({ total: '117.00' });
+  expect((await typed()).total).toBe('105.00');
+  expect((await untaxed()).tax_snapshot.lines).toEqual([{ code: 'ZERO', classification: 'zero' }]);
+});
+
+test('a cashier sends no goods out without a manager, and a wrong order is cancelled', async ({ server }) => {
+  const owner = await server.signUp(TAXES);
+  const { customer_id, rice } = await openShop(owner);
+  const cashier = await server.hire(owner, 'cashier');
+  const order = await cashier.post('/customer-pos', {
+    customer_id,
+    items: [{ product_id: rice, ordered_qty: '5', unit_price: '1' }],
+  });
+  const path = `/customer-pos/${order.id}`;
+  const delivery = { id: randomUUID(), items: [{ product_id: rice, qty: '5' }] };
+  const { approval_id } = await cashier.post(`${path}/deliver`, delivery);
+  expect(await owner.get(path)).toMatchObject({ status: 'Confirmed', total_delivered: '0' });
+  await owner.put(`${path}/status`, { status: 'Cancelled', expected_revision: order.revision });
+  const approve = owner.post(`/correction-approvals/${approval_id}/approve`);
+  await expect(approve).rejects.toMatchObject({ code: 'ORDER_ENDED' });
+
+  const items = [{ product_id: rice, ordered_qty: '5', unit_price: '100' }];
+  const other = await owner.post('/customer-pos', { customer_id, items });
+  const again = { ...delivery, id: randomUUID() };
+  const held = await cashier.post(`/customer-pos/${other.id}/deliver`, again);
+  await owner.post(`/correction-approvals/${held.approval_id}/approve`);
+  expect(await owner.get(`/customer-pos/${other.id}`)).toMatchObject({ status: 'Fully Delivered' });
+  const end = (client: Client, status: string) => client.put(`/customer-pos/${other.id}/status`, { status });
+  await expect(end(owner, 'Cancelled')).rejects.toMatchObject({ code: 'ORDER_DELIVERED' });
+  await expect(end(cashier, 'Closed')).rejects.toMatchObject({ status: 403 });
+  const free = async () => (await owner.get(`/products/${rice}`)).sellable_qty;
+  expect(await free()).toBe('15');
+  expect(await end(owner, 'Closed')).toMatchObject({ status: 'Closed' });
+  expect(await free()).toBe('20');
+});
+
+test('the invoices of an order come to its total, also after one in the middle was taken back', async ({ server }) => {
+  const owner = await server.signUp(TAXES);
+  const { customer_id, rice } = await openShop(owner);
+  const line = { product_id: rice, ordered_qty: '7', unit_price: '10.01', discount: '0.11', tax_percent: '17' };
+  const order = await owner.post('/customer-pos', { customer_id, discount: '0.10', items: [line] });
+  await owner.post(`/customer-pos/${order.id}/deliver`, { items: [{ product_id: rice, qty: '7' }] });
+  const bill = (qty: string) =>
+    owner.post(`/customer-pos/${order.id}/invoice`, {
+      ...{ payment_method: 'Credit', items: [{ line_id: order.items[0].id, qty }] },
+    });
+  const sales = [await bill('1'), await bill('2'), await bill('3')];
+  await owner.post(`/sales/${sales[1].id}/reverse`, { reason: 'Wrong day' });
+  const standing = [sales[0], sales[2], await bill('1'), await bill('1'), await bill('1')];
+  const total = standing.reduce((sum, sale) => sum + Math.round(Number(sale.total) * 100), 0);
+  expect((total / 100).toFixed(2)).toBe(order.total);
 });
 
 test('where prices hold their tax, an order and its invoices come to just those prices', async ({ server }) => {

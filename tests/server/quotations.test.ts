@@ -48,6 +48,13 @@ test('an accepted quotation becomes one draft invoice with the same figures', as
   await proved(owner, `/invoices/${one.invoice_id}/post`, {});
   expect(await balances(owner, '1100', '4000', '2100')).toEqual(['728.11', '-712.79', '-15.32']);
   expect((await owner.get(`/quotations?party_id=${party_id}`)).rows).toMatchObject([{ id: body.id, total: '728.11' }]);
+
+  // The offer still holds after its invoice was taken back.
+  await owner.post(`/invoices/${one.invoice_id}/reverse`, { reason: 'Wrong day' });
+  expect(await owner.get(path)).toMatchObject({ status: 'accepted' });
+  const anew = await owner.post(`${path}/convert`, {});
+  expect(anew.invoice_id).not.toBe(one.invoice_id);
+  expect(await owner.get(`/invoices/${anew.invoice_id}`)).toMatchObject({ status: 'draft', total_exact: '728.11' });
 });
 
 async function requests(owner: Client) {

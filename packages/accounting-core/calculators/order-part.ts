@@ -2,10 +2,15 @@ import { sum } from '../../shared/decimal.ts';
 import { allocateProportionalMinor } from './allocation.ts';
 import { divRoundHalfAwayFromZero, QTY_SCALE } from './exact-units.ts';
 
+/** A part of a quantity or amount, from where it begins to where it ends. */
+export type Span = readonly [from: bigint, to: bigint];
+
 /** A line of an order of which some is invoiced. Quantities are scaled, amounts minor units. */
 export interface OrderPartLine {
   readonly ordered: bigint;
   readonly invoiced: bigint;
+  /** Which parts of it those are, where an invoice in the middle may have been taken back. */
+  readonly taken?: readonly Span[] | undefined;
   readonly now: bigint;
   readonly price: bigint;
   /** Off the whole line as it was ordered, and its tax. */
@@ -19,6 +24,7 @@ export interface OrderTerms {
   /** All lines after their discounts, without tax; and what earlier invoices took of that. */
   readonly net: bigint;
   readonly invoicedNet: bigint;
+  readonly taken?: readonly Span[] | undefined;
   /** Agreed for the order as a whole. */
   readonly discount: bigint;
   readonly tax: bigint;
@@ -27,6 +33,8 @@ export interface OrderTerms {
 export interface OrderPart {
   /** What each line comes to as it was ordered, without tax and before what is taken off the whole. */
   readonly nets: bigint[];
+  /** Which part of each line it takes, and of the order's net. */
+  readonly spans: { readonly lines: readonly (readonly Span[])[]; readonly order: readonly Span[] };
   /**
    * The same after everything that is taken off, and the tax that lies on each line: what comes back for its goods. `taxed` is
    * what that tax was worked out on: lines are taxed before the discount on the whole order.
@@ -42,19 +50,21 @@ export interface OrderPart {
  * parts together come to the order's total. What is taken off on top of that isn't taxed.
  */
 export function orderPart(lines: readonly OrderPartLine[], order: OrderTerms, further: bigint): OrderPart {
-  const parts = lines.map(({ ordered, invoiced, now, tax, agreed, ...terms }) => {
-    const share = shareOf(ordered, invoiced, now);
+  const parts = lines.map(({ ordered, invoiced, taken, now, tax, agreed, ...terms }) => {
+    const spans = nextSpans(taken ?? [[0n, invoiced]], now);
+    const share = shareOf(ordered, spans);
     const priced = ({ price, discount }: typeof terms) => {
       const gross = divRoundHalfAwayFromZero(price * now, QTY_SCALE);
       const off = share(discount);
       const net = gross > off ? gross - off : 0n;
       return { net, off: gross - net };
     };
-    return { ...priced(terms), tax: share(tax), agreedNet: priced(agreed ?? terms).net };
+    return { ...priced(terms), spans, tax: share(tax), agreedNet: priced(agreed ?? terms).net };
   });
   const net = sum(parts.map((part) => part.net));
   const agreedNets = parts.map((part) => part.agreedNet);
-  const ofOrder = shareOf(order.net, order.invoicedNet, sum(agreedNets));
+  const spans = nextSpans(order.taken ?? [[0n, order.invoicedNet]], sum(agreedNets));
+  const ofOrder = shareOf(order.net, spans);
   const taxable = net - ofOrder(order.discount);
   if (further < 0n || further > taxable) throw new Error('The discount exceeds what is invoiced.');
   const nets = parts.map((part) => part.net);
@@ -69,6 +79,7 @@ export function orderPart(lines: readonly OrderPartLine[], order: OrderTerms, fu
   const taxed = order.tax > 0n ? undefined : allocateProportionalMinor(beforeOrder, nets);
   return {
     nets: agreedNets,
+    spans: { lines: parts.map((part) => part.spans), order: spans },
     charged: nets.map((one, at) => {
       const left = one - (offs[at] ?? 0n);
       const ownTax = taxOf[at] ?? 0n;
@@ -81,8 +92,26 @@ export function orderPart(lines: readonly OrderPartLine[], order: OrderTerms, fu
 }
 
 /** The part of a figure that falls on what comes now: all parts add up to the whole. */
-function shareOf(whole: bigint, before: bigint, now: bigint): (figure: bigint) => bigint {
+function shareOf(whole: bigint, spans: readonly Span[]): (figure: bigint) => bigint {
   const until = (figure: bigint, reached: bigint) =>
     reached >= whole ? figure : divRoundHalfAwayFromZero(figure * reached, whole);
-  return (figure) => until(figure, before + now) - until(figure, before);
+  return (figure) => sum(spans.map(([from, to]) => until(figure, to) - until(figure, from)));
+}
+
+/** What comes next: first what was taken before and is free again. */
+export function nextSpans(taken: readonly Span[], size: bigint): Span[] {
+  const next: Span[] = [];
+  let [at, left] = [0n, size];
+  const take = (end: bigint) => {
+    const to = end < at + left ? end : at + left;
+    if (to <= at) return;
+    next.push([at, to]);
+    left -= to - at;
+  };
+  for (const [from, to] of [...taken].sort(([one], [other]) => (one < other ? -1 : 1))) {
+    take(from);
+    if (to > at) at = to;
+  }
+  take(at + left);
+  return next;
 }

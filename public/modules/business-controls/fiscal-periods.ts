@@ -92,7 +92,7 @@ function periodsMarkup(periods: readonly FiscalPeriod[]): string {
 }
 
 const monthsToAdd = ({ id, name }: FiscalPeriod) =>
-  html`<div data-record="${id}">${safeHtml(rowAction('months', ['Add the months of {year}', { year: name }], { icon: 'plus' }))}</div>`;
+  html`<div data-record="${id}">${safeHtml(rowAction('months', ['Add the months of {year}', { year: name }], { icon: 'plus', posts: '/fiscal-periods/:id/months' }))}</div>`;
 
 const ACTIONS: Readonly<Record<string, readonly (readonly [action: string, label: string])[]>> = {
   open: [
@@ -104,7 +104,9 @@ const ACTIONS: Readonly<Record<string, readonly (readonly [action: string, label
 
 function periodMarkup({ id, name, startDate, endDate, status }: FiscalPeriod): string {
   const hint = (label: string): Phrase => `${say(label)}: ${name}`;
-  const buttons = (ACTIONS[status] ?? []).map(([action, label]) => rowAction(action, label, { hint: hint(label) }));
+  const buttons = (ACTIONS[status] ?? []).map(([action, label]) =>
+    rowAction(action, label, { hint: hint(label), posts: `/fiscal-periods/:id/${action}` }),
+  );
   return html`<div class="periods__one" data-record="${id}">
     <b>${ownText(name)}</b>
     <span class="muted" data-no-i18n>${fmt.date(startDate)} – ${fmt.date(endDate)}</span>

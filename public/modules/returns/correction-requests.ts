@@ -23,7 +23,7 @@ export interface CorrectionRequest {
 const KINDS: readonly (readonly [RegExp, string])[] = [
   [/\/refund$/, 'Refund'],
   [/\/void$/, 'Void credit note'],
-  [/^\/delivery-challans$/, 'Delivery Challan'],
+  [/^\/delivery-challans$|\/deliver$/, 'Delivery Challan'],
 ];
 
 /** An answer without a list holds none. */

@@ -4,7 +4,7 @@ import type { Dialog, Place } from '../../components/page.ts';
 import { element } from '../../core/element.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, say, tell } from '../../core/phrases.ts';
-import { debounce, fmt, html, safeHtml } from '../../core.ts';
+import { debounce, fmt, html, isOffline, safeHtml } from '../../core.ts';
 import { commandReviewTransport } from '../../services/api.ts';
 import { newDocumentId } from '../../services/document-identity.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
@@ -87,6 +87,10 @@ const OFFERED = '100';
 /** Takes goods back against the sale or purchase from which they came. The server says what they are worth. */
 export async function returnModal(place: Place, returned: (id: string) => unknown, draft?: ReturnDraft): Promise<void> {
   const held = heldRecord<GoodsReturnRequest>('goods-return');
+  if (isOffline() && !held.intent) {
+    place.toast('This needs a connection: it changes the books or stock.', 'warn');
+    return;
+  }
   const instruction = draft?.chosen ? undefined : draft;
   const calls = held.intent ? held.intent.calls : instruction && reviewedCalls(instruction);
   const dialog = place.dialog(calls);
@@ -100,6 +104,7 @@ export async function returnModal(place: Place, returned: (id: string) => unknow
     throw new Error('The original party is unavailable.');
   }
   const isKept = held.intent !== null;
+  let isTakenBack = false;
   let lines: LineEditor<Line> | undefined;
 
   openHeldForm<GoodsReturnRequest>(dialog, held, {
@@ -140,7 +145,16 @@ export async function returnModal(place: Place, returned: (id: string) => unknow
     ...(instruction && !isKept && { question: () => questionOf(instruction) }),
     accepts: (answer, { body }) =>
       confirmReturn(answer, String(body.id), summaryCurrency() ?? '', String(body.return_date)).return_no !== '',
-    saved: (_answer, { body }) => ({ notice: 'Return completed', after: () => returned(String(body.id)) }),
+    async verify(_answer, { path, body, uncertain }) {
+      // The server repeats its first answer also for one that was taken back since.
+      const saved = uncertain ? await dialog.get(`${path}/${body.id}`).catch(() => undefined) : undefined;
+      isTakenBack = fieldsOf(saved).status === 'void';
+      return true;
+    },
+    saved: (answer, { body }) => ({
+      notice: isTakenBack ? [TAKEN_BACK, { number: String(fieldsOf(answer).return_no) }] : 'Return completed',
+      after: () => returned(String(body.id)),
+    }),
   });
 }
 
@@ -167,6 +181,7 @@ export async function returnToSupplier(
   });
 }
 
+const TAKEN_BACK = '{number} was saved before, and has been reversed since. Nothing was saved now.';
 const VALUE =
   'Return value is determined by the original posted document, including its discounts and tax. Credit notes are issued separately.';
 

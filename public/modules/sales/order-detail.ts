@@ -3,8 +3,9 @@ import type { Page } from '../../components/page.ts';
 import { recordTable } from '../../components/record-table.ts';
 import { factList, openRecordView } from '../../components/record-view.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
-import { inMarkup } from '../../core/phrases.ts';
+import { inMarkup, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
+import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
 import { customerPurchaseOrderContent } from '../../services/papers/commitment-document.ts';
 import { quantityProgress } from '../../services/pos-cart-values.ts';
 import type { Fields } from '../../services/values/answer-reading.ts';
@@ -34,6 +35,7 @@ export async function openCustomerPODetail(page: Page, id: string, changed: () =
     return;
   }
   const obstacle = whyNotInvoiced(order.currency);
+  const end = order.delivered === '0' ? CANCELLING : CLOSING;
   /** The order is shown again once it has changed. */
   const handOver = (open: (...given: Parameters<typeof openPartialInvoiceModal>) => unknown) => () => {
     modal.close();
@@ -71,8 +73,20 @@ export async function openCustomerPODetail(page: Page, id: string, changed: () =
       actionButton('invoice', 'Partial Sales Invoice', {
         isOff: isEnded(order.status) || obstacle !== undefined,
         posts: '/customer-pos/:id/invoice',
-      }),
+      }) +
+      (isEnded(order.status) ? '' : actionButton('end', end.label, { posts: '/customer-pos/:id/status' })),
     actions: {
+      async end() {
+        const isSure = await confirmReviewedAction(dialog.active, {
+          ...{ title: `${say(end.label)}?`, message: say(end.effect), confirmText: say(end.label), danger: true },
+        });
+        if (!isSure) return;
+        const path = `/customer-pos/${encodeURIComponent(id)}/status`;
+        await dialog.put(path, { status: end.status, expected_revision: given.revision });
+        modal.close();
+        await changed();
+        await openCustomerPODetail(page, id, changed);
+      },
       deliver: handOver(openPartialDeliveryModal),
       invoice: handOver(openPartialInvoiceModal),
       'view-challan': (challan) => openDeliveryChallanDetail(page, challan),
@@ -80,6 +94,19 @@ export async function openCustomerPODetail(page: Page, id: string, changed: () =
     },
   });
 }
+
+/** An order can't be changed: a wrong one is cancelled and written down anew. */
+const CANCELLING = {
+  status: 'Cancelled',
+  label: 'Cancel order',
+  effect: 'Nothing of it is delivered or invoiced any more. A new order can be written down in its place.',
+};
+const CLOSING = {
+  status: 'Closed',
+  label: 'Close order',
+  effect:
+    'Nothing more of it is delivered or invoiced. Do this only if what was delivered is invoiced already, here or by a sale of its own.',
+};
 
 function factsOf(order: OrderRecord): string {
   const { date, currency, expected, warehouse, salesperson, address, phone, total, ordered, delivered } = order;

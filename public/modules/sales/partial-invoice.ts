@@ -1,5 +1,5 @@
 import { type OrderPart, orderPart } from '../../../packages/accounting-core/calculators/order-part.ts';
-import { invoicedTerms } from '../../../packages/accounting-core/order-tax.ts';
+import { invoicedOrderTax, invoicedTerms } from '../../../packages/accounting-core/order-tax.ts';
 import type { Rows, TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { wordOptions } from '../../components/filters.ts';
@@ -63,7 +63,7 @@ export async function openPartialInvoiceModal(page: Page, given: Fields, invoice
     page.toast('An invoice submission is already pending.', 'warn');
     return;
   }
-  const order = held.intent?.order ?? given;
+  let order = held.intent?.order ?? given;
   const currency = String(order.currency ?? '');
   const obstacle = whyNotInvoiced(currency);
   if (obstacle) {
@@ -82,9 +82,12 @@ export async function openPartialInvoiceModal(page: Page, given: Fields, invoice
     return;
   }
   const dialog = page.dialog();
-  const rates: unknown = await dialog.get('/tax/rates').catch(() => []);
+  const readRates = (): Promise<unknown> => dialog.get('/tax/rates').catch(() => []);
+  let rates = await readRates();
   if (!dialog.active()) return;
   let lines: LineEditor<Line>;
+  /** What the server said that this very invoice comes to. */
+  let told: { readonly of: string; readonly total: string } | undefined;
 
   openHeldForm<InvoiceRequest>(dialog, held, {
     title: ['Partial Sales Invoice — CPO {number}', { number: String(order.po_no) }],
@@ -129,8 +132,21 @@ export async function openPartialInvoiceModal(page: Page, given: Fields, invoice
     },
     preview(form) {
       tell(part(form, '[data-settlement]'), SETTLEMENTS[entered(form, 'payment_method')] ?? '');
-      part(form, '[data-total]').textContent = totalOf(form);
+      part(form, '[data-total]').textContent = shownTotal(form);
       return true;
+    },
+    async reread(form, refused) {
+      const present = await dialog.get(`/customer-pos/${encodeURIComponent(String(order.id))}`);
+      rates = await readRates();
+      order = isRecord(present) ? present : order;
+      const items = Array.isArray(order.items) ? order.items.filter(isRecord).map(readLine) : [];
+      for (const line of lines.all()) {
+        const { qty: _, ...now } = items.find(({ line_id }) => line_id === line.line_id) ?? line;
+        Object.assign(line, now);
+      }
+      lines.refresh();
+      const { body } = isRecord(refused) ? refused : {};
+      if (isRecord(body) && body.amount) told = { of: termsIn(typedIn(form)), total: String(body.amount) };
     },
     request(fields) {
       const typed = (name: string) => String(fields.get(name) ?? '').trim();
@@ -157,6 +173,7 @@ export async function openPartialInvoiceModal(page: Page, given: Fields, invoice
           payment_method: method,
           amount_received: received,
           discount,
+          expected_total: totalOf({ day, discount: typed('discount') }),
           notes: typed('notes'),
           items,
         },
@@ -180,18 +197,38 @@ export async function openPartialInvoiceModal(page: Page, given: Fields, invoice
     },
   });
 
+  function termsIn(typed: TypedTerms): string {
+    return JSON.stringify([typed, lines.all().map(({ qty }) => qty)]);
+  }
+
   /** As the server will price it. */
-  function totalOf(form: HTMLFormElement): string {
+  function totalOf(typed: TypedTerms): string {
+    if (told?.of === termsIn(typed)) return told.total;
+    const further = amountMinor(typedNumber(typed.discount) || '0', currency, orderDay);
+    const ofDay = { rates: rates as Rows<TaxRateRow>, ordered: orderDay, invoiced: typed.day };
+    const { total } = partOf(order, lines.all(), further, currency, ofDay);
+    return pageMoney().format(total, currency, orderDay);
+  }
+
+  function shownTotal(form: HTMLFormElement): string {
     try {
-      const further = amountMinor(typedNumber(entered(form, 'discount')) || '0', currency, orderDay);
-      const ofDay = { rates: rates as Rows<TaxRateRow>, ordered: orderDay, invoiced: entered(form, 'sale_date') };
-      const { total } = partOf(order, lines.all(), further, currency, ofDay);
-      return fmt.money(pageMoney().format(total, currency, orderDay), currency, orderDay);
+      return fmt.money(totalOf(typedIn(form)), currency, orderDay);
     } catch {
       return '—';
     }
   }
 }
+
+/** What the total depends on, beside the quantities. */
+interface TypedTerms {
+  readonly day: string;
+  readonly discount: string;
+}
+
+const typedIn = (form: HTMLFormElement): TypedTerms => ({
+  day: entered(form, 'sale_date').trim(),
+  discount: entered(form, 'discount').trim(),
+});
 
 interface TaxedDays {
   readonly rates: Rows<TaxRateRow>;
@@ -223,7 +260,7 @@ function partOf(
       ...invoicedTerms({ ordered, price, discount, tax, isZeroRated }, rates, days),
     };
   });
-  return orderPart(parts, terms, further);
+  return orderPart(parts, { ...terms, tax: invoicedOrderTax(terms, rates, days) }, further);
 }
 
 /** In ten-thousandths, as the calculators take it. */

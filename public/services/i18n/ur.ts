@@ -116,6 +116,27 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'آپ کے عہدے کو رعایت دینے کی اجازت نہیں۔ رعایت ہٹا دیں، یا مالک یا ایڈمن سے کہیں۔',
   'Somebody else changed these selections meanwhile.': 'اس دوران کسی اور نے یہ انتخاب بدل دیا۔',
   'This request was rejected.': 'یہ درخواست نامنظور ہو چکی ہے۔',
+  'Close order': 'آرڈر بند کریں',
+  'Nothing of it is delivered or invoiced any more. A new order can be written down in its place.':
+    'اب اس میں سے کچھ نہ بھیجا جائے گا اور نہ بل بنے گا۔ اس کی جگہ نیا آرڈر لکھا جا سکتا ہے۔',
+  'Nothing more of it is delivered or invoiced. Do this only if what was delivered is invoiced already, here or by a sale of its own.':
+    'اس میں سے اور کچھ نہ بھیجا جائے گا اور نہ بل بنے گا۔ یہ تبھی کریں جب بھیجے گئے مال کا بل یہاں یا الگ فروخت سے بن چکا ہو۔',
+  'Some of {number} is delivered already. Close it instead.':
+    '{number} میں سے کچھ بھیجا جا چکا ہے۔ اس کے بجائے اسے بند کریں۔',
+  '{number} is of {date}. It can be invoiced from that day on.':
+    '{number} کی تاریخ {date} ہے۔ اس کا بل اسی دن سے بن سکتا ہے۔',
+  '{number} is of {date}. It can be delivered from that day on.':
+    '{number} کی تاریخ {date} ہے۔ اس کا مال اسی دن سے بھیجا جا سکتا ہے۔',
+  'There is not enough of {name} in {place}: {count} are delivered to customers and wait for their invoice.':
+    '{place} میں {name} کافی نہیں: {count} گاہکوں کو بھیجے جا چکے ہیں اور بل کے منتظر ہیں۔',
+  'There is not enough of {name} in {place}: {count} were delivered from there for {number}. If they were counted out of stock since, take that count back, then invoice.':
+    '{place} میں {name} کافی نہیں: {number} کے لیے وہاں سے {count} بھیجے گئے تھے۔ اگر بعد میں گنتی میں نکال دیے گئے ہوں تو وہ گنتی واپس لیں، پھر بل بنائیں۔',
+  'The period for which this was asked is closed. Reject it, so that it is entered again with a date in an open period.':
+    'جس مدت کے لیے یہ مانگی گئی تھی وہ بند ہے۔ اسے نامنظور کریں تاکہ کھلی مدت کی تاریخ کے ساتھ دوبارہ لکھی جائے۔',
+  '{number} is used up already.': '{number} پہلے ہی پورا استعمال ہو چکا ہے۔',
+  'Close this and open it again.': 'اسے بند کریں اور دوبارہ کھولیں۔',
+  '{number} was saved before, and has been reversed since. Nothing was saved now.':
+    '{number} پہلے محفوظ ہوا تھا، اور اس کے بعد واپس لے لیا گیا۔ ابھی کچھ محفوظ نہیں ہوا۔',
   'This was rejected, and nothing was posted: {reason}': 'یہ نامنظور ہوئی، اور کچھ درج نہیں ہوا: {reason}',
   'This request can no longer be posted. Reject it and enter it again.':
     'یہ درخواست اب درج نہیں ہو سکتی۔ اسے نامنظور کر کے دوبارہ لکھیں۔',

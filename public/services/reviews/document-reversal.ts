@@ -105,7 +105,7 @@ export async function openReversalReview<Draft extends ReversalDraft>(
         danger: true,
         texts: {
           ...REVERSAL_TEXTS,
-          ...(!draft.command_review_id && { refused: '' }),
+          ...(!draft.command_review_id && { refused: 'Close this and open it again.' }),
           unverified: `The saved ${noun} status is unconfirmed. Keep the original request and reconcile Pending submissions.`,
         },
         key: `${noun}-reversal-`,

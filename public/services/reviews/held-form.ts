@@ -1,3 +1,4 @@
+import { isRecord } from '../../../packages/shared/record.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
 import { element } from '../../core/element.ts';
 import { html, safeHtml } from '../../core/markup.ts';
@@ -88,10 +89,10 @@ export interface HeldForm<Request extends ReviewedRequest = ReviewedRequest>
    */
   outdated?(): unknown;
   /**
-   * Follows a refusal because it comes to another amount by now, such as after a new tax rate: reads again what the form is
-   * built on, so that the person sees the present total and can send that.
+   * Follows a refusal because something has changed meanwhile, such as a tax rate: reads again what the form is built on, so that
+   * the person sees the present total and can send that.
    */
-  reread?(form: HTMLFormElement): Promise<unknown>;
+  reread?(form: HTMLFormElement, refused: unknown): Promise<unknown>;
   saved(answer: unknown, sent: Request): Saved;
 }
 
@@ -342,8 +343,9 @@ export function openHeldForm<Request extends ReviewedRequest>(
       finish(result.message, true);
       after = form.outdated;
     } else if (result.end === 'refused') {
-      if (result.code === 'AMOUNT_CHANGED')
-        await form.reread?.(sheet).catch((error) => toast(reasonOf(error), 'error'));
+      if (isRecord(problem) && problem.status === 409) {
+        await form.reread?.(sheet, problem).catch((error) => toast(reasonOf(error), 'error'));
+      }
       isOver = form.endsWithRefusal ?? false;
       const message = problem instanceof WrongField ? problem.message : result.message;
       last = { sentences: [texts.failed, message, texts.refused], isFailure: true };

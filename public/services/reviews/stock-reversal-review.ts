@@ -30,7 +30,7 @@ export function reviewStockReversal(given: StockReversalDraft): Promise<Modal> {
     // Goods without a cost are committed: nothing of them is posted.
     reversible: isTransfer ? ['posted'] : ['posted', 'draft', 'committed'],
     isMeant: (movement, { source_reference }) => (movement.adjustment_no ?? movement.transfer_no) === source_reference,
-    form(movement, { source_id: id, currency, date: day }) {
+    form(movement, { source_id: id, source_reference: q, currency, date: day }) {
       const date = financialDate(movement.date ?? movement.transfer_date);
       if (!date) throw new Error('The original stock date is unavailable.');
       return {
@@ -44,7 +44,7 @@ export function reviewStockReversal(given: StockReversalDraft): Promise<Modal> {
         }),
         warning: 'Original costs and eligible layers are rechecked.',
         accepts: (answer, { body }) => (isTransfer ? isRecord(answer) && answer.id === body.id : isVoided(answer, id)),
-        href: `#${path}?id=${encodeURIComponent(id)}`,
+        href: `#${path}?${new URLSearchParams({ id, q })}`,
       };
     },
   });

@@ -28,6 +28,8 @@ interface BillingSource {
   readonly name: string;
   /** Its prices are the business's own, and the work is done: a cashier may take them, whatever the goods cost by now. */
   readonly isPricedByBusiness?: boolean;
+  /** Its goods have left already. */
+  readonly isDelivered?: boolean;
 }
 
 /**
@@ -80,7 +82,8 @@ export function billSource(
   confirmDate(call, terms.saleDate);
   const id = terms.id ?? String(present?.id ?? uuidv7());
   const references = billReferences(call, terms.saleDate);
-  const { replayed } = postSale(call, { ...sale, id }, { isPricedByBusiness: source.isPricedByBusiness, references });
+  const { isPricedByBusiness, isDelivered } = source;
+  const { replayed } = postSale(call, { ...sale, id }, { isPricedByBusiness, isDelivered, references });
   if (replayed) needSame(present !== undefined);
   else {
     insert(call.book, 'server_billings', { sale_id: id, kind: source.kind, source_id: source.id });
@@ -99,8 +102,8 @@ export function billSource(
 /** Refuses to post another amount than the one that the person has seen. */
 export function needExpected(call: LedgerCall, name: string, minor: number, expectedMinor: number): void {
   if (minor === expectedMinor) return;
-  const values = { name, amount: majorText(call, minor) };
-  refuse(409, 'AMOUNT_CHANGED', ['{name} comes to {amount} now. Review it again.', values]);
+  const amount = majorText(call, minor);
+  refuse(409, 'AMOUNT_CHANGED', ['{name} comes to {amount} now. Review it again.', { name, amount }], { amount });
 }
 
 /** What pages send of a bill for work, beside what it is for (see `components/operations/bill-fields.ts`). */

@@ -158,6 +158,7 @@ export function voidCreditNote(call: LedgerCall, id: string, reason: string): Po
   const { content, status } = note;
   if (status === 'void') return { id, replayed: true };
   const released = Number(content.balance_minor);
+  if (released === 0) refuse(409, 'CREDIT_USED', ['{number} is used up already.', { number: note.number }]);
   const entry = released > 0 ? takeFrom(call, note, released, { memo: reason }).taken : null;
   updateDocument(call, note, {
     status: 'void',

@@ -5,8 +5,11 @@ import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { ORDER_WORDS, type OrderWord } from '../../../public/shared/order-states.ts';
 import { reasonOf } from '../../../public/shared/reason-of.ts';
+import { recordChange } from '../../business/audit.ts';
+import { needPermission } from '../../business/roles.ts';
 import { oneOf } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
+import type { Call } from '../../http/route.ts';
 import { moneyWriter, priceOf } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
 import { findMaster } from '../masters.ts';
@@ -17,6 +20,7 @@ import { challansOf, deliveredOf } from '../stock/challans.ts';
 import { readGoods } from '../stock/stock-moves.ts';
 import { checkRegistration } from '../tax/tax-rates.ts';
 import { needLatest } from '../versions.ts';
+import { keepDelivered } from './delivered-goods.ts';
 import { invoicedOf, invoicesOf, netOf } from './order-invoices.ts';
 
 /**
@@ -158,6 +162,34 @@ export function setOrderStatus(call: LedgerCall, id: string, status: OrderWord, 
   const order = findOrder(call, 'sales_order', id);
   needLatest(order.number, order.revision, seen);
   if (status !== order.status) updateDocument(call, order, { status });
+}
+
+/**
+ * Ends a customer's purchase order that was written down wrongly, or of which nothing more is delivered or invoiced. What has left
+ * and isn't invoiced is again in the stock as the book has it.
+ */
+export function endOrder(call: Call, id: string, status: 'Closed' | 'Cancelled', seen: number | undefined): void {
+  const order = findOrder(call, 'customer_po', id);
+  const { number } = order;
+  if (status === order.status) return;
+  needLatest(number, order.revision, seen);
+  if (order.status === 'Closed' || order.status === 'Cancelled') {
+    refuse(409, 'ORDER_ENDED', ['{number} is {status} already.', { number, status: [order.status.toLowerCase()] }]);
+  }
+  const isDelivered = deliveredOf(call, id).size > 0;
+  if (status === 'Cancelled' && isDelivered) {
+    refuse(409, 'ORDER_DELIVERED', ['Some of {number} is delivered already. Close it instead.', { number }]);
+  }
+  if (isDelivered) needPermission(call.role, 'inventory.adjust');
+  updateDocument(call, order, { status });
+  recordChange(call, {
+    entity: 'customer_po',
+    id,
+    action: 'update',
+    before: { status: order.status },
+    after: { status },
+  });
+  keepDelivered(call, id);
 }
 
 /** What is delivered says by itself how far the order has come. */

@@ -6,6 +6,7 @@ import type { LedgerCall } from '../feed.ts';
 import { type ChallanItem, type ChallanPapers, deliveredOf, postChallan } from '../stock/challans.ts';
 import { placeNamed } from '../stock/stock.ts';
 import { type CustomerOrder, keepDeliveryStatus } from './customer-orders.ts';
+import { keepDelivered } from './delivered-goods.ts';
 
 export interface OrderDelivery {
   /** Of the challan. */
@@ -27,6 +28,10 @@ export function deliverOrder(call: LedgerCall, order: CustomerOrder, { id, date,
       '{number} is {status}. Nothing more is delivered for it.',
       { number: order.number, status: [order.status.toLowerCase()] },
     ]);
+  }
+  if (date < order.date) {
+    const values = { number: order.number, date: order.date };
+    refuse(422, 'ORDER_DATE', ['{number} is of {date}. It can be delivered from that day on.', values]);
   }
   const delivered = deliveredOf(call, order.id);
   const left = new Map(
@@ -69,6 +74,7 @@ export function deliverOrder(call: LedgerCall, order: CustomerOrder, { id, date,
     items: goods,
   });
   keepDeliveryStatus(call, order);
+  keepDelivered(call, order.id);
 }
 
 const textOf = (scaled: bigint) => writeShortDecimal(scaled, QTY_DECIMALS);

@@ -1,25 +1,41 @@
 import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import {
+  nextSpans,
   type OrderPart,
   type OrderPartLine,
   orderPart,
+  type Span,
 } from '../../../packages/accounting-core/calculators/order-part.ts';
-import { invoicedTerms } from '../../../packages/accounting-core/order-tax.ts';
+import { invoicedOrderTax, invoicedTerms } from '../../../packages/accounting-core/order-tax.ts';
 import { qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
+import { localStockOnHandScaled } from '../../../packages/database/offline/frame-stock.ts';
 import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { reasonOf } from '../../../public/shared/reason-of.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { moneyWriter, priceOf } from '../amounts.ts';
-import { keepDetails, readDetails } from '../document-details.ts';
+import { keepDetails } from '../document-details.ts';
 import type { LedgerCall } from '../feed.ts';
 import { findMaster } from '../masters.ts';
 import { needCurrency } from '../money/money-source.ts';
-import { deliveredOf, dispatchPlace } from '../stock/challans.ts';
-import { needStock } from '../stock/stock-moves.ts';
+import { deliveredOf } from '../stock/challans.ts';
+import { isUnregistered, taxLocations } from '../tax/tax-locations.ts';
 import { checkRegistration, taxRates } from '../tax/tax-rates.ts';
-import { billingsOf, billSource } from './billing.ts';
+import { keepTaxSnapshot } from '../tax/tax-snapshot.ts';
+import { billingsOf, billSource, needExpected } from './billing.ts';
 import type { CustomerOrder, OrderContent, OrderLine } from './customer-orders.ts';
+import {
+  type BilledLine,
+  billedLines,
+  billedParts,
+  firstOf,
+  gather,
+  type KeptSpan,
+  keepDelivered,
+  openDeliveries,
+  type PlacedGoods,
+  toKeep,
+} from './delivered-goods.ts';
 import { keepCharged } from './returnable.ts';
 import { needFullPayment, receiptOf } from './sale-body.ts';
 
@@ -32,15 +48,9 @@ export interface OrderInvoice {
   /** On top of what the order itself took off. */
   readonly discount: string;
   readonly notes: string;
+  /** The total that the person has seen. */
+  readonly expectedTotal?: string | undefined;
   readonly items: readonly { readonly lineId: string; readonly qty: string | number }[];
-}
-
-/** What an invoice took of an order's line. */
-interface BilledLine {
-  readonly line_id: string;
-  readonly qty: string;
-  /** Without tax, and before what is taken off the whole order. */
-  readonly net_minor: number;
 }
 
 interface Billed {
@@ -51,14 +61,11 @@ interface Billed {
 const sourceOf = ({ id, kind, number: name }: CustomerOrder) => ({ id, kind, name });
 
 /** What was invoiced of each line. An invoice that was taken back counts no more. */
-export function invoicedOf(call: LedgerCall, order: CustomerOrder): ReadonlyMap<string, Billed> {
+export function invoicedOf(call: LedgerCall, { id }: CustomerOrder): ReadonlyMap<string, Billed> {
   const invoiced = new Map<string, Billed>();
-  for (const { id, status } of billingsOf(call, sourceOf(order))) {
-    const { order_lines: lines = [] } = readDetails<{ order_lines: BilledLine[] }>(call, String(id));
-    for (const line of status === 'void' ? [] : lines) {
-      const { qty, net } = invoiced.get(line.line_id) ?? { qty: 0n, net: 0n };
-      invoiced.set(line.line_id, { qty: qty + qtyToScaled(line.qty), net: net + BigInt(line.net_minor) });
-    }
+  for (const line of billedLines(call, id)) {
+    const { qty, net } = invoiced.get(line.line_id) ?? { qty: 0n, net: 0n };
+    invoiced.set(line.line_id, { qty: qty + qtyToScaled(line.qty), net: net + BigInt(line.net_minor) });
   }
   return invoiced;
 }
@@ -90,6 +97,12 @@ export function invoiceOrder(call: Call, order: CustomerOrder, invoice: OrderInv
     ]);
   }
   needCurrency(call, currency);
+  if (invoice.date < order.date) {
+    refuse(422, 'ORDER_DATE', [
+      '{number} is of {date}. It can be invoiced from that day on.',
+      { number, date: order.date },
+    ]);
+  }
   const [delivered, invoiced] = [deliveredOf(call, order.id), invoicedOf(call, order)];
   if (new Set(invoice.items.map(({ lineId }) => lineId)).size < invoice.items.length) {
     refuse(422, 'REPEATED_LINE', 'Each line of the order can stand on the invoice once.');
@@ -109,15 +122,21 @@ export function invoiceOrder(call: Call, order: CustomerOrder, invoice: OrderInv
     }
     return { line, before, now, terms: termsOn(call, order, line, invoice.date) };
   });
-  const part = priceOfPart(lines, order, invoiced, BigInt(priceOf(call, invoice.discount)));
+  const further = BigInt(priceOf(call, invoice.discount));
+  const part = priceOfPart(call, lines, order, { date: invoice.date, invoiced, further });
+  if (invoice.expectedTotal !== undefined) {
+    needExpected(call, number, Number(part.total), priceOf(call, invoice.expectedTotal));
+  }
   if (BigInt(priceOf(call, invoice.received)) > part.total) {
     refuse(422, 'PAYMENT_EXCEEDS_SALE', 'Payment exceeds this sale. Review the payment amount before saving.');
   }
   // It may have been agreed while the business was registered.
   if (part.tax > 0n) checkRegistration(call, invoice.date);
-  const warehouseId = dispatchPlace(call, order.id, lines);
-  // The form doesn't show where they have left from.
-  for (const { line, now } of warehouseId ? lines : []) needStock(call, line.product_id, String(warehouseId), now);
+  const open = openDeliveries(call, order.id);
+  const goods = lines.map(({ line, now }) => firstOf(open.get(line.id) ?? [], now));
+  const warehouseId = mostFrom(goods.flat());
+  needDelivered(call, order, goods.flat());
+  gather(call, goods.flat(), { date: invoice.date, placeId: warehouseId, reason: number });
   const sale = {
     id: invoice.id,
     customerId: partyId,
@@ -143,12 +162,49 @@ export function invoiceOrder(call: Call, order: CustomerOrder, invoice: OrderInv
     payment_method: invoice.method.toLowerCase(),
     amount_received: invoice.received,
   });
-  billSource(call, sourceOf(order), { ...sale, receipt });
-  const taken = lines.map(({ line, now }, at): BilledLine => {
-    return { line_id: line.id, qty: textOf(now), net_minor: Number(part.nets[at]) };
-  });
-  keepDetails(call, invoice.id, { order_lines: taken });
+  billSource(call, { ...sourceOf(order), isDelivered: true }, { ...sale, receipt });
+  const taken = lines.map(
+    ({ line, now }, at): BilledLine => ({
+      ...{ line_id: line.id, qty: textOf(now), net_minor: Number(part.nets[at]) },
+      at: part.spans.lines[at]?.map(toKeepSpan),
+      places: goods[at]?.map(toKeep),
+    }),
+  );
+  keepDetails(call, invoice.id, { order_lines: taken, order_at: part.spans.order.map(toKeepSpan) });
   keepCharged(call, invoice.id, part.charged);
+  // The papers say of each line how its goods are taxed.
+  const isUntaxed = (at: number) => part.charged[at]?.tax === 0n && !isUnregistered(call, invoice.date);
+  const codes = lines.map(({ line }, at) => (isUntaxed(at) && isZeroRated(call, line) ? 'ZERO' : 'STD'));
+  const items = sale.items.map((item, at) => ({ ...item, taxCode: codes[at] }));
+  keepTaxSnapshot(call, invoice.id, { saleDate: invoice.date, items }, taxLocations(call));
+  keepDelivered(call, order.id);
+}
+
+/** An invoice has one place: the one from which most of its goods have left. */
+function mostFrom(goods: readonly PlacedGoods[]): string {
+  const quantities = new Map<string, bigint>();
+  for (const { placeId, qty } of goods) quantities.set(placeId, (quantities.get(placeId) ?? 0n) + qty);
+  const [[most] = ['']] = [...quantities].sort(([, one], [, other]) => Number(other - one));
+  return most;
+}
+
+/** The form doesn't show where the goods have left from, nor that somebody has counted them out of the stock since. */
+function needDelivered(call: LedgerCall, { number }: CustomerOrder, goods: readonly PlacedGoods[]): void {
+  const wanted = new Map<string, PlacedGoods>();
+  for (const part of goods) {
+    const key = `${part.productId} ${part.placeId}`;
+    wanted.set(key, { ...part, qty: part.qty + (wanted.get(key)?.qty ?? 0n) });
+  }
+  for (const { productId, placeId, qty } of wanted.values()) {
+    const product = call.book.get('SELECT name, track_stock, negative_stock FROM products WHERE id = ?', [productId]);
+    if (product?.track_stock !== 1 || product.negative_stock !== 'deny') continue;
+    if (localStockOnHandScaled(call.book, productId, call.tenant.id, placeId) >= qty) continue;
+    const place = call.book.get('SELECT name FROM warehouses WHERE id = ?', [placeId]);
+    refuse(409, 'INSUFFICIENT_STOCK', [
+      'There is not enough of {name} in {place}: {count} were delivered from there for {number}. If they were counted out of stock since, take that count back, then invoice.',
+      { name: String(product.name), place: String(place?.name), count: textOf(qty), number },
+    ]);
+  }
 }
 
 interface Taken {
@@ -165,23 +221,54 @@ const termsOn = (call: LedgerCall, { date: ordered }: CustomerOrder, line: Order
       price: BigInt(line.unit_price_minor),
       discount: BigInt(line.discount_minor),
       tax: BigInt(line.tax_minor),
-      isZeroRated: findMaster(call, 'product', line.product_id)?.tax_class === 'zero',
+      isZeroRated: isZeroRated(call, line),
     },
     taxRates(call),
     { ordered, invoiced },
   );
 
+const isZeroRated = (call: LedgerCall, { product_id }: OrderLine): boolean =>
+  findMaster(call, 'product', product_id)?.tax_class === 'zero';
+
+/** Which parts of an order its invoices hold. Older ones don't say it: they took what came next. */
+function takenOf(call: LedgerCall, orderId: string) {
+  const lines = new Map<string, Span[]>();
+  const order: Span[] = [];
+  const read = (kept: readonly KeptSpan[]) => kept.map(([from, to]): Span => [BigInt(from), BigInt(to)]);
+  for (const { lines: billed, order_at } of billedParts(call, orderId)) {
+    for (const { line_id: id, qty, at } of billed) {
+      const before = lines.get(id) ?? [];
+      lines.set(id, [...before, ...(at ? read(at) : nextSpans(before, qtyToScaled(qty)))]);
+    }
+    const net = sum(billed.map((line) => BigInt(line.net_minor)));
+    order.push(...(order_at ? read(order_at) : nextSpans(order, net)));
+  }
+  return { lines, order };
+}
+
+const toKeepSpan = ([from, to]: Span): KeptSpan => [String(from), String(to)];
+
 function priceOfPart(
+  call: LedgerCall,
   lines: readonly Taken[],
-  { content }: CustomerOrder,
-  invoiced: ReadonlyMap<string, Billed>,
-  further: bigint,
+  { id, content, date: ordered }: CustomerOrder,
+  {
+    date,
+    invoiced,
+    further,
+  }: { readonly date: string; readonly invoiced: ReadonlyMap<string, Billed>; readonly further: bigint },
 ): OrderPart {
-  const terms = {
+  const taken = takenOf(call, id);
+  const whole = {
     net: netOf(content),
-    invoicedNet: sum([...invoiced.values()].map(({ net }) => net)),
     discount: BigInt(content.discount_minor),
     tax: BigInt(content.tax_minor),
+  };
+  const terms = {
+    ...whole,
+    invoicedNet: sum([...invoiced.values()].map(({ net }) => net)),
+    taken: taken.order,
+    tax: invoicedOrderTax(whole, taxRates(call), { ordered, invoiced: date }),
   };
   try {
     return orderPart(
@@ -189,6 +276,7 @@ function priceOfPart(
         ({ line, before, now, terms }): OrderPartLine => ({
           ordered: qtyToScaled(line.qty),
           invoiced: before,
+          taken: taken.lines.get(line.id),
           now,
           ...terms,
         }),

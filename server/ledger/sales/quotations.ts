@@ -109,12 +109,13 @@ export function addQuotation(call: Call, body: ReturnType<typeof quotation>) {
 /** The customer has the offer, or has answered it. */
 export function setQuotationStatus(call: Call, quotationId: string, status: ReturnType<typeof quotationAnswer>) {
   const document = findQuotation(call, quotationId);
-  if (document.status !== status) {
-    const next: readonly string[] = NEXT[document.status as keyof typeof NEXT];
+  const present = statusOf(call, document);
+  if (present !== status) {
+    const next: readonly string[] = NEXT[present as keyof typeof NEXT];
     if (!next.includes(status)) {
       refuse(409, 'QUOTATION_CLOSED', [
         '{number} is {status} already.',
-        { number: document.number, status: [document.status] },
+        { number: document.number, status: [present] },
       ]);
     }
     changeStatus(call, document, status);
@@ -125,10 +126,10 @@ export function setQuotationStatus(call: Call, quotationId: string, status: Retu
 /** Makes the draft of its invoice; whoever asks again gets the same one. */
 export function convertQuotation(call: Call, quotationId: string) {
   const document = findQuotation(call, quotationId);
-  const { number, status, partyId, totalMinor, content } = document;
-  let [invoice] = followersOf(call, 'invoice', quotationId).map((one) => one.id);
+  const { number, partyId, totalMinor, content } = document;
+  let invoice = invoiceOf(call, quotationId);
   if (!invoice) {
-    if (status !== 'accepted')
+    if (statusOf(call, document) !== 'accepted')
       refuse(409, 'QUOTATION_NOT_ACCEPTED', ['{number} is not accepted by the customer yet.', { number }]);
     invoice = uuidv7();
     const { valid_until: _, notes, ...lines } = content;
@@ -146,6 +147,13 @@ export function convertQuotation(call: Call, quotationId: string) {
   }
   return { invoice_id: invoice, quotation: readQuotation(call, quotationId) };
 }
+
+/** Its invoice, unless that was taken back: then the offer can be invoiced anew. */
+const invoiceOf = (call: LedgerCall, quotationId: string): string | undefined =>
+  followersOf(call, 'invoice', quotationId).find(({ status }) => status !== 'void')?.id;
+
+const statusOf = (call: LedgerCall, { id, status }: Quotation): string =>
+  status === 'converted' && !invoiceOf(call, id) ? 'accepted' : status;
 
 /** An invoice charges the tax of its own day: the figures of the offer hold as long as its rates do. */
 function taxedToday(
@@ -202,16 +210,16 @@ export function readQuotation(call: LedgerCall, quotationId: string) {
   };
 }
 
-const tellHead = (
-  call: LedgerCall,
-  { id, partyId, number, status, currency, totalMinor, date, content }: Quotation,
-) => ({
-  id,
-  party_id: partyId,
-  quotation_no: number,
-  status,
-  currency,
-  total: moneyWriter(call)(totalMinor),
-  issue_date: date,
-  valid_until: content.valid_until,
-});
+const tellHead = (call: LedgerCall, quotation: Quotation) => {
+  const { id, partyId, number, currency, totalMinor, date, content } = quotation;
+  return {
+    id,
+    party_id: partyId,
+    quotation_no: number,
+    status: statusOf(call, quotation),
+    currency,
+    total: moneyWriter(call)(totalMinor),
+    issue_date: date,
+    valid_until: content.valid_until,
+  };
+};

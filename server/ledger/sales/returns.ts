@@ -13,7 +13,9 @@ import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { type NewLine, postJournalEntry } from '../accounts/journal.ts';
 import { checkPeriod } from '../accounts/periods.ts';
+import { reversalDay } from '../accounts/reversal-day.ts';
 import { moneyWriter } from '../amounts.ts';
+import { keepDetails, readDetails } from '../document-details.ts';
 import { findDocument, type Posted } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
 import { settle } from '../money/settlements.ts';
@@ -24,6 +26,7 @@ import { mainPlace } from '../stock/stock.ts';
 import { costOfReturned, costOfUndone, unitCostOf } from '../stock/stock-cost.ts';
 import { moveStock, readGoods } from '../stock/stock-moves.ts';
 import type { Voided } from '../voids.ts';
+import { fromKept, gather, type KeptGoods, returnedTo, sendHome, toKeep } from './delivered-goods.ts';
 import { linesOfPurchase, linesOfSale, partOf, type ReturnableLine, returnedBefore } from './returnable.ts';
 
 /** Goods that come back from a customer, or go back to a supplier. */
@@ -80,6 +83,14 @@ export function postReturn(call: LedgerCall, goods: GoodsReturn): Posted {
   const placeId = placeOfReturn(call, document, isSale ? [] : items);
   const goodsThen = isSale ? linesOfSale(call, document) : linesOfPurchase(call, document);
   const lines = returnedLines(call, { id, source, placeId }, items, goodsThen);
+  const returned = returnedBefore(call, source.id);
+  const home = isSale
+    ? returnedTo(
+        call,
+        source.id,
+        items.map((item) => ({ ...item, before: returned.get(item.productId) ?? 0n })),
+      )
+    : [];
   const total = Number(sum(lines.map((line) => line.netMinor + line.taxMinor)));
   const number = nextNumber(call, isSale ? 'SRN' : 'PRN');
   const paid = paidLine(call, source);
@@ -143,13 +154,26 @@ export function postReturn(call: LedgerCall, goods: GoodsReturn): Posted {
       lines: isSale ? saleLines(call, source.id, paid, figures) : purchaseLines(paid, figures),
     });
   }
+  sendHome(call, home, { date, placeId, reason: number });
+  if (home.length > 0) keepDetails(call, id, { home: home.map(toKeep) } satisfies SentHome);
   return { id, replayed: false };
+}
+
+/** Where the goods of an order went that it had been delivered from elsewhere. */
+interface SentHome {
+  readonly home: readonly KeptGoods[];
 }
 
 /** Takes a return back: the goods and the money are again where they were. */
 export function reverseReturn(call: LedgerCall, id: string, reversal: Reversal = {}): Voided {
   const document = readOwn<Content>(call, 'return', id);
-  return voidOwn(call, document, { ...reversal, settlementId: document.content.settlement_id });
+  const { warehouse_id: placeId, settlement_id: settlementId } = document.content;
+  const { home = [] } = readDetails<SentHome>(call, id);
+  if (placeId && document.status !== 'void') {
+    const date = reversalDay(call, document.date);
+    gather(call, home.map(fromKept), { date, placeId, reason: document.number });
+  }
+  return voidOwn(call, document, { ...reversal, settlementId });
 }
 
 /** What a customer's return took off the sales, by product. */

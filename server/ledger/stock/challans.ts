@@ -206,32 +206,15 @@ export function deliveredOf(call: Pick<LedgerCall, 'book'>, orderId: string): Re
   return delivered;
 }
 
-/** Goods of an order's line of which `before` are invoiced already, and these `now`. */
-interface InvoicedPart {
-  readonly line: { readonly id: string };
-  readonly before: bigint;
-  readonly now: bigint;
-}
-
-/** The place that these goods have left from, if it is one. What left first is invoiced first. */
-export function dispatchPlace(
-  call: Pick<LedgerCall, 'book'>,
-  orderId: string,
-  parts: readonly InvoicedPart[],
-): string | undefined {
-  const left = new Map<string, bigint>();
-  const places = new Set<string>();
-  for (const { status, content } of followersOf<Content>(call, 'delivery_challan', orderId).reverse()) {
-    for (const { order_line_id: id = '', qty } of status === 'void' ? [] : content.items) {
-      const from = left.get(id) ?? 0n;
-      const to = from + qtyToScaled(qty);
-      left.set(id, to);
-      const isInvoiced = parts.some(({ line, before, now }) => line.id === id && from < before + now && to > before);
-      if (isInvoiced) places.add(content.warehouse_id);
-    }
-  }
-  return places.size === 1 ? [...places][0] : undefined;
-}
+/** The same goods one by one, each with the place that it has left from; what left first comes first. */
+export const deliveriesOf = (call: Pick<LedgerCall, 'book'>, orderId: string) =>
+  followersOf<Content>(call, 'delivery_challan', orderId)
+    .reverse()
+    .flatMap(({ status, content }) =>
+      (status === 'void' ? [] : content.items).map(({ order_line_id: lineId = '', product_id: productId, qty }) => ({
+        ...{ lineId, productId, placeId: content.warehouse_id, qty: qtyToScaled(qty) },
+      })),
+    );
 
 export const challansOf = (call: LedgerCall, orderId: string) =>
   followersOf<Content>(call, 'delivery_challan', orderId).map(({ id, number, date, status, content }) => ({

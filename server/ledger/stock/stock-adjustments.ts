@@ -13,7 +13,7 @@ import { keepDocument, type OwnDocument, ownList, readOwn, repeatedOwn, voidOwn 
 import { nextNumber } from '../posting.ts';
 import type { Reversal } from '../reversals.ts';
 import type { Voided } from '../voids.ts';
-import { mainPlace } from './stock.ts';
+import { deliveredGoods, mainPlace } from './stock.ts';
 import { costedLines } from './stock-cost.ts';
 import { moveStock, needPlace, readGoods, worthOf } from './stock-moves.ts';
 
@@ -121,7 +121,9 @@ function changeOf(call: LedgerCall, { productId, counted, delta, expected }: Adj
   if (counted === undefined) return qtyToScaled(delta) || refuse(422, 'BAD_QTY', 'A change of zero changes nothing.');
   const now = qtyToScaled(counted);
   if (now < 0n) refuse(422, 'BAD_QTY', 'A count is zero or more.');
-  const onHand = localStockOnHandScaled(call.book, productId, call.tenant.id, placeId);
+  // What has left with an order isn't there to be counted, and its invoice takes it out of the stock.
+  const stock = localStockOnHandScaled(call.book, productId, call.tenant.id, placeId);
+  const onHand = stock - deliveredGoods(call, productId, placeId);
   if (expected !== undefined && qtyToScaled(expected) !== onHand) {
     refuse(409, 'STOCK_MOVED', [
       'Stock has moved since the count began: {names}. The counts have followed it: check them, then post again.',

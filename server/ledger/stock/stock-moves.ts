@@ -1,8 +1,11 @@
+import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { insert } from '../../../packages/database/insert.ts';
 import { exactMoneyTimesQty, exactToNumber } from '../../../packages/database/offline/frame-amounts.ts';
 import { localStockOnHandScaled } from '../../../packages/database/offline/frame-stock.ts';
+import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { refuse } from '../../http/refusal.ts';
 import { type LedgerCall, publishChange, stamp } from '../feed.ts';
+import { deliveredGoods } from './stock.ts';
 
 /** What one line of a document moves, in ten-thousandths: in when above zero, out when below. */
 export interface StockMove {
@@ -19,6 +22,8 @@ interface MoveSource {
   readonly id: string;
   readonly date: string;
   readonly movementType: string;
+  /** What waits for the invoice of its order is meant. */
+  readonly isDelivered?: boolean;
 }
 
 /** Writes the movements of a document under the ids that devices give to the same ones: its own, and the line's place. */
@@ -27,7 +32,7 @@ export function moveStock(call: LedgerCall, source: MoveSource, moves: readonly 
   const hlc = stamp(call);
   for (const [at, { productId, placeId, qty, valueMinor, unitCostMinor }] of moves.entries()) {
     if (qty === 0n) continue;
-    if (qty < 0n) needStock(call, productId, placeId, -qty);
+    if (qty < 0n) needStock(call, productId, placeId, -qty, source);
     insert(book, 'stock_movements', {
       id: `${source.id}:${at}`,
       tenant_id: tenant.id,
@@ -80,16 +85,29 @@ export function readGoods({ book, tenant }: LedgerCall, productId: string): Good
 
 export const worthOf = (unitCostMinor: number, qty: bigint): number => 0 + exactMoneyTimesQty(unitCostMinor, qty);
 
-/** Refuses goods that a place doesn't have. */
-export function needStock({ book, tenant }: LedgerCall, productId: string, placeId: string, qty: bigint): void {
+/** Refuses goods that a place doesn't have, and those that were delivered from there and wait for their invoice. */
+export function needStock(
+  call: LedgerCall,
+  productId: string,
+  placeId: string,
+  qty: bigint,
+  { isDelivered = false }: Pick<MoveSource, 'isDelivered'> = {},
+): void {
+  const { book, tenant } = call;
   const product = book.get('SELECT name, track_stock, negative_stock FROM products WHERE id = ?', [productId]);
   if (product?.track_stock !== 1 || product.negative_stock !== 'deny') return;
-  if (localStockOnHandScaled(book, productId, tenant.id, placeId) >= qty) return;
+  const onHand = localStockOnHandScaled(book, productId, tenant.id, placeId);
+  const delivered = isDelivered ? 0n : deliveredGoods(call, productId, placeId);
+  if (onHand - delivered >= qty) return;
   const place = book.get('SELECT name FROM warehouses WHERE id = ?', [placeId]);
-  refuse(409, 'INSUFFICIENT_STOCK', [
-    'There is not enough of {name} in {place}.',
-    { name: String(product.name), place: String(place?.name) },
-  ]);
+  const goods = { name: String(product.name), place: String(place?.name) };
+  if (delivered > 0n && onHand >= qty) {
+    refuse(409, 'INSUFFICIENT_STOCK', [
+      'There is not enough of {name} in {place}: {count} are delivered to customers and wait for their invoice.',
+      { ...goods, count: writeShortDecimal(delivered, QTY_DECIMALS) },
+    ]);
+  }
+  refuse(409, 'INSUFFICIENT_STOCK', ['There is not enough of {name} in {place}.', goods]);
 }
 
 /** The place that a document names, which must be one of the business's. */

@@ -29,6 +29,8 @@ export interface StockTransfer {
   readonly toId: string;
   readonly reason?: string | null | undefined;
   readonly items: readonly { readonly productId: string; readonly qty: string | number }[];
+  /** The goods of an order on their way to its invoice: they are gone already, and nobody else can have them. */
+  readonly isDelivered?: boolean;
 }
 
 interface Content {
@@ -47,7 +49,7 @@ interface Content {
 type MovedGoods = Omit<StockMove, 'placeId'> & { readonly unitCostMinor: number };
 
 export function postStockTransfer(call: LedgerCall, transfer: StockTransfer): Posted {
-  const { id, date, fromId, toId, reason = null } = transfer;
+  const { id, date, fromId, toId, reason = null, isDelivered = false } = transfer;
   const asked = { date, fromId, toId, reason, items: transfer.items };
   if (repeatedOwn(call, 'stock_transfer', id, asked)) return { id, replayed: true };
   needPlace(call, fromId);
@@ -63,7 +65,7 @@ export function postStockTransfer(call: LedgerCall, transfer: StockTransfer): Po
   });
   move(
     call,
-    { id, date, asked },
+    { id, date, asked, isDelivered },
     { from_warehouse_id: fromId, to_warehouse_id: toId, reason, reverses_id: null },
     goods,
   );
@@ -104,7 +106,16 @@ export function reverseStockTransfer(call: LedgerCall, transferId: string, id: s
 
 function move(
   call: LedgerCall,
-  document: { readonly id: string; readonly date: string; readonly asked: object; readonly sourceId?: string },
+  {
+    isDelivered = false,
+    ...document
+  }: {
+    readonly id: string;
+    readonly date: string;
+    readonly asked: object;
+    readonly sourceId?: string;
+    readonly isDelivered?: boolean;
+  },
   terms: Omit<Content, 'items'>,
   goods: readonly MovedGoods[],
 ): void {
@@ -112,7 +123,7 @@ function move(
   checkPeriod(call, date);
   const out = goods.map((line) => ({ ...line, placeId: terms.from_warehouse_id, qty: -line.qty }));
   const into = goods.map((line) => ({ ...line, placeId: terms.to_warehouse_id, valueMinor: 0 - line.valueMinor }));
-  moveStock(call, { type: 'stock_transfer', id, date, movementType: 'transfer' }, [...out, ...into]);
+  moveStock(call, { type: 'stock_transfer', id, date, movementType: 'transfer', isDelivered }, [...out, ...into]);
   keepDocument<Content>(call, {
     ...document,
     kind: 'stock_transfer',

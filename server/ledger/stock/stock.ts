@@ -4,9 +4,20 @@ import type { LedgerCall } from '../feed.ts';
 /** What there is of a product, in ten-thousandths. */
 export interface OnHand {
   readonly everywhere: bigint;
-  /** In the place that was asked for. */
+  /** In the place that was asked for, without what was delivered and not invoiced yet. */
   readonly here: bigint;
 }
+
+/** What of a product has left a place with customers' orders and still stands in its stock: the invoice takes it out. */
+export const deliveredGoods = ({ book }: Pick<LedgerCall, 'book'>, productId: string, placeId: string): bigint =>
+  BigInt(
+    Number(
+      book.get(
+        'SELECT COALESCE(SUM(qty), 0) AS qty FROM server_delivered_goods WHERE product_id = ? AND place_id = ?',
+        [productId, placeId],
+      )?.qty,
+    ),
+  );
 
 /** The stock of every product that ever moved. */
 export function stockOnHand({ book, tenant }: LedgerCall, placeId: string): ReadonlyMap<unknown, OnHand> {
@@ -17,8 +28,16 @@ export function stockOnHand({ book, tenant }: LedgerCall, placeId: string): Read
      FROM stock_movements WHERE +tenant_id = ?1 AND sync_state <> 'deleted' GROUP BY product_id`,
     [tenant.id, placeId],
   );
+  const delivered = new Map(
+    book
+      .all('SELECT product_id, SUM(qty) AS qty FROM server_delivered_goods WHERE place_id = ? GROUP BY 1', [placeId])
+      .map(({ product_id, qty }) => [product_id, BigInt(Number(qty))]),
+  );
   return new Map(
-    rows.map((row) => [row.product_id, { everywhere: BigInt(String(row.everywhere)), here: BigInt(String(row.here)) }]),
+    rows.map((row) => {
+      const here = BigInt(String(row.here)) - (delivered.get(row.product_id) ?? 0n);
+      return [row.product_id, { everywhere: BigInt(String(row.everywhere)), here }];
+    }),
   );
 }
 
