@@ -99,7 +99,7 @@ async function groupDetail(page: Page, id: string, may: Permits, changed: () => 
     actions: {
       paper() {
         close();
-        reportEditor(page, group, { mayKeep: may('account.manage'), kept: changed });
+        return reportEditor(page, group, { mayKeep: may('account.manage'), kept: changed });
       },
     },
   });

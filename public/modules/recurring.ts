@@ -8,7 +8,7 @@ import { addStyle } from '../core/add-style.ts';
 import { badge } from '../core/badge.ts';
 import { dateMarkup } from '../core/date-markup.ts';
 import { part } from '../core/part.ts';
-import { inMarkup, ownText, say, tell } from '../core/phrases.ts';
+import { inMarkup, ownText, type Phrase, say, tell } from '../core/phrases.ts';
 import { fmt, html, safeHtml } from '../core.ts';
 import { accountNameMarkup } from '../services/ledger/account-name.ts';
 import { confirmReviewedAction } from '../services/owned-confirmation.ts';
@@ -49,10 +49,14 @@ export const recurringPage = definePage(async (page) => {
       tell(part(root, '[data-commitment]'), list ? commitmentOf(list.rows) : '—');
     },
     actions: {
-      run: ({ id, next_run_date: run_date }) =>
-        change('Recurring journal entry posted', async () =>
+      async run({ id, next_run_date: run_date }) {
+        const message: Phrase = [RUN_NOW, { date: fmt.date(run_date) }];
+        const question = { title: 'Post this entry today?', message, confirmText: 'Run Now' };
+        if (!(await confirmReviewedAction(page.active, question))) return;
+        await change('Recurring journal entry posted', async () =>
           recurringPostingResult(await page.post(`/recurring/run-now/${encodeURIComponent(id)}`, { run_date })),
-        ),
+        );
+      },
       toggle: ({ id, status: before }) =>
         change('Schedule status updated', () => {
           const status = before === 'active' ? 'paused' : 'active';
@@ -86,6 +90,9 @@ export const recurringPage = definePage(async (page) => {
   serveActions(page, root, { new: () => newSchedule(page, schedules.reload) });
   await schedules.load();
 });
+
+/** A second press would post the next month's rent. */
+const RUN_NOW = 'It is the one that is due on {date}. It is not posted again then.';
 
 const DELETION = {
   title: 'Delete this recurring schedule?',

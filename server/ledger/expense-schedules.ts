@@ -152,7 +152,7 @@ export function postOccurrence(call: Call, id: string, { day, seen }: { readonly
   }
   if (isClosed(call, day)) {
     refuse(409, 'PERIOD_CLOSED', [
-      'The fiscal period of {date} is closed. Reopen it to post this expense, or pause and resume the schedule to leave it out.',
+      'The fiscal period of {date} is closed. Reopen it to post this expense, or pause and resume the schedule to leave out all its dates before today.',
       { date: day },
     ]);
   }

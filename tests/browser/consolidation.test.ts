@@ -48,6 +48,13 @@ test('two businesses are added up without what they have between themselves, and
   await dialog.getByLabel('Elimination basis').fill(WHY);
   await enterLine(page, 0, '1000', 'Debit', '20.005');
   await enterLine(page, 1, '6900', 'Credit', '20');
+  // What was entered outlives a reload.
+  await page.waitForTimeout(500);
+  await page.reload();
+  await openByMenu(page, 'consolidation');
+  await open();
+  await press('New working paper');
+  expect(await dialog.getByLabel('Elimination title').inputValue()).toBe('Rent within');
   await press('Preview actual group report');
   await dialog.getByText('Enter an exact nonnegative elimination amount.').first().waitFor();
   await enterLine(page, 0, '1000', 'Debit', '20');

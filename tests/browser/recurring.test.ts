@@ -34,6 +34,9 @@ test('rent is entered once, posted on its day, paused and stopped', async ({ sho
   expect(await listed()).toMatchObject([{ amount: '25000.00', run_count: 1, last_run_date: businessDay() }]);
 
   await press('Run Now');
+  // A second press by mistake would post the next month's rent.
+  expect((await listed())[0].run_count).toBe(1);
+  await page.getByRole('dialog').getByRole('button', { name: 'Run Now' }).click();
   await page.getByText('Recurring journal entry posted').waitFor();
   expect((await listed())[0].run_count).toBe(2);
   await press('Pause');

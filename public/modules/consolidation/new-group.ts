@@ -10,6 +10,7 @@ import { summaryCurrency } from '../../services/financial-summary.ts';
 import { accountTitle } from '../../services/ledger/account-name.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
+import { keepForm } from '../../services/reviews/kept-form.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { type Entity, type EntityChart, type GroupAccount, POLICY, readChart, readEntities } from './group-rows.ts';
 import { SAVING, written, writtenField } from './review-texts.ts';
@@ -36,7 +37,7 @@ export async function chooseEntities(page: Page, saved: () => unknown): Promise<
       const coordinator = charts.find(({ tenant_id }) => tenant_id === coordinatorId());
       if (!coordinator) throw new Error('Include the coordinator entity.');
       close();
-      groupEditor(page, charts, coordinator, saved);
+      await groupEditor(page, charts, coordinator, saved);
     } catch (error) {
       problem.hidden = false;
       tell(problem, reasonOf(error));
@@ -101,16 +102,34 @@ interface GroupRequest extends ReviewedRequest {
 }
 
 /** Settles once for all how the accounts of each business stand in the group, which has the chart of the coordinator. */
-function groupEditor(page: Page, charts: readonly EntityChart[], coordinator: EntityChart, saved: () => unknown): void {
+async function groupEditor(
+  page: Page,
+  charts: readonly EntityChart[],
+  coordinator: EntityChart,
+  saved: () => unknown,
+): Promise<void> {
   const members = charts.map(({ tenant_id }) => tenant_id);
-  const record = heldRecord<GroupRequest>(`consolidation-group:${[...members].sort().join(':')}`);
+  const key = [...members].sort().join(':');
+  const record = heldRecord<GroupRequest>(`consolidation-group:${key}`);
   const sent = record.intent?.body;
+  const draft = await keepForm<GroupBody['members'][number]>('consolidation-group-form', {
+    ...{ of: key, isSent: sent !== undefined, lines: () => mapped() },
+  });
   const chart = sent?.chart ?? coordinator.accounts.map(({ code, name, type }) => ({ code, name, type }));
-  const proposals = charts.map((entity) => proposed(entity, chart, sent));
+  const proposals = charts.map((entity) => proposed(entity, chart, sent?.members ?? draft.before?.lines));
   const editors = new Map<number, LineEditor<Mapping>>();
+  const mapped = (): GroupBody['members'] =>
+    members.map((tenant_id, at) => ({
+      tenant_id,
+      ownership_bps: 10_000,
+      mappings: (editors.get(at)?.all() ?? proposals[at] ?? [])
+        .filter(({ group_code }) => group_code !== '')
+        .map(({ account_id, group_code }) => ({ account_id, group_code })),
+    }));
 
   openHeldForm(page.dialog(), record, {
     title: 'New consolidation group',
+    draft,
     fields: fieldsMarkup(),
     texts: SAVING,
     ready: (form) =>
@@ -123,13 +142,7 @@ function groupEditor(page: Page, charts: readonly EntityChart[], coordinator: En
         policy: POLICY,
         ownership_basis: written(typed, 'ownership_basis'),
         chart,
-        members: members.map((tenant_id, at) => ({
-          tenant_id,
-          ownership_bps: 10_000,
-          mappings: (editors.get(at)?.all() ?? proposals[at] ?? [])
-            .filter(({ group_code }) => group_code !== '')
-            .map(({ account_id, group_code }) => ({ account_id, group_code })),
-        })),
+        members: mapped(),
       },
     }),
     question: ({ body }) => ({
@@ -154,13 +167,13 @@ function groupEditor(page: Page, charts: readonly EntityChart[], coordinator: En
   });
 }
 
-/** As it was sent, or else the account of the same code and type. */
+/** As it was sent or entered before, or else the account of the same code and type. */
 function proposed(
   { tenant_id, accounts }: EntityChart,
   chart: readonly GroupAccount[],
-  sent: GroupBody | undefined,
+  before: GroupBody['members'] | undefined,
 ): Mapping[] {
-  const mappings = sent?.members.find((member) => member.tenant_id === tenant_id)?.mappings;
+  const mappings = before?.find((member) => member.tenant_id === tenant_id)?.mappings;
   return accounts.map(({ id, code, name, type }) => {
     const group_code = mappings
       ? mappings.find(({ account_id }) => account_id === id)?.group_code

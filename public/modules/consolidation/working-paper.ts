@@ -9,7 +9,9 @@ import { html, safeHtml } from '../../core.ts';
 import { consolidationResultMatches } from '../../services/consolidation-result.ts';
 import { plainMinor } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
+import { enteredIn } from '../../services/reviews/entered-fields.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
+import { beginAgain, keepForm, tellUnfinished } from '../../services/reviews/kept-form.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { type Group, type GroupReport, readReport } from './group-rows.ts';
 import { groupChoices } from './new-group.ts';
@@ -38,20 +40,30 @@ interface PaperInput {
 }
 
 /** Adds up a group for some days, as often as it takes, until its figures can be kept. */
-export function reportEditor(
+export async function reportEditor(
   page: Page,
   group: Group,
   { mayKeep, kept }: { readonly mayKeep: boolean; readonly kept: () => unknown },
-): void {
+): Promise<void> {
   const dialog = page.dialog();
-  const { el, close } = dialog.open(editorMarkup(group));
+  const eliminations = new Map<Element, ReturnType<typeof eliminationBox>>();
+  const draft = await keepForm<Elimination>('consolidation-paper-form', {
+    of: group.id,
+    isSent: false,
+    lines: () => [...host.children].flatMap((box) => eliminations.get(box)?.entered() ?? []),
+  });
+  const { el, close } = dialog.open(editorMarkup(group), {
+    onClose() {
+      // A lock or another screen takes the dialog out of the page first.
+      if (form.isConnected) void draft.keep(undefined);
+    },
+  });
   const form = part<HTMLFormElement>(el, 'form');
   const fields = part<HTMLFieldSetElement>(form, 'fieldset');
   const [host, status, result] = ['[data-eliminations]', '[data-review-status]', '[data-report]'].map((place) =>
     part(el, place),
   ) as [HTMLElement, HTMLElement, HTMLElement];
   const keep = part<HTMLButtonElement>(el, '[data-keep]');
-  const eliminations = new Map<Element, () => Elimination>();
   let reviewed: { readonly input: PaperInput; readonly report: GroupReport } | undefined;
 
   const note = (phrase: Phrase, isFailure = false) => {
@@ -70,7 +82,7 @@ export function reportEditor(
     return {
       from: String(typed.get('from')),
       to: String(typed.get('to')),
-      eliminations: [...host.children].flatMap((box) => eliminations.get(box)?.() ?? []),
+      eliminations: [...host.children].flatMap((box) => eliminations.get(box)?.read() ?? []),
     };
   };
 
@@ -108,14 +120,25 @@ export function reportEditor(
     if (!fields.disabled && dialog.active()) void preview();
   });
   for (const change of ['input', 'change']) form.addEventListener(change, forget);
+  form.addEventListener('input', () => {
+    void draft.keep(enteredIn(form).filter(({ name }) => name === 'from' || name === 'to'));
+  });
+  const add = (before?: Elimination) => {
+    const elimination = eliminationBox(group, () => String(new FormData(form).get('to')), before);
+    eliminations.set(elimination.box, elimination);
+    host.append(elimination.box);
+    return elimination.box;
+  };
   part(form, '[data-add]').addEventListener('click', () => {
     if (host.children.length === MOST) return;
-    const { box, read } = eliminationBox(group, () => String(new FormData(form).get('to')));
-    eliminations.set(box, read);
-    host.append(box);
-    box.querySelector('input')?.focus();
+    add().querySelector('input')?.focus();
     forget();
   });
+  if (draft.before) {
+    beginAgain(form, draft);
+    for (const elimination of draft.before.lines) add(elimination);
+    tellUnfinished(form, 'Consolidation working paper');
+  }
   keep.addEventListener('click', () => {
     if (!reviewed || !dialog.active()) return;
     const { input, report } = reviewed;
@@ -128,7 +151,7 @@ export function reportEditor(
 }
 
 /** What two businesses of the group have between themselves: some lines whose sides are equal. */
-function eliminationBox({ chart, currency }: Group, day: () => string) {
+function eliminationBox({ chart, currency }: Group, day: () => string, before?: Elimination) {
   const box = element('fieldset', { class: 'card dialog' });
   box.innerHTML = html`<legend>${inMarkup('Explicit elimination')}</legend>
     <label class="f">${inMarkup('Elimination title')}<input name="elimination_title" required maxlength="200" dir="auto" autocomplete="off"></label>
@@ -155,7 +178,7 @@ function eliminationBox({ chart, currency }: Group, day: () => string) {
       { label: 'Debit', field: 'debit', check: ({ debit }) => amount(debit) },
       { label: 'Credit', field: 'credit', check: ({ credit }) => amount(credit) },
     ],
-    lines: [blank, blank],
+    lines: before?.lines ?? [blank, blank],
     remove: 'Remove line',
     least: 2,
   });
@@ -166,16 +189,20 @@ function eliminationBox({ chart, currency }: Group, day: () => string) {
     form?.dispatchEvent(new Event('input'));
     form?.querySelector<HTMLElement>('[data-add]')?.focus();
   });
-  const typed = (name: string) => part<HTMLInputElement>(box, `[name="${name}"]`).value.trim();
+  const field = (name: string) => part<HTMLInputElement>(box, `[name="${name}"]`);
+  field('elimination_title').value = before?.title ?? '';
+  field('elimination_reason').value = before?.reason ?? '';
+  const entered = (): Elimination => ({
+    title: field('elimination_title').value.trim(),
+    reason: field('elimination_reason').value.trim(),
+    lines: lines.all().map(({ group_code, debit, credit }) => ({ group_code, debit, credit })),
+  });
   return {
     box,
+    entered,
     read(): Elimination {
       lines.check();
-      return {
-        title: typed('elimination_title'),
-        reason: typed('elimination_reason'),
-        lines: lines.all().map(({ group_code, debit, credit }) => ({ group_code, debit, credit })),
-      };
+      return entered();
     },
   };
 }

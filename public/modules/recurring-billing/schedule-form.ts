@@ -23,6 +23,7 @@ import {
 } from '../../services/recurring-billing-values.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
+import { keepForm } from '../../services/reviews/kept-form.ts';
 import { fieldsOf, isList } from '../../services/values/answer-reading.ts';
 import { type KindNames, RECURRENCES, recurrenceWord, usualTax } from './kinds.ts';
 
@@ -60,11 +61,15 @@ export async function openScheduleForm(place: Place, names: KindNames, saved: ()
   const heads = offered(accounts, { textOf: accountTitle });
   const held = heldRecord<ScheduleRequest>(`recurring:create:${names.kind}`);
   let lines: LineEditor<RecurringLine>;
+  const draft = await keepForm<RecurringLine>('recurring-schedule-form', {
+    ...{ of: names.path, isSent: held.intent !== null, lines: () => lines.all() },
+  });
   /** Lines whose rate somebody typed: it stays, whatever day is chosen. */
   const typedTaxes = new WeakSet<RecurringLine>();
 
   openHeldForm<ScheduleRequest>(dialog, held, {
     title: 'New schedule',
+    draft,
     fields: html`<div class="grid2">
         <label class="f">${inMarkup('Number template')}<input name="template" required maxlength="100" dir="ltr"
           autocomplete="off" placeholder="MAINT-{date}-{count}"></label>
@@ -91,7 +96,7 @@ export async function openScheduleForm(place: Place, names: KindNames, saved: ()
       part(form, '[data-lines]').replaceChildren(host);
       lines = lineEditor<RecurringLine>(host, {
         columns: columnsFor(heads, currency),
-        lines: held.intent?.terms.items ?? [newLine()],
+        lines: held.intent?.terms.items ?? draft.before?.lines ?? [newLine()],
         name: 'Schedule line {number}',
         remove: 'Remove line',
         least: 1,

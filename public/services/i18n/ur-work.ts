@@ -1578,6 +1578,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'posts just the reversal and leaves the replacement for you to enter separately.':
     'صرف واپسی درج کرتا ہے، نیا اندراج آپ الگ سے لکھتے ہیں۔',
   Total: 'کل',
+  'Post this entry today?': 'یہ اندراج آج درج کریں؟',
+  'It is the one that is due on {date}. It is not posted again then.':
+    'یہ وہی اندراج ہے جو {date} کو ہونا ہے۔ اس دن دوبارہ درج نہیں ہو گا۔',
   'Post a reversing entry?': 'اندراج واپس لیں؟',
   'Remove {name} from the register?': '{name} کو رجسٹر سے ہٹائیں؟',
   'Remove: {name}': 'ہٹائیں: {name}',
@@ -5422,8 +5425,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'آج سے پہلے کے جو مسودے نہیں بنے وہ چھوڑ دیے جائیں گے۔',
   'The schedule must not end before it starts.': 'آخری تاریخ شروع کی تاریخ سے پہلے نہیں ہو سکتی۔',
   'Nothing of {name} is due on {date}.': '{date} کو {name} کا کچھ درج نہیں ہونا۔',
-  'The fiscal period of {date} is closed. Reopen it to post this expense, or pause and resume the schedule to leave it out.':
-    '{date} کا حساب بند ہے۔ یہ خرچہ درج کرنے کے لیے اسے دوبارہ کھولیں، یا چھوڑنے کے لیے اس خرچے کو روک کر پھر چلائیں۔',
+  'The fiscal period of {date} is closed. Reopen it to post this expense, or pause and resume the schedule to leave out all its dates before today.':
+    '{date} کا حساب بند ہے۔ یہ خرچہ درج کرنے کے لیے اسے دوبارہ کھولیں، یا آج سے پہلے کی تمام تاریخیں چھوڑنے کے لیے اس خرچے کو روک کر پھر چلائیں۔',
   'The tax on {number} is {former}%, but on {date} it is {rate}%. Correct the draft, then post it.':
     '{number} پر ٹیکس {former}% ہے، لیکن {date} کو یہ {rate}% ہے۔ پہلے مسودہ درست کریں، پھر درج کریں۔',
   'The tax rate has changed: on {date} it comes to {due}, not {tax}. Cancel this schedule and save a new one from that day.':

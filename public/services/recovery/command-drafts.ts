@@ -30,6 +30,9 @@ const RETAINED = [
   'bill-form',
   'quotation-form',
   'statement-note-form',
+  'recurring-schedule-form',
+  'consolidation-group-form',
+  'consolidation-paper-form',
 ] as const;
 
 /** After `handoff:` comes the id under which a reviewed draft was handed to its form. */
