@@ -29,6 +29,8 @@ export interface ReadsApart {
 const MOST_THREADS = 3;
 /** A thread that has read whole books, in bytes, gives their memory back only by ending. */
 const WHOLE_BOOKS = 32 * 1024 * 1024;
+/** The books of years take a few minutes. What takes longer may never end, and three such would keep everybody from their reports. */
+const LONGEST_MS = 15 * 60_000;
 
 interface Thread {
   readonly worker: Worker;
@@ -36,7 +38,7 @@ interface Thread {
 }
 
 /** Without threads, which `start` gives, they run in this one. */
-export function openReadsApart(routes: readonly Route[], start?: () => Worker): ReadsApart {
+export function openReadsApart(routes: readonly Route[], start?: () => Worker, longestMs = LONGEST_MS): ReadsApart {
   const bytesOf = (json: Answer) => Buffer.from(json.buffer);
   if (!start) return { read: (asked) => readSnapshot(routes, asked).then(bytesOf), close: async () => {} };
   const threads = new Set<Thread>();
@@ -58,11 +60,14 @@ export function openReadsApart(routes: readonly Route[], start?: () => Worker): 
       void worker.terminate();
     });
     // For want of memory, for example.
-    worker.on('error', (error) => {
-      threads.delete(thread);
-      for (const { reject } of thread.waiting.values()) reject(error);
-    });
+    worker.on('error', (error) => giveUp(thread, error));
     return thread;
+  }
+
+  function giveUp(thread: Thread, error: unknown): void {
+    threads.delete(thread);
+    for (const { reject } of thread.waiting.values()) reject(error);
+    void thread.worker.terminate();
   }
 
   // Whoever signs in first after a start would wait for a thread longer than for its answer.
@@ -71,13 +76,14 @@ export function openReadsApart(routes: readonly Route[], start?: () => Worker): 
     read(asked) {
       const [freest] = [...threads].sort((one, other) => one.waiting.size - other.waiting.size);
       const isFree = freest?.waiting.size === 0 || threads.size === MOST_THREADS;
-      const { worker, waiting } = freest && isFree ? freest : open(start());
+      const thread = freest && isFree ? freest : open(start());
       last += 1;
       const id = last;
-      return new Promise((resolve, reject) => {
-        waiting.set(id, { resolve, reject });
-        worker.postMessage({ id, asked });
-      });
+      const limit = setTimeout(() => giveUp(thread, new Error(`${asked.path} took too long.`)), longestMs).unref();
+      return new Promise<Buffer>((resolve, reject) => {
+        thread.waiting.set(id, { resolve, reject });
+        thread.worker.postMessage({ id, asked });
+      }).finally(() => clearTimeout(limit));
     },
     close: () => Promise.all([...threads].map(({ worker }) => worker.terminate())),
   };
