@@ -65,26 +65,27 @@ export function moveTaxLocation(call: Call, { reason, revision, ...location }: T
     ...(latest && { before: told(latest) }),
     after: { ...told(location), reason },
   });
-  const wasUnregistered = taxLocationOn(history, from)?.registration_status === 'not_registered';
   return {
     replaced_from: history.findLast(({ effective_from }) => effective_from > from)?.effective_from ?? null,
-    untaxed_sales: wasUnregistered && mayCharge(location) ? countUntaxed(call, from) : 0,
+    untaxed_sales: mayCharge(location) ? countUntaxed(call, from, history) : 0,
   };
 }
 
 const mayCharge = ({ registration_status }: TaxLocation) => registration_status !== 'not_registered';
 
-/** What was sold since without tax, which is owed all the same. */
-const countUntaxed = ({ book, tenant }: Call, from: string): number =>
-  Number(
-    book.get(
-      `SELECT (SELECT COUNT(*) FROM sales WHERE tenant_id = ?1 AND sale_date >= ?2 AND status <> 'void'
-           AND sync_state <> 'deleted' AND tax_minor = 0)
-         + (SELECT COUNT(*) FROM server_documents WHERE tenant_id = ?1 AND kind = 'invoice' AND document_date >= ?2
-           AND status NOT IN ('draft', 'void') AND content ->> 'tax_minor' = 0) AS count`,
+/** What was sold since without tax by a business that wasn't registered then: the tax is owed all the same. */
+const countUntaxed = ({ book, tenant }: Call, from: string, history: readonly TaxLocation[]): number =>
+  book
+    .all(
+      `SELECT day, COUNT(*) AS count FROM (
+         SELECT sale_date AS day FROM sales WHERE tenant_id = ?1 AND status <> 'void' AND sync_state <> 'deleted' AND tax_minor = 0
+         UNION ALL SELECT document_date FROM server_documents WHERE tenant_id = ?1 AND kind = 'invoice'
+           AND status NOT IN ('draft', 'void') AND content ->> 'tax_minor' = 0)
+       WHERE day >= ?2 GROUP BY day`,
       [tenant.id, from],
-    )?.count,
-  );
+    )
+    .filter(({ day }) => taxLocationOn(history, String(day))?.registration_status === 'not_registered')
+    .reduce((sum, { count }) => sum + Number(count), 0);
 
 interface Revised {
   readonly reason: string;

@@ -68,12 +68,16 @@ const UNNAMED = 'Standard rate';
 async function saveCode(setUp: TaxSetUp, rule: ReadyTaxRule): Promise<void> {
   const { code, name, tax_type, recoverable = false } = rule;
   const known = setUp.codes.find((row) => row.code === code);
-  if (known && known.name !== code && known.name !== UNNAMED) return;
+  if (known && (known.name === name || !isSuggested(known.name, rule))) return;
   const accounts = known
     ? { payable_account_id: known.payable_account_id, receivable_account_id: known.receivable_account_id }
     : rule.payable_account && { payable_account_id: await accountFor(setUp, rule, rule.payable_account) };
   await setUp.send('/tax/codes', code, { code, name, tax_type, recoverable, ...accounts });
 }
+
+/** A name that nobody chose. That of a tax on services names its province, which may have been the wrong one. */
+const isSuggested = (known: string, { code, name, region }: ReadyTaxRule): boolean =>
+  [code, UNNAMED].includes(known) || (region === true && known.startsWith(name.slice(0, name.lastIndexOf('(') + 1)));
 
 async function accountFor(
   { card: { signal }, send }: TaxSetUp,
