@@ -100,8 +100,9 @@ function evidenceForm(
   const facts = supply.explain(form);
   const said = lines.map(({ line_key: key, index, row }) => {
     const number = Number(index) + 1;
-    const { original_net_minor, line_net, line_tax } = fieldsOf(row);
+    const { original_net_minor, line_net, line_tax, accounts } = fieldsOf(row);
     const group = view.section(form, `Original source line ${number}`);
+    if (accounts) view.note(group, String(accounts));
     view.note(
       group,
       `Base ${view.amount(original_net_minor ?? line_net)} · recoverable/output tax ${view.amount(line_tax)}`,

@@ -212,6 +212,8 @@ export type JournalRow = Pick<PostedRow, 'is_capital'> & {
   readonly side: Side;
   readonly net: bigint;
   readonly tax: bigint;
+  /** The accounts, as people know them. */
+  readonly accounts: string;
 };
 
 const DISPOSAL = '4950';
@@ -228,18 +230,19 @@ export function suppliedBy(journal: JournalFacts): readonly JournalRow[] {
   );
   // What a thing was sold for is what is left of its cost, its depreciation and its gain.
   const ofThings = things.length > 0 ? open.filter((line) => things.includes(line) || line.code === DISPOSAL) : [];
-  const row = (side: Side, debit: bigint, is_capital = false): JournalRow => ({
-    ...{ side, is_capital, tax: 0n },
-    net: side === 'input' ? debit : -debit,
-  });
+  const row = (side: Side, lines: readonly JournalLine[], is_capital = false): JournalRow => {
+    const debit = sum(lines.map(debitOf));
+    const accounts = lines.map(({ label }) => label).join(', ');
+    return { side, is_capital, accounts, tax: 0n, net: side === 'input' ? debit : -debit };
+  };
+  const sideOf = (lines: readonly JournalLine[]): Side => (sum(lines.map(debitOf)) > 0n ? 'input' : 'output');
   const results = open
     .filter((line) => (line.type === 'Expense' || line.type === 'Income') && !ofThings.includes(line))
-    .map((line) => row(line.type === 'Expense' ? 'input' : 'output', debitOf(line)));
-  const cost = sum(ofThings.map(debitOf));
-  const rows = [...results, ...(cost === 0n ? [] : [row(cost > 0n ? 'input' : 'output', cost, true)])];
+    .map((line) => row(line.type === 'Expense' ? 'input' : 'output', [line]));
+  const isKept = sum(ofThings.map(debitOf)) === 0n;
+  const rows = [...results, ...(isKept ? [] : [row(sideOf(ofThings), ofThings, true)])];
   const ahead = open.filter(({ code }) => WAITING.includes(code));
-  const supplied =
-    rows.length > 0 ? rows : ahead.map((line) => row(debitOf(line) > 0n ? 'input' : 'output', debitOf(line)));
+  const supplied = rows.length > 0 ? rows : ahead.map((line) => row(sideOf([line]), [line]));
   const sides = (['output', 'input'] as const).map((side) =>
     withVat(
       supplied.filter((one) => one.side === side),
@@ -257,6 +260,9 @@ function withVat(
   if (tax === 0n) return rows;
   const net = sum(rows.map((row) => row.net));
   const isIts = net !== 0n && net > 0n === tax > 0n && magnitude(tax) * 5n <= magnitude(net) + 25n;
-  if (isIts) return [{ side, net, tax, is_capital: rows.every((row) => row.is_capital) }];
+  if (isIts) {
+    const accounts = rows.map((row) => row.accounts).join(', ');
+    return [{ side, net, tax, accounts, is_capital: rows.every((row) => row.is_capital) }];
+  }
   return tax < 0n ? rows : undefined;
 }

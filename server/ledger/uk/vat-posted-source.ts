@@ -64,6 +64,8 @@ export interface PostedRow {
   readonly is_capital: boolean;
   /** Where it isn't that of the whole source: a journal can hold both. */
   readonly side?: Side;
+  /** Of a journal, on which accounts it stands. */
+  readonly accounts?: string;
 }
 
 type Reading = Pick<ReadCall, 'book' | 'tenant'>;
@@ -237,8 +239,8 @@ function handRows(call: Reading, { id, source_type }: SqlRow): Rows | undefined 
   const supplied = suppliedBy({ sourceType: String(source_type ?? 'manual'), lines, moved: movedBy(lines) });
   const [first] = supplied;
   if (!first) return undefined;
-  const rows = supplied.map(({ side, net, tax, is_capital }, at) => ({
-    ...{ ...rowOf(null, at + 1, net, tax), is_capital },
+  const rows = supplied.map(({ side, net, tax, is_capital, accounts }, at) => ({
+    ...{ ...rowOf(null, at + 1, net, tax), is_capital, accounts },
     ...(side !== first.side && { side }),
   }));
   return { family: 'journal', side: first.side, rows, isByHand: true };

@@ -49,9 +49,10 @@ export function reportedWorking({ book }: Reading, { from, to }: VatDays): unkno
 export function lateWorking(call: Reading, { from }: VatDays, workOut: (days: VatDays) => OwnWorking): LateWorking {
   const late = { lines: [] as Counted[], exceptions: [] as VatException[], periods: [] as LateWorking['periods'][0][] };
   const last = (start: string) =>
-    call.book.get('SELECT from_day, to_day, seen, lines FROM server_uk_vat_reported WHERE to_day = ? LIMIT 1', [
-      shift(start, { days: -1 }),
-    ]);
+    call.book.get(
+      'SELECT from_day, to_day, seen, lines FROM server_uk_vat_reported WHERE to_day = ? ORDER BY from_day LIMIT 1',
+      [shift(start, { days: -1 })],
+    );
   for (let row = last(from); row; row = last(String(row.from_day))) {
     const days = { from: String(row.from_day), to: String(row.to_day) };
     if (row.seen === seenOf(call, days)) continue;
