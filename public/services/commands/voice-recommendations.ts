@@ -137,7 +137,8 @@ function settle(entry: VoiceRecommendation, partyId: string, isUnknown: boolean)
         : 'The actual payable control account is not verified. Reconnect and review the configured chart.',
     );
   }
-  if (outstanding === null) return refuse(NO_BALANCE);
+  // What is open on each document isn't known either.
+  if (outstanding === null) return { ...refuse(NO_BALANCE), documents: [] };
   if (isUnknown) return refuse(NO_DOCUMENT);
   if (outstanding <= 0n) return refuse(NOTHING_OWED);
   if (!entry.amount) return told;

@@ -1,7 +1,8 @@
 import { writeRows } from '../../../core/long-list.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
-import { inMarkup, ownText, say, tell } from '../../../core/phrases.ts';
+import { inMarkup, ownText, type Phrase, say, tell } from '../../../core/phrases.ts';
 import { writeList, writeText } from '../../../core/write-list.ts';
+import { UPDATING } from '../../../services/book/whole-book.ts';
 import { phoneText } from '../../../shared/search-text.ts';
 import type { Shell } from '../context.ts';
 import { newRows } from '../registers/new-rows.ts';
@@ -81,7 +82,8 @@ export function installPartyRegisters(shell: Shell): PartyRegisterFunctions {
         const row = (one: DailyParty) => rowMarkup(register, one, added.has(one.party));
         if (people.length === 0) writeList(body, [shell.noRows(6, say(none))]);
         else writeRows(body, people, row, { textOf: ({ party }) => `${party.n} ${phoneText(party.p)} ${party.c}` });
-        tell($(subtitle), [people.length === 1 ? one : many, { count: people.length }]);
+        const counted: Phrase = [people.length === 1 ? one : many, { count: people.length }];
+        tell($(subtitle), counted, ...(shell.bookExtent() === 'partial' ? ['·', UPDATING] : []));
       }
     },
 

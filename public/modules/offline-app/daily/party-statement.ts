@@ -60,7 +60,8 @@ export function installPartyStatement(shell: Shell): Record<string, never> {
     write($('[data-statement-closing]', host), statement ? closingMarkup(statement) : noteMarkup(UNAVAILABLE));
     const lines = statement?.lines ?? [];
     const rows = $('[data-statement-rows]', host);
-    if (lines.length > 0) writeRows(rows, lines, (line) => lineMarkup(line, open.isSupplier));
+    if (!statement) writeRows(rows, [], String);
+    else if (lines.length > 0) writeRows(rows, lines, (line) => lineMarkup(line, open.isSupplier));
     else writeRows(rows, [''], () => html`<tr><td colspan="5">${inMarkup('No postings yet.')}</td></tr>`);
   }
 
