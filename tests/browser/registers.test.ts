@@ -217,7 +217,9 @@ test('goods that come back are posted once, also when the answer is lost, and th
   expect(await page.locator('#paySub').innerText()).toBe('2 movements recorded');
 });
 
-test('a sale on account is due until it is paid, and again once that payment was taken back', async ({ shop }) => {
+test('a sale or purchase on account is due until it is paid, and again once that payment was taken back', async ({
+  shop,
+}) => {
   const { owner } = shop;
   const { id: customer_id } = await owner.post('/customers', { name: 'Ayesha' });
   const { id: product_id } = await owner.post('/products', { name: 'Rice', opening_qty: '100', purchase_price: '5' });
@@ -237,6 +239,13 @@ test('a sale on account is due until it is paid, and again once that payment was
   await owner.post('/payments', { party_id: tenant, amount: '300' });
   const items = [{ product_id, qty: '1', unit_price: '300' }];
   await owner.post('/sales', { customer_id: tenant, ...dates, items });
+  // The supplier is owed the second one.
+  const { id: supplier_id } = await owner.post('/suppliers', { name: 'Karim Mills' });
+  const bought = { supplier_id, purchase_date: '2026-01-05', due_date: '2026-01-12', payment_method: 'other' };
+  const buy = () => owner.post('/purchases', { ...bought, items: [{ product_id, qty: '1', unit_price: '300' }] });
+  const [{ id: document_id }] = [await buy(), await buy()];
+  const allocations = [{ kind: 'purchase', document_id, amount: '300' }];
+  await owner.post('/payments', { party_id: supplier_id, direction: 'disbursement', amount: '300', allocations });
   const page = await shop.open();
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
   await go(page, 'invoices');
@@ -248,5 +257,12 @@ test('a sale on account is due until it is paid, and again once that payment was
       ['INV-000003', '—', 'Posted On the server'],
       ['INV-000002', 'Jan 12, 2026', 'Overdue On the server'],
       ['INV-000001', '—', 'Posted On the server'],
+    ]);
+  await go(page, 'bills');
+  await expect
+    .poll(async () => (await rows(page, '#billTable')).map(([, , due, , state]) => [due, state]))
+    .toEqual([
+      ['Jan 12, 2026', 'Overdue On the server'],
+      ['—', 'Posted On the server'],
     ]);
 });
