@@ -54,7 +54,7 @@ export function postSale(call: LedgerCall, sale: OfflineSale, source: SaleSource
   const { hlc, isPricedByBusiness, isDelivered } = source;
   const known = findDocument(call, 'sale', sale.id);
   if (known) return repeated(known, { customer_id: sale.customerId ?? null, total_minor: priceSale(sale).totalMinor });
-  if (!isPricedByBusiness) checkCounterLimits(call, sale);
+  if (!isPricedByBusiness) checkCounterLimits(call, sale, hlc);
   // What a device pushes was sold already, perhaps before it could know what else the customer owes.
   if (hlc === undefined) {
     checkCounterCredit(call, sale.customerId, priceSale(sale).totalMinor - (sale.receipt?.amountMinor ?? 0));

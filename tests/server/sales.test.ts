@@ -117,6 +117,19 @@ test('a cashier may give a tenth of prices that hold their tax, and no more', as
   await expect(sell('11.81')).rejects.toMatchObject({ code: 'DISCOUNT_LIMIT' });
 });
 
+test('a till sells for a day at the price that it shows, when the owner has raised it meanwhile', async ({ server }) => {
+  const owner = await server.signUp();
+  const { rice } = await openShop(owner);
+  const cashier = await server.hire(owner, 'cashier');
+  const sell = () =>
+    cashier.post('/sales', { items: [{ product_id: rice, qty: '1', unit_price: '150' }], payment_method: 'Cash' });
+  server.pass({ days: 3 });
+  await owner.put(`/products/${rice}`, { name: 'Rice', selling_price: '200' });
+  await sell();
+  server.pass({ days: 2 });
+  await expect(sell()).rejects.toMatchObject({ code: 'DISCOUNT_LIMIT' });
+});
+
 test('at the counter the limits of the business hold', async ({ server }) => {
   const owner = await server.signUp();
   const { rice, till } = await openShop(owner);
@@ -128,6 +141,12 @@ test('at the counter the limits of the business hold', async ({ server }) => {
       ...more,
     });
   await expect(sell({ discount: '15.01' })).rejects.toMatchObject({ status: 409, code: 'DISCOUNT_LIMIT' });
+  const sellAt = (unit_price: string, more?: object) =>
+    sell({ items: [{ product_id: rice, qty: '1', unit_price }], ...more });
+  await expect(sellAt('134.99')).rejects.toMatchObject({ code: 'DISCOUNT_LIMIT' });
+  await expect(sellAt('140', { discount: '5.01' })).rejects.toMatchObject({ code: 'DISCOUNT_LIMIT' });
+  await sellAt('140', { discount: '5' });
+  await owner.put('/settings', { counter_max_discount_bps: '4000' });
   await expect(sell({ items: [{ product_id: rice, qty: '1', unit_price: '99' }] })).rejects.toMatchObject({
     code: 'BELOW_COST',
   });
@@ -144,6 +163,7 @@ test('at the counter the limits of the business hold', async ({ server }) => {
   await expect(sell({ items: [{ product_id: rice, qty: '1000.5', unit_price: '150' }] })).rejects.toMatchObject({
     message: expect.stringMatching(/^There is not enough of Rice.* at this location\. Needed: 1000\.5, left: \d+\.$/),
   });
+  await owner.put('/settings', { counter_max_discount_bps: '1000' });
   const { id } = await sell({ discount: '15', notes: null });
 
   // A cashier asks for a reversal; a manager posts it. What isn't there keeps no manager busy.
