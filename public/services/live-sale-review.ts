@@ -44,6 +44,13 @@ export function heldIntent(page: PageTargets, kind: string, identity: readonly u
   return known?.identity && isSame(known.identity, identity) ? known.intent : null;
 }
 
+/** Whether the form of a kind, shown or left for another screen, has something in it: then it is somebody's. */
+export function isBegun(page: PageTargets, kind: string, identity: readonly unknown[]): boolean {
+  const known = records.get(page.window)?.get(kind);
+  if (!known?.identity || !isSame(known.identity, identity)) return false;
+  return known.busy || known.intent !== null || Boolean(known.hasDraft?.());
+}
+
 /** Frees the form that holds this request: the person has given it up, or it is proved that nothing of it was saved. */
 export function releaseRequest(page: PageTargets, { path, body }: { path: string; body?: unknown }): void {
   const text = JSON.stringify(body);

@@ -624,6 +624,13 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'اس ڈیوائس پر پہلے کا ایک انوائس باقی ہے۔ یہ مکمل کریں، پھر نئی فروخت دوبارہ کھولیں۔',
   'An earlier bill waits on this device. Finish this one, then open the till again.':
     'اس ڈیوائس پر پہلے کا ایک بل باقی ہے۔ یہ مکمل کریں، پھر کاؤنٹر دوبارہ کھولیں۔',
+  'Invoice date: {date}': 'بل کی تاریخ: {date}',
+  'Tax {percent}%': 'ٹیکس {percent}%',
+  'An earlier entry has no answer yet, so this one was not sent. Check that one first, then save this.':
+    'ایک پچھلے اندراج کا جواب ابھی نہیں آیا، اس لیے یہ نہیں بھیجا گیا۔ پہلے اسے دیکھیں، پھر یہ محفوظ کریں۔',
+  'Check the earlier entry': 'پچھلا اندراج دیکھیں',
+  'Another sale is open here. Finish it first, then choose this customer for the next one.':
+    'یہاں ایک اور فروخت کھلی ہے۔ پہلے اسے مکمل کریں، پھر اگلی فروخت کے لیے یہ گاہک چنیں۔',
   'Finish the sale that is open here first. The bill of the till waits there.':
     'پہلے یہاں کھلی فروخت مکمل کریں۔ کاؤنٹر کا بل وہیں موجود ہے۔',
   'Medicine or batch number…': 'دوا یا بیچ نمبر…',

@@ -1,5 +1,7 @@
 import { isOffered } from '../../../services/dialogs/narrow-choices.ts';
+import { isBegun } from '../../../services/live-sale-review.ts';
 import { listen } from '../../../shared/events.ts';
+import { signedIn } from '../../../shared/owner-snapshot.ts';
 import type { Shell } from '../context.ts';
 
 /** A customer or supplier that was chosen on one screen, for the form that opens next. */
@@ -9,6 +11,8 @@ export interface HandOffFunctions {
   takeSupplier(): Record<string, string>;
   /** Drops what waits for this page. */
   clearHandoff(page: string): void;
+  /** Drops what waits for any other: it was left before it could take that. */
+  keepHandoffOf(page: string): void;
 }
 
 /** `id` is the server's. Whoever comes after the business was let go must not get it. */
@@ -27,6 +31,8 @@ declare module '../context.ts' {
   }
 }
 
+const IS_ANOTHERS = 'Another sale is open here. Finish it first, then choose this customer for the next one.';
+
 export function installHandOffs(shell: Shell): HandOffFunctions {
   const { $, HAND_OFF_STATE } = shell;
   const isOurs = ({ generation }: HandedOver) => generation === globalThis.ZarlenTenantSession?.generation();
@@ -41,6 +47,11 @@ export function installHandOffs(shell: Shell): HandOffFunctions {
     const customers = $<HTMLSelectElement>('#mh-salesnew #saleCustomer');
     if (!customers || customers.disabled) return;
     HAND_OFF_STATE.pendingSaleCustomer = null;
+    if (customers.value === pending.id) return;
+    if (isBegun(shell.platform.page, 'invoice', signedIn())) {
+      shell.toast(IS_ANOTHERS);
+      return;
+    }
     if (!isOffered(customers, pending.id)) {
       const sentence = 'This customer is not in the online sale form yet. Sync the customer and try again.';
       shell.toast(sentence);
@@ -51,8 +62,14 @@ export function installHandOffs(shell: Shell): HandOffFunctions {
   }
   listen(shell.platform.page, 'zarlen:sale-customers-ready', applyPendingSaleCustomer);
 
+  function clearHandoff(page: string): void {
+    if (page === 'purchases') HAND_OFF_STATE.pendingSupplierPurchase = null;
+    if (page === 'salesnew') HAND_OFF_STATE.pendingSaleCustomer = null;
+  }
+
   return {
     applyPendingSaleCustomer,
+    clearHandoff,
 
     takeSupplier() {
       const pending = HAND_OFF_STATE.pendingSupplierPurchase;
@@ -61,9 +78,8 @@ export function installHandOffs(shell: Shell): HandOffFunctions {
       return { supplierId: pending.id, mode: 'purchase', sessionGeneration: String(pending.generation) };
     },
 
-    clearHandoff(page) {
-      if (page === 'purchases') HAND_OFF_STATE.pendingSupplierPurchase = null;
-      if (page === 'salesnew') HAND_OFF_STATE.pendingSaleCustomer = null;
+    keepHandoffOf(page) {
+      for (const other of ['purchases', 'salesnew']) if (other !== page) clearHandoff(other);
     },
   };
 }

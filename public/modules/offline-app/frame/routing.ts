@@ -77,6 +77,7 @@ export function installRouting(shell: Shell): RoutingFunctions {
     const target = gate ? placeOfGate() : id;
     if (push && $(`#p-${target}`)) globalThis.DodevaVearchNavigation?.navigate(target);
     revision += 1;
+    callIfThere('keepHandoffOf', target);
     send(platform.page, 'zarlen:route-change');
     callIfThere('dailyCloseReminderReview');
     if (target === 'sync') callIfThere('keptRecordsUI');

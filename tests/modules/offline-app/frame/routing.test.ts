@@ -1,6 +1,8 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
 import { offerChoices } from '../../../../public/services/dialogs/narrow-choices.ts';
+import { liveSaleReview } from '../../../../public/services/live-sale-review.ts';
+import { signedIn } from '../../../../public/shared/owner-snapshot.ts';
 import { closePages, openPages } from '../pages.ts';
 
 afterEach(closePages);
@@ -117,6 +119,20 @@ test('a customer chosen in this business waits for the sale form; one of the las
   choose('c500');
   ready();
   expect(said()).toContain('This customer is not in the online sale form yet.');
+
+  // What is open for one customer isn't put on another's account, and nobody is chosen for a visit that came later.
+  const review = liveSaleReview(platform.page, 'invoice', signedIn());
+  list.value = 'c2';
+  review.hasDraft = () => true;
+  choose('c1');
+  ready();
+  expect([list.value, said()]).toEqual(['c2', expect.stringContaining('Another sale is open here.')]);
+  review.hasDraft = () => false;
+  choose('c1');
+  shell.go('dashboard');
+  ready();
+  expect(list.value).toBe('c2');
+
   list.value = '';
   choose('c1');
   session.generation += 1;
