@@ -58,6 +58,9 @@ export function definiteRefusal(error: unknown): boolean {
 /** An earlier request for the same path is in work or has an open outcome, so this one was not sent. */
 const NOT_SENT: ReadonlySet<unknown> = new Set(['SUBMISSION_PENDING', 'SUBMISSION_IN_FLIGHT']);
 
+/** True when the request never left the device, because an earlier one of its kind has to be settled first. */
+export const wasNotSent = (error: unknown): boolean => isRecord(error) && NOT_SENT.has(error.code);
+
 /**
  * What a failed write means for the form that holds its request, whose outcome was open before or not.
  * - `approval`: a manager decides. It is settled, and nothing is left to send.
@@ -71,7 +74,7 @@ export function settleFailure(error: unknown, wasUncertain: boolean): 'approval'
   if (wasUncertain) return settled === true && definiteRefusal(error) ? 'refused' : 'held';
   // What was not sent may be the earlier request entered again after a reload: whoever finds that one saved must be able
   // to give this one up.
-  return definiteRefusal(error) || NOT_SENT.has(code) ? 'refused' : 'held';
+  return definiteRefusal(error) || wasNotSent(error) ? 'refused' : 'held';
 }
 
 /** The same failure once it is proved that nothing of the write is left anywhere. */

@@ -138,10 +138,6 @@ test('on a phone an owner whose answer was lost clears it up after a reload, and
     await page.selectOption('#form-second', '6000');
     await page.click('#formSave');
   };
-  const leaveForm = async () => {
-    await page.keyboard.press('Escape');
-    await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
-  };
   await page.route('**/api/journal', async (route) => {
     await route.fetch();
     await route.abort();
@@ -151,15 +147,13 @@ test('on a phone an owner whose answer was lost clears it up after a reload, and
   await page.unroute('**/api/journal');
   await page.reload();
   await pay('900');
-  await toast(page, 'Open Pending submissions');
-  await leaveForm();
-
-  await page.getByRole('button', { name: 'Pending (1)' }).click();
+  await page.getByRole('button', { name: 'Check the earlier entry' }).click();
   await page.getByRole('button', { name: 'Check status and recover original' }).click();
   await page.getByRole('button', { name: 'Recover original', exact: true }).click();
   await page.getByText('Confirmed existing result; no new posting.').waitFor();
   await page.keyboard.press('Escape');
-  await pay('900');
+  // What was typed meanwhile waits there.
+  await page.click('#formSave');
   await toast(page, 'Reviewed entry saved on the server.');
   const entries: { total: string }[] = await shop.owner.get('/journal');
   expect(entries.map(({ total }) => total).sort()).toEqual(['1500.00', '900.00']);

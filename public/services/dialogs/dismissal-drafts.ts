@@ -1,4 +1,4 @@
-import { definiteRefusal } from '../../shared/api-error.ts';
+import { definiteRefusal, wasNotSent } from '../../shared/api-error.ts';
 
 /** What is known of one layer or page: what was typed there, and what it has sent. */
 export interface Draft {
@@ -106,7 +106,9 @@ export async function trackDraft<Result>(element: Element, draft: Draft, run: ()
   } catch (error) {
     settle();
     const isSettled =
-      definiteRefusal(error) || (error instanceof Object && 'settled' in error && error.settled === true);
+      definiteRefusal(error) ||
+      wasNotSent(error) ||
+      (error instanceof Object && 'settled' in error && error.settled === true);
     if (!isSettled) doubts.add({});
     throw error;
   } finally {

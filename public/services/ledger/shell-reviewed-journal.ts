@@ -1,6 +1,6 @@
 import { isCalendarDay } from '../../../packages/shared/calendar-day.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
-import { settleFailure } from '../../shared/api-error.ts';
+import { settleFailure, wasNotSent } from '../../shared/api-error.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { accountMeant } from '../../shared/own-codes.ts';
 import { publish } from '../../shared/publish.ts';
@@ -229,6 +229,6 @@ export function createJournalPoster(needs: JournalPosterNeeds): JournalPoster {
       reviewed = undefined;
       transport = undefined;
     }
-    enter(next);
+    enter(next === 'refused' && wasNotSent(error) ? 'draft' : next);
   }
 }

@@ -108,10 +108,13 @@ export function installRecoveryUI(
     if (!recovery || isOpening || dialog?.isConnected) return;
     isOpening = true;
     const owner = ownerSnapshot(() => [...signedIn(), location.href]);
+    const { activeElement } = document;
+    // A form that waits for one of them leads here, too.
+    const invoker = activeElement instanceof HTMLElement && activeElement !== document.body ? activeElement : button;
     try {
       const intents = await storedIntents();
       if (!owner.holds()) return;
-      dialog = openPendingSubmissions({ platform, recovery, transport, intents, owner, invoker: button });
+      dialog = openPendingSubmissions({ platform, recovery, transport, intents, owner, invoker });
     } catch (error) {
       if (owner.holds()) showFailure(error);
     } finally {

@@ -1,7 +1,11 @@
-import { say, tell } from '../../../core/phrases.ts';
+import { element } from '../../../core/element.ts';
+import { html } from '../../../core/markup.ts';
+import { inMarkup, say, tell } from '../../../core/phrases.ts';
 import type { EntryForm, FormKind, FormTable, SaveForm } from '../../../services/forms/shell-form-runtime.ts';
 import { isVisible } from '../../../services/shell-accessibility/layers.ts';
+import { wasNotSent } from '../../../shared/api-error.ts';
 import { deviceBookOpened, isBookOpening } from '../../../shared/device-book.ts';
+import { listen } from '../../../shared/events.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import type { ProductEditor } from '../../../shared/product-editor.ts';
@@ -19,6 +23,8 @@ export interface EntryFormFunctions {
   openEditor(kind: string, code: string): void;
   /** What was entered is settled, and the sheet shows something else now: nothing is left to save. */
   endForm(): void;
+  /** The form can't be saved before somebody knows what became of an earlier entry: says so, and leads there. */
+  tellEarlierEntry(): void;
 }
 
 declare module '../context.ts' {
@@ -30,6 +36,8 @@ declare module '../context.ts' {
 }
 
 const EDITED_LISTS = { customer: 'customers', supplier: 'suppliers', item: 'items' } as const;
+
+const EARLIER = 'An earlier entry has no answer yet, so this one was not sent. Check that one first, then save this.';
 
 type Control = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement | HTMLButtonElement;
 const CONTROLS = 'input, select, textarea, button';
@@ -101,6 +109,18 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
     body?.setAttribute('aria-busy', 'false');
   }
 
+  function tellEarlierEntry(): void {
+    $('[data-earlier-entry]', body ?? undefined)?.remove();
+    const note = element('section', { class: 'note', role: 'alert', 'data-earlier-entry': '' });
+    note.innerHTML = html`<p>${inMarkup(EARLIER)}</p>
+      <button type="button" class="btn">${inMarkup('Check the earlier entry')}</button>`;
+    $('button', note)?.addEventListener('click', () => document.getElementById('pendingSubmissions')?.click());
+    // Beside the button that was pressed.
+    body?.append(note);
+    note.scrollIntoView({ block: 'nearest' });
+    listen(platform.page, 'zarlen:recovery-changed', () => note.remove(), { once: true });
+  }
+
   async function save(): Promise<void> {
     const owner = saveFn;
     if (!owner || !body || !button || button.disabled) return;
@@ -129,7 +149,10 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
         callIfThere('warnIfCashBelowZero');
       }
     } catch (error) {
-      if (saveFn === owner) shell.toast(reasonOf(error, say('Entry was not saved. Your draft is kept.')));
+      isSent = !wasNotSent(error);
+      if (saveFn !== owner) return;
+      if (!isSent && S.online) tellEarlierEntry();
+      else shell.toast(reasonOf(error, say('Entry was not saved. Your draft is kept.')));
     }
     if (saveFn !== owner || !button.isConnected || body.dataset.reviewLocked !== undefined) return;
     button.disabled = false;
@@ -214,5 +237,6 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
       openForm(kind, record);
     },
     endForm,
+    tellEarlierEntry,
   };
 }

@@ -9,6 +9,7 @@ import {
   gotNoAnswer,
   heldForApproval,
   settledFailure,
+  wasNotSent,
 } from '../../../shared/api-error.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { onRelease } from '../../../shared/release-events.ts';
@@ -150,7 +151,8 @@ export function serverDocuments(shell: Shell, { number, amount, date, texts }: S
       return { ...proof, answer, number: String(answer[number]), isShown: isShown() };
     }
     const prefix = result.end === 'approval' ? '' : `${say(texts.failed)} `;
-    if (result.message) shell.toast(prefix + result.message);
+    if (result.end === 'refused' && wasNotSent(result) && isShown()) shell.callIfThere('tellEarlierEntry');
+    else if (result.message) shell.toast(prefix + result.message);
     // Nothing is left of it: a form that was locked for it has served its time.
     const isOver = result.end === 'approval' || (held !== null && result.end === 'refused');
     if (isOver && isShown()) shell.closeSheets();

@@ -75,7 +75,12 @@ export function installJournalContext(shell: Shell): JournalContextFunctions {
       notify: (message) => shell.toast(message),
       postLocal: (spec) => postHere(form, spec),
       mayBeHere: async () => (await globalThis.ZarlenLocalJournalRecovery?.pendingLocalJournal()) !== undefined,
-      onState: (state, packet) => status.isConnected && tell(status, ...statusOf(state, packet)),
+      onState(state, packet) {
+        if (!status.isConnected) return;
+        tell(status, ...statusOf(state, packet));
+        // Nothing is left of what was sent, and everything of what was typed.
+        if (state === 'refused') void shell.callIfThere('keepEntryDraft', true);
+      },
     });
     return async (spec) => {
       if (isOnline()) {
