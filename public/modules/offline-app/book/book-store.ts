@@ -325,7 +325,12 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     const isSaved = await persistNow();
     if (!sayer.holds()) return;
     const reason = failure ?? 'Could not save to device storage';
-    shell.toast(isSaved ? phrase : `${say(reason)} · ${say('waiting to upload: keep this page open')}`, ms);
+    shell.toast(
+      isSaved
+        ? say(phrase) + (shell.callIfThere('keptByPage') ?? '')
+        : `${say(reason)} · ${say('waiting to upload: keep this page open')}`,
+      ms,
+    );
   }
 
   async function saveBooks(): Promise<boolean> {

@@ -13,6 +13,8 @@ export interface LocalDocumentFunctions {
    * `kept` takes the place of the usual words where it does.
    */
   savedHere(kept?: string): string;
+  /** The end of the sentence that says that a record is saved: without a connection and a PIN only this page keeps it. */
+  keptByPage(): string;
   /** Why the engine took no sale, for the person. */
   saleRefusalText(reason: string | undefined): string;
   /** The same for a purchase or a payment. */
@@ -49,8 +51,10 @@ const REFUSED_SALE: Readonly<Record<string, string>> = {
   TOO_FEW_LINES: 'the bill comes to 0, so there is nothing to post. Give it a price, or take the goods out of stock.',
 };
 
+const KEEP_OPEN = 'waiting to upload: keep this page open';
+
 export function installLocalDocuments(shell: Shell): LocalDocumentFunctions {
-  const { D, SEQ } = shell;
+  const { D, S, SEQ } = shell;
   function lastReceipt(prefix: string): number {
     const start = `${prefix}-`;
     let last = 0;
@@ -81,8 +85,9 @@ export function installLocalDocuments(shell: Shell): LocalDocumentFunctions {
       return `${prefix}-${SEQ[kind]}`;
     },
     savedHere(kept = 'saved on this phone, waiting to upload') {
-      return ` · ${say(isKeptByPageOnly() ? 'waiting to upload: keep this page open' : kept)}`;
+      return ` · ${say(isKeptByPageOnly() ? KEEP_OPEN : kept)}`;
     },
+    keptByPage: () => (isKeptByPageOnly() && !S.online ? ` · ${say(KEEP_OPEN)}` : ''),
     saleRefusalText(reason) {
       return textOf(REFUSED_SALE[reason ?? ''], reason) || reason || 'canonical accounting unavailable';
     },

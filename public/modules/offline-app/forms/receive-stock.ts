@@ -294,7 +294,7 @@ export function installReceiveStock(shell: Shell): object {
     takeIn(receipt, postedAmount(posted.inventory_cost));
     D.bills.unshift(bill);
     finishSave(shell, { page: 'grn', added: ['grn', receipt.item.c] });
-    shell.toast(savedMessage(bill.no, receipt, owed));
+    shell.toast(say(savedMessage(bill.no, receipt, owed)) + shell.keptByPage());
     return true;
   }
 

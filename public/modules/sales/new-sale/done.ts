@@ -8,10 +8,13 @@ import { amountMinor } from '../../../services/financial-summary.ts';
 import type { PrintOptions } from '../../../services/papers/sale-print.ts';
 import { savedSalePapers } from '../../../services/papers/saved-sale-papers.ts';
 import { cartChange } from '../../../services/pos-cart-values.ts';
+import { isKeptByPageOnly } from '../../../shared/device-book.ts';
 import { awaitNextSale } from '../../pos/next-sale.ts';
 import { opensScreen } from '../../pos/page.ts';
 import type { CompletedSale } from '../../pos/receipt.ts';
 import { PAPER_CHOICES } from '../invoice-view.ts';
+
+const KEPT_BY_PAGE = 'Kept only by this page: leave it open until it is uploaded.';
 
 /**
  * Says that the invoice is saved, what to hand back and what is still owed, and prints it. With `goOn` the next sale has a form
@@ -40,7 +43,7 @@ export function showInvoiceSaved({ page, answer, ticket: sale, scanned }: Comple
   const modal = dialog.open(
     html`<div class="dialog till-done">
       <h2>${safeHtml(icons.check)}${inMarkup(isLocal ? 'Saved offline — pending synchronization' : 'Successfully posted')}</h2>
-      ${safeHtml(isLocal ? html`<p><span class="chip">${inMarkup('📍 LOCAL')}</span> ${inMarkup('Will sync when online')}</p>` : '')}
+      ${safeHtml(isLocal ? html`<p><span class="chip">${inMarkup('📍 LOCAL')}</span> ${inMarkup(isKeptByPageOnly() ? KEPT_BY_PAGE : 'Will sync when online')}</p>` : '')}
       <div id="till-settled">
         <p>${inMarkup('Invoice')} <bdi data-no-i18n>${number}</bdi> · <b class="num">${money(total)}</b></p>
         ${safeHtml((change ? line('Change to return', change) : '') + (isOwed ? line('Balance due', due) : ''))}
