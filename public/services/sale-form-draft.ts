@@ -1,5 +1,4 @@
 import { isRecord } from '../../packages/shared/record.ts';
-import { fullBookAllowed } from '../shared/offline-access.ts';
 import { isDocumentId } from './document-identity.ts';
 import type { TenderMethod } from './pos-cart-values.ts';
 import type { CommandDrafts } from './recovery/command-drafts.ts';
@@ -29,9 +28,9 @@ export interface SaleFormSnapshot {
   fields: Record<(typeof saleDraftFields)[number], string>;
 }
 
-/** Keeps what an owner or accountant types into the new-sale form through a crash or reload. Nothing here posts. */
+/** Keeps what somebody types into the new-sale form through a crash, a reload or the end of the session. Nothing here posts. */
 export interface SaleFormDraft {
-  /** Nothing when none is kept, and for other roles. */
+  /** Nothing when none is kept. */
   loadSaleFormDraft(): Promise<SaleFormSnapshot | undefined>;
   /** Refused while the draft of another sale is kept. */
   saveSaleFormDraft(snapshot: SaleFormSnapshot): Promise<void>;
@@ -47,7 +46,6 @@ const METHODS: readonly unknown[] = ['Cash', 'Bank', 'Credit'] satisfies TenderM
 export function createSaleFormDraft(store: CommandDrafts): SaleFormDraft {
   return {
     async loadSaleFormDraft() {
-      if (!fullBookAllowed(activeBusiness()?.role)) return undefined;
       const kept = await store.loadCommandState(DRAFT);
       return kept === undefined || kept === null ? undefined : checkSnapshot(kept);
     },
@@ -71,11 +69,8 @@ function originalId(id: string): string {
 }
 
 function checkSnapshot(snapshot: unknown): SaleFormSnapshot {
-  const business = activeBusiness();
-  if (!business || !fullBookAllowed(business.role)) {
-    throw new Error('This role requires online recovery of its draft.');
-  }
-  if (!isSnapshot(snapshot) || snapshot.currency !== business.currency) {
+  const currency = globalThis.ZarlenTenantSession?.context()?.currency;
+  if (!isSnapshot(snapshot) || snapshot.currency !== currency) {
     throw new Error('The saved editable sale needs review in its original business and currency. Nothing was posted.');
   }
   return snapshot;
@@ -86,8 +81,4 @@ function isSnapshot(value: unknown): value is SaleFormSnapshot {
   const { cart, fields } = value;
   if (!Array.isArray(cart) || cart.length > MAX_CART_LINES || !METHODS.includes(value.method)) return false;
   return isRecord(fields) && saleDraftFields.every((field) => typeof fields[field] === 'string');
-}
-
-function activeBusiness() {
-  return globalThis.ZarlenTenantSession?.context();
 }

@@ -21,14 +21,14 @@ const snapshot = {
   fields,
 } as const;
 
-const signIn = (role: string) => {
-  const context = { tenantId: 'shop', userId: 'karim', role, currency: 'PKR' };
+const signIn = () => {
+  const context = { tenantId: 'shop', userId: 'karim', role: 'manager', currency: 'PKR' };
   vi.stubGlobal('ZarlenTenantSession', { context: () => context, generation: () => 0 });
 };
 
 beforeEach(() => {
   vi.stubGlobal('indexedDB', new IDBFactory());
-  signIn('owner');
+  signIn();
 });
 afterEach(() => {
   vi.unstubAllGlobals();
@@ -72,14 +72,4 @@ describe('a damaged or foreign draft is refused', () => {
       'The saved editable sale needs review in its original business and currency. Nothing was posted.',
     );
   });
-});
-
-test('only those who keep the whole book keep a draft', async () => {
-  signIn('cashier');
-  const store = newStore();
-  const reads = vi.spyOn(store, 'loadCommandState');
-  const draft = createSaleFormDraft(store);
-  expect(await draft.loadSaleFormDraft()).toBeUndefined();
-  expect(reads).not.toHaveBeenCalled();
-  await expect(draft.saveSaleFormDraft(snapshot)).rejects.toThrow('This role requires online recovery of its draft.');
 });

@@ -11,7 +11,6 @@ import { isOnlyTab } from '../../../services/recovery/only-tab.ts';
 import { createSaleFormDraft, type SaleFormSnapshot } from '../../../services/sale-form-draft.ts';
 import { hearScans } from '../../../services/till/till-keys.ts';
 import { ApiError } from '../../../shared/api-error.ts';
-import { fullBookAllowed } from '../../../shared/offline-access.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import { awhile, hasOpenSale, leftSale, letWait } from '../../pos/left-sale.ts';
@@ -62,7 +61,6 @@ export async function keepSale(
   const forms = createSaleFormDraft(store);
   const tickets = createOfflineSaleDrafts(store);
   const owner = businessOwner();
-  const keepsForms = fullBookAllowed(globalThis.ZarlenTenantSession?.context()?.role);
 
   async function read(): Promise<Left | undefined> {
     if (!(await isOnlyTab(platform, 'zarlen-open-sale'))) return undefined;
@@ -100,7 +98,7 @@ export async function keepSale(
 
   async function keepForm(): Promise<void> {
     // What is sent stays as it was typed until the outcome is known.
-    if (!keepsForms || review.intent || review.busy) return;
+    if (review.intent || review.busy) return;
     const open = review.openTicket?.();
     const snapshot = open?.cart.length ? snapshotOf(open, stickyDocumentId(review)) : undefined;
     const text = JSON.stringify(snapshot);
@@ -148,7 +146,7 @@ export async function keepSale(
     });
     isResumed = ticket !== undefined && review.intent?.body.id === ticket.body.id;
     review.keep = keep;
-    if (keepsForms) review.isKept = () => isKept && !saving && owner.holds();
+    review.isKept = () => isKept && !saving && owner.holds();
     // Whoever asks the server first has the sale stored: the answer may be that the session has ended.
     const draft = { flush: keep };
     globalThis.DodevaValeDraft = draft;
