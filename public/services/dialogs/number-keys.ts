@@ -2,21 +2,36 @@ import { toast } from '../../core/toast.ts';
 import { plainNumber } from '../../shared/search-text.ts';
 import { ungrouped } from '../exact-input.ts';
 
+const AMOUNTS = 'input:is([inputmode="decimal"], [inputmode="numeric"], [type="number"])';
 const NUMBERS = 'input:is([inputmode="decimal"], [inputmode="numeric"], [type="tel"])';
 
 /**
  * Urdu and Arabic keyboards write numbers with digits and signs of their own. In fields for numbers they become, as they
  * are typed, those that every reader of numbers knows. Commas between thousands, as in a copied 1,250.00, go once the field is
- * left: before that, more digits may follow. And whoever types 26 as the year of a date means 2026, though the browser takes it
+ * left: before that, more digits may follow. Whoever taps on a number types another one over it: beside a 1, 20 would become 201.
+ * And whoever types 26 as the year of a date means 2026, though the browser takes it
  * for the year 26.
  */
 export function installNumberKeys(): void {
+  let focused: Element | null = null;
+  const noteFocus = () => {
+    focused = document.activeElement;
+  };
+  document.addEventListener('pointerdown', noteFocus, { capture: true });
+  // The next tap sets the caret, for whoever wants to change one digit.
+  document.addEventListener('click', ({ target }) => target !== focused && selectNumber(target), { capture: true });
   // Before whoever reads the field.
   for (const event of ['input', 'compositionend']) document.addEventListener(event, writePlainly, { capture: true });
   document.addEventListener('change', leaveOutCommas, { capture: true });
   document.addEventListener('focusout', completeYear, { capture: true });
   // Enter may send the form while the field still has the focus.
   document.addEventListener('keydown', (event) => event.key === 'Enter' && completeYear(event), { capture: true });
+}
+
+function selectNumber(target: EventTarget | null): void {
+  if (!(target instanceof HTMLInputElement) || !target.matches(AMOUNTS)) return;
+  // Who has drawn over some of it means that.
+  if (target.selectionStart === target.selectionEnd) target.select();
 }
 
 function completeYear({ target }: Event): void {
