@@ -160,7 +160,7 @@ function showInvoice(
       (status === 'posted' ? actionButton('summary', 'Share summary') : '') +
       (platform.phone ? '' : actionButton('download', 'Download PDF', { id: 'downloadInvPdf', isOff })) +
       (supportsPdfShare(platform) ? actionButton('share', 'Share PDF', { id: 'shareInvPdf', isOff }) : '') +
-      html`<select name="paper" aria-label="Paper">${wordOptions(PAPER_CHOICES)}</select>` +
+      html`<select name="paper" data-no-draft aria-label="Paper">${wordOptions(PAPER_CHOICES)}</select>` +
       actionButton('print', 'Print', { id: 'printInv', icon: 'printer', isMain: true, isOff }),
   });
 

@@ -26,6 +26,8 @@ export interface ChallanSource {
 }
 
 interface Line {
+  /** Of the order: a product may stand there twice. */
+  readonly line_id?: string;
   readonly product_id: string;
   readonly name: string;
   qty: string;
@@ -152,7 +154,11 @@ async function openForm(page: Page, dialog: Dialog, source: ChallanSource, issue
           id: newDocumentId(),
           ...body,
           ...(sale_id && { sale_id, ...(record?.customer_id ? { customer_id: record.customer_id } : {}) }),
-          items: lines.all().map(({ product_id, qty }) => ({ product_id, qty: saleQuantity(qty) })),
+          items: lines.all().map(({ line_id, product_id, qty }) => ({
+            ...(line_id && { line_id }),
+            product_id,
+            qty: saleQuantity(qty),
+          })),
         },
       };
     },
@@ -190,7 +196,8 @@ function readGoods({ items }: Fields, kind: Kind): Line[] {
   return readRows(items as unknown[], (row) => {
     const item = fieldsOf(row);
     const qty = kind === 'order' ? item.remaining_qty : (item.undelivered_qty ?? item.qty);
-    return { product_id: String(item.product_id ?? ''), name: String(item.product_name), qty: String(qty) };
+    const line = { product_id: String(item.product_id ?? ''), name: String(item.product_name), qty: String(qty) };
+    return kind === 'order' ? { line_id: String(item.id), ...line } : line;
   })
     .filter(({ product_id, qty }) => product_id !== '' && /[1-9]/.test(qty))
     .map((line) => ({ ...line, qty: saleQuantity(line.qty) }));

@@ -58,7 +58,7 @@ export async function openSalesOrderDetail(page: Page, id: string, changed: () =
       ]);
       body.innerHTML = html`<div class="facts">${safeHtml(facts)}</div>
         <label class="f">${inMarkup('Status')}
-          <select name="status">${wordOptions(ORDER_WORDS.sales_order, status)}</select></label>`;
+          <select name="status" data-no-draft>${wordOptions(ORDER_WORDS.sales_order, status)}</select></label>`;
       lines.draw(body, { rows: order.items });
       const rows = totals.map(
         ([label, amount]) =>
