@@ -511,3 +511,26 @@ test('a till that is open over midnight sells on the new day, and knows what cam
   await soap.getByText('10 pcs').waitFor();
   await problem.getByText('Quantity exceeds available stock').waitFor();
 });
+
+test('after a sale the till is ready for the next person, and its goods stay where they are', async ({ shop }) => {
+  const { id: ahmed } = await shop.owner.post('/customers', { name: 'Ahmed' });
+  await shop.owner.put(`/customers/${ahmed}`, { name: 'Ahmed', credit_limit: '9000' });
+  const till = await openTill(shop);
+  const [customer, tea] = [till.locator('#posCustomer'), till.locator('.till .tile', { hasText: 'Tea' })];
+  await customer.selectOption(ahmed);
+  await tea.click();
+  // Typed over the 1 that stands there.
+  await till.locator('.till .stepper input').click();
+  await till.keyboard.type('20');
+  await till.getByRole('button', { name: 'Credit', exact: true }).click();
+  await till.getByRole('button', { name: 'Complete Sale' }).click();
+  await till.getByRole('button', { name: 'Next sale' }).click();
+  expect(await shop.owner.get('/sales')).toMatchObject([{ total: '2400.00', customer_id: ahmed }]);
+  expect(await customer.inputValue()).toBe('');
+  expect(await till.locator('[data-method="Cash"]').getAttribute('aria-pressed')).toBe('true');
+  const soap = till.locator('.till .tile', { hasText: 'Soap' });
+  const before = await soap.boundingBox();
+  await soap.click();
+  await till.locator('.till .cart-row').waitFor();
+  expect(await soap.boundingBox()).toEqual(before);
+});

@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
+import { calendarShift } from '../../packages/shared/calendar-day.ts';
 import { register, reviewAll } from '../server/register.ts';
 import { businessDay, type Shop, test, type View } from './harness.ts';
 import { answerAfter } from './late-storage.ts';
@@ -289,4 +290,46 @@ test('an open invoice follows a tax rate that was changed elsewhere, and what is
   await page.keyboard.press('Enter');
   await done.waitFor({ state: 'hidden' });
   await expect.poll(() => total(page).innerText()).toBe('PKR 80.00');
+});
+
+test('the date and the tax of an invoice stay for the next one, and say so, until the form is left', async ({
+  shop,
+}) => {
+  const page = await openForm(shop);
+  await tap(page, 'Rice');
+  await page.locator('.new-sale__tax summary').click();
+  await page.selectOption('#saleTreatment', 'zero');
+  await page.fill('#saleDate', calendarShift(businessDay(), -3));
+  await page.getByRole('button', { name: 'EXACT' }).click();
+  await save(page).click();
+  await page.getByRole('button', { name: 'New Invoice' }).click();
+  await page
+    .locator('.till__done')
+    .getByText(/^Invoice date: .* Zero-rated$/)
+    .waitFor();
+  await page.evaluate(() => location.assign('#/customers'));
+  await page.locator('.new-sale').waitFor({ state: 'hidden' });
+  await showForm(page);
+  expect(await page.inputValue('#saleDate')).toBe(businessDay());
+  await tap(page, 'Rice');
+  await expect.poll(() => total(page).innerText()).toBe('PKR 118.00');
+});
+
+test('a manager finds the open invoice again after a reload', async ({ shop }) => {
+  const manager = await shop.server.hire(shop.owner, 'manager');
+  const show = async (page: Page) => {
+    await page.locator('#view > *').first().waitFor();
+    await page.evaluate(() => location.assign('#/sales/new'));
+    await page.locator('.new-sale [data-product]').first().waitFor();
+    return page;
+  };
+  const page = await openForm(shop, { as: manager }, show);
+  await tap(page, 'Rice');
+  await page.fill('#saleNotes', 'Second floor');
+  const isKept = () => page.evaluate(() => ZarlenCommandDrafts?.loadCommandState('sale-form-draft'));
+  await expect.poll(isKept).toMatchObject({ fields: { saleNotes: 'Second floor' } });
+  await page.reload();
+  await show(page);
+  await expect.poll(() => total(page).innerText()).toBe('PKR 118.00');
+  expect(await page.inputValue('#saleNotes')).toBe('Second floor');
 });

@@ -117,7 +117,9 @@ test('a cashier may give a tenth of prices that hold their tax, and no more', as
   await expect(sell('11.81')).rejects.toMatchObject({ code: 'DISCOUNT_LIMIT' });
 });
 
-test('a till sells for a day at the price that it shows, when the owner has raised it meanwhile', async ({ server }) => {
+test('a till sells for a day at the price that it shows, when the owner has raised it meanwhile', async ({
+  server,
+}) => {
   const owner = await server.signUp();
   const { rice } = await openShop(owner);
   const cashier = await server.hire(owner, 'cashier');

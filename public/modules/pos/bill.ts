@@ -5,13 +5,13 @@ import { clearStickyDocumentId } from '../../services/document-identity.ts';
 import { decimalString, typedNumber } from '../../services/exact-input.ts';
 import { exactSaleTotal, type SaleBreakdown } from '../../services/exact-sale-total.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
-import { fiscalToday } from '../../services/fiscal-date.ts';
+import { addCalendarDays, fiscalToday } from '../../services/fiscal-date.ts';
 import { cartChange, cartPaymentAmount, type TenderMethod } from '../../services/pos-cart-values.ts';
 import { TREATMENT_NEEDED } from '../../services/tax-review-policy.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { buyerName } from './customers.ts';
 import { createLines, type Lines } from './lines.ts';
-import { field, part, type TillPage, taxSettingsLink, UNKNOWN } from './page.ts';
+import { CREDIT_DAYS, field, part, type TillPage, taxSettingsLink, UNKNOWN } from './page.ts';
 import { type CartLine, type OpenTicket, posTax, type TaxReads, ticketFigures } from './ticket.ts';
 
 /** The current sale: its lines, its terms, and what it comes to. */
@@ -28,8 +28,8 @@ export interface Bill extends Pick<Lines, 'add' | 'stepLast' | 'restock'> {
   takeUp(left: OpenTicket): void;
   /** Puts these on it in place of what was there. */
   setLines(lines: readonly CartLine[]): void;
-  /** An empty bill for the next customer. */
-  clear(): void;
+  /** An empty bill for the next customer; once the form is left, also one of the day and on the usual terms. */
+  clear(isLeft?: boolean): void;
   /** Says why the sale wasn't completed, until something is changed. */
   fail(message: string): void;
   renderCart(): void;
@@ -46,8 +46,10 @@ export interface BillForm {
   read(): Partial<OpenTicket>;
   /** Writes that rest into its fields. */
   show(ticket: OpenTicket): void;
-  /** Empties those fields. The next sale is then to nobody in particular; without it, to the last one's customer. */
+  /** Empties those fields. */
   readonly clear?: () => void;
+  /** Back to the usual terms. With it, they and the day stay as they are from one sale to the next, until the form is left. */
+  readonly forget?: () => void;
   /** Fails while nothing can be computed yet. */
   check(): void;
   /** After every computation. */
@@ -131,7 +133,7 @@ export function createBill(page: TillPage, form: BillForm = TILL): Bill {
     if (!active()) return;
     lockReviewedTicket();
     void review.keep?.();
-    // The next sale begins with the last one's customer, and the list may be out of sight.
+    // The list may be out of sight.
     part(page, '[data-buyer]').textContent = buyerName(customer);
     const kept = review.intent;
     const day = kept?.body.sale_date ?? date.value;
@@ -142,7 +144,7 @@ export function createBill(page: TillPage, form: BillForm = TILL): Bill {
       const applied = kept?.body.amount_received ?? cartPaymentAmount(total, given, method, currency, day);
       const change = cartChange(total, given, currency, day);
       const money = (amount: string) => fmt.money(amount, currency, day);
-      // Short cash goes on the account of whoever is chosen, and that may be the last sale's customer.
+      // Short cash goes on the account of whoever is chosen.
       const isOwed = method !== 'Credit' && change.hasTender && !change.covered && customer.value !== '';
       for (const only of root.querySelectorAll<HTMLElement>('[data-owed]')) only.hidden = !isOwed;
       paint({
@@ -236,11 +238,6 @@ export function createBill(page: TillPage, form: BillForm = TILL): Bill {
     else recalc();
   });
 
-  // An amount that begins as 0 is typed over: beside it, 500 would become 5000.
-  for (const amount of [discount, tender]) {
-    amount.addEventListener('click', () => Number(amount.value) === 0 && amount.select());
-  }
-
   // On a phone the bill lies below the goods.
   part(page, '[data-to-bill]').addEventListener('click', () => {
     part(page, '[data-bill]').scrollIntoView({ block: 'start' });
@@ -316,17 +313,20 @@ export function createBill(page: TillPage, form: BillForm = TILL): Bill {
       lines.replace(given);
       renderCart();
     },
-    clear() {
+    clear(isLeft = false) {
       lines.replace([]);
       tender.value = '0';
       discount.value = '0';
-      followDay();
-      if (form.clear) {
-        form.clear();
-        customer.value = '';
-        due.value = '';
-        choose('Cash');
+      if (isLeft || !form.forget) {
+        form.forget?.();
+        date.value = today;
+        date.dispatchEvent(new Event('input', { bubbles: true }));
       }
+      followDay();
+      form.clear?.();
+      customer.value = awaitedCustomer = '';
+      due.value = due.defaultValue && addCalendarDays(date.value, CREDIT_DAYS);
+      choose('Cash');
       forgetFailure();
       renderCart();
     },

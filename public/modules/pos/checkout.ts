@@ -145,6 +145,8 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
   function startNext(answer: unknown, sale: PosSale | undefined): void {
     goods.search.value = '';
     bill.clear();
+    // Further down the goods would move with each line of the next bill, away from under the finger.
+    for (let place: Element | null = page.root; place; place = place.parentElement) place.scrollTop = 0;
     // The dialog gives the focus back to it.
     goods.search.focus();
     if (isRecord(answer) && sale) form.showSaved({ page, answer, ticket: sale, scanned: goods.addTyped });

@@ -152,7 +152,7 @@ export function posTax({ cart, date, discount, tax, treatment, percent: typed }:
   if (problem) throw new CodedError(problem.code, say(problemPhrase(problem)));
 
   const needsCalculator =
-    (terms.mixed && amountMinor(discount || '0', summaryCurrency(), date) > 0n) ||
+    (terms.mixed && isPositiveDecimal(discount)) ||
     codes.some((code) => taxRulesOn(rates, code, date).some(({ mode }) => mode === 'inclusive'));
   if (needsCalculator && !calculatesDocuments) {
     throw new Error(

@@ -12,6 +12,7 @@ import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
 import { enabledModules, tradesIn } from '../../services/session/enabled-modules.ts';
 import { firstFocus } from '../../services/shell-accessibility/first-focus.ts';
 import { fieldsOf } from '../../services/values/answer-reading.ts';
+import { listen } from '../../shared/events.ts';
 import { signedIn } from '../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import look from '../../styles/till.css';
@@ -47,6 +48,7 @@ const drawNewSale = definePage(async (opened) => {
   const instruction = await takeCommandDraft(SALE_OPERATIONS, params);
   const instructed = instruction && (await instructedTicket(instruction));
   mark('sale-recovery-checked');
+  if (!may('/sales')) throw new Error('This screen is not available for your role');
   const rights = saleRights();
   if (instructed?.cart.some(isService) && !rights.services) throw new Error(NEEDS_SERVICES);
   root.innerHTML = newSaleMarkup({
@@ -142,6 +144,10 @@ const drawNewSale = definePage(async (opened) => {
     reloadProducts: () => goods.loadProducts(),
   });
 
+  // Whoever comes back begins a new one.
+  const leave = () => bill.isOpen() && bill.ticket().cart.length === 0 && bill.clear(true);
+  listen(window, 'zarlen:route-change', leave, { signal: page.signal });
+
   // Chosen by the shell, the customer is only changed, not typed.
   part(root, '#saleCustomer').addEventListener('change', () => review.refresh?.());
   root.querySelector('#serviceResults')?.addEventListener('click', ({ target }) => {
@@ -217,11 +223,12 @@ const NO_MODULES =
 const NEEDS_SERVICES =
   'This reviewed instruction needs Services enabled for the current business. Return to review it; nothing was posted.';
 
+const may = (path: string) => globalThis.ZarlenBusinessAccess?.may('POST', path) ?? true;
+
 /** What the business sells, and what of it this person does. */
 function saleRights(): SaleRights {
   const modules = enabledModules() ?? [];
   const permissions = globalThis.ZarlenBusinessAccess?.snapshot()?.permissions;
-  const may = (path: string) => globalThis.ZarlenBusinessAccess?.may('POST', path) ?? true;
   const hasGoods = modules.includes('inventory') && tradesIn('inventory');
   const sellsGoods = permissions?.includes('inventory.view') ?? true;
   return {

@@ -1,4 +1,5 @@
 import { part } from '../../../core/part.ts';
+import { tell } from '../../../core/phrases.ts';
 import { summaryCurrency } from '../../../services/financial-summary.ts';
 import { validators } from '../../../services/response-validators.ts';
 import type { BillForm } from '../../pos/bill.ts';
@@ -72,6 +73,7 @@ export function bindFields(page: TillPage, { isInstructed, rules, placeChanged }
         terms.clear();
         receipts.replace([]);
       },
+      forget: terms.forget,
     },
     check() {
       customer.check();
@@ -79,6 +81,10 @@ export function bindFields(page: TillPage, { isInstructed, rules, placeChanged }
       if (!date.value) throw new Error('Choose the invoice date');
     },
     drawn({ method, tender }) {
+      const unusual = terms.unusual(rules(), date.value);
+      const line = part(root, '[data-unusual]');
+      line.hidden = unusual.length === 0;
+      tell(line, ...unusual);
       const isNamed = receipts.all().length > 0;
       if (isNamed) part<HTMLInputElement>(root, '[data-paid] input').value = tender;
       part(root, '#saleChangeRow').hidden = method !== 'Cash' || isNamed;

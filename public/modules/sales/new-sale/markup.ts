@@ -56,6 +56,7 @@ export function newSaleMarkup({ today, prints, rights }: Surroundings): string {
         <p class="till__problem" id="saleTotalsProblem" role="alert" data-problem></p>
         <p id="saleSaveStatus" role="status" aria-live="polite" hidden></p>
         <div class="till__done">
+          <p class="new-sale__unusual" data-unusual hidden></p>
           <button type="button" class="till__sum" data-to-bill><span class="sr-only">${inMarkup('Invoice')}</span>
             <b class="num" data-figure="total"></b>
             <small><span data-credit hidden>${atTill('Credit')}</span> <bdi data-buyer data-no-i18n></bdi></small></button>

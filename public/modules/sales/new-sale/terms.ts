@@ -1,4 +1,6 @@
 import { part as partOf } from '../../../core/part.ts';
+import type { Phrase } from '../../../core/phrases.ts';
+import { fiscalToday } from '../../../services/fiscal-date.ts';
 import { saleTaxPercent } from '../../../services/pos-cart-values.ts';
 import { taxLocationOn } from '../../../services/tax-review-policy.ts';
 import type { OpenTicket, TaxRules } from '../../pos/ticket.ts';
@@ -11,11 +13,24 @@ export interface SaleTerms {
   /** Takes the classification and the rate from the rules of the day, where nobody has chosen them. */
   followRules(rules: TaxRules | undefined, day: string): void;
   clear(): void;
+  /** Goes by the rules again, whatever was chosen. */
+  forget(): void;
+  /** What these invoices have that others don't: it stays from one to the next, and may be out of sight. */
+  unusual(rules: TaxRules | undefined, day: string): Phrase[];
 }
 
 const TAXED: readonly string[] = ['auto', 'standard'];
 /** What the registration of the day decides, as long as nobody has chosen. */
 const FOLLOWING: readonly string[] = ['auto', 'not_registered'];
+
+const SHORT: Readonly<Partial<Record<string, string>>> = {
+  auto: 'Use saved product tax classes',
+  standard: 'Taxable / standard',
+  zero: 'Zero-rated',
+  exempt: 'Exempt',
+  outside_scope: 'Outside scope',
+  not_registered: 'Not tax registered',
+};
 
 export function bindTerms(root: HTMLElement): SaleTerms {
   const treatment = partOf<HTMLSelectElement>(root, '#saleTreatment');
@@ -29,6 +44,8 @@ export function bindTerms(root: HTMLElement): SaleTerms {
     isChosen.treatment = true;
     isChosen.percent = false;
   });
+
+  const rateOf = (rules: TaxRules, day: string) => (TAXED.includes(treatment.value) ? standardRate(rules, day) : '0');
 
   return {
     read: () => ({ treatment: treatment.value, percent: percent.value.trim(), notes: notes.value.trim() }),
@@ -44,15 +61,31 @@ export function bindTerms(root: HTMLElement): SaleTerms {
     followRules(rules, day) {
       if (!rules) return;
       if (!isChosen.treatment) {
-        const registration = taxLocationOn(rules.locations, day)?.registration_status;
-        treatment.value = registration === 'not_registered' ? 'not_registered' : 'auto';
+        treatment.value = usualTreatment(rules, day);
       }
-      if (!isChosen.percent) percent.value = TAXED.includes(treatment.value) ? standardRate(rules, day) : '0';
+      if (!isChosen.percent) percent.value = rateOf(rules, day);
     },
     clear() {
       notes.value = '';
     },
+    forget() {
+      treatment.value = 'auto';
+      Object.assign(isChosen, { treatment: false, percent: false });
+    },
+    unusual(rules, day) {
+      const told: Phrase[] = [];
+      if (day && day !== fiscalToday()) told.push(['Invoice date: {date}', { date: day }]);
+      const isOther = isChosen.treatment && treatment.value !== (rules ? usualTreatment(rules, day) : 'auto');
+      if (isOther) told.push(SHORT[treatment.value] ?? treatment.value);
+      const isOtherRate = isChosen.percent && rules && Number(percent.value) !== Number(rateOf(rules, day));
+      if (isOtherRate) told.push(['Tax {percent}%', { percent: percent.value }]);
+      return told;
+    },
   };
+}
+
+function usualTreatment({ locations }: TaxRules, day: string): string {
+  return taxLocationOn(locations, day)?.registration_status === 'not_registered' ? 'not_registered' : 'auto';
 }
 
 /** Empty where the day has no rate of its own: the refusal tells what is missing. */
