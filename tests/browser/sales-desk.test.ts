@@ -210,7 +210,7 @@ test('an invoice of an order is posted at the total that was shown, also after a
   await generate.click();
   await expect
     .poll(() => bill.locator('[data-review-status]').textContent())
-    .toContain('comes to 1200.00 now. Review it again.');
+    .toContain('comes to 1,200.00 now. Review it again.');
   await expect.poll(total).toContain('1,200.00');
   await generate.click();
   await page.getByRole('dialog', { name: 'Invoice INV-000001' }).waitFor();

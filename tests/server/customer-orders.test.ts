@@ -265,6 +265,27 @@ test('the invoices of an order come to its total, also after one in the middle w
   expect((total / 100).toFixed(2)).toBe(order.total);
 });
 
+test.for(['exclusive', 'inclusive'])(
+  'what was ordered before a business left the tax register is invoiced without tax, at %s prices',
+  async (price_mode, { server }) => {
+    const owner = await server.signUp(TAXES);
+    const { customer_id, rice } = await openShop(owner);
+    await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '18', mode: price_mode, valid_from: '2026-03-10' });
+    const line = { product_id: rice, ordered_qty: '1', unit_price: '100', tax_percent: '18', price_mode };
+    const order = await owner.post('/customer-pos', { customer_id, items: [line] });
+    await owner.post(`/customer-pos/${order.id}/deliver`, { items: [{ product_id: rice, qty: '1' }] });
+    const { history } = await owner.get('/tax/location');
+    await owner.post('/tax/location', {
+      ...{ country_code: 'PK', subdivision: 'Punjab', reason: 'Too small', registration_status: 'not_registered' },
+      ...{ effective_from: '2026-03-11', revision: history[0].revision },
+    });
+    server.pass({ days: 1 });
+    const items = [{ line_id: order.items[0].id, qty: '1' }];
+    const sale = await owner.post(`/customer-pos/${order.id}/invoice`, { payment_method: 'Credit', items });
+    expect([sale.total, ...(await balances(owner, '4000', '2100'))]).toEqual(['100.00', '-100.00', '0']);
+  },
+);
+
 test('where prices hold their tax, an order and its invoices come to just those prices', async ({ server }) => {
   const owner = await server.signUp(TAXES);
   const { customer_id, rice } = await openShop(owner);

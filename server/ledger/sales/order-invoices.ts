@@ -7,6 +7,7 @@ import {
   type Span,
 } from '../../../packages/accounting-core/calculators/order-part.ts';
 import { invoicedOrderTax, invoicedTerms } from '../../../packages/accounting-core/order-tax.ts';
+import { type TaxRateRow, taxRulesOn } from '../../../packages/accounting-core/tax-review.ts';
 import { qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
 import { localStockOnHandScaled } from '../../../packages/database/offline/frame-stock.ts';
 import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
@@ -214,6 +215,17 @@ interface Taken {
   readonly terms: ReturnType<typeof invoicedTerms>;
 }
 
+/** Who has left the tax register since charges nothing: otherwise delivered goods could never be invoiced. */
+function ratesOn(
+  call: LedgerCall,
+  { ordered, invoiced }: { ordered: string; invoiced: string },
+): readonly TaxRateRow[] {
+  const rates = taxRates(call);
+  const [former] = taxRulesOn(rates, 'STD', ordered);
+  if (!former || !isUnregistered(call, invoiced)) return rates;
+  return [{ ...former, rate_ppm: '0', valid_from: invoiced, valid_to: invoiced }, ...rates];
+}
+
 const termsOn = (call: LedgerCall, { date: ordered }: CustomerOrder, line: OrderLine, invoiced: string) =>
   invoicedTerms(
     {
@@ -223,7 +235,7 @@ const termsOn = (call: LedgerCall, { date: ordered }: CustomerOrder, line: Order
       tax: BigInt(line.tax_minor),
       isZeroRated: isZeroRated(call, line),
     },
-    taxRates(call),
+    ratesOn(call, { ordered, invoiced }),
     { ordered, invoiced },
   );
 
@@ -268,7 +280,7 @@ function priceOfPart(
     ...whole,
     invoicedNet: sum([...invoiced.values()].map(({ net }) => net)),
     taken: taken.order,
-    tax: invoicedOrderTax(whole, taxRates(call), { ordered, invoiced: date }),
+    tax: invoicedOrderTax(whole, ratesOn(call, { ordered, invoiced: date }), { ordered, invoiced: date }),
   };
   try {
     return orderPart(
