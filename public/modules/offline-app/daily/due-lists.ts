@@ -168,7 +168,7 @@ export function installDueLists(shell: Shell): DueListFunctions {
     );
     return html`<div class="daily-row">
       ${safeHtml(mayRemind ? tick : '')}
-      <span class="daily-grow"><b>${ownText(name)}</b> ${party && shell.hasNamesake(list, party) ? namesakeMarkup(side.isSupplier) : ''}
+      <span class="daily-grow"><b>${ownText(name)} ${party && shell.hasNamesake(list, party) ? namesakeMarkup(side.isSupplier) : ''}</b>
         ${party ? knownByMarkup(party) : ''}
         <small>${inMarkup('Overdue')} ${ownText(documentMoney.amount(row.overdue))}</small>
         <small>${inMarkup('Due today')} ${ownText(documentMoney.amount(row.due_today))}</small>
