@@ -63,6 +63,8 @@ export const wholeSigns: Migration = {
   id: '2026-12-29 whole signs in documents',
   run(book) {
     for (const [table, column] of JSON_WITH_TEXTS) {
+      // Files of earlier releases get some of them only later.
+      if (!book.get('SELECT 1 FROM sqlite_master WHERE name = ?', [table])) continue;
       for (const row of book.all(`SELECT id, ${column} AS json FROM ${table} WHERE ${column} LIKE '%\\ud%'`)) {
         book.run(`UPDATE ${table} SET ${column} = ? WHERE id = ?`, [row.json ?? null, row.id ?? null]);
       }
