@@ -114,3 +114,25 @@ test('every year with entries can be closed, also one before the business signed
   await owner.post(`/fiscal-periods/${last.id}/lock`, {});
   await expect(post('2025-05-05')).rejects.toMatchObject({ code: 'PERIOD_CLOSED' });
 });
+
+test('what is moved out of a closed month into an earlier one is taken back today, never before it was posted', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const accounts: Answer[] = await owner.get('/accounts');
+  const lines = [
+    { account_id: accounts.find(({ code }) => code === '6300').id, debit: '1000' },
+    { account_id: accounts.find(({ code }) => code === '1000').id, credit: '1000' },
+  ];
+  const { id } = await owner.post('/journal', { date: '2026-02-20', lines });
+  const [year] = await owner.get('/fiscal-periods');
+  await owner.post(`/fiscal-periods/${year.id}/months`, {});
+  const february = (await owner.get('/fiscal-periods')).find((one: Answer) => one.startDate === '2026-02-01');
+  await owner.post(`/fiscal-periods/${february.id}/close`, {});
+  const { reversal_id } = await owner.post(`/journal/${id}/correct`, {
+    entry_date: '2026-01-15',
+    reason: 'January',
+    lines,
+  });
+  expect(await owner.get(`/journal/${reversal_id}`)).toMatchObject({ date: '2026-03-10' });
+});
