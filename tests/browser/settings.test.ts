@@ -107,9 +107,13 @@ test('everybody changes their own password; the settings of the business are the
   expect(await page.getByLabel('Dark mode').isDisabled()).toBe(true);
 
   await page.getByLabel('Current Password').fill(manager.password);
-  await page.locator('[name="new_password"]').fill('short');
-  await pressed(page, 'Change Password', 'at least 15 characters.');
-  await page.locator('[name="new_password"]').fill('a tea stall by the canal');
-  await pressed(page, 'Change Password', 'Password changed successfully');
+  const changed = async (password: string, message: string) => {
+    await page.locator('[name="new_password"]').fill(password);
+    // Their menu has such a button, too.
+    await page.locator('#changePasswordForm [type="submit"]').click();
+    await page.getByText(message).waitFor();
+  };
+  await changed('short', 'at least 15 characters.');
+  await changed('a tea stall by the canal', 'Password changed successfully');
   expect(await page.getByLabel('Current Password').inputValue()).toBe('');
 });
