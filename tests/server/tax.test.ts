@@ -464,7 +464,10 @@ test('orders from before a business left the register: suppliers still charge th
   const { id: supplier_id } = await owner.post('/suppliers', { name: 'Mill' });
   const line = { product_id, unit_price: '100', tax_percent: '18' };
   const ordered = await owner.post('/purchase-orders', { supplier_id, items: [{ ...line, qty: '1' }] });
-  const sold = await owner.post('/customer-pos', { customer_id, items: [{ ...line, ordered_qty: '1' }] });
+  const sold = await owner.post('/customer-pos', {
+    ...{ customer_id, po_date: '2026-03-09' },
+    items: [{ ...line, ordered_qty: '2' }],
+  });
   const [{ revision }] = (await owner.get('/tax/location')).history;
   const left = { ...inPunjab, registration_status: 'not_registered', effective_from: '2026-03-10', revision };
   await owner.post('/tax/location', left);
@@ -478,9 +481,9 @@ test('orders from before a business left the register: suppliers still charge th
   expect([before, await balances(owner, '1300', '1200')]).toEqual([['2000.00'], ['0', '2236.00']]);
 
   const line_id = sold.items[0].id;
-  await owner.post(`/customer-pos/${sold.id}/deliver`, { items: [{ line_id, product_id, qty: '1' }] });
+  await owner.post(`/customer-pos/${sold.id}/deliver`, { items: [{ line_id, product_id, qty: '2' }] });
   const invoice = { payment_method: 'Credit', amount_received: '0', items: [{ line_id, qty: '1' }] };
   const send = (more = {}) => owner.post(`/customer-pos/${sold.id}/invoice`, { ...invoice, id: randomUUID(), ...more });
-  await expect(send()).rejects.toMatchObject({ code: 'TAX_NOT_REGISTERED' });
+  expect(await send()).toMatchObject({ total: '100.00' });
   expect(await send({ sale_date: '2026-03-09' })).toMatchObject({ total: '118.00' });
 });
