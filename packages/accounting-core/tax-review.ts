@@ -123,6 +123,10 @@ export function taxRulesOn(
   );
 }
 
+/** Suppliers charge the standard rate under a code of its own, where the business has a rule for it on that day. */
+export const supplierTaxCode = (rates: Rows<TaxRateRow>, date: string): 'STD' | 'STDP' =>
+  taxRulesOn(rates, 'STDP', date).some(({ review_state }) => review_state !== 'disabled') ? 'STDP' : 'STD';
+
 /** Sales tax on services: a business with a rule of this code sells its services under it. */
 export const SERVICE_TAX_CODE = 'SVC';
 

@@ -21,6 +21,8 @@ export interface PurchaseDraft extends PurchaseBill {
   /** The declared tax rate of the whole bill. */
   taxRatePpm?: number | null;
   priceMode?: 'exclusive' | 'inclusive';
+  /** Under which the supplier charges it; the standard one when absent. */
+  taxCode?: string;
   /** The tax that the supplier claims. */
   taxMinor?: MinorText | number | bigint;
   /** The answer waits until the device has stored the purchase. */

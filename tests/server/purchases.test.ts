@@ -224,3 +224,30 @@ test('work that is priced for each job is ordered, and a receipt under a known i
   await expect(receive('2')).rejects.toMatchObject({ status: 409 });
   expect((await owner.get(`/purchase-orders/${order.id}`)).total_received).toBe('1');
 });
+
+test('what is ordered without a tax code is taxed as suppliers charge, at the price of the last bill', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const rate = { rate_percent: '18', valid_from: '2026-01-01' };
+  await owner.post('/tax/rates', { ...rate, tax_code: 'STD', mode: 'inclusive' });
+  await owner.post('/tax/rates', { ...rate, tax_code: 'STDP', mode: 'exclusive' });
+  const { id: supplier_id } = await owner.post('/suppliers', { name: 'Ravi Mills' });
+  const { id: product_id } = await owner.post('/products', { name: 'Rice', purchase_price: '90', min_stock: '50' });
+  const ordered = async () => {
+    const [{ purchase_price }] = await owner.get('/reorder');
+    const order = await owner.post('/purchase-orders', {
+      supplier_id,
+      items: [{ product_id, qty: '10', unit_price: purchase_price }],
+    });
+    const items = [{ order_line_id: order.items[0].id, qty_receiving: '10' }];
+    const { total } = await owner.post(`/purchase-orders/${order.id}/receive`, { items });
+    return { purchase_price, total };
+  };
+  expect(await ordered()).toEqual({ purchase_price: '90.00', total: '1062.00' });
+  // The last price held its tax, and a part of the bill was taken off.
+  const items = [{ product_id, qty: '4', unit_cost: '118' }];
+  const held = { supplier_id, items, discount: '47.20', tax_code: 'STD', price_mode: 'inclusive' };
+  expect(await owner.post('/purchases', held)).toMatchObject({ total: '424.80' });
+  expect(await ordered()).toEqual({ purchase_price: '100.00', total: '1180.00' });
+});

@@ -23,7 +23,7 @@ export function fieldsFor(start: PurchaseStart, lists: Lists): string {
   const supplier = String(instruction?.party_id ?? supplierId ?? '');
   const day = String(instruction?.date ?? fiscalToday());
   const percent = instruction?.tax_percent ?? '';
-  const first = percent === '' ? taxes.first : 'STD';
+  const first = percent === '' ? taxes.first : taxes.usualOn(day);
   const codes = taxes.codes.map(({ code, name }) => {
     const chosen = safeHtml(code === first ? 'selected' : '');
     return html`<option value="${code}" data-no-i18n ${chosen}>${code} · ${name}</option>`;

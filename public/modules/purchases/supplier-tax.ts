@@ -1,5 +1,6 @@
 import {
   type Rows,
+  supplierTaxCode,
   type TaxLocationRow,
   type TaxRateRow,
   taxLocationOn,
@@ -17,6 +18,8 @@ export interface SupplierTaxes {
   readonly codes: readonly TaxCodeRow[];
   /** The code to begin with: none, unless the business isn't registered and no code comes to anything. */
   readonly first: string;
+  /** The code for a rate that somebody has named. */
+  usualOn(day: string): string;
   /** The rule of a code on a day, or the problem with it. */
   ruleOn(code: string, day: string): SupplierRule;
   /** The business has rules for tax that is kept back from payments. */
@@ -45,12 +48,13 @@ export async function readSupplierTaxes({ get }: Pick<Place, 'get'>): Promise<Su
   const { history, ...policy } = validators.requiredObject(location, 'GET /tax/location', ['history']);
   const withholds = policy.withholds === true;
   const places = validators.array(history, 'GET /tax/location.history') as Rows<TaxLocationRow>;
-  if (known.length === 0) return { codes: known, first: '', ruleOn: () => UNTAXED, withholds };
+  if (known.length === 0) return { codes: known, first: '', usualOn: () => '', ruleOn: () => UNTAXED, withholds };
   const isRegistered = taxLocationOn(places, fiscalToday())?.registration_status !== 'not_registered';
   const isCharged = dated?.some(({ rate_ppm }) => Number(rate_ppm) > 0);
   return {
     codes: known.filter(({ active }) => active !== false),
     first: isRegistered || isCharged ? '' : 'STD',
+    usualOn: (day) => supplierTaxCode(dated, day),
     ruleOn: (code, day) => purchaseTaxReview(places, dated, known, day, code),
     withholds,
   };

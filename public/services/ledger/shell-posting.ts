@@ -120,6 +120,7 @@ function purchaseBody(deps: DocumentDependencies, bill: PurchaseDraft, supplier:
     items,
     ...(warehouse_id && { warehouse_id }),
     tax_rate_ppm,
+    ...(bill.taxCode && { tax_code: bill.taxCode }),
     ...(bill.priceMode && { price_mode: bill.priceMode }),
     ...tax,
     ...(isZeroRated && tax_rate_ppm === 0 && zeroTaxCode && { tax_code: 'ZERO' }),

@@ -9,6 +9,7 @@ import { majorText, minorOf } from '../amounts.ts';
 import { findMaster } from '../masters.ts';
 import { isUsualSource } from '../money/bank-accounts.ts';
 import { NEEDS_CUSTOMER, saleBody, saleFromBody } from '../sales/sale-body.ts';
+import { usualPurchaseCode } from '../tax/claimed-tax.ts';
 import { isUnregistered } from '../tax/tax-locations.ts';
 import { NOT_REGISTERED, taxRates } from '../tax/tax-rates.ts';
 import type { Named } from './names.ts';
@@ -126,7 +127,9 @@ function purchase(preparation: Preparation): Proposal | undefined {
   const body = {
     ...{ supplier_id: supplier.id, purchase_date: date, discount: terms.discount ?? '0' },
     // What the supplier charged stands on the bill alone: the form asks for it.
-    ...(terms.tax_percent === null ? { tax_code: 'ZERO', tax_rate_ppm: 0 } : taxOf(terms)),
+    ...(terms.tax_percent === null
+      ? { tax_code: 'ZERO', tax_rate_ppm: 0 }
+      : taxOf(terms, usualPurchaseCode(call, date))),
     items: lines.filter(isGoods).map(({ product_id, quantity, unit_price }) => ({
       ...{ product_id, qty: quantity, unit_cost: unit_price },
     })),
@@ -252,8 +255,8 @@ function needRegistration(preparation: Preparation): void {
 
 const PRICE_OF_TOTAL = 'Say the price of each line: the total alone does not tell it.';
 
-const taxOf = ({ tax_percent: percent }: { readonly tax_percent: string | null }) =>
-  percent === null ? {} : { tax_rate_ppm: Number(percentUnits(percent, 4) ?? 0n), tax_code: 'STD' };
+const taxOf = ({ tax_percent: percent }: { readonly tax_percent: string | null }, tax_code = 'STD') =>
+  percent === null ? {} : { tax_rate_ppm: Number(percentUnits(percent, 4) ?? 0n), tax_code };
 
 /** The codes under which the form will tax goods and work of which nobody said it; none where all is taxed alike. */
 function usualCodes({ call, date }: Preparation, lines: readonly Line[]): (line: Line) => { tax_code?: string } {

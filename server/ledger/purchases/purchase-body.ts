@@ -6,6 +6,7 @@ import type { LedgerCall } from '../feed.ts';
 import { needCurrency } from '../money/money-source.ts';
 import { quantity } from '../read-amounts.ts';
 import { readGoods } from '../stock/stock-moves.ts';
+import { usualPurchaseCode } from '../tax/claimed-tax.ts';
 import type { Purchase } from './purchases.ts';
 
 const taxed = {
@@ -59,15 +60,16 @@ export function purchaseFromBody(call: LedgerCall, body: PurchaseBody): Purchase
     priceOf(call, terms.unit_cost ?? terms.cost ?? terms.unit_price ?? terms.rate ?? '0');
   // Somebody may have deleted one since the form was opened.
   for (const { product_id } of body.items ?? []) readGoods(call, product_id);
+  const purchaseDate = body.purchase_date ?? call.today;
   return {
     id: body.id ?? uuidv7(),
     supplierId: body.supplier_id,
     warehouseId: body.warehouse_id,
-    purchaseDate: body.purchase_date ?? call.today,
+    purchaseDate,
     currency: call.tenant.currency,
     discountMinor: priceOf(call, body.discount ?? '0'),
     taxMinor: body.tax_amount === undefined ? undefined : minorOf(call, body.tax_amount),
-    taxCode: body.tax_code,
+    taxCode: body.tax_code ?? usualPurchaseCode(call, purchaseDate),
     taxRatePpm: body.tax_rate_ppm,
     priceMode: body.price_mode,
     items: (body.items ?? []).map((terms) => ({

@@ -24,6 +24,7 @@ import { readParty } from '../parties.ts';
 import { nextNumber, taxRuleOn } from '../posting.ts';
 import { findService } from '../services.ts';
 import { readGoods } from '../stock/stock-moves.ts';
+import { usualPurchaseCode } from '../tax/claimed-tax.ts';
 import { isUnregistered } from '../tax/tax-locations.ts';
 import { type Purchase, postPurchaseBill, readPurchase } from './purchases.ts';
 
@@ -98,6 +99,7 @@ export function addOrder(call: LedgerCall, order: NewOrder): Posted {
     const name = productId ? readGoods(call, productId).name : findService(call, serviceId ?? '')?.name;
     if (!name) refuse(422, 'SERVICE_NOT_FOUND', 'One of the services is not in the list of this business.');
     if (qtyToScaled(qty) <= 0n) refuse(422, 'BAD_QTY', 'Enter a quantity above zero.');
+    const usual = usualPurchaseCode(call, date);
     return {
       id: uuidv7(),
       line_no: at + 1,
@@ -107,7 +109,7 @@ export function addOrder(call: LedgerCall, order: NewOrder): Posted {
       ordered_qty: textOf(qtyToScaled(qty)),
       unit_cost_minor: unitCostMinor,
       tax_ppm: taxPpm,
-      tax_code: taxCode ?? (isZeroRated(call, productId) ? 'ZERO' : 'STD'),
+      tax_code: taxCode ?? (isZeroRated(call, productId) ? 'ZERO' : usual),
       expense_account_id: expenseAccountId ?? null,
     };
   });
@@ -133,9 +135,18 @@ export function addOrder(call: LedgerCall, order: NewOrder): Posted {
 
 /** A price holds a tax of 0 as much as it doesn't, so the first taxed line decides. */
 function usualPriceMode(call: LedgerCall, lines: readonly OrderLine[], date: string): Order['price_mode'] {
-  const rules = lines.map(({ tax_code }) => taxRuleOn(call, tax_code ?? 'STD', date));
-  return rules.find((rule) => rule?.rate_ppm)?.mode ?? 'exclusive';
+  const modes = lines.map(({ tax_code }) => priceModeOf(call, tax_code ?? 'STD', date));
+  return modes.find((mode) => mode !== undefined) ?? 'exclusive';
 }
+
+const priceModeOf = (call: LedgerCall, code: string, date: string) => {
+  const rule = taxRuleOn(call, code, date);
+  return rule?.rate_ppm ? rule.mode : undefined;
+};
+
+/** How prices stand on an order of today for which nobody says it. */
+export const orderedPriceMode = (call: LedgerCall): Order['price_mode'] =>
+  priceModeOf(call, usualPurchaseCode(call, call.today), call.today) ?? 'exclusive';
 
 const isZeroRated = ({ book }: LedgerCall, productId = '') =>
   book.get("SELECT 1 FROM server_products WHERE id = ? AND tax_class = 'zero'", [productId]) !== undefined;

@@ -1,11 +1,13 @@
-import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import { QTY_DECIMALS, QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
-import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { divRound, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { majorText } from '../amounts.ts';
+import { readDetails } from '../document-details.ts';
 import type { LedgerCall } from '../feed.ts';
 import { lowStock } from '../products.ts';
-import { openPurchaseLines } from '../purchases/purchase-orders.ts';
+import { openPurchaseLines, orderedPriceMode } from '../purchases/purchase-orders.ts';
 
 /**
  * The goods that are at their minimum or below, each with what to order: up to twice the minimum, less what is there and what
@@ -22,8 +24,8 @@ export function reorderList(call: ReadCall) {
     const last = purchases.get(String(product.id));
     return {
       ...product,
-      // Who never wrote a price on the item orders at the last one.
-      purchase_price: Number(product.purchase_price) > 0 || !last ? product.purchase_price : last.price,
+      // What the supplier last charged: the price on the item may be years old.
+      purchase_price: last?.price() ?? product.purchase_price,
       on_order: textOf(ordered),
       suggest: textOf(expected > least ? 0n : 2n * least - expected),
       last_supplier_id: last?.supplierId ?? null,
@@ -37,20 +39,41 @@ export function reorderList(call: ReadCall) {
 
 const textOf = (qty: bigint) => writeShortDecimal(qty, QTY_DECIMALS);
 
-/** From whom each product was bought last, and at which price. */
+/** From whom each product was bought last, and at which price, with its tax or without it as an order states it now. */
 function lastPurchases(call: LedgerCall) {
   // Of the row with the latest purchase, SQLite takes the other columns too.
   const rows = call.book.all(
-    `SELECT i.product_id, i.unit_cost_minor, s.id, s.display_name AS name, MAX(p.purchase_date || p.created_at) AS latest
+    `SELECT i.*, s.id AS supplier_id, s.display_name AS supplier_name, p.subtotal_minor, p.discount_minor,
+       MAX(p.purchase_date || p.created_at) AS latest
      FROM purchases p JOIN purchase_items i ON i.tenant_id = p.tenant_id AND i.purchase_id = p.id
      JOIN parties s ON s.id = p.supplier_id
      WHERE p.tenant_id = ? AND p.status <> 'void' AND p.sync_state <> 'deleted' GROUP BY i.product_id`,
     [call.tenant.id],
   );
+  const mode = orderedPriceMode(call);
   return new Map(
-    rows.map(({ product_id, unit_cost_minor, id, name }) => [
-      String(product_id),
-      { supplierId: String(id), supplierName: String(name), price: majorText(call, BigInt(Number(unit_cost_minor))) },
+    rows.map((row) => [
+      String(row.product_id),
+      {
+        supplierId: String(row.supplier_id),
+        supplierName: String(row.supplier_name),
+        price: () => majorText(call, priceIn(mode, row, taxOf(call, row))),
+      },
     ]),
   );
+}
+
+const taxOf = (call: LedgerCall, { purchase_id, line_no }: SqlRow): bigint =>
+  BigInt(readDetails<{ line_taxes: number[] }>(call, String(purchase_id)).line_taxes?.[Number(line_no) - 1] ?? 0);
+
+/** A bill doesn't say whether its prices hold their tax: what the line came to tells. */
+function priceIn(mode: string, row: SqlRow, tax: bigint): bigint {
+  const figure = (name: string) => BigInt(Number(row[name]));
+  const [price, qty, net] = [figure('unit_cost_minor'), figure('qty_scaled'), figure('line_total_minor')];
+  const [whole, discount] = [figure('subtotal_minor'), figure('discount_minor')];
+  if (tax === 0n || qty === 0n || whole === discount) return price;
+  const undiscounted = (minor: bigint) => divRound(minor * whole, whole - discount);
+  const isInclusive = 2n * (divRound(price * qty, QTY_SCALE) - undiscounted(net)) > undiscounted(tax);
+  if (isInclusive === (mode === 'inclusive')) return price;
+  return divRound(undiscounted(isInclusive ? net : net + tax) * QTY_SCALE, qty);
 }

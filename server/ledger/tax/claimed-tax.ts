@@ -1,7 +1,12 @@
+import { supplierTaxCode } from '../../../packages/accounting-core/tax-review.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { LedgerCall } from '../feed.ts';
 import { taxRuleOn } from '../posting.ts';
 import { isUnregistered } from './tax-locations.ts';
+import { taxRates } from './tax-rates.ts';
+
+/** Under which a purchase is taxed that names no code. */
+export const usualPurchaseCode = (call: LedgerCall, date: string): string => supplierTaxCode(taxRates(call), date);
 
 /** Tax under a code for what is exempt or zero-rated would be claimed, or owed, where a return doesn't expect it. */
 export function needTaxed(call: LedgerCall, code: string, date: string): void {

@@ -1,5 +1,5 @@
 import type { PriceMode } from '../../../../packages/accounting-core/calculators/purchase-line.ts';
-import { taxLocationOn } from '../../../../packages/accounting-core/tax-review.ts';
+import { supplierTaxCode, taxLocationOn } from '../../../../packages/accounting-core/tax-review.ts';
 import { cachedPurchaseTaxRule } from '../../../../packages/database/offline/purchase-tax-rules.ts';
 import { percentUnits } from '../../../../packages/shared/exact-text.ts';
 import { isRecord } from '../../../../packages/shared/record.ts';
@@ -98,10 +98,16 @@ export function installReceiveStock(shell: Shell): object {
     return ppm === undefined ? null : Number(ppm);
   }
 
+  /** Under which suppliers charge the item. */
+  function codeOf(item: StockItem | undefined): string {
+    const own = item ? shell.taxOf(item).code : 'STD';
+    return own === 'STD' ? supplierTaxCode(S.taxReviewedRates, shell.isoToday()) : own;
+  }
+
   /** How purchases of the item are taxed today. Fails with a sentence where the rules leave it open. */
   function ruleFor(item: StockItem | undefined) {
     const book = globalThis.__ZARLEN_V6_LOCAL__;
-    return book ? cachedPurchaseTaxRule(book, item ? shell.taxOf(item).code : 'STD', shell.isoToday()) : undefined;
+    return book ? cachedPurchaseTaxRule(book, codeOf(item), shell.isoToday()) : undefined;
   }
 
   /** What a person has to settle before the item can be bought; null when nothing. */
@@ -110,15 +116,15 @@ export function installReceiveStock(shell: Shell): object {
       ruleFor(item);
       return null;
     } catch {
-      return shell.taxProblemOf([item ? shell.taxOf(item).code : 'STD']);
+      return shell.taxProblemOf([codeOf(item)]);
     }
   }
 
   /** Nothing is claimed back then: the supplier's tax is part of what the goods cost. */
   function isTaxInPrice(item: StockItem | undefined, ratePpm: number): boolean {
     const location = taxLocationOn(S.taxLocationPolicy, shell.isoToday());
-    const isUntaxed = location?.registration_status === 'not_registered' && shell.taxOf(item ?? { t: 1 }).ppm === 0;
-    return isUntaxed && ratePpm > 0;
+    const ruled = ruleFor(item)?.rate_ppm ?? shell.taxOf(item ?? { t: 1 }).ppm;
+    return location?.registration_status === 'not_registered' && ruled === 0 && ratePpm > 0;
   }
 
   // The preview
@@ -232,6 +238,7 @@ export function installReceiveStock(shell: Shell): object {
 
   function recordOf(receipt: Receipt, uid: string): PurchaseDraft & { uid: string } {
     const { supplier, item, quantity, price, priceMode, ratePpm, claimedTax } = receipt;
+    const taxCode = codeOf(item);
     return {
       no: shell.nextNo('grn', 'GRN'),
       party: supplier.n,
@@ -242,6 +249,7 @@ export function installReceiveStock(shell: Shell): object {
       res: 'purchase',
       priceMode,
       taxRatePpm: ratePpm,
+      ...(taxCode !== 'ZERO' && { taxCode }),
       ...(claimedTax !== undefined && { taxMinor: String(claimedTax) }),
       ln: [{ c: item.c, n: item.n, q: quantity.text, r: price.major }],
       src: 'grn',
