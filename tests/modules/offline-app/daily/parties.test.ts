@@ -192,7 +192,7 @@ test('somebody who was removed has no page any more', async () => {
 test('who is late comes first by the debt, with everybody who owes below All, and ticks outlast a redraw', async () => {
   const { shell, platform, press } = open(report({ A: ['150.50', '100'], B: ['120', '120'], C: ['900', '0'] }));
   shell.DAILY_ACTIONS_STATE['bulk-reminders'] = () => {};
-  const names = () => shell.$$('[data-due-list] .daily-grow > b').map(({ textContent }) => textContent?.trim());
+  const names = () => shell.$$('[data-due-list] .daily-grow > b > bdi').map(({ textContent }) => textContent);
   shell.go('collections');
   await platform.settle();
   expect(names()).toEqual(['The B', 'The A']);
