@@ -327,6 +327,7 @@ const QUESTIONS: Readonly<Record<string, string>> = {
   '/reports/director-controls': '?days=7&threshold=100000',
   '/reports/financial-statements': MARCH,
   '/reports/summary': MONTH,
+  '/fiscal-periods/reversal-day': '?day=2026-03-10',
   '/reports/trend': `${MONTH}&g=day`,
   '/reports/products': MONTH,
   '/reports/customers': MONTH,

@@ -4529,8 +4529,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The reversal would be dated {date}. Review it again.': 'واپسی کی تاریخ {date} ہو گی۔ اسے دوبارہ دیکھیں۔',
   '{number} was taxed by the {code} rate that starts on {date}. Take it back first, or choose another day.':
     '{number} پر {code} کی وہی شرح لگی ہے جو {date} سے شروع ہوتی ہے۔ پہلے اسے واپس لیں، یا کوئی اور دن چنیں۔',
-  'State the prices of all goods on a bill with their tax, or all without.':
-    'ایک بل پر تمام اشیا کی قیمتیں ٹیکس سمیت لکھیں، یا سب ٹیکس کے بغیر۔',
   'This would overlap the {code} rate that starts on {date}.':
     'یہ {code} کی اس شرح سے ٹکرائے گی جو {date} سے شروع ہوتی ہے۔',
   '{number} was taxed by the {code} rule that starts on {date}. Take it back first, or choose a later day for the change.':

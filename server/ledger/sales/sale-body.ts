@@ -151,11 +151,6 @@ export function saleFromBody(call: LedgerCall, body: SaleBody): OfflineSale {
     ...terms,
     priceMode: modeOf(terms),
   });
-  const modes = items.flatMap((terms) => ((terms.taxRatePpm ?? sale.taxRatePpm) ? [modeOf(terms) ?? 'exclusive'] : []));
-  // Nobody could tell afterwards how much of it was revenue of which goods.
-  if (new Set(modes).size > 1) {
-    refuse(422, 'MIXED_PRICE_MODES', 'State the prices of all goods on a bill with their tax, or all without.');
-  }
   return {
     ...sale,
     calculationVersion: 2,
