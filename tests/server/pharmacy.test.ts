@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
 import { readHistory, readLots, readPharmacy } from '../../public/modules/pharmacy/lot-rows.ts';
-import { type Client, type TestServer, test } from './harness.ts';
+import { type Answer, type Client, type TestServer, test } from './harness.ts';
 import { balances, expectAgreement, proved } from './proved.ts';
 
 /** The harness's clock. */
@@ -48,7 +48,7 @@ async function openPharmacy(server: TestServer) {
   const sell = (qty: string, client: Client = owner) =>
     client.post('/sales', { payment_method: 'cash', items: [{ product_id, qty, unit_price: '5' }] });
   const { id: owner_id } = await owner.get('/auth/me');
-  return { owner, owner_id, product_id, warehouse_id, attest, review, receive, judge, sell };
+  return { owner, owner_id, product_id, supplier_id, warehouse_id, attest, review, receive, judge, sell };
 }
 
 /** What the lots hold, which must be what the stock says, as the ledger values it. */
@@ -178,4 +178,28 @@ test('what was on the shelf before the books began comes in by its lots, and nob
   await receive('B', '2027-06-01', '5', '3', 'opening');
   expect(await lotsOf(owner)).toEqual(['A 10 available', 'B 5 available']);
   expect(await balances(owner, '1200', '2000', '3900')).toEqual(['35.00', '0', '-35.00']);
+});
+
+test('a medicine that was ordered has come once its lots are received, and is suggested again when it runs out', async ({
+  server,
+}) => {
+  const { owner, product_id, supplier_id, review, receive } = await openPharmacy(server);
+  await review();
+  await owner.put(`/products/${product_id}`, { name: 'Paracetamol', min_stock: '30' });
+  const order = async (qty: string) =>
+    owner.post('/purchase-orders', { supplier_id, items: [{ product_id, qty, unit_price: '2' }] });
+  const [first, second] = [await order('20'), await order('20')];
+  const stateOf = async ({ id }: { id: string }) => {
+    const { status, total_received } = await owner.get(`/purchase-orders/${id}`);
+    return `${status} ${total_received}`;
+  };
+  const suggested = async () => (await owner.get('/reorder')).map((row: Answer) => [row.on_order, row.suggest]);
+  const { id: lot } = await receive('A', '2027-01-01', '25', '2');
+  expect([await stateOf(first), await stateOf(second)]).toEqual(['fulfilled 20', 'partial 5']);
+  expect(await suggested()).toEqual([['15', '0']]);
+  await owner.post(`/purchases/${lot}/reverse`, { reason });
+  expect([await stateOf(first), await stateOf(second)]).toEqual(['pending 0', 'pending 0']);
+  await receive('B', '2027-01-01', '20', '2');
+  await owner.post(`/purchase-orders/${second.id}/cancel`, { reason });
+  expect(await suggested()).toEqual([['0', '40']]);
 });

@@ -186,12 +186,12 @@ test('finished goods take the cost of what went into them, from the account on w
   expect(second).toMatchObject({ total_cost_minor: '7066' });
   expect(await balances(owner, WIP, '1251')).toEqual(['141.32', '0']);
 
-  // A chair that was bought since sets the cost of the next one to be found.
+  // The next one to be found costs as much as the chair that was made and the one that was bought since, on average.
   await owner.post('/purchases', { tax_rate_ppm: 0, items: [{ product_id: shop.chair, qty: '1', unit_cost: '50' }] });
   await owner.post(`/production-completions/${second.id}/reverse`, { reason: 'Counted wrongly' });
   const [before] = await balances(owner, '1200');
   await owner.post('/stock-adjustments', { reason: 'Found', items: [{ product_id: shop.chair, qty_delta: '1' }] });
-  expect(Number((await balances(owner, '1200'))[0]) - Number(before)).toBe(50);
+  expect(Number((await balances(owner, '1200'))[0]) - Number(before)).toBe(95);
   await expectAgreement(owner);
 });
 

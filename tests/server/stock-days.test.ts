@@ -12,6 +12,8 @@ import { postPurchase, postSale } from '../../server/ledger/documents.ts';
 import { createMaster } from '../../server/ledger/masters.ts';
 import { createProduct } from '../../server/ledger/products.ts';
 import { reverseTrade } from '../../server/ledger/reversals.ts';
+import { billingsMigration } from '../../server/ledger/sales/billing.ts';
+import { deliveredGoodsMigration } from '../../server/ledger/sales/delivered-goods.ts';
 import { postReturn, reverseReturn } from '../../server/ledger/sales/returns.ts';
 import { mainPlace } from '../../server/ledger/stock/stock.ts';
 import { postStockAdjustment, reverseStockAdjustment } from '../../server/ledger/stock/stock-adjustments.ts';
@@ -35,6 +37,8 @@ async function openShop(method: Method) {
     bankingMigration,
     ukEvidenceMigration,
     complianceMigration,
+    billingsMigration,
+    deliveredGoodsMigration,
   ]);
   onTestFinished(async () => {
     businesses.close();
@@ -144,9 +148,9 @@ test.for((['FIFO', 'LIFO', 'WAC'] as const).flatMap((method) => [11, 15, 17].map
       const [id, placeId, qty, typed] = [randomUUID(), pick([main, branch]), 1 + below(4), 300 + below(900)];
       const isFound = below(3) === 0;
       const items = [{ productId: rice, delta: isFound ? qty : -qty, unitCostMinor: typed }];
-      // What is found costs as much as it is known to.
+      // What is found costs as much as the others there, or as the last that came.
       const { isCosted, unitCostMinor } = readGoods(call, rice);
-      const cost = isCosted ? unitCostMinor : typed;
+      const cost = keeper.average(placeId) ?? (isCosted ? unitCostMinor : typed);
       act(
         () => void postStockAdjustment(call, { id, date: TODAY, placeId, items }),
         () => {

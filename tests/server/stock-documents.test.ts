@@ -218,3 +218,27 @@ test('a new book begins with its balances and its stock', async ({ server }) => 
   await expect(owner.post('/opening-balances', { lines: less })).rejects.toMatchObject({ code: 'STOCK_VALUE' });
   expect(await balances(owner, '1000', '1200', '3900')).toEqual(['100.00', '12.50', '-112.50']);
 });
+
+test('goods that turn up are worth what the others are, and a wrong count that is put right makes no profit', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const { id: product_id } = await owner.post('/products', { name: 'Rice' });
+  for (const [qty, unit_cost] of [
+    ['100', '10'],
+    ['1', '50'],
+  ]) {
+    await owner.post('/purchases', { items: [{ product_id, qty, unit_cost }] });
+  }
+  const count = (counted_qty: string) =>
+    owner.post('/stock-adjustments', { reason: 'Count', items: [{ product_id, counted_qty }] });
+  await count('51');
+  await count('101');
+  // 51 were worth 550 after the first count, so 50 more of them are worth 539.22.
+  expect(await balances(owner, '1200', '5100')).toEqual(['1089.22', '-39.22']);
+  await count('0');
+  await owner.post(`/products/${product_id}/adjust`, {
+    ...{ id: randomUUID(), delta: '2', note: 'Found', date: '2026-03-10' },
+  });
+  expect(await balances(owner, '1200'), 'the last price where none is left').toEqual(['100.00']);
+});

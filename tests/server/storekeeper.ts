@@ -32,6 +32,11 @@ export function storekeeper(method: Method) {
   return {
     worth: () => worth([...shelves.values()].flat()),
     count: (place: string) => shelf(place).length,
+    /** What things cost there, or in all places; nothing where none is left. */
+    average(place: string): number | undefined {
+      const pieces = [shelf(place), [...shelves.values()].flat()].find((some) => worth(some) > 0);
+      return pieces && worth(pieces) / pieces.length;
+    },
     bring(place: string, document: string, date: string, costs: readonly number[]) {
       const lot = { date, at: ++lots, place, document };
       put(place, [...shelf(place), ...costs.map((cost) => ({ lot, cost }))]);

@@ -10,6 +10,7 @@ import { minorOf, moneyWriter, priceOf } from '../amounts.ts';
 import { findDocument } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
 import { readParty } from '../parties.ts';
+import { fulfilByLot } from '../purchases/purchase-orders.ts';
 import { postPurchaseBill, readPurchase } from '../purchases/purchases.ts';
 import { tell } from '../record.ts';
 import { postStockAdjustment } from '../stock/stock-adjustments.ts';
@@ -143,6 +144,7 @@ export const receiveLot = (call: Call, receipt: Receipt) =>
         services: [],
         papers: { notes: batch_no },
       });
+      fulfilByLot(call, { id, date: day, supplierId: receipt.supplier_id, productId, qty: receipt.quantity });
       const { total } = readPurchase(call, id);
       if (minorOf(call, String(total)) !== expected) refuseTotal(String(total));
     },

@@ -91,6 +91,7 @@ export function addOrder(call: LedgerCall, order: NewOrder): Posted {
   const { id, supplierId, date, expectedDate, taxCode, priceMode, notes } = order;
   if (repeatedOwn(call, 'purchase_order', id, order)) return { id, replayed: true };
   readParty(call, supplierId, 'supplier');
+  const usual = usualPurchaseCode(call, date);
   const lines = order.lines.map((line, at): OrderLine => {
     const { productId, serviceId, qty, unitCostMinor, taxPpm, expenseAccountId } = line;
     if ((productId === undefined) === (serviceId === undefined)) {
@@ -99,7 +100,6 @@ export function addOrder(call: LedgerCall, order: NewOrder): Posted {
     const name = productId ? readGoods(call, productId).name : findService(call, serviceId ?? '')?.name;
     if (!name) refuse(422, 'SERVICE_NOT_FOUND', 'One of the services is not in the list of this business.');
     if (qtyToScaled(qty) <= 0n) refuse(422, 'BAD_QTY', 'Enter a quantity above zero.');
-    const usual = usualPurchaseCode(call, date);
     return {
       id: uuidv7(),
       line_no: at + 1,
@@ -240,6 +240,15 @@ export function receiveOrder(call: LedgerCall, orderId: string, receipt: Receipt
     papers: { notes },
   };
   postPurchaseBill(call, bill);
+  noteDelivery(call, order, { id, date, notes, lines });
+  return { id, replayed: false };
+}
+
+interface Arrival extends Pick<Receipt, 'id' | 'date' | 'notes'> {
+  readonly lines: readonly (OrderLine & { readonly qty: string })[];
+}
+
+function noteDelivery(call: LedgerCall, order: OwnDocument<Order>, { id, date, notes, lines }: Arrival): void {
   const content: Delivery = {
     purchase_id: id,
     order_no: order.number,
@@ -258,13 +267,44 @@ export function receiveOrder(call: LedgerCall, orderId: string, receipt: Receipt
     number: nextNumber(call, 'GRN'),
     date,
     partyId: order.partyId,
-    sourceId: orderId,
+    sourceId: order.id,
     totalMinor: 0,
     asked: {},
     content,
   });
-  keepOrderStatus(call, orderId);
-  return { id, replayed: false };
+  keepOrderStatus(call, order.id);
+}
+
+/** Medicines come in by their lots, with a bill of their own: what was ordered of one from that supplier has come, the oldest first. */
+export function fulfilByLot(
+  call: LedgerCall,
+  {
+    id,
+    date,
+    supplierId,
+    productId,
+    qty,
+  }: { id: string; date: string; supplierId: string; productId: string; qty: string },
+): void {
+  let left = qtyToScaled(qty);
+  const open = call.book.all(
+    `SELECT id FROM server_documents WHERE kind = 'purchase_order' AND status IN ('pending', 'partial')
+       AND party_id = ? AND document_date <= ? ORDER BY document_date, rowid`,
+    [supplierId, date],
+  );
+  for (const { id: orderId } of open) {
+    const order = readOwn<Order>(call, 'purchase_order', String(orderId));
+    const received = receivedOf(call, order.id);
+    const lines = order.content.lines.flatMap((line) => {
+      const missing =
+        line.product_id === productId ? qtyToScaled(line.ordered_qty) - (received.get(line.id) ?? 0n) : 0n;
+      const came = missing < left ? missing : left;
+      if (came <= 0n) return [];
+      left -= came;
+      return [{ ...line, qty: textOf(came) }];
+    });
+    if (lines.length > 0) noteDelivery(call, order, { id, date, lines });
+  }
 }
 
 /** What came of each line, but for purchases that were taken back. */
@@ -297,11 +337,11 @@ export const openPurchaseLines = (call: LedgerCall) =>
 
 /** What came with a purchase that was taken back is still to come. */
 export function reopenOrder(call: LedgerCall, purchaseId: string): void {
-  const note = call.book.get(
+  const notes = call.book.all(
     "SELECT source_id FROM server_documents WHERE kind = 'delivery_note' AND content ->> 'purchase_id' = ?",
     [purchaseId],
   );
-  if (note) keepOrderStatus(call, String(note.source_id));
+  for (const note of notes) keepOrderStatus(call, String(note.source_id));
 }
 
 function keepOrderStatus(call: LedgerCall, id: string): void {

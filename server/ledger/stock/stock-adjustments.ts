@@ -1,5 +1,5 @@
 import { QTY_DECIMALS, QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
-import { qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
+import { exactToNumber, qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
 import { localStockOnHandScaled } from '../../../packages/database/offline/frame-stock.ts';
 import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -14,7 +14,7 @@ import { nextNumber } from '../posting.ts';
 import type { Reversal } from '../reversals.ts';
 import type { Voided } from '../voids.ts';
 import { deliveredGoods, mainPlace } from './stock.ts';
-import { costedLines } from './stock-cost.ts';
+import { costedLines, unitCostOf, worthOfFound } from './stock-cost.ts';
 import { moveStock, needPlace, readGoods, worthOf } from './stock-moves.ts';
 
 /** Stock that was counted, found, broken or lost. */
@@ -69,10 +69,11 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
     const shelf = { productId, placeId };
     const line = { ...shelf, name: goods.name, qty };
     if (qty < 0n) return { ...line, ...take(shelf, -qty) };
+    if (item.isFree || qty === 0n) return { ...line, unitCostMinor: 0, valueMinor: 0 };
     // What somebody typed counts only where nothing is known.
-    const known = goods.isCosted ? goods.unitCostMinor : (item.unitCostMinor ?? 0);
-    const unitCostMinor = item.isFree ? 0 : known;
-    return { ...line, unitCostMinor, valueMinor: worthOf(unitCostMinor, qty) };
+    const last = goods.isCosted ? goods.unitCostMinor : (item.unitCostMinor ?? 0);
+    const worth = worthOfFound(call, shelf, qty) ?? BigInt(worthOf(last, qty));
+    return { ...line, unitCostMinor: unitCostOf(worth, qty), valueMinor: exactToNumber(worth, 'A cost') };
   });
   const value = lines.reduce((total, { valueMinor }) => total + valueMinor, 0);
   const number = nextNumber(call, 'ADJ');

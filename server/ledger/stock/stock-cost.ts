@@ -7,6 +7,7 @@ import { refuse } from '../../http/refusal.ts';
 import type { LedgerCall } from '../feed.ts';
 import {
   drawnParts,
+  heldGoods,
   isAveraged,
   isStillThere,
   type LayerPart,
@@ -27,6 +28,17 @@ export function costOfNext(call: LedgerCall, shelf: Shelf, qty: bigint, undoing?
   if (missing <= 0n) return cost;
   // What isn't there costs as much as at the last purchase.
   return cost + BigInt(exactMoneyTimesQty(readGoods(call, shelf.productId).unitCostMinor, missing));
+}
+
+/**
+ * What goods are worth that turn up: as much as the others on the shelf on average, or as those in all places. Nothing is said
+ * where none is left.
+ */
+export function worthOfFound({ book }: LedgerCall, { productId, placeId }: Shelf, found: bigint): bigint | undefined {
+  const others = [heldGoods(book, productId, placeId), heldGoods(book, productId)].find(
+    ({ costMinor }) => costMinor > 0n,
+  );
+  return others && divRound(others.costMinor * found, others.qty);
 }
 
 /** The same for the lines of a document, one after the other, as `moveStock` writes them. */

@@ -82,6 +82,17 @@ export function nextParts(book: SqliteLike, shelf: Shelf, qty: bigint, undoing?:
   return take(openLayers(book, shelf, undoing), qty);
 }
 
+/** All that lies on a shelf, or in every place, with what it had cost. */
+export function heldGoods(book: SqliteLike, productId: string, placeId?: string): { qty: bigint; costMinor: bigint } {
+  countMovements(book);
+  const row = book.get(
+    `SELECT COALESCE(SUM(qty), 0) AS qty, COALESCE(SUM(cost_minor), 0) AS cost FROM server_stock_layers
+     WHERE product_id = ?1 AND (?2 IS NULL OR place_id = ?2) AND qty > 0`,
+    [productId, placeId ?? null],
+  );
+  return { qty: BigInt(Number(row?.qty)), costMinor: BigInt(Number(row?.cost)) };
+}
+
 /** What a document took of a product and would come back now: the last first, as far as it isn't back. */
 export function drawnParts(book: SqliteLike, sourceId: string, productId: string, qty: bigint): LayerPart[] {
   countMovements(book);
