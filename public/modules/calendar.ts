@@ -9,12 +9,13 @@ import { type Listed, openRegister, type Register, unavailable } from '../compon
 import { part } from '../core/part.ts';
 import { inMarkup, say } from '../core/phrases.ts';
 import { html, safeHtml } from '../core.ts';
+import { weekFrom } from '../services/calendar-days.ts';
 import { addCalendarDays, fiscalToday } from '../services/fiscal-date.ts';
 import { fieldsOf } from '../services/values/answer-reading.ts';
 import { type Booking, readStaff, type StaffMember, timesMarkup } from './calendar/booking-row.ts';
 import { newBooking } from './calendar/new-booking.ts';
 import { openBooking } from './calendar/open-booking.ts';
-import { readBookings, weekFrom } from './calendar/read-bookings.ts';
+import { readBookings } from './calendar/read-bookings.ts';
 import { newStaffMember, openWorkingHours } from './calendar/staff.ts';
 import { statusBadge } from './jobs/job-status.ts';
 
@@ -28,7 +29,7 @@ export const calendarPage = definePage(async (page) => {
   root.innerHTML = html`${safeHtml(
     pageHead({
       title: 'Appointments',
-      about: 'UTC agenda and staff working hours. Bookings create no invoice or payment.',
+      about: 'Agenda and staff working hours. Bookings create no invoice or payment.',
       buttons: [
         actionButton('new', 'New booking', {
           icon: 'plus',
@@ -61,8 +62,8 @@ export const calendarPage = definePage(async (page) => {
   const filters = watchFilters(days, bookings.load);
   /** Whoever has saved a booking sees it, whatever days and person the list was for. */
   const showSaved = (booking?: unknown) => {
-    const { starts_at = '', staff_id } = fieldsOf(booking);
-    const day = String(starts_at).slice(0, 10);
+    const { starts_at: start, staff_id } = fieldsOf(booking);
+    const day = start ? fiscalToday(Date.parse(String(start))) : '';
     const { from = '', to = '', staff_id: shown } = filters();
     const isOther = Boolean(shown) && shown !== staff_id;
     if (!day || !from || !to || (from <= day && day <= to && !isOther)) return bookings.reload();
@@ -97,8 +98,8 @@ function toolbar(staff: readonly StaffMember[]): string {
     html`<label class="f">${inMarkup(label)}<input type="date" name="${name}" value="${value}"></label>`;
   const options = staff.map(({ id, name }) => html`<option value="${id}" dir="auto" data-no-i18n>${name}</option>`);
   return filterBar(
-    day('from', 'From day (UTC)', today),
-    day('to', 'Through day (UTC)', weekFrom(today).to),
+    day('from', 'From day', today),
+    day('to', 'Through day', weekFrom(today).to),
     html`<label class="f">${inMarkup('Staff filter')}<select name="staff_id">
       <option value="" data-i18n="All staff">${say('All staff')}</option>${safeHtml(options.join(''))}</select></label>`,
   );

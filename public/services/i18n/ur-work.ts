@@ -55,10 +55,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Post completed job invoice': 'مکمل کام کا بل درج کریں',
   'This posts the actual saved job to customer receivables and service revenue/tax. Payment is separate. No stock or COGS.':
     'محفوظ کام کی رقم گاہک کے کھاتے، سروس کی آمدنی اور ٹیکس میں درج ہوگی۔ ادائیگی الگ ہے۔ اسٹاک نہیں بدلے گا۔',
-  'UTC agenda and staff working hours. Bookings create no invoice or payment.':
-    'بکنگ UTC کے دنوں سے، اور عملے کے اوقات۔ بکنگ سے نہ بل بنتا ہے، نہ ادائیگی۔',
-  'From day (UTC)': 'کس دن سے (UTC)',
-  'Through day (UTC)': 'کس دن تک (UTC)',
+  'Agenda and staff working hours. Bookings create no invoice or payment.':
+    'بکنگ کا روزنامچہ، اور عملے کے اوقات۔ بکنگ سے نہ بل بنتا ہے، نہ ادائیگی۔',
+  'From day': 'کس دن سے',
+  'Through day': 'کس دن تک',
   'Staff filter': 'عملہ چھانٹیں',
   'All staff': 'سب عملہ',
   'New booking': 'نئی بکنگ',

@@ -2,7 +2,8 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import { isOffline } from '../../core/state.ts';
 import { isWithheld } from '../api/unless-off.ts';
 import { getFromServer } from '../api.ts';
-import { addCalendarDays, fiscalToday } from '../fiscal-date.ts';
+import { calendarPath, weekFrom } from '../calendar-days.ts';
+import { fiscalToday } from '../fiscal-date.ts';
 
 const PRODUCTS = '/products?pageSize=1000&status=active';
 const CUSTOMERS = '/customers';
@@ -40,9 +41,7 @@ const DETAIL_READS: Readonly<Record<string, () => Promise<string[]>>> = {
     return pathsOf('/jobs/', isRecord(jobs) ? jobs.items : []);
   },
   async appointments() {
-    const today = fiscalToday();
-    const [from, to] = [today, addCalendarDays(today, 7)].map((day) => encodeURIComponent(`${day}T00:00:00Z`));
-    return pathsOf('/appointments/', await getFromServer(`/calendar?from=${from}&to=${to}`));
+    return pathsOf('/appointments/', await getFromServer(calendarPath(weekFrom(fiscalToday()))));
   },
 };
 
