@@ -18,7 +18,12 @@ test.each(['UTC', 'Australia/Sydney', 'America/Los_Angeles'])(
       ...{ staff_name: 'Sana', staff_id },
       ...{ starts_at: at(`${day(number)}T${hour}:05`), ends_at: at(`${day(number)}T${hour}:55`) },
     });
-    const all = [booking(-1, 'sana', '23'), booking(0, 'sana', '00'), booking(1, 'nida', '10'), booking(5, 'sana', '23')];
+    const all = [
+      booking(-1, 'sana', '23'),
+      booking(0, 'sana', '00'),
+      booking(1, 'nida', '10'),
+      booking(5, 'sana', '23'),
+    ];
     const answer = (path: string) => {
       const [from = '', to = ''] = ['from', 'to'].map((name) => new URL(path, 'http://host').searchParams.get(name));
       const [begin, end] = [Date.parse(String(from)), Date.parse(String(to))];
