@@ -150,6 +150,28 @@ test('work is taxed as services are where they have a tax of their own, also wha
   await expectAgreement(owner);
 });
 
+test.for([
+  ['exclusive', 20, '590.00', ['590.00', '-500.00', '-90.00']],
+  ['exclusive', 40, '1180.00', ['1180.00', '-1000.00', '-180.00']],
+  ['exclusive', 45, '1327.50', ['1327.50', '-1125.00', '-202.50']],
+  ['inclusive', 20, '500.00', ['500.00', '-423.73', '-76.27']],
+] as const)('with %s tax, %s minutes at an hourly price come to the very part of it', async (terms, { server }) => {
+  const [mode, duration_minutes, total, posted] = terms;
+  const owner = await server.signUp({ currency: 'PKR' });
+  const { customer_id, staff_id } = await openSalon(owner);
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '18', valid_from: '2026-01-01', mode });
+  const hourly = { name: 'Massage', pricing_model: 'hourly', hourly_rate: '1500', taxable: true };
+  const { id: service_id } = await owner.post('/services', hourly);
+  const asked = { customer_id, staff_id, service_id, starts_at: '2026-03-10T15:00:00.000Z', duration_minutes };
+  const { id } = await owner.post('/appointments', asked);
+  await owner.patch(`/appointments/${id}/status`, { status: 'arrived' });
+  const { job_id } = await owner.post(`/appointments/${id}/convert-reviewed`, {});
+  expect(await owner.get(`/jobs/${job_id}`)).toMatchObject({ total });
+  await proved(owner, `/jobs/${job_id}/invoice`, { invoice_date: '2026-03-10' });
+  expect(await balances(owner, '1100', '4000', '2100')).toEqual(posted);
+  await expectAgreement(owner);
+});
+
 test('nobody is promised to two customers at once, or outside their hours', async ({ server }) => {
   const owner = await server.signUp({ currency: 'PKR' });
   const salon = await openSalon(owner);

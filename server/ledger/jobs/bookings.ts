@@ -1,4 +1,3 @@
-import { qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
 import { divRound, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { recordChange } from '../../business/audit.ts';
@@ -20,7 +19,6 @@ import {
 import { readParty } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
 import { findService } from '../services.ts';
-import { worthOf } from '../stock/stock-moves.ts';
 import { taxRuleOn } from '../tax/tax-rates.ts';
 import { needLatest, withRevision } from '../versions.ts';
 import { addJob, type NewJobLine, workTaxCode } from './jobs.ts';
@@ -189,17 +187,18 @@ function pricedLine(
   const price = priceOf(call, isHourly ? hourly_rate_exact : price_exact);
   if (price === 0)
     refuse(409, 'SERVICE_UNPRICED', ['{name} has no price. Enter its job by hand.', { name: service.name }]);
-  const minutes = (Date.parse(ends_at) - Date.parse(starts_at)) / 60_000;
-  const qty = isHourly ? writeShortDecimal(divRound(BigInt(Math.round(minutes)) * 10_000n, 60n), 4) : '1';
+  const minutes = BigInt(Math.round((Date.parse(ends_at) - Date.parse(starts_at)) / 60_000));
+  const gross = isHourly ? divRound(BigInt(price) * minutes, 60n) : BigInt(price);
   const tax = taxable ? taxRuleOn(call, workTaxCode(call, call.today), call.today) : undefined;
-  const [gross, ppm] = [BigInt(worthOf(price, qtyToScaled(qty))), BigInt(tax?.rate_ppm ?? 0)];
-  const line = { serviceId, discountMinor: 0 };
-  if (tax?.mode !== 'inclusive') {
-    return { ...line, qty, priceMinor: price, taxMinor: Number(divRound(gross * ppm, 1_000_000n)) };
+  const ppm = BigInt(tax?.rate_ppm ?? 0);
+  const isInside = tax?.mode === 'inclusive';
+  const taxMinor = Number(divRound(gross * ppm, 1_000_000n + (isInside ? ppm : 0n)));
+  const line = { serviceId, discountMinor: 0, taxMinor };
+  // A job states its tax apart from the price, and a third of an hour has no end.
+  if (isInside || (isHourly && minutes % 3n !== 0n)) {
+    return { ...line, qty: '1', priceMinor: Number(gross) - (isInside ? taxMinor : 0) };
   }
-  // The price holds its tax, and a job states the two apart.
-  const taxMinor = Number(divRound(gross * ppm, 1_000_000n + ppm));
-  return { ...line, qty: '1', priceMinor: Number(gross) - taxMinor, taxMinor };
+  return { ...line, qty: isHourly ? writeShortDecimal((minutes * 10_000n) / 60n, 4) : '1', priceMinor: price };
 }
 
 export function readBooking(call: Call, id: string) {
