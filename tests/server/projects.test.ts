@@ -97,9 +97,6 @@ test('one fee is billed once, after completed work, and a project that ended tak
   await step('/time', { task_id: task.id, work_date: '2026-03-10', minutes: 600, notes: 'Painting' });
   const fee = await bill([], '25000', '4500');
   await expect(owner.post(`${path}/bill`, fee)).rejects.toMatchObject({ code: 'WORK_NOT_COMPLETED' });
-  await expect(step(`/tasks/${task.id}/status`, { expected_version: 1, status: 'done' })).rejects.toMatchObject({
-    code: 'RECORD_CHANGED',
-  });
   await step(`/tasks/${task.id}/status`, { status: 'done' });
   await expect(step(`/tasks/${task.id}/status`, { status: 'cancelled' })).rejects.toMatchObject({ code: 'TASK_STEP' });
   await proved(owner, `${path}/bill`, await bill([], '25000', '4500'));
@@ -109,7 +106,16 @@ test('one fee is billed once, after completed work, and a project that ended tak
   expect(await balances(owner, '1100', '4000')).toEqual(['29500.00', '-25000.00']);
   expect(await sold(owner)).toEqual(['Design · signs']);
 
-  await step('/status', { status: 'closed', reason: 'Handed over' });
+  // A team writes down its hours in the same evening; what the last one does is seen to be whole before the end.
+  const seen = { expected_version: (await project()).version };
+  const entry = { task_id: task.id, work_date: '2026-03-10', minutes: 30, notes: 'Fixing' };
+  for (const minutes of [30, 40]) await shown(owner, `${path}/time`, { ...seen, ...entry, minutes });
+  const end = { status: 'closed', reason: 'Handed over' };
+  await expect(step('/status', { ...seen, ...end })).rejects.toMatchObject({ code: 'RECORD_CHANGED' });
+  await step('/status', end);
   await expect(step('/tasks', { title: 'More' })).rejects.toMatchObject({ code: 'PROJECT_ENDED' });
-  expect(await project()).toMatchObject({ status: 'closed', time: [{ charge_minor: '0' }] });
+  expect(await project()).toMatchObject({
+    status: 'closed',
+    time: [{ charge_minor: '0' }, { minutes: 30 }, { minutes: 40 }],
+  });
 });

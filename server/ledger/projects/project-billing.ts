@@ -24,7 +24,6 @@ export const standingSales = (call: LedgerCall, projectId: string): ReadonlySet<
   );
 
 interface Bill extends BillBody {
-  readonly expected_version: number;
   readonly time_ids: readonly string[];
   readonly expected_net: string;
 }
@@ -35,7 +34,7 @@ export function billProject(call: Call, id: string, bill: Bill) {
   const service = findService(call, String(project.service_id));
   const isTimed = project.billing_mode === 'time';
   const entries = [...new Set(bill.time_ids)].map((entry) => findTime(call, id, entry));
-  const saleId = isTimed ? saleOfTime(call, project, entries, bill) : saleOfFee(call, project, bill);
+  const saleId = isTimed ? saleOfTime(call, project, entries) : saleOfFee(call, project, bill);
   const lines = isTimed
     ? entries.map((entry) => ({
         price: chargeOf(project, entry),
@@ -72,7 +71,7 @@ export function billProject(call: Call, id: string, bill: Bill) {
 }
 
 /** The sale that has just this time already, for whoever asks for it again; else the id of a new one. */
-function saleOfTime(call: Call, project: SqlRow, entries: readonly SqlRow[], bill: Bill): string {
+function saleOfTime(call: Call, project: SqlRow, entries: readonly SqlRow[]): string {
   const standing = standingSales(call, String(project.id));
   const billed = entries.filter(({ sale_id }) => standing.has(sale_id));
   const [first] = billed;
@@ -84,7 +83,7 @@ function saleOfTime(call: Call, project: SqlRow, entries: readonly SqlRow[], bil
     if (isSame && entries.every(({ sale_id }) => sale_id === first.sale_id)) return String(first.sale_id);
     refuse(409, 'ALREADY_BILLED', 'Some of this time is billed already. Open the project again.');
   }
-  needOpen(project, bill.expected_version);
+  needOpen(project);
   if (entries.some(({ status }) => status !== 'approved')) {
     refuse(409, 'TIME_NOT_APPROVED', 'Only approved time is billed. Open the project again.');
   }
@@ -96,7 +95,7 @@ function saleOfFee(call: Call, project: SqlRow, bill: Bill): string {
   if (bill.time_ids.length > 0) refuse(422, 'TIME_NOT_BILLED', 'This project is billed for one fee, not by its time.');
   const [standing] = standingSales(call, id);
   if (standing) return String(standing);
-  needOpen(project, bill.expected_version);
+  needOpen(project);
   const open = tasksOf(call, id).find(({ status }) => status === 'todo' || status === 'in_progress');
   if (!open) return uuidv7();
   refuse(409, 'WORK_NOT_COMPLETED', [

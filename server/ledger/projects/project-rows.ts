@@ -27,8 +27,11 @@ export const tellProject = ({ tenant }: Pick<LedgerCall, 'tenant'>, row: SqlRow)
 export const findProject = (call: LedgerCall, id: string): SqlRow =>
   PROJECTS.find(call, id) ?? refuse(404, 'PROJECT_NOT_FOUND', 'There is no such project.');
 
-/** Refuses a change of a project that has ended, or that somebody else changed since the person read it. */
-export function needOpen({ title, version, status }: SqlRow, seen: number): void {
+/**
+ * Refuses a change of a project that has ended. A team writes down its hours in the same evening: only who ends the project must
+ * have seen it as it is now, and every other change is checked by what it is about.
+ */
+export function needOpen({ title, version, status }: SqlRow, seen?: number): void {
   needLatest(title, Number(version), seen);
   if (status === 'active') return;
   refuse(409, 'PROJECT_ENDED', ['{name} has ended and takes no more work.', { name: String(title) }]);

@@ -78,13 +78,9 @@ export function endProject(
 }
 
 /** Counts an expense that stands in the books among the costs of a project. */
-export function linkExpense(
-  call: Call,
-  id: string,
-  { expected_version: seen, expense_id }: { readonly expected_version: number; readonly expense_id: string },
-) {
+export function linkExpense(call: Call, id: string, { expense_id }: { readonly expense_id: string }) {
   const project = findProject(call, id);
-  needOpen(project, seen);
+  needOpen(project);
   const expense = call.book.get("SELECT expense_no FROM expenses WHERE id = ? AND sync_state <> 'deleted'", [
     expense_id,
   ]);

@@ -24,21 +24,21 @@ function findTask(call: LedgerCall, projectId: string, id: string): SqlRow {
   return task ?? refuse(404, 'TASK_NOT_FOUND', 'There is no such task in this project.');
 }
 
-interface Seen {
-  readonly expected_version: number;
-}
-
-interface NewTask extends Seen {
+interface NewTask {
   readonly title: string;
   readonly staff_id?: string | undefined;
   readonly assigned_member_id?: string | undefined;
 }
 
-export function addTask(call: Call, projectId: string, { title, assigned_member_id: member, ...sent }: NewTask) {
+export function addTask(
+  call: Call,
+  projectId: string,
+  { title, assigned_member_id: member, staff_id: staff }: NewTask,
+) {
   const project = findProject(call, projectId);
-  needOpen(project, sent.expected_version);
-  if (sent.staff_id) findPractitioner(call, sent.staff_id);
-  const staff_id = member ? staffOfMember(call, member) : (sent.staff_id ?? null);
+  needOpen(project);
+  if (staff) findPractitioner(call, staff);
+  const staff_id = member ? staffOfMember(call, member) : (staff ?? null);
   const id = uuidv7();
   insert(call.book, 'server_project_tasks', { id, project_id: projectId, title, staff_id });
   return {
@@ -67,14 +67,9 @@ const NEXT: Readonly<Record<string, readonly string[]>> = {
   in_progress: ['done', 'cancelled'],
 };
 
-export function setTaskStatus(
-  call: Call,
-  projectId: string,
-  id: string,
-  { status, expected_version: seen }: Seen & { readonly status: string },
-) {
+export function setTaskStatus(call: Call, projectId: string, id: string, { status }: { readonly status: string }) {
   const project = findProject(call, projectId);
-  needOpen(project, seen);
+  needOpen(project);
   const task = findTask(call, projectId, id);
   if (!NEXT[String(task.status)]?.includes(status)) {
     refuse(409, 'TASK_STEP', ['{name} cannot make that change.', { name: String(task.title) }]);
@@ -86,17 +81,17 @@ export function setTaskStatus(
   };
 }
 
-interface NewTime extends Seen {
+interface NewTime {
   readonly task_id: string;
   readonly work_date: string;
   readonly minutes: number;
   readonly notes: string;
 }
 
-export function logTime(call: Call, projectId: string, { expected_version: seen, ...time }: NewTime) {
+export function logTime(call: Call, projectId: string, { task_id, work_date, minutes, notes }: NewTime) {
   const project = findProject(call, projectId);
-  needOpen(project, seen);
-  const task = findTask(call, projectId, time.task_id);
+  needOpen(project);
+  const task = findTask(call, projectId, task_id);
   if (task.status === 'cancelled') refuse(409, 'TASK_STEP', ['{name} is cancelled.', { name: String(task.title) }]);
   const me = call.session.personId;
   const isOthers = task.person_id !== null && task.person_id !== me;
@@ -106,11 +101,19 @@ export function logTime(call: Call, projectId: string, { expected_version: seen,
       { name: String(task.title), staff: String(task.staff_name) },
     ]);
   }
-  if (time.work_date > call.today)
+  if (work_date > call.today)
     refuse(422, 'BAD_WORK_DATE', 'Enter the day on which the work was done, today or before.');
   const id = uuidv7();
-  insert(call.book, 'server_project_time', { id, project_id: projectId, ...time, logged_by: me });
-  const added = changeProject(call, project, `${task.title} · ${dayText(time.work_date)} · ${time.minutes} min`);
+  insert(call.book, 'server_project_time', {
+    id,
+    project_id: projectId,
+    task_id,
+    work_date,
+    minutes,
+    notes,
+    logged_by: me,
+  });
+  const added = changeProject(call, project, `${task.title} · ${dayText(work_date)} · ${minutes} min`);
   return { ...added, time: tellTime(findTime(call, projectId, id)) };
 }
 
@@ -125,10 +128,10 @@ export function reviewTime(
   call: Call,
   projectId: string,
   id: string,
-  { expected_version: seen, status, reason }: Seen & { readonly status: string; readonly reason: string },
+  { status, reason }: { readonly status: string; readonly reason: string },
 ) {
   const project = findProject(call, projectId);
-  needOpen(project, seen);
+  needOpen(project);
   const entry = findTime(call, projectId, id);
   if (entry.status !== 'pending') refuse(409, 'TIME_REVIEWED', 'Somebody has decided on this time already.');
   call.book.run('UPDATE server_project_time SET status = ?, review_reason = ? WHERE id = ?', [status, reason, id]);

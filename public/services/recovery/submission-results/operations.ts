@@ -10,6 +10,7 @@ import {
   type Fields,
   ifSent,
   is,
+  later,
   linesShow,
   list,
   money,
@@ -35,7 +36,8 @@ const archived = shows({ ...changed, active: is(false), archive_reason: sent('re
 const moved = { ...changed, status: sent(), status_reason: sent('reason') };
 const statusChanged = shows({ id: pathId(), status: sent() });
 
-const projectChanged = { project_id: pathId(), project_version: next() };
+/** Others work on it at the same time. */
+const projectChanged = { project_id: pathId(), project_version: later };
 
 /** The sale that bills a job or a project: as reviewed, with the tax that was sent. */
 const billed = {

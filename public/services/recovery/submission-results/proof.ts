@@ -136,6 +136,9 @@ export const next =
     return typeof before === 'number' && value === before + 1;
   };
 
+/** A version after that one: somebody else may have come between. */
+export const later: Check = (value, { body }) => isCount(value) && value > Number(body.expected_version);
+
 /** Minor units of an amount that was sent, in the answer's currency on a day that was sent, or else today. */
 export const money =
   (field: string, day?: string): Check =>

@@ -482,6 +482,7 @@ export const PROVEN_WRITES: ProvenWrite[] = [
     path: `/projects/${P}/expenses`,
     body: { expected_version: 4, expense_id: C },
     answer: { project_id: P, project_version: 5, expense_id: C },
+    free: ['project_version'],
   },
   {
     path: `/projects/${P}/tasks`,
@@ -493,12 +494,13 @@ export const PROVEN_WRITES: ProvenWrite[] = [
       assigned_user_id: D,
       task: { id: E, title: 'Paint', staff_id: F },
     },
-    free: ['task.id', 'assigned_user_id', 'task.staff_id'],
+    free: ['project_version', 'task.id', 'assigned_user_id', 'task.staff_id'],
   },
   {
     path: `/projects/${P}/tasks/${Q}/status`,
     body: { expected_version: 4, status: 'done' },
     answer: { project_id: P, project_version: 5, task: { id: Q, status: 'done' } },
+    free: ['project_version'],
   },
   {
     path: `/projects/${P}/time`,
@@ -508,12 +510,13 @@ export const PROVEN_WRITES: ProvenWrite[] = [
       project_version: 5,
       time: { id: D, task_id: C, work_date: day, minutes: 30, notes: 'Walls', status: 'pending' },
     },
-    free: ['time.id'],
+    free: ['project_version', 'time.id'],
   },
   {
     path: `/projects/${P}/time/${Q}/review`,
     body: { expected_version: 4, status: 'approved', reason: 'Seen' },
     answer: { project_id: P, project_version: 5, time: { id: Q, status: 'approved', review_reason: 'Seen' } },
+    free: ['project_version'],
   },
 
   // Services
