@@ -162,8 +162,15 @@ test('a list of what lay on the shelves brings new goods and first stock, and ch
     { error: 'The code SOAP belongs to Soap. Write that name in the file, or give this item another code.' },
   ]);
 
+  // Whose name was corrected in the file is the same thing.
+  await owner.post('/products', { name: 'Lux', barcode: '8901111111111' });
+  const renamed = { ...products[1], name: 'Lux rose', barcode: '8901111111111' };
+  expect((await owner.post('/products/bulk-import', { products: [renamed] })).errors).toMatchObject([
+    { error: 'The barcode 8901111111111 belongs to Lux. Write that name in the file, or leave the barcode out.' },
+  ]);
+
   // Also without a code, and whatever became of the first answer.
-  const [ghee] = await owner.get('/products');
+  const [ghee] = await owner.get('/products?q=Ghee');
   await owner.put(`/products/${ghee.id}`, { name: 'Desi ghee' });
   expect(counted(await owner.post('/products/bulk-import', { products }))).toEqual([0, 0, 2, 1]);
 

@@ -7,7 +7,7 @@ import { historyHtml } from '../../services/record-history.ts';
 import { type HeldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
 import { readCategories } from './categories.ts';
-import { productFields, productTerms, showMargin } from './product-form.ts';
+import { barcodeQuestion, type ProductRequest, productFields, productTerms, showMargin } from './product-form.ts';
 
 /** An item as the server tells it. */
 export type ProductRecord = Fields & { readonly id: string };
@@ -22,8 +22,8 @@ export async function openProduct(
   const categories = await readCategories(dialog);
   const currency = summaryCurrency() ?? '';
   // Whoever opens the item again sees what became of an edit, and begins anew.
-  const record: HeldRecord = { identity: null, intent: null, busy: false, refresh: null };
-  const { el } = openHeldForm(dialog, record, {
+  const record: HeldRecord<ProductRequest> = { identity: null, intent: null, busy: false, refresh: null };
+  const { el } = openHeldForm<ProductRequest>(dialog, record, {
     title: 'Edit Product',
     fields: productFields({ currency, categories, product }),
     note: html`<section data-history hidden><h3>${inMarkup('History')}</h3><div></div></section>`,
@@ -38,15 +38,17 @@ export async function openProduct(
       showMargin(form, currency);
       return true;
     },
-    request: (fields) => ({
-      method: 'PUT',
-      path: `/products/${encodeURIComponent(product.id)}`,
-      key: newRequestId(),
-      body: {
-        ...productTerms((name) => String(fields.get(name) ?? ''), currency),
-        ...(product.version !== undefined && { expected_version: product.version }),
-      },
-    }),
+    async request(fields) {
+      const terms = productTerms((name) => String(fields.get(name) ?? ''), currency);
+      return {
+        method: 'PUT',
+        path: `/products/${encodeURIComponent(product.id)}`,
+        key: newRequestId(),
+        body: { ...terms, ...(product.version !== undefined && { expected_version: product.version }) },
+        question: await barcodeQuestion(dialog, terms, product),
+      };
+    },
+    question: ({ question }) => question,
     accepts: (answer) => fieldsOf(answer).id === product.id,
     saved: (answer) => ({ notice: 'Product updated', after: () => saved(fieldsOf(answer)) }),
   });

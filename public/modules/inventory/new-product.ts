@@ -9,11 +9,11 @@ import { quantityTotal } from '../../services/pos-cart-values.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
 import { readCategories } from './categories.ts';
-import { productFields, productTerms, showMargin } from './product-form.ts';
+import { barcodeQuestion, type ProductRequest, productFields, productTerms, showMargin } from './product-form.ts';
 
 /** Takes a new item into the stock. `saved` gets the item as the server has it. */
 export async function openNewProduct(place: Place, saved: (product: Fields) => unknown): Promise<void> {
-  const record = heldRecord('product-create');
+  const record = heldRecord<ProductRequest>('product-create');
   if (record.busy) {
     place.toast('An item submission is already pending.', 'warn');
     return;
@@ -21,7 +21,7 @@ export async function openNewProduct(place: Place, saved: (product: Fields) => u
   const dialog = place.dialog();
   const categories = await readCategories(dialog);
   const currency = summaryCurrency() ?? '';
-  openHeldForm(dialog, record, {
+  openHeldForm<ProductRequest>(dialog, record, {
     title: 'Add Product',
     fields: productFields({ currency, categories, opening: openingFields() }),
     texts: {
@@ -35,7 +35,11 @@ export async function openNewProduct(place: Place, saved: (product: Fields) => u
       showMargin(form, currency);
       return true;
     },
-    request: (fields) => ({ path: '/products', body: bodyOf((name) => String(fields.get(name) ?? ''), currency) }),
+    async request(fields) {
+      const body = bodyOf((name) => String(fields.get(name) ?? ''), currency);
+      return { path: '/products', body, question: await barcodeQuestion(dialog, body) };
+    },
+    question: ({ question }) => question,
     accepts: (answer) => isDocumentId(fieldsOf(answer).id),
     saved: (answer) => ({ notice: 'Product added', after: () => saved(fieldsOf(answer)) }),
   });

@@ -1,11 +1,15 @@
 import { wordOptions } from '../../components/filters.ts';
+import type { Place } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
+import type { Question } from '../../core/questions.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { inventoryAmount, inventoryProfit } from '../../services/inventory-values.ts';
 import { quantityTotal } from '../../services/pos-cart-values.ts';
-import type { Fields } from '../../services/values/answer-reading.ts';
+import { validators } from '../../services/response-validators.ts';
+import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
+import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { showProfitStatus } from './profit.ts';
 
@@ -16,6 +20,11 @@ const TAX_CLASSES = [
   ['zero', 'Zero-rated'],
 ] as const;
 const OTHER_TAX = 'Choose a supported tax class.';
+
+/** An item on its way to the server. */
+export interface ProductRequest extends ReviewedRequest {
+  readonly question?: Question | undefined;
+}
 
 export interface ProductFormParts {
   readonly currency: string;
@@ -85,6 +94,29 @@ export function productTerms(typed: (name: string) => string, currency: string):
   };
   if (!terms.tax_class) throw new WrongField('tax_class', OTHER_TAX);
   return terms;
+}
+
+/** Packs may share a barcode on purpose. Whoever didn't mean to would find neither item by it at the till. */
+export async function barcodeQuestion(
+  { get }: Pick<Place, 'get'>,
+  { barcode }: Fields,
+  product: Fields = {},
+): Promise<Question | undefined> {
+  const code = String(barcode ?? '').trim();
+  if (!code || code === product.barcode) return undefined;
+  const found = validators.array(await get(`/products?q=${encodeURIComponent(code)}&pageSize=20`), 'GET /products');
+  const other = found.map(fieldsOf).find((one) => one.id !== product.id && [one.barcode, one.sku].includes(code));
+  return (
+    other && {
+      title: 'Use this barcode twice?',
+      message: [
+        'The barcode {code} belongs to {name}. The till asks for the SKU when two items have one barcode.',
+        { code, name: String(other.name) },
+      ],
+      confirmText: 'Use it twice',
+      danger: false,
+    }
+  );
 }
 
 export function showMargin(form: HTMLFormElement, currency: string): void {

@@ -1640,6 +1640,12 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'There is a category named {name} already.': '{name} نام کی کیٹیگری پہلے سے ہے۔',
   'The code {code} belongs to {name}. Write that name in the file, or give this item another code.':
     'کوڈ {code} پہلے سے {name} کا ہے۔ فائل میں وہی نام لکھیں، یا اس چیز کو کوئی اور کوڈ دیں۔',
+  'The barcode {code} belongs to {name}. Write that name in the file, or leave the barcode out.':
+    'بارکوڈ {code} پہلے سے {name} کا ہے۔ فائل میں وہی نام لکھیں، یا بارکوڈ خالی چھوڑ دیں۔',
+  'Use this barcode twice?': 'یہ بارکوڈ دو چیزوں پر لگائیں؟',
+  'The barcode {code} belongs to {name}. The till asks for the SKU when two items have one barcode.':
+    'بارکوڈ {code} پہلے سے {name} کا ہے۔ ایک بارکوڈ کی دو چیزیں ہوں تو کاؤنٹر SKU مانگتا ہے۔',
+  'Use it twice': 'دونوں پر لگائیں',
   'There is an item with the code {code} already.': 'کوڈ {code} والی چیز پہلے سے ہے۔',
   'There is an account with the code {code} already.': 'کوڈ {code} والا کھاتہ پہلے سے ہے۔',
   'Choose the accounts and amount, then review the balanced journal before posting.':

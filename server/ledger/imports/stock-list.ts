@@ -5,7 +5,7 @@ import { refuse } from '../../http/refusal.ts';
 import { amount, priceOf } from '../amounts.ts';
 import { categoryNamed } from '../categories.ts';
 import type { LedgerCall } from '../feed.ts';
-import { createProduct, levelOf, productBySku, productWithZeros } from '../products.ts';
+import { createProduct, levelOf, productByCode, productBySku, productWithZeros } from '../products.ts';
 import { keepAlias } from '../sync/aliases.ts';
 import { exactQuantity, openStock } from './items.ts';
 import { rowImport } from './row-import.ts';
@@ -40,6 +40,14 @@ export const importStockList = rowImport(stocked, (call) => {
       refuse(409, 'SKU_TAKEN', [
         'The code {code} belongs to {name}. Write that name in the file, or give this item another code.',
         { code: sku, name: String(known.name) },
+      ]);
+    }
+    // Its name was corrected, or two things bear one code: the till would sell neither.
+    const scanned = barcode && !known ? productByCode(call, barcode) : undefined;
+    if (barcode && scanned) {
+      refuse(409, 'BARCODE_TAKEN', [
+        'The barcode {code} belongs to {name}. Write that name in the file, or leave the barcode out.',
+        { code: barcode, name: String(scanned.name) },
       ]);
     }
     const cost = priceOf(call, item.purchase_price);
