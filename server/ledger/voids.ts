@@ -1,3 +1,4 @@
+import { allocateProportionalMinor } from '../../packages/accounting-core/calculators/allocation.ts';
 import { insert } from '../../packages/database/insert.ts';
 import { exactToNumber } from '../../packages/database/offline/frame-amounts.ts';
 import { localStockOnHandScaled } from '../../packages/database/offline/frame-stock.ts';
@@ -11,6 +12,7 @@ import { reversalDay } from './accounts/reversal-day.ts';
 import { type DocumentKind, entriesOf, findDocument } from './documents.ts';
 import { type LedgerCall, publishChange, stamp } from './feed.ts';
 import { valueOfReversal } from './stock/stock-cost.ts';
+import { moveCost, usedByMonth } from './stock/stock-layers.ts';
 
 export type Voidable = Exclude<DocumentKind, 'journal_entry'>;
 
@@ -74,13 +76,13 @@ export function returnStock(call: LedgerCall, kind: string, id: string): void {
   );
   const date = reversalDay(call, movements.map(({ movement_date }) => String(movement_date)).reduce(laterOf, ''));
   const hlc = stamp(call);
-  let difference = 0n;
+  /** What the goods had cost that were sold meanwhile, by the day on which that is put right. */
+  const differences = new Map<string, bigint>();
   for (const movement of movements) {
     const qty = -Number(movement.qty_delta_scaled);
     if (qty < 0) refuseMissingStock(call, movement, qty);
     const reversal = { ...movement, movement_type: 'reversal', qty_delta_scaled: qty };
     const value = valueOfReversal(call, reversal);
-    difference += value + BigInt(Number(movement.total_cost_minor ?? 0));
     insert(book, 'stock_movements', {
       ...reversal,
       id: `${id}:void:${String(movement.id).split(':').at(-1)}`,
@@ -89,8 +91,35 @@ export function returnStock(call: LedgerCall, kind: string, id: string): void {
       hlc,
       server_seq: null,
     });
+    const difference = value + BigInt(Number(movement.total_cost_minor ?? 0));
+    for (const [day, part] of byMonthOfUse(call, movement, { date, difference })) {
+      differences.set(day, (differences.get(day) ?? 0n) + part);
+      moveCost(book, String(movement.product_id), { from: date, to: day, costMinor: part });
+    }
   }
-  if (difference !== 0n) postCostDifference(call, kind, id, { date, difference });
+  for (const [day, difference] of differences) {
+    if (difference !== 0n) postCostDifference(call, kind, id, { date: day, difference });
+  }
+}
+
+/** Each month bears what its own sales were charged wrongly. */
+function byMonthOfUse(
+  call: LedgerCall,
+  { source_id, product_id, warehouse_id }: SqlRow,
+  { date, difference }: { date: string; difference: bigint },
+): [day: string, part: bigint][] {
+  if (difference === 0n) return [];
+  const shelf = { productId: String(product_id), placeId: String(warehouse_id) };
+  const used = usedByMonth(call.book, shelf, String(source_id), date);
+  if (used.length === 0) return [[date, difference]];
+  const parts = allocateProportionalMinor(
+    magnitude(difference),
+    used.map(({ qty }) => qty),
+  );
+  return used.map(({ day }, at) => {
+    const part = parts[at] ?? 0n;
+    return [reversalDay(call, day), difference < 0n ? -part : part];
+  });
 }
 
 /** The entries of a document are taken back as they were posted; what its goods are worth otherwise stands beside them. */

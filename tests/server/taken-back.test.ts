@@ -135,4 +135,40 @@ test.for([3, 8])(
   },
 );
 
+test.for(['FIFO', 'LIFO'])(
+  'a purchase at a wrong price that is taken back leaves every month its own cost (%s)',
+  async (costing_method, { server }) => {
+    const owner = await server.signUp({ country_code: 'PK' });
+    await owner.put('/settings/costing-method', { costing_method });
+    const [mill, rice] = [
+      await owner.post('/suppliers', { name: 'Ravi Mills' }),
+      await owner.post('/products', { name: 'Rice' }),
+    ];
+    const terms = { supplier_id: mill.id, currency: 'PKR', tax_rate_ppm: 0, discount: '0' };
+    const buy = (purchase_date: string, unit_cost: string) =>
+      owner.post('/purchases', { ...terms, purchase_date, items: [{ product_id: rice.id, qty: '10', unit_cost }] });
+    const sell = (sale_date: string) =>
+      owner.post('/sales', {
+        ...{ sale_date, currency: 'PKR', payment_method: 'cash' },
+        items: [{ product_id: rice.id, qty: '3', unit_price: '20' }],
+      });
+    const wrong = await buy('2026-02-10', '1000');
+    await sell('2026-02-20');
+    await buy('2026-03-01', '10');
+    await sell('2026-03-05');
+    await owner.post(`/purchases/${wrong.id}/reverse`, {});
+    await buy('2026-02-10', '10');
+    const stateOn = async (as_of: string) => {
+      const { rows } = await owner.get(`/ledger/trial-balance?as_of=${as_of}`);
+      const { movement_cost_value, difference } = await owner.get(`/reports/stock-history?as_of=${as_of}`);
+      return [rows.find(({ code }: Answer) => code === '5000').net_debit, movement_cost_value, difference];
+    };
+    expect([await stateOn('2026-02-28'), await stateOn('2026-03-10')]).toEqual([
+      ['30.00', '70.00', '0.00'],
+      ['60.00', '140.00', '0.00'],
+    ]);
+    await expectAgreement(owner);
+  },
+);
+
 const REVERSED_AS: Readonly<Record<string, string>> = { refund: 'refunds', 'write-off': 'write-offs' };

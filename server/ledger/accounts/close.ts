@@ -71,7 +71,8 @@ function checkBooks(call: Call, { id, name, start, end }: Period): CloseCheck {
   const withoutParty = (code: string) =>
     sumOf(`${BALANCE} AND a.code = ? AND l.party_id IS NULL AND e.entry_date <= ?`, code, end) === 0n;
   const stock = sumOf(
-    'SELECT CAST(SUM(total_cost_minor) AS TEXT) AS sum FROM stock_movements WHERE tenant_id = ? AND movement_date <= ?',
+    `SELECT CAST(SUM(total_cost_minor) + (SELECT COALESCE(SUM(cost_minor), 0) FROM server_moved_costs WHERE day <= ?2) AS TEXT)
+       AS sum FROM stock_movements WHERE tenant_id = ?1 AND movement_date <= ?2`,
     end,
   );
   const waiting = book.get(

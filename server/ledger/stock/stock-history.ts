@@ -27,12 +27,15 @@ export function readStockHistory(call: ReadCall, asked: StockHistoryAsked) {
   const { book, tenant } = call;
   const moved = book.all(
     `SELECT m.product_id AS id, COALESCE(p.name, '') AS name, COALESCE(p.sku, '') AS sku,
-       (p.active = 1 AND p.sync_state <> 'deleted') AS is_active, m.movements, m.qty, m.cost, m.is_foreign
+       (p.active = 1 AND p.sync_state <> 'deleted') AS is_active, m.movements, m.qty,
+       CAST(m.cost + COALESCE(c.cost, 0) AS TEXT) AS cost, m.is_foreign
      FROM (
        SELECT product_id, COUNT(*) AS movements, CAST(SUM(qty_delta_scaled) AS TEXT) AS qty,
-         CAST(COALESCE(SUM(total_cost_minor), 0) AS TEXT) AS cost, MAX(currency <> ?3) AS is_foreign
+         COALESCE(SUM(total_cost_minor), 0) AS cost, MAX(currency <> ?3) AS is_foreign
        FROM stock_movements NOT INDEXED WHERE +tenant_id = ?1 AND sync_state <> 'deleted' AND movement_date <= ?2 GROUP BY product_id
-     ) m LEFT JOIN products p ON p.id = m.product_id
+     ) m LEFT JOIN products p ON p.id = m.product_id LEFT JOIN (
+       SELECT product_id, SUM(cost_minor) AS cost FROM server_moved_costs WHERE day <= ?2 GROUP BY product_id
+     ) c ON c.product_id = m.product_id
      ORDER BY p.name COLLATE NOCASE, m.product_id`,
     [tenant.id, as_of, tenant.currency],
   );

@@ -43,6 +43,26 @@ export const stockLayersMigration: Migration = {
   run: layStock,
 };
 
+/**
+ * What a document took out of the stock beyond what it had brought, or less, counts on the days on which its goods were sold, not
+ * on its own.
+ */
+export const movedCostsMigration: Migration = {
+  id: '2026-12-29 moved costs',
+  sql: 'CREATE TABLE server_moved_costs (product_id TEXT NOT NULL, day TEXT NOT NULL, cost_minor INTEGER NOT NULL)',
+};
+
+export function moveCost(
+  book: SqliteLike,
+  productId: string,
+  { from, to, costMinor }: { readonly from: string; readonly to: string; readonly costMinor: bigint },
+): void {
+  if (from === to) return;
+  const common = { product_id: productId };
+  insert(book, 'server_moved_costs', { ...common, day: from, cost_minor: -costMinor });
+  insert(book, 'server_moved_costs', { ...common, day: to, cost_minor: costMinor });
+}
+
 /** Makes all layers anew. */
 export function layStock(book: SqliteLike): void {
   for (const table of ['server_stock_draws', 'server_stock_layers', 'server_uncounted_movements']) {
@@ -109,6 +129,30 @@ export function isStillThere(book: SqliteLike, { productId, placeId }: Shelf, so
     [productId, placeId, sourceId],
   );
   return BigInt(Number(row?.qty)) >= qty;
+}
+
+/**
+ * How much left of the goods that a document had brought, month by month, each with the last day of it: of averaged goods, all that
+ * left since.
+ */
+export function usedByMonth(
+  book: SqliteLike,
+  { productId, placeId }: Shelf,
+  sourceId: string,
+  since: string,
+): { day: string; qty: bigint }[] {
+  countMovements(book);
+  return book
+    .all(
+      `SELECT MAX(m.day) AS day, SUM(d.qty) AS qty FROM (
+         SELECT source_id, MIN(movement_date) AS day FROM stock_movements
+         WHERE product_id = ?1 AND qty_delta_scaled < 0 AND movement_date >= ?4 AND source_id <> ?3 GROUP BY source_id
+       ) m CROSS JOIN server_stock_draws d ON d.source_id = m.source_id AND d.qty > 0
+       CROSS JOIN server_stock_layers l ON l.id = d.layer_id AND l.product_id = ?1 AND l.place_id = ?2
+       WHERE l.source_id = ?3 OR ?5 GROUP BY substr(m.day, 1, 7)`,
+      [productId, placeId, sourceId, since, Number(isAveraged(book))],
+    )
+    .map(({ day, qty }) => ({ day: String(day), qty: BigInt(Number(qty)) }));
 }
 
 export const isAveraged = (book: SqliteLike): boolean => costingMethod({ book }) === 'WAC';
