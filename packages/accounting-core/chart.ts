@@ -100,3 +100,12 @@ export const DEFAULT_CHART: readonly ChartAccount[] = [
   { code: '6900', name: 'Other Expenses', type: 'Expense' },
   { code: '9999', name: 'Suspense', type: 'Expense', role: SystemAccount.Suspense, system: true },
 ];
+
+const OTHER_INCOME = ['4200', '4270', '4900', '4950'];
+
+/**
+ * Whether an income account is no part of the revenue: discounts and interest received, what the sale of an asset brought or
+ * lost, and the rest that no customer paid for goods or work. `group`: under what the business has put it in its chart.
+ */
+export const isOtherIncome = ({ code, group }: { readonly code: string; readonly group: unknown }): boolean =>
+  OTHER_INCOME.includes(code) || group === 'Other Income';

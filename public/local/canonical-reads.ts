@@ -11,13 +11,7 @@ import type {
 } from '../../packages/database/reads/ledger.ts';
 import type { FinancialReport, ReportRange } from '../../packages/database/reads/ledger-report.ts';
 import { TAX_ACCOUNTS } from '../../packages/database/reads/tax-accounts.ts';
-import {
-  type GoodsSold,
-  goodsSold,
-  OTHER_INCOME,
-  owedToSuppliers,
-  salesOn,
-} from '../../packages/database/reads/trade.ts';
+import { type GoodsSold, goodsSold, owedToSuppliers, salesOn } from '../../packages/database/reads/trade.ts';
 import type { SqliteLike, SqlRow, SqlValue } from '../../packages/database/sqlite-like.ts';
 import { CodedError } from '../../packages/shared/coded-error.ts';
 import {
@@ -64,10 +58,8 @@ export interface CanonicalReader {
   accountMovements(code: string, days: { from: string; to: string }): AccountMovement[];
   /** The codes of the accounts on which sales tax stands: what is owed of it, or what can be claimed back. */
   taxAccounts(side: keyof typeof TAX_ACCOUNTS): string[];
-  /** What was sold on a day, less what came back: its income but for interest, discounts and the like. */
+  /** What was sold on a day, less what came back: its revenue. */
   salesOn(day: string): number;
-  /** What the business has earned up to a day but by its sales. It is part of the revenue. */
-  otherIncome(upTo: string): number;
   /** What was sold in all, item by item. */
   goodsSold(): GoodsSold;
   /** How much came in with a purchase, all goods together, in ten-thousandths. Fails while the book has none of them. */
@@ -239,7 +231,7 @@ export function canonicalReads(
     partyAging: (partyId, isCustomer, asOf) => ask('localPartyAging', partyId, isCustomer, asOf, currency()),
     agingOfParties: (isCustomer, asOf, parties) => ask('localAgingOfParties', isCustomer, asOf, currency(), parties),
     trialBalance: () => askOnce('localTrialBalance'),
-    financialReport: (range) => askOnce('localFinancialReport', currency(), range),
+    financialReport: (range) => askOnce('localFinancialReport', currency(), range, groupsOnPage()),
     partyPositions(code, to) {
       const { db, identity } = canonicalBook();
       return db.all(POSITIONS, [identity.tenantId, code, to]).map(({ net }) => safeAmount(net));
@@ -259,12 +251,7 @@ export function canonicalReads(
       return rows.map(({ code }) => String(code));
     },
     salesOn(day) {
-      const { db, identity } = canonicalBook();
-      return safeAmount(salesOn(db, identity.tenantId, day));
-    },
-    otherIncome(upTo) {
-      const { db, identity } = canonicalBook();
-      return safeAmount(db.get(OTHER_INCOME_TO, [identity.tenantId, upTo])?.income);
+      return safeAmount(String(salesOn(canonicalBook().db, day, groupsOnPage())));
     },
     goodsSold() {
       const { db, identity } = canonicalBook();
@@ -336,14 +323,6 @@ const MOVEMENTS = `
     AND iif(o.id IS NULL, e.source_type, o.source_type) IS NOT 'opening_balance' AND ${ON_ACCOUNT}
   GROUP BY 1`;
 
-/** From the few lines of these accounts to their entries. Left to itself SQLite would begin with all entries of the book. */
-const OTHER_INCOME_TO = `
-  SELECT CAST(SUM(l.credit_minor - l.debit_minor) AS TEXT) AS income
-  FROM accounts a CROSS JOIN journal_lines l ON l.account_id = a.id
-  CROSS JOIN journal_entries e ON e.id = l.journal_entry_id AND e.tenant_id = a.tenant_id
-  WHERE a.tenant_id = ? AND a.code IN (${OTHER_INCOME}) AND lower(a.type) = 'income'
-    AND e.entry_date <= ? AND e.state <> 'superseded' AND e.source_type IS NOT 'opening_balance'`;
-
 const RECEIVED = `
   SELECT COUNT(*) AS lines, CAST(SUM(qty_scaled) AS TEXT) AS quantity
   FROM purchase_items WHERE tenant_id = ? AND purchase_id = ?`;
@@ -384,6 +363,12 @@ const ENTRY_COUNT = `
     - (SELECT COUNT(*) FROM journal_entries WHERE tenant_id < ?1)
     - (SELECT COUNT(*) FROM journal_entries WHERE tenant_id > ?1)
     - (SELECT COUNT(*) FROM journal_entries WHERE tenant_id = ?1 AND state = 'superseded') AS entries`;
+
+/** Under what the business has put its accounts: the chart of the shell's lists knows it, the book doesn't. */
+function groupsOnPage(): (code: string) => unknown {
+  const groups = new Map(globalThis.D?.accounts?.map(({ c, s }) => [c, s]));
+  return (code) => groups.get(code);
+}
 
 /** The rows are named in their queries as the screens know them. */
 const withSafeAmounts = <Row>(row: SqlRow): Row =>

@@ -18,6 +18,7 @@ const FIGURES = [
   ['Cost of sales', 'cogs_minor'],
   ['Gross profit', 'gross_profit_minor'],
   ['Expenses', 'expenses_minor'],
+  ['Other income', 'other_income_minor'],
   ['Net income', 'net_profit_minor'],
 ] as const;
 
@@ -41,6 +42,7 @@ export function renderCanonicalDashboard(root: HTMLElement, answer: Fields, bank
   const figures = FIGURES.map(([label, name]) => {
     const minor = answer[name];
     if (typeof minor !== 'string' || !MINOR.test(minor)) refuse();
+    if (name === 'other_income_minor' && minor === '0') return '';
     return figureTile(label, fmt.money(money.format(minor, currency), currency));
   });
   const counts = COUNTS.map(([label, name, paths]) => {

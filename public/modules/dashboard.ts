@@ -65,7 +65,7 @@ function showDeviceBook({ root }: Page, range: Range): void {
   // The connection may be back at the next visit.
   root.dataset.readingFailed = '';
   try {
-    const { currency, revenueMinor, expensesMinor, netMinor } = readLocalFinancialReport(range);
+    const { currency, revenueMinor, otherIncomeMinor, expensesMinor, netMinor } = readLocalFinancialReport(range);
     const tile = (label: string, minor: string) => figureTile(label, reportMajor(minor, currency));
     const head = pageHead({
       title: 'Dashboard',
@@ -75,6 +75,7 @@ function showDeviceBook({ root }: Page, range: Range): void {
       <div class="tiles dashboard-figures">${safeHtml(
         tile('Revenue', revenueMinor) +
           tile('Expenses including cost of sales', expensesMinor) +
+          (otherIncomeMinor === '0' ? '' : tile('Other income', otherIncomeMinor)) +
           tile('Net income', netMinor),
       )}</div>
       <p class="toolbar"><a class="btn" href="#/ledger">${inMarkup('Open ledger')}</a>

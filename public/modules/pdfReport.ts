@@ -131,6 +131,7 @@ function paperOf([summary, trend, products, expenses, settings]: readonly unknow
     figureTile('Avg. revenue entry', write(amounts.avg)),
     figureTile('Gross Profit', write(amounts.profit)),
     figureTile('Operating Expenses', write(amounts.expenses)),
+    ...(/[1-9]/.test(amounts.other_income) ? [figureTile('Other income', write(amounts.other_income))] : []),
     figureTile('Uncollected Due', write(amounts.due)),
   ];
   const paper = document.createElement('section');

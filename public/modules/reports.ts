@@ -173,13 +173,14 @@ function pageMarkup({ preset, range }: ChosenRange): string {
 }
 
 function deviceMarkup(scope: ReportScope): string {
-  const { currency, revenueMinor, expensesMinor, netMinor } = readLocalFinancialReport(scope);
+  const { currency, revenueMinor, otherIncomeMinor, expensesMinor, netMinor } = readLocalFinancialReport(scope);
   if (currency !== scope.currency) refuse('Report currency changed');
   const tile = (label: string, minor: string) => figureTile(label, reportMajor(minor, currency));
   return html`${safeHtml(statementHeader({ title: inMarkup('Detailed Reports'), ...scope, device: true }))}
     <div class="tiles dashboard-figures">${safeHtml(
       tile('Revenue', revenueMinor) +
         tile('Expenses including cost of sales', expensesMinor) +
+        (otherIncomeMinor === '0' ? '' : tile('Other income', otherIncomeMinor)) +
         tile('Net income', netMinor),
     )}</div>
     <p class="muted">${inMarkup('Operational product and customer rankings require the server report.')}</p>`;

@@ -12,7 +12,9 @@ export interface LocalFinancialReport {
   totalCreditMinor: string;
   differenceMinor: string;
   balanced: boolean;
+  /** Without other income. */
   revenueMinor: string;
+  otherIncomeMinor: string;
   expensesMinor: string;
   netMinor: string;
 }
@@ -56,11 +58,11 @@ export function reportAverage(value: string, count: number, currency: string, as
   return writeDecimal(count === 0 ? 0n : divRound(amount, BigInt(count)), exponent);
 }
 
-/** Net as a percentage of revenue with one decimal, without the sign "%"; "—" where there is no revenue. */
+/** Net as a percentage of revenue with one decimal, without the sign "%"; "—" where no revenue is above zero. */
 export function reportMargin(net: string, revenue: string, currency: string, asOf?: string): string {
   const { amount: earned } = parseAmount(net, currency, asOf);
   const { amount: sold } = parseAmount(revenue, currency, asOf);
-  return sold === 0n ? '—' : writeDecimal(divRound(earned * 1000n, sold), 1);
+  return sold <= 0n ? '—' : writeDecimal(divRound(earned * 1000n, sold), 1);
 }
 
 function parseAmount(value: string, currency: string, asOf?: string) {

@@ -78,9 +78,9 @@ export const ledgerSummary: LedgerSummaryContract = {
 
 export const installLedgerSummaryContract = () => publish('ZarlenLedgerSummaryContract', ledgerSummary);
 
-/** Tenths of a per cent, rounded half away from zero. */
+/** Tenths of a per cent, rounded half away from zero. Of less than nothing there is no share. */
 export function percentage(part: bigint, total: bigint): string {
-  return total === 0n ? '—' : `${writeDecimal(divRound(part * 1000n, total), 1)}%`;
+  return total <= 0n ? '—' : `${writeDecimal(divRound(part * 1000n, total), 1)}%`;
 }
 
 function isSummary(value: unknown, minor: (text: unknown) => bigint, currency: string): boolean {

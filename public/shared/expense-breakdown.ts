@@ -1,3 +1,4 @@
+import { isOtherIncome } from '../../packages/accounting-core/chart.ts';
 import { sum } from '../../packages/shared/decimal.ts';
 
 export type ExpenseBand = 'cogs' | 'operating' | 'other';
@@ -16,7 +17,9 @@ export interface ExpenseBreakdown {
   readonly cogs_minor: string;
   readonly operating_minor: string;
   readonly other_minor: string;
+  /** Without other income, which the net profit has in it. */
   readonly net_revenue_minor: string;
+  readonly other_income_minor: string;
   readonly gross_profit_minor: string;
   readonly net_profit_minor: string;
   readonly accounts: readonly ExpenseAccount[];
@@ -59,7 +62,12 @@ export function expensesOf(
   groupOf: (code: string) => unknown,
 ): Omit<ExpenseBreakdown, 'source' | 'as_of' | 'currency'> {
   const ofType = (type: string) => posted.filter((account) => account.type.toLowerCase() === type);
-  const revenue = -sum(ofType('income').map(({ net }) => net));
+  const income = ofType('income').map(({ code, net }) => ({
+    net,
+    isOther: isOtherIncome({ code, group: groupOf(code) }),
+  }));
+  const earned = (isOther: boolean) => -sum(income.filter((one) => one.isOther === isOther).map(({ net }) => net));
+  const [revenue, otherIncome] = [earned(false), earned(true)];
   const accounts = ofType('expense').flatMap((account) => {
     const { id, code, name, net } = account;
     const { debit, credit } = withoutOpening(account);
@@ -77,8 +85,9 @@ export function expensesOf(
     operating_minor: String(operating),
     other_minor: String(other),
     net_revenue_minor: String(revenue),
+    other_income_minor: String(otherIncome),
     gross_profit_minor: String(revenue - cogs),
-    net_profit_minor: String(revenue - total),
+    net_profit_minor: String(revenue + otherIncome - total),
     accounts: accounts.map(({ id, code, name, band, debit, credit, net }) => ({
       ...{ id, code, name, group: band },
       debit_minor: String(debit),

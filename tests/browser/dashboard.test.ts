@@ -45,12 +45,11 @@ test('the dashboard says at once how the shop stands, as the server has it, and 
 
   const page = await shop.open();
   const all = {
-    ...{ kpiToday: '840.00', kpiMtd: '890.00', kpiExp: '110.00', kpiGp: '880.00' },
+    ...{ kpiToday: '840.00', kpiMtd: '840.00', kpiExp: '110.00', kpiGp: '830.00' },
     ...{ kpiDeb: '1,670.50', kpiCred: '90,000.00' },
   };
   await expect.poll(() => cards(page)).toEqual(all);
   await page.locator('#dashSource.is-ledger').waitFor();
-  expect(await page.locator('#kpiMtdD').innerText()).toBe('includes 50.00 of other income');
   await page.click('.kpi:has(#kpiExp)');
   const accountsSpentOn = page.locator('.expense-breakdown [data-account]');
   await accountsSpentOn.first().waitFor();
@@ -78,7 +77,7 @@ test('the dashboard says at once how the shop stands, as the server has it, and 
 
   // From the figure to its report, and back to where one was.
   for (const [id, text] of [
-    ['kpiGp', '880.00'],
+    ['kpiGp', '830.00'],
     ['kpiDeb', '1,670.50'],
   ]) {
     await page.locator(`.kpi:has(#${id})`).press('Enter');

@@ -1,3 +1,4 @@
+import { isOtherIncome } from '../../accounting-core/chart.ts';
 import { isCalendarDay } from '../../shared/calendar-day.ts';
 import { CodedError } from '../../shared/coded-error.ts';
 import { type CurrencyInfo, getCurrency } from '../../shared/currency.ts';
@@ -17,7 +18,9 @@ export interface FinancialReport {
   totalCreditMinor: string;
   differenceMinor: string;
   balanced: boolean;
+  /** Without other income, such as what the sale of an asset brought or lost. */
   revenueMinor: string;
+  otherIncomeMinor: string;
   expensesMinor: string;
   netMinor: string;
 }
@@ -39,7 +42,13 @@ export interface ReportRange {
   to: string;
 }
 
-export function localFinancialReport(db: SqliteLike, currency: string, { from, to }: ReportRange): FinancialReport {
+/** `groupOf`: the group of an account in the chart, by its code; the book doesn't keep it. */
+export function localFinancialReport(
+  db: SqliteLike,
+  currency: string,
+  { from, to }: ReportRange,
+  groupOf?: (code: string) => unknown,
+): FinancialReport {
   const home = getCurrency(currency, to);
   if (!isCalendarDay(to) || (from && (!isCalendarDay(from) || from > to))) throw new Error('Invalid report date range');
   refuseOtherMoney(db, home, to);
@@ -49,7 +58,15 @@ export function localFinancialReport(db: SqliteLike, currency: string, { from, t
   const credits = sum(accounts.map(({ credit }) => credit));
   const netOf = (type: string) =>
     sum(accounts.filter(({ account }) => account.type.toLowerCase() === type).map(({ periodNet }) => periodNet));
-  const revenue = -netOf('income');
+  const income = -netOf('income');
+  const other = -sum(
+    accounts
+      .filter(
+        ({ account: { code, type } }) =>
+          type.toLowerCase() === 'income' && isOtherIncome({ code, group: groupOf?.(code) }),
+      )
+      .map(({ periodNet }) => periodNet),
+  );
   const expenses = netOf('expense');
   return {
     currency: home.code,
@@ -67,9 +84,10 @@ export function localFinancialReport(db: SqliteLike, currency: string, { from, t
     totalCreditMinor: String(credits),
     differenceMinor: String(debits - credits),
     balanced: debits === credits,
-    revenueMinor: String(revenue),
+    revenueMinor: String(income - other),
+    otherIncomeMinor: String(other),
     expensesMinor: String(expenses),
-    netMinor: String(revenue - expenses),
+    netMinor: String(income - expenses),
   };
 }
 

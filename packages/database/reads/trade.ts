@@ -1,5 +1,8 @@
+import { isOtherIncome } from '../../accounting-core/chart.ts';
+import { sum } from '../../shared/decimal.ts';
 import type { SqliteLike } from '../sqlite-like.ts';
 import { minorColumn } from './ledger-columns.ts';
+import { accountTotals } from './ledger-totals.ts';
 
 /** What all sales of the book come to, item by item. */
 export interface GoodsSold {
@@ -22,19 +25,14 @@ export interface ItemSold {
   readonly cost: bigint | null;
 }
 
-/** Discount Received, Bank Interest, Other Income, and what the sale of an asset has brought. */
-export const OTHER_INCOME = "'4200', '4270', '4900', '4950'";
-
-/** What was sold on a day, less what came back: the income of its entries but for the other one. */
-export function salesOn(db: SqliteLike, tenantId: string, day: string): bigint {
-  const row = db.get(
-    `SELECT CAST(SUM(l.credit_minor - l.debit_minor) AS TEXT) AS sales
-     FROM journal_entries e CROSS JOIN journal_lines l ON l.journal_entry_id = e.id
-     JOIN accounts a ON a.id = l.account_id AND lower(a.type) = 'income' AND a.code NOT IN (${OTHER_INCOME})
-     WHERE e.tenant_id = ? AND e.entry_date = ? AND e.state <> 'superseded' AND e.source_type IS NOT 'opening_balance'`,
-    [tenantId, day],
+/** What was sold on a day, less what came back: its revenue. `groupOf`: the group of an account in the chart, by its code. */
+export function salesOn(db: SqliteLike, day: string, groupOf?: (code: string) => unknown): bigint {
+  const posted = accountTotals(db, { to: day, since: day });
+  return -sum(
+    posted
+      .filter(({ code, type }) => type.toLowerCase() === 'income' && !isOtherIncome({ code, group: groupOf?.(code) }))
+      .map(({ periodNet }) => BigInt(periodNet)),
   );
-  return minorColumn(row?.sales);
 }
 
 const TAKEN_BACK = "(status = 'void' OR sync_state = 'deleted')";

@@ -195,7 +195,7 @@ function profitLossMarkup(statement: Fields, figure: CellFigure, { range, preset
       section(
         'Income',
         accounts(groups.Income, 'No revenue accounts posted in this date range', 'gain'),
-        'Total revenue',
+        'Total income',
         income_total,
       ),
       section(

@@ -35,7 +35,7 @@ export function readSummary(answer: unknown, { from, to, currency }: ReportScope
   }
   const amount = amountIn(currency, to);
   return readFields(summary, {
-    ...{ revenue: amount, cogs: amount, profit: amount, expenses: amount, net: amount },
+    ...{ revenue: amount, cogs: amount, profit: amount, expenses: amount, other_income: amount, net: amount },
     ...{ tax: amount, avg: amount, due: amount, count },
   });
 }

@@ -109,6 +109,7 @@ function drawSummary(host: HTMLElement, answer: unknown, scope: ReportScope): vo
     tile('Cost of sales', amounts.cogs),
     tile('Gross profit', amounts.profit),
     tile('Operating expenses excluding cost of sales', amounts.expenses),
+    ...(/[1-9]/.test(amounts.other_income) ? [tile('Other income', amounts.other_income)] : []),
     tile('Net income', amounts.net),
     tile('Tax payable movement', amounts.tax),
     tile('Average ledger revenue per revenue entry', amounts.avg),

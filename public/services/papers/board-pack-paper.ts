@@ -67,6 +67,7 @@ export const PROFIT_LINES = [
   ['Cost of sales', 'cogs'],
   ['Gross profit', 'gross'],
   ['Operating expenses', 'opex'],
+  ['Other income', 'other'],
   ['Net profit', 'net'],
 ] as const;
 
@@ -127,7 +128,7 @@ function sectionsOf({ pack, customers, suppliers, remarks, note }: BoardPackCont
       ...THREE,
       columns: ['Line', month, monthBefore],
       rows: PROFIT_LINES.map(([label, name]) => [say(label), amount(pl[name]), amount(previous[name])]),
-      strong: [2, 4],
+      strong: [2, 5],
     },
     {
       ...TWO,

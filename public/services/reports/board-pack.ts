@@ -1,3 +1,4 @@
+import { isOtherIncome } from '../../../packages/accounting-core/chart.ts';
 import { magnitude, writeDecimal } from '../../../packages/shared/decimal.ts';
 import type { Minor } from '../../shared/money.ts';
 import { publish } from '../../shared/publish.ts';
@@ -43,6 +44,8 @@ export interface ProfitAndLoss {
   cogs: bigint;
   gross: bigint;
   opex: bigint;
+  /** Counts in the net result alone. */
+  other: bigint;
   net: bigint;
   /** The largest first, without cost of sales. */
   expenses: { code: string; name: string; amount: bigint }[];
@@ -141,11 +144,15 @@ function profitAndLoss(report: LocalFinancialReport, subtype: Subtype): ProfitAn
   let sales = 0n;
   let cogs = 0n;
   let opex = 0n;
+  let other = 0n;
   const expenses: ProfitAndLoss['expenses'] = [];
   for (const row of report.rows ?? []) {
     const amount = exactMinor(row.periodNetDebitMinor);
     const kind = kindOf(row);
-    if (kind === 'income') sales -= amount;
+    if (kind === 'income') {
+      if (isOtherIncome({ code: row.code, group: subtype(row.code) })) other -= amount;
+      else sales -= amount;
+    }
     if (kind !== 'expense') continue;
     if (subtype(row.code) === 'Cost of Sales') {
       cogs += amount;
@@ -157,10 +164,10 @@ function profitAndLoss(report: LocalFinancialReport, subtype: Subtype): ProfitAn
   expenses.sort((one, other) => Number(other.amount > one.amount) - Number(other.amount < one.amount));
 
   const gross = sales - cogs;
-  const net = gross - opex;
+  const net = gross - opex + other;
   const [revenue, spent, earned] = [report.revenueMinor, report.expensesMinor, report.netMinor].map(exactMinor);
   const agrees = sales === revenue && cogs + opex === spent && net === earned;
-  return { sales, cogs, gross, opex, net, expenses, agrees };
+  return { sales, cogs, gross, opex, other, net, expenses, agrees };
 }
 
 type BalanceLine = Exclude<keyof BalanceSheet, 'totalAssets' | 'totalLiabilities' | 'equity' | 'balanced'>;

@@ -65,7 +65,7 @@ function read(value: unknown, currency: string): ExpenseBreakdown {
   const revenue = minor(value.net_revenue_minor);
   const agrees =
     minor(value.total_minor) === total &&
-    minor(value.net_profit_minor) === revenue - total &&
+    minor(value.net_profit_minor) === revenue + minor(value.other_income_minor) - total &&
     minor(value.gross_profit_minor) === revenue - bands.cogs;
   if (!agrees) refuse('Expense totals do not reconcile.');
   return value as unknown as ExpenseBreakdown;

@@ -50,7 +50,8 @@ const TOTALS = [
   ['Other expenses', 'other_minor'],
   ['Net revenue', 'net_revenue_minor'],
   ['Gross profit (revenue less COGS)', 'gross_profit_minor'],
-  ['Net profit (revenue less total expenses)', 'net_profit_minor'],
+  ['Other income', 'other_income_minor'],
+  ['Net profit (revenue and other income less total expenses)', 'net_profit_minor'],
 ] as const;
 
 /** The share of the expenses in what was earned. */
@@ -59,7 +60,7 @@ export const shareOf = (
   revenue: bigint,
   { percentage }: Pick<LedgerSummaryContract, 'percentage'>,
 ): Phrase | undefined =>
-  revenue === 0n ? undefined : ['{share} of net revenue', { share: percentage(spent, revenue) }];
+  revenue <= 0n ? undefined : ['{share} of net revenue', { share: percentage(spent, revenue) }];
 
 export function bindExpenseCard(needs: ExpenseCard, expenses: Figures): void {
   const { card } = needs;
@@ -149,7 +150,7 @@ function openExpenses(needs: ExpenseCard, { read, local }: Figures): void {
     scope.innerHTML = html`${inMarkup(source)} · ${inMarkup('all history through')} ${dateMarkup(breakdown.as_of)}`;
     const share = shareOf(BigInt(breakdown.total_minor), BigInt(breakdown.net_revenue_minor), needs.summary);
     totals.innerHTML = [
-      ...TOTALS.map(
+      ...TOTALS.filter(([, field]) => field !== 'other_income_minor' || breakdown[field] !== '0').map(
         ([label, field]) => html`<div><dt>${inMarkup(label)}</dt><dd>${amount(breakdown[field])}</dd></div>`,
       ),
       html`<div><dt>${inMarkup(share ?? 'Expense share unavailable — no net revenue')}</dt></div>`,

@@ -2,6 +2,7 @@ import {
   type BalanceSheetLine,
   reclassifyTradeCredits,
 } from '../../../packages/accounting-core/calculators/trade-credits.ts';
+import { isOtherIncome } from '../../../packages/accounting-core/chart.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import { say } from '../../core/phrases.ts';
 import { CLS_TO_SERVER_TYPE } from '../../shared/account-classes.ts';
@@ -23,9 +24,12 @@ export const profitAndLoss: ReportMaker = (needs) => {
   const { plain, less } = amountsIn(needs.currency);
   const accounts = bookAccounts(needs);
   const expenses = accounts.filter(({ kind }) => kind === 'expense');
-  const revenue = totalOf(of(accounts, 'revenue'), 'earned');
+  const income = of(accounts, 'revenue');
+  const others = income.filter(isOtherIncome);
+  const revenue = totalOf(income, 'earned') - totalOf(others, 'earned');
   const cost = totalOf(expenses.filter(isCostOfSales), 'earned');
   const spent = totalOf(expenses, 'earned');
+  const net = totalOf(income, 'earned') - spent;
   const operating = expenses.filter((account) => !isCostOfSales(account) && account.earned !== 0n);
   const share = (amount: bigint) => percentage(amount, revenue);
   return {
@@ -40,7 +44,10 @@ export const profitAndLoss: ReportMaker = (needs) => {
         led: `ac:${code}`,
       })),
       ...(operating.length === 0 ? [indented(say('Operating expenses'), NONE, NONE)] : []),
-      total(say('Net Profit'), plain(revenue - spent), share(revenue - spent)),
+      ...others
+        .filter(({ earned }) => earned !== 0n)
+        .map(({ code, name, earned }) => ({ ...indented(name, plain(earned), share(earned)), led: `ac:${code}` })),
+      total(say('Net Profit'), plain(net), share(net)),
     ],
   };
 };

@@ -121,3 +121,12 @@ export function listed<Name extends string>(
 export function needOrder({ from, to }: Days): void {
   if (from && to && from > to) refuse(422, 'INVALID_PERIOD', 'The first day must not come after the last.');
 }
+
+/** Under what the business has put its accounts, by their codes. */
+export function groupsOf({ book }: LedgerCall): (code: string) => unknown {
+  const rows = book.all(
+    'SELECT a.code, s.sub_classification AS name FROM server_accounts s JOIN accounts a ON a.id = s.id',
+  );
+  const groups = new Map(rows.map(({ code, name }) => [code, name]));
+  return (code) => groups.get(code);
+}

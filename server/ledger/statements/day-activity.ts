@@ -5,6 +5,7 @@ import type { LedgerCall } from '../feed.ts';
 import { paidOf, SETTLEMENT } from '../money/settlements.ts';
 import { soldLines } from '../sales/returnable.ts';
 import { returnedGoods } from '../sales/returns.ts';
+import { groupsOf } from './account-sums.ts';
 
 /**
  * How a day went at the counter and in the till, in minor units. What came in is all accounted for: paid at the counter, later
@@ -50,7 +51,8 @@ const RETURNS = `
   WHERE tenant_id = ?1 AND kind = 'return' AND document_date = ?2 AND status <> 'void'
     AND content ->> 'direction' = 'sales_return'`;
 
-export function readDayActivity({ book, tenant }: LedgerCall, day: string): DayActivity {
+export function readDayActivity(call: LedgerCall, day: string): DayActivity {
+  const { book, tenant } = call;
   const read = (question: string) => {
     const row = book.get(question, [tenant.id, day]) ?? {};
     return (name: string) => minorColumn(row[name]);
@@ -66,7 +68,7 @@ export function readDayActivity({ book, tenant }: LedgerCall, day: string): DayA
   const received = totalOf(`SELECT p.amount_minor AS amount FROM payments p WHERE ${CAME_IN}`);
   const older = totalOf(FOR_OLDER);
   return {
-    net_sales: salesOn(book, tenant.id, day),
+    net_sales: salesOn(book, day, groupsOf(call)),
     money_received: papers('unnamed') + received,
     counter_sales: papers('unnamed') + papers('at_counter'),
     credit_sales: papers('named') - papers('at_counter'),

@@ -1,7 +1,7 @@
 import { accountTotals } from '../../../packages/database/reads/ledger-totals.ts';
 import { type ExpenseBreakdown, expensesOf } from '../../../public/shared/expense-breakdown.ts';
 import type { LedgerCall } from '../feed.ts';
-import { groupsOf } from './profit-and-loss.ts';
+import { groupsOf } from './account-sums.ts';
 
 /** Everything that was ever spent through a day. `revision` changes with every posting. */
 export function readExpenses(call: LedgerCall, asOf: string): ExpenseBreakdown & { readonly revision: number } {
@@ -11,14 +11,12 @@ export function readExpenses(call: LedgerCall, asOf: string): ExpenseBreakdown &
     credit: BigInt(credit),
     net: BigInt(periodNet),
   }));
-  const ids = new Map(posted.map(({ code, id }) => [code, id]));
-  const groups = groupsOf(call);
   const latest = call.book.get("SELECT seq FROM server_feed WHERE kind = 'journal_entry' ORDER BY seq DESC LIMIT 1");
   return {
     source: 'ledger',
     as_of: asOf,
     currency: call.tenant.currency,
-    ...expensesOf(posted, (code) => groups.get(ids.get(code))),
+    ...expensesOf(posted, groupsOf(call)),
     revision: Number(latest?.seq ?? 0),
   };
 }

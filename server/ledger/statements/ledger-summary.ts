@@ -1,3 +1,4 @@
+import { isOtherIncome } from '../../../packages/accounting-core/chart.ts';
 import { isCostOfSales } from '../../../public/shared/expense-breakdown.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { moneyWriter } from '../amounts.ts';
@@ -6,8 +7,16 @@ import { moneyAccountsEver } from '../money/bank-accounts.ts';
 import { PRODUCTS } from '../products.ts';
 import { PURCHASES } from '../purchases/purchases.ts';
 import { countSold } from '../sales/sales.ts';
-import { type AccountSums, accountSums, type Days, earnedBy, needOrder, periodSums, totalOf } from './account-sums.ts';
-import { groupsOf } from './profit-and-loss.ts';
+import {
+  type AccountSums,
+  accountSums,
+  type Days,
+  earnedBy,
+  groupsOf,
+  needOrder,
+  periodSums,
+  totalOf,
+} from './account-sums.ts';
 
 /** Who means the whole book names this day. */
 const BEGINNING = '0001-01-01';
@@ -21,7 +30,7 @@ export function readLedgerSummary(call: LedgerCall, { from = BEGINNING, to = cal
   const accounts = accountSums(call, { from: from === BEGINNING ? undefined : from, to });
   const byHand = enteredByHand(call, from, to);
   const { income, cost, running } = earnedAndSpent(call, accounts);
-  const [revenue, cogs, expenses] = [income, cost, running].map(totalOf) as [bigint, bigint, bigint];
+  const figures = resultFigures(call, accounts);
   const drift = accounts.reduce((sum, { debit, credit }) => sum + debit - credit, 0n);
 
   const money = moneyWriter(call);
@@ -44,32 +53,48 @@ export function readLedgerSummary(call: LedgerCall, { from = BEGINNING, to = cal
     balanced: drift === 0n,
     drift: money(drift),
     entry_count: countEntries(call, from, to),
-    revenue: money(revenue),
-    cogs: money(cogs),
-    gross_profit: money(revenue - cogs),
-    expenses: money(expenses),
-    net_profit: money(revenue - cogs - expenses),
+    revenue: money(figures.revenue),
+    cogs: money(figures.cogs),
+    gross_profit: money(figures.gross),
+    expenses: money(figures.expenses),
+    other_income: money(figures.otherIncome),
+    net_profit: money(figures.net),
     reconciliation: { available: true, agrees: differences.length === 0, differences },
   };
 }
 
-/** What a period earned and spent, by account; what goods have cost apart from what the business runs on. */
+/** What a period earned and spent, by account; what goods have cost apart from what the business runs on, and revenue apart from the rest. */
 export function earnedAndSpent(call: LedgerCall, accounts: readonly AccountSums[]) {
-  const groups = groupsOf(call);
-  const isCost = ({ account }: AccountSums) => isCostOfSales({ code: account.code, group: groups.get(account.id) });
-  const spent = earnedBy(accounts, 'Expense');
+  const groupOf = groupsOf(call);
+  const headOf = ({ account: { code } }: AccountSums) => ({ code, group: groupOf(code) });
+  const isCost = (one: AccountSums) => isCostOfSales(headOf(one));
+  const isOther = (one: AccountSums) => isOtherIncome(headOf(one));
+  const [earned, spent] = [earnedBy(accounts, 'Income'), earnedBy(accounts, 'Expense')];
   return {
-    income: earnedBy(accounts, 'Income'),
+    income: earned.filter(([one]) => !isOther(one)),
+    other: earned.filter(([one]) => isOther(one)),
     cost: spent.filter(([one]) => isCost(one)),
     running: spent.filter(([one]) => !isCost(one)),
   };
 }
 
+/** The same in all: other income counts in the net result alone. */
+export function resultFigures(call: LedgerCall, accounts: readonly AccountSums[]) {
+  const { income, other, cost, running } = earnedAndSpent(call, accounts);
+  const [revenue, otherIncome, cogs, expenses] = [income, other, cost, running].map(totalOf) as [
+    bigint,
+    bigint,
+    bigint,
+    bigint,
+  ];
+  const gross = revenue - cogs;
+  return { revenue, otherIncome, cogs, gross, expenses, net: gross + otherIncome - expenses };
+}
+
 /** The page that staff begin with: what the period brought by the ledger, and how much there is of what the business works with. */
 export function readDashboard(call: ReadCall, { from = call.today, to = call.today }: Days) {
   needOrder({ from, to });
-  const { income, cost, running } = earnedAndSpent(call, periodSums(call, { from, to }));
-  const [sales, cogs, expenses] = [income, cost, running].map(totalOf) as [bigint, bigint, bigint];
+  const figures = resultFigures(call, periodSums(call, { from, to }));
   const bought = { status: 'posted', from, to } as const;
   const [purchased] = PURCHASES.groups(call, bought, 'r.status', 'CAST(SUM(r.total_minor) AS TEXT) AS total');
   return {
@@ -77,11 +102,12 @@ export function readDashboard(call: ReadCall, { from = call.today, to = call.tod
     currency: call.tenant.currency,
     from,
     to,
-    sales_minor: String(sales),
-    cogs_minor: String(cogs),
-    gross_profit_minor: String(sales - cogs),
-    expenses_minor: String(expenses),
-    net_profit_minor: String(sales - cogs - expenses),
+    sales_minor: String(figures.revenue),
+    cogs_minor: String(figures.cogs),
+    gross_profit_minor: String(figures.gross),
+    expenses_minor: String(figures.expenses),
+    other_income_minor: String(figures.otherIncome),
+    net_profit_minor: String(figures.net),
     product_count: PRODUCTS.count(call, { status: 'active' }),
     sales_count: countSold(call, { from, to }),
     low_stock_count: PRODUCTS.count(call, { status: 'active', low: '1' }),

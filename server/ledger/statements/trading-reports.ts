@@ -8,9 +8,9 @@ import { moneyWriter } from '../amounts.ts';
 import { controls } from '../parties.ts';
 import { countSold, paidSales } from '../sales/sales.ts';
 import { POSTED_TAX_ACCOUNTS } from '../tax/tax-accounts.ts';
-import { type AccountSums, accountSums, needOrder, periodSums, totalOf } from './account-sums.ts';
+import { type AccountSums, accountSums, needOrder, periodSums } from './account-sums.ts';
 import { bestSellers } from './day-activity.ts';
-import { earnedAndSpent } from './ledger-summary.ts';
+import { earnedAndSpent, resultFigures } from './ledger-summary.ts';
 
 /** How a period went: the figures of the profit and loss, by day, by product and by customer. */
 
@@ -21,27 +21,31 @@ interface Period {
 
 const QTY_DECIMALS = 4;
 
-const INCOME = "SELECT id FROM accounts WHERE tenant_id = ?1 AND type = 'Income'";
+/** The accounts of the revenue, for a question. */
+const revenueHeads = (call: ReadCall, { from, to }: Period): string =>
+  JSON.stringify(earnedAndSpent(call, periodSums(call, { from, to })).income.map(([{ account }]) => account.id));
 
-/** Each entry of the period that posted to income, with what it brought. What the business began its book with isn't earned. */
+/** Each entry of the period that posted to the revenue, with what it brought. What the business began its book with isn't earned. */
 const EARNED = `
   SELECT e.id, e.entry_date AS day, SUM(l.credit_minor - l.debit_minor) AS revenue
   FROM ${ENTRIES_WITH_LINES}
   WHERE +e.tenant_id = ?1 AND e.entry_date BETWEEN ?2 AND ?3 AND e.source_type IS NOT 'opening_balance'
-    AND +l.account_id IN (${INCOME})
+    AND +l.account_id IN (SELECT value FROM json_each(?4))
   GROUP BY e.id`;
 
 export function readTradingSummary(call: ReadCall, { from, to }: Period) {
   needOrder({ from, to });
   const { book, tenant } = call;
   const accounts = periodSums(call, { from, to });
-  const { income, cost, running } = earnedAndSpent(call, accounts);
-  const [revenue, cogs, expenses] = [income, cost, running].map(totalOf) as [bigint, bigint, bigint];
+  const { revenue, otherIncome, cogs, gross, expenses, net } = resultFigures(call, accounts);
   const payable = book.all(POSTED_TAX_ACCOUNTS.output, [tenant.id]).map(({ id }) => id);
   const tax = accounts.filter(({ account }) => payable.includes(account.id)).reduce((sum, one) => sum - one.period, 0n);
   const balances = accountSums(call, { to });
   const entries = BigInt(
-    Number(book.get(`SELECT COUNT(*) AS entries FROM (${EARNED})`, [tenant.id, from, to])?.entries),
+    Number(
+      book.get(`SELECT COUNT(*) AS entries FROM (${EARNED})`, [tenant.id, from, to, revenueHeads(call, { from, to })])
+        ?.entries,
+    ),
   );
   const money = moneyWriter(call);
   return {
@@ -52,9 +56,10 @@ export function readTradingSummary(call: ReadCall, { from, to }: Period) {
     balanced: balances.reduce((sum, { debit, credit }) => sum + debit - credit, 0n) === 0n,
     revenue: money(revenue),
     cogs: money(cogs),
-    profit: money(revenue - cogs),
+    profit: money(gross),
     expenses: money(expenses),
-    net: money(revenue - cogs - expenses),
+    other_income: money(otherIncome),
+    net: money(net),
     tax: money(tax),
     avg: money(entries === 0n ? 0n : divRound(revenue, entries)),
     due: money(owedIn(balances)),
@@ -75,8 +80,7 @@ const TOP = 5;
 export function readToday(call: ReadCall) {
   const { today, tenant } = call;
   const days = { from: today, to: today };
-  const { income, cost } = earnedAndSpent(call, periodSums(call, days));
-  const [revenue, cogs] = [totalOf(income), totalOf(cost)];
+  const { revenue, gross } = resultFigures(call, periodSums(call, days));
   const { received, due } = paidSales(call, days);
   const money = moneyWriter(call);
   return {
@@ -84,7 +88,7 @@ export function readToday(call: ReadCall) {
     currency: tenant.currency,
     day: today,
     today_sales: {
-      ...{ revenue: money(revenue), count: countSold(call, days), profit: money(revenue - cogs) },
+      ...{ revenue: money(revenue), count: countSold(call, days), profit: money(gross) },
       ...{ received: money(received), due: money(due) },
     },
     top_products: bestSellers(call, today, TOP).map(({ id, name, quantity, revenue: brought }) => ({
@@ -102,9 +106,9 @@ export function readTrend(call: ReadCall, { from, to, g }: Period & { readonly g
   const { book, tenant } = call;
   const money = moneyWriter(call);
   const rows = book.all(
-    `SELECT substr(day, 1, ?4) AS period, COUNT(*) AS count, CAST(SUM(revenue) AS TEXT) AS revenue
+    `SELECT substr(day, 1, ?5) AS period, COUNT(*) AS count, CAST(SUM(revenue) AS TEXT) AS revenue
      FROM (${EARNED}) GROUP BY period ORDER BY period`,
-    [tenant.id, from, to, g === 'day' ? 10 : 7],
+    [tenant.id, from, to, revenueHeads(call, { from, to }), g === 'day' ? 10 : 7],
   );
   return rows.map(({ period, count, revenue }) => ({ period, count, revenue: money(revenue) }));
 }
@@ -130,12 +134,12 @@ export function readCustomerSales(call: ReadCall, { from, to }: Period) {
   const money = moneyWriter(call);
   const earned = book.all(
     `SELECT party, COUNT(*) AS sales, CAST(SUM(revenue) AS TEXT) AS revenue FROM (
-       SELECT MIN(l.party_id) AS party, SUM(iif(l.account_id IN (${INCOME}), l.credit_minor - l.debit_minor, 0)) AS revenue
+       SELECT MIN(l.party_id) AS party, SUM(iif(l.account_id IN (SELECT value FROM json_each(?4)), l.credit_minor - l.debit_minor, 0)) AS revenue
        FROM ${ENTRIES_WITH_LINES}
        WHERE +e.tenant_id = ?1 AND e.entry_date BETWEEN ?2 AND ?3 AND e.source_type IS NOT 'opening_balance'
-       GROUP BY e.id HAVING MIN(l.party_id) = MAX(l.party_id) AND MAX(l.account_id IN (${INCOME}))
+       GROUP BY e.id HAVING MIN(l.party_id) = MAX(l.party_id) AND MAX(l.account_id IN (SELECT value FROM json_each(?4)))
      ) GROUP BY party`,
-    [tenant.id, from, to],
+    [tenant.id, from, to, revenueHeads(call, { from, to })],
   );
   const owed = book.all(
     `SELECT l.party_id, CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS due FROM ${ENTRIES_WITH_LINES}

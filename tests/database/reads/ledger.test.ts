@@ -42,6 +42,7 @@ test('an empty journal has nothing in it, which is another answer than no accoun
     differenceMinor: '0',
     balanced: true,
     revenueMinor: '0',
+    otherIncomeMinor: '0',
     expensesMinor: '0',
     netMinor: '0',
   });

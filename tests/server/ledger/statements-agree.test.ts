@@ -25,9 +25,11 @@ test.each(['PKR', 'KWD'])('after any trade in %s, all statements and a device ag
   const random = randomFrom(SEED);
   const { rice, buyer } = await openShop(owner);
   await trade(owner, random, { rice, buyer });
+  await earnOtherwise(owner);
   await postAhead(owner, buyer);
   const till = device('till');
   await till.pull();
+  const groupOf = (code: string) => (code === ROOM.code ? ROOM.sub_classification : undefined);
 
   const dayIn = (month: number) => `2026-0${month}-${String(1 + random(28)).padStart(2, '0')}`;
   const periods = [
@@ -59,7 +61,12 @@ test.each(['PKR', 'KWD'])('after any trade in %s, all statements and a device ag
         owner.get(`/reports/${name}?${days}${name === 'trend' ? '&g=month' : ''}`),
       ),
     );
-    expect([summary.balanced, summary.revenue, summary.net]).toEqual([true, income.income_total, income.net]);
+    expect([summary.balanced, summary.net]).toEqual([true, income.net]);
+    expect(minor(summary.revenue)).toBe(minor(income.summary.gross_sales) - minor(income.summary.returns));
+    expect(minor(summary.revenue) + minor(summary.other_income)).toBe(minor(income.income_total));
+    expect(minor(summary.profit)).toBe(minor(summary.revenue) - minor(summary.cogs));
+    const other = income.groups.Income.filter(({ name }: Answer) => OTHER_INCOME.includes(name));
+    expect(minor(summary.other_income)).toBe(totalOf(other, ({ amount }) => minor(amount)));
     expect([summary.cogs, summary.profit]).toEqual([income.summary.cogs, income.summary.gross_profit]);
     expect(minor(summary.expenses) + minor(summary.cogs)).toBe(minor(income.expense));
     expect(totalOf(trend, ({ revenue }) => minor(revenue))).toBe(minor(summary.revenue));
@@ -122,8 +129,11 @@ test.each(['PKR', 'KWD'])('after any trade in %s, all statements and a device ag
     );
     expect((await owner.get(`/reports/statement-notes?${days}`)).review_digest).toBe(review_digest);
 
-    const report = localFinancialReport(till.db, currency, { from, to });
+    const report = localFinancialReport(till.db, currency, { from, to }, groupOf);
     expect([report.balanced, BigInt(report.netMinor)]).toEqual([true, result]);
+    expect([report.revenueMinor, report.otherIncomeMinor].map(BigInt)).toEqual(
+      [summary.revenue, summary.other_income].map(minor),
+    );
     expect(report.rows.map(({ id, debitMinor, creditMinor }) => [id, debitMinor, creditMinor])).toEqual(
       [...balances.values()].map(({ id, d, c }) => [id, String(minor(d)), String(minor(c))]),
     );
@@ -134,7 +144,11 @@ test.each(['PKR', 'KWD'])('after any trade in %s, all statements and a device ag
 
   // The reports that the shell makes of the same book.
   const today = TODAY;
-  const report = shellReports(till, await owner.get('/accounts'), today);
+  const heads = (await owner.get('/accounts')).map((one: Answer) => ({
+    ...one,
+    sub_classification: groupOf(one.code),
+  }));
+  const report = shellReports(till, heads, today);
   const all = await sumsOf(owner, today);
   const trial = report('tb');
   for (const { name, code, net_debit, net_credit } of all.values()) {
@@ -158,6 +172,7 @@ test.each(['PKR', 'KWD'])('after any trade in %s, all statements and a device ag
     canonicalReads(offlineEngine, () => till),
     currency,
     today,
+    groupOf,
   );
   expect([source, { ...own, source: undefined }]).toEqual(['ledger', { ...spent, source: undefined }]);
   expect([spent.net_profit_minor, BigInt(spent.gross_profit_minor)]).toEqual([String(minor(result.net)), gross]);
@@ -207,6 +222,33 @@ test.each(['PKR', 'KWD'])('after any trade in %s, all statements and a device ag
 
   await compareDocuments(owner, till, all);
 });
+
+const OTHER_INCOME = [
+  'Discount Received',
+  'Bank Interest Income',
+  'Other Income',
+  'Gain or Loss on Asset Disposal',
+  'Room let',
+];
+
+const ROOM = { code: '4400', name: 'Room let', type: 'Income', sub_classification: 'Other Income' };
+
+/** A van is sold at a loss, and a room let: neither is revenue. */
+async function earnOtherwise(owner: Client) {
+  await owner.post('/import/accounts', { rows: [ROOM] });
+  const accounts = await owner.get('/accounts');
+  const idOf = (code: string) => accounts.find((one: Answer) => one.code === code).id;
+  for (const [debit, credit, amount] of [
+    [idOf('4950'), idOf('1500'), '11428.58'],
+    [idOf('1000'), idOf(ROOM.code), '350.5'],
+  ]) {
+    const lines = [
+      { account_id: debit, debit: amount },
+      { account_id: credit, credit: amount },
+    ];
+    await owner.post('/journal', { entry_date: '2026-03-10', lines });
+  }
+}
 
 /** What is dated for payday is posted before it: no figure of today has it, nor on an account that had nothing yet. */
 async function postAhead(owner: Client, buyer: string) {

@@ -186,7 +186,7 @@ describe('the ledger summary', () => {
     const shares = [contract.percentage(1n, 3n), contract.percentage(-1n, 8n), contract.percentage(1n, 2000n)];
     expect(shares).toEqual(['33.3%', '-12.5%', '0.1%']);
     expect([contract.percentage(0n, -5n), contract.percentage(-1n, 9000n), contract.percentage(5n, 0n)]).toEqual([
-      '0.0%',
+      '—',
       '0.0%',
       '—',
     ]);

@@ -13,7 +13,7 @@ installPageMoney('PKR');
 const report = {
   ...{ currency: 'PKR', asOf: '2026-03-31', rows: [], balanced: true },
   ...{ totalDebitMinor: '0', totalCreditMinor: '0', differenceMinor: '0' },
-  ...{ revenueMinor: '0', expensesMinor: '0', netMinor: '0' },
+  ...{ revenueMinor: '0', otherIncomeMinor: '0', expensesMinor: '0', netMinor: '0' },
 };
 const dues = { total: '1250.50', overdue: '250.00', due_today: '0', upcoming: '0', no_due_date: '1000.50' };
 const party = { id: '1', name: 'Ayesha', ...dues, oldest_due_date: null, newest_due_date: null };

@@ -33,6 +33,7 @@ const report = (rows: LocalReportRow[], [revenue, expenses, net]: number[]): Loc
   differenceMinor: '0',
   balanced: true,
   revenueMinor: String(revenue),
+  otherIncomeMinor: '0',
   expensesMinor: String(expenses),
   netMinor: String(net),
 });
@@ -67,6 +68,7 @@ test('the pack shows the month, its change and where the statements agree', () =
     sales: 1000n,
     cogs: 400n,
     gross: 600n,
+    other: 0n,
     opex: 200n,
     net: 400n,
     expenses: [

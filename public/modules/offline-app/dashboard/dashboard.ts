@@ -40,8 +40,6 @@ type Read<Value> = { readonly value: Value } | { readonly failure: string };
 interface Figures {
   today?: Read<bigint>;
   expenses?: Read<ExpenseBreakdown>;
-  /** Earned but by sales: part of the revenue of all time. */
-  otherIncome?: Read<bigint>;
   cash?: Read<readonly MoneyHeld[]>;
   owed?: Read<{ readonly toReceive: bigint; readonly toPay: bigint }>;
   isPartial?: boolean;
@@ -144,9 +142,6 @@ export function installDashboard(shell: Shell): DashboardFunctions {
     },
     (fresh) => {
       fresh.expenses = asked(() => dashboardExpenses.local(shell.canonicalRead(), S.cur, shell.isoToday(), groupOf));
-    },
-    (fresh) => {
-      fresh.otherIncome = asked(() => documentMoney.whole(shell.canonicalRead().otherIncome(shell.isoToday())));
     },
     (fresh) => {
       fresh.cash = asked(() => cashHeld(shell));
@@ -292,12 +287,7 @@ export function installDashboard(shell: Shell): DashboardFunctions {
 
   function drawTotals(totals: Totals | undefined, notes: Partial<Notes> = {}, source?: 'ledger'): void {
     const all = totals ? { ...notesOf(totals), ...notes } : undefined;
-    // Whoever compares it with what was sold must know.
-    const other = read.isPartial ? undefined : known(read.otherIncome);
-    const beside: Phrase | undefined = other
-      ? ['includes {amount} of other income', { amount: money(other) }]
-      : undefined;
-    card('kpiMtd', totals?.revenue, (all && beside) ?? all?.revenue ?? NOT_HERE);
+    card('kpiMtd', totals?.revenue, all?.revenue ?? NOT_HERE);
     card('kpiExp', totals?.spent, all?.spent ?? NOT_HERE);
     card('kpiGp', totals && totals.revenue - totals.cogs, all?.gross ?? NOT_HERE);
     globalThis.ZarlenDashboardVisuals?.render({
@@ -382,8 +372,8 @@ function notesOf({ revenue, spent, cogs }: Totals): Notes {
       : ['{share} of net revenue · includes cost of goods sold', { share }];
   return {
     revenue: revenue === 0n ? 'nothing billed yet' : 'canonical postings in this book',
-    spent: revenue === 0n ? 'Share unavailable — no net revenue' : spentNote,
-    gross: revenue === 0n ? 'no margin yet' : ['{share} margin', { share: percentage(revenue - cogs, revenue) }],
+    spent: revenue <= 0n ? 'Share unavailable — no net revenue' : spentNote,
+    gross: revenue <= 0n ? 'no margin yet' : ['{share} margin', { share: percentage(revenue - cogs, revenue) }],
   };
 }
 

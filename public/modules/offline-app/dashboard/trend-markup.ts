@@ -29,13 +29,16 @@ const bar = (part: bigint, scale: bigint, look = '') =>
 
 const METRICS = [
   ['Revenue', 'revenueMinor'],
+  ['Other income', 'otherIncomeMinor'],
   ['Recognized expenses', 'expensesMinor'],
   ['Net profit / loss', 'netMinor'],
 ] as const;
 
 /** The period beside the one before it, row by row: what the summary shows, and what its file holds. */
 export const summaryMetrics = ({ summary, previous }: Pick<TrendFigures, 'summary' | 'previous'>) =>
-  METRICS.map(([label, field]) => ({ label, now: whole(summary[field]), before: whole(previous[field]) }));
+  METRICS.map(([label, field]) => ({ label, now: whole(summary[field]), before: whole(previous[field]) })).filter(
+    ({ label, now, before }) => label !== 'Other income' || now !== 0n || before !== 0n,
+  );
 
 export function summaryMarkup(figures: TrendFigures, words: TrendWords): string {
   const { range, before, opening, closing, incoming, outgoing } = figures;
