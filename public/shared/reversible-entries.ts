@@ -8,6 +8,7 @@ const WITHOUT_DOCUMENT: readonly string[] = [
   'opening_balance',
   'depreciation',
   'asset_disposal',
+  'employee_advance_write_off',
   'production_issue',
   'production_labor',
   'production_overhead',

@@ -7,6 +7,7 @@ import { hasOpeningStock } from './accounts/openings.ts';
 import { postedOpenings } from './accounts/posted-openings.ts';
 import { undoDepreciation, undoDisposal } from './asset-postings.ts';
 import { editMaster } from './masters.ts';
+import { undoWriteOff } from './money/employee-advances.ts';
 import { undoProductionCost } from './production/production-costs.ts';
 import { reverseFees } from './reversals.ts';
 
@@ -24,7 +25,7 @@ export function reverseEntry(
   if (!isReversibleEntry(type)) {
     refuse(409, 'DOCUMENT_ENTRY', 'This entry belongs to a document. Take back the document instead.');
   }
-  if (!reversalOf(call, id)) BEFORE[type]?.(call, sourceId);
+  if (!reversalOf(call, id)) BEFORE[type]?.(call, sourceId, id);
   const reversal = reverseJournalEntry(call, id, terms);
   if (reversal.replayed) return reversal;
   reverseFees(call, id, { memo: terms.memo });
@@ -34,9 +35,10 @@ export function reverseEntry(
 }
 
 /** What else there is of an entry, by its kind. Refuses while something newer rests on it. */
-const BEFORE: Readonly<Record<string, (call: Call, sourceId: string) => void>> = {
+const BEFORE: Readonly<Record<string, (call: Call, sourceId: string, id: string) => void>> = {
   depreciation: undoDepreciation,
   asset_disposal: undoDisposal,
+  employee_advance_write_off: undoWriteOff,
   production_issue: undoProductionCost,
   production_labor: undoProductionCost,
   production_overhead: undoProductionCost,

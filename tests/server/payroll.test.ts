@@ -455,12 +455,16 @@ test('withheld tax is passed on, and what an employee will never pay back is wri
   const paid = { id: randomUUID(), employee_tax_minor: '300000', payment_date: '2026-03-05', from_account: 'bank' };
   await proved(owner, '/payroll/tax-remittances', paid);
   const path = `/payroll/advances/${advance.id}/write-off`;
-  expect(await proved(owner, path, { id: randomUUID(), reason: 'Left without notice' })).toMatchObject({
-    written_off_minor: '400000',
-  });
+  const givenUp = { id: randomUUID(), reason: 'Left without notice' };
+  expect(await proved(owner, path, givenUp)).toMatchObject({ written_off_minor: '400000' });
   expect(await balances(owner, '2110', '1010', '1150', '6500')).toEqual(['0', '-3000.00', '0', '4000.00']);
 
   // It was never paid: then it is due again.
   await owner.post(`/journal/${paid.id}/reverse`, {});
   expect(await owner.get('/payroll/settings')).toMatchObject({ tax_held_minor: '300000' });
+
+  // He came back.
+  await owner.post(`/journal/${givenUp.id}/reverse`, {});
+  expect(await owner.get('/payroll/advances')).toMatchObject([{ status: 'open', outstanding_minor: '400000' }]);
+  expect(await balances(owner, '1150', '6500')).toEqual(['4000.00', '0']);
 });

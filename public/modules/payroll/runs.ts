@@ -5,7 +5,7 @@ import { openRegister, type Register, unavailable } from '../../components/regis
 import { badge } from '../../core/badge.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup } from '../../core/phrases.ts';
-import { html, safeHtml } from '../../core.ts';
+import { fmt, html, safeHtml } from '../../core.ts';
 import { validatePayrollReview } from '../../services/papers/payroll-run.ts';
 import { WITHOUT_PAY, withoutPay } from '../../services/payroll/without-pay.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
@@ -161,7 +161,8 @@ function reverse(page: Page, run: RunRow, changed: () => unknown): void {
     title: 'Reverse this run',
     danger: true,
     terms: html`<p>${inMarkup(['{run}: net {net}', { run: run.run_no, net: money(run.net_pay_minor) }])}</p>
-      <p>${inMarkup('Salary payments recorded for it are taken back too, today or on the reversal date. Record what was really paid against the corrected run with that same date: cash and bank of earlier days then stay as they were.')}</p>`,
+      <p>${inMarkup('Salary payments recorded for it are taken back too, today or on the reversal date. Record what was really paid against the corrected run with that same date: cash and bank of earlier days then stay as they were.')}</p>
+      <p>${inMarkup(['Without a reversal date, the wages go back on {date}, the last day of their period.', { date: fmt.date(run.period_end) }])}</p>`,
     reason: { label: 'Reason', min: 8, max: 500, short: true, refusal: 'Give a reason of at least eight characters' },
     fields: html`<label class="f">${inMarkup('Reversal date (optional)')}<input type="date" name="reversal_date"></label>`,
     texts: {

@@ -51,7 +51,7 @@ export function reverseReturn(
 /** Takes back what is left of a credit. */
 export async function voidCreditNote(
   page: Page,
-  { id, number }: { readonly id: string; readonly number: string },
+  { id, number, openSince }: { readonly id: string; readonly number: string; readonly openSince: string },
   changed: () => unknown,
 ): Promise<void> {
   const path = `/credit-notes/${encodeURIComponent(id)}`;
@@ -71,6 +71,7 @@ export async function voidCreditNote(
     reason: { min: 8, refusal: 'Enter at least 8 characters' },
     note: html`<p class="muted">${inMarkup('Enter at least 8 characters. The remaining credit balance will be cancelled.')}</p>`,
     danger: true,
+    takesBack: { day: openSince },
     texts: TEXTS,
     request: (_fields, reason) => ({ method: 'PATCH', path: `${path}/void`, body: { reason } }),
     accepts: (answer) => confirmCreditVoid(answer, id, number, currency, fiscalToday()).id === id,

@@ -9,7 +9,7 @@ import { inMarkup } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { renderReportFailure } from '../../services/report-state.ts';
 import { validators } from '../../services/response-validators.ts';
-import { fieldsOf } from '../../services/values/answer-reading.ts';
+import { fieldsOf, isList } from '../../services/values/answer-reading.ts';
 import { voidCreditNote } from './corrections.ts';
 import { viewCreditNote } from './credit-note-view.ts';
 import { listAmounts, PAGE_SIZE } from './list-amounts.ts';
@@ -72,13 +72,16 @@ export function creditNoteList(
 
 /** `listAmounts` has found the row whole. */
 function readRow(row: unknown) {
-  const { id, credit_no, status, party_id, party_name, issued_at, balance } = fieldsOf(row);
+  const { id, credit_no, status, party_id, party_name, issued_at, balance, redemptions } = fieldsOf(row);
+  const [lastUse] = isList(redemptions) ? redemptions.map(fieldsOf).slice(-1) : [];
   return {
     id: String(id),
     number: String(credit_no),
     status: status as keyof typeof STATES,
     party: party_name ? String(party_name) : inMarkup(party_id ? 'Party name unavailable' : 'Walk-in customer'),
     date: String(issued_at),
+    /** Since then it has been worth what it is. */
+    openSince: String(lastUse?.redeemed_at ?? issued_at),
     balance: String(balance),
   };
 }

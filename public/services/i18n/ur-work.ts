@@ -3181,6 +3181,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Salary payments recorded for it are taken back too, today or on the reversal date. Record what was really paid against the corrected run with that same date: cash and bank of earlier days then stay as they were.':
     'اس کی درج ادائیگیاں بھی واپس ہو جاتی ہیں، آج یا واپسی کی تاریخ پر۔ جو رقم واقعی دی گئی اسے اسی تاریخ سے درست حساب پر دوبارہ درج کریں: یوں پچھلے دنوں کا نقد اور بینک ویسا ہی رہتا ہے۔',
   'Give a reason of at least eight characters': 'کم از کم آٹھ حروف کی وجہ لکھیں',
+  'Without a reversal date, the wages go back on {date}, the last day of their period.':
+    'واپسی کی تاریخ نہ ہو تو تنخواہیں {date} پر واپس ہوتی ہیں، جو ان کی مدت کا آخری دن ہے۔',
   'Reversal date (optional)': 'واپسی کی تاریخ (اختیاری)',
   'Reverse run': 'حساب واپس کریں',
   'Run reversed — the original entry stands and a reversing entry was posted':

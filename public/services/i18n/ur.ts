@@ -2968,6 +2968,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'ایڈوانس اور اس کی ادائیگی کھاتے سے واپس ہو جائے گی؛ نہ خرچ لکھا جاتا ہے نہ رقم بھیجی جاتی ہے۔',
 
   'Reversal date:': 'واپسی کی تاریخ:',
+  'Does money change hands today? Record a return or a refund instead: then it counts in the cash of today.':
+    'کیا رقم آج لی یا دی جا رہی ہے؟ تو اس کے بجائے مال کی واپسی یا ریفنڈ درج کریں: تب یہ آج کے نقد میں شمار ہو گی۔',
   '{document} · reversal date {date}. {reason}.': '{document} · واپسی کی تاریخ {date}۔ {reason}۔',
   'Reverse {document}': '{document} واپس لیں',
   'Keep the original details and retry the same reversal; do not create another.':

@@ -6,6 +6,7 @@ import { say } from '../../core/phrases.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { isDocumentId } from '../document-identity.ts';
 import { amountMinor, financialDate, summaryCurrency } from '../financial-summary.ts';
+import { fiscalToday } from '../fiscal-date.ts';
 import type { Fields } from '../values/answer-reading.ts';
 import { reversalDay } from './reversal-day.ts';
 import { openReviewedSubmission, REVERSAL_TEXTS, type ReviewDraft, type ReviewForm } from './reviewed-submission.ts';
@@ -57,6 +58,12 @@ export interface ReversalForm extends Pick<ReviewForm, 'reason' | 'consents' | '
 
 /** Under which its request is held while the outcome is open. */
 export const reversalKind = (noun: DocumentReversal<ReversalDraft>['noun'], id: string) => `${noun}-reversal:${id}`;
+
+/** What is taken back counts on its own day. Money that moves only now is something new. */
+export const moneyNow = (reversalDay: string): string[] =>
+  reversalDay < fiscalToday()
+    ? ['Does money change hands today? Record a return or a refund instead: then it counts in the cash of today.']
+    : [];
 
 /** Why a document is taken back; every such dialog asks for it in the same words. */
 export const REVERSAL_REASON = { refusal: 'Enter a written reason of up to 1,000 characters.' };

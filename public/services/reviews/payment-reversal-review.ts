@@ -1,6 +1,7 @@
 import type { Modal } from '../../core/modal.ts';
 import {
   isVoided,
+  moneyNow,
   openReversalReview,
   REVERSAL_REASON,
   type ReversalDraft,
@@ -31,7 +32,7 @@ export const openPaymentReversalReview = (given: ReversalDraft, ends?: ReversalE
             : 'The money comes out of cash or the bank again, and what it had paid is owed by the customer again.',
         ],
         reason: REVERSAL_REASON,
-        note: ['The journal keeps the original and its reversal.'],
+        note: ['The journal keeps the original and its reversal.', ...moneyNow(day)],
         request: (_, reason) => ({
           path: `/payments/${id}/reverse`,
           body: { id: newRequestId(), reason, expected_reversal_date: day },

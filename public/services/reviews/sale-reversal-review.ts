@@ -1,6 +1,7 @@
 import type { Modal } from '../../core/modal.ts';
 import {
   isVoided,
+  moneyNow,
   openReversalReview,
   REVERSAL_REASON,
   type ReversalDraft,
@@ -44,6 +45,7 @@ export const openSaleReversalReview = (given: ReversalDraft, ends?: ReversalEnds
             ? 'This sale has money recorded against it. Explicitly consent to reversing its eligible own receipts, or review them separately first.'
             : 'No payment consent is selected automatically.',
           'A receipt shared with other documents or an on-account amount cannot be reversed with this sale.',
+          ...(isPaid ? moneyNow(day) : []),
         ],
         request: (fields, reason) => ({
           path: `/sales/${id}/reverse`,

@@ -101,6 +101,15 @@ export function writeOffAdvance(
   return amount;
 }
 
+/** The employee owes again what an entry had given up. */
+export function undoWriteOff({ book }: LedgerCall, advanceId: string, entryId: string): void {
+  book.run(
+    `UPDATE server_employee_advances SET status = 'open', outstanding_minor = outstanding_minor +
+       (SELECT SUM(debit_minor) FROM journal_lines WHERE journal_entry_id = ?) WHERE id = ?`,
+    [entryId, advanceId],
+  );
+}
+
 /** The latest first. */
 export const listAdvances = (call: LedgerCall) =>
   call.book.all(`${SELECT} ORDER BY a.advance_date DESC, a.rowid DESC`).map((row) => tellAdvance(call, row));
