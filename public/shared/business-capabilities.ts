@@ -476,10 +476,10 @@ export function requestCapabilityKeys(method: string, path: string, body?: unkno
 }
 
 /**
- * What every document rests on: the names of the places and accounts between which goods and money move, and the tax rules of
- * its day. Whoever may write one gets them, also where the policy shuts the pages that keep them.
+ * What every document rests on: the names of the places and accounts between which goods and money move, the tax rules of
+ * its day, and the day on which it is taken back. Whoever may write one gets them, also where the policy shuts the pages that keep them.
  */
-export const GROUNDS = /^\/(locations|warehouses|accounts|tax\/(codes|rates|location))$/;
+export const GROUNDS = /^\/(locations|warehouses|accounts|fiscal-periods\/reversal-day|tax\/(codes|rates|location))$/;
 
 /** The feature part of a capability key. */
 export const featureOfKey = (key: string): string => key.slice(0, key.lastIndexOf('.'));

@@ -125,19 +125,29 @@ describe('what a role may ask of the server', () => {
     expect(outcome('owner', 'POST', '/pos/checkout'), 'the till rests on invoices').toBe('MODULE_NOT_ENABLED');
   });
 
-  plain('the places, accounts and tax rules that documents rest on are told whatever pages the policy shuts', () => {
-    const disabled = ['inventory.visibility', 'accounting.chart', 'administration.taxes', 'catalog.services'];
-    savePolicy(shop, readPolicy({ revision: 0, disabled, role_denied: { cashier: ['inventory.visibility.view'] } }));
-    for (const path of ['/locations', '/warehouses', '/accounts', '/tax/rates', '/tax/codes', '/tax/location']) {
-      expect([path, outcome('owner', 'GET', path)]).toEqual([path, 'allowed']);
-    }
-    expect(outcome('cashier', 'GET', '/locations')).toBe('allowed');
-    expect(outcome('cashier', 'GET', '/accounts')).toBe('FORBIDDEN');
-    for (const path of ['/stock/by-location', '/accounts/5', '/tax/rate-reviews', '/services']) {
-      expect([path, outcome('owner', 'GET', path)]).toEqual([path, 'MODULE_NOT_ENABLED']);
-    }
-    expect(outcome('owner', 'POST', '/locations')).toBe('MODULE_NOT_ENABLED');
-  });
+  plain(
+    'the places, accounts, tax rules and days that documents rest on are told whatever pages the policy shuts',
+    () => {
+      const disabled = [
+        'inventory.visibility',
+        'accounting.chart',
+        'administration.taxes',
+        'catalog.services',
+        'accounting.periods',
+      ];
+      savePolicy(shop, readPolicy({ revision: 0, disabled, role_denied: { cashier: ['inventory.visibility.view'] } }));
+      const tax = ['/tax/rates', '/tax/codes', '/tax/location'];
+      for (const path of ['/locations', '/warehouses', '/accounts', '/fiscal-periods/reversal-day', ...tax]) {
+        expect([path, outcome('owner', 'GET', path)]).toEqual([path, 'allowed']);
+      }
+      expect(outcome('cashier', 'GET', '/locations')).toBe('allowed');
+      expect(outcome('cashier', 'GET', '/accounts')).toBe('FORBIDDEN');
+      for (const path of ['/stock/by-location', '/accounts/5', '/tax/rate-reviews', '/services']) {
+        expect([path, outcome('owner', 'GET', path)]).toEqual([path, 'MODULE_NOT_ENABLED']);
+      }
+      expect(outcome('owner', 'POST', '/locations')).toBe('MODULE_NOT_ENABLED');
+    },
+  );
 
   plain('what has another name in the list of features than in its address is kept from a role as well', () => {
     const manager = [
