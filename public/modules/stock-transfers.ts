@@ -1,6 +1,6 @@
 import { actionButton, serveActions } from '../components/actions.ts';
 import { filterBar, searchField, watchFilters } from '../components/filters.ts';
-import { definePage, type Page } from '../components/page.ts';
+import { definePage, fromServer, type Page } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
 import { openRecordDialog } from '../components/record-dialog.ts';
 import { part } from '../core/part.ts';
@@ -31,7 +31,8 @@ export const stockTransfersPage = definePage(async (page) => {
   // A page that is drawn anew doesn't open it again.
   params.delete('command');
   await openNewTransfer(page, instruction, () => location.assign('#/stock-transfers'));
-});
+  // The device book knows the places, and not what they hold.
+}, fromServer);
 
 function addLocation(page: Page): void {
   const dialog = page.dialog();

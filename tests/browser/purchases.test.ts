@@ -138,6 +138,20 @@ test('a half-entered order outlives session and page, but neither its posting no
   await page.getByRole('button', { name: /^Discard/ }).click();
   await expect.poll(stored).toBeUndefined();
   expect(await page.locator('[data-record]').count()).toBe(1);
+
+  // What somebody counts of a delivery is there again as well.
+  const receipt = page.getByRole('dialog', { name: 'Receive Purchase Order / Post Bill' });
+  const receive = () => page.getByRole('button', { name: 'Receive', exact: true }).click();
+  await receive();
+  await receipt.getByLabel('Receiving Now').fill('0.25');
+  const counted = () => page.evaluate(() => globalThis.ZarlenCommandDrafts?.loadCommandState('purchase-receipt-form'));
+  await expect.poll(async () => JSON.stringify(await counted())).toContain('0.25');
+  await page.evaluate(() => ZarlenTenantSession?.release());
+  await receipt.waitFor({ state: 'detached' });
+  await page.reload();
+  await receive();
+  expect(await receipt.getByLabel('Receiving Now').inputValue()).toBe('0.25');
+  expect(await receipt.getByLabel('Receipt / Bill Date').inputValue()).toBe(businessDay());
 });
 
 test('a purchase that is written down without a connection is posted once it is back, and only once', async ({

@@ -83,7 +83,8 @@ const KEYS: Readonly<Record<string, (item: Goods, currency: string) => bigint | 
     return decimalUnits(price, 4) ?? decimalUnits(inventoryAmount(price, currency), 4) ?? 0n;
   },
   stock_qty: ({ stock }) => stock,
-  created_at: ({ record }) => String(record.created_at ?? ''),
+  // The device doesn't know the day; ids begin with it.
+  created_at: ({ record }) => String(record.created_at ?? record.id),
 };
 
 const identity = must(isIdentityText, 'Product identity is unavailable');

@@ -7,6 +7,7 @@ import { financialDate, summaryCurrency } from '../../services/financial-summary
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { quantityTotal } from '../../services/pos-cart-values.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
+import { keepForm } from '../../services/reviews/kept-form.ts';
 import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
 import { readCategories } from './categories.ts';
 import { barcodeQuestion, type ProductRequest, productFields, productTerms, showMargin } from './product-form.ts';
@@ -20,10 +21,13 @@ export async function openNewProduct(place: Place, saved: (product: Fields) => u
   }
   const dialog = place.dialog();
   const categories = await readCategories(dialog);
+  const draft = await keepForm('product-form', { isSent: record.intent !== null, lines: () => [] });
+  dialog.assertActive();
   const currency = summaryCurrency() ?? '';
   openHeldForm<ProductRequest>(dialog, record, {
     title: 'Add Product',
     fields: productFields({ currency, categories, opening: openingFields() }),
+    draft,
     texts: {
       send: 'Add Product',
       retry: 'Retry same item',

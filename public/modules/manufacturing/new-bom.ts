@@ -10,6 +10,7 @@ import { newDocumentId } from '../../services/document-identity.ts';
 import { isPositiveDecimal } from '../../services/exact-input.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
+import { keepForm } from '../../services/reviews/kept-form.ts';
 import { fieldsOf, sameId } from '../../services/values/answer-reading.ts';
 
 interface Line {
@@ -32,6 +33,8 @@ export async function newBom(page: Page, changed: () => unknown): Promise<void> 
   const none = 'Choose a product';
   const find = findAmong(dialog, 'products', products, { textOf });
   let lines: LineEditor<Line>;
+  const draft = await keepForm<Line>('bom-form', { isSent: held.intent !== null, lines: () => lines.all() });
+  dialog.assertActive();
 
   openHeldForm<BomRequest>(dialog, held, {
     title: 'New bill of materials',
@@ -43,6 +46,7 @@ export async function newBom(page: Page, changed: () => unknown): Promise<void> 
       <h3>${inMarkup('Components for one batch')}</h3>
       <div data-lines></div>
       <button type="button" class="btn" data-add>${inMarkup('Add component')}</button>`,
+    draft,
     texts: {
       send: 'Save BOM',
       retry: 'Retry same BOM',
@@ -62,7 +66,7 @@ export async function newBom(page: Page, changed: () => unknown): Promise<void> 
           { label: 'Quantity', field: 'quantity' },
           { label: 'Scrap percent', field: 'scrap_percent' },
         ],
-        lines: held.intent?.lines ?? [NEW_LINE],
+        lines: held.intent?.lines ?? draft.before?.lines ?? [NEW_LINE],
         remove: 'Remove component',
       });
       part(form, '[data-add]').addEventListener('click', () => lines.add(NEW_LINE));

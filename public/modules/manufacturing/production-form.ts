@@ -9,6 +9,7 @@ import type { CommandDraft } from '../../services/command-draft-handoff.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
 import { type HeldRecord, heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
+import { keepForm } from '../../services/reviews/kept-form.ts';
 import { type Fields, isFilledText } from '../../services/values/answer-reading.ts';
 import { pageMoney } from '../../shared/money.ts';
 
@@ -55,11 +56,19 @@ export async function bindProductionCommand(page: Page, form: ProductionForm): P
     : instruction && commandReviewTransport(instruction.command_review_id, instruction);
   const isPlan = path === '/production-orders';
   let sheet: HTMLFormElement;
+  const dialog = page.dialog(calls);
+  const draft = await keepForm('production-form', {
+    of: instruction?.command_review_id ?? path,
+    isSent: held.intent !== null,
+    lines: () => [],
+  });
+  dialog.assertActive();
 
-  openHeldForm<ProductionRequest>(page.dialog(calls), held, {
+  openHeldForm<ProductionRequest>(dialog, held, {
     title: form.title,
     fields: form.fields,
     note: form.note ?? '',
+    draft,
     texts: {
       send: instruction && !isPlan ? 'Review and post' : form.send,
       retry: 'Retry same production action',

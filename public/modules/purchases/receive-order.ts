@@ -13,6 +13,7 @@ import { fulfilmentQuantity } from '../../services/pos-cart-values.ts';
 import { purchaseConfirmation } from '../../services/purchase-values.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
+import { keepForm } from '../../services/reviews/kept-form.ts';
 import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
 import { pageMoney } from '../../shared/money.ts';
 import type { PurchaseInstruction } from './instruction.ts';
@@ -40,9 +41,17 @@ export async function receivePOModal(
   const calls = instruction && commandReviewTransport(instruction.command_review_id, instruction);
   const dialog = page.dialog(calls);
   const held = heldRecord<ReceiptRequest>(receiptKind(id));
-  const first = held.intent?.lines ?? openLines(order, instruction);
-  const locations = await dialog.get('/locations');
   let lines: LineEditor<Line>;
+  const [locations, draft] = await Promise.all([
+    dialog.get('/locations'),
+    keepForm<Line>('purchase-receipt-form', {
+      of: instruction?.command_review_id ?? id,
+      isSent: held.intent !== null,
+      lines: () => lines.all(),
+    }),
+  ]);
+  dialog.assertActive();
+  const first = held.intent?.lines ?? countedLines(openLines(order, instruction), draft.before?.lines);
 
   openHeldForm<ReceiptRequest>(dialog, held, {
     title: 'Receive Purchase Order / Post Bill',
@@ -54,6 +63,7 @@ export async function receivePOModal(
       <h3>${inMarkup('Items to Receive (Partial Delivery Supported)')}</h3>
       <div data-lines></div>
       <label class="f">${inMarkup('Receipt / Bill Notes')}<textarea name="notes" rows="2" maxlength="2000" dir="auto" placeholder="Inspection notes, box damage, partial delivery reason..."></textarea></label>`,
+    draft,
     texts: {
       send: 'Confirm Receipt & Post Bill',
       retry: 'Retry same receipt',
@@ -125,6 +135,10 @@ export async function receivePOModal(
 
 const RECEIVE =
   'Receive these quantities against {number}? The linked supplier purchase will post using actual order prices and dated tax. No payment is recorded.';
+
+/** What somebody had counted before an interruption, on the order as it is now. */
+const countedLines = (lines: Line[], counted: readonly Line[] | undefined): Line[] =>
+  counted ? lines.map((line) => ({ ...line, qty: counted.find(({ id }) => id === line.id)?.qty ?? '0' })) : lines;
 
 /** All that is still to come, or what an instruction says of it. */
 function openLines(order: OrderRecord, instruction?: PurchaseInstruction): Line[] {

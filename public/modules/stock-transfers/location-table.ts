@@ -25,10 +25,11 @@ export function drawLocations(host: HTMLElement, locations: readonly Location[])
   );
 }
 
-/** Nothing where the currency isn't known: a wrong figure would be worse. */
+/** Nothing where the currency or a place's worth isn't known: a wrong figure would be worse. */
 function totalOf(locations: readonly Location[]): string | undefined {
   const currency = summaryCurrency();
-  return currency && pageMoney().format(sum(locations.map(({ minor }) => minor)), currency);
+  const known = locations.flatMap(({ minor }) => minor ?? []);
+  return currency && known.length === locations.length ? pageMoney().format(sum(known), currency) : undefined;
 }
 
 const table = recordTable<Location>('Locations', [
@@ -38,7 +39,7 @@ const table = recordTable<Location>('Locations', [
   },
   { title: 'Code', cell: ({ code }) => code, isCode: true },
   { title: 'Units', cell: ({ units }) => units, isFigure: true },
-  { title: 'Value', cell: ({ value }) => fmt.money(value), isFigure: true },
+  { title: 'Value', cell: ({ value }) => (value === undefined ? '—' : fmt.money(value)), isFigure: true },
 ]);
 
 const text = must(isIdentityText, 'Stock location identity is unavailable');
@@ -46,14 +47,15 @@ const text = must(isIdentityText, 'Stock location identity is unavailable');
 function readRow(row: unknown) {
   const location = fieldsOf(row);
   const { id, name } = readFields(location, { id: text, name: text });
-  const minor = String(location.value_minor ?? 0);
-  if (!isSignedDigits(minor)) throw new Error('The value of the stock is unavailable');
+  const { units, value, value_minor: worth } = location;
+  const minor = worth == null ? undefined : String(worth);
+  if (minor !== undefined && !isSignedDigits(minor)) throw new Error('The value of the stock is unavailable');
   return {
     ...{ id, name },
     code: String(location.code ?? ''),
     isMain: Boolean(location.is_default),
-    units: movementQuantity(location.units ?? '0'),
-    value: String(location.value),
-    minor: BigInt(minor),
+    units: units == null ? '—' : movementQuantity(units),
+    value: value == null ? undefined : String(value),
+    minor: minor === undefined ? undefined : BigInt(minor),
   };
 }

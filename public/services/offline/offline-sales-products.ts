@@ -35,6 +35,7 @@ export function listProducts(book: LocalBook, query: URLSearchParams) {
     const { everywhere, here } = stock.get(product.id) ?? { everywhere: 0n, here: 0n };
     const [stock_qty, sellable_qty] = [everywhere, here].map((qty) => writeShortDecimal(qty, QTY_DECIMALS));
     const selling_price = priceText(product.selling_price_minor, product);
+    const min_stock = writeShortDecimal(BigInt(Number(product.reorder_level_scaled ?? 0)), QTY_DECIMALS);
     return {
       ...product,
       ...taxClassOf(book, product),
@@ -42,6 +43,8 @@ export function listProducts(book: LocalBook, query: URLSearchParams) {
       stock_qty_exact: stock_qty,
       sellable_qty,
       sellable_qty_exact: sellable_qty,
+      min_stock,
+      min_stock_exact: min_stock,
       selling_price,
       selling_price_exact: selling_price,
       purchase_price: priceText(product.cost_price_minor, product),
