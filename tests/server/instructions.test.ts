@@ -339,3 +339,35 @@ test('a new number of a customer is in the draft, and money paid now is never dr
     expect(await prepare(owner, told.command)).toMatchObject({ status: 'needs_clarification', requirements });
   }
 });
+
+test('a pack or a weight counts as what the product is counted in, and a price is asked about where it may be that of one', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  await openShop(owner);
+  const sold = (lines: Command['lines'], terms: object = {}) =>
+    prepare(owner, said('sale.create', { payment_method: 'cash', lines, ...terms }));
+  const inItsUnit = ['Write each quantity in what the product is counted in, for example pieces or kilos.'];
+  for (const quantity of ['100 gram', '2 cartons', '2 bori']) {
+    expect(await sold(rice(quantity)), quantity).toMatchObject({
+      status: 'needs_clarification',
+      requirements: inItsUnit,
+    });
+  }
+  const prices = { purchase_price: '60', selling_price: '100', min_stock: '0' };
+  const opening = { opening_qty: '20', opening_date: '2026-03-01' };
+  await owner.post('/products/bulk-import', { products: [{ name: 'Flour', unit: 'kg', ...prices, ...opening }] });
+  const ofFlour = (quantity: string, terms: object = {}) => [line({ item_name: 'flour', quantity, ...terms })];
+  expect((await sold(ofFlour('500 gram'))).draft).toMatchObject({ lines: [{ quantity: '0.5' }], paid: '50.00' });
+  // Half a kilo for 60 is 120 a kilo.
+  const dear = await sold(ofFlour('500 gram', { unit_price: '0.12' }), { total: '60' });
+  expect(dear.draft).toMatchObject({ lines: [{ quantity: '0.5', unit_price: '120.00' }], paid: '60.00' });
+
+  const open = await sold(rice('4', { unit_price: '25' }), { total: '100' });
+  expect(open).toMatchObject({
+    status: 'needs_clarification',
+    requirements: ['Choose whether that is the price of one, or of all.'],
+  });
+  const each = await prepare(owner, open.command, { price: '100' });
+  expect(each.draft).toMatchObject({ lines: [{ quantity: '4', unit_price: '100' }], paid: '400.00' });
+});

@@ -4292,6 +4292,13 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Say whether that is the price of one, as in "at 500 each", or of all, as in "for 2500".':
     'بتائیں یہ ایک کی قیمت ہے، جیسے "500 کے حساب سے"، یا سب کی، جیسے "2500 میں"۔',
   'Say how many pieces.': 'بتائیں کتنے عدد۔',
+  'Choose whether that is the price of one, or of all.': 'چنیں کہ یہ ایک کی قیمت ہے یا سب کی۔',
+  'A price is far from the usual one. Check the quantity, the unit and the price.':
+    'ایک قیمت عام قیمت سے بہت مختلف ہے۔ مقدار، اکائی اور قیمت دیکھ لیں۔',
+  'Say whether it is paid, for example "paid 5000 for rent" or "rent 5000 on credit".':
+    'بتائیں ادائیگی ہو گئی ہے یا نہیں، مثلاً "کرایہ 5000 دیا" یا "rent 5000 on credit"۔',
+  'Write each quantity in what the product is counted in, for example pieces or kilos.':
+    'ہر مقدار اسی اکائی میں لکھیں جس میں چیز گنی جاتی ہے، مثلاً عدد یا کلو۔',
   'Say the name itself: "him" or "them" may be anybody.': 'نام ہی بتائیں: "اس کو" یا "ان کو" کوئی بھی ہو سکتا ہے۔',
   'Products and their prices are entered under "Products and services".':
     'چیزیں اور ان کی قیمتیں "چیزیں اور خدمات" کے صفحے پر لکھی جاتی ہیں۔',

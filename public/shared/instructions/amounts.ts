@@ -1,6 +1,7 @@
 import { plainDigits } from '../search-text.ts';
 import { NUMBER_WORDS, type NumberWord } from './number-words.ts';
-import { UNIT_WORDS } from './words.ts';
+import { isCost } from './word-order.ts';
+import { isSlip, UNIT_WORDS } from './words.ts';
 
 /**
  * Amounts as people write and say them: "Rs 1,00,000", "dhai hazar", "2.5 lakh", "one thousand and fifty". What can be read
@@ -94,7 +95,17 @@ const RUPEES = new Set(['rs', 'rupee', 'rupees', 'rupay', 'rupaye', 'rupey', 'pk
 /** After these "so" goes on with an English sentence; otherwise it is how many write "sau". */
 const AFTER_SO = new Set(['i', 'we', 'he', 'she', 'they', 'it', 'you', 'that', 'please', 'the', 'is', 'was', 'my']);
 
+/** Before these, and before what it was spent on, "hazar" alone is one thousand. Any other word may begin the number: "fourty thousand". */
+const BEFORE_ONE = new Set(
+  `a an the and of for to from at by on rs rupees paid pay gave give got get received receive sent send spent took deposited withdrew
+ne ko se ka ki ke kay k aur mein men main par sirf total amount raqam cash naqd bank online only poore pure puray bill cheque advance
+نے کو سے کا کی کے اور میں پر صرف رقم نقد بل پورے`.split(/\s+/),
+);
+/** So many letters tell a number from a short name. */
+const LONG_ENOUGH = 5;
+
 const SCALES = [...NUMBER_WORDS].flatMap(([word, { kind }]) => (kind === 'scale' ? [word] : []));
+const MULTIPLIERS = [...SCALES, 'hundred'];
 /** "Half a million", "aadha lakh". */
 const HALF = new RegExp(
   `(?<=^|\\s)(?:(?:an? )?half(?: an?)?|aa?dh[aiy]|آدھا|آدھی)(?= (?:${SCALES.join('|')})(?:[\\s.,;:!?۔]|$))`,
@@ -117,8 +128,15 @@ export function spokenNumbers(text: string): SpokenNumbers {
   let heard = '';
   for (let at = 0; at < tokens.length; ) {
     const end = Math.max(endOfRun(tokens, at), at + 1);
-    const numbers = numbersOf(tokens.slice(at, end));
+    const run = tokens.slice(at, end);
+    const numbers = numbersOf(run);
     const isAmong = numbers.some((number) => number.isSpoken());
+    if (isCutOff(tokens, at, end, isAmong) || numbers.some((number) => number.isShort())) {
+      // As one word, of which no part is an amount.
+      out.push(UNREAD + run.map(({ word, tail }) => word + tail).join(UNREAD));
+      at = end;
+      continue;
+    }
     for (const number of numbers) {
       const { words, joiners, tail } = number;
       // A small one beside another counts as well: "ek do hazar" is no amount.
@@ -130,6 +148,29 @@ export function spokenNumbers(text: string): SpokenNumbers {
   }
   return { text: out.join(' '), heard, fromWords: heard !== '' };
 }
+
+const UNREAD = '~';
+
+/** Whether a number was said that is only known in part. */
+export const isUnread = (text: string): boolean => text.includes(UNREAD);
+
+/** Whether a word beside the number belongs to it, and isn't known: what is left would be another amount. */
+function isCutOff(tokens: readonly Token[], at: number, end: number, isSpoken: boolean): boolean {
+  const { number } = tokens[at] ?? {};
+  if (!number) return false;
+  const [before, last] = [tokens[at - 1], tokens[end - 1]];
+  const after = last?.tail || HOMONYMS.has(last?.word ?? '') ? undefined : tokens[end];
+  // "5 thousnad"
+  if (after && !after.number && isMisspelt(after.word, MULTIPLIERS)) return true;
+  if (!before || before.tail || before.number || number === 'digits') return false;
+  const isBare = number.kind === 'scale' || number.kind === 'hundred';
+  const isKnown = BEFORE_ONE.has(before.word) || isCost(before.word);
+  return (isBare && !isKnown) || (!isKnown && isSpoken && isMisspelt(before.word, [...NUMBER_WORDS.keys()]));
+}
+
+/** One letter more, less or other than a number word. */
+const isMisspelt = (word: string, numbers: readonly string[]): boolean =>
+  word.length >= LONG_ENOUGH && numbers.some((known) => known.length >= LONG_ENOUGH && isSlip(word, known));
 
 function tokensOf(text: string): Token[] {
   const parts = text.split(' ').map((token) => /^(.*?)([.,;:!?۔]*)$/s.exec(token)?.slice(1) ?? [token, '']);
@@ -147,8 +188,11 @@ function numberWord(word: string, before: string, next: string): Token['number']
   }
   // "5 hazar do" asks to give them.
   const mayAsk = (word === 'do' || word === 'دو') && (DIGITS.test(before) || NUMBER_WORDS.has(before));
-  return mayAsk && !RUPEES.has(next) && !isMultiplier(next) ? undefined : NUMBER_WORDS.get(word);
+  return mayAsk && !RUPEES.has(next) && !isMultiplier(next) ? undefined : NUMBER_WORDS.get(word.replace(VOWELS, ''));
 }
+
+/** Signs that Urdu may leave out: "اسّی" is "اسی". */
+const VOWELS = /[\u064b-\u0652]/g;
 
 const isMultiplier = (word: string) => ['hundred', 'scale'].includes(NUMBER_WORDS.get(word)?.kind ?? '');
 
@@ -212,6 +256,11 @@ class SpokenNumber {
     return this.isStrong;
   }
 
+  /** "Do lakh pachas" mostly leaves out the thousands, and says so nowhere. */
+  isShort(): boolean {
+    return this.limit !== null && this.limit >= LAKH && this.group > 0n && this.group < 100n * ONE;
+  }
+
   write(): string {
     const value = this.total + this.group;
     const fraction = String(value % ONE)
@@ -262,6 +311,7 @@ class SpokenNumber {
 
 const PLACES = 12;
 const ONE = 10n ** BigInt(PLACES);
+const LAKH = 100_000n * ONE;
 /** After "twenty" only a unit can follow. */
 const TENS_ROOM = 10n * ONE;
 

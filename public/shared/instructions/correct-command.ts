@@ -1,5 +1,5 @@
 import type { Phrase } from '../fill-message.ts';
-import { numbersIn, plainSentence, positive, spokenNumbers } from './amounts.ts';
+import { isUnread, numbersIn, plainSentence, positive, spokenNumbers } from './amounts.ts';
 import { asGiven } from './clause.ts';
 import type { Command } from './command.ts';
 import { namedDays } from './days.ts';
@@ -86,7 +86,7 @@ export function applyCommandCorrection(said: string, draft: DraftToCorrect): Cor
 export function exactAmount(text: string): string | null {
   const figures = spokenNumbers(plainSentence(text)).text;
   const [figure, ...others] = numbersIn(figures);
-  return !figure || others.length > 0 || /-\s*\d/.test(figures) ? null : positive(figure);
+  return !figure || others.length > 0 || isUnread(figures) || /-\s*\d/.test(figures) ? null : positive(figure);
 }
 
 const ASK_AMOUNT = 'Say the corrected amount as a figure, for example "change amount to 12,000".';
@@ -147,7 +147,7 @@ function setAmount(command: Command, amount: string, old: string | null): Phrase
       return ['price {amount}', { amount }];
     }
     if (line) {
-      line.quantity = amount;
+      line.quantity = (line.quantity ?? '').replace(COUNT, amount);
       return ['quantity {amount}', { amount }];
     }
     const [one, ...more] = priced;
@@ -159,8 +159,13 @@ function setAmount(command: Command, amount: string, old: string | null): Phrase
   return ['amount {amount}', { amount }];
 }
 
-const isSame = (one: string | null, other: string | null) =>
-  one !== null && other !== null && Number(one.replaceAll(',', '')) === Number(other.replaceAll(',', ''));
+const isSame = (one: string | null, other: string | null) => {
+  const [first, second] = [one, other].map((said) => said && COUNT.exec(said)?.[0].replaceAll(',', ''));
+  return Boolean(first && second) && Number(first) === Number(second);
+};
+
+/** "5 bags" stay bags. */
+const COUNT = /^[\d.,]+/;
 
 // Names
 

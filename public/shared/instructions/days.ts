@@ -1,4 +1,6 @@
 import { calendarShift, isCalendarDay } from '../../../packages/shared/calendar-day.ts';
+import { VERBS } from './grammar-words.ts';
+import { NUMBER_WORDS } from './number-words.ts';
 import { alone } from './words.ts';
 
 /** The days that a sentence names, and the sentence without them. The day comes before the month, as in Pakistan. */
@@ -40,7 +42,7 @@ const NO_FIRM =
 const RELATIVE: readonly (readonly [days: number, words: RegExp])[] = [
   [-2, day('(?:day before yesterday|parson|parso|پرسوں)')],
   [-1, day("(?:yesterday(?:'s)?|kal|کل|گزشتہ روز)(?: (?:raat|subah|shaa?m|dopahar|morning|evening|night))?")],
-  [0, day("(?:today(?:'s)?|aaj|aj|آج)(?: (?:subah|shaa?m|dopahar))?")],
+  [0, day("(?:today(?:'s)?|aaj|aj|آج)(?: (?:subah|shaa?m|dopahar))?|this (?:morning|afternoon|evening)")],
 ];
 
 /** Takes a plain sentence. What was today or yesterday is so on the day `today`. */
@@ -78,10 +80,15 @@ export function namedDays(sentence: string, today: string): NamedDays {
     calendar(date, monthNumbered(month), year),
   );
   take(day(`${MONTH} ${ORDINAL}${YEAR}`), (month, date = '', year) => calendar(date, monthNumbered(month), year));
-  take(/(?<=^|\s)(\d{1,2}) (?:days? ago|din pehle|دن پہلے)(?=\s|$|[,.])/g, (days = '') =>
-    calendarShift(today, -Number(days)),
-  );
+  take(/(?<=^|\s)(\S+) (?:days? ago|din peh?le|دن پہلے)(?=\s|$|[,.])/g, (said = '') => {
+    const days = countOf(said);
+    return days === null ? null : calendarShift(today, -days);
+  });
   take(/(?<=^|\s)(\d{1,2}) (?:tar(?:ee|i)kh|تاریخ) (?:ko|کو)(?=\s|$|[,.])/g, (date = '') => lastDated(date, today));
+  take(
+    /(?<=^|\s)(?:(?:on|dated?) (?:the )?(\d{1,2})(?:st|nd|rd|th)|(\d{1,2})(?:st|nd|rd|th) ko|(?:pehli|pahli|پہلی) (?:tar(?:ee|i)kh|تاریخ) (?:ko|کو))(?=\s|$|[,.])/g,
+    (english, mixed) => lastDated(english ?? mixed ?? '1', today),
+  );
   for (const [days, pattern] of RELATIVE) take(pattern, () => calendarShift(today, days));
   const lastOf = (weekday: number) => {
     const back = (new Date(`${today}T12:00:00Z`).getUTCDay() - weekday + 7) % 7;
@@ -94,6 +101,22 @@ export function namedDays(sentence: string, today: string): NamedDays {
   found.sort((one, other) => one.at - other.at);
   return { text: text.replace(/\s+/g, ' ').trim(), days: found.map(({ day }) => day) };
 }
+
+/** "Do din pehle". Nobody knows how many "a few" are. */
+function countOf(said: string): number | null {
+  if (/^\d{1,2}$/.test(said)) return Number(said);
+  const number = NUMBER_WORDS.get(said);
+  return number?.kind === 'value' ? number.value : null;
+}
+
+/** "Last week" names no day, unless it only tells whose bill it was. */
+export const isSomeDay = (sentence: string): boolean => {
+  const [said, next = ''] = SOME_DAY.exec(sentence)?.slice(1) ?? [];
+  return said !== undefined && (URDU_TIME.test(said) || !next || VERBS.has(next) || /^(?:\d|i$|we$|rs$)/.test(next));
+};
+const URDU_TIME = /haft|mahin|mah$|saal|[\u0600-\u06ff]/;
+const SOME_DAY =
+  /(?<=^|\s)((?:last|previous|earlier) (?:week|month|year)|earlier this (?:week|month)|(?:pichh?l[aei]y?|guz[ai]shta|پچھلے|پچھلی|گزشتہ) (?:haft[aei]y?|mahin[aei]y?|mah|saal|ہفتے|مہینے|ماہ|سال))(?: (?:mein|میں))?(?=$|[\s,])(?! k[aie]y?(?:\s|$))(?:,? (\S+))?/;
 
 /** "5 tareekh ko": of this month, or of the last where it hasn't come yet. */
 function lastDated(date: string, today: string): string | null {

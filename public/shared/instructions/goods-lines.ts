@@ -38,18 +38,20 @@ export function goodsIn(pieces: readonly Piece[], original: string, isOnPriceLis
     const owner = UNIT.test(words) && before && 'role' in before && others.at(-1) === before.words ? before.role : null;
     isItemBefore ||= owner !== null && owner !== 'of';
     const item = owner ? others.pop() : words.replace(UNIT_OF, '');
+    const [unit = ''] = owner ? [words] : (UNIT_SAID.exec(words) ?? []);
     if (mark && words && !GOODS.test(words)) return ASK_PRICE;
     if (mark === '=') totals.push(number);
     else if (mark === '@' && last && !last.unit_price) last.unit_price = number;
     else if (mark === '@') return ASK_PRICE;
     else if (!item) bare.push(number);
     else if (DOZEN.test(item)) return 'Say how many pieces.';
-    else lines.push({ ...blankCommandLine(), item_name: asGiven(original, item), quantity: number });
+    else
+      lines.push({ ...blankCommandLine(), item_name: asGiven(original, item), quantity: `${number} ${unit}`.trim() });
   }
   // "Sale 5000" names nothing else.
   if (lines.length === 0 && bare.length === 1 && totals.length === 0) totals.push(...bare.splice(0));
   // The price of one thing is that of all.
-  if (lines.length === 1 && lines[0]?.quantity === '1' && bare.length === 1 && totals.length === 0) {
+  if (lines.length === 1 && /^1(?= |$)/.test(lines[0]?.quantity ?? '') && bare.length === 1 && totals.length === 0) {
     totals.push(...bare.splice(0));
   }
   const [all = null] = bare;
@@ -66,6 +68,8 @@ export function goodsIn(pieces: readonly Piece[], original: string, isOnPriceLis
 }
 
 const UNIT = new RegExp(`^(?:${UNIT_WORDS})$`);
+/** What isn't counted singly keeps its unit: whoever knows the goods tells how many that are. */
+const UNIT_SAID = new RegExp(`^(?:${UNIT_WORDS})(?= )`);
 const UNIT_OF = new RegExp(`^(?:${UNIT_WORDS}) (?:of )?`);
 /** Said for anything. */
 export const GOODS = /^(?:stock|goods|items?|maal|saman|samaan)$/;
@@ -74,9 +78,10 @@ const DOZEN = /^(?:dozens?|darjan|gross|pairs?)\b/;
 /** The price of one, where the total can be shared out exactly. */
 export function priceOfOne(total: string, quantity: string | null): string | null {
   const [whole = '', fraction = ''] = total.split('.');
-  if (!quantity || !/^[1-9]\d*$/.test(quantity) || fraction.length > 2) return null;
+  const [count] = /^[1-9]\d*(?= |$)/.exec(quantity ?? '') ?? [];
+  if (!count || fraction.length > 2) return null;
   const cents = BigInt(whole + fraction.padEnd(2, '0'));
-  if (cents % BigInt(quantity) !== 0n) return null;
-  const one = String(cents / BigInt(quantity)).padStart(3, '0');
+  if (cents % BigInt(count) !== 0n) return null;
+  const one = String(cents / BigInt(count)).padStart(3, '0');
   return `${one.slice(0, -2)}.${one.slice(-2)}`.replace(/\.?0+$/, '');
 }

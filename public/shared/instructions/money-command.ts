@@ -21,6 +21,7 @@ export const ASK_DIRECTION = 'Say who paid whom, for example "received 5000 from
 const ASK_PURPOSE = 'Say whom you paid or what it was for, for example "paid 5000 to Bilal" or "paid 5000 for rent".';
 const ASK_COST = 'Choose whether this is an expense. Goods for sale are entered as a purchase.';
 const ASK_AHEAD = 'Choose whether this is an expense of now, or paid ahead for later months.';
+const ASK_PAID = 'Say whether it is paid, for example "paid 5000 for rent" or "rent 5000 on credit".';
 const ASK_METHOD = 'Say either cash or bank. Enter a payment that was split as two entries.';
 
 /** Receipts, payments, expenses, and money that moves between the business's own accounts. */
@@ -62,8 +63,10 @@ export function readMoney({ original, text }: Sentence): Answer {
 
   const { operation, party, cost, source = walletIn(text) } = movement;
   const isAhead = operation === 'expense.create' && AHEAD.test(text);
+  if (operation === 'expense.create' && whole.verbs.length === 0 && UNPAID.test(text)) return ASK_PAID;
   const question = isAhead ? ASK_AHEAD : (movement.question ?? null);
   const way = method ?? (movement.source ? (/\bcash\b/.test(movement.source) ? 'cash' : 'bank') : null);
+  const isOwed = operation === 'expense.create' && ON_CREDIT.test(text);
   const isRefund = operation === 'payment.create' && /\brefund/.test(text);
   return {
     ...blankCommand(isRefund ? 'customer.refund' : operation),
@@ -71,10 +74,17 @@ export function readMoney({ original, text }: Sentence): Answer {
     party_name: party ? nameGiven(original, party) : null,
     lines: cost ? [{ ...blankCommandLine(), account_name: cost }] : [],
     ...(settled !== rest && !isAhead && { payment: { document_reference: 'On account' } }),
-    payment_method: way,
-    settlement: way || source ? { method: way ?? 'bank', source_name: source } : null,
+    payment_method: isOwed ? 'credit' : way,
+    settlement: isOwed ? null : way || source ? { method: way ?? 'bank', source_name: source } : null,
   };
 }
+
+const ON_CREDIT = alone('(?:on |in )?(?:credit(?! (?:card|se))|udh?a+r)(?: (?:par|mein))?');
+/** A bill that came, and what something costs. */
+const UNPAID =
+  /\b(?:to be|to pay|due|outstanding|unpaid|pending|payable|ba+qi|baqaya|is|are|was|were|now|price|rate|increased?|decreased?|raised|reduced|went|goes|barh|badh|mehng\w*|expected|estimated?|budget|next|every|monthly|agl[aei]y?|hoga|hogi|honge)\b/;
+/** Cups and pieces, rather than money. */
+const FEW = 20;
 
 /** Without a quantity they aren't money either: "maal wapis kiya Ali ko 700". */
 const GOODS_BACK = /^(?=.*\b(?:maal|goods|saa?maa?n|sauda)\b).*\b(?:wapis|returned)\b/;
@@ -342,6 +352,11 @@ function paid(clause: Clause): Reading {
   const owned = [...phrasesOf(clause, 'of'), ...loose.filter(isPurpose)].map(withoutBill).filter(Boolean);
   const costs = [...phrasesOf(clause, 'for'), ...owned];
   const known = costs.filter(isPurpose);
+  // "Noor ko 2 chai di" may count cups.
+  const isCounted = clause.pieces.some(
+    (piece) => 'number' in piece && piece.words && isPurpose(piece.words) && Number(piece.number) < FEW,
+  );
+  if (isCounted && phrasesOf(clause, 'to').some((words) => personNamed(words) !== null)) return ASK_PURPOSE;
   // "Ali ko maal ke 5000 diye" pays what is owed to him.
   const isForGoods = people.length === 1 && known.length > 0 && known.every((words) => STOCK.test(words));
   if (known.length > 0 && !isForGoods) return spent(known, source);
@@ -381,7 +396,9 @@ const DUTY = /\b(?:gst|vat)\b|(?<!council |road |property )\btax\b/;
 /** "Al Noor's invoice" is not his name. */
 const partyNamed = (words: string) => (/\b(?:invoice|khata|balance|worth)\b/.test(words) ? null : personNamed(words));
 
-const isPurpose = (words: string) => personNamed(words) === null || isCost(words) || FEES.test(words);
+/** "5th installment" is none: who has a number in the name is asked about. */
+const isPurpose = (words: string) =>
+  isCost(words) || FEES.test(words) || (personNamed(words) === null && !/\d/.test(words));
 /** With an amount alone they don't say what happened. */
 const TOO_LITTLE =
   /\b(?:sales?|purchase|stock|items?|maal|deposit|withdraw|bank|interest|commission|income|capital|(?<!council |road |property )tax|i|we|me|us)\b/;

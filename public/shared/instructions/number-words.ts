@@ -16,22 +16,28 @@ const ENGLISH = [
   .join(' ')
   .split(' ');
 const TENS = ['thirty', 'forty', 'fifty', 'sixty', 'seventy', 'eighty', 'ninety'];
+const SLIPS = [
+  ['fourty', 40],
+  ['ninty', 90],
+  ['twelv', 12],
+  ['fiveteen', 15],
+] as const;
 
 /** From 1 to 99, each number with its spellings. Urdu has a word of its own for every one of them. */
 const URDU =
   `ek aik ایک|do دو|teen tin تین|char chaar چار|panch paanch پانچ|chay chhe chhay che چھ چھے|saat سات|aath ath آٹھ|nau نو|das dus دس
-gyarah gyara گیارہ|barah bara بارہ|terah tera تیرہ|chaudah chauda چودہ|pandrah pandra پندرہ|solah sola سولہ|satrah satra سترہ|atharah athara اٹھارہ|unnees unnis انیس|bees bis بیس
-ikkees ikees ikkis ikis اکیس|baees bais bayis baais بائیس|teis تئیس|chaubees chobees chaubis chobis چوبیس|pachees pachis پچیس|chabbees chabees chabbis chabis چھبیس|sattaees sattais satais ستائیس
-atthaees athaees athais athaais اٹھائیس|untees untis انتیس|tees tis تیس|iktees ikattees اکتیس|battees battis بتیس|tentees taintees تینتیس|chauntees چونتیس
-paintees پینتیس|chattees چھتیس|saintees سینتیس|artees اڑتیس|untalees انتالیس|chalees chalis چالیس|iktalees اکتالیس
-bayalees بیالیس|taintalees تینتالیس|chawalees چوالیس|paintalees پینتالیس|chiyalees چھیالیس|saintalees سینتالیس
-artalees اڑتالیس|unchas انچاس|pachas pachaas پچاس|ikyawan اکیاون|bawan باون|tirpan ترپن|chawan چون|pachpan پچپن
-chappan چھپن|satawan ستاون|athawan اٹھاون|unsath انسٹھ|saath sath ساٹھ|iksath اکسٹھ|basath باسٹھ|tiresath تریسٹھ
-chaunsath چونسٹھ|painsath پینسٹھ|chiyasath چھیاسٹھ|sarsath سڑسٹھ|arsath اڑسٹھ|unhattar انہتر|sattar ستر|ikhattar اکہتر
-bahattar بہتر|tihattar تہتر|chauhattar چوہتر|pachattar pachhattar پچھتر|chihattar چھہتر|satattar ستتر|athattar اٹھتر
-unasi اناسی|assi اسی|ikyasi اکیاسی|bayasi بیاسی|tirasi تراسی|chaurasi چوراسی|pachasi پچاسی|chiyasi چھیاسی|satasi ستاسی
-athasi اٹھاسی|nawasi نواسی|nabbay nabbe نوے|ikanway اکانوے|banway بانوے|tiranway ترانوے|chauranway چورانوے
-pachanway پچانوے|chiyanway چھیانوے|sattanway ستانوے|atthanway اٹھانوے|ninanway ننانوے`.split(/[|\n]/);
+gyarah gyara گیارہ|barah bara بارہ|terah tera تیرہ|chaudah chauda چودہ|pandrah pandra پندرہ|solah sola سولہ|satrah satra سترہ|atharah athara اٹھارہ|unnees unnis unees unis انیس|bees bis بیس
+ikkees ikees ekees ikkis ikis اکیس|baees bais bayis baais بائیس|teis tayees taees تئیس|chaubees choubees chobees chaubis chobis چوبیس|pachees pachis پچیس|chabbees chhabbees chabees chabbis chabis چھبیس|sattaees sattais satais ستائیس
+atthaees athaees athais athaais اٹھائیس|untees untis unattees انتیس|tees tis تیس|iktees ikattees اکتیس|battees batees battis بتیس|tentees taintees teintees tetees تینتیس|chauntees chountees chontees چونتیس
+paintees pentees پینتیس|chattees chhattees chatees چھتیس|saintees sentees سینتیس|artees arhtees اڑتیس|untalees unchalees انتالیس|chalees chalis چالیس|iktalees اکتالیس
+bayalees biyalees bialees بیالیس|taintalees tentalees تینتالیس|chawalees chavalees چوالیس|paintalees pentalees پینتالیس|chiyalees chialees چھیالیس|saintalees sentalees سینتالیس
+artalees arhtalees اڑتالیس|unchas unchaas انچاس|pachas pachaas پچاس|ikyawan ikawan اکیاون|bawan باون|tirpan tirepan trepan ترپن|chawan chawwan چون|pachpan پچپن
+chappan chhappan چھپن|satawan sattawan ستاون|athawan atthawan اٹھاون|unsath انسٹھ|saath sath ساٹھ|iksath اکسٹھ|basath باسٹھ|tiresath tirsath تریسٹھ ترسٹھ
+chaunsath chonsath چونسٹھ|painsath pensath پینسٹھ|chiyasath چھیاسٹھ|sarsath سڑسٹھ|arsath اڑسٹھ|unhattar انہتر|sattar ستر|ikhattar اکہتر
+bahattar بہتر|tihattar تہتر|chauhattar chohattar چوہتر|pachattar pachhattar pichattar pichhattar پچھتر|chihattar چھہتر|satattar ستتر|athattar athhattar اٹھتر اٹھہتر
+unasi unaasi اناسی|assi اسی|ikyasi ikasi اکیاسی|bayasi biasi بیاسی|tirasi تراسی|chaurasi chorasi چوراسی|pachasi pichasi پچاسی|chiyasi چھیاسی|satasi ستاسی
+athasi اٹھاسی|nawasi نواسی|nabbay nabbe nabbey nabay نوے|ikanway اکانوے|banway بانوے|tiranway ترانوے|chauranway چورانوے
+pachanway pichanway پچانوے|chiyanway چھیانوے|sattanway ستانوے|atthanway اٹھانوے|ninanway ننانوے`.split(/[|\n]/);
 
 const SCALES: readonly (readonly [value: number, words: string])[] = [
   [1_000, 'thousand thousands thousnd thousend thousan hazar hazaar hajar hzar hazr hazzar ہزار'],
@@ -52,6 +58,7 @@ const PARTS: readonly (readonly [kind: 'half' | 'quarter', quarters: number, wor
 export const NUMBER_WORDS: ReadonlyMap<string, NumberWord> = new Map([
   ...ENGLISH.map((word, value): [string, NumberWord] => [word, { kind: 'value', value, language: 'en' }]),
   ...TENS.map((word, at): [string, NumberWord] => [word, { kind: 'value', value: 30 + 10 * at, language: 'en' }]),
+  ...SLIPS.map(([word, value]): [string, NumberWord] => [word, { kind: 'value', value, language: 'en' }]),
   ...URDU.flatMap((words, at) =>
     words.split(' ').flatMap((word): [string, NumberWord][] => {
       const number = { kind: 'value', value: at + 1, language: /^[a-z]/.test(word) ? 'roman' : 'ur' } as const;

@@ -12,7 +12,7 @@ const OWN_USE =
   '(?:for (?:my |our |the )?(?:home|house|household|family|personal(?: use| expenses?)?|myself|own use)|as drawings?|ghar keliye|zaati (?:kharch|istemal)(?: keliye)?|apne liye)';
 /** Costs of the household are none of the business. */
 const PRIVATE =
-  "(?:(?:ghar|bachon|bacha?y|bache|beti|bete|biwi|ammi|abbu|walid|walida) (?:ka|ki|ke) (?:[a-z]+ ){1,4}|(?:(?:the )?(?:kids'?|children'?s?|my (?:son|daughter)'?s?) )?school fees? |(?:home|household|family) expenses? )";
+  "(?:(?:ghar|bachon|bacha?y|bache|beti|bete|biwi|ammi|abbu|walid|walida) (?:ka|ki|ke) (?:[a-z]+ ){1,4}|(?:(?:the )?(?:kids'?|children'?s?|my (?:son|daughter)'?s?) )?school fees? |(?:home|house|household|family) (?:expenses?|rent|electric(?:ity)?|gas|water|internet|grocer(?:y|ies)|food|ration|kharch[ae]?)(?: bills?)? )";
 const BUSINESS = '(?:(?:in|into|to|mein) )*(?:the |my |our )?(?:business|shop|company|dukaa?n|karobar)(?: mein)?';
 const PUT_IN = '(?:dal[ae]y?|daal[ae]y?|lagay[ae]|lagaa?ya)';
 const AS_CAPITAL =

@@ -1,11 +1,11 @@
-import { NUMBER, plainSentence } from './amounts.ts';
+import { isUnread, NUMBER, plainSentence } from './amounts.ts';
 import { withoutLife } from './asset-command.ts';
 import { takenBy } from './bank-charge.ts';
 import { readBooking } from './booking-command.ts';
 import { asGiven } from './clause.ts';
 import { blankCommand, type Command } from './command.ts';
 import { moneyWords, namesOtherCurrency } from './currency-words.ts';
-import { namedDays } from './days.ts';
+import { isSomeDay, namedDays } from './days.ts';
 import { folded } from './grammar-words.ts';
 import { readJob } from './job-command.ts';
 import { type KnownNames, withKnownNames } from './known-names.ts';
@@ -85,7 +85,7 @@ function readStatement(plain: string, original: string, day: ReadingDay): Answer
   const [, note] = NOTED.exec(priced) ?? [];
   const text = priced.replace(ownMoney(currency), '').replace(NOTED, ' ').replace(/\s+/g, ' ').trim();
   if (DOUBTS.test(withoutOldDebts(withoutLife(text)))) return NOT_DONE;
-  if (/\d k\b/.test(text) || UNEVEN.test(text)) return SCALE_UNCLEAR;
+  if (/\d k\b/.test(text) || UNEVEN.test(text) || isUnread(text)) return SCALE_UNCLEAR;
   const [date = null] = days;
   if (days.length > 1 || (days.length === 1 && (date === null || date > today))) return NO_DAY;
 
@@ -111,6 +111,8 @@ function readStatement(plain: string, original: string, day: ReadingDay): Answer
   const payer = comesFrom(text, answer);
   if (payer && !isOwnBank(payer)) return ASK_DIRECTION;
   const isSettled = answer.operation === 'receipt.create' || answer.operation === 'payment.create';
+  if (!date && !answer.date && ON_A_DAY.test(answer.operation) && isSomeDay(text)) return NO_DAY;
+  if (isSpentOn(answer) && KNOWN_PARTY.test(text)) return ASK_DIRECTION;
   // "5000 from HBL Bank" is the business's own money.
   if (isSettled && isOwnBank(answer.party_name ?? '')) return ASK_ACCOUNTS;
   return {
@@ -126,6 +128,13 @@ function readStatement(plain: string, original: string, day: ReadingDay): Answer
 const SOMEBODY = alone(
   'him|them|he|she|they|her(?= (?:rs |pkr )?\\d|$)|(?:us|un|is|in) ?(?:ko|ne|se)|usay|unhon ?ne|unhein|inhein|اس نے|اس کو|اسے|اس سے|ان کو|ان سے|انہیں|انہوں نے',
 );
+
+const ON_A_DAY = /^(?:receipt|payment|expense|sale|purchase|bank|journal)\b/;
+/** Whose salary it is, is known by the staff. */
+const isSpentOn = ({ operation, party_name, lines }: Command) =>
+  operation === 'expense.create' && !party_name && !/salary|wages/.test(lines[0]?.account_name ?? '');
+/** Whoever is known is more than the words for an expense: it may have been paid to them, or sold. */
+const KNOWN_PARTY = /(?<=^|\s)[^\s_]\S*_(?=$|[\s,'’])/;
 
 /** By this number the bank knows it: "ref 12345", "cheque no 445566". Whether it was a cheque still counts. */
 const NOTED =

@@ -82,7 +82,12 @@ function takenApart(text: string, day: ReadingDay): readonly string[] {
   // "Yesterday" may have been said of them all.
   const dated = parts.filter((part) => commandOf(part, day)?.date);
   const isClear = dated.length === 0 || dated.length === parts.length;
-  return isClear && !parts.some((part) => LEANS.test(part)) ? parts : [text];
+  // "From the bank", said once, may have been said of them all, too.
+  const commands = parts.map((part) => commandOf(part, day));
+  const isShared =
+    commands.some((command) => command?.settlement?.method === 'bank') &&
+    commands.some((command) => command && !command.settlement && !command.payment_method);
+  return isClear && !isShared && !parts.some((part) => LEANS.test(part)) ? parts : [text];
 }
 
 const commandOf = (text: string, day: ReadingDay) => (text ? readInstruction(text, day).command : undefined);

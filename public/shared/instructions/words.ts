@@ -37,3 +37,14 @@ export const spaced = (words: string): string => words.replace(/_+/g, ' ').trim(
 
 /** Whether the words are one customer or supplier whom the business knows: see `withKnownNames`. */
 export const isKnownParty = (words: string): boolean => /^[^\s_]\S*_$/.test(words);
+
+/** Whether two words differ in one letter, or in the order of two. */
+export function isSlip(one: string, other: string): boolean {
+  const [short, long] = one.length <= other.length ? [one, other] : [other, one];
+  if (long.length - short.length > 1) return false;
+  let at = 0;
+  while (at < short.length && short[at] === long[at]) at += 1;
+  const isSwapped =
+    short[at] === long[at + 1] && short[at + 1] === long[at] && short.slice(at + 2) === long.slice(at + 2);
+  return isSwapped || short.slice(at + (short.length === long.length ? 1 : 0)) === long.slice(at + 1);
+}

@@ -95,7 +95,7 @@ export function countedLines(preparation: Preparation) {
   if (lines.length === 0) return preparation.need('Say which product, and how much of it.');
   const read = lines.flatMap(({ item_name: said, quantity: count }, at) => {
     const item = preparation.find<Item>({ key: `line:${at}`, kind: 'Product', said, rows: goods });
-    const quantity = preparation.quantity(count);
+    const quantity = preparation.quantity(count, item);
     return item && quantity ? [{ item, quantity }] : [];
   });
   return read.length === lines.length ? read : undefined;

@@ -1,3 +1,4 @@
+import { isSlip } from '../../../public/shared/instructions/words.ts';
 import { normalizeSearch } from '../../../public/shared/search-text.ts';
 import { STAPLES } from './staples.ts';
 import { soundsLike } from './urdu-names.ts';
@@ -124,9 +125,5 @@ function isSimilar(one: string, other: string): boolean {
   if (/\d/.test(one + other)) return false;
   const [short, long] = one.length <= other.length ? [one, other] : [other, one];
   if (short.length < 4 || long.length - short.length > 1) return short.length >= 3 && long.startsWith(short);
-  let at = 0;
-  while (at < short.length && short[at] === long[at]) at += 1;
-  const isSwapped =
-    short[at] === long[at + 1] && short[at + 1] === long[at] && short.slice(at + 2) === long.slice(at + 2);
-  return isSwapped || short.slice(at + (short.length === long.length ? 1 : 0)) === long.slice(at + 1);
+  return isSlip(one, other);
 }

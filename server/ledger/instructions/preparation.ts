@@ -11,10 +11,12 @@ import type {
   Selections,
   SuggestedEntry,
 } from '../../../public/shared/instructions/review.ts';
+import { UNIT_WORDS } from '../../../public/shared/instructions/words.ts';
 import type { Workflow } from '../../../public/shared/instructions/workflows.ts';
 import { plainDigits } from '../../../public/shared/search-text.ts';
 import type { Call } from '../../http/route.ts';
 import { type Found, findNamed, type Named } from './names.ts';
+import { shareOf } from './units.ts';
 
 /** How an operation is prepared, in a family's table: `{ 'expense.create': { request, prepare } }`. */
 export interface Preparer {
@@ -159,6 +161,7 @@ const KINDS = {
     'Choose what was paid in all, with the interest.',
     'Choose what was paid in all, with the interest.',
   ],
+  Price: ['Choose whether that is the price of one, or of all.', 'Choose whether that is the price of one, or of all.'],
   'Payroll run': [
     'Choose the payroll run.',
     'There is no such posted run with wages to pay. Choose it, or correct its number.',
@@ -166,6 +169,9 @@ const KINDS = {
   Period: ['Choose the period.', 'No open period has this name. Choose or correct it.'],
 } as const satisfies Readonly<Record<string, readonly [missing: string, unknown: string]>>;
 export type Kind = keyof typeof KINDS;
+
+const IN_ITS_UNIT = 'Write each quantity in what the product is counted in, for example pieces or kilos.';
+const UNIT_BEHIND = new RegExp(`^(.*\\d) ?(${UNIT_WORDS})$`);
 
 /** So few are offered whole. */
 const SHORT_LIST = 60;
@@ -252,7 +258,8 @@ export class Preparation {
     const amount = figureIn(said);
     if (!amount) return this.need('Write the amount as one figure above zero, such as 1500.');
     const decimals = exponentOf(this.call.tenant.currency);
-    if (decimalsIn(amount.replace(/\.?0+$/, '')) > decimals) return this.need('The amount has too many decimals.');
+    // "15.000" is a slip for 15,000 as often.
+    if (decimalsIn(amount) > decimals) return this.need('The amount has too many decimals.');
     return amount;
   }
 
@@ -265,8 +272,20 @@ export class Preparation {
       : (figureIn(said) ?? this.need('Write discounts and taxes as figures, such as 17.') ?? null);
   }
 
-  quantity(said: string | null | undefined): string | undefined {
-    return (said && figureIn(said)) || this.need('Say the quantity of each line as one figure above zero.');
+  /** "5 bags" or "100 gram": so many of what the product is counted in. */
+  quantity(said: string | null | undefined, product?: Named, isPriced?: boolean): string | undefined {
+    const [, number = said ?? '', unit = ''] = UNIT_BEHIND.exec(plainSentence(said ?? '')) ?? [];
+    const count = figureIn(number);
+    if (!count) return this.need('Say the quantity of each line as one figure above zero.');
+    const share = unit && product ? shareOf(unit, { name: product.name, unit: this.unitOf(product), isPriced }) : 1;
+    if (share === 1) return count;
+    const whole = share && Number(count) * share;
+    return whole ? String(Number(whole.toFixed(6))) : this.need(IN_ITS_UNIT);
+  }
+
+  private unitOf({ id }: Named): string | null {
+    const unit = this.call.book.get('SELECT unit FROM server_products WHERE id = ?', [id])?.unit;
+    return unit ? String(unit) : null;
   }
 }
 

@@ -112,7 +112,7 @@ export const PRODUCTION = {
       });
       const items = command.lines.flatMap(({ item_name, quantity: count }, at) => {
         const line = preparation.find({ key: `line:${at}`, kind: 'Product', said: item_name, rows: left });
-        const qty = preparation.quantity(count);
+        const qty = preparation.quantity(count, line && { ...line, id: String(line.goods.product_id) });
         return line && qty ? [{ ...line.goods, qty }] : [];
       });
       if (items.length < command.lines.length) return undefined;

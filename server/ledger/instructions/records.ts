@@ -205,8 +205,10 @@ type ProductRow = [string, string, string | null, string | null, number, number,
 export function itemsOf({ call }: Preparation): Item[] {
   const { book, tenant } = call;
   // As one text, which the library hands over three times as quickly as the rows.
-  const sql = `SELECT json_group_array(json_array(id, name, sku, barcode, selling_price_minor, cost_price_minor, track_stock)) AS rows
-    FROM products WHERE tenant_id = ? AND active = 1 AND sync_state <> 'deleted'`;
+  const sql = `SELECT json_group_array(json_array(p.id, p.name, p.sku, p.barcode, p.selling_price_minor,
+      COALESCE(NULLIF(c.cached_unit_cost, 0), p.cost_price_minor), p.track_stock)) AS rows
+    FROM products p LEFT JOIN product_cost_cache c ON c.product_id = p.id
+    WHERE p.tenant_id = ? AND p.active = 1 AND p.sync_state <> 'deleted'`;
   const products: ProductRow[] = mayRead(call, '/products') ? JSON.parse(String(book.get(sql, [tenant.id])?.rows)) : [];
   const services = mayRead(call, '/services') ? SERVICES.rows(call) : [];
   return [

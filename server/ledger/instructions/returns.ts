@@ -91,7 +91,7 @@ function goodsBack({ type, kind, path, origins, goodsOf, naming }: Direction): P
       if (lines.length === 0) return preparation.need('Say which product, and how much of it.');
       const items = lines.flatMap(({ item_name: said, quantity: count }, at) => {
         const item = preparation.find({ key: `line:${at}`, kind: 'Product', said, rows: goods });
-        const qty = preparation.quantity(count);
+        const qty = preparation.quantity(count, item);
         return item && qty ? [{ product_id: item.id, name: item.name, qty }] : [];
       });
       if (items.length < lines.length) return undefined;

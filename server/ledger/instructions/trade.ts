@@ -1,10 +1,14 @@
 import { serviceTaxCode, taxRulesOn } from '../../../packages/accounting-core/tax-review.ts';
 import { priceSale } from '../../../packages/database/offline/sale-pricing.ts';
+import { exponentOf } from '../../../packages/shared/currency.ts';
 import { percentUnits } from '../../../packages/shared/exact-text.ts';
+import type { CommandLine } from '../../../public/shared/instructions/command.ts';
 import type { CommandDrafts } from '../../../public/shared/instructions/drafts.ts';
+import { priceOfOne } from '../../../public/shared/instructions/goods-lines.ts';
 import type { Operation } from '../../../public/shared/instructions/workflows.ts';
 import { refusalOf } from '../../http/errors.ts';
 import { readBody } from '../../http/read.ts';
+import type { Call } from '../../http/route.ts';
 import { majorText, minorOf } from '../amounts.ts';
 import { findMaster } from '../masters.ts';
 import { isUsualSource } from '../money/bank-accounts.ts';
@@ -13,7 +17,7 @@ import { usualPurchaseCode } from '../tax/claimed-tax.ts';
 import { isUnregistered } from '../tax/tax-locations.ts';
 import { NOT_REGISTERED, taxRates } from '../tax/tax-rates.ts';
 import type { Named } from './names.ts';
-import type { Posting, Preparation, Preparer, Proposal } from './preparation.ts';
+import { figureIn, type Posting, type Preparation, type Preparer, type Proposal } from './preparation.ts';
 import { findParty, findSource, type Item, itemsOf, type Source, saidSource, wayOf } from './records.ts';
 
 /** Goods and work that are sold, bought or ordered, and the papers that are written for them. */
@@ -231,12 +235,21 @@ function linesOf(
   const { call, command } = preparation;
   const { lines, total } = command;
   if (lines.length === 0) return preparation.need('Add a line with what it is for, its quantity and its price.');
-  const read = lines.map(({ item_name: said, quantity, unit_price }, at): Line | undefined => {
-    const item = preparation.find<Item>({ key: `line:${at}`, kind: 'Product or service', said, rows: items });
-    const count = preparation.quantity(quantity);
+  const read = lines.map((line, at): Line | undefined => {
+    const item = preparation.find<Item>({
+      key: `line:${at}`,
+      kind: 'Product or service',
+      said: line.item_name,
+      rows: items,
+    });
+    const usual = item ? usualPrice(item) : 0;
+    const known = usual || item?.cost || item?.price || 0;
+    const said = Number(figureIn(line.unit_price ?? '')) / Number(majorText(call, known));
+    const count = preparation.quantity(line.quantity, item, said > 1 / 2 && said < 2);
     if (!item) return undefined;
-    const usual = usualPrice(item);
-    const price = unit_price ? preparation.amount(unit_price) : usual > 0 && majorText(call, usual);
+    const stated = count && priceSaid(preparation, line, count, known);
+    if (stated === undefined) return undefined;
+    const price = stated ? preparation.amount(stated) : usual > 0 && majorText(call, usual);
     if (!price) return preparation.need(total ? PRICE_OF_TOTAL : 'Say the price of each line.');
     if (!count) return undefined;
     const terms = { quantity: count, unit_price: price };
@@ -244,6 +257,48 @@ function linesOf(
   });
   const whole = read.filter((line) => line !== undefined);
   return whole.length === read.length ? whole : undefined;
+}
+
+/** So far from the usual price may be another unit, or another amount. */
+const FAR = 3;
+const isAbout = (one: number, other: number) => one > other * 0.75 && one < other * 1.25;
+
+/**
+ * The price of one, as far as it was said; undefined while it is open. "4 ghee 550 ka" may mean each of them or all: where
+ * one costs about as much, the person chooses.
+ */
+function priceSaid(
+  preparation: Preparation,
+  line: CommandLine,
+  count: string,
+  usual: number,
+): string | null | undefined {
+  const { command, call } = preparation;
+  const { total, lines } = command;
+  const whole = total && lines.length === 1 ? figureIn(total) : null;
+  const isOfAll = whole && line.unit_price === priceOfOne(whole, line.quantity);
+  const one = isOfAll ? shareOfAll(call, whole, count) : line.unit_price;
+  if (isOfAll && one && Number(count) > 1 && isAbout(Number(whole), Number(majorText(call, usual)))) {
+    const rows = [whole, one].map((price) => ({ id: price, name: `${count} × ${price}` }));
+    const chosen = preparation.find({ key: 'price', kind: 'Price', said: null, rows });
+    if (!chosen) return undefined;
+    // From now on it stands in its field.
+    Object.assign(line, { unit_price: chosen.id });
+    command.total = null;
+    return chosen.id;
+  }
+  const price = figureIn(one ?? '');
+  const ratio = price && usual > 0 ? Number(price) / Number(majorText(call, usual)) : 1;
+  if (ratio >= FAR || ratio <= 1 / FAR) preparation.warnings.push(FAR_FROM_USUAL);
+  return one;
+}
+
+const FAR_FROM_USUAL = 'A price is far from the usual one. Check the quantity, the unit and the price.';
+
+/** Null where it can't be shared out exactly. */
+function shareOfAll(call: Call, total: string, count: string): string | null {
+  const one = (Number(total) / Number(count)) * 10 ** exponentOf(call.tenant.currency);
+  return Math.abs(one - Math.round(one)) < 1e-6 ? majorText(call, Math.round(one)) : null;
 }
 
 function needRegistration(preparation: Preparation): void {

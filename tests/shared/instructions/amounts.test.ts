@@ -58,6 +58,19 @@ test.each([
   ['two 5 thousand', '2 5000'],
   ['ek do hazar', '1 2000'],
   ['one thousand 5000', '1000 5000'],
+  // However people spell them
+  ['fourty five thousand', '45000'],
+  ['unees sau', '1900'],
+  ['unchaas hazar', '49000'],
+  ['اسّی ہزار', '80000'],
+  ['rizwan ko hazar', 'rizwan ko 1000'],
+  ['petrol hazar', 'petrol 1000'],
+  // What is known in part is no amount
+  ['rent fiftty thousand', 'rent fiftty ~thousand'],
+  ['rent sxty thousand 500', 'rent sxty ~thousand~500'],
+  ['rizwan ko 5 thousnad', 'rizwan ko ~5 thousnad'],
+  ['do lakh pachas', '~do~lakh~pachas'],
+  ['1 lakh 20', '~1~lakh~20'],
 ])('%s', (words, text) => expect(spoken(words)).toBe(text));
 
 test.each([

@@ -100,40 +100,40 @@ bank se 20 hazar nikale => bank.transfer 20000 [bank-20000] [cash+20000]
 transfer 5000 from bank to bank => ?
 
 # Sales
-sold 5 bags cement to Kamrel for 2500 => sale.create Kamrel 2500 [5 cement @500]
-sold Kamrel 5 bags of cement for 2500 => sale.create Kamrel 2500 [5 cement @500]
-sold 5 bags of cement at 500 each to Kamrel on credit => sale.create Kamrel credit [5 cement @500]
+sold 5 bags cement to Kamrel for 2500 => sale.create Kamrel 2500 [5 bags cement @500]
+sold Kamrel 5 bags of cement for 2500 => sale.create Kamrel 2500 [5 bags cement @500]
+sold 5 bags of cement at 500 each to Kamrel on credit => sale.create Kamrel credit [5 bags cement @500]
 sold 3 shirts to Bilal @ 1200 cash => sale.create Bilal cash [3 shirts @1200]
-sold 2 kg sugar at 150 and 5 kg flour at 120 to bilal cash => sale.create Bilal cash [2 sugar @150] [5 flour @120]
-sold 2 kg sugar and 5 kg flour to bilal => sale.create Bilal [2 sugar] [5 flour]
+sold 2 kg sugar at 150 and 5 kg flour at 120 to bilal cash => sale.create Bilal cash [2 kg sugar @150] [5 kg flour @120]
+sold 2 kg sugar and 5 kg flour to bilal => sale.create Bilal [2 kg sugar] [5 kg flour]
 sold a laptop to ali for 85,000 => sale.create Ali 85000 [1 laptop @85000]
 sold 3 pens to Ali for 100 => sale.create Ali 100 [3 pens]
 sold 4 chairs to Ali for 10000, received 4000 cash rest on credit => sale.create Ali 10000 split 4000cash [4 chairs @2500]
 total sale today 45000 cash => sale.create 45000 cash 2026-12-28
 sale of 5000 to Ahmed cash => sale.create Ahmed 5000 cash
-Bilal ne 5 bori cement li 2500 ki => sale.create Bilal 2500 [5 cement @500]
-kamrel ko 5 bori cement 2500 mein bechi => sale.create Kamrel 2500 [5 cement @500]
-bilal ko 10 kg cheeni 150 ke hisab se bechi => sale.create Bilal [10 cheeni @150]
+Bilal ne 5 bori cement li 2500 ki => sale.create Bilal 2500 [5 bori cement @500]
+kamrel ko 5 bori cement 2500 mein bechi => sale.create Kamrel 2500 [5 bori cement @500]
+bilal ko 10 kg cheeni 150 ke hisab se bechi => sale.create Bilal [10 kg cheeni @150]
 bilal ko 2 shirt udhaar bechi => sale.create Bilal credit [2 shirt]
-بلال کو 5 بوری سیمنٹ 2500 میں بیچی => sale.create بلال 2500 [5 سیمنٹ @500]
-sold 5 bags cement 2500 to ali => sale.create Ali 2500 [5 cement]
-sold 2 bags sugar to Bilal at 100, discount 20 => sale.create Bilal -20 [2 sugar @100]
-sold 2 bags sugar at 100 with 20 discount cash => sale.create cash -20 [2 sugar @100]
-Bilal ko 20 discount par 2 bori cheeni bechi => sale.create Bilal -20 [2 cheeni]
+بلال کو 5 بوری سیمنٹ 2500 میں بیچی => sale.create بلال 2500 [5 بوری سیمنٹ @500]
+sold 5 bags cement 2500 to ali => sale.create Ali 2500 [5 bags cement]
+sold 2 bags sugar to Bilal at 100, discount 20 => sale.create Bilal -20 [2 bags sugar @100]
+sold 2 bags sugar at 100 with 20 discount cash => sale.create cash -20 [2 bags sugar @100]
+Bilal ko 20 discount par 2 bori cheeni bechi => sale.create Bilal -20 [2 bori cheeni]
 sold 2 bags sugar to Bilal at 100 with 10% discount => ?
 invoice Sana 5000 for consulting => invoice.create Sana [1 consulting @5000]
 create an invoice for Sana for website design 25,000 => invoice.create Sana [1 website design @25000]
 
 # Purchases
-bought 10 bags sugar from Al Noor at 4000 each => purchase.create Al Noor [10 sugar @4000]
-purchased 20 kg rice from Ali for Rs 4000 cash => purchase.create Ali 4000 cash [20 rice @200]
+bought 10 bags sugar from Al Noor at 4000 each => purchase.create Al Noor [10 bags sugar @4000]
+purchased 20 kg rice from Ali for Rs 4000 cash => purchase.create Ali 4000 cash [20 kg rice @200]
 bought a printer for 25000 from Ali on credit => purchase.create Ali 25000 credit [1 printer @25000]
 bought stock worth 50000 from ali => purchase.create Ali 50000
 kamrel se 10 bori 5000 mein li => purchase.create Kamrel 5000 [10 bori @500]
-kamrel se 10 bori cement 5000 mein udhaar li => purchase.create Kamrel 5000 credit [10 cement @500]
+kamrel se 10 bori cement 5000 mein udhaar li => purchase.create Kamrel 5000 credit [10 bori cement @500]
 kamrel se 10 bori li 5000 ki => purchase.create Kamrel 5000 [10 bori @500]
-al noor se 50 kg cheeni kharidi 140 ke hisab se => purchase.create Al Noor [50 cheeni @140]
-کامرل سے 10 بوری سیمنٹ 5000 میں خریدی => purchase.create کامرل 5000 [10 سیمنٹ @500]
+al noor se 50 kg cheeni kharidi 140 ke hisab se => purchase.create Al Noor [50 kg cheeni @140]
+کامرل سے 10 بوری سیمنٹ 5000 میں خریدی => purchase.create کامرل 5000 [10 بوری سیمنٹ @500]
 
 # Journal entries
 debit rent 5000 credit cash 5000 => journal.create 5000 [rent+5000] [cash-5000]
@@ -151,16 +151,16 @@ naya customer Kamrel add karo => customer.create Kamrel
 add customer => ?
 
 # Stock
-10 bags cement damaged => inventory.adjust decrease [10 cement]
+10 bags cement damaged => inventory.adjust decrease [10 bags cement]
 reduce stock of cement by 20 => inventory.adjust decrease [20 cement]
 increase sugar stock by 5 => inventory.adjust increase [5 sugar]
 stock count sugar 15 => inventory.adjust count [15 sugar]
 sugar count 15 => inventory.adjust count [15 sugar]
 cheeni ka stock 15 hai => inventory.adjust count [15 cheeni]
-counted 50 bags of cement in godown => inventory.adjust count godown> [50 cement]
-cement ki 5 bori kharab ho gayi => inventory.adjust decrease [5 cement]
-move 10 bags cement from shop to godown => inventory.transfer transfer shop>godown [10 cement]
-dukan se godam mein 10 bori cement bheji => inventory.transfer transfer dukan>godam [10 cement]
+counted 50 bags of cement in godown => inventory.adjust count godown> [50 bags cement]
+cement ki 5 bori kharab ho gayi => inventory.adjust decrease [5 bori cement]
+move 10 bags cement from shop to godown => inventory.transfer transfer shop>godown [10 bags cement]
+dukan se godam mein 10 bori cement bheji => inventory.transfer transfer dukan>godam [10 bori cement]
 
 # Questions
 show trial balance => report.trial_balance
@@ -187,11 +187,11 @@ close period november => period.close
 lock FY 2026-27 => period.lock
 reverse sale INV-0105 => sale.reverse #INV-0105
 return 2 shirts from invoice 105 => sale.return #105 [2 shirts]
-Bilal returned 2 bags cement => sale.return Bilal [2 cement]
-bilal ne 2 bori cement wapis ki => sale.return Bilal [2 cement]
-بلال نے 2 بوری سیمنٹ واپس کی => sale.return بلال [2 سیمنٹ]
-returned 2 bags cement to Al Noor => purchase.return Al Noor [2 cement]
-al noor ko 2 bori cement wapis ki => purchase.return Al Noor [2 cement]
+Bilal returned 2 bags cement => sale.return Bilal [2 bags cement]
+bilal ne 2 bori cement wapis ki => sale.return Bilal [2 bori cement]
+بلال نے 2 بوری سیمنٹ واپس کی => sale.return بلال [2 بوری سیمنٹ]
+returned 2 bags cement to Al Noor => purchase.return Al Noor [2 bags cement]
+al noor ko 2 bori cement wapis ki => purchase.return Al Noor [2 bori cement]
 set budget for rent => budget.create
 review users and permissions => administration.access
 
@@ -246,16 +246,16 @@ diesel par 4500 lag gaye => expense.create 4500 [diesel]
 پٹرول کے 2000 نقد دیے => expense.create 2000 cash [petrol]
 put 30000 cash into Meezan Bank => bank.transfer 30000 [cash-30000] [meezan bank+30000]
 HBL se 15000 cash nikala => bank.transfer 15000 [hbl-15000] [cash+15000]
-sold 12 cartons of juice to Rashid at Rs 850 per carton, cash => sale.create Rashid cash [12 juice @850]
-rashid ko 3 carton juice udhar diye 2550 ke => sale.create Rashid 2550 credit [3 juice @850]
+sold 12 cartons of juice to Rashid at Rs 850 per carton, cash => sale.create Rashid cash [12 cartons juice @850]
+rashid ko 3 carton juice udhar diye 2550 ke => sale.create Rashid 2550 credit [3 carton juice @850]
 sold one mobile to Ahmed for 45k => sale.create Ahmed 45000 [1 mobile @45000]
-purchase 100 kg wheat from Rashid at 95 per kg on credit => purchase.create Rashid credit [100 wheat @95]
-rashid se 20 carton juice khareede 16000 mein => purchase.create Rashid 16000 [20 juice @800]
+purchase 100 kg wheat from Rashid at 95 per kg on credit => purchase.create Rashid credit [100 kg wheat @95]
+rashid se 20 carton juice khareede 16000 mein => purchase.create Rashid 16000 [20 carton juice @800]
 Debit Utilities 4,000 Credit HBL 4,000 => journal.create 4000 [utilities+4000] [hbl-4000]
 create customer "Ahmed & Sons" => customer.create Ahmed & Sons
 rashid naam ka naya supplier banao => supplier.create Rashid
-3 cartons juice expired => inventory.adjust decrease [3 juice]
-transfer 5 cartons juice from godown to shop => inventory.transfer transfer godown>shop [5 juice]
+3 cartons juice expired => inventory.adjust decrease [3 cartons juice]
+transfer 5 cartons juice from godown to shop => inventory.transfer transfer godown>shop [5 cartons juice]
 what is Ahmed's balance => report.ledger Ahmed
 pichle mahine ka nafa nuqsan => report.profit_loss preset=last_month
 kis kis se paise lene hain => report.aging type=customer
@@ -292,10 +292,10 @@ received 5000 from Ahmed cheque no 445566 => receipt.create Ahmed 5000 bank #445
 add Ahmed phone 03001234567 => ?
 
 # Goods that come are bought, and part of a price may be paid
-received 20 cartons juice from Rashid at 150 on credit => purchase.create Rashid credit [20 juice @150]
+received 20 cartons juice from Rashid at 150 on credit => purchase.create Rashid credit [20 cartons juice @150]
 received 5000 advance from Rashid => receipt.create Rashid 5000 #On account
-sold 2 cartons juice to Rashid, received 500 cash => sale.create Rashid split 500cash [2 juice]
-sold half kg tea to Rashid cash => sale.create Rashid cash [0.5 tea]
+sold 2 cartons juice to Rashid, received 500 cash => sale.create Rashid split 500cash [2 cartons juice]
+sold half kg tea to Rashid cash => sale.create Rashid cash [0.5 kg tea]
 
 # What one sentence wraps up, and what it must not turn round
 bijli aur gas ka bill 16000 => expense.create 16000 [electricity gas]
@@ -303,7 +303,7 @@ paid rent and salary 90000 => ?
 bank mein se 15000 nikal kar dukan mein dale => ?
 20000 bank mein daal diye => bank.transfer 20000 [cash-20000] [bank+20000]
 50 hazar bank mein jama karwa diye => bank.transfer 50000 [cash-50000] [bank+50000]
-rashid ne 5 carton juice uthaya udhaar => sale.create Rashid credit [5 juice]
+rashid ne 5 carton juice uthaya udhaar => sale.create Rashid credit [5 carton juice]
 nadeem ko 5000 tankhwah cash di => expense.create 5000 cash [salary]
 office rent for march 60,000 paid by cheque => expense.create 60000 bank [office rent]
 
@@ -354,6 +354,53 @@ friday Rashid paid 5000 => receipt.create Rashid 5000 2026-12-25
 HBL ne 500 liye => bank.charge 500
 HBL deducted 500 sms charges => bank.charge 500
 
+# Amounts that are known in part
+paid rent xyz thousand => ?
+paid rent thirtyfive thousand => ?
+paid rent fourty thousand => expense.create 40000 [rent]
+bilal ko do lakh pachas diye => ?
+received 1 lakh 20 from bilal => ?
+bilal ko do lakh pachas hazar diye => payment.create Bilal 250000
+
+# One account for several payments, and one that is paid from it
+paid 5000 to Bilal and 3000 to Akram from Meezan => ?
+
+# Days
+paid Bilal 500 on the 5th => payment.create Bilal 500 2026-12-05
+on the 5th Bilal paid 500 => receipt.create Bilal 500 2026-12-05
+1st ko kiraya 45000 diya => expense.create 45000 2026-12-01 [rent]
+pehli tareekh ko kiraya 45000 diya => expense.create 45000 2026-12-01 [rent]
+do din pehle bilal ne 500 diye => receipt.create Bilal 500 2026-12-26
+this morning bilal paid 500 => receipt.create Bilal 500 2026-12-28
+paid electricity 4500 last month => ?
+pichle hafte petrol 500 dalwaya => ?
+pichle mahine ka bijli ka bill 4500 diya => expense.create 4500 [electricity]
+paid Bilal 5th installment 5000 => ?
+
+# What isn't paid
+petrol 500 on credit => expense.create 500 credit [petrol]
+electricity 4500 to be paid => ?
+rent 45000 outstanding => ?
+rent increased to 50000 => ?
+rent is 45000 => ?
+petrol price 290 => ?
+
+# Cups rather than rupees
+bilal ko 2 chai di => ?
+1 tea to Bilal cash => ?
+
+# The household's is the owner's
+paid home rent 30000 => journal.create 30000 [drawings+30000] [cash-30000]
+
+# Everyday Urdu
+مجھے بلال سے پانچ ہزار روپے ملے => receipt.create بلال 5000
+بلال کا کتنا ادھار ہے => report.ledger بلال
+پٹرول 1500 کا ڈلوایا => expense.create 1500 [petrol]
+دو انڈے ٹوٹ گئے => inventory.adjust decrease [2 انڈے]
+recieved 4500 form bilal => receipt.create Bilal 4500
+bilal ne sirf 500 diye => receipt.create Bilal 500
+bilal ko 50 kilo cheeni 140 rupay kilo udhaar di => sale.create Bilal credit [50 kilo cheeni @140]
+
 # Whoever says "him" has to say whom
 gave him 2000 => ?
 usko 2000 diye => ?
@@ -381,9 +428,11 @@ Rafiq Transport ki payment 9000 bank se => ?
 Rafiq Transport ko 2500 cash => payment.create Rafiq Transport 2500 cash
 Haji Karim 5000 de gaya => receipt.create Haji Karim 5000
 Haji Karim 5000 le gaya => payment.create Haji Karim 5000
-Haji Karim 5 bori atta le gaya udhaar => sale.create Haji Karim credit [5 atta]
-sold sugar 5 kg cash => sale.create cash [5 sugar]
+Haji Karim 5 bori atta le gaya udhaar => sale.create Haji Karim credit [5 bori atta]
+sold sugar 5 kg cash => sale.create cash [5 kg sugar]
 sold bilal 5 kg cash => ?
+AC repair for Haji Karim 3000 => ?
+delivery for Haji Karim 500 on credit => ?
 `;
 
 const DAY = { today: '2026-12-28', currency: 'PKR', isOwnBank: (name: string) => name.toLowerCase() === 'hbl' };
