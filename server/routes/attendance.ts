@@ -3,6 +3,7 @@ import { defineRoutes, get, post } from '../http/route.ts';
 import {
   addLeaveType,
   approveLeave,
+  cancelLeave,
   leaveMigration,
   leaveRequest,
   leaveType,
@@ -29,4 +30,5 @@ export default defineRoutes(
   get('/leave', listLeave),
   post('/leave', { body: leaveRequest }, (call) => requestLeave(call, call.body)),
   post('/leave/:id/approve', (call) => approveLeave(call, call.params.id)),
+  post('/leave/:id/cancel', (call) => cancelLeave(call, call.params.id)),
 );

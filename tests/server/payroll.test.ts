@@ -437,6 +437,40 @@ test('nobody is paid after they left, and a leave over a weekend holds up no wag
   expect(await wages()).toEqual(['Daud 0', 'Hina 1000000', 'Iqra 2900000']);
 });
 
+test('who was at work is paid in spite of unpaid leave, and leave is taken back until wages rest on it', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  await openPayroll(owner);
+  const byDays = { pay_basis: 'calendar_period', base_salary_minor: '3100000' };
+  const employee_id = await employ(owner, 'Jamal', '2025-01-01', byDays);
+  const unpaid = { code: 'UL', name: 'Unpaid leave', annual_days: '10', paid: false };
+  const { id: leave_type_id } = await owner.post('/leave/types', unpaid);
+  const leave = async (day: string, days: string) => {
+    const asked = { employee_id, leave_type_id, start_date: day, end_date: day, days };
+    const { id } = await owner.post('/leave', asked);
+    await owner.post(`/leave/${id}/approve`, {});
+    return `/leave/${id}`;
+  };
+  await leave('2026-03-03', '1');
+  const half = await leave('2026-03-04', '0.5');
+  const free = await leave('2026-03-05', '1');
+  await worked(owner, employee_id, '2026-03-03');
+  await worked(owner, employee_id, '2026-03-04');
+  const run = await calculate(owner);
+  expect(run.gross_minor).toBe('2950000');
+
+  await owner.post(`/payroll/runs/${run.id}/approve`, {});
+  await owner.post(`/payroll/runs/${run.id}/post`, {});
+  await expect(owner.post(`${free}/cancel`, {})).rejects.toMatchObject({ code: 'PAYROLL_POSTED' });
+  await owner.post(`/payroll/runs/${run.id}/reverse`, { reason: 'He was at work' });
+  for (const _ of ['first', 'its answer got lost']) await owner.post(`${free}/cancel`, {});
+  await expect(owner.post(`${free}/approve`, {})).rejects.toMatchObject({ code: 'LEAVE_CANCELLED' });
+  expect((await calculate(owner)).gross_minor).toBe('3050000');
+  await owner.post(`${half}/cancel`, {});
+  expect((await calculate(owner)).gross_minor).toBe('3100000');
+});
+
 test('withheld tax is passed on, and what an employee will never pay back is written off', async ({ server }) => {
   const owner = await server.signUp();
   await openPayroll(owner, [['0', 1000, '0']]);

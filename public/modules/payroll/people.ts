@@ -379,6 +379,21 @@ export function openLeave(page: Page, host: HTMLElement): Register {
         page.toast('Leave approved');
         await leave.reload();
       },
+      async cancel({ id, employee_name, start_date, end_date }) {
+        const isSure = await confirmReviewedAction(page.active, {
+          title: 'Cancel this leave?',
+          message: [
+            '{name} · {from} – {to}. The days count as worked again, unless they are recorded otherwise.',
+            { name: employee_name, from: fmt.date(start_date), to: fmt.date(end_date) },
+          ],
+          confirmText: 'Cancel leave',
+          danger: true,
+        });
+        if (!isSure) return;
+        await page.post(`/leave/${encodeURIComponent(id)}/cancel`, {});
+        page.toast('Leave cancelled');
+        await leave.reload();
+      },
     },
   });
   return leave;
@@ -392,8 +407,11 @@ const LEAVE = recordTable<Entry>('Recent leave requests', [
   { title: 'Status', cell: ({ status }) => badge(String(status)) },
   {
     title: 'Action',
-    cell: ({ status }) =>
-      status === 'pending' ? rowActions(rowAction('approve', 'Approve', { posts: '/leave/:id/approve' })) : '',
+    cell({ status }) {
+      if (status === 'cancelled') return '';
+      const approve = status === 'pending' ? [rowAction('approve', 'Approve', { posts: '/leave/:id/approve' })] : [];
+      return rowActions(...approve, rowAction('cancel', 'Cancel leave', { posts: '/leave/:id/cancel' }));
+    },
   },
 ]);
 

@@ -3075,6 +3075,11 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Latest 200 requests.': 'آخری 200 درخواستیں۔',
   'No leave requests.': 'چھٹی کی کوئی درخواست نہیں۔',
   'Leave approved': 'چھٹی منظور ہو گئی',
+  'Leave cancelled': 'چھٹی منسوخ ہو گئی',
+  'Cancel leave': 'چھٹی منسوخ کریں',
+  'Cancel this leave?': 'یہ چھٹی منسوخ کریں؟',
+  '{name} · {from} – {to}. The days count as worked again, unless they are recorded otherwise.':
+    '{name} · {from} – {to}۔ یہ دن پھر کام کے شمار ہوں گے، جب تک حاضری میں کچھ اور درج نہ ہو۔',
   'Recent leave requests': 'چھٹی کی حالیہ درخواستیں',
   Dates: 'تاریخیں',
   Days: 'دن',
@@ -3300,6 +3305,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The leave has more days than lie between its dates.': 'چھٹی کے دن ان تاریخوں سے زیادہ ہیں۔',
   'A leave lasts five years at most. Choose an earlier last day.':
     'ایک چھٹی زیادہ سے زیادہ پانچ سال کی ہو سکتی ہے۔ آخری دن پہلے کا چنیں۔',
+  'This leave is cancelled. Request it again.': 'یہ چھٹی منسوخ ہو چکی ہے۔ دوبارہ درخواست کریں۔',
   'There is no such leave request.': 'چھٹی کی یہ درخواست موجود نہیں۔',
   '{name} took only part of the days from {from} to {to} off. Request and approve leave for each of those days by itself before payroll is calculated.':
     '{name} نے {from} سے {to} تک صرف کچھ دن چھٹی کی۔ حساب سے پہلے ان میں سے ہر دن کی چھٹی الگ درج اور منظور کریں۔',

@@ -1,4 +1,5 @@
 import { insert } from '../../../packages/database/insert.ts';
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { divRound, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { recordChange } from '../../business/audit.ts';
@@ -124,13 +125,41 @@ export function requestLeave(call: Call, terms: ReturnType<typeof leaveRequest>)
 }
 
 export function approveLeave(call: Call, leaveId: string) {
-  const leave = call.book.get('SELECT * FROM leave_requests WHERE id = ?', [leaveId]);
-  if (!leave) refuse(404, 'LEAVE_NOT_FOUND', 'There is no such leave request.');
-  if (leave.status === 'pending') {
-    call.book.run("UPDATE leave_requests SET status = 'approved' WHERE id = ?", [leaveId]);
-    recordChange(call, { entity: 'leave', id: leaveId, action: 'approve', reference: String(leave.start_date) });
+  const leave = findLeave(call, leaveId);
+  if (leave.status === 'cancelled') refuse(409, 'LEAVE_CANCELLED', 'This leave is cancelled. Request it again.');
+  return setLeave(call, leave, 'approved', 'approve');
+}
+
+/** A request, or leave that was approved: as long as no wages were posted that are lower because of it. */
+export function cancelLeave(call: Call, leaveId: string) {
+  const leave = findLeave(call, leaveId);
+  const { employee_id, leave_type_id, start_date, end_date } = leave;
+  const run = call.book.get(
+    `SELECT r.* FROM server_payroll_runs r JOIN server_payslips s ON s.run_id = r.id AND s.absence_minor > 0
+     JOIN server_leave_types t ON t.id = ? AND t.paid = 0
+     WHERE s.employee_id = ? AND r.status IN ('posted', 'paid') AND r.period_start <= ? AND r.period_end >= ?`,
+    [leave_type_id, employee_id, end_date, start_date] as string[],
+  );
+  if (run && leave.status === 'approved') {
+    refuse(409, 'PAYROLL_POSTED', [
+      'The wages from {from} to {to} are posted already, as {run}. Reverse that run first.',
+      { from: String(run.period_start), to: String(run.period_end), run: String(run.run_no) },
+    ]);
   }
-  return { id: leaveId, status: 'approved' };
+  return setLeave(call, leave, 'cancelled', 'reverse');
+}
+
+const findLeave = ({ book }: LedgerCall, leaveId: string) =>
+  book.get('SELECT * FROM leave_requests WHERE id = ?', [leaveId]) ??
+  refuse(404, 'LEAVE_NOT_FOUND', 'There is no such leave request.');
+
+function setLeave(call: Call, leave: SqlRow, status: string, action: 'approve' | 'reverse') {
+  const id = String(leave.id);
+  if (leave.status !== status) {
+    call.book.run('UPDATE leave_requests SET status = ? WHERE id = ?', [status, id]);
+    recordChange(call, { entity: 'leave', id, action, reference: String(leave.start_date) });
+  }
+  return { id, status };
 }
 
 export const workedDays = ({ book }: LedgerCall, employeeId: string, { start, end }: PayPeriod) =>

@@ -81,7 +81,12 @@ export function earn({ start, end, hired, left, terms, worked, unpaid }: Employm
   const total = (amount: (day: Day) => bigint) => sum(employed.map(amount));
   const of = (basis: PayBasis, amount: (day: Day) => bigint) => (day: Day) =>
     day.agreed.basis === basis ? amount(day) : 0n;
-  const away = ({ day, record }: Day) => (record?.status === 'absent' ? WHOLE_DAY : (unpaid.get(day) ?? 0n));
+  const away = ({ day, record }: Day) => {
+    if (record?.status === 'absent') return WHOLE_DAY;
+    const leave = unpaid.get(day) ?? 0n;
+    // Who worked on a day that was to be free is paid for it. After half a day of leave, both are true.
+    return record?.status === 'present' && leave === WHOLE_DAY ? 0n : leave;
+  };
   const isAtWork = ({ record }: Day) => record !== undefined && !AWAY.includes(record.status);
 
   // Each sum is exact and rounded once: a raise in the middle of a month loses no part of a rupee.
