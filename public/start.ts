@@ -24,6 +24,7 @@ import { installSyncUpload } from './services/api/sync-upload.ts';
 import { installApiBase } from './services/api-base.ts';
 import { installAuditLogger } from './services/book/audit-logger.ts';
 import { installBookLock } from './services/book/book-lock.ts';
+import { installCanonicalProjections } from './services/book/canonical-projections.ts';
 import { installDeviceRebuild } from './services/book/device-rebuild.ts';
 import { installFirstGoods } from './services/book/first-goods.ts';
 import { installHydration } from './services/book/hydrate.ts';
@@ -247,5 +248,6 @@ installInOrder(browserPlatform(), [
 
   // What is drawn into the shell: voice, board pack, projections, dashboard workspace.
   installBoardPack,
+  installCanonicalProjections,
   installDirectorMetrics,
 ]);

@@ -70,8 +70,12 @@ export interface Party extends SyncMarks {
   n: string;
   /** Phone; "—" when there is none. */
   p?: string;
-  /** Opening balance by age band. */
+  /**
+   * What is owed by age band, read from the device book (`canonical-projections.ts`). Of one that the book doesn't know, the
+   * opening balance as it was typed.
+   */
   a?: StoredDecimal[];
+  /** Opening balance. */
   obm?: MinorText | null;
   /** Credit limit; null when there is none. */
   lim?: StoredDecimal | null;
@@ -232,7 +236,10 @@ export interface BankRegister extends SyncMarks {
   /** The head that it belongs to. */
   gl?: string;
   t: string;
-  b: StoredDecimal;
+  /** What it holds, read from the device book; null where that can't be told. */
+  b?: StoredDecimal | null;
+  /** Another one stands for the same head. */
+  balanceShared?: boolean;
 }
 
 export interface FixedAsset extends SyncMarks {
@@ -507,6 +514,8 @@ export interface ReadCache {
   /** For whom the reports below were read. */
   reportOwner?: OwnerSnapshot | undefined;
   reports?: Map<string, unknown>;
+  /** What parties owe by age. */
+  aging?: Map<string, readonly number[]>;
   /** How sales are taxed now. */
   taxRules?: TaxRules;
 }

@@ -87,6 +87,7 @@ export function installKernel(shell: Shell): KernelFunctions {
       if (!cache) return;
       cache.reportOwner = undefined;
       delete cache.taxRules;
+      delete cache.aging;
     });
   }
   listen(page, 'zarlen:server-warnings', (warnings) => {

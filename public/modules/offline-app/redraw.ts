@@ -113,6 +113,7 @@ export function installRedraw(shell: Shell): RedrawFunctions {
     const section = $(`#p-${id}`);
     if (!page || !section) return undefined;
     section.style.opacity = '';
+    globalThis.ZarlenCanonicalProjections?.refresh();
     // What changes while it is drawn may be missing from it.
     drawnAt.set(id, bookVersion());
     written.add(id);

@@ -1,4 +1,4 @@
-import type { ShellBook } from '../../shared/shell-records.ts';
+import type { BankRegister, ShellBook } from '../../shared/shell-records.ts';
 
 /** Cash in hand and the default account at a bank; the book knows which accounts stand below them. */
 const CASH_ACCOUNT_CODES = ['1000', '1010'];
@@ -9,7 +9,11 @@ const CASH_ACCOUNT_CODES = ['1000', '1010'];
  */
 export function bookCashCodes({ accounts, banks }: Pick<ShellBook, 'accounts' | 'banks'>): string[] {
   const chart = new Set(accounts.map(({ c }) => c));
-  const kept = banks.flatMap(({ x, gl }) => [x, gl].find((code) => code !== undefined && chart.has(code)) ?? []);
+  const kept = banks.map((bank) => bankHeadCode(bank, accounts)).filter((code) => chart.has(code));
   const own = accounts.filter(({ k, s }) => k === 'asset' && s === 'Bank & Cash').map(({ c }) => c);
   return [...new Set([...CASH_ACCOUNT_CODES, ...kept, ...own])];
 }
+
+/** The account that a till or an account at a bank is kept on. */
+export const bankHeadCode = ({ c, gl, x }: BankRegister, accounts: ShellBook['accounts']): string =>
+  gl || accounts.find((head) => head.c === x)?.c || (c === 'BNK-CASH' ? '1000' : '1010');

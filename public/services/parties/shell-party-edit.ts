@@ -66,7 +66,7 @@ export function applyPartyEdit(
       document.party = name;
   }
   const balance = opening && {
-    a: [opening.major, ...(party.a ?? [0, 0, 0, 0]).slice(1)],
+    a: [opening.major, 0, 0, 0],
     obm: String(opening.minor),
   };
   editRecord(party, { n: name, p: phone || '—', ...balance, ...more });

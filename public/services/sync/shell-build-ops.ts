@@ -209,13 +209,15 @@ function stampsOf({ srv, ed }: SyncMarks, now: string, names: Readonly<Record<st
 }
 
 function partyContent({ sum, toMinor }: BuildNeeds, party: Party, stamp: string): object {
-  const { n, p, a = [], obm, clm, ed } = party;
-  const bands = a.map(toMinor);
-  const opening = bands.includes(null) ? null : sum(bands.map(Number));
+  const { n, p, obm, clm, ed } = party;
+  const opening = () => {
+    const bands = (party.a ?? []).map(toMinor);
+    return bands.includes(null) ? null : sum(bands.map(Number));
+  };
   return {
     display_name: n,
     phone: p && p !== '—' ? p : null,
-    opening_balance_minor: obm == null ? opening : Number(obm),
+    opening_balance_minor: obm == null ? opening() : Number(obm),
     credit_limit_minor: clm == null ? null : Number(clm),
     field_hlc: stampsOf(party, stamp, {
       ...{ n: 'display_name', p: 'phone' },

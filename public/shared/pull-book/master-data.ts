@@ -65,22 +65,16 @@ export const MASTER_DATA = {
     arch: mark(place.active === false),
   })),
 
-  bank_account: recordsIn(
-    'banks',
-    'c',
-    (bank) => ({
-      c: text(bank, 'id'),
-      n: text(bank, 'name'),
-      x: text(bank, 'account_code', 'institution') ?? '',
-      t: text(bank, 'institution') ? 'Bank' : 'Cash',
-    }),
-    { seed: () => ({ b: 0 }) },
-  ),
+  bank_account: recordsIn('banks', 'c', (bank) => ({
+    c: text(bank, 'id'),
+    n: text(bank, 'name'),
+    x: text(bank, 'account_code', 'institution') ?? '',
+    t: text(bank, 'institution') ? 'Bank' : 'Cash',
+  })),
 
   party: {
     merge(party, book) {
       const list = party.party_type === 'supplier' ? 'suppliers' : 'customers';
-      const opening = money(party, party.opening_balance_minor, true);
       const limit = String(wholeMinor(party.credit_limit_minor));
       const row = {
         c: text(party, 'id'),
@@ -88,11 +82,11 @@ export const MASTER_DATA = {
         p: text(party, 'phone') ?? '—',
         lim: moneyAuthority().format(limit, currencyOf(party)),
         clm: exactMinor(party.credit_limit_minor) ?? null,
-        obm: exactMinor(party.opening_balance_minor, true),
+        obm: String(wholeMinor(party.opening_balance_minor)),
         arch: mark(text(party, 'archived_at', 'erased_at')),
         sy: book.at,
       } as const;
-      book.count(list, putParty(book.rows(list), row, { a: [opening, 0, 0, 0] }, opening));
+      book.count(list, putParty(book.rows(list), row));
     },
     remove: removeFrom('customers', 'suppliers'),
   },

@@ -73,14 +73,9 @@ export function putDoc<Row extends BookDocument & { res?: string }>(
 
 /**
  * Merges a customer or supplier by id, never by name: two people of one name stay two, or what one owes would be asked of
- * the other. `opening` is what they owed at first, the only one of the age bands that the server tells.
+ * the other.
  */
-export function putParty(
-  rows: Rows<Party>,
-  row: Incoming<Party>,
-  seed: Incoming<Party> = {},
-  opening?: Party['obm'] | number,
-): 1 {
+export function putParty(rows: Rows<Party>, row: Incoming<Party>): 1 {
   const list = held(rows);
   const uid = String(row.c ?? '');
   const known = partyById(list, uid);
@@ -89,11 +84,9 @@ export function putParty(
     return 1;
   }
   if (known) {
-    const bands = Array.isArray(known.a) ? known.a : [0, 0, 0, 0];
-    const a = isAbsent(opening) ? undefined : [opening, ...bands.slice(1)];
-    list.update(known, { ...row, uid, c: known.c || uid, ...(a && { a }) });
+    list.update(known, { ...row, uid, c: known.c || uid });
   } else {
-    list.add({ ...seed, ...told(row), uid } as Party);
+    list.add({ ...told(row), uid } as Party);
   }
   markNameCollisions(list, nameKey(row.n));
   return 1;

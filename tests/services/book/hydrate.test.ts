@@ -94,16 +94,16 @@ test('a document that was taken back before the list heard of its upload leaves 
   expect([book.invoices, book.payments]).toEqual([[], []]);
 });
 
-test('what the shell knows better stays: quantities, codes, ageing and unsent edits', () => {
+test('what the shell knows better stays: quantities, codes and unsent edits', () => {
   const device = openTrading();
   const book = openShellBook({
     items: [{ c: 'OLD-CODE', uid: idOf('rice'), n: 'Rice', s: 7 }],
-    customers: [{ c: 'CUST-1', uid: idOf('buyer'), n: 'Ayesha', a: ['5', 30, 20, 10] }],
+    customers: [{ c: 'CUST-1', uid: idOf('buyer'), n: 'Ayesha' }],
     suppliers: [{ c: 'SUPP-1', uid: idOf('mill'), n: 'Edited here', fresh: true }],
   });
   hydrate(device.db, book);
   expect(book.items).toMatchObject([{ c: 'RICE-5', n: 'Rice 5 kg', s: 7 }]);
-  expect(book.customers).toMatchObject([{ c: 'CUST-1', n: 'Ayesha Traders', a: [0, 30, 20, 10] }]);
+  expect(book.customers).toMatchObject([{ c: 'CUST-1', n: 'Ayesha Traders', obm: '0' }]);
   expect(book.suppliers).toEqual([{ c: 'SUPP-1', uid: idOf('mill'), n: 'Edited here', fresh: true }]);
 });
 

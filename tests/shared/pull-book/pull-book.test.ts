@@ -92,10 +92,10 @@ test('what this device has not sent yet is never replaced, in any list', () => {
   expect(contentOf(book)).toMatchObject(before as object);
 });
 
-test('customers of one name stay two, and one that was made here keeps its code and its ageing', () => {
+test('customers of one name stay two, and one that was made here keeps its code', () => {
   const book = openShellBook({
     customers: [
-      { c: 'CUST-1', uid: 'p1', n: 'Ayesha', a: [100, 30, 20, 10] },
+      { c: 'CUST-1', uid: 'p1', n: 'Ayesha', obm: '1' },
       { c: 'p2', n: 'Bilal', fresh: 1 },
     ],
   });
@@ -103,9 +103,9 @@ test('customers of one name stay two, and one that was made here keeps its code 
     change('party:UPDATE', { id, display_name, opening_balance_minor: '25000' });
   apply([party('p1', 'Ayesha Khan'), party('p2', 'Server'), party('p3', ' ayesha  KHAN')], book);
   expect(book.customers).toMatchObject([
-    { c: 'CUST-1', uid: 'p1', n: 'Ayesha Khan', a: [250, 30, 20, 10], nameDup: 1 },
+    { c: 'CUST-1', uid: 'p1', n: 'Ayesha Khan', obm: '25000', nameDup: 1 },
     { c: 'p2', uid: 'p2', n: 'Bilal' },
-    { c: 'p3', uid: 'p3', a: [250, 0, 0, 0], nameDup: 1 },
+    { c: 'p3', uid: 'p3', obm: '25000', nameDup: 1 },
   ]);
   expect(pullBook.partyByUniqueName(book.customers, 'Ayesha Khan')).toBeUndefined();
   expect(pullBook.partyById(book.customers, 'CUST-1')?.uid).toBe('p1');
@@ -326,7 +326,7 @@ test.each<[string, keyof ShellBook, object, object]>([
     { erased_at: '2026-01-01', credit_limit_minor: '5000' },
     { lim: '50.00', clm: '5000', arch: 1 },
   ],
-  ['bank_account', 'banks', { institution: 'HBL', account_code: '1011' }, { t: 'Bank', x: '1011', b: 0 }],
+  ['bank_account', 'banks', { institution: 'HBL', account_code: '1011' }, { t: 'Bank', x: '1011' }],
   ['warehouse', 'warehouses', { is_default: true, active: false }, { def: 1, arch: 1 }],
   ['fiscal_period', 'periods', { start_date: '2026-01-01', status: 'closed' }, { from: '2026-01-01', st: 'closed' }],
   [

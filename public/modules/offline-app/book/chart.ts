@@ -34,8 +34,6 @@ export const CANONICAL_CHART: readonly Readonly<AccountHead>[] = DEFAULT_CHART.f
 
 export const TAX_PAYABLE_CODE = '2100';
 export const TAX_RECEIVABLE_CODE = '1300';
-/** Cash in hand and the default bank head; the book's registers may name more. */
-export const CASH_ACCOUNT_CODES: readonly string[] = ['1000', '1010'];
 
 /** The chart of a new book. The server has these accounts by itself, so there is nothing to send until one is edited. */
 export const freshChart = (): AccountHead[] => CANONICAL_CHART.map((standard) => ({ ...standard, sy: 'chart' }));

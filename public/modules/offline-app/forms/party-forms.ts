@@ -48,8 +48,7 @@ export function installPartyForms(shell: Shell): object {
 
   const fieldsOf = (list: PartyList, party: Party | undefined) => {
     const { label, examples, needs } = PARTIES[list];
-    const [first] = party?.a ?? [];
-    const opening = party && (party.obm == null ? String(first ?? 0) : shell.majorOf(party.obm));
+    const opening = party && (party.obm == null ? String(party.a?.[0] ?? 0) : shell.majorOf(party.obm));
     return {
       name: textField(label, { value: party?.n, example: examples[0], needs }),
       phone: textField('Phone', {

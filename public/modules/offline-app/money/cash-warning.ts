@@ -1,6 +1,6 @@
+import { bookCashCodes } from '../../../services/ledger/cash-codes.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { listen } from '../../../shared/events.ts';
-import { CASH_ACCOUNT_CODES } from '../book/chart.ts';
 import type { Shell } from '../context.ts';
 
 /** Cash or bank below zero is nearly always a receipt that nobody entered. */
@@ -34,9 +34,7 @@ export function installCashWarning(shell: Shell): CashWarningFunctions {
 
   /** The accounts that have fallen below zero since the last look, with their balances. */
   function newlyBelowZero(): string[] {
-    const registers = D.banks.map(({ gl, x }) => gl || x);
-    const codes = new Set([...CASH_ACCOUNT_CODES, ...registers].filter((code) => shell.acctOf(code)));
-    return [...codes].flatMap((code) => {
+    return bookCashCodes(D).flatMap((code) => {
       const balance = balanceOf(code);
       if (balance === null) return [];
       if (balance >= 0n) cashNegativeSeen.delete(code);

@@ -4,7 +4,7 @@ import { NOBODY } from '../../../shared/pull-book/documents.ts';
 import type { HeldRows } from '../../../shared/pull-book/held-rows.ts';
 import { putParty } from '../../../shared/pull-book/merge.ts';
 import type { Party } from '../../../shared/shell-records.ts';
-import { exactText, fromMinor } from './amounts.ts';
+import { exactText } from './amounts.ts';
 import { among, GONE, type Reading } from './read.ts';
 
 export const partiesOf =
@@ -18,7 +18,6 @@ export const partiesOf =
 
 export function mergeParty(parties: HeldRows<Party>, party: SqlRow, sy: string): number {
   const { id, display_name, phone, currency, opening, credit_limit } = party;
-  const owed = fromMinor(opening, undefined, currency);
   const row = {
     c: String(id),
     n: String(display_name),
@@ -28,5 +27,5 @@ export function mergeParty(parties: HeldRows<Party>, party: SqlRow, sy: string):
     clm: credit_limit === null ? null : exactText(credit_limit),
     sy,
   };
-  return putParty(parties, row, { a: [owed, 0, 0, 0] }, owed);
+  return putParty(parties, row);
 }
