@@ -11,6 +11,7 @@ async function stockShop(shop: Shop) {
   await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '18', valid_from: today(shop) });
   const rice = { sku: 'RICE5', name: 'Basmati rice 5 kg', selling_price: '1500', purchase_price: '1200' };
   await owner.post('/products', { ...rice, opening_qty: '40', opening_date: today(shop) });
+  await owner.put('/settings', { address: '12 Mall Road', phone: '0300 1234567' });
   await owner.post('/customers', { name: 'Bilal' });
   const { id } = await owner.post('/customers', { name: 'Ahmed' });
   await owner.put(`/customers/${id}`, { name: 'Ahmed', credit_limit: '2000' });
@@ -104,8 +105,17 @@ test('a counter sale is priced, stored, printed and sent, and reaches another de
   expect(await till.locator('#posLines').textContent()).toBe('');
   await keepPrinted(till);
   await done.getByRole('button', { name: 'Print receipt' }).click();
+  await expect.poll(() => printed(till)).toBeTruthy();
   const receipt = await printed(till);
-  for (const text of ['Corner shop', 'INV-1043', 'Basmati rice 5 kg', '1,770.00', '230.00']) {
+  for (const text of [
+    'Corner shop',
+    '12 Mall Road',
+    'Tel: 0300 1234567',
+    'INV-1043',
+    'Basmati rice 5 kg',
+    '1,770.00',
+    '230.00',
+  ]) {
     expect(receipt).toContain(text);
   }
 

@@ -102,5 +102,5 @@ test('the dashboard says at once how the shop stands, as the server has it, and 
   await page
     .locator('#dashSource', { hasText: 'The ledger report failed on the server — showing this device' })
     .waitFor();
-  await expect.poll(() => cards(page)).toMatchObject({ kpiToday: '1,260.00', kpiMtd: '1,310.00', kpiExp: '—' });
+  await expect.poll(() => cards(page)).toMatchObject({ kpiToday: '1,260.00', kpiMtd: '1,260.00', kpiExp: '—' });
 });

@@ -17,6 +17,7 @@ import { readReturnSource } from '../../services/papers/return-document.ts';
 import { supportsPdfShare } from '../../services/papers/sale-document.ts';
 import type { PrintOptions } from '../../services/papers/sale-print.ts';
 import { type NamedSale, savedSalePapers } from '../../services/papers/saved-sale-papers.ts';
+import { taxInPrices } from '../../services/papers/tax-in-prices.ts';
 import { quantityRemaining, quantityTotal } from '../../services/pos-cart-values.ts';
 import { validators } from '../../services/response-validators.ts';
 import { openSaleReversalReview } from '../../services/reviews/sale-reversal-review.ts';
@@ -97,6 +98,12 @@ function showInvoice(
   const hasDiscount = /[1-9]/.test(String(sale.discount_exact));
   const totals = ([label, amount, kind = '']: readonly [Phrase, string, string?]) =>
     html`<p class="totals__row ${kind}"><span>${inMarkup(label)}</span> <b class="num">${amount}</b></p>`;
+  const minor = (amount: unknown) => amountMinor(amount, currency, date);
+  const words = taxInPrices(
+    shown.items.map(({ amount }) => minor(amount)),
+    minor(sale.subtotal_exact),
+    minor(sale.tax_amount_exact),
+  );
   const lines = recordTable<(typeof shown.items)[number] & { readonly id: string }>('Invoice lines', [
     {
       title: 'Item',
@@ -135,7 +142,7 @@ function showInvoice(
         )}</div>`;
       lines.draw(body, { rows: shown.items.map((line, at) => ({ ...line, id: String(at) })) });
       const figures: (readonly [Phrase, string, string?])[] = [
-        ['Subtotal', money(sale.subtotal_exact)],
+        [words.subtotal, money(sale.subtotal_exact)],
         ...(hasDiscount ? [['Discount', `−${money(sale.discount_exact)}`] as const] : []),
         ['Tax', money(sale.tax_amount_exact)],
         ['Total', money(shown.total), 'totals__row--total'],
@@ -148,6 +155,7 @@ function showInvoice(
         'beforeend',
         html`<div>${safeHtml(figures.map(totals).join(''))}</div>
           <p class="muted">${inMarkup(savedTaxLabel(sale.tax_snapshot as TaxSnapshot | null))}</p>
+          ${safeHtml(words.note && html`<p class="muted">${inMarkup(words.note)}</p>`)}
           ${safeHtml(sale.notes && !receipt ? html`<p dir="auto" data-no-i18n>${sale.notes}</p>` : '')}
           <p class="muted">${inMarkup('Posted sales are append-only. Correct with a return, not by editing this invoice.')}</p>
           ${safeHtml(messageReviewMarkup('Review invoice summary', ['whatsapp', 'share', 'copy']))}`,

@@ -70,6 +70,7 @@ export function purchaseOrderContent(record: unknown, selection: DocumentSelecti
 
 export const RECEIPT_DECIDES =
   'Final bill and tax are calculated on receipt. This order does not record a purchase or payment.';
+const LINES_HOLD_TAX = 'Unit prices are without tax; line commitments include it.';
 /** What every customer's order says of itself. */
 export const COMMITMENT =
   'This is an order commitment, not an invoice or payment receipt. Delivery and invoicing are separate.';
@@ -102,7 +103,8 @@ function customerOrderContent(
     const delivered = part(line.delivered_qty, ordered);
     part(line.invoiced_qty, delivered);
     const total = amounts.minor(line.line_total);
-    return { total, row: [name, ordered, delivered, amounts.text(line.unit_price), amounts.write(total)] };
+    const isTaxed = amounts.minor(line.tax_amount ?? '0') > 0n;
+    return { total, isTaxed, row: [name, ordered, delivered, amounts.text(line.unit_price), amounts.write(total)] };
   });
 
   const subtotal = amounts.minor(order.subtotal);
@@ -130,7 +132,9 @@ function customerOrderContent(
       ['Header tax', amounts.write(tax)],
       ['Order commitment', amounts.write(total)],
     ],
-    notes: `${say(COMMITMENT)} ${about}`,
+    notes: [lines.some(({ isTaxed }) => isTaxed) && say(LINES_HOLD_TAX), say(COMMITMENT), about]
+      .filter(Boolean)
+      .join(' '),
   };
 }
 

@@ -5,6 +5,7 @@ import { browserPlatform } from '../../platform/browser-platform.ts';
 import { onRelease } from '../../shared/release-events.ts';
 import look from '../../styles/statement-print.css';
 import { handOverExport } from '../files/export-file.ts';
+import { placeLogo } from './loaded-logo.ts';
 
 /** The sheets of A4, as the print styles name them. */
 const NUMBERED = ['report', 'report-wide', 'sale-a4'];
@@ -50,7 +51,10 @@ export function sheetNumber(sheet = ''): string {
 /** Prints what a caller has put there, in the language of the screen. */
 export function printArea(): void {
   const area = document.getElementById('print-area');
-  if (area) globalThis.ZarlenI18n?.applyTo(area);
+  if (area) {
+    placeLogo(area);
+    globalThis.ZarlenI18n?.applyTo(area);
+  }
   openPrintDialog();
 }
 

@@ -4,6 +4,7 @@ import { esc, html, safeHtml } from '../../core/markup.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { type AccountingDocumentModel, holdsFigures } from '../../shared/accounting-document.ts';
 import { type DocumentIdentity, identityFooterHtml, identityHeaderHtml } from './letterhead.ts';
+import { placeLogo } from './loaded-logo.ts';
 import { openPrintDialog, preparePrintArea } from './print-area.ts';
 import { writtenAmount, writtenCell, writtenDay } from './written-document.ts';
 
@@ -46,6 +47,7 @@ export function printDisplayedStatement(
     copy.insertAdjacentHTML('beforeend', html`<footer>${safeHtml(identityFooterHtml(identity, esc))}</footer>`);
 
   area.replaceChildren(copy);
+  placeLogo(copy);
   globalThis.ZarlenI18n?.applyTo(copy);
   for (const marked of [page.body, page.documentElement]) marked.setAttribute('data-print-statement', '');
   print();
@@ -84,7 +86,8 @@ export function printAccountingDocumentModel(
         )
         .join(''),
     )}`;
-  printDisplayedStatement(section, { ready: model, identity, document: root.document, print: () => root.print() });
+  const print = root === window ? openPrintDialog : () => root.print();
+  printDisplayedStatement(section, { ready: model, identity, document: root.document, print });
 }
 
 /** Without controls: what was chosen stands there as text. */

@@ -14,6 +14,7 @@ import {
   refuse,
 } from '../values/answer-reading.ts';
 import { paperAmounts } from './paper-source.ts';
+import { taxInPrices } from './tax-in-prices.ts';
 
 /** The paper of a saved purchase, in the figures that were saved. `id` is the purchase that the person sees. */
 export function purchaseDocumentContent(record: unknown, id: string): DocumentContent {
@@ -46,6 +47,12 @@ export function purchaseDocumentContent(record: unknown, id: string): DocumentCo
     },
     'items',
   );
+  const [total, tax] = [amount(purchase.total_exact), amount(purchase.tax_amount)];
+  const words = taxInPrices(
+    rows.map(([, , , net]) => minor(net)),
+    minor(total) - minor(tax),
+    minor(tax),
+  );
   return {
     kind: 'bill',
     title: say(['Purchase {number}', { number }]),
@@ -58,12 +65,12 @@ export function purchaseDocumentContent(record: unknown, id: string): DocumentCo
     quantityColumns: [1],
     rows,
     totals: [
-      ['Saved purchase total', amount(purchase.total_exact)],
-      ['Saved tax', amount(purchase.tax_amount)],
+      ['Saved purchase total', total],
+      ['Saved tax', tax],
     ],
-    notes: say([
+    notes: `${words.note && `${say(words.note)}. `}${say([
       'Current saved purchase. Status: {status}. Supplier payment allocation is reviewed in the supplier ledger.',
       { status: say(status) },
-    ]),
+    ])}`,
   };
 }

@@ -1,4 +1,5 @@
 import { say } from '../../core/phrases.ts';
+import { amountMinor } from '../financial-summary.ts';
 import type { DocumentContent } from '../merchant-document-actions.ts';
 import {
   type Fields,
@@ -10,6 +11,7 @@ import {
   readRows,
   refuse,
 } from '../values/answer-reading.ts';
+import { taxInPrices } from './tax-in-prices.ts';
 
 /** The paper of an offer, with every figure as the server wrote it. */
 export function quotationContent(
@@ -21,12 +23,19 @@ export function quotationContent(
   if (quotation.id !== id || quotation.party_id !== partyId || !isList(lines)) refuse(MISMATCH);
   const number = must(isIdentityText, MISMATCH)(quotation_no);
   const until = valid_until && say(['Valid until {date}.', { date: String(valid_until) }]);
+  const [date, currency] = [String(quotation.issue_date), String(quotation.currency)];
+  const minor = (value: unknown) => amountMinor(value, currency, date);
+  const words = taxInPrices(
+    lines.map((line) => minor(fieldsOf(line).amount)),
+    minor(quotation.subtotal),
+    minor(quotation.tax),
+  );
   return {
     kind: 'quotation',
     title: say(['Quotation {number}', { number }]),
     party,
-    date: String(quotation.issue_date),
-    currency: String(quotation.currency),
+    date,
+    currency,
     columns: ['Description', 'Qty', 'Unit price', 'Tax %', 'Amount'],
     columnWidths: [188, 60, 100, 60, 115],
     amountColumns: [2, 4],
@@ -39,11 +48,13 @@ export function quotationContent(
       return [text, quantity, unit_price, tax_percent, amount];
     }),
     totals: [
-      ['Subtotal', String(quotation.subtotal)],
+      [words.subtotal, String(quotation.subtotal)],
       ['Tax', String(quotation.tax)],
       ['Total', String(quotation.total)],
     ],
-    notes: [until, notes, say('This is an offer, not an invoice.')].filter(Boolean).join('\n'),
+    notes: [words.note && `${say(words.note)}.`, until, notes, say('This is an offer, not an invoice.')]
+      .filter(Boolean)
+      .join('\n'),
   };
 }
 

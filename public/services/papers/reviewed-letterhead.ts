@@ -3,7 +3,15 @@ import { browserPlatform } from '../../platform/browser-platform.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { gotNoAnswer } from '../../shared/api-error.ts';
 import { documentLease } from '../document-delivery.ts';
-import { createIdentityCache, type DocumentIdentity, documentIdentity, type LetterheadSettings } from './letterhead.ts';
+import {
+  createIdentityCache,
+  type DocumentIdentity,
+  documentIdentity,
+  type IdentityCache,
+  type LetterheadSettings,
+  safeLogo,
+} from './letterhead.ts';
+import { loadLogo } from './loaded-logo.ts';
 
 export interface LetterheadReview {
   /** The caller's own test. */
@@ -36,9 +44,7 @@ export async function reviewedDocumentIdentity({
     if (!isCurrent() || !lease()) throw new Error('The document has changed; review it again before printing.');
   };
   verify();
-  const session = globalThis.ZarlenTenantSession;
-  const tenantId = session?.context()?.tenantId;
-  const cache = session && tenantId ? createIdentityCache(platform.storage.local, session.key, tenantId) : undefined;
+  const cache = keptLetterhead(platform.storage.local);
 
   const kept = cache?.read();
   let isKept = offline;
@@ -56,10 +62,19 @@ export async function reviewedDocumentIdentity({
   if (isKept && !kept) {
     throw new Error('This business has no saved letterhead on this device. Reconnect before printing.');
   }
+  const logo = isRecord(settings) ? safeLogo(settings.logo) : '';
+  await loadLogo(logo);
   verify();
   if (!isNamed(settings)) throw new Error('Business identity is unavailable; financial figures remain on screen.');
   if (!isKept) cache?.save(settings);
   return { identity: documentIdentity(settings), note: isKept ? 'Offline · last saved business letterhead' : '' };
+}
+
+/** The letterhead that this device keeps of the business that is signed in. */
+export function keptLetterhead(storage: Platform['storage']['local']): IdentityCache | undefined {
+  const session = globalThis.ZarlenTenantSession;
+  const tenantId = session?.context()?.tenantId;
+  return session && tenantId ? createIdentityCache(storage, session.key, tenantId) : undefined;
 }
 
 const isNamed = (settings: unknown): settings is LetterheadSettings =>

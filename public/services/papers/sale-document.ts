@@ -10,6 +10,7 @@ import { savedTaxLabel, type TaxSnapshot } from '../tax-review-policy.ts';
 import { isFilledList, isIdentityText } from '../values/answer-reading.ts';
 import { documentIdentity, type LetterheadSettings, pdfIdentityLines } from './letterhead.ts';
 import { receiptBalanceExact, receivedOf } from './receipt-share.ts';
+import { taxInPrices } from './tax-in-prices.ts';
 
 /** A saved sale as it is printed. All amounts are the saved texts, never below zero. */
 export interface SaleDocument {
@@ -26,6 +27,8 @@ export interface SaleDocument {
   readonly party: string;
   readonly letterhead: { readonly logo: string; readonly lines: readonly string[]; readonly footer: string };
   readonly taxClassification: string;
+  /** The prices of its lines have their tax in them. */
+  readonly holdsTax: boolean;
   readonly lines: readonly SaleDocumentLine[];
   readonly subtotal: string;
   readonly discount: string;
@@ -125,6 +128,13 @@ export function saleDocument(
     return text;
   };
   const lines = items.map((item) => documentLine(item as SavedItem, exact));
+  const minor = (text: string) => amountMinor(text, currency, date);
+  const [subtotal, tax] = [exact(sale.subtotal_exact), exact(sale.tax_amount_exact)];
+  const words = taxInPrices(
+    lines.map(({ amount }) => minor(amount)),
+    minor(subtotal),
+    minor(tax),
+  );
   const identity = documentIdentity(settings);
   const { paid, credited = '' } = receivedOf(sale);
   return {
@@ -142,11 +152,15 @@ export function saleDocument(
       lines: pdfIdentityLines(identity),
       footer: identity.footer,
     },
-    taxClassification: savedTaxLabel(sale.tax_snapshot).split(' · ').map(say).join(' · '),
+    taxClassification: [...savedTaxLabel(sale.tax_snapshot).split(' · '), words.note]
+      .filter(Boolean)
+      .map(say)
+      .join(' · '),
+    holdsTax: words.note !== '',
     lines,
-    subtotal: exact(sale.subtotal_exact),
+    subtotal,
     discount: exact(sale.discount_exact),
-    tax: exact(sale.tax_amount_exact),
+    tax,
     total: exact(sale.total_exact),
     paid: exact(paid),
     credited: credited && exact(credited),

@@ -91,7 +91,7 @@ export function totals(sheet: Sheet, document: SaleDocument): Block {
     ...(classification ? ink.wrap(classification, small, inner) : []).map((line) =>
       lineBlock(sheet, line, 1.4, sheet.start.x, sheet.start.align),
     ),
-    row(words.subtotal, document.subtotal),
+    row(document.holdsTax ? words.beforeTax : words.subtotal, document.subtotal),
     ...(/[1-9]/.test(document.discount) ? [row(words.discount, `-${document.discount}`)] : []),
     row(words.tax, document.tax),
     {

@@ -17,6 +17,7 @@ export const saleWords = () => ({
   stacked: say('Item · Qty x Rate'),
   taxStatus: say('Tax status:'),
   subtotal: label('Subtotal'),
+  beforeTax: label('Subtotal before tax'),
   discount: label('Discount'),
   tax: label('Tax'),
   total: say('Total'),

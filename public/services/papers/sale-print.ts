@@ -17,6 +17,7 @@ import {
 import { preparePrintArea } from './print-area.ts';
 import { receiptBalanceExact, receivedOf } from './receipt-share.ts';
 import { type SavedSale, salePaper, saleTitle } from './sale-document.ts';
+import { taxInPrices } from './tax-in-prices.ts';
 import { writtenAmount } from './written-document.ts';
 
 /** A sale as the server saved it, or a draft that is numbered "DRAFT". An exact field goes before its older name. */
@@ -74,15 +75,18 @@ export function fillPrintArea(
     const cells = [...(isInvoice ? [figure(at + 1)] : []), ownText(name), ...figures];
     return html`<tr>${all(cells.map((cell) => html`<td>${cell}</td>`))}</tr>`;
   });
+  const [subtotal, tax] = [sale.subtotal_exact ?? sale.subtotal, sale.tax_amount_exact ?? sale.tax_amount];
+  const amounts = items.map((item) => minor(item?.amount_exact ?? item?.amount));
+  const words = taxInPrices(amounts, minor(subtotal), minor(tax));
   const discount = sale.discount_exact ?? sale.discount;
   const discounted = exact(discount);
   minor(sale.total_exact);
   const total = figure(fmt.money(String(sale.total_exact), String(currency), date));
   const { paid, credited } = receivedOf(sale);
   const totals = [
-    row('Subtotal:', exact(sale.subtotal_exact ?? sale.subtotal)),
+    row(`${words.subtotal}:`, exact(subtotal)),
     minor(discount) > 0n ? row('Discount:', safeHtml(html`<bdi dir="ltr">−${discounted}</bdi>`)) : '',
-    row('Tax:', exact(sale.tax_amount_exact ?? sale.tax_amount)),
+    row('Tax:', exact(tax)),
     row('TOTAL:', total, 'sale-paper__total'),
     row('Paid:', exact(paid)),
     credited ? row('Returns and credits:', exact(credited)) : '',
@@ -111,6 +115,7 @@ export function fillPrintArea(
     </table>
     <section>
       <p>${taxStatus(sale, isDraft)}</p>
+      ${safeHtml(words.note && html`<p>${inMarkup(words.note)}</p>`)}
       ${all(totals)}
     </section>
     ${safeHtml(identityFooterHtml(identity, esc))}

@@ -1,6 +1,8 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { say } from '../../core/phrases.ts';
 import type { AccountingDocumentModel } from '../../shared/accounting-document.ts';
+import { amountMinor } from '../financial-summary.ts';
+import { taxInPrices } from './tax-in-prices.ts';
 import type { ReceiptSale } from './thermal-receipt.ts';
 
 /** What the engine posted, in minor units and as the sale's record holds it. */
@@ -75,8 +77,14 @@ export function counterReceiptDocument(
 ): AccountingDocumentModel {
   const { no, date, party, payName, currency, lines, sub, disc, tax, total, totalMinor, cash } = receipt;
   const change = changeOf(receipt, totalMinor);
+  const minor = (text: string) => amountMinor(text, currency, date);
+  const words = taxInPrices(
+    lines.map(({ amount }) => minor(amount)),
+    minor(sub),
+    minor(tax),
+  );
   const totals: [string, string][] = [
-    ['Subtotal', sub],
+    [words.subtotal, sub],
     ['Discount', disc],
     ['Tax', tax],
     ['Total', total],
@@ -97,7 +105,12 @@ export function counterReceiptDocument(
     quantityColumns: [1],
     rows: lines.map(({ name, qty, rate, amount }) => [name, qty, rate, amount]),
     totals: totals.filter(([label, amount]) => !ifAny.includes(label) || /[1-9]/.test(amount)),
-    notes: say(online ? 'Counter sale.' : 'Counter sale saved on this device; it uploads when the connection returns.'),
+    notes: [
+      words.note && `${say(words.note)}.`,
+      say(online ? 'Counter sale.' : 'Counter sale saved on this device; it uploads when the connection returns.'),
+    ]
+      .filter(Boolean)
+      .join(' '),
   };
 }
 

@@ -6,6 +6,7 @@ import { amountMinor, financialDate } from '../financial-summary.ts';
 import { invoicePaymentDue, type PayableSale } from '../split-payment.ts';
 import { currentLetterhead, type LetterheadSettings } from './letterhead.ts';
 import { preparePrintArea } from './print-area.ts';
+import { taxInPrices } from './tax-in-prices.ts';
 
 /** A finished sale, as the till or the server has it. Of fields for the same thing, the first present counts. */
 export interface ReceiptSale extends PayableSale {
@@ -41,6 +42,7 @@ export type ReceiptSettings = LetterheadSettings & { readonly owner_name?: unkno
 /** The receipt for a roll printer. It fits itself to the width of the paper. */
 export function formatThermalReceipt(sale: ReceiptSale, given?: ReceiptSettings | null): string {
   const settings: ReceiptSettings = given?.business_name ? given : state.settings;
+  const identity = currentLetterhead(settings);
   const day = financialDate(sale.sale_date);
   const currency = String(sale.currency ?? '');
   const { total, paid, due } = invoicePaymentDue(sale, currency);
@@ -58,6 +60,11 @@ export function formatThermalReceipt(sale: ReceiptSale, given?: ReceiptSettings 
   }
   if (exact(change) < 0n) throw new Error('Receipt change must not be negative');
 
+  const words = taxInPrices(
+    (sale.items ?? []).map((item) => exact(amountOf(item))),
+    exact(subtotal),
+    exact(tax),
+  );
   const number = String(sale.invoice_no || 'DRAFT');
   const at = sale.sale_date ?? new Date().toISOString();
   const method = inOwnLanguage(sale.payment_method || 'Cash');
@@ -65,10 +72,11 @@ export function formatThermalReceipt(sale: ReceiptSale, given?: ReceiptSettings 
 
   return html`<article class="receipt">
     ${block(
-      html`<h2 data-no-i18n>${currentLetterhead(settings).name}</h2>`,
+      html`<h2 data-no-i18n>${identity.name}</h2>`,
       aboutShop('Prop:', settings.owner_name),
       settings.address ? html`<p data-no-i18n>${settings.address}</p>` : '',
       aboutShop('Tel:', settings.phone),
+      ...identity.registration.map((line) => html`<p data-no-i18n>${line}</p>`),
     )}
     ${block(
       row('Invoice:', bold(ownText(number))),
@@ -83,12 +91,13 @@ export function formatThermalReceipt(sale: ReceiptSale, given?: ReceiptSettings 
           bold(ownText(item.product_name ?? item.name)),
           figure(fmt.qty(item.qty)),
           money(item.rate_exact ?? item.unit_price ?? item.rate ?? item.price),
-          bold(money(item.amount_exact ?? item.line_total ?? item.amount)),
+          bold(money(amountOf(item))),
         ),
       ),
     )}
     ${block(
-      row('Subtotal:', money(subtotal)),
+      words.note && html`<p>${inMarkup(words.note)}</p>`,
+      row(`${words.subtotal}:`, money(subtotal)),
       ifAny(discount, () => row('Discount:', figure(`−${fmt.money(String(discount), currency, day)}`))),
       ifAny(tax, () => row('Tax:', money(tax))),
       row('TOTAL:', bold(money(total)), 'receipt__total'),
@@ -112,6 +121,8 @@ export function printThermalReceipt(sale: ReceiptSale, settings?: ReceiptSetting
   globalThis.print();
   return true;
 }
+
+const amountOf = (item: ReceiptItem) => item.amount_exact ?? item.line_total ?? item.amount;
 
 /** Parts of the receipt; a rule divides them. */
 const block = (...rows: string[]) => safeHtml(html`<section>${safeHtml(rows.join(''))}</section>`);

@@ -13,6 +13,8 @@ import {
   readRows,
   refuse,
 } from '../values/answer-reading.ts';
+import { paperAmounts } from './paper-source.ts';
+import { taxInPrices } from './tax-in-prices.ts';
 
 /** An invoice or a bill that a person chose among the documents of a customer or supplier. */
 export interface TradeSelection {
@@ -48,6 +50,16 @@ export function tradePaper(answer: unknown, { kind, id, partyId, party, currency
   const lineAmount = must(isSignedDecimal, 'Exact line amount is unavailable');
   const isOwed = status !== 'draft' && status !== 'void';
   const due = isOwed ? amount(document.amount_due_exact) : undefined;
+  const date = dayOr('Document date is unavailable')(document.issue_date ?? document.bill_date);
+  const { minor, write } = paperAmounts(currency, date, 'Document amount is invalid.');
+  const total = amount(document.total_exact);
+  const taxMinor = Number(tax) > 0 ? minor(tax) : 0n;
+  const beforeTax = minor(total) - taxMinor;
+  const words = taxInPrices(
+    lines.map((line) => minor(fieldsOf(line).amount_exact)),
+    beforeTax,
+    taxMinor,
+  );
   const until = isFilledText(dueDate) ? say(['Due {date}', { date: dueDate.slice(0, 10) }]) : '';
   return {
     number,
@@ -57,7 +69,7 @@ export function tradePaper(answer: unknown, { kind, id, partyId, party, currency
       kind,
       title: say([TITLES[kind], { number }]),
       party,
-      date: dayOr('Document date is unavailable')(document.issue_date ?? document.bill_date),
+      date,
       currency,
       columns: ['Description', 'Qty', 'Unit price', 'Amount'],
       columnWidths: [223, 70, 115, 115],
@@ -75,8 +87,9 @@ export function tradePaper(answer: unknown, { kind, id, partyId, party, currency
         'lines',
       ),
       totals: [
-        ...(Number(tax) > 0 ? [['Tax', amount(tax)] as const] : []),
-        ['Total', amount(document.total_exact)],
+        ...(words.note ? [[words.subtotal, write(beforeTax)] as const] : []),
+        ...(taxMinor > 0n ? [['Tax', amount(tax)] as const] : []),
+        ['Total', total],
         ...(due === undefined
           ? []
           : ([
@@ -84,7 +97,9 @@ export function tradePaper(answer: unknown, { kind, id, partyId, party, currency
               ['Due', due],
             ] as const)),
       ],
-      notes: [say(['Status: {status}', { status: say(status) }]), until].filter(Boolean).join(' · '),
+      notes: [words.note && say(words.note), say(['Status: {status}', { status: say(status) }]), until]
+        .filter(Boolean)
+        .join(' · '),
     },
   };
 }

@@ -1,6 +1,7 @@
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, say } from '../../../core/phrases.ts';
 import { deliverPdf, documentPlatform } from '../../../services/document-delivery.ts';
+import { keptLetterhead } from '../../../services/papers/reviewed-letterhead.ts';
 import {
   type CounterReceipt,
   changeOf,
@@ -8,7 +9,7 @@ import {
   counterReceiptSale,
   receiptFileName,
 } from '../../../services/papers/shell-counter-receipt.ts';
-import { printThermalReceipt } from '../../../services/papers/thermal-receipt.ts';
+import { printThermalReceipt, type ReceiptSettings } from '../../../services/papers/thermal-receipt.ts';
 import type { PostedSale } from '../../../services/shell-confirm-counter-sale-storage.ts';
 import { listen } from '../../../shared/events.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
@@ -98,12 +99,20 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
     }
     try {
       if (action !== 'print') await deliver(receipt, action);
-      else if (!printThermalReceipt(counterReceiptSale(receipt, majorOf), { business_name: S.tenant })) {
+      else if (!printThermalReceipt(counterReceiptSale(receipt, majorOf), await shopNow())) {
         throw new Error(say('Printing is unavailable on this screen'));
       }
     } catch (error) {
       shell.toast(['Receipt unavailable: {reason}', { reason: reasonOf(error, say('it could not be prepared')) }]);
     }
+  }
+
+  /** As this device keeps it: a customer at the till doesn't wait for a connection. */
+  async function shopNow(): Promise<ReceiptSettings> {
+    const kept = () => keptLetterhead(platform.storage.local)?.read();
+    // On a new device there is none yet.
+    if (!kept() && S.online) await shell.confirmedLetterhead().catch(() => undefined);
+    return { ...kept(), business_name: S.tenant };
   }
 
   async function deliver(receipt: CounterReceipt, action: 'download' | 'share'): Promise<void> {
@@ -151,6 +160,8 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
       while (callIfThere('isAtWork'));
       try {
         await writer()?.load();
+        // What was changed on another device since stands on the next receipt.
+        if (S.online) await shell.confirmedLetterhead();
       } catch {
         // Tried again when the counter is drawn next.
         isLoaded = false;
