@@ -5,14 +5,21 @@ import type { Page } from './page.ts';
 
 /**
  * Shows in the page's `[data-offline]`, below its head, what was changed here without a connection and still waits. Once the
- * server has it, the list is read again. The kinds are those of `offline-commands-routes.ts`.
+ * server has it, the list is read again. The kinds are those of `offline-commands-routes.ts`, each with the action of the button
+ * that opens its form: what the server refused is corrected there.
  */
 export function showOfflineChanges(
   { root, signal }: Pick<Page, 'root' | 'signal'>,
-  kinds: readonly string[],
+  kinds: Readonly<Record<string, string | null>>,
   reload: () => unknown,
 ): void {
-  mountOfflineCommands(part(root, '[data-offline]'), { kinds });
+  mountOfflineCommands(part(root, '[data-offline]'), {
+    kinds: Object.keys(kinds),
+    open(kind) {
+      const button = kinds[kind] && root.querySelector<HTMLButtonElement>(`[data-act="${kinds[kind]}"]:enabled`);
+      return button ? () => button.click() : undefined;
+    },
+  });
   let refused = 0;
   const follow = ({ done, review }: { done: number; review: number }) => {
     // Who has to choose between two changes sees the server's.

@@ -68,7 +68,7 @@ export const billsPage = definePage(async (page) => {
     new: () => billModal(page, {}, bills.reload),
     goods: () => location.assign('#/purchases?action=new'),
   });
-  showOfflineChanges(page, ['supplier bill'], bills.reload);
+  showOfflineChanges(page, { 'supplier bill': 'new' }, bills.reload);
   await bills.load();
   void keepForForm('billsserver', page);
 

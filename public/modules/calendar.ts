@@ -88,7 +88,11 @@ export const calendarPage = definePage(async (page) => {
       ),
     refresh: page.redraw,
   });
-  showOfflineChanges(page, ['appointment', 'appointment status', 'appointment time'], bookings.reload);
+  showOfflineChanges(
+    page,
+    { appointment: 'new', 'appointment status': null, 'appointment time': null },
+    bookings.reload,
+  );
   await bookings.load();
 });
 

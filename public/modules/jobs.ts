@@ -48,7 +48,7 @@ export const jobsPage = definePage(async (page) => {
   });
   const filters = watchFilters(part(root, 'form'), jobs.load);
   serveActions(page, root, { new: () => newJob(page, jobs.reload), refresh: jobs.reload });
-  showOfflineChanges(page, ['service job', 'service job status'], jobs.reload);
+  showOfflineChanges(page, { 'service job': 'new', 'service job status': null }, jobs.reload);
   await jobs.load();
 });
 

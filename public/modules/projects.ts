@@ -36,7 +36,7 @@ export const projectsPage = definePage(async (page) => {
     actions: { open: ({ id }) => projectDetail(page, id, may, projects.reload) },
   });
   serveActions(page, root, { new: () => createProject(page, projects.reload), refresh: projects.reload });
-  showOfflineChanges(page, ['project'], projects.reload);
+  showOfflineChanges(page, { project: 'new' }, projects.reload);
   await projects.load();
 });
 

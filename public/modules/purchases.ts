@@ -74,7 +74,7 @@ export const purchasesPage = definePage(async (page) => {
     'new-order': () => createPOModal(page, { isDirect: false }, reload),
   });
   await openTabs(part(root, '.tabs'), show);
-  showOfflineChanges(page, ['purchase', 'purchase order'], reload);
+  showOfflineChanges(page, { purchase: 'new-purchase', 'purchase order': 'new-order' }, reload);
   if (!page.active()) return;
   // The list is there, whatever becomes of what was asked for besides.
   await openAsked(page, reload).catch((error) => page.toast(reasonOf(error), 'error'));

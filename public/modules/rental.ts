@@ -57,7 +57,7 @@ export const rentalAssetsPage = definePage(async (page) => {
   // They are the days of the question that a button asks. The list is of all assets.
   const days = watchFilters(part(root, 'form'), () => {});
   serveActions(page, root, { add: () => assetEditor(page, assets.reload), refresh: assets.reload });
-  showOfflineChanges(page, ['rental asset'], assets.reload);
+  showOfflineChanges(page, { 'rental asset': 'add' }, assets.reload);
   await assets.load();
 });
 
@@ -88,7 +88,7 @@ export const rentalContractsPage = definePage(async (page) => {
     asset: () => assetEditor(page, agreements.reload),
     refresh: agreements.reload,
   });
-  showOfflineChanges(page, ['rental agreement', 'rental asset'], agreements.reload);
+  showOfflineChanges(page, { 'rental agreement': 'add', 'rental asset': 'asset' }, agreements.reload);
   await agreements.load();
 });
 

@@ -53,7 +53,7 @@ async function cataloguePage(page: Page): Promise<void> {
   });
   const filters = watchFilters(part(root, 'form'), services.load);
   serveActions(page, root, { new: () => openServiceEditor(page, null, services.reload) });
-  showOfflineChanges(page, ['service', 'service change'], services.reload);
+  showOfflineChanges(page, { service: 'new', 'service change': null }, services.reload);
   await services.load();
 }
 

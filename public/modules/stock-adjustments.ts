@@ -71,7 +71,7 @@ export const stockAdjustmentsPage = definePage(async (page) => {
     new: () => adjustmentModal(page, { isCount: false }, list.reload),
     count: () => adjustmentModal(page, { isCount: true }, list.reload),
   });
-  showOfflineChanges(page, ['stock adjustment'], list.reload);
+  showOfflineChanges(page, { 'stock adjustment': 'new' }, list.reload);
   await list.load();
 });
 

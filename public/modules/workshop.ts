@@ -75,7 +75,7 @@ const workspace = <Row extends Identified>({ title, path, hasOrders, read, cardO
       staff: () => newStaffMember(page, list.reload),
       refresh: list.reload,
     });
-    showOfflineChanges(page, ['work order', 'customer asset'], list.reload);
+    showOfflineChanges(page, { 'work order': 'order', 'customer asset': 'asset' }, list.reload);
     await list.load();
     const id = page.params.get('id');
     // A page that is drawn anew doesn't open it again.

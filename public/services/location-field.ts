@@ -1,5 +1,6 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import { html, safeHtml } from '../core/markup.ts';
+import { say } from '../core/phrases.ts';
 import { ApiError } from '../shared/api-error.ts';
 
 interface Location {
@@ -44,8 +45,8 @@ export function locationFieldRows(
 
   const chosen = selected || (locations.find((location) => location.is_default) ?? locations[0])?.id;
   const options = locations.map((location) => {
-    const text = location.is_default ? `${location.name} (main)` : location.name;
-    return html`<option value="${location.id}"${location.id === chosen ? safeHtml(' selected') : ''}>${text}</option>`;
+    const text = location.is_default ? say(['{name} (main)', { name: location.name }]) : location.name;
+    return html`<option value="${location.id}" data-no-i18n${location.id === chosen ? safeHtml(' selected') : ''}>${text}</option>`;
   });
   return html`<label class="f">${label}<select id="${id}"${safeHtml(name && html` name="${name}"`)}>${safeHtml(options.join(''))}</select></label>`;
 }

@@ -14,6 +14,7 @@ import {
   settleOfflineConflict,
 } from './offline-commands.ts';
 import { confirmReviewedAction } from './owned-confirmation.ts';
+import { correctOffline } from './reviews/kept-form.ts';
 import { savedTime } from './values/saved-time.ts';
 
 export interface OfflineCommandsPanel {
@@ -27,13 +28,16 @@ const REDRAWN_BY = [
   'offline',
 ] as const satisfies readonly (PageEventName | 'online' | 'offline')[];
 
+/** Opens the form for a kind of change, if there is one. */
+type OpenForm = (kind: string) => (() => void) | undefined;
+
 /**
  * Adds the list "Changes made offline": what waits, what the server refused and why, what it confirmed. It shows only
  * while there is any of these kinds (of any kind without them), and ends when it leaves the page.
  */
 export function mountOfflineCommands(
   host: Element,
-  { kinds = [] }: { kinds?: readonly string[] } = {},
+  { kinds = [], open }: { kinds?: readonly string[]; open?: OpenForm } = {},
 ): OfflineCommandsPanel {
   const { network } = browserPlatform();
   const panel = element('section', { class: 'card offline-changes', 'data-offline-commands': '', hidden: '' });
@@ -42,6 +46,10 @@ export function mountOfflineCommands(
   let markup = '';
   let drawing: Promise<void> | null = null;
   let isOutdated = false;
+
+  /** What may be posted already must not be entered anew. */
+  const formOf = ({ kind, state, sent, entry }: OfflineCommand) =>
+    state === 'review' && !sent && entry ? open?.(kind) : undefined;
 
   function refresh(): Promise<void> {
     isOutdated = true;
@@ -58,7 +66,7 @@ export function mountOfflineCommands(
       try {
         const own = await listOfflineCommands();
         shown = own.filter(({ kind }) => kinds.length === 0 || kinds.includes(kind));
-        draw(shown.length > 0 ? panelOf(shown, network.online()) : '');
+        draw(shown.length > 0 ? panelOf(shown, network.online(), formOf) : '');
       } catch (error) {
         console.error('[offline-commands] The list could not be drawn', error);
         draw('');
@@ -79,6 +87,11 @@ export function mountOfflineCommands(
   async function press(button: HTMLButtonElement): Promise<void> {
     const [action = '', id] = button.name.split(' ');
     const command = shown.find(({ local_id }) => local_id === id);
+    const form = command && formOf(command);
+    if (action === 'correct' && form) {
+      correctOffline(command);
+      return form();
+    }
     const act = ACTIONS[action];
     if (!act) return;
     button.disabled = true;
@@ -124,6 +137,8 @@ const ACTIONS: Readonly<Record<string, Action>> = {
   },
 };
 
+type FormOf = (command: OfflineCommand) => (() => void) | undefined;
+
 /** Of the label only the kind is a word of ours; the rest the person wrote. */
 function partsOf({ label }: OfflineCommand): { kind: string; details: readonly string[] } {
   const [kind = '', ...details] = label.split(' · ');
@@ -135,7 +150,7 @@ function about(command: OfflineCommand, message: string): string {
   return `${say(message)} ${[say(kind), ...details].join(' · ')}`;
 }
 
-function panelOf(commands: readonly OfflineCommand[], isOnline: boolean): string {
+function panelOf(commands: readonly OfflineCommand[], isOnline: boolean, formOf: FormOf): string {
   const waiting = commands.filter(({ state }) => state === 'queued').length;
   const review = commands.filter(({ state }) => state === 'review' || state === 'conflict').length;
   const count = (number: number, what: string) =>
@@ -150,13 +165,14 @@ function panelOf(commands: readonly OfflineCommand[], isOnline: boolean): string
       ${count(waiting, 'waiting to upload')}${count(review, 'need review')}
       ${inMarkup('Each is posted by the server when it arrives, once, with the date it was made.')}
     </p>
-    <ul class="offline-changes__list">${safeHtml(commands.map(rowOf).join(''))}</ul>`;
+    <ul class="offline-changes__list">${safeHtml(commands.map((command) => rowOf(command, formOf(command) !== undefined)).join(''))}</ul>`;
 }
 
-function rowOf(command: OfflineCommand): string {
+function rowOf(command: OfflineCommand, hasForm: boolean): string {
   const { state, body, created_at, local_id } = command;
   const { kind, details } = partsOf(command);
-  const buttons = BUTTONS[state].map(
+  const correct = [['correct', 'Correct']] as const;
+  const buttons = [...(hasForm ? correct : []), ...BUTTONS[state]].map(
     ([action, text]) =>
       html`<button type="button" class="btn btn--sm" name="${action} ${local_id}">${inMarkup(text)}</button>`,
   );

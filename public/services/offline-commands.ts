@@ -1,5 +1,6 @@
 import type { ReplayCounts } from '../shared/events.ts';
 import type { CommandMethod, Confirmation } from './offline/offline-commands-routes.ts';
+import type { EnteredField } from './reviews/entered-fields.ts';
 
 export { OFFLINE_COMMAND_PATHS, type OfflineRoute, offlineRoute } from './offline/offline-commands-routes.ts';
 export { keeping as commandStorageMode } from './offline/offline-records.ts';
@@ -35,6 +36,16 @@ export interface OfflineCommand {
   readonly previous_keys?: readonly string[];
   /** The person chose it over what somebody else changed meanwhile. */
   readonly overrode_version?: boolean;
+  /** By which its form can be filled in again. */
+  readonly entry?: OfflineEntry;
+}
+
+/** What stood in a form when its request was kept. */
+export interface OfflineEntry {
+  /** The name under which the form keeps its drafts, or else its title. */
+  readonly form: string;
+  readonly fields: readonly EnteredField[];
+  readonly lines: readonly unknown[];
 }
 
 /** What the server made of it; null where the answer doesn't say. */
@@ -56,6 +67,7 @@ export interface OfflineChange {
   readonly method?: string;
   /** Of the form's request. A document's own id takes its place. */
   readonly key?: string | null;
+  readonly entry?: OfflineEntry;
 }
 
 export interface OfflineCommandCounts {

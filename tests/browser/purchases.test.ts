@@ -184,6 +184,39 @@ test('a purchase that is written down without a connection is posted once it is 
   expect(bought.map(({ total }) => total)).toEqual(['70.80']);
 });
 
+test('what the server refuses of a purchase that was written down offline is corrected in its form', async ({
+  shop,
+}) => {
+  shop.expectError(/./);
+  const { page, rice } = await openPurchases(shop, 'owner');
+  await page.getByRole('button', { name: 'New Purchase', exact: true }).click();
+  const form = page.getByRole('dialog', { name: 'New Purchase' });
+  await form.getByLabel('Supplier', { exact: true }).selectOption({ label: 'Ravi Mills' });
+  await form.getByLabel('Tax code').selectOption('STD');
+  await form.getByLabel('Add product').selectOption(rice);
+  await form.getByLabel('Qty').fill('3');
+  await page.context().setOffline(true);
+  await expect.poll(() => page.evaluate(() => globalThis.networkManager?.isOnline)).toBe(false);
+  await form.getByRole('button', { name: 'Post Purchase' }).click();
+  await form.getByText('kept only by this page').waitFor();
+  await shop.owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '10', valid_from: businessDay() });
+  await page.context().setOffline(false);
+  // Nothing says any longer that it waits.
+  await form.waitFor({ state: 'detached' });
+  const correct = page.locator('.page.on').getByRole('button', { name: 'Correct', exact: true });
+  // Whoever looks and leaves has lost nothing.
+  await correct.click();
+  await form.getByRole('button', { name: 'Cancel' }).click();
+  await page.locator('dialog').getByRole('button', { name: 'Discard', exact: true }).click();
+  await form.waitFor({ state: 'detached' });
+  await correct.click();
+  expect(await form.getByLabel('Qty').inputValue()).toBe('3');
+  await form.getByLabel('Tax rate (%)').fill('10');
+  await form.getByRole('button', { name: 'Post Purchase' }).click();
+  await correct.waitFor({ state: 'detached' });
+  expect((await shop.owner.get('/purchases')).map(({ total }: Answer) => total)).toEqual(['198.00']);
+});
+
 test('goods that an owner buys without a connection are in stock at once, and reach the server once', async ({
   shop,
 }) => {

@@ -3,10 +3,10 @@ import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
 import { checked } from '../../core/wrong-field.ts';
 import { html, safeHtml } from '../../core.ts';
 import { isPositiveDecimal } from '../../services/exact-input.ts';
-import { productionInputQuantity } from '../../services/manufacturing-values.ts';
+import { productionInputQuantity, remainingProductionQuantity } from '../../services/manufacturing-values.ts';
 import type { Fields } from '../../services/values/answer-reading.ts';
 import { dayField } from './issue-material.ts';
-import { costText } from './order-row.ts';
+import { costText, type Material, readOrderDetail } from './order-row.ts';
 import {
   bindProductionCommand,
   type ProductionCommandDraft,
@@ -83,11 +83,14 @@ export async function postingDialog(
     ([name, label], at) =>
       html`<label class="f">${inMarkup(label)}<input name="${name}" required inputmode="decimal" autocomplete="off" dir="ltr" value="${String(instruction?.[name] ?? '')}" ${safeHtml(at === 0 ? 'autofocus' : '')}></label>`,
   );
+  const path = `/production-orders/${encodeURIComponent(id)}`;
+  const forgotten = isCompletion ? readOrderDetail(await page.get(path), id).materials.filter(isOpen) : [];
   await bindProductionCommand(page, {
-    path: `/production-orders/${encodeURIComponent(id)}/${kind}`,
+    path: `${path}/${kind}`,
     ...{ title, summary, send: 'Post' },
     fields: html`${safeHtml(dayField('Effective date', instruction))}
       ${safeHtml(entries.join(''))}
+      ${safeHtml(forgotten.length > 0 ? html`<p class="note">${inMarkup([NOT_ISSUED, { names: forgotten.map(({ name }) => name).join(', ') }])}</p>` : '')}
       ${safeHtml(note ? html`<p class="muted">${inMarkup(note)}</p>` : '')}
       ${safeHtml(isCompletion && !instruction ? zeroCostField() : '')}`,
     bodyOf(typed) {
@@ -109,6 +112,11 @@ export async function postingDialog(
     changed,
   });
 }
+
+const isOpen = ({ required, issued }: Material) => remainingProductionQuantity(required, issued) !== '0';
+
+const NOT_ISSUED =
+  'Not issued in full yet: {names}. Once the last piece is finished, the order is closed: what is missing stays in the stock and out of the cost.';
 
 const zeroCostField = () =>
   html`<label class="f">${inMarkup('Zero-cost exception reason (only if no new cost)')}<input name="zero_cost_reason" maxlength="1000" autocomplete="off" dir="auto" placeholder="${say('Explain why zero cost is correct')}"></label>`;

@@ -43,8 +43,9 @@ export function serviceLine(service: Choice, currency: string, day: string): Pur
   return { ...line, line_type: 'service' };
 }
 
+/** Work by the hour has a rate for customers alone. */
 export const isQuoted = ({ price_exact, pricing_model }: Choice): boolean =>
-  price_exact == null || pricing_model === 'quote';
+  price_exact == null || pricing_model === 'quote' || pricing_model === 'hourly';
 
 const newLine = { qty: '1', expense_account_id: '' };
 

@@ -3920,6 +3920,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Orders on this device that an earlier PIN sealed, and that nobody can open any more: {count}. Enter again what the server lacks.':
     'اس ڈیوائس کے وہ آرڈر جو پرانے پن سے بند ہوئے اور اب کوئی نہیں کھول سکتا: {count}۔ جو سرور پر نہیں وہ دوبارہ درج کریں۔',
   'Needs review': 'دیکھنا باقی ہے',
+  Correct: 'درست کریں',
+  '{name} (main)': '{name} (مرکزی)',
+  'Not issued in full yet: {names}. Once the last piece is finished, the order is closed: what is missing stays in the stock and out of the cost.':
+    'ابھی پورا جاری نہیں ہوا: {names}۔ آخری چیز تیار ہوتے ہی آرڈر بند ہو جاتا ہے: جو رہ گیا وہ اسٹاک میں رہے گا اور لاگت میں نہیں آئے گا۔',
   'Retry upload': 'دوبارہ اپ لوڈ کریں',
   'paid by cash {amount}, posted when uploaded': 'نقد {amount} ملے، اپ لوڈ ہونے پر درج ہوں گے',
   'paid by bank {amount}, posted when uploaded': 'بینک سے {amount} ملے، اپ لوڈ ہونے پر درج ہوں گے',

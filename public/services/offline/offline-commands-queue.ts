@@ -54,7 +54,7 @@ export function createOfflineCommands(platform: Platform): OfflineCommands {
 
   /** What the form changes afterwards, and who signs in meanwhile, doesn't concern the change. */
   async function keep(change: OfflineChange): Promise<OfflineCommand> {
-    const { path, method = 'POST', label } = change;
+    const { path, method = 'POST', label, entry } = change;
     const route = offlineRoute(method, path);
     if (!route) throw new Error('This change cannot be kept offline.');
     const { body, key } = checked(change, route);
@@ -75,6 +75,7 @@ export function createOfflineCommands(platform: Platform): OfflineCommands {
       attempts: 0,
       sent: false,
       failures: 0,
+      ...(entry && { entry: structuredClone(entry) }),
     } as const;
     return inTurn(async () => {
       const own = await list();

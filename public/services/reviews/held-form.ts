@@ -10,11 +10,17 @@ import { showServerWarnings } from '../../core/server-warnings.ts';
 import { toast } from '../../core/toast.ts';
 import { refusalIn, showWrongField, WrongField } from '../../core/wrong-field.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
-import { send } from '../../shared/events.ts';
+import { listen, send } from '../../shared/events.ts';
 import { businessOwner, signedIn } from '../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { liveSaleReview, type ReviewRecord } from '../live-sale-review.ts';
-import { commandStorageMode, keepOfflineCommand } from '../offline-commands.ts';
+import {
+  commandStorageMode,
+  forgetOfflineCommand,
+  keepOfflineCommand,
+  listOfflineCommands,
+  type OfflineCommand,
+} from '../offline-commands.ts';
 import { confirmReviewedAction } from '../owned-confirmation.ts';
 import { NEVER_ARRIVED } from '../submission-recovery.ts';
 import type { OwnedWorkflow } from '../view-workflow.ts';
@@ -26,7 +32,7 @@ import {
   sendThrough,
   submitHeld,
 } from './held-submission.ts';
-import { beginAgain, type KeptForm, tellUnfinished } from './kept-form.ts';
+import { beginAgain, type KeptForm, takeRefused, tellUnfinished } from './kept-form.ts';
 import { reversalDay, type TakenBack } from './reversal-day.ts';
 
 /**
@@ -203,7 +209,10 @@ export function openHeldForm<Request extends ReviewedRequest>(
     },
   });
   const { active } = place;
-  const { texts, draft } = form;
+  const { texts } = form;
+  const name = form.draft?.id ?? JSON.stringify(form.title);
+  const refused = form.draft || !form.waits ? undefined : takeRefused(name);
+  const draft = form.draft ?? (refused && { before: refused, keep: async () => undefined });
   const sheet = part<HTMLFormElement>(modal.el, 'form');
   const fields = part<HTMLFieldSetElement>(sheet, '[data-review-fields]');
   const status = part(sheet, '[data-review-status]');
@@ -276,6 +285,16 @@ export function openHeldForm<Request extends ReviewedRequest>(
     if (after) leave.textContent = 'Done';
   }
 
+  /** The list behind the dialog says what became of it. */
+  function endWith({ local_id }: OfflineCommand): void {
+    const stop = listen(window, 'zarlen:offline-commands-replayed', async () => {
+      const own = await listOfflineCommands();
+      if (own.some((one) => one.local_id === local_id && one.state === 'queued')) return;
+      stop();
+      if (active()) modal.close();
+    });
+  }
+
   async function press(): Promise<void> {
     // Fields that are switched off have no value.
     const [typed, entered] = [new FormData(sheet), enteredIn(sheet)];
@@ -284,6 +303,7 @@ export function openHeldForm<Request extends ReviewedRequest>(
     let problem: unknown;
     const { waits } = form;
     let waiting: Saved | undefined;
+    let kept: OfflineCommand | undefined;
     // What was wrong before may be right now.
     [last, isInvalid] = [idle, false];
     const result = await submitHeld<Request & Entered>({
@@ -309,7 +329,8 @@ export function openHeldForm<Request extends ReviewedRequest>(
           await draft?.keep(undefined);
           const { path, method, body, key } = intent;
           const { label, notice } = waits(intent);
-          await keepOfflineCommand({ path, body, label, ...(method && { method }), ...(key && { key }) });
+          const entry = { form: name, fields: intent.entered, lines: draft?.lines?.() ?? [] };
+          kept = await keepOfflineCommand({ path, body, label, entry, ...(method && { method }), ...(key && { key }) });
           waiting = commandStorageMode() === 'memory' ? { text: WAITS_IN_PAGE } : { text: WAITS, notice };
         },
       }),
@@ -325,6 +346,8 @@ export function openHeldForm<Request extends ReviewedRequest>(
         }
       },
     });
+    const { corrects } = draft?.before ?? {};
+    if (corrects && (kept || result.end === 'saved' || result.end === 'approval')) await forgetChange(corrects);
     if (!active()) {
       // Whoever left it on its way would believe that it is in the books.
       if (result.end === 'refused' && owner.holds()) {
@@ -333,8 +356,10 @@ export function openHeldForm<Request extends ReviewedRequest>(
       }
       return;
     }
-    if (waiting) conclude(waiting);
-    else if (result.end === 'saved' && sent) {
+    if (waiting) {
+      conclude(waiting);
+      if (kept) endWith(kept);
+    } else if (result.end === 'saved' && sent) {
       answered = result.answer;
       conclude(endOf(result.answer, sent));
     } else if (result.end === 'approval') finish(result.message);
@@ -387,6 +412,11 @@ export function openHeldForm<Request extends ReviewedRequest>(
 async function tellDay(place: FormPlace, line: HTMLElement, takenBack: TakenBack): Promise<void> {
   const day = await reversalDay(place, takenBack);
   line.innerHTML = html`<span>Reversal date:</span> ${dateMarkup(day)}`;
+}
+
+async function forgetChange(id: string): Promise<void> {
+  const change = (await listOfflineCommands()).find(({ local_id }) => local_id === id);
+  if (change) await forgetOfflineCommand(change);
 }
 
 async function goOn(after: Saved['after']): Promise<void> {

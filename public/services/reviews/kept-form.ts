@@ -2,6 +2,9 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import { type Phrase, say } from '../../core/phrases.ts';
 import { toast } from '../../core/toast.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
+import { signedIn } from '../../shared/owner-snapshot.ts';
+import { liveSaleReview } from '../live-sale-review.ts';
+import type { OfflineCommand } from '../offline-commands.ts';
 import type { CommandStateId } from '../recovery/command-drafts.ts';
 import { createDraftKeeper } from '../recovery/draft-keeper.ts';
 import { isOnlyTab } from '../recovery/only-tab.ts';
@@ -13,10 +16,15 @@ export interface FormDraft<Line> {
   readonly lines: readonly Line[];
   /** The record or the instruction for which it was opened: no other form takes it up. */
   readonly of?: string | undefined;
+  /** The change made offline that it takes the place of: the server has refused it. */
+  readonly corrects?: string | undefined;
 }
 
 /** Keeps a form through a lock or a reload, until it is sent or given up: the `draft` of a dialog. */
 export interface KeptForm<Line = unknown> {
+  readonly id?: CommandStateId;
+  /** What stands in the lines now. */
+  lines?(): readonly Line[];
   /** What was interrupted. */
   readonly before: FormDraft<Line> | undefined;
   /** What stands in the fields now; undefined once it must not be offered again. */
@@ -40,11 +48,16 @@ export async function keepForm<Line>(
   id: CommandStateId,
   { of, isSent, lines, isMeant = () => true }: Kept<Line>,
 ): Promise<KeptForm<Line>> {
-  if (!(await isOnlyTab(browserPlatform(), `zarlen-${id}`))) return { before: undefined, keep: async () => undefined };
+  const refused = isSent ? undefined : takeRefused<Line>(id);
+  if (!(await isOnlyTab(browserPlatform(), `zarlen-${id}`))) {
+    return { id, lines, before: refused, keep: async () => undefined };
+  }
   let others: readonly FormDraft<Line>[] = [];
   let fields: readonly EnteredField[] | undefined;
+  let before: FormDraft<Line> | undefined;
   const keeper = createDraftKeeper(id, () => {
-    const all = fields ? [...others, { fields, lines: lines(), of }] : others;
+    const { corrects } = before ?? {};
+    const all = fields ? [...others, { fields, lines: lines(), of, ...(corrects && { corrects }) }] : others;
     return all.length > 0 ? all.slice(-MOST) : undefined;
   });
   const left = await keeper.load().catch((error) => {
@@ -52,16 +65,36 @@ export async function keepForm<Line>(
   });
   // Earlier releases kept a single one.
   const drafts = [left].flat().filter(isDraft<Line>);
-  const before = isSent ? undefined : drafts.findLast((draft) => draft.of === of && isMeant(draft));
+  const isWanted = (draft: FormDraft<Line>) =>
+    refused ? draft.corrects === refused.corrects : draft.of === of && isMeant(draft);
+  before = isSent ? undefined : (drafts.findLast(isWanted) ?? refused);
   others = drafts.filter((draft) => draft !== before);
   fields = before?.fields;
   return {
+    id,
+    lines,
     before,
     keep(entered) {
       fields = entered;
       return keeper.keep();
     },
   };
+}
+
+/** What the next form of its kind begins with. */
+const refusedEntry = () => liveSaleReview<OfflineCommand>(window, 'refused-offline', signedIn());
+
+/** Gives a change that the server refused back to its form, which somebody then opens. It stays until the form was sent. */
+export function correctOffline(command: OfflineCommand): void {
+  refusedEntry().intent = command;
+}
+
+export function takeRefused<Line>(form: string): FormDraft<Line> | undefined {
+  const record = refusedEntry();
+  const { entry, local_id } = record.intent ?? {};
+  if (entry?.form !== form) return undefined;
+  record.intent = null;
+  return { fields: entry.fields, lines: entry.lines as readonly Line[], corrects: local_id };
 }
 
 /** Fills in what was entered. It counts as typed only against the fields as they are now. */

@@ -6,7 +6,8 @@ afterEach(() => void vi.unstubAllGlobals());
 const fields = (supplier: string) => [{ name: 'supplier', value: supplier, label: supplier }];
 
 test('each half-entered form waits for whoever means it, until it is sent or given up', async () => {
-  vi.stubGlobal('window', new EventTarget());
+  const page = new EventTarget();
+  vi.stubGlobal('window', Object.assign(page, { window: page, document: page }));
   vi.stubGlobal('navigator', {});
   let stored: unknown;
   vi.stubGlobal('ZarlenCommandDrafts', {

@@ -72,7 +72,7 @@ export function installTillLocation(shell: Shell): TillLocationFunctions {
   });
 
   const optionOf = ({ c, n, def }: Warehouse): string =>
-    html`<option value="${def ? '' : c}" data-no-i18n>${def ? `${n} (main)` : n}</option>`;
+    html`<option value="${def ? '' : c}" data-no-i18n>${def ? say(['{name} (main)', { name: n }]) : n}</option>`;
 
   return {
     tillLocation,

@@ -65,7 +65,8 @@ export function installItemForm(shell: Shell): object {
       const inStock = quantity.scaled > 0n;
       if (inStock && cost.minor === 0n) return refuseField(shell, 'cost', NO_COST);
       const code = sku || shell.nextCode(D.items, 'ITM-');
-      if (D.items.some(({ c }) => c.toLowerCase() === code.toLowerCase())) {
+      // The till finds an item by either.
+      if (D.items.some(({ c, bc }) => [c, bc].some((known) => known?.toLowerCase() === code.toLowerCase()))) {
         return refuseField(shell, 'sku', ['SKU {sku} is already used by another item', { sku: code }]);
       }
       D.items.push({ c: code, ...terms, k: cost.major, s: quantity.text, oq: quantity.text, fresh: true });
