@@ -164,6 +164,8 @@ function isCutOff(tokens: readonly Token[], at: number, end: number, isSpoken: b
   if (after && !after.number && isMisspelt(after.word, MULTIPLIERS)) return true;
   if (!before || before.tail || before.number || number === 'digits') return false;
   const isBare = number.kind === 'scale' || number.kind === 'hundred';
+  // "Thousands" are any number of them.
+  if (isBare && /^[a-z]+s$/.test(tokens[at]?.word ?? '')) return true;
   const isKnown = BEFORE_ONE.has(before.word) || isCost(before.word);
   return (isBare && !isKnown) || (!isKnown && isSpoken && isMisspelt(before.word, [...NUMBER_WORDS.keys()]));
 }

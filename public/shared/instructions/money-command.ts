@@ -63,6 +63,7 @@ export function readMoney({ original, text }: Sentence): Answer {
 
   const { operation, party, cost, source = walletIn(text) } = movement;
   const isAhead = operation === 'expense.create' && AHEAD.test(text);
+  if (operation !== 'expense.create' && /\bon credit\b/.test(text)) return ASK_PAID;
   if (operation === 'expense.create' && whole.verbs.length === 0 && UNPAID.test(text)) return ASK_PAID;
   const question = isAhead ? ASK_AHEAD : (movement.question ?? null);
   const way = method ?? (movement.source ? (/\bcash\b/.test(movement.source) ? 'cash' : 'bank') : null);

@@ -26,18 +26,20 @@ const SLIPS = [
 /** From 1 to 99, each number with its spellings. Urdu has a word of its own for every one of them. */
 const URDU =
   `ek aik ایک|do دو|teen tin تین|char chaar چار|panch paanch پانچ|chay chhe chhay che چھ چھے|saat سات|aath ath آٹھ|nau نو|das dus دس
-gyarah gyara گیارہ|barah bara بارہ|terah tera تیرہ|chaudah chauda چودہ|pandrah pandra پندرہ|solah sola سولہ|satrah satra سترہ|atharah athara اٹھارہ|unnees unnis unees unis انیس|bees bis بیس
+gyarah gyara گیارہ|barah bara baara بارہ|terah tera تیرہ|chaudah chauda چودہ|pandrah pandra پندرہ|solah sola سولہ|satrah satra سترہ|atharah athara اٹھارہ|unnees unnis unees unis انیس|bees bis بیس
 ikkees ikees ekees ikkis ikis اکیس|baees bais bayis baais بائیس|teis tayees taees تئیس|chaubees choubees chobees chaubis chobis چوبیس|pachees pachis پچیس|chabbees chhabbees chabees chabbis chabis چھبیس|sattaees sattais satais ستائیس
 atthaees athaees athais athaais اٹھائیس|untees untis unattees انتیس|tees tis تیس|iktees ikattees اکتیس|battees batees battis بتیس|tentees taintees teintees tetees تینتیس|chauntees chountees chontees چونتیس
 paintees pentees پینتیس|chattees chhattees chatees چھتیس|saintees sentees سینتیس|artees arhtees اڑتیس|untalees unchalees انتالیس|chalees chalis چالیس|iktalees اکتالیس
-bayalees biyalees bialees بیالیس|taintalees tentalees تینتالیس|chawalees chavalees چوالیس|paintalees pentalees پینتالیس|chiyalees chialees چھیالیس|saintalees sentalees سینتالیس
+bayalees biyalees bialees بیالیس|taintalees tentalees تینتالیس|chawalees chavalees چوالیس|paintalees pentalees pintalees پینتالیس|chiyalees chialees چھیالیس|saintalees sentalees سینتالیس
 artalees arhtalees اڑتالیس|unchas unchaas انچاس|pachas pachaas پچاس|ikyawan ikawan اکیاون|bawan باون|tirpan tirepan trepan ترپن|chawan chawwan چون|pachpan پچپن
 chappan chhappan چھپن|satawan sattawan ستاون|athawan atthawan اٹھاون|unsath انسٹھ|saath sath ساٹھ|iksath اکسٹھ|basath باسٹھ|tiresath tirsath تریسٹھ ترسٹھ
 chaunsath chonsath چونسٹھ|painsath pensath پینسٹھ|chiyasath چھیاسٹھ|sarsath سڑسٹھ|arsath اڑسٹھ|unhattar انہتر|sattar ستر|ikhattar اکہتر
 bahattar بہتر|tihattar تہتر|chauhattar chohattar چوہتر|pachattar pachhattar pichattar pichhattar پچھتر|chihattar چھہتر|satattar ستتر|athattar athhattar اٹھتر اٹھہتر
-unasi unaasi اناسی|assi اسی|ikyasi ikasi اکیاسی|bayasi biasi بیاسی|tirasi تراسی|chaurasi chorasi چوراسی|pachasi pichasi پچاسی|chiyasi چھیاسی|satasi ستاسی
-athasi اٹھاسی|nawasi نواسی|nabbay nabbe nabbey nabay نوے|ikanway اکانوے|banway بانوے|tiranway ترانوے|chauranway چورانوے
-pachanway pichanway پچانوے|chiyanway چھیانوے|sattanway ستانوے|atthanway اٹھانوے|ninanway ننانوے`.split(/[|\n]/);
+unasi unaasi اناسی|assi اسی|ikyasi ikasi اکیاسی|bayasi biasi بیاسی|tirasi تراسی|chaurasi chorasi چوراسی|pachasi pichasi پچاسی|chiyasi chhiyasi چھیاسی|satasi ستاسی
+athasi اٹھاسی|nawasi نواسی|nabbay nabbe nabbey nabay nawe nawway نوے|ikanway اکانوے|banway بانوے|tiranway ترانوے|chauranway چورانوے
+pachanway pichanway پچانوے|chiyanway چھیانوے|sattanway ستانوے|atthanway اٹھانوے|ninanway ninyanve ننانوے`.split(
+    /[|\n]/,
+  );
 
 const SCALES: readonly (readonly [value: number, words: string])[] = [
   [1_000, 'thousand thousands thousnd thousend thousan hazar hazaar hajar hzar hazr hazzar ہزار'],

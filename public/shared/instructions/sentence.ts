@@ -38,4 +38,4 @@ export function amountIn({ pieces }: Clause): string | null {
 
 /** What may not have happened, or not so. */
 export const DOUBTS =
-  /(?<=^|\s)(?:not|never|dont|don't|didnt|didn't|nahi|nahin|nai|or|ya|if|agar|will|shall|should|tomorrow|maybe|perhaps|shayad|about|around|approx|se (?:zi?yaa?da|kam)|owes?|den[aei]|denay|len[aei]|lenay|dunga|denge|dega|lunga|lenge|chahiye|cancel|undo|must|asked?|remind|needs?|wants?|promised?|(?:has|have|going)? ?to (?:be (?:paid|given|received)|pay|give|send|receive|collect))(?=$|\s)/;
+  /(?<=^|\s)(?:not|never|dont|don't|didnt|didn't|nahi|nahin|nai|or|ya|if|agar|will|shall|should|tomorrow|maybe|perhaps|shayad|about|around|approx|taqr[ei]+ban|takreeban|se (?:zi?yaa?da|kam)|owes?|den[aei]|denay|len[aei]|lenay|dunga|denge|dega|lunga|lenge|chahiye|cancel|undo|must|asked?|remind|needs?|wants?|promised?|(?:has|have|going)? ?to (?:be (?:paid|given|received)|pay|give|send|receive|collect))(?=$|\s)/;

@@ -1,7 +1,7 @@
 import { asGiven, type Clause, clauseOf, nameGiven, phrasesOf } from './clause.ts';
 import { blankCommand, blankCommandLine, type Command } from './command.ts';
 import { ASK_GOODS, GOODS, goodsIn } from './goods-lines.ts';
-import type { Verb } from './grammar-words.ts';
+import { VERBS, type Verb } from './grammar-words.ts';
 import { personNamed } from './person-movement.ts';
 import { type Answer, ASK_ONE, type Sentence } from './sentence.ts';
 import { isCost } from './word-order.ts';
@@ -59,7 +59,7 @@ function traded({ original, text, goods: known = [] }: Sentence): Answer {
   const { terms, rest: priced } = termsIn(text);
   const { paid, rest } = paidAtOnce(marked(priced.replace(WALK_IN, ' ')));
   const { method, rest: plain } = settlementIn(rest);
-  const clause = clauseOf(plain.replace(/(?<=^|\s)(?:an?|one) (?=[a-z\u0600-\u06ff]{2})/g, '1 '));
+  const clause = clauseOf(plain.replace(FEW, (word) => FEW_WORDS.get(word) ?? '1'));
   const isOurSale = tradeOf(clause, method);
   if (isOurSale === null) return null;
   if (clause.verbs.length > 1) return ASK_ONE;
@@ -106,6 +106,17 @@ function traded({ original, text, goods: known = [] }: Sentence): Answer {
     settlement: way && { method: way, source_name: null },
   };
 }
+
+/** So few are said in words, also where a word alone may be none: "do sabun", but not "de do". */
+const FEW_WORDS = new Map(
+  ['ek aik ایک', 'do دو', 'teen تین', 'char chaar چار', 'panch paanch پانچ', 'chay chhe چھ'].flatMap((words, at) =>
+    words.split(' ').map((word) => [word, String(at + 1)] as const),
+  ),
+);
+const FEW = new RegExp(
+  `(?<=^|\\s)(?:an?|one|${[...FEW_WORDS.keys()].join('|')})(?= (?!(?:hain?|do|dein|${[...VERBS.keys()].join('|')})(?:$|\\s))[a-z\\u0600-\\u06ff]{2})`,
+  'g',
+);
 
 /** True for a sale, false for a purchase. "Kamrel se 10 bori 5000 mein li" buys, "kamrel se 5000 liye" is money alone. */
 function tradeOf(clause: Clause, method: string | null): boolean | null {
