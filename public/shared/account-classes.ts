@@ -8,6 +8,13 @@ interface ClassOfAccounts {
   sub: readonly string[];
 }
 
+/** Chosen when the account of a loan is opened. */
+export const LOAN_ACCOUNT = 'Long-term Loan';
+
+/** Accounts that were opened before anybody asked for their purpose are known by what they are called. */
+export const isLoanAccount = (sub: unknown, name: string): boolean => sub === LOAN_ACCOUNT || LOAN_NAME.test(name);
+const LOAN_NAME = /\b(?:loans?|borrow\w*|financ\w*|mortgage|lend\w*|qarz\w*)\b|قرض/i;
+
 export const CLS: Readonly<Record<AccountClass, ClassOfAccounts>> = {
   asset: {
     label: 'Asset',
@@ -17,7 +24,7 @@ export const CLS: Readonly<Record<AccountClass, ClassOfAccounts>> = {
   liability: {
     label: 'Liability',
     base: 2000,
-    sub: ['Accounts Payable', 'Tax Payable', 'Accrued Expense', 'Long-term Loan'],
+    sub: ['Accounts Payable', 'Tax Payable', 'Accrued Expense', LOAN_ACCOUNT],
   },
   equity: { label: 'Equity', base: 3000, sub: ['Capital', 'Drawings', 'Retained Earnings', 'Reserves'] },
   revenue: { label: 'Revenue', base: 4000, sub: ['Sales', 'Service Income', 'Other Income'] },

@@ -2,7 +2,7 @@ import { DEFAULT_CHART } from '../../packages/accounting-core/chart.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { recordChange } from '../business/audit.ts';
-import { day, id, oneOf, onOff, optional, record, text } from '../http/read.ts';
+import { day, emptyOr, id, oneOf, onOff, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, del, get, post, put } from '../http/route.ts';
 import { hasUseForType } from '../ledger/accounts/account-uses.ts';
@@ -14,6 +14,7 @@ import {
   isSystemAccount,
   liveAccount,
   moveAccount,
+  needOwnGroup,
   needUnused,
   openAccount,
   removeAccount,
@@ -31,6 +32,7 @@ const head = {
   name: text(200, { min: 1 }),
   type: oneOf(...ACCOUNT_TYPES),
   parent_id: optional(id),
+  sub_classification: emptyOr(text(60)),
 };
 
 export default defineRoutes(
@@ -58,8 +60,16 @@ export default defineRoutes(
     { body: record({ ...head, opening_balance: optional(amount), opening_balance_date: optional(day) }) },
     (call) => {
       const { code, name, type, parent_id, opening_balance = '0', opening_balance_date = call.today } = call.body;
+      const sub = call.body.sub_classification;
+      needOwnGroup(type, sub);
       confirmDate(call, opening_balance_date);
-      const opened = openAccount(call, uuidv7(), { code: code.trim(), name: name.trim(), type, parentId: parent_id });
+      const opened = openAccount(call, uuidv7(), {
+        code: code.trim(),
+        name: name.trim(),
+        type,
+        sub,
+        parentId: parent_id,
+      });
       if (!opened.isNew)
         refuse(409, 'ACCOUNT_CODE_TAKEN', ['There is an account with the code {code} already.', { code: code.trim() }]);
       postAccountOpening(
@@ -76,10 +86,20 @@ export default defineRoutes(
   put('/accounts/:id', { body: record({ ...head, active: optional(onOff) }) }, (call) => {
     const { code, name, type, parent_id = null, active = true } = call.body;
     const before = liveAccount(call, call.params.id);
+    if (call.body.sub_classification !== before.sub_classification) needOwnGroup(type, call.body.sub_classification);
     moveAccount(call, before, { code: code.trim(), type });
     if (!active && before.active === 1) needUnused(call, before);
     if (parent_id) checkParent(call, parent_id, type, call.params.id);
-    const fields = { code: code.trim(), name: name.trim(), type, parent_id, active: active ? 1 : 0 };
+    // Older pages don't know it.
+    const { sub_classification = before.sub_classification as string | null } = call.body;
+    const fields = {
+      code: code.trim(),
+      name: name.trim(),
+      type,
+      parent_id,
+      active: active ? 1 : 0,
+      sub_classification,
+    };
     const changed = Object.entries(fields).filter(([field, value]) => before[field] !== value);
     if (changed.length > 0) {
       editMaster(call, 'account', call.params.id, Object.fromEntries(changed));
@@ -106,6 +126,7 @@ const tellAccount = (account: SqlRow) => ({
   name: account.name,
   type: account.type,
   currency: account.currency,
+  sub_classification: account.sub_classification ?? null,
   parent_id: account.parent_id,
   active: account.active === 1,
   is_control: account.is_control === 1,

@@ -148,7 +148,8 @@ test('a loan comes and goes by its own account, and interest is never guessed', 
   const none = await review(owner, 'borrowed 5 lakh from Bilal');
   expect(none).toMatchObject({ workflow: { adapter: 'workflow', route: '/accounts' } });
   await owner.post('/accounts', { code: '2500', name: 'Loans', type: 'Liability' });
-  await owner.post('/accounts', { code: '2510', name: 'Loan from Tariq', type: 'Liability' });
+  const purpose = { type: 'Liability', sub_classification: 'Long-term Loan' };
+  await owner.post('/accounts', { code: '2510', name: 'Tariq ki amanat', ...purpose });
 
   for (const [text, lines] of [
     ['borrowed 5 lakh from Bilal', ['1000 500000.00 0', '2500 0 500000.00']],

@@ -14,6 +14,7 @@ import { fiscalToday } from '../../services/fiscal-date.ts';
 import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import { sameId } from '../../services/values/answer-reading.ts';
+import { CLS } from '../../shared/account-classes.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { type AccountRow, headName, headText, readAccountRow, TYPES } from './account-row.ts';
 
@@ -125,6 +126,7 @@ const bodyOf = (typed: FormData) => ({
   name: typed.get('name'),
   ...(typed.has('type') && { type: typed.get('type') }),
   parent_id: typed.get('parent_id') || null,
+  sub_classification: typed.get('sub_classification') || null,
 });
 
 function fieldsMarkup(rows: readonly AccountRow[], account?: AccountRow): string {
@@ -136,6 +138,7 @@ function fieldsMarkup(rows: readonly AccountRow[], account?: AccountRow): string
       <label class="f">${inMarkup('Type *')}<select name="type" ${safeHtml(account && !account.can_edit_type ? 'disabled' : '')}>${wordOptions(TYPES, type)}</select></label>
     </div>
     <label class="f">${inMarkup('Name *')}<input name="name" required maxlength="200" dir="auto" value="${name}"></label>
+    <label class="f">${inMarkup('Sub-classification')}<select name="sub_classification">${subOptions(account?.sub_classification ?? '')}</select></label>
     ${safeHtml(
       recordChoice('parent_id', 'Parent', above, {
         none: '— none —',
@@ -144,6 +147,15 @@ function fieldsMarkup(rows: readonly AccountRow[], account?: AccountRow): string
       }),
     )}`;
 }
+
+/** Those of each type stand together. */
+const subOptions = (chosen: string) => {
+  const groups = Object.values(CLS).map(
+    ({ label, sub }) => html`<optgroup label="${say(label)}">${wordOptions(sub, chosen)}</optgroup>`,
+  );
+  const isOwn = chosen !== '' && !Object.values(CLS).some(({ sub }) => sub.includes(chosen));
+  return safeHtml(html`<option value="">—</option>${isOwn ? wordOptions([chosen], chosen) : ''}` + groups.join(''));
+};
 
 const openingFields = () =>
   html`<div class="grid2">

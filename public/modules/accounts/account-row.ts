@@ -18,6 +18,8 @@ export interface AccountRow extends Fields {
   /** What the books need it for, such as `accounts_receivable`. */
   readonly role: unknown;
   readonly parent_id: string | null;
+  /** The group under which reports list it, which also tells what it is for. */
+  readonly sub_classification: string | null;
 }
 
 const NAME = 'GET /accounts';
@@ -33,7 +35,7 @@ export const readAccountRows = (answer: unknown): AccountRow[] =>
 
 export function readAccountRow(row: unknown): AccountRow {
   const account: Fields = must(isRecord, 'An account is unavailable.')(row);
-  const { id, code, name, type, active, system, role, parent_id } = account;
+  const { id, code, name, type, active, system, role, parent_id, sub_classification: sub } = account;
   return {
     ...account,
     id: identity(id),
@@ -44,6 +46,7 @@ export function readAccountRow(row: unknown): AccountRow {
     system: Boolean(system),
     role,
     parent_id: parent_id ? String(parent_id) : null,
+    sub_classification: sub ? String(sub) : null,
   };
 }
 

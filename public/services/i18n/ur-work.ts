@@ -4566,8 +4566,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'تنخواہ نقدی یا بینک کے مرکزی کھاتے سے دی جاتی ہے۔ چنیں کہ کس سے دی گئی۔',
   'Say whether it was borrowed or paid back, for example "borrowed 50000 from Bilal".':
     'بتائیں قرض لیا گیا یا واپس کیا گیا، مثلاً "بلال سے 50000 قرض لیا"۔',
-  'Add an account of the type Liability first, called "Loans".':
-    'پہلے واجبات کی قسم کا ایک کھاتہ "Loans" کے نام سے بنائیں۔',
+  'Choose a sub-classification of the same type.': 'اسی قسم کی ذیلی قسم چنیں۔',
+  'Add an account for the loan first: a Liability, with "Long-term Loan" as its sub-classification.':
+    'پہلے قرض کا کھاتہ بنائیں: قسم واجبات، ذیلی قسم "Long-term Loan"۔',
   'Say how much of it was interest; write 0 if there was none.': 'بتائیں اس میں سود کتنا تھا؛ نہ ہو تو 0 لکھیں۔',
   'Say who of the staff it was.': 'بتائیں کون سا ملازم تھا۔',
   'Choose cash or bank for money of the business, or what it owes for their own.':

@@ -1,3 +1,4 @@
+import { isLoanAccount, LOAN_ACCOUNT } from '../account-classes.ts';
 import type { Phrase } from '../fill-message.ts';
 import type { SpokenAccount, SpokenEntry, SpokenSide } from '../voice-entry.ts';
 import { type AccountMatch, accountMatch } from './account-match.ts';
@@ -164,8 +165,10 @@ function fundsIn(text: string, reading: Reading): Sides | null {
   const loan = readLoan({ original: reading.sentence, text, today: '' });
   const { kind, account_name: lender, source_name: place, interest } = (loan instanceof Object && loan.liability) || {};
   if (!kind || kind === 'interest' || interest || STAFF.test(text)) return null;
-  const name = `${lender ?? ''} Loan`.trim();
-  const heads = { names: [name], missing: missing(name, 'liability', 'Long-term Loan') };
+  const loans = reading.chart.filter(({ k, s, n }) => k === 'liability' && isLoanAccount(s, n));
+  const owed = lender ? reading.match.find(lender, loans) : loans.length === 1 ? loans[0] : null;
+  const name = owed?.n ?? `${lender ?? ''} Loan`.trim();
+  const heads = { names: [name], missing: missing(name, 'liability', LOAN_ACCOUNT) };
   return funded(
     reading,
     kind === 'borrow',

@@ -1,5 +1,6 @@
 import { DEFAULT_CHART } from '../../../packages/accounting-core/chart.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { CLS, classOfType } from '../../../public/shared/account-classes.ts';
 import { isOtherHead, nextOwnCode } from '../../../public/shared/own-codes.ts';
 import { emptyOr, oneOf, optional, record, text } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -138,6 +139,13 @@ export function removeAccount(call: LedgerCall, id: string): void {
     ]);
   }
   publishChange(call, 'account', 'DELETE', id);
+}
+
+/** Reports would list an expense among the loans. */
+export function needOwnGroup(type: AccountType, sub: string | null | undefined): void {
+  const groups = Object.values(CLS).filter((group) => sub && group.sub.includes(sub));
+  if (groups.length === 0 || groups.includes(CLS[classOfType(type)])) return;
+  refuse(422, 'SUB_CLASSIFICATION_MISMATCH', 'Choose a sub-classification of the same type.');
 }
 
 /** Refuses to put an account out of use to which something will post: a service that names it could not be sold any more. */

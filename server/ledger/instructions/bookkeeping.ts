@@ -3,6 +3,7 @@ import { hasYears, listPeriods, openYears } from '../accounts/periods.ts';
 import { majorText, minorOf } from '../amounts.ts';
 import { countedLines } from './goods.ts';
 import { journalOf, prepaidAccounts } from './journals.ts';
+import { loansAmong } from './loans.ts';
 import { findNamed } from './names.ts';
 import type { Preparation, Preparer } from './preparation.ts';
 import { accountsOf, findExpenseHead, placesOf, sourcesOf } from './records.ts';
@@ -134,9 +135,10 @@ function schedule(recognition: boolean): Preparer {
 /** Where the money still stands that was paid ahead, or what the loan is owed on. */
 function findOther(preparation: Preparation, recognition: boolean) {
   const liabilities = accountsOf(preparation, 'Liability');
+  const loans = new Set(loansAmong(preparation.call, liabilities));
   const { rows, ahead: called } = recognition
     ? prepaidAccounts(preparation)
-    : { rows: liabilities, ahead: liabilities.filter(({ name }) => /accrued|loan|interest/i.test(name)) };
+    : { rows: liabilities, ahead: liabilities.filter((one) => loans.has(one) || /accrued|interest/i.test(one.name)) };
   if (recognition && called.length === 0) return undefined;
   const [expense, account] = preparation.command.lines;
   return preparation.find({

@@ -1,6 +1,8 @@
 import { DEFAULT_CHART } from '../../../packages/accounting-core/chart.ts';
+import { isLoanAccount } from '../../../public/shared/account-classes.ts';
 import type { JournalDraft } from '../../../public/shared/instructions/drafts.ts';
 import type { Operation } from '../../../public/shared/instructions/workflows.ts';
+import type { Call } from '../../http/route.ts';
 import { majorText, minorOf } from '../amounts.ts';
 import { findNamed, type Named } from './names.ts';
 import type { Preparation, Preparer, Proposal } from './preparation.ts';
@@ -80,20 +82,29 @@ const ownLiabilities = (preparation: Preparation): Named[] =>
     ({ secondary }) => !DEFAULT_CHART.some((one) => one.system && one.code === secondary),
   );
 
-const LOAN = /\b(?:loans?|borrow\w*|financ\w*|mortgage|lend\w*|qarz\w*)\b|قرض/i;
 /** Whoever lent it, it may stand there. */
 const FOR_ANY = /^(?:(?:bank|loans?|borrowings?|payable|short|long|term|other|qarz|from|others|and|-) ?)+$/i;
+
+/** The accounts that were opened for loans. */
+export function loansAmong<Row extends Named>({ book }: Call, rows: readonly Row[]): Row[] {
+  const subs = new Map(
+    book.all('SELECT id, sub_classification AS sub FROM server_accounts').map(({ id, sub }) => [id, sub]),
+  );
+  return rows.filter(({ id, name }) => isLoanAccount(subs.get(id), name));
+}
 
 /** The account on which the loan stands: that of the lender, or the one for all loans. */
 function findLoan(preparation: Preparation): Named | undefined {
   const said = preparation.command.liability?.account_name;
   const rows = ownLiabilities(preparation);
-  const loans = rows.filter(({ name }) => LOAN.test(name));
+  const loans = loansAmong(preparation.call, rows);
   const isCalled = said && findNamed(said, rows).likely.length > 0;
   if (loans.length === 0 && !isCalled) {
     const { workflow } = preparation;
     preparation.workflow = { ...workflow, adapter: 'workflow', label: 'Chart of Accounts', route: '/accounts' };
-    return preparation.need('Add an account of the type Liability first, called "Loans".');
+    return preparation.need(
+      'Add an account for the loan first: a Liability, with "Long-term Loan" as its sub-classification.',
+    );
   }
   const fitting = said ? loans.filter(({ name }) => FOR_ANY.test(name)) : loans;
   const usual = fitting.length === 1 ? fitting[0] : undefined;
