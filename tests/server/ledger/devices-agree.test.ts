@@ -26,6 +26,9 @@ test('a device that pulls every kind of document has the same balances, stock an
   const undone = await owner.post('/returns', { sale_id: first.id, return_date: day, ...goods('1') });
   await owner.post(`/returns/${undone.id}/reverse`, {});
   await owner.post(`/sales/${third.id}/reverse`, { reason: 'Wrong price' });
+  // Taken back on its own day, here and on devices.
+  const early = { customer_id: buyer, sale_date: '2026-03-05', ...goods('2', { unit_price: '150' }) };
+  await owner.post(`/sales/${(await owner.post('/sales', early)).id}/reverse`, { reason: 'Wrong customer' });
   const purchase = await owner.post('/purchases', {
     supplier_id: mill,
     discount: '7',
@@ -102,6 +105,9 @@ test('a device that pulls every kind of document has the same balances, stock an
     cash: readCashFlow({ db: book, identity: { tenantId: till.identity.tenantId, functionalCurrency: 'PKR' } }),
     stock: book.all(
       `SELECT product_id, SUM(qty_delta_scaled) AS qty FROM stock_movements WHERE sync_state <> 'deleted' GROUP BY product_id`,
+    ),
+    stockOfDays: book.all(
+      'SELECT movement_date, SUM(qty_delta_scaled) AS qty FROM stock_movements GROUP BY movement_date ORDER BY movement_date',
     ),
     owed: [localPartyAging(book, buyer, true, day, 'PKR'), localPartyAging(book, mill, false, day, 'PKR')],
     allocated: book.all(
