@@ -2969,7 +2969,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
 
   'Reversal date:': 'واپسی کی تاریخ:',
   'Does money change hands today? Record a return or a refund instead: then it counts in the cash of today.':
-    'کیا رقم آج لی یا دی جا رہی ہے؟ تو اس کے بجائے مال کی واپسی یا ریفنڈ درج کریں: تب یہ آج کے نقد میں شمار ہو گی۔',
+    'کیا رقم آج لی یا دی جا رہی ہے؟ تو اس کے بجائے مال یا رقم کی واپسی درج کریں: تب یہ آج کے نقد میں شمار ہو گی۔',
   '{document} · reversal date {date}. {reason}.': '{document} · واپسی کی تاریخ {date}۔ {reason}۔',
   'Reverse {document}': '{document} واپس لیں',
   'Keep the original details and retry the same reversal; do not create another.':
