@@ -35,11 +35,14 @@ export const auditLogsPage = definePage(async (page) => {
     draw: TRAIL.draw,
     empty: () => ({ icon: 'shield', title: 'No audit log entries found.' }),
     failure(place, error) {
+      pages.hidden = false;
       page.toast(['Failed to load audit logs: {reason}', { reason: reasonOf(error) }], 'error');
       TRAIL.drawMessage(place, failureMarkup(error));
     },
     about(found) {
       shown = found ?? shown;
+      // It would count entries that aren't there yet.
+      pages.hidden = !found;
       pages.innerHTML = pagesMarkup(shown);
       note.hidden = !found?.isFromCopy;
       if (found?.isFromCopy) tell(note, [FROM_COPY, { count: found.limit }]);

@@ -15,12 +15,12 @@ export const OFFLINE_COPY_PAGES: ReadonlySet<string> = new Set(
 
 /** The reads that are kept, each with everything below it. */
 const ROOTS = `auth/me roles settings fiscal-periods accounts products warehouses payment-sources tables menu orders
-  kitchen pharmacy batches expiry expense-schedules fixed-assets manufacturing boms production-orders work-centers ledger
-  reports receivables/allowance invoices customer-pos recurring-invoices returns credit-notes correction-approvals
-  purchase-orders bills audit-logs journal expenses payroll consolidation categories reorder suppliers stock-adjustments
-  locations stock stock-transfers bank-accounts services jobs sync/conflicts sync/conflict-stats db/info backup/history
-  compliance tax recurring rentals contracts job-cards vehicles staff projects appointments calendar budget-plans budgets
-  parties`.split(/\s+/);
+  kitchen pharmacy batches expiry expense-schedules fixed-assets manufacturing boms production-orders work-centers
+  ledger reports receivables/allowance invoices customer-pos recurring-invoices returns credit-notes
+  correction-approvals purchase-orders bills audit-logs journal expenses payroll employees attendance leave
+  consolidation categories reorder suppliers stock-adjustments locations stock stock-transfers bank-accounts services
+  jobs sync/conflicts sync/conflict-stats db/info backup/history compliance tax recurring rentals contracts job-cards
+  vehicles staff projects appointments calendar budget-plans budgets parties`.split(/\s+/);
 
 export const OFFLINE_COPY_PATH = new RegExp(`^/(?:${ROOTS.join('|')})(?:[/?]|$)`);
 

@@ -155,7 +155,7 @@ test('codes that nobody has seen are never taken for kept', async ({ shop }) => 
 
 test('a new business keeps its details when the answer to the sign-up is lost', async ({ shop }) => {
   shop.expectError(/ERR_FAILED/);
-  const page = await shop.open({ signedIn: false, path: '/app.html?auth=signup&segment=freelance' });
+  const page = await shop.open({ signedIn: false, path: '/app.html?segment=freelance#/signup' });
   const person = { email: 'Bilal@shop.example', password: 'four goats cross the bridge' };
   await introduce(page, 'Bilal', person);
   await page.fill('#uBiz', 'Bilal Repairs');

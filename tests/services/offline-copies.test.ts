@@ -146,6 +146,6 @@ test('a screen that is loaded out of sight keeps what it reads, and counts it', 
 });
 
 test('a read is kept with everything below it', () => {
-  const paths = ['/stock', '/stock?x=1', '/stock/7', '/stocktake', '/users', 'stock'];
-  expect(paths.filter((path) => OFFLINE_COPY_PATH.test(path))).toEqual(paths.slice(0, 3));
+  const paths = ['/stock', '/stock?x=1', '/stock/7', '/employees', '/stocktake', '/users', 'stock'];
+  expect(paths.filter((path) => OFFLINE_COPY_PATH.test(path))).toEqual(paths.slice(0, 4));
 });

@@ -20,7 +20,7 @@ const SEGMENTS: ReadonlyMap<string | null, string> = new Map([
 /** Makes the sign-in screen work. Ends when the server has said whether somebody is still signed in: their hub opens. */
 export async function openSignIn(shell: Shell): Promise<void> {
   globalThis.DodevaVhellAuthControls?.install(shell.root);
-  followLink(shell, new URLSearchParams(globalThis.location?.search));
+  followLink(shell, globalThis.location);
   await reopenSession(shell);
   const { session } = shell.platform.storage;
   if (!session.read(sessionKeys.endedByServer)) return;
@@ -68,8 +68,9 @@ function followSession(shell: Shell): void {
 }
 
 /** A link from the website may ask for the sign-up, and name the business type. */
-function followLink({ $, authTab, upStep }: Shell, query: URLSearchParams): void {
-  if (query.get('auth') === 'signup') {
+function followLink({ $, authTab, upStep }: Shell, { search = '', hash = '' }: Partial<Location> = {}): void {
+  const query = new URLSearchParams(search);
+  if (query.get('auth') === 'signup' || /^#\/signup\b/.test(hash)) {
     authTab('up');
     upStep(1);
   }

@@ -3075,6 +3075,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Latest 200 requests.': 'آخری 200 درخواستیں۔',
   'No leave requests.': 'چھٹی کی کوئی درخواست نہیں۔',
   'Leave approved': 'چھٹی منظور ہو گئی',
+  'Cash & Bank shows what they hold, from the books on this device.':
+    'ان میں کتنی رقم ہے، یہ "کیش اور بینک" میں اس ڈیوائس کے کھاتوں سے نظر آتا ہے۔',
+  'The Chart of Accounts opens from the books on this device.': 'اکاؤنٹس کی فہرست اس ڈیوائس کے کھاتوں سے کھلتی ہے۔',
   'Leave cancelled': 'چھٹی منسوخ ہو گئی',
   'Cancel leave': 'چھٹی منسوخ کریں',
   'Cancel this leave?': 'یہ چھٹی منسوخ کریں؟',

@@ -34,8 +34,12 @@ const FORM_READS: Readonly<Record<string, readonly string[]>> = {
   appointments: ['/services', '/staff', CUSTOMERS],
 };
 
-/** The records that a page lists first: they can be edited offline only with the revision that their detail names. */
+/**
+ * What stands on the other tabs of a page, and the records that it lists first: they can be edited offline only with the revision
+ * that their detail names.
+ */
 const DETAIL_READS: Readonly<Record<string, () => Promise<string[]>>> = {
+  payrollops: async () => ['/payroll/advances', '/employees', '/attendance', '/leave', '/payroll/payment-batches'],
   async servicejobs() {
     const jobs = await getFromServer('/jobs?limit=20');
     return pathsOf('/jobs/', isRecord(jobs) ? jobs.items : []);

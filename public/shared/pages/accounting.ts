@@ -13,6 +13,16 @@ const JOURNAL_ENTRIES = {
   label: 'Open Journal Entries',
   instead: 'To record an entry now, use Journal Entries — it posts offline.',
 };
+const CASH_AND_BANK = {
+  go: 'cashbook',
+  label: 'Cash & Bank',
+  instead: 'Cash & Bank shows what they hold, from the books on this device.',
+};
+const CHART_OF_ACCOUNTS = {
+  go: 'coa',
+  label: 'Chart of Accounts',
+  instead: 'The Chart of Accounts opens from the books on this device.',
+};
 
 export const ACCOUNTING = {
   cashbook: { label: 'Cash & Bank', icon: 'landmark', for: keepsBooks },
@@ -63,6 +73,8 @@ export const ACCOUNTING = {
     for: keepsBooks,
     permission: 'payment.create',
     staff: { place: 16, icon: 'wallet', label: 'Cash & Registers', short: 'Registers', reads: '/bank-accounts' },
+    offlineCopy: false,
+    offline: CASH_AND_BANK,
   },
   journalvoucher: {
     path: '/journal',
@@ -82,6 +94,8 @@ export const ACCOUNTING = {
     for: keepsBooks,
     permission: 'report.view',
     staff: { place: 18, icon: 'book', label: 'Chart of Accounts', notAtCounter: true },
+    offlineCopy: false,
+    offline: CHART_OF_ACCOUNTS,
   },
   recurringexpenses: {
     path: '/recurring-expenses',
