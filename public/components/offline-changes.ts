@@ -1,5 +1,6 @@
 import { part } from '../core/part.ts';
 import { mountOfflineCommands } from '../services/offline-commands-panel.ts';
+import { refusedKind } from '../services/reviews/kept-form.ts';
 import { listen } from '../shared/events.ts';
 import type { Page } from './page.ts';
 
@@ -13,13 +14,15 @@ export function showOfflineChanges(
   kinds: Readonly<Record<string, string | null>>,
   reload: () => unknown,
 ): void {
+  const formOf = (kind: string) => {
+    const button = kinds[kind] && root.querySelector<HTMLButtonElement>(`[data-act="${kinds[kind]}"]:enabled`);
+    return button ? () => button.click() : undefined;
+  };
   mountOfflineCommands(part(root, '[data-offline]'), {
     kinds: Object.keys(kinds),
-    open(kind) {
-      const button = kinds[kind] && root.querySelector<HTMLButtonElement>(`[data-act="${kinds[kind]}"]:enabled`);
-      return button ? () => button.click() : undefined;
-    },
+    open: ({ kind }) => formOf(kind),
   });
+  formOf(refusedKind() ?? '')?.();
   let refused = 0;
   const follow = ({ done, review }: { done: number; review: number }) => {
     // Who has to choose between two changes sees the server's.

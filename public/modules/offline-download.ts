@@ -4,6 +4,7 @@ import { pageHead } from '../components/page-head.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, type Phrase, say, tell } from '../core/phrases.ts';
 import { html, safeHtml } from '../core.ts';
+import { idInPath } from '../services/offline/offline-commands-routes.ts';
 import { mountOfflineCommands } from '../services/offline-commands-panel.ts';
 import {
   type DownloadedPage,
@@ -17,10 +18,15 @@ import {
 import { savedTime } from '../services/values/saved-time.ts';
 import { listen } from '../shared/events.ts';
 
+/** Where a change is corrected, unless its page has the same path. */
+const PAGES: Readonly<Record<string, string>> = { '/purchase-orders': '/purchases', '/appointments': '/calendar' };
+
 /** What this device keeps so that the server's screens open without a connection. It reads the device alone. */
 export const offlineDownloadPage = definePage(async ({ root, signal, ...page }) => {
   root.innerHTML = MARKUP();
-  mountOfflineCommands(part(root, '[data-offline]'));
+  mountOfflineCommands(part(root, '[data-offline]'), {
+    open: ({ path }) => (idInPath(path) ? undefined : () => location.assign(`#${PAGES[path] ?? path}`)),
+  });
   const automatic = part<HTMLInputElement>(root, '[type="checkbox"]');
   const button = part<HTMLButtonElement>(root, '[data-act="download"]');
 

@@ -28,8 +28,8 @@ const REDRAWN_BY = [
   'offline',
 ] as const satisfies readonly (PageEventName | 'online' | 'offline')[];
 
-/** Opens the form for a kind of change, if there is one. */
-type OpenForm = (kind: string) => (() => void) | undefined;
+/** Gives what opens the form of a change, if there is one. */
+type FormOf = (command: OfflineCommand) => (() => void) | undefined;
 
 /**
  * Adds the list "Changes made offline": what waits, what the server refused and why, what it confirmed. It shows only
@@ -37,7 +37,7 @@ type OpenForm = (kind: string) => (() => void) | undefined;
  */
 export function mountOfflineCommands(
   host: Element,
-  { kinds = [], open }: { kinds?: readonly string[]; open?: OpenForm } = {},
+  { kinds = [], open }: { kinds?: readonly string[]; open?: FormOf } = {},
 ): OfflineCommandsPanel {
   const { network } = browserPlatform();
   const panel = element('section', { class: 'card offline-changes', 'data-offline-commands': '', hidden: '' });
@@ -48,8 +48,10 @@ export function mountOfflineCommands(
   let isOutdated = false;
 
   /** What may be posted already must not be entered anew. */
-  const formOf = ({ kind, state, sent, entry }: OfflineCommand) =>
-    state === 'review' && !sent && entry ? open?.(kind) : undefined;
+  const formOf: FormOf = (command) => {
+    const { state, sent, entry } = command;
+    return state === 'review' && !sent && entry ? open?.(command) : undefined;
+  };
 
   function refresh(): Promise<void> {
     isOutdated = true;
@@ -136,8 +138,6 @@ const ACTIONS: Readonly<Record<string, Action>> = {
     await forgetOfflineCommand(command);
   },
 };
-
-type FormOf = (command: OfflineCommand) => (() => void) | undefined;
 
 /** Of the label only the kind is a word of ours; the rest the person wrote. */
 function partsOf({ label }: OfflineCommand): { kind: string; details: readonly string[] } {

@@ -4,8 +4,8 @@ import { businessDay, type Shop, test } from './harness.ts';
 import { cutFirstAnswer } from './lost-answers.ts';
 
 /** A shop that buys rice from a mill, and its page for purchases. */
-async function openPurchases({ owner, server, open }: Shop, role: 'owner' | 'manager') {
-  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '18', valid_from: '2026-01-01' });
+async function openPurchases({ owner, server, open }: Shop, role: 'owner' | 'manager', mode = 'exclusive') {
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '18', valid_from: '2026-01-01', mode });
   const { id: mill } = await owner.post('/suppliers', { name: 'Ravi Mills' });
   const goods = { sku: 'R-5', opening_qty: '10', purchase_price: '60', selling_price: '100' };
   const { id: rice } = await owner.post('/products', { name: 'Rice', ...goods });
@@ -220,7 +220,9 @@ test('what the server refuses of a purchase that was written down offline is cor
 test('goods that an owner buys without a connection are in stock at once, and reach the server once', async ({
   shop,
 }) => {
-  const { page, rice } = await openPurchases(shop, 'owner');
+  // The shop's own prices hold their tax, and those of its suppliers don't.
+  await shop.owner.post('/tax/rates', { tax_code: 'STDP', rate_percent: '18', valid_from: '2026-01-01' });
+  const { page, rice } = await openPurchases(shop, 'owner', 'inclusive');
   const item = () =>
     page.evaluate(() => globalThis.__ZARLEN_V6_LOCAL__?.raw().get('SELECT 1 FROM products') !== undefined);
   await expect.poll(item).toBe(true);
@@ -245,7 +247,8 @@ test('goods that an owner buys without a connection are in stock at once, and re
   await page.evaluate(() => ZarlenOpeningBooks?.go?.('stock'));
   await page.locator('#p-stock').getByText('15', { exact: true }).waitFor();
   await page.context().setOffline(false);
-  await expect.poll(async () => (await shop.owner.get('/purchases')).length, { timeout: 20_000 }).toBe(1);
+  const bought = async () => (await shop.owner.get('/purchases')).map(({ total }: Answer) => total);
+  await expect.poll(bought, { timeout: 20_000 }).toEqual(['354.00']);
   expect((await shop.owner.get(`/products/${rice}`)).stock_qty_exact).toBe('15');
 });
 

@@ -13,10 +13,12 @@ test('one place leaves nothing to choose', () => {
 
 test('the main place is chosen until another one is', () => {
   expect(locationFieldRows('where', 'Receive into', [depot, store])).toBe(
-    '<label class="f">Receive into<select id="where"><option value="b2">Depot</option>' +
-      '<option value="a1" selected>Main &lt;store&gt; (main)</option></select></label>',
+    '<label class="f">Receive into<select id="where"><option value="b2" data-no-i18n>Depot</option>' +
+      '<option value="a1" data-no-i18n selected>Main &lt;store&gt; (main)</option></select></label>',
   );
-  expect(locationFieldRows('where', '', [depot, store], { selected: 'b2' })).toContain('value="b2" selected');
+  expect(locationFieldRows('where', '', [depot, store], { selected: 'b2' })).toContain(
+    'value="b2" data-no-i18n selected',
+  );
 });
 
 test.for([

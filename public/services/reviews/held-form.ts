@@ -212,7 +212,9 @@ export function openHeldForm<Request extends ReviewedRequest>(
   const { texts } = form;
   const name = form.draft?.id ?? JSON.stringify(form.title);
   const refused = form.draft || !form.waits ? undefined : takeRefused(name);
-  const draft = form.draft ?? (refused && { before: refused, keep: async () => undefined });
+  // What was sent and is still open comes first.
+  const before = record.intent ? undefined : refused;
+  const draft = form.draft ?? (before && { before, keep: async () => undefined });
   const sheet = part<HTMLFormElement>(modal.el, 'form');
   const fields = part<HTMLFieldSetElement>(sheet, '[data-review-fields]');
   const status = part(sheet, '[data-review-status]');

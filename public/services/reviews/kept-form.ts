@@ -48,7 +48,8 @@ export async function keepForm<Line>(
   id: CommandStateId,
   { of, isSent, lines, isMeant = () => true }: Kept<Line>,
 ): Promise<KeptForm<Line>> {
-  const refused = isSent ? undefined : takeRefused<Line>(id);
+  const given = takeRefused<Line>(id);
+  const refused = isSent ? undefined : given;
   if (!(await isOnlyTab(browserPlatform(), `zarlen-${id}`))) {
     return { id, lines, before: refused, keep: async () => undefined };
   }
@@ -88,6 +89,9 @@ const refusedEntry = () => liveSaleReview<OfflineCommand>(window, 'refused-offli
 export function correctOffline(command: OfflineCommand): void {
   refusedEntry().intent = command;
 }
+
+/** What somebody has asked to correct on another page. */
+export const refusedKind = (): string | undefined => refusedEntry().intent?.kind;
 
 export function takeRefused<Line>(form: string): FormDraft<Line> | undefined {
   const record = refusedEntry();
