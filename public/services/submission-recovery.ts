@@ -362,7 +362,7 @@ export function canReplayMissing({ path, method, body }: SubmissionRequest): boo
  */
 const DONE_ONCE = new RegExp(
   `^/(?:${[
-    '(?:sales|purchases|payments|returns|purchase-returns|stock-adjustments)/[^/]+/reverse',
+    '(?:sales|purchases|payments|returns|purchase-returns|stock-adjustments|delivery-challans)/[^/]+/reverse',
     'payments/[^/]+/allocations/[^/]+/release',
     'credit-notes/[^/]+/void',
     'fiscal-periods/[^/]+/(?:close|lock)',

@@ -5,6 +5,8 @@ import { day, id, list, optional, record, text } from '../http/read.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { quantity } from '../ledger/read-amounts.ts';
+import { tellReversal } from '../ledger/reversals.ts';
+import { reverseChallan } from '../ledger/sales/order-deliveries.ts';
 import { CHALLANS, mayDispatch, postChallan, readChallan } from '../ledger/stock/challans.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
@@ -35,6 +37,17 @@ export default defineRoutes(
     '/delivery-challans',
     { body: challan },
     correction('/delivery-challans', dispatch, ({ role, body }) => mayDispatch(role, body.sale_id)),
+  ),
+
+  post(
+    '/delivery-challans/:id/reverse',
+    { body: record({ id: optional(id), reason: optional(text(2000)) }) },
+    correction('/delivery-challans/:id/reverse', (call) => {
+      const { id: reversalId, reason: memo } = call.body;
+      const voided = reverseChallan(call, call.params.id, { reversalId, memo });
+      if (!voided.replayed) recordChange(call, { entity: 'delivery_challan', id: voided.id, action: 'reverse' });
+      return tellReversal(voided, reversalId);
+    }),
   ),
 );
 

@@ -116,7 +116,6 @@ test('an order is delivered and invoiced in parts, once each, however often the 
   await confirm.click();
   await delivery.getByText('Open Pending submissions and reconcile it').waitFor();
   await delivery.getByRole('button', { name: 'Cancel' }).click();
-  await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
   await page.getByText('Pending (1)').click();
   await page.getByRole('button', { name: 'Check status and recover original' }).click();
   await page.getByRole('button', { name: 'Recover original', exact: true }).click();
@@ -259,10 +258,20 @@ test('goods leave with a note for a sales order, for an invoice and by themselve
   await challan.getByLabel('Add product').selectOption(rice.id);
   await challan.getByLabel('Dispatched Qty').fill('2');
   await challan.getByRole('button', { name: 'Generate Delivery Challan' }).click();
-  await page.getByRole('dialog', { name: 'Delivery Challan DC-000003' }).waitFor();
+  const samples = page.getByRole('dialog', { name: 'Delivery Challan DC-000003' });
+  await samples.waitFor();
   await page.getByText('3 delivery challans').waitFor();
   // Only the sale and the samples took something from the shelf.
-  expect((await owner.get(`/products/${rice.id}`)).stock_qty_exact).toBe('45');
+  const stock = async () => (await owner.get(`/products/${rice.id}`)).stock_qty_exact;
+  expect(await stock()).toBe('45');
+
+  await samples.getByRole('button', { name: 'Close' }).click();
+  await page.locator('[data-record]', { hasText: 'DC-000003' }).getByRole('button', { name: 'Reverse' }).click();
+  const reversal = page.getByRole('dialog', { name: 'Reason for reversing this delivery challan' });
+  await reversal.getByRole('textbox').fill('They were not wanted');
+  await reversal.getByRole('button', { name: 'Confirm correction' }).click();
+  await page.getByText('Delivery challan reversed').waitFor();
+  expect(await stock()).toBe('47');
 });
 
 test('a line finds its goods by name or code, also those that were not read with the form', async ({ shop }) => {

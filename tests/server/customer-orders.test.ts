@@ -16,6 +16,41 @@ const stockOf = async (owner: Client, id: string) => (await owner.get(`/products
 const quantities = (order: Answer) =>
   order.items.map((line: Answer) => [line.delivered_qty, line.invoiced_qty, line.uninvoiced_qty]);
 
+test('a wrong delivery challan is taken back, and what it sent can leave again, until it is invoiced', async ({
+  server,
+}) => {
+  const owner = await server.signUp(TAXES);
+  const { customer_id, rice } = await openShop(owner);
+  const items = [{ product_id: rice, qty: '3' }];
+  const gift = await owner.post('/delivery-challans', { id: randomUUID(), reason: 'Samples', items });
+  expect(await stockOf(owner, rice)).toBe('17');
+  const undo = { id: randomUUID(), reason: 'Never left' };
+  const back = await proved(owner, `/delivery-challans/${gift.id}/reverse`, undo);
+  expect(back).toMatchObject({ status: 'void', reversal_entry_id: undo.id });
+  expect(await stockOf(owner, rice)).toBe('20');
+  expect(await balances(owner, '5000')).toEqual(['0']);
+
+  const order = await owner.post('/customer-pos', {
+    customer_id,
+    items: [{ product_id: rice, ordered_qty: '3', unit_price: '100' }],
+  });
+  const path = `/customer-pos/${order.id}`;
+  const deliver = () => owner.post(`${path}/deliver`, { items });
+  const wrong = await deliver();
+  await expect(deliver()).rejects.toMatchObject({ code: 'DELIVERY_EXCEEDS_ORDER' });
+  await owner.post(`/delivery-challans/${wrong.id}/reverse`, { reason: 'Wrong customer' });
+  expect(await owner.get(path)).toMatchObject({ status: 'Confirmed', total_delivered: '0' });
+  const right = await deliver();
+  const billed = [{ line_id: order.items[0].id, qty: '1' }];
+  const invoice = await owner.post(`${path}/invoice`, { payment_method: 'Credit', items: billed });
+  const reverse = () => owner.post(`/delivery-challans/${right.id}/reverse`, { reason: 'Wrong day' });
+  await expect(reverse()).rejects.toMatchObject({ code: 'DELIVERY_INVOICED' });
+  await owner.post(`/sales/${invoice.id}/reverse`, { reason: 'Wrong day' });
+  await reverse();
+  expect(await stockOf(owner, rice)).toBe('20');
+  await expectAgreement(owner);
+});
+
 test('an order is delivered and invoiced in parts that come to its total, and moves goods and money once', async ({
   server,
 }) => {

@@ -7,6 +7,7 @@ import { fmt } from '../../core.ts';
 import { quantityTotal } from '../../services/pos-cart-values.ts';
 import { validators } from '../../services/response-validators.ts';
 import { isIdentityText, must } from '../../services/values/answer-reading.ts';
+import { reverseGoods } from '../stock-adjustments/reversal.ts';
 import { openDeliveryChallanDetail } from './challan-view.ts';
 import { customerOf, type Desk, openDeskList } from './desk.ts';
 
@@ -32,7 +33,17 @@ const table = recordTable<Challan>('Delivery Challans', [
     below: { title: 'Items', cell: ({ items }) => fmt.num(items), isFigure: true },
   },
   { title: 'Status', cell: challanBadge },
-  { title: 'Actions', isCode: true, cell: () => rowActions(rowAction('view', 'View & Print')) },
+  {
+    title: 'Actions',
+    isCode: true,
+    cell: ({ status }) => {
+      const terms = { icon: 'restore', hint: 'Reverse', posts: '/delivery-challans/:id/reverse' } as const;
+      return rowActions(
+        rowAction('view', 'View & Print'),
+        status === 'posted' ? rowAction('reverse', 'Reverse', terms) : '',
+      );
+    },
+  },
 ]);
 
 /** Goods that left the house, and who carried them. */
@@ -47,7 +58,16 @@ export const challanList = (desk: Desk, host: HTMLElement): Register =>
       hint: 'Issue delivery challans for dispatched shipments directly from sales orders or invoices.',
     },
     count: ['{count} delivery challan', '{count} delivery challans'],
-    actions: { view: ({ id }) => openDeliveryChallanDetail(desk.page, id) },
+    actions: {
+      view: ({ id }) => openDeliveryChallanDetail(desk.page, id),
+      reverse: ({ id, date }, reload) =>
+        reverseGoods(desk.page, { id, date: String(date) }, reload, {
+          path: '/delivery-challans',
+          title: 'Reason for reversing this delivery challan',
+          note: 'What it took out of stock is put back, and what it delivered of an order can be delivered again. The challan stays visible.',
+          done: 'Delivery challan reversed',
+        }),
+    },
   });
 
 /** What is posted has left. */

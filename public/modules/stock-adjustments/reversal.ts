@@ -1,20 +1,44 @@
 import type { Page } from '../../components/page.ts';
-import { inMarkup } from '../../core/phrases.ts';
+import { inMarkup, type Phrase } from '../../core/phrases.ts';
 import { html } from '../../core.ts';
 import { isVoided, REVERSAL_REASON } from '../../services/reviews/document-reversal.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import { fieldsOf } from '../../services/values/answer-reading.ts';
 
+interface GoodsMoved {
+  readonly id: string;
+  readonly date: string;
+}
+
+interface GoodsReversal {
+  /** Where the documents of the kind stand on the server. */
+  readonly path: '/stock-adjustments' | '/delivery-challans';
+  readonly title: Phrase;
+  /** What it does. */
+  readonly note: Phrase;
+  readonly done: Phrase;
+}
+
 /** Takes an adjustment back: the stock is again as if nobody had made it. */
-export function reverseAdjustment(
-  page: Page,
-  { id, date }: { readonly id: string; readonly date: string },
-  changed: () => unknown,
-): void {
-  openHeldForm(page.dialog(), heldRecord(`adjustment-reversal:${id}`), {
+export const reverseAdjustment = (page: Page, adjustment: GoodsMoved, changed: () => unknown): void =>
+  reverseGoods(page, adjustment, changed, {
+    path: '/stock-adjustments',
     title: 'Reason for reversing this adjustment',
+    note: 'The stock is put back as it was. The adjustment stays visible.',
+    done: 'Adjustment reversed',
+  });
+
+/** Takes back what moved goods and no money. */
+export function reverseGoods(
+  page: Page,
+  { id, date }: GoodsMoved,
+  changed: () => unknown,
+  { path, title, note, done }: GoodsReversal,
+): void {
+  openHeldForm(page.dialog(), heldRecord(`${path.slice(1)}-reversal:${id}`), {
+    title,
     reason: REVERSAL_REASON,
-    note: html`<p class="muted">${inMarkup('The stock is put back as it was. The adjustment stays visible.')}</p>`,
+    note: html`<p class="muted">${inMarkup(note)}</p>`,
     danger: true,
     takesBack: { day: date },
     texts: {
@@ -23,15 +47,13 @@ export function reverseAdjustment(
       unconfirmed: 'The correction is unconfirmed. Review the actual record before retrying.',
     },
     request: (_fields, reason) => ({
-      path: `/stock-adjustments/${encodeURIComponent(id)}/reverse`,
+      path: `${path}/${encodeURIComponent(id)}/reverse`,
       body: { id: newRequestId(), reason },
     }),
     accepts: (answer) => isVoided(answer, id),
     saved: (answer) => ({
       notice:
-        fieldsOf(answer).already_reversed === true
-          ? 'This was already reversed. Nothing more was changed.'
-          : 'Adjustment reversed',
+        fieldsOf(answer).already_reversed === true ? 'This was already reversed. Nothing more was changed.' : done,
       after: changed,
     }),
   });

@@ -2154,6 +2154,11 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Reason for reversing this adjustment': 'یہ درستی واپس کرنے کی وجہ',
   'The stock is put back as it was. The adjustment stays visible.': 'مال پہلے جیسا ہو جائے گا۔ درستی نظر آتی رہے گی۔',
   'Adjustment reversed': 'درستی واپس ہو گئی',
+  'Reason for reversing this delivery challan': 'یہ ڈیلیوری چالان واپس کرنے کی وجہ',
+  'What it took out of stock is put back, and what it delivered of an order can be delivered again. The challan stays visible.':
+    'جو مال اس سے اسٹاک سے نکلا وہ واپس آ جائے گا، اور آرڈر کا جو مال اس سے گیا وہ دوبارہ بھیجا جا سکے گا۔ چالان نظر آتا رہے گا۔',
+  'Delivery challan reversed': 'ڈیلیوری چالان واپس ہو گیا',
+  'Goods of {number} are invoiced. Take the invoice back first.': '{number} کے مال کا بل بن چکا ہے۔ پہلے بل واپس کریں۔',
   'Moved at what the goods cost at the source location; no total changes.':
     'مال اپنی لاگت پر منتقل ہوتا ہے؛ کل رقم نہیں بدلتی۔',
   'Post transfer': 'منتقلی درج کریں',

@@ -44,6 +44,7 @@ export const SUBMISSION_ROUTES = [
   ...rows({}, '/products/{id}/adjust'),
   ...rows(ONCE, '/sales/{id}/reverse', '/purchases/{id}/reverse', '/returns/{id}/reverse'),
   ...rows(ONCE, '/purchase-returns/{id}/reverse', '/stock-adjustments/{id}/reverse', '/journal/{id}/correct'),
+  ...rows(ONCE, '/delivery-challans/{id}/reverse'),
   ...rows({}, '/stock-transfers/{id}/reverse', '/purchases/{id}/reverse-services', '/expenses/{id}/reverse'),
   ...rows({}, '/journal/{id}/reverse', '/cashbook/{id}/reverse', '/production-completions/{id}/reverse'),
 

@@ -169,6 +169,7 @@ export const DOCUMENTS = {
       val: money(challan, challan.cost_minor),
       valm: exactMinor(challan.cost_minor),
       paper: isPaper(challan),
+      st: text(challan, 'status') ?? 'posted',
     };
   }),
 

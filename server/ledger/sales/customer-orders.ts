@@ -196,11 +196,14 @@ export function endOrder(call: Call, id: string, status: 'Closed' | 'Cancelled',
 export function keepDeliveryStatus(call: LedgerCall, order: CustomerOrder): void {
   const delivered = deliveredOf(call, order.id);
   const isWhole = order.content.lines.every(({ id, qty }) => (delivered.get(id) ?? 0n) >= qtyToScaled(qty));
-  const word = order.kind === 'customer_po' ? PROGRESS[isWhole ? 'all' : 'part'] : isWhole ? 'Delivered' : order.status;
+  const progress = isWhole ? 'all' : delivered.size > 0 ? 'part' : 'none';
+  const word = order.kind === 'customer_po' ? PROGRESS[progress] : isWhole ? 'Delivered' : order.status;
   if (word !== order.status) updateDocument(call, order, { status: word });
 }
 
-const PROGRESS = { all: 'Fully Delivered', part: 'Partially Delivered' } as const satisfies Record<string, OrderWord>;
+const PROGRESS = {
+  ...{ none: FIRST_STATUS.customer_po, part: 'Partially Delivered', all: 'Fully Delivered' },
+} as const satisfies Record<string, OrderWord>;
 
 export const findOrder = (call: LedgerCall, kind: CustomerOrderKind, id: string): CustomerOrder =>
   readOwn<OrderContent>(call, kind, id);

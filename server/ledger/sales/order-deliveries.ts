@@ -1,12 +1,21 @@
 import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
-import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { LedgerCall } from '../feed.ts';
-import { type ChallanItem, type ChallanPapers, deliveredOf, postChallan } from '../stock/challans.ts';
+import { findOwn, readOwn, voidOwn } from '../own-documents.ts';
+import type { Reversal } from '../reversals.ts';
+import {
+  type ChallanContent,
+  type ChallanItem,
+  type ChallanPapers,
+  deliveredOf,
+  postChallan,
+} from '../stock/challans.ts';
 import { placeNamed } from '../stock/stock.ts';
-import { type CustomerOrder, keepDeliveryStatus } from './customer-orders.ts';
-import { keepDelivered } from './delivered-goods.ts';
+import type { Voided } from '../voids.ts';
+import { type CustomerOrder, keepDeliveryStatus, type OrderContent } from './customer-orders.ts';
+import { keepDelivered, openDeliveries } from './delivered-goods.ts';
 
 export interface OrderDelivery {
   /** Of the challan. */
@@ -75,6 +84,30 @@ export function deliverOrder(call: LedgerCall, order: CustomerOrder, { id, date,
   });
   keepDeliveryStatus(call, order);
   keepDelivered(call, order.id);
+}
+
+/** Takes back a note that was written down wrongly. What of an order is invoiced has left for good. */
+export function reverseChallan(call: LedgerCall, id: string, reversal: Reversal): Voided {
+  const challan = readOwn<ChallanContent>(call, 'delivery_challan', id);
+  const { customer_order_id: orderId, warehouse_id: placeId, items } = challan.content;
+  if (orderId && challan.status !== 'void') {
+    const open = openDeliveries(call, orderId);
+    const isOpen = ({ order_line_id: line = '' }: ChallanContent['items'][number]) => {
+      const left = (open.get(line) ?? []).filter((part) => part.placeId === placeId).map(({ qty }) => qty);
+      return sum(left) >= sum(items.filter((item) => item.order_line_id === line).map(({ qty }) => qtyToScaled(qty)));
+    };
+    if (!items.every(isOpen)) {
+      const { number } = challan;
+      refuse(409, 'DELIVERY_INVOICED', ['Goods of {number} are invoiced. Take the invoice back first.', { number }]);
+    }
+  }
+  const voided = voidOwn(call, challan, reversal);
+  const order = orderId && !voided.replayed && findOwn<OrderContent>(call, 'customer_po', orderId);
+  if (order) {
+    if (order.status !== 'Closed' && order.status !== 'Cancelled') keepDeliveryStatus(call, order);
+    keepDelivered(call, order.id);
+  }
+  return voided;
 }
 
 const textOf = (scaled: bigint) => writeShortDecimal(scaled, QTY_DECIMALS);

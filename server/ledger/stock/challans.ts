@@ -50,7 +50,7 @@ export interface ChallanPapers {
   readonly warehouse?: string | undefined;
 }
 
-interface Content extends ChallanPapers {
+export interface ChallanContent extends ChallanPapers {
   readonly sale_id: string | null;
   readonly customer_order_id: string | null;
   readonly so_no?: string | undefined;
@@ -96,7 +96,7 @@ export function postChallan(call: LedgerCall, challan: Challan): Posted {
   const cost = lines.reduce((total, line) => total + line.cost, 0);
   const number = nextNumber(call, 'DC');
   moveStock(call, { type: 'delivery_challan', id, date, movementType: 'dispatch' }, lines);
-  keepDocument<Content>(call, {
+  keepDocument<ChallanContent>(call, {
     id,
     kind: 'delivery_challan',
     number,
@@ -172,7 +172,7 @@ export function settledOf(call: Pick<LedgerCall, 'book'>, saleId: string): Reado
   if (order) return soldOf(call, saleId);
   const settled = returnedBefore(call, saleId);
   const delivered = new Map<string, bigint>();
-  for (const { status, content } of followersOf<Content>(call, 'delivery_challan', saleId)) {
+  for (const { status, content } of followersOf<ChallanContent>(call, 'delivery_challan', saleId)) {
     for (const { product_id: id, qty } of status === 'void' ? [] : content.items) {
       delivered.set(id, (delivered.get(id) ?? 0n) + qtyToScaled(qty));
     }
@@ -183,7 +183,7 @@ export function settledOf(call: Pick<LedgerCall, 'book'>, saleId: string): Reado
 
 export const CHALLANS = ownList(
   'delivery_challan',
-  (call) => (challan: OwnDocument<Content>) => tellChallan(call, challan),
+  (call) => (challan: OwnDocument<ChallanContent>) => tellChallan(call, challan),
   {
     search: [
       'r.number',
@@ -198,7 +198,7 @@ export const CHALLANS = ownList(
 /** What left for an order, by its lines. */
 export function deliveredOf(call: Pick<LedgerCall, 'book'>, orderId: string): ReadonlyMap<string, bigint> {
   const delivered = new Map<string, bigint>();
-  for (const { status, content } of followersOf<Content>(call, 'delivery_challan', orderId)) {
+  for (const { status, content } of followersOf<ChallanContent>(call, 'delivery_challan', orderId)) {
     for (const { order_line_id: line, qty } of status === 'void' ? [] : content.items) {
       if (line) delivered.set(line, (delivered.get(line) ?? 0n) + qtyToScaled(qty));
     }
@@ -208,7 +208,7 @@ export function deliveredOf(call: Pick<LedgerCall, 'book'>, orderId: string): Re
 
 /** The same goods one by one, each with the place that it has left from; what left first comes first. */
 export const deliveriesOf = (call: Pick<LedgerCall, 'book'>, orderId: string) =>
-  followersOf<Content>(call, 'delivery_challan', orderId)
+  followersOf<ChallanContent>(call, 'delivery_challan', orderId)
     .reverse()
     .flatMap(({ status, content }) =>
       (status === 'void' ? [] : content.items).map(({ order_line_id: lineId = '', product_id: productId, qty }) => ({
@@ -217,7 +217,7 @@ export const deliveriesOf = (call: Pick<LedgerCall, 'book'>, orderId: string) =>
     );
 
 export const challansOf = (call: LedgerCall, orderId: string) =>
-  followersOf<Content>(call, 'delivery_challan', orderId).map(({ id, number, date, status, content }) => ({
+  followersOf<ChallanContent>(call, 'delivery_challan', orderId).map(({ id, number, date, status, content }) => ({
     id,
     challan_no: number,
     dispatch_date: date,
@@ -227,9 +227,9 @@ export const challansOf = (call: LedgerCall, orderId: string) =>
   }));
 
 export const readChallan = (call: LedgerCall, id: string) =>
-  tellChallan(call, readOwn<Content>(call, 'delivery_challan', id));
+  tellChallan(call, readOwn<ChallanContent>(call, 'delivery_challan', id));
 
-function tellChallan(call: LedgerCall, challan: OwnDocument<Content>) {
+function tellChallan(call: LedgerCall, challan: OwnDocument<ChallanContent>) {
   const { id, number, date, partyId, status, totalMinor, content } = challan;
   const party = partyId ? readParty(call, partyId) : undefined;
   const { items, ...papers } = content;

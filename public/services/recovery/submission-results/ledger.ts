@@ -151,6 +151,7 @@ export const LEDGER_RESULTS: ResultRules = {
   '/returns/{id}/reverse': documentReversed,
   '/purchase-returns/{id}/reverse': documentReversed,
   '/stock-adjustments/{id}/reverse': documentReversed,
+  '/delivery-challans/{id}/reverse': documentReversed,
   '/purchases/{id}/reverse-services': shows({
     id: pathId(),
     status: is('void'),
