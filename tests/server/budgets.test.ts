@@ -122,7 +122,7 @@ test('a copy for other months carries the limits on, month by month', async ({ s
 });
 
 test("a month's own budget holds instead of that of the year before it", async ({ server }) => {
-  const { owner, limitRent, pay, approve } = await openShop(server);
+  const { owner, limitRent, pay, approve, account } = await openShop(server);
   const { plan_id: march } = await limitRent('100');
   const copy = async (source_plan_id: string, period_end: string) => {
     const { revision: expected_revision } = await owner.get(`/budget-plans/${source_plan_id}`);
@@ -138,6 +138,14 @@ test("a month's own budget holds instead of that of the year before it", async (
   await approve(raised, 'block');
   await pay('199');
   await expect(pay('2')).rejects.toMatchObject({ code: 'BUDGET_EXCEEDED' });
+
+  // Rent is left out of the next version.
+  const next = await copy(raised, '2026-03-31');
+  await limitRent('900', { plan_id: next, account_id: account('6100') });
+  const [rent] = (await owner.get(`/budgets?period=2026-03&plan_id=${next}`)).budgets;
+  await owner.delete(`/budgets/${rent.id}`);
+  await approve(next, 'block');
+  await pay('2');
 });
 
 test('what was entered wrongly can be corrected to less in a month that is over its budget', async ({ server }) => {

@@ -24,10 +24,10 @@ export function checkBudgets(call: LedgerCall, entryId: string, corrects: string
      JOIN server_budget_plans p ON p.id = c.plan_id AND p.status = 'approved' AND p.control_mode <> 'track'
      JOIN accounts a ON a.id = c.account_id
      WHERE e.id = ? AND e.source_type IN (SELECT value FROM json_each(?))
-       -- A month's own budget may have come after that of its year.
+       -- A month's own budget may have come after that of its year, and a limit was left out of it on purpose.
        AND NOT EXISTS (
-         SELECT 1 FROM server_budget_caps d JOIN server_budget_plans q ON q.id = d.plan_id AND q.status = 'approved'
-         WHERE d.account_id = c.account_id AND d.month = c.month AND q.version_no > p.version_no
+         SELECT 1 FROM server_budget_plans q WHERE q.status = 'approved' AND q.version_no > p.version_no
+           AND c.month BETWEEN substr(q.period_start, 1, 7) AND substr(q.period_end, 1, 7)
        )
      GROUP BY c.id HAVING SUM(l.debit_minor - l.credit_minor) > COALESCE((
        SELECT SUM(b.debit_minor - b.credit_minor) FROM journal_lines b JOIN journal_entries o ON o.id = b.journal_entry_id
