@@ -82,6 +82,16 @@ export function addBillingSchedule(
   terms: BillingTerms,
   lines: readonly Omit<BillingLine, 'id'>[],
 ): void {
+  const same = book.all(
+    `SELECT items FROM server_recurring_billing WHERE kind = ? AND status = 'active'
+       AND template = ? AND party_id = ? AND recurrence_type = ? AND start_date = ?`,
+    [kind, terms.template, terms.party_id, terms.recurrence_type, terms.start_date],
+  );
+  const textOf = (items: readonly Partial<BillingLine>[]) => JSON.stringify(items.map(({ id: _, ...line }) => line));
+  // Whoever heard no answer enters it again, and the customer would get each invoice twice.
+  if (same.some(({ items }) => textOf(JSON.parse(String(items))) === textOf(lines))) {
+    refuse(409, 'SCHEDULE_EXISTS', 'This very schedule is there already. Look for it in the list.');
+  }
   insert(book, 'server_recurring_billing', {
     ...terms,
     kind,

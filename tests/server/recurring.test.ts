@@ -102,6 +102,7 @@ test('each draft of a subscription is made once, with its own number, and only w
     items: [{ ...line, tax_percent: '17.5', discount_percent: '10' }],
   };
   const { id } = await owner.post('/recurring-invoices', body);
+  await expect(owner.post('/recurring-invoices', body)).rejects.toMatchObject({ code: 'SCHEDULE_EXISTS' });
   const path = `/recurring-invoices/${id}`;
   const read = async () => {
     const detail = recurringDetail(await owner.get(`${path}/review`), 'invoices', id);
