@@ -16,6 +16,9 @@ interface Payment extends ReviewedRequest {
   readonly amount: string;
 }
 
+const AT_THE_BANK =
+  'A payment batch for these wages is at the bank. Record it under "Payment batches"; what is paid here besides, employees get twice.';
+
 /** Records money that employees really got. One payment at a time may be unsettled, whichever run it is for. */
 export function openSalaryPayment(
   page: Page,
@@ -38,7 +41,8 @@ export function openSalaryPayment(
   openHeldForm(dialog, record, {
     title: 'Record salary payment',
     terms: html`<p>${inMarkup(['{run} · Remaining {amount}', { run: run.run_no, amount: money(left) }])}</p>
-      <p class="muted">${inMarkup('Record only money actually paid. Partial settlement leaves remaining salary payable.')}</p>`,
+      <p class="muted">${inMarkup('Record only money actually paid. Partial settlement leaves remaining salary payable.')}</p>
+      ${safeHtml(run.batch_status === 'submitted' ? html`<p class="note" role="alert">${inMarkup(AT_THE_BANK)}</p>` : '')}`,
     fields: html`<div class="grid2">
       <label class="f">${inMarkup('Amount paid')}<input name="amount" required inputmode="decimal" autocomplete="off" dir="ltr" data-no-voice value="${amount}"></label>
       <label class="f">${inMarkup('Payment date')}<input type="date" name="payment_date" required value="${date}"></label>

@@ -3004,6 +3004,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   Leave: 'چھٹی',
   'Posted register': 'درج تنخواہیں',
   'Payment batches': 'بینک ادائیگیاں',
+  'A payment batch for these wages is at the bank. Record it under "Payment batches"; what is paid here besides, employees get twice.':
+    'ان تنخواہوں کی ادائیگی بینک کے پاس ہے۔ اسے "بینک ادائیگیاں" میں درج کریں؛ جو یہاں الگ سے ادا ہو گا وہ ملازمین کو دوبارہ ملے گا۔',
+  'This very schedule is there already. Look for it in the list.': 'یہی شیڈول پہلے سے موجود ہے۔ فہرست میں دیکھیں۔',
   'Withholding schedule': 'ٹیکس کٹوتی کا شیڈول',
   'Active employees': 'موجودہ ملازم',
   'Latest run': 'آخری حساب',

@@ -377,7 +377,8 @@ const LIVE = "'calculated', 'approved', 'posted', 'paid'";
 
 const PAID = `COALESCE((SELECT SUM(p.amount_minor) FROM server_payroll_payments p
   WHERE p.run_id = r.id AND p.reversal_entry_id IS NULL), 0)`;
-const SELECT = `SELECT r.*, ${PAID} AS net_paid_minor, r.net_pay_minor - ${PAID} AS net_remaining_minor
+const SELECT = `SELECT r.*, ${PAID} AS net_paid_minor, r.net_pay_minor - ${PAID} AS net_remaining_minor,
+    (SELECT b.status FROM server_payroll_batches b WHERE b.run_id = r.id AND b.status = 'submitted') AS batch_status
   FROM server_payroll_runs r`;
 
 const tellRun = (row: SqlRow) =>
@@ -385,7 +386,7 @@ const tellRun = (row: SqlRow) =>
     row,
     `id run_no period_id period_start period_end payment_date status gross_minor tax_withheld_minor
      employee_deductions_minor advances_recovered_minor employer_contributions_minor net_pay_minor net_paid_minor
-     net_remaining_minor journal_entry_id`.replace(/\s+/g, ' '),
+     net_remaining_minor journal_entry_id batch_status`.replace(/\s+/g, ' '),
   );
 
 const SLIP_AMOUNTS = [
