@@ -17,7 +17,7 @@ export const stockTransfersPage = definePage(async (page) => {
   const { root, params } = page;
   const instruction = await takeCommandDraft(['inventory.transfer'], params);
   const locations = readLocations(await page.get('/locations'));
-  root.innerHTML = pageMarkup(locations.length > 1);
+  root.innerHTML = pageMarkup(locations.length > 1, params.has('q'));
   drawLocations(part(root, '[data-locations]'), locations);
   const stock = stockByLocation(page, part(root, '[data-stock]'), () => filters());
   const filters = watchFilters(part(root, 'form'), () => stock.load());
@@ -50,17 +50,18 @@ function addLocation(page: Page): void {
   });
 }
 
-function pageMarkup(hasSeveral: boolean): string {
+function pageMarkup(hasSeveral: boolean, isOne: boolean): string {
   const transfer = actionButton('transfer', 'New transfer', { icon: 'truck', isMain: true, posts: '/stock-transfers' });
   const head = pageHead({
     title: 'Locations & Transfers',
     about: 'Move stock between your shop and godown at cost. The counter sells from the main location.',
     buttons: actionButton('add', 'Add location', { icon: 'plus', posts: '/locations' }) + (hasSeveral ? transfer : ''),
   });
+  const all = html`<p><a href="#/stock-transfers">${inMarkup('Show all')}</a></p>`;
   const single = html`<p class="muted">${inMarkup('Add a second location (a godown, a branch) to move stock between them.')}</p>`;
   return html`${safeHtml(head)}
     <section class="card"><h2>${inMarkup('Locations')}</h2><div data-locations></div>${safeHtml(hasSeveral ? '' : single)}</section>
-    <section class="card"><h2>${inMarkup('Transfers')}</h2><div data-transfers></div></section>
+    <section class="card"><h2>${inMarkup('Transfers')}</h2>${safeHtml(isOne ? all : '')}<div data-transfers></div></section>
     <section class="card"><h2>${inMarkup('Stock by location')}</h2>
       ${safeHtml(filterBar(searchField('Search stock', 'Search name or SKU…')))}<div data-stock></div></section>`;
 }

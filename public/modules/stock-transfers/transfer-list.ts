@@ -20,7 +20,9 @@ const PAGE_SIZE = '50';
 export const transferList = (page: Page, host: HTMLElement, changed: () => unknown): Register =>
   openRegister(page, host, {
     async read(number) {
-      const asked = new URLSearchParams({ page: String(number), pageSize: PAGE_SIZE });
+      // A link to one transfer names it.
+      const q = page.params.get('q') ?? '';
+      const asked = new URLSearchParams({ q, page: String(number), pageSize: PAGE_SIZE });
       return pagedList(await page.get(`/stock-transfers?${asked}`), 'GET /stock-transfers', readRow);
     },
     draw: table.draw,

@@ -2042,6 +2042,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'New Adjustment': 'نئی درستی',
   'Adjustments recorded': 'درج درستیاں',
   'Net quantity moved': 'کل مقدار کا فرق',
+  'Show all': 'سب دکھائیں',
   'Search adjustments': 'درستیاں تلاش کریں',
   'Search number or reason…': 'نمبر یا وجہ سے تلاش کریں…',
   Adjustments: 'درستیاں',
