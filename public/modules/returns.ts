@@ -10,6 +10,7 @@ import { commandReviewTransport } from '../services/api.ts';
 import { listen } from '../shared/events.ts';
 import { mountCorrectionApprovals } from './returns/correction-approvals.ts';
 import { creditNoteList } from './returns/credit-note-list.ts';
+import { issueCreditNote } from './returns/new-credit-note.ts';
 import { showOwnRequests } from './returns/own-requests.ts';
 import { type ReturnDraft, returnModal } from './returns/return-dialog.ts';
 import { returnList } from './returns/return-list.ts';
@@ -46,6 +47,7 @@ export const returnsPage = definePage(async (page) => {
         await reload();
         await openReturn(page, id);
       }),
+    credit: () => issueCreditNote(page, credits.reload),
   });
   await Promise.all([returns.load(), credits.load()]);
   const showOwn = () => showOwnRequests(page, part(root, '[data-own-requests]'));
@@ -66,7 +68,9 @@ function pageMarkup(): string {
   const head = pageHead({
     title: 'Returns & Credit Notes',
     about: 'Review posted goods returns and separately issued credit notes',
-    buttons: actionButton('return', 'Process Return', { icon: 'restore', isMain: true, posts: '/returns' }),
+    buttons:
+      actionButton('credit', 'New credit note', { icon: 'plus', posts: '/credit-notes' }) +
+      actionButton('return', 'Process Return', { icon: 'restore', isMain: true, posts: '/returns' }),
   });
   const figure = (name: string, label: string) =>
     html`<div><dt>${inMarkup(label)}</dt><dd class="num" data-figure="${name}" data-no-i18n>—</dd></div>`;

@@ -171,3 +171,33 @@ test('a void whose answer was lost is not sent a second time', async ({ shop }) 
   expect(await page.evaluate(() => ZarlenSubmissionRecovery?.pendingSubmissions())).toEqual([]);
   expect(await shop.owner.get(`/credit-notes/${id}`)).toMatchObject({ status: 'void', released: '150.00' });
 });
+
+test('a customer gets a credit without a return, and it pays what they owe', async ({ shop }) => {
+  const { owner } = shop;
+  const { id: customer_id } = await owner.post('/customers', { name: 'Ayesha' });
+  const { id: product_id } = await owner.post('/products', { name: 'Fan', opening_qty: '1', purchase_price: '300' });
+  const sale = await owner.post('/sales', {
+    customer_id,
+    payment_method: 'Credit',
+    items: [{ product_id, qty: '1', unit_price: '500' }],
+  });
+  const page = await openReturns(shop);
+  await page.getByRole('button', { name: 'New credit note' }).click();
+  const form = page.getByRole('dialog', { name: 'New credit note' });
+  await form.getByLabel('Customer *').selectOption({ label: 'Ayesha' });
+  await form.getByLabel('Amount (PKR)').fill('120.50');
+  await form.getByLabel('Reason').fill('It still rattles');
+  await form.getByRole('button', { name: 'Save credit note' }).click();
+  await page.getByText('Credit note CN-000001 saved').waitFor();
+
+  await page.getByRole('button', { name: 'Use credit' }).click();
+  const use = page.getByRole('dialog', { name: 'Use credit CN-000001' });
+  await use.getByLabel('Sale or invoice').selectOption(sale.id);
+  await use.getByLabel('Amount (PKR)').fill('121');
+  await use.getByRole('button', { name: 'Use credit' }).click();
+  await use.getByText('Enter no more than is left of the credit, and than is due.').waitFor();
+  await use.getByLabel('Amount (PKR)').fill('120.50');
+  await use.getByRole('button', { name: 'Use credit' }).click();
+  await page.getByText('Credit CN-000001 used').waitFor();
+  expect(await owner.get(`/sales/${sale.id}`)).toMatchObject({ paid: '120.50', balance: '379.50' });
+});

@@ -13,6 +13,7 @@ import { fieldsOf, isList } from '../../services/values/answer-reading.ts';
 import { voidCreditNote } from './corrections.ts';
 import { viewCreditNote } from './credit-note-view.ts';
 import { listAmounts, PAGE_SIZE } from './list-amounts.ts';
+import { spendCreditNote } from './new-credit-note.ts';
 
 type CreditNote = ReturnType<typeof readRow>;
 
@@ -32,7 +33,10 @@ const cards = recordCards<CreditNote>(({ number, party, date, balance, status })
   ],
   buttons:
     rowAction('view', 'View credit note') +
-    (status === 'open' ? rowAction('void', 'Void', { posts: '/credit-notes/:id/void' }) : ''),
+    (status === 'open'
+      ? rowAction('use', 'Use credit', { posts: '/credit-notes/:id/redeem' }) +
+        rowAction('void', 'Void', { posts: '/credit-notes/:id/void' })
+      : ''),
 }));
 
 /** Credits that customers were given without a return. */
@@ -64,6 +68,7 @@ export function creditNoteList(
     about,
     actions: {
       view: (note) => viewCreditNote(page, note),
+      use: (note) => spendCreditNote(page, note, credits.reload),
       void: (note) => voidCreditNote(page, note, credits.reload),
     },
   });
@@ -79,6 +84,7 @@ function readRow(row: unknown) {
     number: String(credit_no),
     status: status as keyof typeof STATES,
     party: party_name ? String(party_name) : inMarkup(party_id ? 'Party name unavailable' : 'Walk-in customer'),
+    partyId: String(party_id ?? ''),
     date: String(issued_at),
     /** Since then it has been worth what it is. */
     openSince: String(lastUse?.redeemed_at ?? issued_at),
