@@ -1,17 +1,17 @@
 import { allocateProportionalMinor } from '../../packages/accounting-core/calculators/allocation.ts';
 import { insert } from '../../packages/database/insert.ts';
-import { exactToNumber } from '../../packages/database/offline/frame-amounts.ts';
+import { exactMoneyTimesQty, exactToNumber } from '../../packages/database/offline/frame-amounts.ts';
 import { localStockOnHandScaled } from '../../packages/database/offline/frame-stock.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { laterOf } from '../../packages/shared/calendar-day.ts';
-import { magnitude } from '../../packages/shared/decimal.ts';
+import { magnitude, sum } from '../../packages/shared/decimal.ts';
 import { entryNote } from '../../public/shared/entry-notes.ts';
 import { refuse } from '../http/refusal.ts';
 import { postJournalEntry, type ReversalTerms, reversalOf, reverseJournalEntry } from './accounts/journal.ts';
 import { reversalDay } from './accounts/reversal-day.ts';
 import { type DocumentKind, entriesOf, findDocument } from './documents.ts';
 import { type LedgerCall, publishChange, stamp } from './feed.ts';
-import { valueOfReversal } from './stock/stock-cost.ts';
+import { latestCost, valueOfReversal } from './stock/stock-cost.ts';
 import { moveCost, usedByMonth } from './stock/stock-layers.ts';
 
 export type Voidable = Exclude<DocumentKind, 'journal_entry'>;
@@ -112,10 +112,10 @@ function byMonthOfUse(
   const shelf = { productId: String(product_id), placeId: String(warehouse_id) };
   const used = usedByMonth(call.book, shelf, String(source_id), date);
   if (used.length === 0) return [[date, difference]];
-  const parts = allocateProportionalMinor(
-    magnitude(difference),
-    used.map(({ qty }) => qty),
-  );
+  const right = latestCost(call, shelf.productId, String(source_id)) ?? 0;
+  const wrong = used.map(({ qty, costMinor }) => magnitude(costMinor - BigInt(exactMoneyTimesQty(right, qty))));
+  const weights = sum(wrong) > 0n ? wrong : used.map(({ qty }) => qty);
+  const parts = allocateProportionalMinor(magnitude(difference), weights);
   return used.map(({ day }, at) => {
     const part = parts[at] ?? 0n;
     return [reversalDay(call, day), difference < 0n ? -part : part];
@@ -157,18 +157,18 @@ function refuseMissingStock({ book, tenant }: LedgerCall, movement: SqlRow, qty:
   ]);
 }
 
-/** What the last goods had cost that were bought or made, and not taken back: what isn't in stock is sold at it. */
-export function keepLatestCost({ book, tenant, now }: LedgerCall, productId: string): void {
+/** What isn't in stock is sold at what the last goods had cost. */
+export function keepLatestCost(call: LedgerCall, productId: string): void {
+  const { book, tenant, now } = call;
   book.run('DELETE FROM product_cost_cache WHERE product_id = ?', [productId]);
-  book.run(
-    `INSERT INTO product_cost_cache (product_id, tenant_id, cached_unit_cost, updated_at)
-     SELECT product_id, tenant_id, unit_cost_minor, ?1 FROM stock_movements WHERE rowid =
-       (SELECT MAX(m.rowid) FROM stock_movements m WHERE m.tenant_id = ?2 AND m.product_id = ?3
-          AND (m.movement_type = 'purchase_receipt' OR (m.movement_type = 'production_receipt' AND m.total_cost_minor > 0))
-          AND NOT EXISTS (SELECT 1 FROM stock_movements v WHERE v.tenant_id = m.tenant_id
-            AND v.source_type = m.source_type AND v.source_id = m.source_id AND v.movement_type = 'reversal'))`,
-    [now.toISOString(), tenant.id, productId],
-  );
+  const cost = latestCost(call, productId);
+  if (cost === undefined) return;
+  insert(book, 'product_cost_cache', {
+    product_id: productId,
+    tenant_id: tenant.id,
+    cached_unit_cost: cost,
+    updated_at: now.toISOString(),
+  });
 }
 
 /**

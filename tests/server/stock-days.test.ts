@@ -94,7 +94,10 @@ test.for((['FIFO', 'LIFO', 'WAC'] as const).flatMap((method) => [11, 15, 17].map
           keeper.bring(place, id, date, Array(qty).fill(cost));
           mayUndo(
             () => void reverseTrade(call, 'purchase', id),
-            () => void keeper.take(place, qty, id, { document: id, brought: qty * cost }),
+            () => {
+              const latest = book.get('SELECT cached_unit_cost AS cost FROM product_cost_cache');
+              keeper.take(place, qty, id, { document: id, brought: qty * cost, restAt: Number(latest?.cost ?? 0) });
+            },
           );
           if (place !== main || below(3) > 0) return;
           const [returnId, back] = [randomUUID(), 1 + below(qty)];

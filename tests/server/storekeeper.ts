@@ -56,7 +56,12 @@ export function storekeeper(method: Method) {
       );
       put(place, [...shelf(place), ...back]);
     },
-    take(place: string, qty: number, drawnBy: string, undone?: { document: string; brought: number }): Piece[] {
+    take(
+      place: string,
+      qty: number,
+      drawnBy: string,
+      undone?: { document: string; brought: number; restAt?: number },
+    ): Piece[] {
       const drawn = lotsOf.get(drawnBy) ?? new Set();
       const given = method === 'WAC' || !undone ? [] : [...(givenBy.get(undone.document) ?? [])];
       const isBack = new Set(
@@ -72,9 +77,11 @@ export function storekeeper(method: Method) {
       );
       const [taken, left, all] = [order.slice(0, qty), order.slice(qty), worth(order)];
       lotsOf.set(drawnBy, new Set([...drawn, ...taken.map(({ lot }) => lot)]));
-      if (method === 'WAC' && undone && left.length > 0 && undone.brought <= all) {
-        for (const piece of taken) piece.cost = undone.brought / qty;
-        for (const piece of left) piece.cost = (all - undone.brought) / left.length;
+      if (method === 'WAC' && undone && left.length > 0) {
+        const rest = (undone.restAt ?? 0) * left.length;
+        const gone = undone.brought <= all ? undone.brought : rest > 0 && rest <= all ? all - rest : undefined;
+        for (const piece of gone === undefined ? [] : taken) piece.cost = Number(gone) / qty;
+        for (const piece of gone === undefined ? [] : left) piece.cost = (all - Number(gone)) / left.length;
       }
       put(place, left);
       return taken;

@@ -135,7 +135,7 @@ test.for([3, 8])(
   },
 );
 
-test.for(['FIFO', 'LIFO'])(
+test.for(['FIFO', 'LIFO', 'WAC'])(
   'a purchase at a wrong price that is taken back leaves every month its own cost (%s)',
   async (costing_method, { server }) => {
     const owner = await server.signUp({ country_code: 'PK' });

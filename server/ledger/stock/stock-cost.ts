@@ -66,13 +66,40 @@ export const costOfReturned = ({ book }: LedgerCall, sourceId: string, productId
 export function costOfUndone(
   call: LedgerCall,
   shelf: Shelf,
-  { qty, broughtMinor, ...undoing }: Undoing & { readonly qty: bigint; readonly broughtMinor: bigint },
+  {
+    qty,
+    broughtMinor,
+    restAtMinor = 0,
+    ...undoing
+  }: Undoing & {
+    readonly qty: bigint;
+    readonly broughtMinor: bigint;
+    /** What one of the others costs, where the average says nothing any more. */
+    readonly restAtMinor?: number | undefined;
+  },
 ): bigint {
   const cost = costOfNext(call, shelf, qty, undoing);
   if (!isAveraged(call.book)) return cost;
   // The average becomes what it was without them.
   const onHand = localStockOnHandScaled(call.book, shelf.productId, call.tenant.id, shelf.placeId);
-  return onHand > qty && broughtMinor <= costOfNext(call, shelf, onHand) ? broughtMinor : cost;
+  if (onHand <= qty) return cost;
+  const all = costOfNext(call, shelf, onHand);
+  if (broughtMinor <= all) return broughtMinor;
+  const rest = BigInt(exactMoneyTimesQty(restAtMinor, onHand - qty));
+  return rest > 0n && rest <= all ? all - rest : cost;
+}
+
+/** What the last goods had cost that were bought or made, and not taken back, leaving out one document. */
+export function latestCost({ book, tenant }: LedgerCall, productId: string, except = ''): number | undefined {
+  const latest = book.get(
+    `SELECT unit_cost_minor AS cost FROM stock_movements WHERE rowid =
+       (SELECT MAX(m.rowid) FROM stock_movements m WHERE m.tenant_id = ?1 AND m.product_id = ?2 AND m.source_id IS NOT ?3
+          AND (m.movement_type = 'purchase_receipt' OR (m.movement_type = 'production_receipt' AND m.total_cost_minor > 0))
+          AND NOT EXISTS (SELECT 1 FROM stock_movements v WHERE v.tenant_id = m.tenant_id
+            AND v.source_type = m.source_type AND v.source_id = m.source_id AND v.movement_type = 'reversal'))`,
+    [tenant.id, productId, except],
+  );
+  return latest && Number(latest.cost);
 }
 
 /** What a movement is worth that takes another one back. */
@@ -85,7 +112,11 @@ export function valueOfReversal(call: LedgerCall, reversal: SqlRow): bigint {
   return -costOfUndone(
     call,
     { productId, placeId: String(reversal.warehouse_id) },
-    { ...undoing, qty: -qty, broughtMinor },
+    {
+      ...{ ...undoing, qty: -qty, broughtMinor },
+      // It was entered wrongly, and so was what the others cost on average with it.
+      restAtMinor: reversal.source_type === 'purchase' ? latestCost(call, productId, sourceId) : undefined,
+    },
   );
 }
 

@@ -132,19 +132,19 @@ export function isStillThere(book: SqliteLike, { productId, placeId }: Shelf, so
 }
 
 /**
- * How much left of the goods that a document had brought, month by month, each with the last day of it: of averaged goods, all that
- * left since.
+ * What left of the goods that a document had brought, and at which cost, month by month, each with the last day of it: of averaged
+ * goods, all that left since.
  */
 export function usedByMonth(
   book: SqliteLike,
   { productId, placeId }: Shelf,
   sourceId: string,
   since: string,
-): { day: string; qty: bigint }[] {
+): { day: string; qty: bigint; costMinor: bigint }[] {
   countMovements(book);
   return book
     .all(
-      `SELECT MAX(m.day) AS day, SUM(d.qty) AS qty FROM (
+      `SELECT MAX(m.day) AS day, SUM(d.qty) AS qty, SUM(d.cost_minor) AS cost FROM (
          SELECT source_id, MIN(movement_date) AS day FROM stock_movements
          WHERE product_id = ?1 AND qty_delta_scaled < 0 AND movement_date >= ?4 AND source_id <> ?3 GROUP BY source_id
        ) m CROSS JOIN server_stock_draws d ON d.source_id = m.source_id AND d.qty > 0
@@ -152,7 +152,7 @@ export function usedByMonth(
        WHERE l.source_id = ?3 OR ?5 GROUP BY substr(m.day, 1, 7)`,
       [productId, placeId, sourceId, since, Number(isAveraged(book))],
     )
-    .map(({ day, qty }) => ({ day: String(day), qty: BigInt(Number(qty)) }));
+    .map(({ day, qty, cost }) => ({ day: String(day), qty: BigInt(Number(qty)), costMinor: BigInt(Number(cost)) }));
 }
 
 export const isAveraged = (book: SqliteLike): boolean => costingMethod({ book }) === 'WAC';
