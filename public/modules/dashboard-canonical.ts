@@ -3,6 +3,7 @@ import { actionButton } from '../components/actions.ts';
 import { pageHead } from '../components/page-head.ts';
 import { inMarkup, ownText } from '../core/phrases.ts';
 import { fmt, html, safeHtml } from '../core.ts';
+import { fiscalMoment } from '../services/fiscal-date.ts';
 import { roleMayOpen } from '../services/staff/hosted-menu.ts';
 import { type Fields, fieldsOf, isIdentityText } from '../services/values/answer-reading.ts';
 import { pageMoney } from '../shared/money.ts';
@@ -64,7 +65,7 @@ export function renderCanonicalDashboard(root: HTMLElement, answer: Fields, bank
     <div class="tiles dashboard-figures">${safeHtml(counts.join(''))}</div>
     <div data-today></div>
     ${safeHtml(accounts)}
-    <p class="muted">${inMarkup('Server snapshot')} · <span data-no-i18n>${fmt.moment(new Date().toISOString())}</span>.
+    <p class="muted">${inMarkup('Server snapshot')} · <span data-no-i18n>${fiscalMoment()}</span>.
       ${accounts && inMarkup('Open the register for bank balances and matching.')}</p>`;
 }
 

@@ -2,7 +2,7 @@ import { actionButton, serveActions } from '../components/actions.ts';
 import { definePage, fromServer } from '../components/page.ts';
 import { pageHead, pageName } from '../components/page-head.ts';
 import { enhanceDateFields } from '../components/statements/date-fields.ts';
-import { statementHeader } from '../components/statements/statement-header.ts';
+import { presetName, statementHeader } from '../components/statements/statement-header.ts';
 import { addStyle } from '../core/add-style.ts';
 import { element } from '../core/element.ts';
 import { part } from '../core/part.ts';
@@ -162,7 +162,7 @@ function pageMarkup({ preset, range }: ChosenRange): string {
   });
   const chips = Object.keys(RANGE_PRESETS).map(
     (name) =>
-      html`<button type="button" class="chip chip--btn" data-preset="${name}" aria-pressed="${name === preset}">${inMarkup(name)}</button>`,
+      html`<button type="button" class="chip chip--btn" data-preset="${name}" aria-pressed="${name === preset}">${presetName(name)}</button>`,
   );
   return html`${safeHtml(head)}
     <div class="toolbar stmt-header__controls" role="group" aria-label="Report period">

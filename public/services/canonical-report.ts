@@ -32,6 +32,9 @@ export interface LocalReportRow {
   netCreditMinor: string;
 }
 
+/** What every trial balance says: an accountant who prepares a year from it must take off the years before. */
+export const SINCE_BEGINNING = 'Income and expenses run since the books began, not since the start of the year.';
+
 export interface ReportRange {
   from?: string | undefined;
   to: string;

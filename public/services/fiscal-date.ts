@@ -1,3 +1,5 @@
+import { fmt } from '../core/fmt.ts';
+
 /** Today for the business: the date in its own time zone, or in UTC where the device doesn't know the zone. */
 export function fiscalToday(
   now: Date | number = Date.now(),
@@ -14,6 +16,10 @@ export function fiscalToday(
 export function fiscalTime(now: Date | number, timeZone: string = globalThis.__ZARLEN_ME__?.timezone || 'UTC'): string {
   return new Intl.DateTimeFormat('en-GB', { hour: '2-digit', minute: '2-digit', timeZone }).format(now);
 }
+
+/** A moment as people read it in the business's calendar and on its clock. */
+export const fiscalMoment = (now: Date | number = Date.now()): string =>
+  `${fmt.date(fiscalToday(now))} ${fiscalTime(now)}`;
 
 /** Moves a day by whole days, over the ends of months and years. */
 export function addCalendarDays(isoDate: string, days = 0): string {

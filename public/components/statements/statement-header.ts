@@ -3,6 +3,7 @@ import type { Amount } from '../../core/fmt.ts';
 import type { TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
+import { fiscalTime, fiscalToday } from '../../services/fiscal-date.ts';
 import { shownCopyTime } from '../../services/offline/offline-copies-label.ts';
 import look from '../../styles/statement.css';
 
@@ -80,13 +81,14 @@ export function longDate(value: unknown): string {
   return isEnglish ? `${Number(day)} ${name} ${year}` : fmt.date(text);
 }
 
-/** The moment as this device's clock shows it: 25 Nov 2026, 16:58. */
+/** The moment in the business's calendar and on its clock: 25 Nov 2026, 16:58. */
 export function generatedTime(at = new Date()): string {
-  const two = (part: number) => String(part).padStart(2, '0');
-  const year = String(at.getFullYear()).padStart(4, '0');
-  const day = longDate(`${year}-${two(at.getMonth() + 1)}-${two(at.getDate())}`);
-  return `${day}, ${two(at.getHours())}:${two(at.getMinutes())}`;
+  return `${longDate(fiscalToday(at))}, ${fiscalTime(at)}`;
 }
+
+/** How a button names its days. "This Year" is the calendar's, whenever the business's own year begins. */
+export const presetName = (name: string): TrustedMarkup =>
+  name === 'This Year' ? safeHtml(html`${inMarkup(name)} ${ownText(fiscalToday().slice(0, 4))}`) : inMarkup(name);
 
 /** Whose book it is; empty when nobody says. */
 export function businessName(): string {

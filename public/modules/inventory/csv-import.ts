@@ -5,7 +5,7 @@ import { part } from '../../core/part.ts';
 import { inMarkup, type Phrase, say, tell } from '../../core/phrases.ts';
 import { saveFile } from '../../core/save-file.ts';
 import { fmt, html, icons, safeHtml } from '../../core.ts';
-import { ungrouped } from '../../services/exact-input.ts';
+import { moneyString, ungrouped } from '../../services/exact-input.ts';
 import { csvText } from '../../services/files/csv-text.ts';
 import { financialDate, summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
@@ -94,7 +94,8 @@ export function csvImportModal(page: Page, imported: () => unknown): void {
     try {
       const csv = parseProductCsv(csvText(bytes), {
         today: fiscalToday(),
-        amount: (text) => inventoryAmount(ungrouped(writtenAmount(text, currency)), currency),
+        amount: (text) =>
+          inventoryAmount(moneyString(ungrouped(writtenAmount(text, currency)), { currency }), currency),
         quantity: (text) => quantityTotal([text]),
         isDate: (text) => financialDate(text) !== undefined,
       });

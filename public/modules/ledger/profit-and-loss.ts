@@ -1,5 +1,5 @@
 import { wordOptions } from '../../components/filters.ts';
-import { statementHeader } from '../../components/statements/statement-header.ts';
+import { presetName, statementHeader } from '../../components/statements/statement-header.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { html, icons, safeHtml } from '../../core.ts';
@@ -213,7 +213,7 @@ function profitLossMarkup(statement: Fields, figure: CellFigure, { range, preset
 function controlsMarkup({ from = '', to = '' }: StatementScope, preset: Preset | undefined, mode: string): string {
   const presets = PRESETS.map(
     (name) =>
-      html`<button type="button" class="chip chip--btn" data-preset="${name}" aria-pressed="${name === preset}">${inMarkup(name)}</button>`,
+      html`<button type="button" class="chip chip--btn" data-preset="${name}" aria-pressed="${name === preset}">${presetName(name)}</button>`,
   );
   return html`<div class="preset-chips" role="group" aria-label="Statement period">${safeHtml(presets.join(''))}</div>
     ${safeHtml(dateField('plFrom', 'From date', 'From date', from) + dateField('plTo', 'To date', 'To date', to))}

@@ -15,6 +15,7 @@ import {
   trialBalanceCsvRows,
 } from '../../services/files/statement-rows.ts';
 import { downloadXLSX } from '../../services/files/xlsx-writer.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
 import type { Report } from './statement-tab.ts';
 
@@ -66,7 +67,7 @@ export async function exportStatement(tab: string, as: 'csv' | 'xlsx', shown: Re
   const file = FILES[tab];
   if (!file) throw new Error('This report has no Excel export.');
   if (as === 'csv') return file.csv(shown);
-  const today = browserPlatform().clock.iso().slice(0, 10);
+  const today = fiscalToday(browserPlatform().clock.now());
   const scope = tab === 'audit' ? today : (shown.range ?? (one(shown).as_of || 'Report'));
   return downloadXLSX(`${file.name}_${scope}`, file.rows(shown), file.sheet);
 }

@@ -2,7 +2,7 @@ import { magnitude } from '../../../packages/shared/decimal.ts';
 import { statementHeader } from '../../components/statements/statement-header.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { html, isOffline, safeHtml } from '../../core.ts';
-import { readLocalFinancialReport, reportMajor } from '../../services/canonical-report.ts';
+import { readLocalFinancialReport, reportMajor, SINCE_BEGINNING } from '../../services/canonical-report.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { validators } from '../../services/response-validators.ts';
 import type { Fields } from '../../services/values/answer-reading.ts';
@@ -102,6 +102,7 @@ function trialBalanceMarkup(
         ];
   const header = statementHeader({
     title: inMarkup('Trial Balance'),
+    sub: inMarkup(SINCE_BEGINNING),
     currency: String(statement.currency),
     asOf,
     device: isDevice,

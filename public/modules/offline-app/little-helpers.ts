@@ -1,5 +1,5 @@
 import { html } from '../../core/markup.ts';
-import { say, tell } from '../../core/phrases.ts';
+import { say } from '../../core/phrases.ts';
 import { csvCell, toCSV } from '../../shared/csv-cell.ts';
 import type { Party, StockItem } from '../../shared/shell-records.ts';
 import type { Shell } from './context.ts';
@@ -14,9 +14,6 @@ export interface LittleHelperFunctions {
   nextCode(list: readonly { c: string }[], prefix: string): string;
   /** "28 Dec", as documents of this device keep it. */
   today(): string;
-  /** The same as the language of the screen writes it. */
-  shortToday(): string;
-  periodToDate(): string;
   longToday(): string;
   /** As the language of the screen writes it. */
   spokenToday(): string;
@@ -65,13 +62,6 @@ export function installLittleHelpers(shell: Shell): LittleHelperFunctions {
   }
 
   const today = () => calendar().date;
-  function shortToday(): string {
-    const { date, day, month } = calendar();
-    const name = say(month);
-    return name === month ? date : `${day} ${name}`;
-  }
-  const periodToDate = () => `01 – ${shortToday()}`;
-
   function longToday(): string {
     const { weekday, date, year } = calendar();
     return `${weekday}, ${date} ${year}`;
@@ -86,7 +76,6 @@ export function installLittleHelpers(shell: Shell): LittleHelperFunctions {
   function renderDateLines(): void {
     const date = $('#dashDate');
     if (date) date.textContent = [spokenToday(), S.cur].filter(Boolean).join(' · ');
-    tell($('#repPeriod'), ['Period {period} · tap any report to open it', { period: periodToDate() }]);
   }
 
   return {
@@ -105,8 +94,6 @@ export function installLittleHelpers(shell: Shell): LittleHelperFunctions {
     },
 
     today,
-    shortToday,
-    periodToDate,
     longToday,
     spokenToday,
     monthLabel() {

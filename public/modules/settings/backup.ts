@@ -6,6 +6,7 @@ import { inMarkup, ownText, type Phrase } from '../../core/phrases.ts';
 import { type DeliveryResult, saveFile } from '../../core/save-file.ts';
 import { downloadFile, fmt, html, safeHtml, ui } from '../../core.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import { isWholeBackupOf } from '../../services/imports/restore-backup.ts';
 import { validators } from '../../services/response-validators.ts';
 import { isFilledText, must, readRows, recordOf } from '../../services/values/answer-reading.ts';
@@ -113,7 +114,7 @@ function server(): Uploader {
   return uploader;
 }
 
-const today = () => browserPlatform().clock.iso().slice(0, 10);
+const today = () => fiscalToday(browserPlatform().clock.now());
 
 const NOT_SAVED = 'Encrypted backup prepared; nothing was saved.';
 

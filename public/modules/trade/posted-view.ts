@@ -25,6 +25,7 @@ export interface PostedLine {
   readonly discountPercent: string | number;
   readonly taxPercent: string | number;
   readonly account_name?: unknown;
+  readonly price_mode?: unknown;
 }
 
 export interface PostedView {
@@ -78,10 +79,12 @@ export function openPostedDocument<Document extends TradeDocument & { readonly l
     ]);
     body.innerHTML = html`<div class="facts">${safeHtml(all)}</div>`;
     lines.draw(body, { rows: document.lines.map((line, at) => ({ ...line, id: String(at) })) });
+    const included = document.lines.filter((line) => line.price_mode === 'inclusive' && Number(line.taxPercent) > 0);
+    const taxNote = included.length === document.lines.length ? 'Prices include tax' : 'Some prices include tax';
     const journal = html`<p><a href="#/journal?id=${String(entry)}">${inMarkup('Open posted journal')}</a></p>`;
     body.insertAdjacentHTML(
       'beforeend',
-      html`<p><b>${inMarkup(total)}</b></p>${safeHtml(entry && mayReadJournal() ? journal : '')}<p class="muted">${inMarkup(note)}</p>
+      html`<p><b>${inMarkup(total)}</b></p>${safeHtml(included.length > 0 ? html`<p>${inMarkup(taxNote)}</p>` : '')}${safeHtml(entry && mayReadJournal() ? journal : '')}<p class="muted">${inMarkup(note)}</p>
         ${safeHtml(reviewedDocumentActions('Print'))}`,
     );
     const noun = kind.path === '/bills' ? 'bill' : 'invoice';

@@ -1,5 +1,6 @@
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import { BYTE_ORDER_MARK, toCSV } from '../../shared/csv-cell.ts';
+import { fiscalToday } from '../fiscal-date.ts';
 import type { Fields } from '../values/answer-reading.ts';
 import { type ExportRow, handOverExport } from './export-file.ts';
 import {
@@ -38,6 +39,6 @@ export const exportBalanceSheetCSV = (statement: Fields) =>
   downloadCSV(named('Balance_Sheet', statement.as_of), balanceSheetCsvRows(statement));
 
 export const exportAuditLogsCSV = (logs: readonly Fields[] | null | undefined, { clock } = browserPlatform()) =>
-  downloadCSV(named('Financial_Audit_Trail', clock.iso().slice(0, 10)), auditLogCsvRows(logs));
+  downloadCSV(named('Financial_Audit_Trail', fiscalToday(clock.now())), auditLogCsvRows(logs));
 
 const named = (report: string, scope: unknown) => `${report}_${scope || 'Report'}`;

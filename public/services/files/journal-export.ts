@@ -11,6 +11,8 @@ interface JournalLine {
   /** Of its journal, counted from 1 in this file. Lines of one number make one entry there. */
   readonly number: number;
   readonly line: Fields;
+  /** The number of the journal that it takes back; empty for one of another period. */
+  readonly reverses: number | '';
   readonly hasDebit: boolean;
   readonly hasCredit: boolean;
 }
@@ -19,7 +21,7 @@ const DECIMALS = 8;
 
 /** The columns by which QuickBooks Online imports journals, then what shows the accountant where each line came from. */
 export const journalExportCsvRows = (journal: Fields): ExportRow[] =>
-  balancedLines(journal).map(({ number, line, hasDebit, hasCredit }) => ({
+  balancedLines(journal).map(({ number, line, reverses, hasDebit, hasCredit }) => ({
     'Journal No.': number,
     'Journal Date': line.entry_date,
     'Account Name': line.account_name,
@@ -32,7 +34,7 @@ export const journalExportCsvRows = (journal: Fields): ExportRow[] =>
     Currency: journal.currency,
     'Line Currency': line.line_currency || '',
     'Amount in Line Currency': line.line_amount || '',
-    Reverses: line.reversal_of || '',
+    Reverses: reverses,
   }));
 
 /** The columns by which Xero imports manual journals. It has one amount for both sides: credits are below zero. */
@@ -79,7 +81,7 @@ function balancedLines({ lines, currency, consistency }: Fields): JournalLine[] 
   if (!isList(lines) || !isFilledText(currency)) refuse('The journal export is unavailable.');
   if (consistency !== 'single-snapshot') refuse('The journal export was not read in one state of the books.');
   const journals = new Map<unknown, { readonly number: number; balance: bigint }>();
-  const read = lines.map(fieldsOf).map((line): JournalLine => {
+  const read = lines.map(fieldsOf).map((line) => {
     const journal = journals.get(line.journal_id) ?? { number: journals.size + 1, balance: 0n };
     journals.set(line.journal_id, journal);
     const [debit, credit] = [unitsOf(line.debit), unitsOf(line.credit)];
@@ -90,7 +92,7 @@ function balancedLines({ lines, currency, consistency }: Fields): JournalLine[] 
     if (balance === 0n) continue;
     refuse(say(['Journal {number} in this file does not balance; nothing was exported.', { number }]));
   }
-  return read;
+  return read.map((one) => ({ ...one, reverses: journals.get(one.line.reversal_of)?.number ?? '' }));
 }
 
 function unitsOf(amount: unknown): bigint {

@@ -1,4 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
+import { say } from '../../core/phrases.ts';
+import { SINCE_BEGINNING } from '../canonical-report.ts';
 import { amountMinor, financialDate } from '../financial-summary.ts';
 import { profitLossComparison } from '../report-comparison.ts';
 import {
@@ -50,7 +52,8 @@ export function trialBalanceCsvRows(statement: Fields): ExportRow[] {
     'Net Debit': '',
     'Net Credit': '',
   };
-  return [...accounts, totals];
+  const empty = Object.fromEntries(Object.keys(totals).map((heading) => [heading, '']));
+  return [...accounts, totals, { ...empty, ...cells, 'Account Name': say(SINCE_BEGINNING) }];
 }
 
 export function profitLossCsvRows(statement: Fields): ExportRow[] {

@@ -16,6 +16,10 @@ const BOLD = 1;
 const AMOUNT = 2;
 /** With two decimals, and, each in the next style, with three and four: a dinar has thousandths, which must not be rounded. */
 const AMOUNT_FORMATS = ['#,##0.00', '#,##0.000', '#,##0.0000'];
+/** The style of whole amounts: a yen has no decimals. */
+const WHOLE = AMOUNT + AMOUNT_FORMATS.length;
+/** Columns whose whole numbers are amounts; elsewhere they may be codes. */
+const AMOUNT_HEADING = /\b(?:debits?|credits?|amount|balance|variance)\b(?! %)/i;
 
 const MOST_DIGITS = 15;
 const MOST_LETTERS_OF_NAME = 31;
@@ -58,6 +62,8 @@ export function xlsxNumeric(value: unknown): value is string {
   if (typeof value !== 'string' || !/^-?[0-9]+\.[0-9]+$/.test(value)) return false;
   return value.replace(/[-.]/g, '').replace(/^0+/, '').length <= MOST_DIGITS;
 }
+
+const isWholeAmount = (value: unknown): value is string => typeof value === 'string' && /^-?\d{1,15}$/.test(value);
 
 /** The letters of a column, counted from 1: Z is followed by AA. */
 export function columnName(index: number): string {
@@ -111,11 +117,12 @@ const STYLES = [
   '<fill><patternFill patternType="gray125"/></fill></fills>',
   '<borders count="1"><border><left/><right/><top/><bottom/><diagonal/></border></borders>',
   '<cellStyleXfs count="1"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/></cellStyleXfs>',
-  `<cellXfs count="${AMOUNT + AMOUNT_FORMATS.length}"><xf numFmtId="0" fontId="0" fillId="0" borderId="0" xfId="0"/>`,
+  `<cellXfs count="${WHOLE + 1}"><xf numFmtId="0" fontId="0" fillId="0" borderId="0" xfId="0"/>`,
   '<xf numFmtId="0" fontId="1" fillId="0" borderId="0" xfId="0" applyFont="1"/>',
   ...AMOUNT_FORMATS.map(
     (_, at) => `<xf numFmtId="${formatNumber(at)}" fontId="0" fillId="0" borderId="0" xfId="0" applyNumberFormat="1"/>`,
   ),
+  '<xf numFmtId="3" fontId="0" fillId="0" borderId="0" xfId="0" applyNumberFormat="1"/>',
   '</cellXfs>',
   '<cellStyles count="1"><cellStyle name="Normal" xfId="0" builtinId="0"/></cellStyles>',
   '</styleSheet>',
@@ -135,7 +142,9 @@ function worksheetOf(rows: readonly ExportRow[]): string {
     const number = at + 2;
     return rowOf(
       number,
-      headings.map((heading, column) => cellOf(`${columns[column]}${number}`, row[heading])),
+      headings.map((heading, column) =>
+        cellOf(`${columns[column]}${number}`, row[heading], AMOUNT_HEADING.test(heading)),
+      ),
     );
   });
   return [
@@ -145,7 +154,8 @@ function worksheetOf(rows: readonly ExportRow[]): string {
   ].join('');
 }
 
-function cellOf(place: string, value: unknown): string {
+function cellOf(place: string, value: unknown, isAmount: boolean): string {
+  if (isAmount && isWholeAmount(value)) return `<c r="${place}" s="${WHOLE}"><v>${value}</v></c>`;
   if (xlsxNumeric(value)) return `<c r="${place}" s="${amountStyle(value)}"><v>${value}</v></c>`;
   const text = String(value ?? '');
   if (text === '') return '';

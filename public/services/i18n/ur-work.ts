@@ -919,7 +919,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{count} accounts · as at {day}': '{count} اکاؤنٹ · {day} تک',
   'As at {day} · every account with a balance': '{day} تک · ہر وہ اکاؤنٹ جس میں بقایا ہے',
   'As at {day}': '{day} تک',
-  'For the period ending {day}': '{day} تک کی مدت',
   '⚠ OUT OF BALANCE — debits and credits differ by {amount}. Investigate before trusting this report.':
     '⚠ حساب برابر نہیں — ڈیبٹ اور کریڈٹ میں {amount} کا فرق ہے۔ اس رپورٹ پر بھروسا کرنے سے پہلے وجہ دیکھیں۔',
   '{month} return working': '{month} کے ریٹرن کا حساب',
@@ -1118,7 +1117,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     '⚠ {count} بل ({amount}) جس میں آئٹم نہیں، اس فہرست میں شامل نہیں',
   '⚠ {count} invoices without items ({amount}) are not in this list':
     '⚠ {count} بل ({amount}) جن میں آئٹم نہیں، اس فہرست میں شامل نہیں',
-  'Control account {account} · as at {day}': '{day} تک · کنٹرول اکاؤنٹ {account}',
   'No balances': 'کوئی بقایا نہیں',
   'Custom · runs on the debtors ledger': 'خاص رپورٹ · گاہکوں کے لیجر سے',
   Reversed: 'منسوخ',
@@ -1146,7 +1144,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The accounting book is starting.': 'حساب کی کتاب کھل رہی ہے۔',
   'Nothing to show.': 'دکھانے کو کچھ نہیں۔',
   'This report is not available for this business or role.': 'یہ رپورٹ اس کاروبار یا عہدے کے لیے نہیں۔',
-  'Period {period} · tap any report to open it': 'مدت {period} · کھولنے کے لیے رپورٹ دبائیں',
   'Made on {time}': 'تیار ہوئی: {time}',
 
   // The ledger's statements, ageing, and the register of assets
@@ -1182,6 +1179,14 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'This Month': 'یہ مہینہ',
   'Last Month': 'پچھلا مہینہ',
   'This Year': 'یہ سال',
+  'Income and expenses run since the books began, not since the start of the year.':
+    'آمدنی اور خرچ کھاتے شروع ہونے کے دن سے ہیں، سال کے شروع سے نہیں۔',
+  'Control account {account} less what was paid ahead · as at {day}':
+    'کنٹرول کھاتہ {account}، پیشگی رقم نکال کر · {day} تک',
+  'control 1100 less what was paid ahead': 'کنٹرول 1100، پیشگی رقم نکال کر',
+  'control 2000 less what was paid ahead': 'کنٹرول 2000، پیشگی رقم نکال کر',
+  'Kept back from the payment for the tax office. The reference is the number of its certificate.':
+    'یہ رقم ادائیگی میں سے ٹیکس دفتر کے لیے روکی گئی۔ حوالہ اس کے سرٹیفکیٹ کا نمبر ہے۔',
   Compare: 'موازنہ',
   'No comparison': 'موازنہ نہیں',
   'Previous equal-length period': 'اس سے پہلے اتنے ہی دن',
@@ -3604,6 +3609,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Withholding certificate {number}': 'ٹیکس کٹوتی کا سرٹیفکیٹ {number}',
   'Withholding tax certificate': 'ٹیکس کٹوتی کا سرٹیفکیٹ',
   'Tax withheld': 'کاٹا گیا ٹیکس',
+  'Tap any report to open it': 'کھولنے کے لیے رپورٹ پر ٹیپ کریں',
+  'Tax withheld from {name}': '{name} سے کاٹا گیا ٹیکس',
   'NTN or CNIC {number}': 'این ٹی این یا شناختی کارڈ نمبر {number}',
   'Withheld by {business} from payment {number}.': 'یہ ٹیکس {business} نے ادائیگی {number} سے کاٹا۔',
   'This certificate takes the place of {number}.': 'یہ سرٹیفکیٹ {number} کی جگہ ہے۔',

@@ -34,9 +34,16 @@ export interface PaymentSelection {
 /** What the voucher of each kind of payment says. */
 const WORDS = {
   settlement: { title: 'Document settlement', row: 'Applied to document for {name}', total: 'Applied amount' },
+  withheld: { title: 'Tax withheld', row: 'Tax withheld from {name}', total: 'Tax withheld' },
   customer: { title: 'Receipt voucher', row: 'Received from {name}', total: 'Received' },
   supplier: { title: 'Payment voucher', row: 'Paid to {name}', total: 'Paid' },
 } as const;
+
+const MEANINGS: Partial<Record<keyof typeof WORDS, string>> = {
+  settlement:
+    'Recorded application against this invoice or bill. Its public reference is the document number, not a separate payment receipt.',
+  withheld: 'Kept back from the payment for the tax office. The reference is the number of its certificate.',
+};
 
 /** The voucher of one payment, found in what the server now tells of the party's payments. */
 export function paymentHistoryContent(source: unknown, selection: PaymentSelection, party: unknown): DocumentContent {
@@ -56,7 +63,8 @@ export function paymentHistoryContent(source: unknown, selection: PaymentSelecti
   const amount = String(payment.amount);
   const method = must(isIdentityText, 'Payment method is unavailable')(payment.method);
 
-  const words = WORDS[settlement ? 'settlement' : type];
+  const kind = isPresent(payment.withheld_from) ? 'withheld' : settlement ? 'settlement' : type;
+  const words = WORDS[kind];
   return {
     kind: 'voucher',
     title: `${say(words.title)} · ${reference}`,
@@ -69,7 +77,7 @@ export function paymentHistoryContent(source: unknown, selection: PaymentSelecti
     rows: [[say([words.row, { name }]), say(method), amount]],
     totals: [[status === 'posted' ? words.total : 'Recorded amount', amount]],
     notes: [
-      meaningOf(status, settlement),
+      meaningOf(status, kind),
       say(['Source: {source}', { source: ledgerSource(payment) }]),
       say(['External reference: {reference}', { reference: externalReference(payment) }]),
     ].join('\n'),
@@ -88,12 +96,10 @@ function findPayment(source: unknown, { id, reference, currency, settlement }: P
   return payment;
 }
 
-function meaningOf(status: string, settlement: boolean): string {
+function meaningOf(status: string, kind: keyof typeof WORDS): string {
   if (status !== 'posted') return say(['Status: {status}. This is not a posted payment.', { status: say(status) }]);
   return say(
-    settlement
-      ? 'Recorded application against this invoice or bill. Its public reference is the document number, not a separate payment receipt.'
-      : 'Status: posted. This voucher records the saved payment; it does not verify a provider transfer.',
+    MEANINGS[kind] ?? 'Status: posted. This voucher records the saved payment; it does not verify a provider transfer.',
   );
 }
 

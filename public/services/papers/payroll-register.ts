@@ -1,7 +1,7 @@
 import { isUuid } from '../../../packages/shared/uuid.ts';
-import { fmt } from '../../core/fmt.ts';
 import { say } from '../../core/phrases.ts';
 import type { AccountingDocumentModel } from '../../shared/accounting-document.ts';
+import { fiscalMoment } from '../fiscal-date.ts';
 import { fieldsOf, readRows, refuse } from '../values/answer-reading.ts';
 import type { DocumentIdentity } from './letterhead.ts';
 import { sumOf } from './paper-source.ts';
@@ -42,7 +42,7 @@ export function payrollRegisterModel(
     title: say('Posted payroll register'),
     party: say('Posted and paid runs in the displayed latest 100 runs'),
     currency,
-    date: say(['Generated {time}', { time: fmt.moment(new Date().toISOString()) }]),
+    date: say(['Generated {time}', { time: fiscalMoment() }]),
     columns: ['Run / period', ...columns],
     columnWidths: [123, ...columns.map(() => 80)],
     amountColumns: columns.map((_, at) => at + 1),

@@ -3,6 +3,7 @@ import { withAllRows } from '../../core/long-list.ts';
 import { esc, html, safeHtml } from '../../core/markup.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { type AccountingDocumentModel, holdsFigures } from '../../shared/accounting-document.ts';
+import { fiscalMoment } from '../fiscal-date.ts';
 import { type DocumentIdentity, identityFooterHtml, identityHeaderHtml } from './letterhead.ts';
 import { placeLogo } from './loaded-logo.ts';
 import { openPrintDialog, preparePrintArea } from './print-area.ts';
@@ -38,7 +39,7 @@ export function printDisplayedStatement(
   const copy = copyOf(root);
   const time = inMarkup([
     'Includes the displayed rows and selected scope. Generated {time}.',
-    { time: fmt.moment(new Date().toISOString()) },
+    { time: fiscalMoment() },
   ]);
   const head = identity && html`<header>${safeHtml(identityHeaderHtml(identity, esc))}</header>`;
   const note = identity && identityNote && html`<p>${inMarkup(identityNote)}</p>`;

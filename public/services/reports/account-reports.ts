@@ -3,6 +3,7 @@ import { sayNote } from '../../core/entry-note.ts';
 import { say } from '../../core/phrases.ts';
 import { CLS } from '../../shared/account-classes.ts';
 import type { ReportRow } from '../../shared/drawn-report.ts';
+import { SINCE_BEGINNING } from '../canonical-report.ts';
 import { type BookAccount, bookAccounts, isDebitKind } from './book-accounts.ts';
 import {
   amountsIn,
@@ -55,7 +56,7 @@ export const trialBalance: ReportMaker = (needs) => {
   }
   rows.push(total('', say('Totals'), plain(debits), plain(credits)));
   return {
-    sub: say(['As at {day} · every account with a balance', { day: needs.day }]),
+    sub: `${say(['As at {day} · every account with a balance', { day: needs.day }])} · ${say(SINCE_BEGINNING)}`,
     cols: columns('Code', 'Account', 'Debit*', 'Credit*'),
     rows,
   };

@@ -58,7 +58,7 @@ export const purchaseSummary: ReportMaker = (needs) => {
   );
   const unavailable = say('Outstanding unavailable');
   return {
-    sub: allDates(needs),
+    sub: [allDates(needs), say('before returns'), say('with tax')].join(' · '),
     cols: columns('Supplier', 'Bills*', 'Value*', 'Outstanding*'),
     rows: [
       ...unsyncedWarning(bills, UNSYNCED_BILLS, { currency, cells: 4 }),

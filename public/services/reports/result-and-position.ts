@@ -11,7 +11,18 @@ import { isCostOfSales } from '../../shared/expense-breakdown.ts';
 import type { AccountClass } from '../../shared/shell-records.ts';
 import { percentage } from '../ledger-summary-contract.ts';
 import { type BookAccount, bookAccounts, totalOf, whole } from './book-accounts.ts';
-import { amountsIn, columns, heading, indented, NONE, type ReportMaker, row, total, warning } from './report.ts';
+import {
+  allDates,
+  amountsIn,
+  columns,
+  heading,
+  indented,
+  NONE,
+  type ReportMaker,
+  row,
+  total,
+  warning,
+} from './report.ts';
 
 /** Whose balances are those of customers and suppliers. */
 const TRADE_CODES = ['1100', '2000'];
@@ -33,7 +44,7 @@ export const profitAndLoss: ReportMaker = (needs) => {
   const operating = expenses.filter((account) => !isCostOfSales(account) && account.earned !== 0n);
   const share = (amount: bigint) => percentage(amount, revenue);
   return {
-    sub: say(['For the period ending {day}', { day: needs.day }]),
+    sub: allDates(needs),
     cols: columns('Line', 'Amount*', '% revenue*'),
     rows: [
       row(say('Revenue'), plain(revenue), share(revenue)),

@@ -104,7 +104,7 @@ const dashboard = page(
 
 const reportHub = page(
   'reports',
-  { title: 'Reports', subtitle: 'tap any report to open it', subtitleId: 'repPeriod' },
+  { title: 'Reports', subtitle: 'Tap any report to open it' },
   '<div id="repHub"></div>',
 );
 

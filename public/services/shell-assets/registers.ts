@@ -72,7 +72,7 @@ export const registers = () =>
         actions: mainButton('Customer', 'data-sheet="customer"'),
       },
       figures([
-        ['Total Debtors', 'debTotal', 'control 1100'],
+        ['Total Debtors', 'debTotal', 'control 1100 less what was paid ahead'],
         ['Customers', 'debCount', 'with balances'],
         ['Over 90 days', 'deb90', 'needs chasing'],
       ]),
@@ -87,7 +87,7 @@ export const registers = () =>
         actions: mainButton('Supplier', 'data-sheet="supplier"'),
       },
       figures([
-        ['Total Creditors', 'credTotal', 'control 2000'],
+        ['Total Creditors', 'credTotal', 'control 2000 less what was paid ahead'],
         ['Suppliers', 'credCount', 'with balances'],
         ['Over 90 days', 'cred90', 'overdue to pay'],
       ]),
@@ -104,7 +104,7 @@ export const registers = () =>
       figures([
         ['Cost', 'faCost', 'gross block'],
         ['Acc. Depreciation', 'faAcc', 'to date'],
-        ['Net Book Value', 'faNbv', 'balance sheet'],
+        ['Net Book Value', 'faNbv', 'All depreciation posted so far'],
         ['Assets', 'faCount', 'in register'],
       ]),
       section('Register', link('Depreciation schedule →', 'data-rep="fa-sch"')),

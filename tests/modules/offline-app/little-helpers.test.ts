@@ -51,11 +51,10 @@ test('two parties of one name can be told apart, and archived ones are not offer
 
 test('the dates on the dashboard are those of the business, and sizes are short', () => {
   vi.stubGlobal('__ZARLEN_ME__', { timezone: 'Asia/Karachi' });
-  const markup = '<p id="dashDate"></p><p id="repPeriod"></p>';
+  const markup = '<p id="dashDate"></p>';
   const shell = openShell(markup, [], fakePlatform({ now: '2026-08-25T20:00:00.000Z' }));
   shell.renderDateLines();
   expect(shell.$('#dashDate')?.textContent).toBe('Wednesday, 26 Aug 2026 · PKR');
-  expect(shell.$('#repPeriod')?.textContent).toBe('Period 01 – 26 Aug · tap any report to open it');
   expect(shell.monthLabel()).toBe('August 2026');
   expect([0, 512, 1024, 1536, 10_240, 1_048_576].map(shell.fmtBytes)).toEqual([
     '0 B',

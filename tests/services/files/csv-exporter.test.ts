@@ -1,4 +1,5 @@
 import { beforeAll, expect, test, vi } from 'vitest';
+import { SINCE_BEGINNING } from '../../../public/services/canonical-report.ts';
 import * as exporter from '../../../public/services/files/csv-exporter.ts';
 import { csvTable, parseCSV } from '../../../public/services/files/shell-csv.ts';
 import { profitLossCsvRows, trialBalanceCsvRows } from '../../../public/services/files/statement-rows.ts';
@@ -33,6 +34,7 @@ test('a trial balance keeps its codes, names and exact amounts', async () => {
     rows: [
       ['2026-03-31', '0110', cash.name, '1250.50', '1250.50'],
       ['2026-03-31', '', 'TOTALS', '1250.50', ''],
+      ['2026-03-31', '', SINCE_BEGINNING, '', ''],
     ],
   });
   const refusals = [

@@ -37,7 +37,7 @@ test('lines of one journal keep one number, and empty sides stay empty', () => {
       .slice(0, 6)
       .join(),
   ).toBe('Journal No.,Journal Date,Account Name,Debits,Credits,Description');
-  expect(rows[4]).toMatchObject({ Currency: 'PKR', Reverses: 'b7', Reference: '', 'Journal Date': '2026-03-07' });
+  expect(rows[4]).toMatchObject({ Currency: 'PKR', Reverses: 1, Reference: '', 'Journal Date': '2026-03-07' });
 });
 
 test('with one amount for both sides, credits are below zero, and a credit below zero is above it', () => {

@@ -49,6 +49,8 @@ test('amounts are numbers, and nothing else is: no code loses a zero, no text ru
     { Amount: '1,250.00', Note: 7 },
     // With more in a cell, the file would be called damaged.
     { Note: 'ab'.repeat(20_000) },
+    // A yen has no decimals.
+    { Code: '2100', Amount: '-8500', Note: '12' },
   ];
   const sheet = unzipped(xlsxBytes([{ rows }])).get('xl/worksheets/sheet1.xml');
   expect(cellsOf(sheet)).toEqual({
@@ -58,6 +60,7 @@ test('amounts are numbers, and nothing else is: no code loses a zero, no text ru
     ...{ B4: '-1234567890123456.78', C4: ' گھی & <oil> ' },
     ...{ B5: '1,250.00', C5: '7' },
     C6: `${'ab'.repeat(16_383)}…`,
+    ...{ A7: '2100', B7: -8500, C7: '12' },
   });
   expect(sheet).not.toContain('<f');
 });

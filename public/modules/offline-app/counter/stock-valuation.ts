@@ -1,4 +1,5 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
+import { fiscalTime } from '../../../services/fiscal-date.ts';
 import { panelRead, type Settled } from '../../../services/reports/panel-read.ts';
 import type { StockValuation } from '../../../services/shell-stock.ts';
 import { listen } from '../../../shared/events.ts';
@@ -95,16 +96,10 @@ async function valuationOf(file: unknown, currency: string, now: number): Promis
   if (!head || !isRecord(head.totals)) return null;
   const { totals, reconciliation } = head;
   return {
-    at: timeOf(now),
+    at: fiscalTime(now),
     items,
     total: totals.cost_value,
     units: totals.units_exact ?? totals.units,
     ...(isRecord(reconciliation) && { reconciliation }),
   };
 }
-
-/** Hours and minutes, as the clock on the wall has them. */
-const timeOf = (moment: number): string => {
-  const date = new Date(moment);
-  return [date.getHours(), date.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':');
-};

@@ -1,3 +1,4 @@
+import { dateMarkup } from '../../../core/date-markup.ts';
 import { sayNote } from '../../../core/entry-note.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
@@ -12,6 +13,7 @@ import {
 } from '../../../services/forms/shell-form-runtime.ts';
 import { type DirectorTargets, directorMetrics } from '../../../services/reports/director-metrics.ts';
 import { type LargeEntry, unreviewed } from '../../../services/reports/director-sources.ts';
+import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { leads } from '../../../shared/roles.ts';
 import type { Shell } from '../context.ts';
@@ -137,8 +139,8 @@ export function installDirectorForms(shell: Shell): object {
 
   const entryMarkup = ({ reference, memo, posted_by, total, entry_date }: LargeEntry) => html`<li>
     <b class="other-road"><bdi>${reference || sayNote(memo) || say('Entry')} · ${posted_by}</bdi>
-      <span class="num">${S.cur} ${total}</span></b>
-    <span class="hint"><time>${entry_date}</time> · <bdi>${sayNote(memo)}</bdi></span>
+      <span class="num">${S.cur} ${documentMoney.amount(total)}</span></b>
+    <span class="hint">${dateMarkup(entry_date)} · <bdi>${sayNote(memo)}</bdi></span>
   </li>`;
 
   FORMS.dlarge = {
