@@ -124,6 +124,8 @@ export interface ControlRow {
   readonly says: readonly Phrase[];
   /** The sheet in which it is settled. */
   readonly sheet?: string;
+  /** The page on which it is. */
+  readonly page?: string;
 }
 
 /** What a director signs off. */
@@ -161,7 +163,7 @@ export function controlRows({ srv, settings, today, currency, canReconcile, name
     control('suspicious', 'Entry checks', (count) => {
       if (count === 0) return { light: 'g', says: ['No suspicious journal entries'] };
       const text = count === 1 ? '{count} suspicious journal entry' : '{count} suspicious journal entries';
-      return { light: 'r', says: [[text, { count }]] };
+      return { light: 'r', says: [[text, { count }]], page: 'journal' };
     }),
   ];
 }
@@ -190,9 +192,10 @@ export const lightMarkup = ({ label, light, value, reason }: LightRow): string =
       ${safeHtml(reason ? html`<small>${inMarkup(reason)}</small>` : '')}</span>
     <b class="dval ${light}">${inMarkup(value)}</b></div>`;
 
-export function controlMarkup({ light, says, sheet }: ControlRow): string {
+export function controlMarkup({ light, says, sheet, page }: ControlRow): string {
   const text = html`${dot(light)}<span>${safeHtml(says.map((phrase) => html`${inMarkup(phrase)}`).join(' '))}</span>`;
-  return sheet
-    ? html`<button type="button" class="dctrl" data-sheet="${sheet}">${safeHtml(text)}<span class="chev" aria-hidden="true">›</span></button>`
+  const way = sheet ? html`data-sheet="${sheet}"` : page && html`data-go="${page}"`;
+  return way
+    ? html`<button type="button" class="dctrl" ${safeHtml(way)}>${safeHtml(text)}<span class="chev" aria-hidden="true">›</span></button>`
     : html`<div class="dctrl">${safeHtml(text)}</div>`;
 }
