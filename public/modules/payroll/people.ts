@@ -381,17 +381,17 @@ export function openLeave(page: Page, host: HTMLElement): Register {
       },
       async cancel({ id, employee_name, start_date, end_date }) {
         const isSure = await confirmReviewedAction(page.active, {
-          title: 'Cancel this leave?',
+          title: 'Take back this leave?',
           message: [
             '{name} · {from} – {to}. The days count as worked again, unless they are recorded otherwise.',
             { name: employee_name, from: fmt.date(start_date), to: fmt.date(end_date) },
           ],
-          confirmText: 'Cancel leave',
+          confirmText: 'Take back',
           danger: true,
         });
         if (!isSure) return;
         await page.post(`/leave/${encodeURIComponent(id)}/cancel`, {});
-        page.toast('Leave cancelled');
+        page.toast('Leave taken back');
         await leave.reload();
       },
     },
@@ -410,7 +410,7 @@ const LEAVE = recordTable<Entry>('Recent leave requests', [
     cell({ status }) {
       if (status === 'cancelled') return '';
       const approve = status === 'pending' ? [rowAction('approve', 'Approve', { posts: '/leave/:id/approve' })] : [];
-      return rowActions(...approve, rowAction('cancel', 'Cancel leave', { posts: '/leave/:id/cancel' }));
+      return rowActions(...approve, rowAction('cancel', 'Take back', { posts: '/leave/:id/cancel' }));
     },
   },
 ]);

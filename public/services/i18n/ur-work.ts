@@ -3109,9 +3109,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Cash & Bank shows what they hold, from the books on this device.':
     'ان میں کتنی رقم ہے، یہ "کیش اور بینک" میں اس ڈیوائس کے کھاتوں سے نظر آتا ہے۔',
   'The Chart of Accounts opens from the books on this device.': 'اکاؤنٹس کی فہرست اس ڈیوائس کے کھاتوں سے کھلتی ہے۔',
-  'Leave cancelled': 'چھٹی منسوخ ہو گئی',
-  'Cancel leave': 'چھٹی منسوخ کریں',
-  'Cancel this leave?': 'یہ چھٹی منسوخ کریں؟',
+  'Leave taken back': 'چھٹی واپس لے لی گئی',
+  'Take back': 'واپس لیں',
+  'Take back this leave?': 'یہ چھٹی واپس لیں؟',
   '{name} · {from} – {to}. The days count as worked again, unless they are recorded otherwise.':
     '{name} · {from} – {to}۔ یہ دن پھر کام کے شمار ہوں گے، جب تک حاضری میں کچھ اور درج نہ ہو۔',
   'Recent leave requests': 'چھٹی کی حالیہ درخواستیں',
