@@ -20,6 +20,11 @@ const EVERYBODY: AnyOf = [];
 const ITEMS = ['invoice.view', 'inventory.view'];
 const BOOKKEEPER = ['account.manage'];
 const SETTINGS = ['settings.manage'];
+/** Whoever may do a thing may ask for it in words. */
+const DOERS = [
+  ...['account.manage', 'invoice.create', 'pos.use', 'payment.create', 'expense.create', 'bill.create'],
+  ...['purchase.create', 'inventory.adjust', 'manufacturing.manage', 'job.create', 'appointment.manage'],
+];
 
 /** What a capability key (a feature, a dot and an action) asks of a role. */
 const RIGHTS: Readonly<Record<string, Rights>> = {
@@ -121,7 +126,7 @@ const RIGHTS: Readonly<Record<string, Rights>> = {
   'operations.pharmacy': { read: ['expiry.view', 'batch.manage'], write: ['batch.manage'] },
   'operations.rental': { read: ['rental.view'], write: ['contract.manage'] },
 
-  'tools.ai-entry': { read: EVERYBODY, write: BOOKKEEPER },
+  'tools.ai-entry': { read: EVERYBODY, write: DOERS },
   'tools.boms': { read: ['manufacturing.view'], write: ['manufacturing.manage'] },
   'tools.budget-plans': { read: ['report.view'], write: ['budget.manage'] },
   'tools.calendar': { read: ['appointment.view'], write: ['appointment.manage'] },

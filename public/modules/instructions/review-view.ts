@@ -17,6 +17,7 @@ export function reviewMarkup(review: CommandReview, chosen: Selections): string 
     ${safeHtml(command.total && html`<p>${inMarkup([PRICED.has(workflow.adapter) ? STATED : TOTAL, { amount: amountIn(review, command.total) }])}</p>`)}
     ${safeHtml(entities.map((entity) => picker(entity, chosen)).join(''))}
     ${safeHtml(impact && html`<p>${inMarkup([IMPACT, { debit: amountIn(review, impact.debit), credit: amountIn(review, impact.credit) }])}</p>`)}
+    ${safeHtml(review.total && html`<p>${inMarkup(['Total: {amount}', { amount: amountIn(review, review.total) }])}</p>`)}
     ${safeHtml(documents && documentsMarkup(documents, review))}
     ${safeHtml(settlement && html`<p>${inMarkup(settlement)}</p>`)}`;
 }

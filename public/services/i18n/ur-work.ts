@@ -1070,6 +1070,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'No deductions recorded': 'کوئی کٹوتی درج نہیں',
   'Payroll comparison requires a currency conversion policy':
     'تنخواہیں ایک سے زیادہ کرنسیوں میں ہیں، اس لیے موازنہ نہیں ہو سکتا',
+  'Total: {amount}': 'کل: {amount}',
   'Total {currency}': 'کل {currency}',
   'Current server figures unavailable': 'سرور کے موجودہ اعداد دستیاب نہیں',
   'Current server figures not yet loaded': 'سرور کے موجودہ اعداد ابھی نہیں آئے',

@@ -83,7 +83,7 @@ export function readMoney({ original, text }: Sentence): Answer {
 const ON_CREDIT = alone('(?:on |in )?(?:credit(?! (?:card|se))|udh?a+r)(?: (?:par|mein))?');
 /** A bill that came, and what something costs. */
 const UNPAID =
-  /\b(?:to be|to pay|due|outstanding|unpaid|pending|payable|ba+qi|baqaya|is|are|was|were|now|price|rate|increased?|decreased?|raised|reduced|went|goes|barh|badh|mehng\w*|expected|estimated?|budget|next|every|monthly|agl[aei]y?|hoga|hogi|honge)\b/;
+  /\b(?:to be|to pay|due|outstanding|unpaid|pending|payable|ba+qi|baqaya|is|are|was|were|now|price|rate|increased?|decreased?|raised|reduced|went|goes|barha?i?|badha?i?|mehng\w*|expected|estimated?|budget|next|every|monthly|agl[aei]y?|hoga|hogi|honge)\b/;
 /** Cups and pieces, rather than money. */
 const FEW = 20;
 

@@ -65,6 +65,8 @@ export interface CommandReview extends NonPosting {
   date_suggested: boolean;
   currency: string;
   impact?: { debit: string; credit: string };
+  /** What a sale or purchase comes to: its entry holds the cost of the goods and the payment as well. */
+  total?: string;
   /** Of the party of a receipt or payment. */
   open_documents?: readonly OpenDocument[];
   party_outstanding?: string;

@@ -30,6 +30,8 @@ export interface Proposal {
   readonly draft: AnyDraft;
   /** The write that its form will send, as far as it is known. It is rehearsed for the entry that it brings. */
   readonly posting?: Posting | undefined;
+  /** With tax, where its entry moves more than that. */
+  readonly total?: string | undefined;
 }
 
 /** What posting something would bring, by the very route to which the form will send it. */

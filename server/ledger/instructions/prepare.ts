@@ -112,7 +112,9 @@ export function prepareInstruction(call: Call, asked: PrepareRequest, routes: re
     ...told,
     ...(command.memo && { narration: command.memo }),
     ...(entry && {
-      ...(entry.total_debit && { impact: { debit: entry.total_debit, credit: String(entry.total_credit) } }),
+      ...(proposal?.total
+        ? { total: proposal.total }
+        : entry.total_debit && { impact: { debit: entry.total_debit, credit: String(entry.total_credit) } }),
       suggested_entry: { ...entry, warnings: [...warnings, ...(entry.warnings ?? [])] },
     }),
     ...(isReady && { draft: proposal.draft }),

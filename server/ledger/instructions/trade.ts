@@ -89,6 +89,7 @@ function sale(preparation: Preparation): Proposal | undefined {
       path: '/sales',
       body: { ...body, payment_method: way, amount_received: paid, ...(first && { payment_splits: receipts }) },
     },
+    total,
   };
 }
 
@@ -159,6 +160,7 @@ function purchase(preparation: Preparation): Proposal | undefined {
       payment_method: payment?.payment_method ?? 'credit',
     },
     posting: { path: '/purchases', body: { ...body, ...(payment && { initial_payment: payment }) } },
+    total,
   };
 }
 
