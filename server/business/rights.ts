@@ -100,7 +100,7 @@ const RIGHTS: Readonly<Record<string, Rights>> = {
   'data.backup': { read: ['ledger.restore'], write: ['ledger.restore'] },
   'data.integrations': { read: SETTINGS, write: SETTINGS },
   'assistance.voice': { read: BOOKKEEPER, write: BOOKKEEPER },
-  'assistance.commands': { read: BOOKKEEPER, write: BOOKKEEPER },
+  'assistance.commands': { read: DOERS, write: DOERS },
   'manufacturing.bom': { read: ['manufacturing.view'], write: ['manufacturing.manage'] },
   'manufacturing.mrp': { read: ['manufacturing.view'], write: ['mrp.run'] },
   'payroll.attendance': { read: ['employee.manage', 'payroll.view'], write: ['employee.manage'] },
@@ -126,7 +126,7 @@ const RIGHTS: Readonly<Record<string, Rights>> = {
   'operations.pharmacy': { read: ['expiry.view', 'batch.manage'], write: ['batch.manage'] },
   'operations.rental': { read: ['rental.view'], write: ['contract.manage'] },
 
-  'tools.ai-entry': { read: EVERYBODY, write: DOERS },
+  'tools.ai-entry': { read: EVERYBODY, write: BOOKKEEPER },
   'tools.boms': { read: ['manufacturing.view'], write: ['manufacturing.manage'] },
   'tools.budget-plans': { read: ['report.view'], write: ['budget.manage'] },
   'tools.calendar': { read: ['appointment.view'], write: ['appointment.manage'] },

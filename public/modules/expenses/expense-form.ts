@@ -228,6 +228,7 @@ type Lists = Awaited<ReturnType<typeof readLists>>;
 function fieldsFor({ heads, suppliers, sources, rates }: Lists, instruction?: CommandDraft): string {
   const given = (name: string, usual = '') => String(instruction?.[name] ?? usual);
   const day = given('date', fiscalToday());
+  const category = instruction ? categoryAt(heads.find(({ id }) => id === given('account_id'))) : 'rent';
   const account = recordChoice('account_id', 'Expense account', heads, {
     none: 'Choose the actual expense account…',
     isRequired: true,
@@ -249,7 +250,7 @@ function fieldsFor({ heads, suppliers, sources, rates }: Lists, instruction?: Co
   const taxRate = html`<label class="f">${inMarkup('Tax rate')}<select name="tax_code">${safeHtml(rateOptions(rates, day))}</select></label>`;
   return html`<div class="grid2">
       <label class="f">${inMarkup('Date')}<input type="date" name="expense_date" required value="${day}"></label>
-      <label class="f">${inMarkup('Category')}<select name="category">${wordOptions(CATEGORY_NAMES, instruction ? 'other' : 'rent')}</select></label>
+      <label class="f">${inMarkup('Category')}<select name="category">${wordOptions(CATEGORY_NAMES, category)}</select></label>
     </div>
     ${safeHtml(account)}
     <label class="f">${inMarkup('Description *')}

@@ -64,6 +64,7 @@ describe('what a role may ask of the server', () => {
     ['GET', '/ledger/pl', undefined, [...bookkeepers, 'viewer']],
     ['PUT', '/products/5', {}, ['owner', 'admin', 'manager']],
     ['POST', '/cashier-sessions', {}, sellers],
+    ['POST', '/ai-entry/commands', {}, [...sellers, 'employee']],
     ['POST', '/cashbook/move', {}, bookkeepers],
     ['POST', '/tax/rates', {}, ['owner', 'admin']],
     ['GET', '/compliance/forms', undefined, ['owner', 'admin']],
