@@ -185,7 +185,7 @@ export const MODULES: readonly ModuleRecord[] = [
     version: '1.0.0',
     name: 'Appointments',
     description: 'Calendar, bookings, staff availability.',
-    dependencies: [],
+    dependencies: ['services'],
     permissions: ['appointment.view', 'appointment.manage'],
     routes: ['/appointments', '/calendar'],
     navigation: [{ path: '/calendar', label: 'Calendar', icon: 'calendar', permission: 'appointment.view', order: 25 }],

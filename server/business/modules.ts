@@ -12,7 +12,8 @@ import { storedSetting } from './settings.ts';
 /** The ids of the modules that a business runs. Until somebody chooses, they follow what kind of business it is. */
 export function enabledModules(book: SqliteLike): string[] {
   const chosen = book.all('SELECT id FROM server_modules').map(({ id }) => String(id));
-  if (chosen.length > 0) return inOrder(chosen);
+  // One may rest on others only since a later release.
+  if (chosen.length > 0) return withDependencies(chosen);
   const type = storedSetting(book, 'business_type') ?? USUAL_TYPE;
   return withDependencies(BUSINESS_TYPES.find(({ id }) => id === type)?.recommends ?? []);
 }

@@ -1,5 +1,7 @@
 import { expect } from 'vitest';
 import { BY_ID, CORE, MODULES } from '../../../packages/accounting-core/modules.ts';
+import { enabledModules, modulesMigration } from '../../../server/business/modules.ts';
+import { openSql } from '../../database/book.ts';
 import { type Answer, test } from '../harness.ts';
 import { actAs } from './act-as.ts';
 
@@ -7,6 +9,13 @@ test('the manifest is whole', () => {
   expect(BY_ID.size).toBe(14);
   expect(BY_ID.get('core')).toBe(CORE);
   for (const { dependencies } of MODULES) for (const id of dependencies) expect(BY_ID.has(id)).toBe(true);
+});
+
+test('a business that chose a module before it rested on others has those, too', () => {
+  const book = openSql();
+  book.run(String(modulesMigration.sql));
+  book.run("INSERT INTO server_modules VALUES ('appointments')");
+  expect(enabledModules(book)).toEqual(['core', 'services', 'appointments']);
 });
 
 const enabled = (rows: Answer) => rows.filter((row: Answer) => row.enabled).map((row: Answer) => row.id);
