@@ -290,6 +290,7 @@ test('guests order again at their table, and change it with all that they have o
   expect(await seated()).toEqual([null, id]);
   await done(cashier, `/orders/${id}/settle`, payment(till, { expected_version: 6 }));
   expect(await seated(), 'one is paid').toEqual([null, round]);
+  expect((await cashier.get(`/orders/${id}`)).rounds, 'and says so').toEqual([{ id: round, title: 'T2 · 2' }]);
 
   // A device without a connection knows only the order that is paid, and its table.
   await done(waiter, `/orders/${round}/move`, { expected_version: 2, table_id: first, reason: 'Sun' });

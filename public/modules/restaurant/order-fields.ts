@@ -149,7 +149,9 @@ export function shortOf(menu: readonly MenuItem[], lines: readonly OrderLine[]):
     const ordered = lines
       .filter(({ menu_id }) => menu_id === id)
       .reduce((sum, { quantity }) => sum + Number(quantity), 0);
-    return left && ordered > Number(left) ? [[SHORT, { name, left: fmt.qty(Math.max(0, Number(left))) }]] : [];
+    return left && ordered > 0 && ordered > Number(left)
+      ? [[SHORT, { name, left: fmt.qty(Math.max(0, Number(left))) }]]
+      : [];
   });
 }
 

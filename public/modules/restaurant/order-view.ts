@@ -6,7 +6,7 @@ import type { Page } from '../../components/page.ts';
 import type { Permits } from '../../components/permissions.ts';
 import { recordTable } from '../../components/record-table.ts';
 import { factList, openRecordView } from '../../components/record-view.ts';
-import { inMarkup, ownText, say } from '../../core/phrases.ts';
+import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
 import { html, isOffline, safeHtml } from '../../core.ts';
 import { savedSalePapers } from '../../services/papers/saved-sale-papers.ts';
 import { fieldsOf } from '../../services/values/answer-reading.ts';
@@ -59,7 +59,7 @@ export async function openOrder(
     saved: (answer) => Promise.all([changed(), openOrder(page, String(fieldsOf(answer).id ?? id), may, changed)]),
   };
 
-  const offers: [name: string, label: string, open: (change: OrderChange) => unknown][] = [];
+  const offers: [name: string, label: Phrase, open: (change: OrderChange) => unknown][] = [];
   const mayMove = may('order.create');
   for (const next of stepsFor(order, may)) {
     const take = () => {
@@ -73,6 +73,15 @@ export async function openOrder(
     offers.push(['more', 'Order more', orderMore], ['move', 'Move restaurant table', openMove]);
   }
   if (status === 'served' && may('pos.use')) offers.unshift(['settle', 'Review restaurant checkout', openCheckout]);
+
+  // The moment at which the guests leave.
+  for (const round of status === 'settled' && may('pos.use') ? order.rounds : []) {
+    const pay = () => {
+      change.leave();
+      return openPayment(page, round.id, may, changed);
+    };
+    offers.push([`pay:${round.id}`, ['Take payment: {title}', { title: round.title }], pay]);
+  }
 
   const { sale_id: sale, invoice_no: number, status: posted } = order.settlement ?? {};
   if (sale && number && posted === 'posted' && may('invoice.view')) {

@@ -3993,6 +3993,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Unlock this business on this device to keep offline orders.':
     'آف لائن آرڈر رکھنے کے لیے اس ڈیوائس پر یہ کاروبار کھولیں۔',
   'Take payment': 'ادائیگی لیں',
+  'Take payment: {title}': 'ادائیگی لیں: {title}',
+  'This order costs nothing, so there is nothing to pay. Cancel it, and take its goods out of the stock by an adjustment.':
+    'اس آرڈر کی کوئی قیمت نہیں، اس لیے کوئی ادائیگی بھی نہیں۔ اسے منسوخ کریں، اور اس کا مال اسٹاک کی درستی سے نکالیں۔',
   'Kept on this device. The server posts the sale, receipt and stock issue when this is uploaded, on that day and to the open cashier session.':
     'اسی ڈیوائس پر رہتی ہے۔ اپ لوڈ ہونے پر سرور اسی دن، کھلے کیشیئر سیشن میں، فروخت، رسید اور اسٹاک درج کرتا ہے۔',
   'Save payment on this device': 'ادائیگی اس ڈیوائس پر محفوظ کریں',

@@ -210,6 +210,9 @@ interface Change {
   readonly reason: string;
 }
 
+/** Only a sale takes goods out of the stock by itself, and there is none without a price. */
+const FREE =
+  'This order costs nothing, so there is nothing to pay. Cancel it, and take its goods out of the stock by an adjustment.';
 const NOT_POSSIBLE = 'This order cannot make that change.';
 const nextOf = ({ status }: SqlRow) => nextStatuses({ status: String(status) });
 
@@ -232,14 +235,19 @@ function roundOf(call: LedgerCall, guests: SqlRow, title: string): string {
 }
 
 /** What the same guests have ordered besides, and not paid yet. */
-const othersOf = (call: LedgerCall, order: SqlRow): SqlRow[] =>
-  nextOf(order).length === 0 || !order.table_id
-    ? []
-    : call.book.all(
-        `SELECT ${columns} FROM server_restaurant_orders r ${join}
-          WHERE r.table_id = ? AND r.id <> ? AND r.status NOT IN ('settled', 'cancelled') ORDER BY r.rowid`,
-        [order.table_id, order.id ?? null],
-      );
+function othersOf(call: LedgerCall, order: SqlRow): SqlRow[] {
+  if (!order.table_id) return [];
+  // Once an order is over, the next guests may sit at its table.
+  const [where, values] =
+    nextOf(order).length > 0
+      ? ['r.table_id = ?1', [order.table_id]]
+      : ['(r.id = ?1 OR r.party_id = ?1)', [partyOf(order)]];
+  return call.book.all(
+    `SELECT ${columns} FROM server_restaurant_orders r ${join}
+      WHERE ${where} AND r.id <> ?2 AND r.status NOT IN ('settled', 'cancelled') ORDER BY r.rowid`,
+    [...values, order.id ?? null],
+  );
+}
 
 /** Seats the guests elsewhere, with all that they have ordered. An order that is called as its table is called as the new one. */
 export function changeTable(
@@ -280,6 +288,7 @@ export function settleOrder(call: Call, id: string, payment: Payment) {
   if (!askedBefore(call, `payment of ${id}`, payment)) {
     const order = latestOrder(call, id, payment.expected_version);
     if (order.status !== 'served') refuse(409, 'ORDER_NOT_SERVED', 'Mark the order served before taking payment.');
+    if (order.net_minor === 0) refuse(409, 'ORDER_FREE', FREE);
     needSession(call, payment.session_id);
     payOrder(call, order, payment);
   }
