@@ -134,7 +134,7 @@ function ordersPage(path: '/orders' | '/kitchen'): PageFunction {
         pay: ({ id }) => openPayment(page, id, may, orders.reload),
         step(order) {
           const step = stepOf(order);
-          if (step) openStep({ page, order, saved: orders.reload }, step);
+          return step && openStep({ page, order, saved: orders.reload }, step);
         },
       },
       ...(!isKitchen && {

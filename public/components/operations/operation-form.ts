@@ -30,7 +30,9 @@
  *   there, it gives `accepts`.
  * - Which changes can wait for the connection stands in `services/offline/offline-commands-routes.ts`. The others don't open
  *   without one. What waits a page shows by `showOfflineChanges` (`components/offline-changes.ts`).
- * - Fields with a name show a held request by themselves. What they can't show, such as lines, begins with `heldBody`.
+ * - What is typed outlives a lock, a reload and the end of the session, and waits where somebody else's change came first.
+ * - Fields with a name show a held request by themselves. What they can't show, such as lines, begins with `heldBody`, or with what
+ *   `keepOperation` kept of them.
  * - Customers, services, accounts and goods are chosen by `recordChoice` (`components/choices.ts`), lines are a `lineEditor`, one
  *   record is shown by `openRecordView`, and work is billed with `billFields` beside this file.
  */
@@ -41,6 +43,7 @@ import { html, isOffline, safeHtml } from '../../core.ts';
 import { offlineRoute } from '../../services/offline-commands.ts';
 import { type HeldForm, heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
+import { type KeptForm, keepForm } from '../../services/reviews/kept-form.ts';
 import { type Choice, choicesOf, recordChoice } from '../choices.ts';
 import type { Dialog } from '../page.ts';
 
@@ -83,15 +86,22 @@ export interface Operation<Sent extends Body> extends Pick<HeldForm<OperationReq
 const NEEDS_CONNECTION = 'This needs a connection: it changes the books or stock.';
 
 /** One change of a trade's records: entered, described, confirmed, and then sent once. */
-export function reviewedOperationForm<Sent extends Body>(dialog: Dialog, operation: Operation<Sent>): void {
+export async function reviewedOperationForm<Sent extends Body>(
+  dialog: Dialog,
+  operation: Operation<Sent>,
+): Promise<void> {
   const { title, key, method = 'POST', path, body, describe, sends, accepts = () => true, saved } = operation;
   const mayWait = offlineRoute(method, path) !== null;
   if (isOffline() && !mayWait) {
     toast(NEEDS_CONNECTION, 'warn');
     return;
   }
+  const isTyped = Boolean(operation.fields || operation.reason);
+  const draft = operation.draft ?? (isTyped ? await keepOperation(operation) : undefined);
+  if (!dialog.active()) return;
   const { el } = openHeldForm(dialog, recordOf<Sent>(key), {
     ...operation,
+    draft,
     texts: {
       send: sends ?? 'Review action',
       retry: 'Retry same action',
@@ -125,6 +135,19 @@ export function reviewedOperationForm<Sent extends Body>(dialog: Dialog, operati
   });
   // Where nothing is to be entered, Enter sends.
   if (sends && !operation.fields) part(el, '[data-review-submit]').focus();
+}
+
+/**
+ * What was typed into such a form before it was interrupted, for its `draft`. Only a form with lines asks for it: they are what the
+ * form itself can't keep.
+ */
+export async function keepOperation<Line>(
+  { key, path, of = key }: Pick<Operation<Body>, 'key' | 'path'> & { readonly of?: string | undefined },
+  lines: () => readonly Line[] = () => [],
+): Promise<KeptForm<Line>> {
+  const [, about] = path.split('/');
+  const kept = await keepForm<Line>(`trade:${about}`, { of, isSent: heldBody(key) !== undefined, lines });
+  return { ...kept, typedOnly: true };
 }
 
 /** What was sent by the form of this key and may be saved. A form that opens for it shows that, not what was pressed now. */

@@ -26,7 +26,7 @@ export async function newBooking(
   const onlyOne = staff.length === 1 && staff[0] ? { saved: staff[0] } : {};
   const [staffName, serviceName] = [namesIn(staff), namesIn(services)];
 
-  reviewedOperationForm(dialog, {
+  return reviewedOperationForm(dialog, {
     title: 'New booking',
     key: 'new-booking',
     path: '/appointments',

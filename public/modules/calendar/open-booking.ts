@@ -96,7 +96,7 @@ function takeStep(
   booking: ServiceBooking,
   { path, status }: Step,
   saved: (booking?: unknown) => unknown,
-): void {
+): Promise<void> {
   const { id, revision: expected_revision, reference } = booking;
   const named = [reference, booking.staff_name, booking.customer_name].filter(Boolean).join(' · ');
   const form = {
@@ -108,7 +108,7 @@ function takeStep(
   const described = (...phrases: readonly Phrase[]) => [named, ...phrases, 'No invoice or payment is posted.'];
 
   if (path === 'convert-reviewed') {
-    reviewedOperationForm(page.dialog(), {
+    return reviewedOperationForm(page.dialog(), {
       ...form,
       title: 'Create job from booking',
       note: html`<p>${inMarkup('Save completed job; invoicing remains separate.')}</p>`,
@@ -118,11 +118,10 @@ function takeStep(
           'Create one completed job at the service catalogue’s current rate. Review its saved lines before invoicing.',
         ),
     });
-    return;
   }
   if (path === 'reschedule') {
     const momentIn = (typed: FormData, name: string) => checked(name, () => timestamp(typed.get(name)));
-    reviewedOperationForm(page.dialog(), {
+    return reviewedOperationForm(page.dialog(), {
       ...form,
       method: 'PATCH',
       title: 'Reschedule booking',
@@ -142,10 +141,9 @@ function takeStep(
       }),
       describe: ({ starts_at, ends_at }) => described(timesText(starts_at, ends_at)),
     });
-    return;
   }
   const isCancelled = status === 'cancelled';
-  reviewedOperationForm(page.dialog(), {
+  return reviewedOperationForm(page.dialog(), {
     ...form,
     method: 'PATCH',
     title: 'Change booking status',

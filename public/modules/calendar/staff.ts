@@ -1,5 +1,10 @@
 import { lineEditor } from '../../components/line-editor.ts';
-import { heldBody, operationField, reviewedOperationForm } from '../../components/operations/operation-form.ts';
+import {
+  heldBody,
+  keepOperation,
+  operationField,
+  reviewedOperationForm,
+} from '../../components/operations/operation-form.ts';
 import type { Page } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, ownText, say } from '../../core/phrases.ts';
@@ -9,8 +14,8 @@ import { fieldsOf, isList, must } from '../../services/values/answer-reading.ts'
 import type { StaffMember } from './booking-row.ts';
 
 /** Adds somebody who takes bookings. They need no account here. */
-export function newStaffMember(page: Page, saved: () => unknown): void {
-  reviewedOperationForm(page.dialog(), {
+export function newStaffMember(page: Page, saved: () => unknown): Promise<void> {
+  return reviewedOperationForm(page.dialog(), {
     title: 'Add staff member',
     key: 'new-staff',
     path: '/staff',
@@ -53,12 +58,14 @@ export async function openWorkingHours(
   const readSlots = must(isList, 'Working hours is unavailable. Reopen this screen.');
   const slots = heldBody<{ readonly slots: readonly Slot[] }>(key)?.slots ?? readSlots(await dialog.get(path));
   let shifts: ReturnType<typeof lineEditor<Shift>>;
+  const draft = await keepOperation({ key, path }, () => shifts.all());
 
-  reviewedOperationForm(dialog, {
+  return reviewedOperationForm(dialog, {
     title: 'Staff working hours',
     key,
     method: 'PUT',
     path,
+    draft,
     terms: html`<p>${ownText(name)} · ${inMarkup('UTC. Empty hours mean unrestricted booking.')}</p>`,
     fields: html`<div data-shifts></div>
       <button type="button" class="btn" data-add>${inMarkup('Add shift')}</button>`,
@@ -76,7 +83,7 @@ export async function openWorkingHours(
           { label: 'End time (UTC)', field: 'ends_time', isTime: true },
           { label: 'By this device’s clock', show: hereOf },
         ],
-        lines: slots.map(shiftOf),
+        lines: draft.before?.lines ?? slots.map(shiftOf),
         remove: 'Remove shift',
       });
       part(form, '[data-add]').addEventListener('click', () => shifts.add(NEW_SHIFT));

@@ -3,6 +3,7 @@ import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
 import { readServiceTax } from '../../components/operations/due-tax.ts';
 import {
   heldBody,
+  keepOperation,
   namesIn,
   operationalPartyPicker,
   operationField,
@@ -33,7 +34,7 @@ type JobBody = {
   readonly lines: readonly WorkLine[];
 };
 
-const KEY = 'new-job';
+const FORM = { key: 'new-job', path: '/jobs' };
 
 /** Writes down work for a customer. It is invoiced once it is completed. */
 export async function newJob(page: Page, saved: () => unknown): Promise<void> {
@@ -47,11 +48,12 @@ export async function newJob(page: Page, saved: () => unknown): Promise<void> {
   if (services.length === 0) throw new Error('Create a service in the catalogue first.');
   const serviceName = namesIn(services);
   let lines: LineEditor<WorkLine>;
+  const draft = await keepOperation(FORM, () => lines.all());
 
-  reviewedOperationForm<JobBody>(dialog, {
+  return reviewedOperationForm<JobBody>(dialog, {
     title: 'New service job',
-    key: KEY,
-    path: '/jobs',
+    ...FORM,
+    draft,
     fields: html`<div class="grid2">
         ${safeHtml(operationField('Title', html`<input name="title" required maxlength="200" dir="auto" autocomplete="off">`))}
         ${safeHtml(customer.field)}
@@ -76,7 +78,7 @@ export async function newJob(page: Page, saved: () => unknown): Promise<void> {
           { label: 'Tax amount', field: 'tax_amount', check: ({ tax_amount }) => moneyString(tax_amount) },
           { label: 'Line Total', show: totalOf },
         ],
-        lines: heldBody<JobBody>(KEY)?.lines ?? [NEW_LINE],
+        lines: heldBody<JobBody>(FORM.key)?.lines ?? draft.before?.lines ?? [NEW_LINE],
         remove: 'Remove line',
         least: 1,
         entered(line, field) {

@@ -32,8 +32,7 @@ export async function openJob(page: Page, id: string, may: Permits, changed: () 
         status,
         () => {
           close();
-          if (status === 'invoiced') invoiceJob(page, job, may, changed);
-          else changeStatus(page, job, status, changed);
+          return status === 'invoiced' ? invoiceJob(page, job, may, changed) : changeStatus(page, job, status, changed);
         },
       ]),
     ),
@@ -91,11 +90,11 @@ const termsOf = (job: ServiceJob) => ({
   ready: (form: HTMLFormElement) => drawJob(part(form, '[data-job]'), job),
 });
 
-function changeStatus(page: Page, job: ServiceJob, pressed: string, changed: () => unknown): void {
+function changeStatus(page: Page, job: ServiceJob, pressed: string, changed: () => unknown): Promise<void> {
   const key = `status:${job.id}`;
   // A change whose outcome is open goes first, whatever was pressed.
   const status = heldBody<{ readonly status: string }>(key)?.status ?? pressed;
-  reviewedOperationForm(page.dialog(), {
+  return reviewedOperationForm(page.dialog(), {
     title: 'Change job status',
     key,
     method: 'PATCH',
@@ -110,7 +109,7 @@ function changeStatus(page: Page, job: ServiceJob, pressed: string, changed: () 
 }
 
 /** An invoice charges the tax of its own day, so the job is shown as it is invoiced on the day that is chosen. */
-function invoiceJob(page: Page, saved: ServiceJob, may: Permits, changed: () => unknown): void {
+function invoiceJob(page: Page, saved: ServiceJob, may: Permits, changed: () => unknown): Promise<void> {
   const dialog = page.dialog();
   const { id } = saved;
   let job = saved;
@@ -128,7 +127,7 @@ function invoiceJob(page: Page, saved: ServiceJob, may: Permits, changed: () => 
     drawJob(host, job);
   }
 
-  reviewedOperationForm(dialog, {
+  return reviewedOperationForm(dialog, {
     title: 'Post completed job invoice',
     key: `invoice:${id}`,
     path: `/jobs/${id}/invoice`,

@@ -37,7 +37,7 @@ export async function receiptEditor(page: Page, saved: () => unknown): Promise<v
   const sources = [...suppliers, { id: OPENING, name: say('None: it was here before these books began') }];
   const draft = await keepPharmacyForm('medicine-lot-form', 'receipts');
   dialog.assertActive();
-  openPharmacyForm(dialog, {
+  return openPharmacyForm(dialog, {
     title: 'Receive medicine lot',
     kind: 'receipts',
     draft,

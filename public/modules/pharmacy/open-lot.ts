@@ -101,9 +101,9 @@ const moves = recordTable<Move & { readonly corrected: string | undefined }>('Lo
 ]);
 
 /** One review for a manufacturer's batch, wherever its lots lie. */
-function holdEditor({ page, lot, saved }: OpenLot): void {
+function holdEditor({ page, lot, saved }: OpenLot): Promise<void> {
   const { medicine_id, batch_no, name } = lot;
-  openPharmacyForm(page.dialog(), {
+  return openPharmacyForm(page.dialog(), {
     title: 'Review manufacturer batch',
     kind: 'batch-events',
     about: `${medicine_id}:${batch_no}`,
@@ -170,11 +170,11 @@ function quoteWriteOff(open: OpenLot): void {
   });
 }
 
-function writeoffEditor({ page, lot, saved }: OpenLot, quoted: QuotedWriteOff): void {
+function writeoffEditor({ page, lot, saved }: OpenLot, quoted: QuotedWriteOff): Promise<void> {
   const { lot_id, movement_date, quantity, expected_cost } = quoted;
   const cost = fmt.money(expected_cost, summaryCurrency(), movement_date);
   const what = [lot.name, lot.batch_no, quantity, cost].join(' · ');
-  openPharmacyForm(page.dialog(), {
+  return openPharmacyForm(page.dialog(), {
     title: 'Record reviewed medicine writeoff',
     kind: 'writeoffs',
     about: lot.id,

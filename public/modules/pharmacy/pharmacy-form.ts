@@ -39,10 +39,10 @@ interface PharmacyForm {
 }
 
 /** Every change of the pharmacy's records: typed, repeated as a question, and saved once under an id of its own. */
-export function openPharmacyForm(dialog: Dialog, form: PharmacyForm): void {
+export function openPharmacyForm(dialog: Dialog, form: PharmacyForm): Promise<void> {
   const { title, kind, terms = '', note, fields, given = {}, facts = [], danger = false, draft, ready, saved } = form;
   const path = `/pharmacy/${kind}`;
-  reviewedOperationForm<Readonly<Record<string, unknown>>>(dialog, {
+  return reviewedOperationForm<Readonly<Record<string, unknown>>>(dialog, {
     ...{ title, terms, danger, saved },
     path,
     key: keyOf(form),

@@ -30,10 +30,10 @@ function countryOf({ country }: Pharmacy): string {
   return country;
 }
 
-export function countryEditor(page: Page, pharmacy: Pharmacy, saved: () => unknown): void {
+export function countryEditor(page: Page, pharmacy: Pharmacy, saved: () => unknown): Promise<void> {
   const country_code = countryOf(pharmacy);
   const note = 'Use actual reviewed source evidence. This record is not independent regulatory approval.';
-  openPharmacyForm(page.dialog(), {
+  return openPharmacyForm(page.dialog(), {
     title: 'Record country pharmacy review',
     kind: 'country-reviews',
     terms: html`<p>${inMarkup(['Effective tax country: {country}', { country: country_code }])}</p>
@@ -55,9 +55,9 @@ export function countryEditor(page: Page, pharmacy: Pharmacy, saved: () => unkno
   });
 }
 
-export function dispenserEditor(page: Page, pharmacy: Pharmacy, saved: () => unknown): void {
+export function dispenserEditor(page: Page, pharmacy: Pharmacy, saved: () => unknown): Promise<void> {
   const country_code = countryOf(pharmacy);
-  openPharmacyForm(page.dialog(), {
+  return openPharmacyForm(page.dialog(), {
     title: 'Record professional review',
     kind: 'dispensers',
     given: { country_code },
@@ -78,13 +78,13 @@ export function dispenserEditor(page: Page, pharmacy: Pharmacy, saved: () => unk
   });
 }
 
-export function medicineEditor(page: Page, pharmacy: Pharmacy, saved: () => unknown): void {
+export function medicineEditor(page: Page, pharmacy: Pharmacy, saved: () => unknown): Promise<void> {
   const country_code = countryOf(pharmacy);
   const dialog = page.dialog();
   const found: Named[] = [];
   const note =
     'Use a new tracked product with no stock history. Existing unassigned stock and review renewal require a separate reviewed workflow.';
-  openPharmacyForm(dialog, {
+  return openPharmacyForm(dialog, {
     title: 'Register reviewed OTC medicine',
     kind: 'medicines',
     terms: html`<p class="note">${inMarkup(note)}</p>`,

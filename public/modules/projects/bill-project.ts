@@ -30,7 +30,7 @@ export async function billProject({ page, project, leave, saved }: ProjectChange
   const bill = billFields({ currency, net: (form) => netOf(tickedIn(form)), tax, code: due.code });
 
   leave();
-  reviewedOperationForm(dialog, {
+  return reviewedOperationForm(dialog, {
     title: 'Review project invoice',
     key: `bill:${id}`,
     path: `/projects/${id}/bill`,

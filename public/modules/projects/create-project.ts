@@ -21,7 +21,7 @@ export async function createProject(page: Page, saved: () => unknown): Promise<v
   const [services, customer] = await Promise.all([choicesOf(dialog, 'services'), operationalPartyPicker(dialog)]);
   if (services.length === 0) throw new Error('Create a service in the catalogue first.');
 
-  reviewedOperationForm(dialog, {
+  return reviewedOperationForm(dialog, {
     title: 'New project',
     key: 'new-project',
     path: '/projects',

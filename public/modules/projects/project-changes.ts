@@ -40,10 +40,10 @@ function change<Body extends Sent>(
   }: Omit<Operation<Body & { readonly expected_version: number }>, 'saved' | 'body'> & {
     body(typed: FormData, reason: string): Body;
   },
-): void {
+): Promise<void> {
   const { id, version } = project;
   leave();
-  reviewedOperationForm(dialog, {
+  return reviewedOperationForm(dialog, {
     unconfirmed: 'Project action is unconfirmed. Reconcile the original request.',
     ...operation,
     key: `${key}:${id}`,

@@ -61,11 +61,11 @@ export async function projectDetail(page: Page, id: string, may: Permits, change
       .join('');
   const moveTask = (status: TaskStatus) => (taskId: string) => {
     const task = project.tasks.find((one) => one.id === taskId);
-    if (task) changeTask(change, task, status);
+    return task && changeTask(change, task, status);
   };
   const review = (status: TimeStatus) => (timeId: string) => {
     const entry = project.time.find((one) => one.id === timeId);
-    if (entry) reviewTime(change, entry, status);
+    return entry && reviewTime(change, entry, status);
   };
 
   const { close } = openRecordView(dialog, {

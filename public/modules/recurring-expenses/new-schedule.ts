@@ -56,7 +56,7 @@ export async function newSchedule(page: Page, may: Permits, saved: () => unknown
   const currency = summaryCurrency() ?? '';
   const rates = (isList(taxes) ? taxes : []) as Rows<TaxRateRow>;
 
-  reviewedOperationForm<ScheduleBody>(dialog, {
+  return reviewedOperationForm<ScheduleBody>(dialog, {
     title: 'New recurring expense',
     key: 'expense-schedule:new',
     path: '/expense-schedules',

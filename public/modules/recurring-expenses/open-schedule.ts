@@ -62,14 +62,14 @@ export async function openSchedule(page: Page, id: string, may: Permits, changed
     actions: {
       run() {
         close();
-        postDue(page, schedule, changed);
+        return postDue(page, schedule, changed);
       },
       ...Object.fromEntries(
         steps.map(([target]) => [
           target,
           () => {
             close();
-            changeStatus(page, schedule, target, changed);
+            return changeStatus(page, schedule, target, changed);
           },
         ]),
       ),
@@ -119,10 +119,10 @@ const aboutMarkup = (schedule: ExpenseSchedule, day = schedule.next_run_date): s
   html`<p><b>${ownText(schedule.title)}</b> · ${dateMarkup(day)}</p>
     <p>${inMarkup(termsPhrase(schedule))}</p>${safeHtml(html`<p>${ownText(schedule.terms.notes)}</p>`)}`;
 
-function postDue(page: Page, schedule: ExpenseSchedule, changed: () => unknown): void {
+function postDue(page: Page, schedule: ExpenseSchedule, changed: () => unknown): Promise<void> {
   const { id, title, revision, next_run_date: day } = schedule;
   const key = `expense-schedule:${id}:run:`;
-  reviewedOperationForm(page.dialog(), {
+  return reviewedOperationForm(page.dialog(), {
     title: 'Post scheduled expense',
     key,
     path: `/expense-schedules/${id}/run`,
@@ -147,9 +147,14 @@ function postDue(page: Page, schedule: ExpenseSchedule, changed: () => unknown):
   });
 }
 
-function changeStatus(page: Page, schedule: ExpenseSchedule, status: ScheduleStatus, changed: () => unknown): void {
+function changeStatus(
+  page: Page,
+  schedule: ExpenseSchedule,
+  status: ScheduleStatus,
+  changed: () => unknown,
+): Promise<void> {
   const { id, title, revision } = schedule;
-  reviewedOperationForm(page.dialog(), {
+  return reviewedOperationForm(page.dialog(), {
     title: 'Change expense schedule',
     key: `expense-schedule:${id}:status:${status}`,
     path: `/expense-schedules/${id}/status`,

@@ -39,12 +39,12 @@ const STEPS: Readonly<Record<string, readonly Step[]>> = {
 
 export const stepsOf = ({ status }: Agreement): readonly Step[] => STEPS[status] ?? [];
 
-export function changeCustody({ page, agreement, leave, saved }: AgreementChange, step: Step): void {
+export function changeCustody({ page, agreement, leave, saved }: AgreementChange, step: Step): Promise<void> {
   const { id, version, title } = agreement;
   const { status, label, isHandOver } = step;
   const isEnd = status === 'cancelled';
   leave();
-  reviewedOperationForm(page.dialog(), {
+  return reviewedOperationForm(page.dialog(), {
     title: 'Change rental custody',
     key: `rental-${status}:${id}`,
     path: `/contracts/${id}/status`,
@@ -83,7 +83,7 @@ export async function billCharge({ page, agreement, leave, saved }: AgreementCha
   const bill = billFields({ currency, net: () => net, tax, code });
   const amount = minorMoney(net, currency, to_date);
   leave();
-  reviewedOperationForm(dialog, {
+  return reviewedOperationForm(dialog, {
     title: 'Review rental invoice',
     key: `rental-bill:${charge.id}:${id}`,
     path: `/contracts/${id}/bill`,

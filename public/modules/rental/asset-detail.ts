@@ -42,7 +42,7 @@ export async function assetDetail(
       },
       archive() {
         close();
-        archiveAsset(page, asset, changed);
+        return archiveAsset(page, asset, changed);
       },
     },
   });
@@ -63,7 +63,7 @@ function assetMarkup(
     ${safeHtml(taken.length > 0 ? html`<ul>${safeHtml(taken.join(''))}</ul>` : '')}`;
 }
 
-const archiveAsset = (page: Page, { id, version, identity }: Availability, saved: () => unknown): void =>
+const archiveAsset = (page: Page, { id, version, identity }: Availability, saved: () => unknown): Promise<void> =>
   reviewedOperationForm(page.dialog(), {
     title: 'Archive rental asset',
     key: `rental-archive:${id}`,

@@ -6,7 +6,7 @@ import { html } from '../../core.ts';
 import { type AssetKind, KIND_CHOICES, kindWord } from './rows.ts';
 
 /** Writes down something that can be hired out. */
-export const assetEditor = (page: Page, saved: () => unknown): void =>
+export const assetEditor = (page: Page, saved: () => unknown): Promise<void> =>
   reviewedOperationForm(page.dialog(), {
     title: 'Add rental asset',
     key: 'rental-asset',

@@ -70,7 +70,7 @@ export async function contractEditor(page: Page, saved: () => unknown, begin: Be
   });
   dialog.assertActive();
 
-  reviewedOperationForm<AgreementBody>(dialog, {
+  return reviewedOperationForm<AgreementBody>(dialog, {
     title: 'New rental agreement',
     key: KEY,
     path: '/contracts',

@@ -40,14 +40,13 @@ export async function moveDeposit(change: AgreementChange, kind: 'receipt' | 're
   const ledgers = accounts.filter((account) => isDepositLedger(account, agreement));
   if (ledgers.length === 0) {
     leave();
-    openDepositLedger(page, accounts, () => moveDeposit(change, kind));
-    return;
+    return openDepositLedger(page, accounts, () => moveDeposit(change, kind));
   }
   const held = BigInt(deposit.held_minor);
   const due = kind === 'receipt' ? BigInt(agreement.deposit_minor) - held : held;
   const { note, effect, ...form } = FORMS[kind];
   leave();
-  reviewedOperationForm(dialog, {
+  return reviewedOperationForm(dialog, {
     ...form,
     key: `rental-${kind}:${id}`,
     path: `/contracts/${id}/deposits`,
@@ -98,11 +97,11 @@ export async function moveDeposit(change: AgreementChange, kind: 'receipt' | 're
 const FIRST_CODE = 2300;
 
 /** Where no account can hold a deposit yet, it is opened on the way. */
-function openDepositLedger(page: Page, accounts: readonly Choice[], saved: () => unknown): void {
+function openDepositLedger(page: Page, accounts: readonly Choice[], saved: () => unknown): Promise<void> {
   const taken = new Set(accounts.map((account) => String(account.code)));
   let code = FIRST_CODE;
   while (taken.has(String(code))) code += 1;
-  reviewedOperationForm(page.dialog(), {
+  return reviewedOperationForm(page.dialog(), {
     title: 'New Account',
     key: 'rental-deposit-ledger',
     path: '/accounts',
@@ -145,7 +144,7 @@ export async function correctDeposit(
   const date = await reversalDate(dialog, day);
   const amount = minorMoney(delta_minor, currency, day);
   leave();
-  reviewedOperationForm(dialog, {
+  return reviewedOperationForm(dialog, {
     title: 'Correct deposit movement',
     key: `rental-reverse:${movement.id}:${id}`,
     path: `/contracts/${id}/deposits/${movement.id}/reverse`,

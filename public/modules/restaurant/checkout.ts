@@ -29,7 +29,7 @@ export async function openCheckout(change: OrderChange): Promise<void> {
     return openCashierSession(page.dialog(), goOn);
   }
   const { day, bill, fields, preview, changeOf, paymentOf } = payment;
-  reviewedOperationForm(dialog, {
+  return reviewedOperationForm(dialog, {
     title: 'Review restaurant checkout',
     key: keyOf(id),
     path: `/orders/${id}/settle`,

@@ -27,7 +27,7 @@ export async function openNewOrder(page: Page, saved: (answer?: unknown) => unkn
   const placeOf = (table: string | undefined) =>
     table ? (guests?.table?.name ?? namesIn(tables)(table)) : say('Takeaway');
 
-  reviewedOperationForm<NewOrder>(dialog, {
+  return reviewedOperationForm<NewOrder>(dialog, {
     title: 'New restaurant order',
     key,
     path: '/orders',

@@ -26,11 +26,11 @@ export interface OrderStep {
 }
 
 /** Takes an order a step further. Why one is cancelled only the person knows; the usual steps explain themselves. */
-export function openStep({ page, order, saved }: OrderStep, status: OrderStatus): void {
+export function openStep({ page, order, saved }: OrderStep, status: OrderStatus): Promise<void> {
   const { id, title, version } = order;
   const isEnd = status === 'cancelled';
   const word = STEPS[status] ?? status;
-  reviewedOperationForm(page.dialog(), {
+  return reviewedOperationForm(page.dialog(), {
     title: isEnd ? 'Change restaurant order status' : word,
     key: `restaurant-${status}:${id}`,
     path: `/orders/${id}/${KITCHEN_STEPS.has(status) ? 'kitchen' : 'status'}`,

@@ -64,7 +64,7 @@ export async function openOrder(
   for (const next of stepsFor(order, may)) {
     const take = () => {
       change.leave();
-      openStep(change, next);
+      return openStep(change, next);
     };
     offers.push([next, STEPS[next] ?? next, take]);
   }
@@ -187,7 +187,7 @@ async function openMove({ page, order, leave, saved }: OrderChange): Promise<voi
     isRequired: true,
   });
   leave();
-  reviewedOperationForm(dialog, {
+  return reviewedOperationForm(dialog, {
     title: 'Move restaurant table',
     key: `restaurant-move:${id}`,
     path: `/orders/${id}/move`,

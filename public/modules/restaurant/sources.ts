@@ -15,8 +15,8 @@ import type { MenuItem } from './rows.ts';
 
 const RECORD_ONLY = 'Save an operational record only; no accounting or stock movement.';
 
-export function openNewTable(page: Page, saved: () => unknown): void {
-  reviewedOperationForm(page.dialog(), {
+export function openNewTable(page: Page, saved: () => unknown): Promise<void> {
+  return reviewedOperationForm(page.dialog(), {
     title: 'Add restaurant table',
     key: 'restaurant-tables',
     path: '/tables',
@@ -44,7 +44,7 @@ export async function openNewMenuItem(page: Page, saved: () => unknown): Promise
     return;
   }
   const currency = summaryCurrency() ?? '';
-  reviewedOperationForm(dialog, {
+  return reviewedOperationForm(dialog, {
     title: 'Add restaurant menu item',
     key: 'restaurant-menu',
     path: '/menu',
@@ -78,7 +78,7 @@ export async function openNewMenuItem(page: Page, saved: () => unknown): Promise
 
 /** A dish costs more from now on: what guests have ordered already stays as it was. */
 export function openNewPrice(page: Page, { id, name, version, unit_minor, currency }: MenuItem, saved: () => unknown) {
-  reviewedOperationForm(page.dialog(), {
+  return reviewedOperationForm(page.dialog(), {
     title: 'Change price',
     key: `restaurant-price:${id}`,
     path: `/menu/${id}/price`,
@@ -111,8 +111,8 @@ export function archiveSource(
   path: '/tables' | '/menu',
   { id, name, version }: Source,
   saved: () => unknown,
-): void {
-  reviewedOperationForm(page.dialog(), {
+): Promise<void> {
+  return reviewedOperationForm(page.dialog(), {
     title: 'Archive restaurant record',
     key: `restaurant-archive:${id}`,
     path: `${path}/${id}/archive`,

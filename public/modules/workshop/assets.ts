@@ -20,7 +20,7 @@ import { workEditor } from './work-editor.ts';
 export async function assetEditor(page: Page, saved: () => unknown, customerId?: string): Promise<void> {
   const dialog = page.dialog();
   const customer = await operationalPartyPicker(dialog, 'customers', customerId);
-  reviewedOperationForm(dialog, {
+  return reviewedOperationForm(dialog, {
     title: 'Add customer asset',
     key: 'workshop-asset',
     path: '/vehicles',
@@ -73,7 +73,7 @@ export async function assetDetail(page: Page, id: string, may: Permits, changed:
       },
       archive() {
         close();
-        archiveAsset(page, asset, changed);
+        return archiveAsset(page, asset, changed);
       },
     },
   });
@@ -103,7 +103,11 @@ const HISTORY = recordTable<Asset['history'][number]>('Recent service history', 
   },
 ]);
 
-const archiveAsset = (page: Page, { id, version, identity, customer_name }: Asset, saved: () => unknown): void =>
+const archiveAsset = (
+  page: Page,
+  { id, version, identity, customer_name }: Asset,
+  saved: () => unknown,
+): Promise<void> =>
   reviewedOperationForm(page.dialog(), {
     title: 'Archive customer asset',
     key: `archive-workshop:${id}`,

@@ -117,12 +117,12 @@ const linesTable = (label: string) =>
 const LABOUR = linesTable('Labour');
 const PARTS = linesTable('Parts');
 
-function moveOrder({ page, order, leave, saved }: OrderChange, status: WorkOrderStatus): void {
+function moveOrder({ page, order, leave, saved }: OrderChange, status: WorkOrderStatus): Promise<void> {
   const { id, title, version } = order;
   const isEnd = status === 'cancelled';
   const isApproval = status === 'approved';
   leave();
-  reviewedOperationForm(page.dialog(), {
+  return reviewedOperationForm(page.dialog(), {
     title: 'Change workshop status',
     key: `workshop-${status}:${id}`,
     path: `/job-cards/${id}/status`,
@@ -166,7 +166,7 @@ async function billOrder({ page, order, leave, saved }: OrderChange): Promise<vo
     ? locationFieldRows('workshopLocation', say('Stock location'), locations, { name: 'warehouse_id' })
     : '';
   leave();
-  reviewedOperationForm(dialog, {
+  return reviewedOperationForm(dialog, {
     title: 'Review workshop invoice',
     key: `workshop-bill:${id}`,
     path: `/job-cards/${id}/bill`,

@@ -2,6 +2,7 @@ import { type Choice, choicesOf, findAmong, offered, recordChoice } from '../../
 import type { LineEditor } from '../../components/line-editor.ts';
 import {
   heldBody,
+  keepOperation,
   namesIn,
   operationField,
   reviewedOperationForm,
@@ -52,7 +53,15 @@ export async function workEditor(
   const dialog = page.dialog();
   const key = replaced ? `workshop-create:${replaced.id}` : 'workshop-create';
   const held = heldBody<WorkOrderBody>(key);
-  const first = firstLines(held, replaced);
+  const path = '/job-cards';
+  let labour: LineEditor<OrderLine>;
+  let parts: LineEditor<OrderLine>;
+  const draft = await keepOperation<KeptLine>({ key, path, of: assetId && `${key}:${assetId}` }, () => [
+    ...labour.all().map((line) => ({ ...line, isLabour: true })),
+    ...parts.all().map((line) => ({ ...line, isLabour: false })),
+  ]);
+  const mayKeep = ({ isLabour }: KeptLine) => may(isLabour ? 'service.view' : 'inventory.view');
+  const first = firstLines(held, draft.before?.lines.filter(mayKeep), replaced);
   // Its lines would be lost without a word.
   needPermission(may, 'inventory.view', first.parts.length > 0);
   needPermission(may, 'service.view', first.labour.length > 0);
@@ -64,16 +73,14 @@ export async function workEditor(
   ]);
   const hasNothing = services.length + products.length + first.parts.length + first.labour.length === 0;
   if (hasNothing) throw new Error('Create an actual service or stocked part first.');
-  await Promise.all(first.parts.map(({ item }) => findPart(dialog, item, products)));
-  const asset = await findAsset(dialog, held?.asset_id ?? assetId, assets);
+  await Promise.all(first.parts.map(({ item }) => item && findPart(dialog, item, products)));
+  const typed = draft.before?.fields.find(({ name }) => name === 'asset_id')?.value;
+  const asset = await findAsset(dialog, (held?.asset_id ?? typed) || assetId, assets);
   const currency = summaryCurrency() ?? '';
-  let labour: LineEditor<OrderLine>;
-  let parts: LineEditor<OrderLine>;
 
-  reviewedOperationForm<WorkOrderBody>(dialog, {
+  return reviewedOperationForm<WorkOrderBody>(dialog, {
     title: replaced ? 'Replace workshop work order' : 'New workshop work order',
-    key,
-    path: '/job-cards',
+    ...{ key, path, draft },
     fields: html`<div class="grid2">
         ${safeHtml(recordChoice('asset_id', 'Customer asset', assets, { none: 'Choose customer asset', isRequired: true, saved: { id: asset } }))}
         ${safeHtml(operationField('Work order title', html`<input name="title" required maxlength="200" dir="auto" autocomplete="off" value="${replaced?.title ?? ''}">`))}
@@ -126,13 +133,24 @@ export async function workEditor(
   });
 }
 
-/** The lines that were sent and may be saved, or else those of the order that is replaced. */
-function firstLines(held: WorkOrderBody | undefined, replaced: WorkOrder | undefined) {
+type KeptLine = OrderLine & { readonly isLabour: boolean };
+
+/** The lines that were sent and may be saved, or were interrupted, or else those of the order that is replaced. */
+function firstLines(
+  held: WorkOrderBody | undefined,
+  kept: readonly KeptLine[] | undefined,
+  replaced: WorkOrder | undefined,
+) {
   if (held) {
     return {
       parts: held.parts.map(({ product_id: item, ...line }) => ({ item, name: '', ...line })),
       labour: held.labour.map(({ service_id: item, ...line }) => ({ item, name: '', ...line })),
     };
+  }
+  if (kept) {
+    const of = (isLabour: boolean) =>
+      kept.filter((line) => line.isLabour === isLabour).map(({ isLabour: _, ...line }) => line);
+    return { parts: of(false), labour: of(true) };
   }
   const again = (lines: WorkOrder['terms']['parts'] = []) =>
     lines.map((line) => lineAgain(line, replaced?.currency ?? ''));

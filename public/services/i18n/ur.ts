@@ -1284,6 +1284,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'اس ڈیوائس پر محفوظ کھاتے پڑھے نہیں جا سکے، دوسری کوشش بھی ناکام رہی۔ ایک بار اور کوشش کے لیے صفحہ دوبارہ کھولیں۔ یہ کاپی چھوڑنے سے کھاتے دوبارہ ڈاؤن لوڈ ہوں گے؛ جو ریکارڈ اس ڈیوائس سے کبھی اپ لوڈ نہیں ہوئے وہ ضائع ہو جائیں گے۔',
   'You have not finished this entry: {form}': 'یہ اندراج ابھی ادھورا ہے: {form}',
   '{form}: nothing was saved. {reason}': '{form}: کچھ محفوظ نہیں ہوا۔ {reason}',
+  'What you have entered is there again when you open this form.':
+    'آپ نے جو لکھا ہے، یہ فارم دوبارہ کھولنے پر وہیں ملے گا۔',
   Back: 'پیچھے',
   'Your business': 'آپ کا کاروبار',
   'This is your business account. Every record you create belongs to it.':

@@ -39,8 +39,12 @@ const RETAINED = [
   'consolidation-paper-form',
 ] as const;
 
-/** After `handoff:` comes the id under which a reviewed draft was handed to its form. */
-export type CommandStateId = (typeof RETAINED)[number] | 'instruction-plan' | 'voice-input' | `handoff:${string}`;
+/**
+ * After `handoff:` comes the id under which a reviewed draft was handed to its form, after `trade:` what the forms
+ * of a trade's page are about; those are retained, too.
+ */
+export type CommandStateId =
+  (typeof RETAINED)[number] | 'instruction-plan' | 'voice-input' | `handoff:${string}` | `trade:${string}`;
 
 /**
  * Unfinished work that must outlive a crash or a reload and must never be posted twice: encrypted on this device for the
@@ -194,7 +198,7 @@ function ownerOf(id: CommandStateId): RecordOwner {
   return owner;
 }
 
-const isRetained = (id: CommandStateId) => RETAINED.some((retained) => retained === id);
+const isRetained = (id: CommandStateId) => /^trade:[a-z-]+$/.test(id) || RETAINED.some((retained) => retained === id);
 
 function isCurrent(id: CommandStateId, { version, saved_at }: Record<string, unknown>, now: number): boolean {
   if (version !== 1 || !Number.isSafeInteger(saved_at)) return false;

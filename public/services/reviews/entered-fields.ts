@@ -4,6 +4,8 @@ export interface EnteredField {
   value: string;
   /** What the list said for it. */
   label: string | undefined;
+  /** It stood there from the beginning. */
+  isGiven?: boolean;
 }
 
 type Control = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
@@ -18,16 +20,27 @@ const controlsOf = (form: HTMLFormElement) =>
 export const enteredIn = (form: HTMLFormElement): EnteredField[] =>
   controlsOf(form)
     .filter(({ box }) => !box || box.checked)
-    .map(({ control: { name, value }, list }) => ({ name, value, label: list?.selectedOptions[0]?.text }));
+    .map(({ control, list, box }) => ({
+      name: control.name,
+      value: control.value,
+      label: list?.selectedOptions[0]?.text,
+      isGiven: !box && control.value === givenIn(control),
+    }));
 
-export function enterAgain(form: HTMLFormElement, entered: readonly EnteredField[]): void {
+const givenIn = (control: Control): string | undefined =>
+  control instanceof HTMLSelectElement
+    ? ([...control.options].find((option) => option.defaultSelected) ?? control.options[0])?.value
+    : control.defaultValue;
+
+/** With `typedOnly`, what nobody has touched stays as the form gives it now. */
+export function enterAgain(form: HTMLFormElement, entered: readonly EnteredField[], { typedOnly = false } = {}): void {
   // Lines of a table repeat their names.
   const left = [...entered];
   for (const { control, list, box } of controlsOf(form)) {
     const at = left.findIndex(({ name, value }) => name === control.name && (!box || value === box.value));
     const [before] = at < 0 ? [] : left.splice(at, 1);
     if (box) box.checked = before !== undefined;
-    if (!before || box) continue;
+    if (!before || box || (typedOnly && before.isGiven)) continue;
     const { value, label = value } = before;
     // What was chosen may have gone from the list.
     if (list && ![...list.options].some((option) => option.value === value)) list.add(new Option(label, value));

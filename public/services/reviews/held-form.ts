@@ -174,6 +174,7 @@ const WAITS =
 /** A browser without a PIN writes nothing down. */
 const WAITS_IN_PAGE =
   'Not posted yet, and kept only by this page: leave it open. It is sent to the server when the connection returns, and listed under Changes made offline until then.';
+const STAYS_TYPED = 'What you have entered is there again when you open this form.';
 const REFUSED_SINCE = '{form}: nothing was saved. {reason}';
 /** Sending it again would end in the same way. */
 const DISCARD_FIRST =
@@ -201,7 +202,7 @@ export function openHeldForm<Request extends ReviewedRequest>(
     ...options,
     onClose() {
       // A lock or another screen takes the dialog out of the page first.
-      if (sheet.isConnected) void draft?.keep(undefined);
+      if (sheet.isConnected && !isOutdated) void draft?.keep(undefined);
       options?.onClose?.();
       if (record.intent) send(window, 'zarlen:request-left');
       showServerWarnings(answered);
@@ -222,6 +223,8 @@ export function openHeldForm<Request extends ReviewedRequest>(
   const leave = part<HTMLButtonElement>(sheet, '[data-close]');
   /** Nothing more can be sent from here. */
   let isOver = false;
+  /** What was typed waits for the form that shows the record as it is by now. */
+  let isOutdated = false;
   const idle = { sentences: [texts.idle], isFailure: false };
   /** What is said there was wrong in the fields when they were read. */
   let isInvalid = false;
@@ -369,6 +372,8 @@ export function openHeldForm<Request extends ReviewedRequest>(
     else if (result.end === 'refused' && result.code === 'RECORD_CHANGED' && form.outdated) {
       finish(result.message, true);
       after = form.outdated;
+      isOutdated = draft !== undefined;
+      if (isOutdated) last = { sentences: [result.message, STAYS_TYPED], isFailure: true };
     } else if (result.end === 'refused') {
       if (isRecord(problem) && problem.status === 409) {
         await form.reread?.(sheet, problem).catch((error) => toast(reasonOf(error), 'error'));
@@ -378,7 +383,7 @@ export function openHeldForm<Request extends ReviewedRequest>(
       last = { sentences: [texts.failed, message, texts.refused], isFailure: true };
     }
     if (!active()) return;
-    if (result.end === 'refused' && !isOver) void draft?.keep(entered);
+    if (result.end === 'refused' && (!isOver || isOutdated)) void draft?.keep(entered);
     draw();
     // Nothing of it is a draft any more, so closing the dialog asks nothing.
     if (isOver) globalThis.ZarlenDismissal?.markClean(modal.el);

@@ -27,6 +27,8 @@ export interface KeptForm<Line = unknown> {
   lines?(): readonly Line[];
   /** What was interrupted. */
   readonly before: FormDraft<Line> | undefined;
+  /** The form shows a record, or today: what nobody has typed follows those. */
+  readonly typedOnly?: boolean;
   /** What stands in the fields now; undefined once it must not be offered again. */
   keep(fields: readonly EnteredField[] | undefined): Promise<void>;
 }
@@ -105,7 +107,7 @@ export function takeRefused<Line>(form: string): FormDraft<Line> | undefined {
 export function beginAgain(form: HTMLFormElement, kept: KeptForm | undefined): void {
   if (!kept?.before) return;
   globalThis.ZarlenDismissal?.refresh();
-  enterAgain(form, kept.before.fields);
+  enterAgain(form, kept.before.fields, kept);
 }
 
 /** Belongs after it, once the form is complete: closing it asks first, as if it had just been typed. */
