@@ -18,6 +18,7 @@ import {
   setShifts,
   shiftsOf,
 } from '../ledger/jobs/practitioners.ts';
+import { addCustomerOf, newCustomer } from '../ledger/new-customer.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
 /** Whoever takes appointments, when they work, and what they have promised. */
@@ -32,6 +33,7 @@ const time: Reader<string> = (value) => {
 const booking = record({
   id: optional(id),
   customer_id: id,
+  new_customer: newCustomer,
   staff_id: id,
   service_id: emptyOr(id),
   starts_at: instant,
@@ -51,6 +53,7 @@ export default defineRoutes(
 
   post('/appointments', { body: booking }, (call) => {
     const { id: bookingId = uuidv7(), notes, ...terms } = call.body;
+    addCustomerOf(call, terms);
     addBooking(call, {
       id: bookingId,
       customerId: terms.customer_id,

@@ -3,6 +3,7 @@ import { day, id, list, oneOf, optional, record, text } from '../http/read.ts';
 import { defineRoutes, get, patch, post } from '../http/route.ts';
 import { amount, priceOf } from '../ledger/amounts.ts';
 import { addJob, invoiceJob, JOB_STATUSES, jobsQuery, listJobs, readJob, setJobStatus } from '../ledger/jobs/jobs.ts';
+import { addCustomerOf, newCustomer } from '../ledger/new-customer.ts';
 import { quantity } from '../ledger/read-amounts.ts';
 
 /** Work that is done for customers, and its invoices. */
@@ -19,6 +20,7 @@ const job = record({
   id: optional(id),
   title: text(200, { min: 1 }),
   customer_id: id,
+  new_customer: newCustomer,
   status: optional(oneOf('draft')),
   lines: list(line, { min: 1, max: 500 }),
 });
@@ -35,6 +37,7 @@ export default defineRoutes(
 
   post('/jobs', { body: job }, (call) => {
     const { id: jobId = uuidv7(), title, customer_id: customerId, lines } = call.body;
+    addCustomerOf(call, call.body);
     addJob(call, {
       id: jobId,
       title: title.trim(),

@@ -1,6 +1,7 @@
 import { day, id, list, oneOf, optional, record, text, whole } from '../http/read.ts';
 import { defineRoutes, get, post } from '../http/route.ts';
 import { amount, priceOf } from '../ledger/amounts.ts';
+import { addCustomerOf, newCustomer } from '../ledger/new-customer.ts';
 import { projectsMigration } from '../ledger/projects/migration.ts';
 import { billProject } from '../ledger/projects/project-billing.ts';
 import { PROJECTS } from '../ledger/projects/project-rows.ts';
@@ -19,6 +20,7 @@ const reason = text(1000, { min: 1 });
 const project = record({
   title,
   customer_id: id,
+  new_customer: newCustomer,
   service_id: id,
   billing_mode: oneOf('time', 'fixed'),
   rate: amount,
@@ -38,7 +40,8 @@ export default defineRoutes(
   get('/projects', { query: PROJECTS.query }, (call) => PROJECTS.list(call, call.query)),
   get('/projects/:id', (call) => readProject(call, call.params.id)),
   post('/projects', { body: project }, (call) => {
-    const { rate, ...terms } = call.body;
+    const { rate, new_customer, ...terms } = call.body;
+    addCustomerOf(call, { ...terms, new_customer });
     return addProject(call, { ...terms, rate_minor: priceOf(call, rate) });
   }),
   post(

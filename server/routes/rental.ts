@@ -2,6 +2,7 @@ import { needPermission } from '../business/roles.ts';
 import { day, id, list, oneOf, optional, record, text, whole } from '../http/read.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
 import { amount, priceOf } from '../ledger/amounts.ts';
+import { addCustomerOf, newCustomer } from '../ledger/new-customer.ts';
 import { ASSETS, addAsset, archiveAsset, readAvailability } from '../ledger/rental/assets.ts';
 import { CONTRACTS } from '../ledger/rental/contract-rows.ts';
 import { addContract, billCharge, readContract, setCustody } from '../ledger/rental/contracts.ts';
@@ -24,6 +25,7 @@ const contract = record({
   title: text(200, { min: 1 }),
   asset_id: id,
   customer_id: id,
+  new_customer: newCustomer,
   service_id: id,
   start_date: day,
   end_date: day,
@@ -61,7 +63,8 @@ export default defineRoutes(
   get('/contracts', { query: CONTRACTS.query }, (call) => CONTRACTS.list(call, call.query)),
   get('/contracts/:id', (call) => readContract(call, call.params.id)),
   post('/contracts', { body: contract }, (call) => {
-    const { deposit_amount, charges, ...terms } = call.body;
+    const { deposit_amount, charges, new_customer, ...terms } = call.body;
+    addCustomerOf(call, { ...terms, new_customer });
     return addContract(call, {
       ...terms,
       deposit_minor: priceOf(call, deposit_amount),

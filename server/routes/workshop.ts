@@ -2,6 +2,7 @@ import { id, list, oneOf, optional, record, text, whole } from '../http/read.ts'
 import { defineRoutes, get, post } from '../http/route.ts';
 import { amount, priceOf } from '../ledger/amounts.ts';
 import type { LedgerCall } from '../ledger/feed.ts';
+import { addCustomerOf, newCustomer } from '../ledger/new-customer.ts';
 import { quantity } from '../ledger/read-amounts.ts';
 import { BILL } from '../ledger/sales/billing.ts';
 import { ASSETS, addAsset, archiveAsset, readAsset } from '../ledger/workshop/customer-assets.ts';
@@ -21,6 +22,7 @@ const reason = text(1000, { min: 1 });
 
 const asset = record({
   customer_id: id,
+  new_customer: newCustomer,
   kind: oneOf('vehicle', 'equipment'),
   identity: text(100, { min: 1 }),
   description: text(1000, { min: 1 }),
@@ -62,7 +64,11 @@ export const migrations = [workshopMigration];
 export default defineRoutes(
   get('/vehicles', { query: ASSETS.query }, (call) => ASSETS.list(call, call.query)),
   get('/vehicles/:id', (call) => readAsset(call, call.params.id)),
-  post('/vehicles', { body: asset }, (call) => addAsset(call, call.body)),
+  post('/vehicles', { body: asset }, (call) => {
+    const { new_customer, ...terms } = call.body;
+    addCustomerOf(call, { ...terms, new_customer });
+    return addAsset(call, terms);
+  }),
   post('/vehicles/:id/archive', { body: record({ expected_version, reason }) }, (call) =>
     archiveAsset(call, call.params.id, call.body),
   ),

@@ -48,7 +48,7 @@ test('time is logged, decided on and billed once, though answers are lost', asyn
   await page.locator('[data-go="projects"]').first().click();
   await screen.getByRole('button', { name: 'New project' }).click();
   await dialog.getByLabel('Project title').fill('Shop front');
-  await dialog.getByLabel('Customer').selectOption({ label: 'Bilal' });
+  await dialog.getByLabel('Customer', { exact: true }).selectOption({ label: 'Bilal' });
   await dialog.getByLabel('Billing service').selectOption({ label: 'Design' });
   await dialog.getByLabel('Hourly rate or fixed fee').fill('1200');
   await shot('project-form');

@@ -31,7 +31,7 @@ test('a generator is hired out with a deposit, and each step of it is saved once
   await press('New rental agreement');
   await dialog.getByLabel('Agreement title').fill('Wedding');
   expect(await dialog.getByLabel('Rental asset').locator(':checked').textContent()).toBe('GEN-7');
-  await dialog.getByLabel('Customer').selectOption({ label: 'Bilal' });
+  await dialog.getByLabel('Customer', { exact: true }).selectOption({ label: 'Bilal' });
   await dialog.getByLabel('Rental service').selectOption({ label: 'Generator hire' });
   await press('Check selected availability');
   await dialog.getByText('Available for these dates').waitFor();

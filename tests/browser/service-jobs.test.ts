@@ -33,7 +33,12 @@ test('a visit is booked, kept, and becomes a job that is invoiced once though an
     .toEqual([expect.stringContaining('Sana')]);
   await screen.getByLabel('Staff filter').selectOption({ label: 'Sana' });
   await screen.getByRole('button', { name: 'New booking' }).click();
-  await dialog.getByLabel('Customer').selectOption({ label: 'Ayesha' });
+  // On the telephone, and in no list yet.
+  await dialog.getByLabel('New customer').check();
+  await dialog.getByLabel('Customer name').fill('Ayesha');
+  await press('Review action');
+  await dialog.getByText('A customer of this name is there already.').waitFor();
+  await dialog.getByLabel('Phone').fill('0300 1234567');
   await dialog.getByLabel('Staff member').selectOption({ label: 'Sana' });
   await dialog.getByLabel('Service').selectOption({ label: 'Haircut' });
   expect(await dialog.getByLabel('Duration in minutes').inputValue()).toBe('45');
@@ -49,6 +54,7 @@ test('a visit is booked, kept, and becomes a job that is invoiced once though an
   expect(new Set(bookings).size).toBe(1);
 
   await screen.getByText('10:00 → 10:45 UTC').waitFor();
+  expect(await owner.get('/customers')).toMatchObject([{ phone: null }, { name: 'Ayesha', phone: '0300 1234567' }]);
   await screen.getByRole('button', { name: 'Open booking' }).click();
   await press('Reschedule booking');
   await dialog.locator('[data-fills="starts_at"]').fill(`${day}T16:00`);
@@ -109,7 +115,7 @@ test('work is written down without a connection, and a change that may be saved 
   await page.context().setOffline(true);
   await screen.getByRole('button', { name: 'New service job' }).click();
   await dialog.getByLabel('Title').fill('Pump');
-  await dialog.getByLabel('Customer').selectOption({ label: 'Bilal' });
+  await dialog.getByLabel('Customer', { exact: true }).selectOption({ label: 'Bilal' });
   await dialog.getByLabel('Service').selectOption({ label: 'Repair' });
   expect(await dialog.getByLabel('Unit price').inputValue()).toBe('800.00');
   await dialog.getByLabel('Quantity').fill('1.50');

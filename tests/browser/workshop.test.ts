@@ -42,7 +42,7 @@ test('work whose parts ran out is replaced by another order and billed once, tho
 
   await page.locator('[data-go="workshopassets"]').first().click();
   await screen.getByRole('button', { name: 'Add customer asset' }).click();
-  await dialog.getByLabel('Customer').selectOption({ label: 'Bilal' });
+  await dialog.getByLabel('Customer', { exact: true }).selectOption({ label: 'Bilal' });
   await dialog.getByLabel('Registration or serial number').fill('LEA-1234');
   await dialog.getByLabel('Asset description').fill('Blue Alto');
   await shot('asset-form');

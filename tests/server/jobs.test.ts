@@ -3,7 +3,7 @@ import { expect } from 'vitest';
 import { confirmResult } from '../../public/services/recovery/submission-results/confirm-result.ts';
 import { readServiceRecord } from '../../public/services/service-record-contract.ts';
 import { type Answer, type Client, test } from './harness.ts';
-import { balances, expectAgreement, proved } from './proved.ts';
+import { balances, expectAgreement, proved, shown } from './proved.ts';
 
 async function openSalon(owner: Client) {
   await owner.post('/modules/enable', { modules: ['services', 'appointments'] });
@@ -170,6 +170,41 @@ test.for([
   await proved(owner, `/jobs/${job_id}/invoice`, { invoice_date: '2026-03-10' });
   expect(await balances(owner, '1100', '4000', '2100')).toEqual(posted);
   await expectAgreement(owner);
+});
+
+test('who writes down work adds its customer by name and telephone, and changes nobody else', async ({ server }) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const { customer_id, service_id, staff_id } = await openSalon(owner);
+  await owner.post('/modules/enable', { modules: ['workshop', 'projects', 'rental'] });
+  const [reception, mechanic] = [await server.hire(owner, 'cashier'), await server.hire(owner, 'employee')];
+  await expect(reception.post('/customers', { name: 'Zara' })).rejects.toMatchObject({ status: 403 });
+  const named = (name: string, id: string = randomUUID()) => ({
+    ...{ customer_id: id, new_customer: { name, phone: '0300 1234567' } },
+  });
+  const visit = { staff_id, service_id, duration_minutes: 30 };
+  const booking = { ...visit, starts_at: '2026-03-10T10:00:00.000Z', ...named('Zara') };
+  const booked = await shown(reception, '/appointments', booking);
+  expect(booked).toMatchObject({ customer_name: 'Zara' });
+  const later = { ...visit, starts_at: '2026-03-10T12:00:00.000Z' };
+  await shown(reception, '/appointments', { ...later, ...named('Somebody else', customer_id) });
+  const taken = { ...booking, ...named('Nobody') };
+  await expect(reception.post('/appointments', taken)).rejects.toMatchObject({ code: 'BOOKING_OVERLAP' });
+
+  const line = { service_id, quantity: '1', unit_price: '600', discount: '0', tax_amount: '0' };
+  await shown(mechanic, '/jobs', { title: 'Work', status: 'draft', lines: [line], ...named('Omar') });
+  const asset = { kind: 'vehicle', identity: 'LEB-1', description: 'White' };
+  await shown(owner, '/vehicles', { ...asset, ...named('Nida') });
+  const terms = { title: 'Garden', service_id, billing_mode: 'time', rate: '1000' };
+  await shown(owner, '/projects', { ...terms, ...named('Hina') });
+  const rented = { kind: 'equipment', identity: 'Generator', description: 'Diesel' };
+  const { id: asset_id } = await owner.post('/rentals', rented);
+  const days = { start_date: '2026-03-10', end_date: '2026-03-11' };
+  const charges = [{ from_date: '2026-03-10', to_date: '2026-03-11', amount: '100' }];
+  const hire = { title: 'Wedding', asset_id, service_id, ...days, deposit_amount: '0', charges };
+  await shown(owner, '/contracts', { ...hire, ...named('Ravi') });
+  const customers = (await owner.get('/customers')).map(({ name, phone }: Answer) => [name, phone]);
+  const added = ['Hina', 'Nida', 'Omar', 'Ravi', 'Zara'].map((name) => [name, '0300 1234567']);
+  expect(customers).toEqual([['Ayesha', null], ...added]);
 });
 
 test('nobody is promised to two customers at once, or outside their hours', async ({ server }) => {

@@ -33,7 +33,7 @@
  * - What is typed outlives a lock, a reload and the end of the session, and waits where somebody else's change came first.
  * - Fields with a name show a held request by themselves. What they can't show, such as lines, begins with `heldBody`, or with what
  *   `keepOperation` kept of them.
- * - Customers, services, accounts and goods are chosen by `recordChoice` (`components/choices.ts`), lines are a `lineEditor`, one
+ * - The customer is chosen, or added, by `operationalPartyPicker` in `customer-field.ts`; services, accounts and goods are chosen by `recordChoice` (`components/choices.ts`), lines are a `lineEditor`, one
  *   record is shown by `openRecordView`, and work is billed with `billFields` beside this file.
  */
 import { part } from '../../core/part.ts';
@@ -44,8 +44,9 @@ import { offlineRoute } from '../../services/offline-commands.ts';
 import { type HeldForm, heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { type KeptForm, keepForm } from '../../services/reviews/kept-form.ts';
-import { type Choice, choicesOf, recordChoice } from '../choices.ts';
+import type { Choice } from '../choices.ts';
 import type { Dialog } from '../page.ts';
+import { serveCustomerField } from './customer-field.ts';
 
 type Body = Readonly<Record<string, unknown>>;
 
@@ -102,6 +103,10 @@ export async function reviewedOperationForm<Sent extends Body>(
   const { el } = openHeldForm(dialog, recordOf<Sent>(key), {
     ...operation,
     draft,
+    ready(form) {
+      serveCustomerField(form);
+      operation.ready?.(form);
+    },
     texts: {
       send: sends ?? 'Review action',
       retry: 'Retry same action',
@@ -158,23 +163,6 @@ const recordOf = <Sent extends Body>(key: string) => heldRecord<OperationRequest
 /** Markup of a field with its label. */
 export const operationField = (label: Phrase, control: string): string =>
   html`<label class="f">${inMarkup(label)}${safeHtml(control)}</label>`;
-
-const PARTIES = {
-  customers: { name: 'customer_id', label: 'Customer', none: 'Choose customer' },
-  suppliers: { name: 'supplier_id', label: 'Supplier', none: 'Choose supplier' },
-} as const;
-
-/** Markup of the field that chooses a customer or supplier, however many there are. */
-export async function operationalPartyPicker(
-  dialog: Dialog,
-  kind: keyof typeof PARTIES = 'customers',
-  chosen?: string,
-): Promise<{ readonly field: string; nameOf(id: unknown): string }> {
-  const parties = await choicesOf(dialog, kind);
-  const { name, label, none } = PARTIES[kind];
-  const field = recordChoice(name, label, parties, { none, isRequired: true, saved: { id: chosen } });
-  return { field, nameOf: namesIn(parties) };
-}
 
 /** What people call a record that was chosen. */
 export const namesIn =

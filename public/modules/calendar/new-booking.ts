@@ -1,11 +1,7 @@
 import { choicesOf, recordChoice } from '../../components/choices.ts';
+import { operationalPartyPicker } from '../../components/operations/customer-field.ts';
 import { instantField, START, serveInstants, timestamp } from '../../components/operations/instant.ts';
-import {
-  namesIn,
-  operationalPartyPicker,
-  operationField,
-  reviewedOperationForm,
-} from '../../components/operations/operation-form.ts';
+import { namesIn, operationField, reviewedOperationForm } from '../../components/operations/operation-form.ts';
 import type { Page } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { checked } from '../../core/wrong-field.ts';
@@ -23,6 +19,7 @@ export async function newBooking(
   const dialog = page.dialog();
   const [services, customer] = await Promise.all([choicesOf(dialog, 'services'), operationalPartyPicker(dialog)]);
   if (staff.length === 0) throw new Error('Add an active staff member first.');
+  if (services.length === 0) throw new Error('Create a service in the catalogue first.');
   const onlyOne = staff.length === 1 && staff[0] ? { saved: staff[0] } : {};
   const [staffName, serviceName] = [namesIn(staff), namesIn(services)];
 
@@ -46,7 +43,7 @@ export async function newBooking(
       });
     },
     body: (typed) => ({
-      customer_id: String(typed.get('customer_id')),
+      ...customer.chosenIn(typed),
       staff_id: String(typed.get('staff_id')),
       service_id: String(typed.get('service_id')),
       starts_at: checked('starts_at', () => timestamp(typed.get('starts_at'))),
@@ -55,8 +52,8 @@ export async function newBooking(
     }),
     // Whoever wrote it down offline has promised this time.
     knownBy: 2,
-    describe: ({ customer_id, staff_id, service_id, starts_at, duration_minutes: minutes }) => [
-      [staffName(staff_id), customer.nameOf(customer_id), serviceName(service_id)].join(' · '),
+    describe: ({ staff_id, service_id, starts_at, duration_minutes: minutes, ...others }) => [
+      [staffName(staff_id), customer.nameOf(others), serviceName(service_id)].join(' · '),
       ['{start} · {minutes} minutes', { start: fmt.moment(starts_at), minutes }],
       'Save booking only; working hours and double-booking rules apply. No charge is posted.',
     ],

@@ -1,11 +1,11 @@
 import { choicesOf, offered } from '../../components/choices.ts';
 import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
+import { operationalPartyPicker, type WorkCustomer } from '../../components/operations/customer-field.ts';
 import { readServiceTax } from '../../components/operations/due-tax.ts';
 import {
   heldBody,
   keepOperation,
   namesIn,
-  operationalPartyPicker,
   operationField,
   reviewedOperationForm,
 } from '../../components/operations/operation-form.ts';
@@ -27,9 +27,8 @@ interface WorkLine extends PricedWork {
   tax_amount: string;
 }
 
-type JobBody = {
+type JobBody = WorkCustomer & {
   readonly title: string;
-  readonly customer_id: string;
   readonly status: 'draft';
   readonly lines: readonly WorkLine[];
 };
@@ -94,13 +93,13 @@ export async function newJob(page: Page, saved: () => unknown): Promise<void> {
       lines.check();
       return {
         title: String(typed.get('title')).trim(),
-        customer_id: String(typed.get('customer_id')),
+        ...customer.chosenIn(typed),
         status: 'draft',
         lines: lines.all().map((line) => ({ ...line, quantity: saleQuantity(line.quantity) })),
       };
     },
-    describe: ({ title, customer_id, lines: work }) => [
-      `${title} · ${customer.nameOf(customer_id)}`,
+    describe: ({ title, lines: work, ...others }) => [
+      `${title} · ${customer.nameOf(others)}`,
       ...work.map(
         (line) =>
           [

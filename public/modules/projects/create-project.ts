@@ -1,10 +1,7 @@
 import { choicesOf, recordChoice } from '../../components/choices.ts';
 import { wordOptions } from '../../components/filters.ts';
-import {
-  operationalPartyPicker,
-  operationField,
-  reviewedOperationForm,
-} from '../../components/operations/operation-form.ts';
+import { operationalPartyPicker } from '../../components/operations/customer-field.ts';
+import { operationField, reviewedOperationForm } from '../../components/operations/operation-form.ts';
 import { servicePrice } from '../../components/operations/work-lines.ts';
 import type { Page } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
@@ -51,13 +48,13 @@ export async function createProject(page: Page, saved: () => unknown): Promise<v
     },
     body: (typed) => ({
       title: String(typed.get('title')).trim(),
-      customer_id: String(typed.get('customer_id')),
+      ...customer.chosenIn(typed),
       service_id: String(typed.get('service_id')),
       billing_mode: String(typed.get('billing_mode')) as ProjectRow['billing_mode'],
       rate: checked('rate', () => moneyString(typed.get('rate'))),
     }),
-    describe: ({ title, customer_id, billing_mode, rate }) => [
-      [title, customer.nameOf(customer_id), say(modeWord(billing_mode)), `${summaryCurrency()} ${rate}`].join(' · '),
+    describe: ({ title, billing_mode, rate, ...others }) => [
+      [title, customer.nameOf(others), say(modeWord(billing_mode)), `${summaryCurrency()} ${rate}`].join(' · '),
       'Save nonposting contract terms. No invoice or payment.',
     ],
     unconfirmed: 'Saved project terms differ. Reconcile this action.',

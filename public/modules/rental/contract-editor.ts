@@ -1,9 +1,9 @@
 import { choicesOf, recordChoice } from '../../components/choices.ts';
 import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
+import { operationalPartyPicker, type WorkCustomer } from '../../components/operations/customer-field.ts';
 import {
   heldBody,
   namesIn,
-  operationalPartyPicker,
   operationField,
   reviewedOperationForm,
 } from '../../components/operations/operation-form.ts';
@@ -20,10 +20,9 @@ import { reasonOf } from '../../shared/reason-of.ts';
 import { openServiceEditor } from '../services/service-editor.ts';
 import { type Availability, assetChoices, daysText, readAvailability } from './rows.ts';
 
-type AgreementBody = {
+type AgreementBody = WorkCustomer & {
   readonly title: string;
   readonly asset_id: string;
-  readonly customer_id: string;
   readonly service_id: string;
   readonly start_date: string;
   readonly end_date: string;
@@ -99,15 +98,15 @@ export async function contractEditor(page: Page, saved: () => unknown, begin: Be
       charges.check();
       const text = (name: string) => String(typed.get(name)).trim();
       return {
-        ...{ title: text('title'), asset_id: text('asset_id'), customer_id: text('customer_id') },
+        ...{ title: text('title'), asset_id: text('asset_id'), ...customer.chosenIn(typed) },
         ...{ service_id: text('service_id'), start_date: text('start_date'), end_date: text('end_date') },
         deposit_amount: checked('deposit_amount', () => moneyString(text('deposit_amount'))),
         charges: charges.all().map((charge) => ({ ...charge })),
       };
     },
-    describe: ({ title, asset_id, customer_id, service_id, start_date, end_date, charges, deposit_amount }) => [
+    describe: ({ title, asset_id, service_id, start_date, end_date, charges, deposit_amount, ...others }) => [
       title,
-      [namesIn(assets)(asset_id), customer.nameOf(customer_id), namesIn(services)(service_id)].join(' · '),
+      [namesIn(assets)(asset_id), customer.nameOf(others), namesIn(services)(service_id)].join(' · '),
       daysText(start_date, end_date),
       ...charges.map(
         ({ from_date, to_date, amount }): Phrase => `${daysText(from_date, to_date)} · ${currency} ${amount}`,

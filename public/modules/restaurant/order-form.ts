@@ -15,6 +15,7 @@ export async function openNewOrder(page: Page, saved: (answer?: unknown) => unkn
   const key = guests ? `${KEY}:${guests.id}` : KEY;
   const choices = { ...(await readOrderChoices(dialog)), guests };
   const { menu, tables } = choices;
+  if (!menu.some(({ active }) => active)) throw new Error('The menu is empty. Add each dish at its price first.');
   const sent = heldBody<NewOrder>(key);
   const draft = await keepForm<OrderLine>('restaurant-order-form', {
     of: guests?.id,

@@ -1,10 +1,7 @@
 import { actionButton, rowAction, rowActions } from '../../components/actions.ts';
 import { wordOptions } from '../../components/filters.ts';
-import {
-  operationalPartyPicker,
-  operationField,
-  reviewedOperationForm,
-} from '../../components/operations/operation-form.ts';
+import { operationalPartyPicker } from '../../components/operations/customer-field.ts';
+import { operationField, reviewedOperationForm } from '../../components/operations/operation-form.ts';
 import type { Page } from '../../components/page.ts';
 import type { Permits } from '../../components/permissions.ts';
 import { recordTable } from '../../components/record-table.ts';
@@ -19,7 +16,7 @@ import { workEditor } from './work-editor.ts';
 /** Writes down what a customer brings to the workshop. */
 export async function assetEditor(page: Page, saved: () => unknown, customerId?: string): Promise<void> {
   const dialog = page.dialog();
-  const customer = await operationalPartyPicker(dialog, 'customers', customerId);
+  const customer = await operationalPartyPicker(dialog, customerId);
   return reviewedOperationForm(dialog, {
     title: 'Add customer asset',
     key: 'workshop-asset',
@@ -34,14 +31,14 @@ export async function assetEditor(page: Page, saved: () => unknown, customerId?:
     body(typed) {
       const text = (name: string) => String(typed.get(name)).trim();
       return {
-        customer_id: text('customer_id'),
+        ...customer.chosenIn(typed),
         kind: text('kind'),
         identity: text('identity'),
         description: text('description'),
       };
     },
-    describe: ({ identity, customer_id, description }) => [
-      [identity, customer.nameOf(customer_id), description].join(' · '),
+    describe: ({ identity, description, ...others }) => [
+      [identity, customer.nameOf(others), description].join(' · '),
       'Save a customer asset only. No stock, invoice or payment.',
     ],
     saved,

@@ -3993,6 +3993,11 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Unlock this business on this device to keep offline orders.':
     'آف لائن آرڈر رکھنے کے لیے اس ڈیوائس پر یہ کاروبار کھولیں۔',
   'Take payment': 'ادائیگی لیں',
+  'The menu is empty. Add each dish at its price first.': 'مینو خالی ہے۔ پہلے ہر کھانا اس کی قیمت کے ساتھ شامل کریں۔',
+  'New customer': 'نیا گاہک',
+  'Customer name': 'گاہک کا نام',
+  'A customer of this name is there already. Choose them from the list, or enter the telephone of the new one.':
+    'اس نام کا گاہک پہلے سے ہے۔ اسے فہرست سے چنیں، یا نئے گاہک کا فون لکھیں۔',
   'Take payment: {title}': 'ادائیگی لیں: {title}',
   'This order costs nothing, so there is nothing to pay. Cancel it, and take its goods out of the stock by an adjustment.':
     'اس آرڈر کی کوئی قیمت نہیں، اس لیے کوئی ادائیگی بھی نہیں۔ اسے منسوخ کریں، اور اس کا مال اسٹاک کی درستی سے نکالیں۔',

@@ -1,0 +1,87 @@
+import { setHidden } from '../../core/attributes.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup } from '../../core/phrases.ts';
+import { WrongField } from '../../core/wrong-field.ts';
+import { html, safeHtml } from '../../core.ts';
+import { newRequestId } from '../../services/reviews/held-form.ts';
+import { type Choice, choicesOf, recordChoice } from '../choices.ts';
+import type { Dialog } from '../page.ts';
+
+/** For whom the work is: somebody of the list, or somebody new, whom the same request writes down. */
+export type WorkCustomer = {
+  readonly customer_id: string;
+  readonly new_customer?: { readonly name: string; readonly phone: string };
+};
+
+/**
+ * The field that chooses a customer, however many there are. Whoever may write the work down may add one there by name and
+ * telephone, also without a connection:
+ *
+ *   const customer = await operationalPartyPicker(dialog);
+ *   … fields: html`… ${safeHtml(customer.field)}`,
+ *   body: (typed) => ({ title: …, ...customer.chosenIn(typed) }),
+ *   describe: (body) => [`${body.title} · ${customer.nameOf(body)}`],
+ */
+export async function operationalPartyPicker(dialog: Dialog, chosen?: string) {
+  const customers = await choicesOf(dialog, 'customers');
+  const list = recordChoice('customer_id', 'Customer', customers, {
+    ...{ none: 'Choose customer', isRequired: true, saved: { id: chosen } },
+  });
+  const isFirst = safeHtml(customers.length === 0 ? 'checked' : '');
+  return {
+    field: html`<div class="f" data-customer>
+        <div data-known>${safeHtml(list)}</div>
+        <label class="check"><input type="checkbox" name="is_new_customer" ${isFirst}><span>${inMarkup('New customer')}</span></label>
+        <div data-new hidden>
+          <label class="f">${inMarkup('Customer name')}<input name="new_customer_name" required maxlength="200" dir="auto" autocomplete="off"></label>
+          <label class="f">${inMarkup('Phone')}<input name="new_customer_phone" type="tel" maxlength="40" dir="ltr" autocomplete="off"></label>
+        </div>
+      </div>`,
+
+    chosenIn(typed: FormData): WorkCustomer {
+      if (!typed.has('is_new_customer')) return { customer_id: String(typed.get('customer_id')) };
+      const [name = '', phone = ''] = ['name', 'phone'].map((one) => String(typed.get(`new_customer_${one}`)).trim());
+      if (!name) throw new WrongField('new_customer_name', 'Write the name.');
+      const same = customers.find((one) => one.name.trim().toLowerCase() === name.toLowerCase() && isAlike(one, phone));
+      if (same) throw new WrongField('new_customer_phone', ALIKE);
+      return { customer_id: newRequestId(), new_customer: { name, phone } };
+    },
+
+    nameOf: ({ customer_id, new_customer: added }: WorkCustomer): string =>
+      added
+        ? [added.name, added.phone].filter(Boolean).join(' · ')
+        : (customers.find(({ id }) => id === customer_id)?.name ?? '—'),
+  };
+}
+
+/** Nobody could tell them apart where money is taken. */
+const ALIKE =
+  'A customer of this name is there already. Choose them from the list, or enter the telephone of the new one.';
+
+const digitsOf = (phone: unknown) => String(phone ?? '').replace(/\D/g, '');
+
+const isAlike = ({ phone }: Choice, typed: string) => !digitsOf(typed) || digitsOf(typed) === digitsOf(phone);
+
+/** Shows the list or the fields of a new customer, in a form that has them. */
+export function serveCustomerField(form: HTMLFormElement): void {
+  const field = form.querySelector<HTMLElement>('[data-customer]');
+  if (!field) return;
+  const box = part<HTMLInputElement>(field, '[name="is_new_customer"]');
+  const follow = () => {
+    for (const [place, isOff] of [
+      ['[data-known]', box.checked],
+      ['[data-new]', !box.checked],
+    ] as const) {
+      const host = part(field, place);
+      setHidden(host, isOff);
+      for (const control of host.querySelectorAll<HTMLInputElement | HTMLSelectElement>('input, select')) {
+        control.disabled = isOff;
+      }
+    }
+  };
+  box.addEventListener('change', () => {
+    follow();
+    field.querySelector<HTMLElement>(':is([data-new] input, [data-known] select):enabled')?.focus();
+  });
+  follow();
+}
