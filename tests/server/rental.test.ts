@@ -73,6 +73,8 @@ test('a hire with a deposit, a late return and damage ends in the ledger as it s
   expect(await owner.get(`/rentals/${terms.asset_id}?from=2026-03-09&to=2026-03-12`)).toMatchObject({
     ...{ available: false, currently_checked_out: true, conflicts: [{ title: 'Wedding', status: 'checked_out' }] },
   });
+  const next = { ...week, ...terms, start_date: '2026-03-09', end_date: '2026-03-12' };
+  await expect(owner.post('/contracts', next), 'late').rejects.toMatchObject({ code: 'RENTAL_ASSET_OUT' });
   await expect(move('refund', '1', '2026-03-10')).rejects.toMatchObject({ code: 'DEPOSIT_STEP' });
   await step('returned', '2026-03-10');
 

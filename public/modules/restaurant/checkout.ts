@@ -39,7 +39,8 @@ export async function openCheckout(change: OrderChange): Promise<void> {
     fields,
     note: html`<p class="note">${inMarkup('Post one till sale and issue the stocked products at their actual cost. Cash may return change; bank must equal the total. No automatic ingredient issue, tip, service charge or split bill.')}</p>`,
     preview,
-    body: (typed) => ({ expected_version: version, session_id: session, ...paymentOf(typed) }),
+    // Among pending submissions two tables may owe the same.
+    body: (typed) => ({ title, expected_version: version, session_id: session, ...paymentOf(typed) }),
     describe: (body) => [
       title,
       bill.phraseOf({ ...body, invoice_date: body.sale_date }),

@@ -5035,6 +5035,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'No open period is available for this correction.': 'اس درستی کے لیے کوئی کھلی مدت نہیں۔',
   'There is no such rental asset.': 'کرائے کی ایسی کوئی چیز نہیں۔',
   'The first day must not be after the last.': 'پہلا دن آخری دن کے بعد نہیں ہو سکتا۔',
+  '{name} is still checked out: {agreement} had it until {to}. Record its return first.':
+    '{name} ابھی باہر ہے: {agreement} میں {to} تک تھا۔ پہلے اس کی واپسی درج کریں۔',
   '{name} is not free on these days: {agreement} has it from {from} to {to}.':
     '{name} ان دنوں خالی نہیں: {from} سے {to} تک {agreement} میں ہے۔',
   '{name} belongs to the agreement {agreement}. Finish or cancel that first.':

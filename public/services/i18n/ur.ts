@@ -3943,8 +3943,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Offline copy · read only': 'آف لائن کاپی · صرف پڑھنے کے لیے',
   'Saved {time}, the last time this was opened online. Changes need a connection.':
     '{time} کو محفوظ ہوئی، جب یہ آخری بار آن لائن کھلی۔ تبدیلی کے لیے انٹرنیٹ چاہیے۔',
-  'Saved {time}, the last time this was opened online. What you add now waits on this device; other changes need a connection.':
-    '{time} کو محفوظ ہوئی، جب یہ آخری بار آن لائن کھلی۔ جو آپ ابھی شامل کریں وہ اسی فون میں انتظار کرے گا؛ باقی تبدیلیوں کے لیے انٹرنیٹ چاہیے۔',
+  'Saved {time}, the last time this was opened online. What you add now waits on this device; some other changes need a connection.':
+    '{time} کو محفوظ ہوئی، جب یہ آخری بار آن لائن کھلی۔ جو آپ ابھی شامل کریں وہ اسی فون میں انتظار کرے گا؛ بعض دوسری تبدیلیوں کے لیے انٹرنیٹ چاہیے۔',
   'Changes made offline': 'آف لائن کی گئی تبدیلیاں',
   'waiting to upload': 'اپ لوڈ ہونا باقی',
   'need review': 'دیکھنا باقی',

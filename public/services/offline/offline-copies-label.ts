@@ -18,10 +18,11 @@ export function installCopyLabel(page: PageTargets, shownPage: () => HTMLElement
     label.className = 'note';
     label.setAttribute('role', 'status');
     section.prepend(label);
-    label.innerHTML = html`<b>${inMarkup('Offline copy · read only')}</b><br>${inMarkup([
-      writesOffline(section.id.replace(/^p-/, '')) ? NEW_WAITS : ALL_WAITS,
-      { time: savedTime(saved_at, { year: 'numeric' }) },
-    ])}`;
+    const [title, text] = writesOffline(section.id.replace(/^p-/, ''))
+      ? ['Offline copy', NEW_WAITS]
+      : ['Offline copy · read only', ALL_WAITS];
+    const time = savedTime(saved_at, { year: 'numeric' });
+    label.innerHTML = html`<b>${inMarkup(title)}</b><br>${inMarkup([text, { time }])}`;
   });
 
   listen(page, 'zarlen:server-answer', () => labelOf(shownPage())?.remove());
@@ -34,7 +35,7 @@ export function installCopyLabel(page: PageTargets, shownPage: () => HTMLElement
 
 const ALL_WAITS = 'Saved {time}, the last time this was opened online. Changes need a connection.';
 const NEW_WAITS =
-  'Saved {time}, the last time this was opened online. What you add now waits on this device; other changes need a connection.';
+  'Saved {time}, the last time this was opened online. What you add now waits on this device; some other changes need a connection.';
 
 /** When the copy was saved from which the shown page is drawn; nothing for one that the server has answered. */
 export function shownCopyTime(): Date | undefined {

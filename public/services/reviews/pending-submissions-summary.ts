@@ -33,7 +33,7 @@ const KINDS: readonly (readonly [RegExp, string])[] = [
 ];
 const AMOUNTS = ['total', 'amount', 'amount_paid', 'amount_received', 'tendered'];
 
-/** A request in one line: what it is, its amount, its items, its id and when it was stored, as far as it has them. */
+/** A request in one line: what it is, its title, its amount, its items, its id and when it was stored, as far as it has them. */
 export const pendingSummary = (request: Summarized): string =>
   summaryOf(request)
     .map((part) => part.map(({ text }) => text).join(' '))
@@ -44,9 +44,10 @@ export function summaryOf({ path, body, created }: Summarized): SummaryText[][] 
   const fields = isRecord(body) ? body : {};
   const amount = AMOUNTS.map((name) => fields[name]).find(isDecimal);
   const items = Array.isArray(fields.items) ? fields.items.length : 0;
-  const id = typeof fields.id === 'string' ? fields.id : '';
+  const [id, title] = [fields.id, fields.title].map((text) => (typeof text === 'string' ? text : ''));
   return [
     [word(kindOf(path))],
+    title ? [value(title)] : [],
     amount ? [value(fields.currency ? `${fields.currency} ${amount}` : amount)] : [],
     items > 0 ? [value(String(items)), word(items === 1 ? 'item' : 'items')] : [],
     id ? [word('ID'), value(`${id.slice(0, 8)}…`)] : [],

@@ -68,6 +68,11 @@ export function needFree(call: LedgerCall, asset: SqlRow, days: Days, except?: s
   if (asset.active !== 1) refuse(409, 'RENTAL_ASSET_ARCHIVED', ['{name} is archived.', { name: identity }]);
   const [other] = conflictsOf(call, String(asset.id), days, except);
   if (!other) return;
+  if (other.status === 'checked_out' && String(other.end_date) < days.from) {
+    const late = '{name} is still checked out: {agreement} had it until {to}. Record its return first.';
+    const values = { name: identity, agreement: String(other.title), to: String(other.end_date) };
+    refuse(409, 'RENTAL_ASSET_OUT', [late, values]);
+  }
   refuse(409, 'RENTAL_ASSET_TAKEN', [
     '{name} is not free on these days: {agreement} has it from {from} to {to}.',
     { name: identity, agreement: String(other.title), from: String(other.start_date), to: String(other.end_date) },
