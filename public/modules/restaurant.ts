@@ -18,6 +18,7 @@ import { listen } from '../shared/events.ts';
 import { isHostedAccess } from '../shared/offline-access.ts';
 import type { PageFunction } from '../shared/page.ts';
 import { KITCHEN_STEPS, ORDER_STATUSES } from '../shared/restaurant-orders.ts';
+import { watchCancelled } from './restaurant/cancelled-orders.ts';
 import { mountKeptOrders } from './restaurant/kept-orders.ts';
 import { openNewOrder } from './restaurant/order-form.ts';
 import { openStep, STEPS, stepsFor } from './restaurant/order-step.ts';
@@ -102,8 +103,13 @@ function ordersPage(path: '/orders' | '/kitchen'): PageFunction {
     const stepOf = (order: OrderRow) =>
       stepsFor(order, may).find((step) => step !== 'cancelled' && KITCHEN_STEPS.has(step) === isKitchen);
     const mayPay = ({ status }: OrderRow) => !isKitchen && !isOffline() && status === 'served' && may('pos.use');
+    let watch: ((orders: readonly OrderRow[]) => void) | undefined;
     const orders: Register = openList(page, path, {
-      read: readOrders,
+      read(answer) {
+        const rows = readOrders(answer);
+        watch?.(rows);
+        return rows;
+      },
       empty: isKitchen
         ? ['Nothing to cook', 'An order is here as soon as somebody sends it to the kitchen.']
         : ['No orders yet', 'Take the first one with the button above.'],
@@ -144,6 +150,7 @@ function ordersPage(path: '/orders' | '/kitchen'): PageFunction {
       }),
     });
     const kept = mountKeptOrders(page, part(page.root, '.tabs'), { isKitchen, may, changed: orders.reload });
+    if (isKitchen) watch = watchCancelled(page, part(page.root, '.tabs'));
     const addLabel = page.root.querySelector('[data-act="add"] > span');
     for (const event of ['online', 'offline', 'zarlen:server-reached'] as const) {
       listen(window, event, () => tell(addLabel, newOrderLabel()), { signal: page.signal });

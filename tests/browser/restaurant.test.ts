@@ -104,4 +104,16 @@ test('a waiter takes an order, the kitchen cooks it and the cashier is paid once
   expect(sent[1] ?? sent[0]).toBe(sent[0]);
   expect(await owner.get('/sales')).toMatchObject([{ total: '1890.00' }]);
   expect(await owner.get('/tables')).toMatchObject([{ name: 'Window', order_id: null }]);
+
+  // Nobody cooks on for guests who have gone.
+  const [{ id: menu_id }] = await owner.get('/menu');
+  const late = await owner.post('/orders', { title: 'Two guests', lines: [{ menu_id, quantity: '1' }] });
+  const step = (expected_version: number, status: string) =>
+    owner.post(`/orders/${late.id}/status`, { expected_version, status, reason: 'Gone' });
+  await step(1, 'sent');
+  await kitchen.getByRole('button', { name: 'Refresh' }).click();
+  await kitchen.getByText('Two guests').waitFor();
+  await step(2, 'cancelled');
+  await kitchen.getByRole('button', { name: 'Refresh' }).click();
+  await kitchen.getByRole('alert').getByText('Two guests was cancelled. Stop cooking it.').waitFor();
 });

@@ -146,13 +146,12 @@ export async function reviewedOperationForm<Sent extends Body>(
  * What was typed into such a form before it was interrupted, for its `draft`. Only a form with lines asks for it: they are what the
  * form itself can't keep.
  */
-export async function keepOperation<Line>(
+export function keepOperation<Line>(
   { key, path, of = key }: Pick<Operation<Body>, 'key' | 'path'> & { readonly of?: string | undefined },
   lines: () => readonly Line[] = () => [],
 ): Promise<KeptForm<Line>> {
   const [, about] = path.split('/');
-  const kept = await keepForm<Line>(`trade:${about}`, { of, isSent: heldBody(key) !== undefined, lines });
-  return { ...kept, typedOnly: true };
+  return keepForm(`trade:${about}`, { of, isSent: heldBody(key) !== undefined, lines });
 }
 
 /** What was sent by the form of this key and may be saved. A form that opens for it shows that, not what was pressed now. */

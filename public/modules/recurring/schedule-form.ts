@@ -11,6 +11,7 @@ import { summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { FREQUENCIES } from '../../services/recurring-values.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
+import { keepForm } from '../../services/reviews/kept-form.ts';
 import { fieldsOf, sameId } from '../../services/values/answer-reading.ts';
 import { partyKindOf } from '../journal/entry-lines.ts';
 
@@ -33,8 +34,12 @@ export async function newSchedule(place: Place, saved: () => unknown): Promise<v
       textOf,
       saved: { id: accounts.find(({ code }) => code === preset)?.id },
     });
-  openHeldForm(dialog, heldRecord('recurring-entry'), {
+  const held = heldRecord('recurring-entry');
+  const draft = await keepForm('trade:recurring', { isSent: held.intent !== null, lines: () => [] });
+  dialog.assertActive();
+  openHeldForm(dialog, held, {
     title: 'New Recurring Schedule',
+    draft,
     fields: html`<label class="f">${inMarkup('Schedule Title *')}<input name="title" required maxlength="200" dir="auto"
         autocomplete="off" placeholder="${say('e.g. Monthly Office Rent, Cloud Hosting')}"></label>
       <div class="grid2">

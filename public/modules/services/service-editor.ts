@@ -8,6 +8,7 @@ import { moneyString } from '../../services/exact-input.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
 import { accountTitle } from '../../services/ledger/account-name.ts';
 import { type HeldRecord, heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
+import { keepForm } from '../../services/reviews/kept-form.ts';
 import { type Fields, fieldsOf, isIdentityText } from '../../services/values/answer-reading.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { PRICING, type ServiceRow } from './service-row.ts';
@@ -29,10 +30,14 @@ export async function openServiceEditor(
   const accounts = await choicesOf(dialog, 'accounts');
   const fields = fieldsFor(accounts, existing);
   const termsIn = (typed: FormData) => bodyOf((name) => String(typed.get(name) ?? '').trim());
+  const keep = (isSent: boolean) => keepForm('trade:services', { of: existing?.id, isSent, lines: () => [] });
   if (!existing) {
-    openHeldForm(dialog, heldRecord('service-create'), {
+    const held = heldRecord('service-create');
+    const draft = await keep(held.intent !== null);
+    dialog.assertActive();
+    openHeldForm(dialog, held, {
       title: 'New Service',
-      fields,
+      ...{ fields, draft },
       texts: { send: 'Create Service', retry: 'Retry same service', unconfirmed: UNCONFIRMED },
       request: (typed) => ({ path: '/services', body: termsIn(typed) }),
       waits: ({ body }) => ({
@@ -48,9 +53,11 @@ export async function openServiceEditor(
   const { id, version } = existing;
   // Whoever opens the service again sees what became of an edit, and begins anew.
   const record: HeldRecord = { identity: null, intent: null, busy: false, refresh: null };
+  const draft = await keep(false);
+  dialog.assertActive();
   openHeldForm(dialog, record, {
     title: 'Edit Service',
-    fields,
+    ...{ fields, draft },
     texts: { send: 'Save Changes', retry: 'Retry same changes', unconfirmed: UNCONFIRMED },
     request: (typed) => ({
       method: 'PUT',

@@ -3993,6 +3993,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Unlock this business on this device to keep offline orders.':
     'آف لائن آرڈر رکھنے کے لیے اس ڈیوائس پر یہ کاروبار کھولیں۔',
   'Take payment': 'ادائیگی لیں',
+  '{title} was cancelled. Stop cooking it.': '{title} منسوخ ہو گیا۔ اسے پکانا بند کریں۔',
   'The menu is empty. Add each dish at its price first.': 'مینو خالی ہے۔ پہلے ہر کھانا اس کی قیمت کے ساتھ شامل کریں۔',
   'New customer': 'نیا گاہک',
   'Customer name': 'گاہک کا نام',

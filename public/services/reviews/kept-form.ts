@@ -77,6 +77,7 @@ export async function keepForm<Line>(
     id,
     lines,
     before,
+    typedOnly: id.startsWith('trade:'),
     keep(entered) {
       fields = entered;
       return keeper.keep();
