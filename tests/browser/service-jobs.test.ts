@@ -36,15 +36,15 @@ test('a visit is booked, kept, and becomes a job that is invoiced once though an
   // On the telephone, and in no list yet.
   await dialog.getByLabel('New customer').check();
   await dialog.getByLabel('Customer name').fill('Ayesha');
-  await press('Review action');
-  await dialog.getByText('A customer of this name is there already.').waitFor();
-  await dialog.getByLabel('Phone').fill('0300 1234567');
   await dialog.getByLabel('Staff member').selectOption({ label: 'Sana' });
   await dialog.getByLabel('Service').selectOption({ label: 'Haircut' });
   expect(await dialog.getByLabel('Duration in minutes').inputValue()).toBe('45');
   const start = dialog.getByLabel('Start time with UTC offset', { exact: true });
   const day = new Date().toISOString().slice(0, 10);
   await start.fill(`${day}T15:00`);
+  await press('Review action');
+  await dialog.getByText('A customer of this name is there already.').waitFor();
+  await dialog.getByLabel('Phone').fill('0300 1234567');
   await press('Review action');
   await dialog.getByText('Enter a date and time with Z or an explicit UTC offset.').waitFor();
   await dialog.locator('[type="datetime-local"]').fill(`${day}T15:00`);
