@@ -108,7 +108,8 @@ export function takeRefused<Line>(form: string): FormDraft<Line> | undefined {
 export function beginAgain(form: HTMLFormElement, kept: KeptForm | undefined): void {
   if (!kept?.before) return;
   globalThis.ZarlenDismissal?.refresh();
-  enterAgain(form, kept.before.fields, kept);
+  // What the server refused is shown as it was sent.
+  enterAgain(form, kept.before.fields, { typedOnly: kept.typedOnly === true && !kept.before.corrects });
 }
 
 /** Belongs after it, once the form is complete: closing it asks first, as if it had just been typed. */
