@@ -74,9 +74,7 @@ test('a page of copies says so, with the time of the oldest, until the server an
   const served = (saved_at: string) => send(page.page, 'zarlen:offline-copy', { path: '/stock', saved_at });
   for (const hour of ['11', '09', '10']) served(`2026-03-02T${hour}:00:00.000Z`);
   expect(label()?.getAttribute('data-offline-copy')).toBe('2026-03-02T09:00:00.000Z');
-  expect(label()?.textContent).toMatch(
-    /^Offline copySaved .*2026.*, the last time this was opened online\./,
-  );
+  expect(label()?.textContent).toMatch(/^Offline copySaved .*2026.*, the last time this was opened online\./);
   await copies.rememberCopy('/stock', []);
   expect(label()).toBeNull();
 

@@ -17,7 +17,10 @@ export function watchCancelled(page: Page, above: Element): (orders: readonly Or
     if (status !== 'cancelled') return;
     const notice = element('p', { class: 'note', role: 'alert' });
     notice.innerHTML = html`<b>${inMarkup(['{title} was cancelled. Stop cooking it.', { title }])}</b> ${safeHtml(actionButton('seen', 'Dismiss'))}`;
-    notice.addEventListener('click', ({ target }) => target instanceof Element && target.closest('button') && notice.remove());
+    notice.addEventListener(
+      'click',
+      ({ target }) => target instanceof Element && target.closest('button') && notice.remove(),
+    );
     above.after(notice);
   }
 
