@@ -85,7 +85,7 @@ function takenApart(text: string, day: ReadingDay): readonly string[] {
   // "From the bank", said once, may have been said of them all, too.
   const commands = parts.map((part) => commandOf(part, day));
   const isShared =
-    commands.some((command) => command?.settlement?.method === 'bank') &&
+    commands.some((command) => command?.settlement?.method === 'bank' || command?.settlement?.source_name) &&
     commands.some((command) => command && !command.settlement && !command.payment_method);
   return isClear && !isShared && !parts.some((part) => LEANS.test(part)) ? parts : [text];
 }

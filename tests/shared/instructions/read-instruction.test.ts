@@ -384,6 +384,9 @@ rent 45000 outstanding => ?
 rent increased to 50000 => ?
 rent is 45000 => ?
 petrol price 290 => ?
+کرایہ ابھی دینا ہے 45000 => ?
+دکان کا کرایہ بڑھ گیا 50000 => ?
+paid 5000 to Bilal on credit => ?
 
 # Cups rather than rupees
 bilal ko 2 chai di => ?
