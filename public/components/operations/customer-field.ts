@@ -32,7 +32,7 @@ export async function operationalPartyPicker(dialog: Dialog, chosen?: string) {
     field: html`<div class="f" data-customer>
         <div data-known>${safeHtml(list)}</div>
         <label class="check"><input type="checkbox" name="is_new_customer" ${isFirst}><span>${inMarkup('New customer')}</span></label>
-        <div data-new hidden>
+        <div class="dialog" data-new hidden>
           <label class="f">${inMarkup('Customer name')}<input name="new_customer_name" required maxlength="200" dir="auto" autocomplete="off"></label>
           <label class="f">${inMarkup('Phone')}<input name="new_customer_phone" type="tel" maxlength="40" dir="ltr" autocomplete="off"></label>
         </div>
