@@ -3,7 +3,7 @@ import { inMarkup } from '../../core/phrases.ts';
 import { html } from '../../core.ts';
 import type { DocumentContent } from '../../services/merchant-document-actions.ts';
 import { bindReviewedDocumentActions, reviewedDocumentActions } from '../../services/merchant-document-actions.ts';
-import { COMMITMENT } from '../../services/papers/commitment-document.ts';
+import { COMMITMENT, LINES_HOLD_TAX } from '../../services/papers/commitment-document.ts';
 import type { DocumentSelection } from '../../services/papers/commitment-source.ts';
 import { fetchOrder, type OrderPath, type OrderRecord } from './order-record.ts';
 
@@ -11,7 +11,7 @@ import { fetchOrder, type OrderPath, type OrderRecord } from './order-record.ts'
 export function addOrderPapers(
   dialog: Dialog,
   host: HTMLElement,
-  { id, order_no: reference, currency }: OrderRecord,
+  { id, order_no: reference, currency, items }: OrderRecord,
   {
     path,
     print,
@@ -24,7 +24,9 @@ export function addOrderPapers(
 ): void {
   host.insertAdjacentHTML(
     'beforeend',
-    html`<p class="muted">${inMarkup(COMMITMENT)}</p>` + reviewedDocumentActions(print),
+    (items.some(({ isTaxed }) => isTaxed) ? html`<p class="muted">${inMarkup(LINES_HOLD_TAX)}</p>` : '') +
+      html`<p class="muted">${inMarkup(COMMITMENT)}</p>` +
+      reviewedDocumentActions(print),
   );
   bindReviewedDocumentActions(host, {
     isCurrent: dialog.active,

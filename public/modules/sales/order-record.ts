@@ -50,6 +50,7 @@ export function readOrder(order: Fields) {
       invoiced: quantity(line.invoiced_qty),
       price: String(line.unit_price),
       total: String(line.line_total),
+      isTaxed: /[1-9]/.test(String(line.tax_amount ?? '')),
     };
   });
   return {

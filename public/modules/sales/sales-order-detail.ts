@@ -43,7 +43,7 @@ export async function openSalesOrderDetail(page: Page, id: string, changed: () =
   const totals = [
     ['Subtotal', order.subtotal],
     ['Discount', order.discount],
-    ['Tax', order.tax],
+    ...(order.items.some(({ isTaxed }) => isTaxed) ? [] : [['Tax', order.tax] as const]),
     ['Total', order.total],
   ] as const;
 

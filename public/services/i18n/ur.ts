@@ -3584,8 +3584,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Some prices include tax': 'کچھ قیمتوں میں ٹیکس شامل ہے',
   'Subtotal before tax': 'ٹیکس سے پہلے جوڑ',
   'Subtotal before tax:': 'ٹیکس سے پہلے میزان:',
-  'Unit prices are without tax; line commitments include it.':
-    'فی یونٹ قیمت ٹیکس کے بغیر ہے؛ لائن کی رقم میں ٹیکس شامل ہے۔',
+  'Unit prices are without tax; line totals include it.': 'فی یونٹ قیمت ٹیکس کے بغیر ہے؛ لائن کی رقم میں ٹیکس شامل ہے۔',
   '{tax} is added on top of the listed price': 'لکھی قیمت پر {tax} الگ لگتا ہے',
   'Listed price already contains {tax} — it is backed out on posting':
     'لکھی قیمت میں {tax} شامل ہے، درج کرتے وقت الگ کر لیا جاتا ہے',

@@ -70,7 +70,8 @@ export function purchaseOrderContent(record: unknown, selection: DocumentSelecti
 
 export const RECEIPT_DECIDES =
   'Final bill and tax are calculated on receipt. This order does not record a purchase or payment.';
-const LINES_HOLD_TAX = 'Unit prices are without tax; line commitments include it.';
+/** So they don't look like a sum that was done wrong. */
+export const LINES_HOLD_TAX = 'Unit prices are without tax; line totals include it.';
 /** What every customer's order says of itself. */
 export const COMMITMENT =
   'This is an order commitment, not an invoice or payment receipt. Delivery and invoicing are separate.';
