@@ -1,3 +1,4 @@
+import { onChosen } from '../core/on-chosen.ts';
 import { type FindChoices, offerChoices, type SearchedChoice } from '../services/dialogs/narrow-choices.ts';
 
 /**
@@ -24,6 +25,6 @@ export function pickLines(
     add(value);
   };
   offerChoices(field, choices, find);
-  field.addEventListener('change', take);
+  onChosen(field, take);
   search?.addEventListener('blur', take);
 }

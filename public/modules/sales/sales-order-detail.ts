@@ -5,6 +5,7 @@ import { recordTable } from '../../components/record-table.ts';
 import { factList, openRecordView } from '../../components/record-view.ts';
 import { badge } from '../../core/badge.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
+import { onChosen } from '../../core/on-chosen.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
@@ -90,7 +91,7 @@ export async function openSalesOrderDetail(page: Page, id: string, changed: () =
     part<HTMLButtonElement>(el, '[data-act="challan"]').disabled = mayNotLeave(String(saved.status));
   };
   choice.disabled = globalThis.ZarlenBusinessAccess?.may('PUT', '/sales-orders/:id/status') === false;
-  choice.addEventListener('change', async () => {
+  onChosen(choice, async () => {
     choice.disabled = true;
     try {
       const answer = await dialog.put(`/sales-orders/${encodeURIComponent(id)}/status`, {
