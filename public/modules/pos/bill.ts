@@ -8,6 +8,7 @@ import { summaryCurrency } from '../../services/financial-summary.ts';
 import { addCalendarDays, fiscalToday } from '../../services/fiscal-date.ts';
 import { cartChange, cartPaymentAmount, type TenderMethod } from '../../services/pos-cart-values.ts';
 import { TREATMENT_NEEDED } from '../../services/tax-review-policy.ts';
+import { hearLines } from '../../services/till/heard-line.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { buyerName } from './customers.ts';
 import { createLines, type Lines } from './lines.ts';
@@ -97,13 +98,15 @@ export function createBill(page: TillPage, form: BillForm = TILL): Bill {
     hasRates: form.hasRates,
     day: () => date.value,
     isOpen,
-    changed() {
+    changed({ name }, qty) {
       // Until then it is the same sale, also when its request was given up: the server may have it.
       if (lines.all().length === 0) clearStickyDocumentId(review);
       forgetFailure();
       renderCart();
+      hear(name, qty, part(page, '[data-figure="total"]').textContent);
     },
   });
+  const hear = hearLines(part(page, '[data-cart]'));
 
   const ticket = (): OpenTicket => ({
     cart: lines.all(),

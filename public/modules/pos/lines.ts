@@ -28,8 +28,8 @@ interface Surroundings {
   day(): string;
   /** Lines can be changed now. */
   isOpen(): boolean;
-  /** By a tap or a key: everything is drawn anew. */
-  changed(): void;
+  /** By a tap or a key: everything is drawn anew. Of this line there is so much now. */
+  changed(line: CartLine, qty: string): void;
 }
 
 export function createLines(page: TillPage, { hasRates, day, isOpen, changed }: Surroundings): Lines {
@@ -89,13 +89,13 @@ export function createLines(page: TillPage, { hasRates, day, isOpen, changed }: 
       return false;
     }
     lastChanged = soldId(line);
-    changed();
+    changed(line, line.qty);
     return true;
   }
 
   function remove(line: CartLine): true {
     cart = cart.filter((other) => other !== line);
-    changed();
+    changed(line, '0');
     return true;
   }
 
@@ -128,7 +128,7 @@ export function createLines(page: TillPage, { hasRates, day, isOpen, changed }: 
       if (known) return step(known, 1);
       cart.push(line);
       lastChanged = soldId(line);
-      changed();
+      changed(line, line.qty);
       return true;
     },
     stepLast(by) {

@@ -1,5 +1,7 @@
 import { say } from '../../../core/phrases.ts';
 import { typedNumber } from '../../../services/exact-input.ts';
+import { hearLines } from '../../../services/till/heard-line.ts';
+import { attempt, NO_FIGURE } from '../../../services/till/shell-pos/values.ts';
 import { type Credit, posMoney } from '../../../services/till/shell-pos-money.ts';
 import { mostDiscount, type Quote } from '../../../services/values/shell-calc.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
@@ -69,6 +71,8 @@ export function installCounterBill(shell: Shell): CounterBillFunctions {
   const cust = (code: string | null) => (code ? D.customers.find(({ c }) => c === code) : undefined);
   const inCart = (code: string) => COUNTER_STATE.cart.find(({ c }) => c === code);
 
+  const lines = shell.$('#posCart');
+  const hear = lines && hearLines(lines);
   let lastChanged = '';
   /** What one change, or one drawing, has priced: the total, the lines and each warning ask for it. */
   const priced = new WeakMap<ReadCache, readonly Priced[]>();
@@ -108,6 +112,8 @@ export function installCounterBill(shell: Shell): CounterBillFunctions {
     }
     callIfThere('hideCounterSaleDone');
     shell.posBill(code);
+    const total = attempt(() => shell.posMoney(calc().totalMinor)) ?? NO_FIGURE;
+    hear?.(shell.item(code)?.n ?? code, inCart(code)?.q ?? '0', total);
     shell.recordCounterUndo(label, before);
   }
 

@@ -7,7 +7,7 @@ import { write, writeText } from '../../../core/write-list.ts';
 import { afterQuiet } from '../../../platform/after-quiet.ts';
 import { onceShown } from '../../../platform/once-shown.ts';
 import type { SearchedChoice } from '../../../services/dialogs/narrow-choices.ts';
-import { customerChoices } from '../../../services/till/shell-pos/payment.ts';
+import { customerChoices, TOO_LITTLE_CASH } from '../../../services/till/shell-pos/payment.ts';
 import { attempt, type CounterValues } from '../../../services/till/shell-pos/values.ts';
 import { posScreen } from '../../../services/till/shell-pos.ts';
 import { mostDiscount } from '../../../services/values/shell-calc.ts';
@@ -172,7 +172,11 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
   function showCounterWarnings(warnings: readonly string[]): void {
     const lines = warnings.map((warning) => warning && html`<div>${safeHtml(warning)}</div>`).join('');
     const box = html`<div class="warnbox">${safeHtml(icons.alert)}<span>${safeHtml(lines)}</span></div>`;
-    write($('#posPayWarn'), lines && box);
+    const place = $('#posPayWarn');
+    // Nobody hands over cash before the last item: who only listens would hear of it in place of the goods.
+    const isTooEarly = !bill.tender && warnings.join('') === inMarkup(TOO_LITTLE_CASH).markup;
+    place?.setAttribute('aria-live', isTooEarly ? 'off' : 'assertive');
+    write(place, lines && box);
     $('#posComplete')?.classList.toggle('dim', lines !== '');
   }
 

@@ -8,6 +8,8 @@ import { LONG_LIST, offerChoices, type SearchedChoice } from '../../dialogs/narr
 import { type Credit, posMoney as money } from '../shell-pos-money.ts';
 import { attempt, type CounterValues, NO_FIGURE } from './values.ts';
 
+export const TOO_LITTLE_CASH = 'Cash tendered is less than the total.';
+
 /** How the counter takes money. */
 export const PAYS = [
   { key: 'cash', name: 'Cash' },
@@ -57,7 +59,7 @@ export function posPay(values: CounterValues): string[] {
     if (refusal) warnings.push(refusal);
   }
   if (pay === 'cash' && total !== undefined && cart.length > 0 && (handed === null || handed < total)) {
-    warnings.push('Cash tendered is less than the total.');
+    warnings.push(TOO_LITTLE_CASH);
   }
   posCredit(values);
   return warnings.map((warning) => inMarkup(warning).markup);
