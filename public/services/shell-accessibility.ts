@@ -6,6 +6,7 @@ import { isolate, staysInUse } from './shell-accessibility/background.ts';
 import { equip, holderOf, pressByKey } from './shell-accessibility/control-roles.ts';
 import { createHoverNames, ICON_CONTROLS } from './shell-accessibility/hover-names.ts';
 import { controlsOf, isOpenLayer, isVisible, topLayer } from './shell-accessibility/layers.ts';
+import { bindSkipButtons } from './shell-accessibility/pages.ts';
 
 /** So many elements that arrive together are looked through as one part of the page. */
 const MANY = 20;
@@ -16,7 +17,8 @@ const DRAWER_NAMES: Readonly<Record<string, string>> = { side: 'Business menu', 
  * Keeps the pages usable by keyboard and with a screen reader, without the help of any screen: what opens over the page
  * holds the focus until it closes, and then gives it back.
  */
-export function installAccessibility({ timers }: Platform): void {
+export function installAccessibility(platform: Platform): void {
+  const { timers } = platform;
   const hoverNames = publish('ZarlenHoverNames', createHoverNames());
   /** Where the focus was when a layer opened. */
   const invokers = new WeakMap<Element, Element | null>();
@@ -144,6 +146,7 @@ export function installAccessibility({ timers }: Platform): void {
   const opening = ['class', 'hidden', 'inert', 'open'];
   new MutationObserver(followChanges).observe(document.body, { ...everywhere, attributeFilter: opening });
   new MutationObserver(nameSoon).observe(document.body, { ...everywhere, attributeFilter: ['aria-label'] });
+  bindSkipButtons();
   refresh([document]);
   hoverNames.apply();
 }

@@ -87,16 +87,16 @@ test('the counter’s tiles are buttons for the keyboard, and a sold-out one doe
     const counter = document.querySelector('#p-pos');
     counter?.insertAdjacentHTML('beforeend', tiles);
     counter?.addEventListener('click', ({ target }) => {
-      document.title += ` ${(target as HTMLElement).dataset.add}`;
+      document.body.dataset.pressed += ` ${(target as HTMLElement).dataset.add}`;
     });
-    document.title = 'Pressed:';
+    document.body.dataset.pressed = 'Pressed:';
     ZarlenOpeningBooks?.go?.('pos');
   });
   await page.getByRole('button', { name: 'Add Rice to bill' }).press('Enter');
   const soldOut = page.getByRole('button', { name: 'Add Oil to bill' });
   expect(await soldOut.getAttribute('tabindex')).toBe('-1');
   await soldOut.press('Enter');
-  expect(await page.title()).toBe('Pressed: rice');
+  expect(await page.locator('body').getAttribute('data-pressed')).toBe('Pressed: rice');
   expect(await page.locator('[data-pcat="all"]').getAttribute('aria-pressed')).toBe('true');
 });
 

@@ -6,6 +6,7 @@ import type { ModulePage } from '../../shared/module-page.ts';
 import { businessOwner, type OwnerSnapshot } from '../../shared/owner-snapshot.ts';
 import { publish } from '../../shared/publish.ts';
 import { onRelease } from '../../shared/release-events.ts';
+import { enterPage } from '../shell-accessibility/pages.ts';
 
 /** What the shell lends to a change of page. */
 export interface NavigationNeeds {
@@ -160,7 +161,10 @@ export function createShellNavigation({ page: events, timers, phone }: Platform)
     restore();
     if (modulePage && isDue(needs, modulePage, id, wasOn)) afterPaint(() => needs.mountModule(id));
     afterPaint(() => needs.drawAfterPaint(id));
-    timers.nextFrame(restore);
+    timers.nextFrame(() => {
+      restore();
+      if (previous && isHere()) enterPage(main, page);
+    });
   }
 
   return { go };

@@ -3921,6 +3921,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'At the till: go on to the cash, then complete the sale': 'کاؤنٹر پر: پہلے نقد رقم پر جائیں، پھر سیل مکمل کریں',
   'At the till: one more or one less of the last item': 'کاؤنٹر پر: آخری آئٹم ایک زیادہ یا ایک کم',
   'Save, or complete the sale': 'محفوظ کریں، یا سیل مکمل کریں',
+  'Skip to the page': 'سیدھے صفحے پر جائیں',
   'Go to the search': 'تلاش پر جائیں',
   'Scan with the camera': 'کیمرے سے سکین کریں',
   'Close the open dialog or sheet': 'کھلی کھڑکی بند کریں',

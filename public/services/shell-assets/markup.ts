@@ -1,3 +1,4 @@
+import { SKIP_BUTTON } from '../shell-accessibility/pages.ts';
 import { accountSheets } from './account-sheets.ts';
 import { counterPage } from './counter-page.ts';
 import { dailyPages } from './daily-pages.ts';
@@ -20,6 +21,7 @@ export function shellMarkup(version = ''): string {
       ${signInScreen(release)}
       ${accountSheets()}
       <div class="app">
+        ${SKIP_BUTTON}
         ${topBar()}
         <div class="body">
           <div class="scrim" id="scrim"></div>

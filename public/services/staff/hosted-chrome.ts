@@ -14,6 +14,7 @@ import { holdsDraft, losesDraft } from '../live-sale-review.ts';
 import { searchDestination } from '../search-destination.ts';
 import { holdsUnsentWork, signOut } from '../session/hosted-sign-out.ts';
 import { openOwnPassword } from '../session/own-password.ts';
+import { enterPage } from '../shell-accessibility/pages.ts';
 import { setupBusinesses } from './hosted-businesses.ts';
 import { hosted } from './hosted-frame.ts';
 import { forgetPerson, rememberPerson } from './hosted-left-work.ts';
@@ -208,7 +209,12 @@ export function setupChrome(platform: Platform, showBusiness: () => Promise<unkn
   press('lowStockBellBtn', () => goTo('#/low-stock'));
   press('menuBtn', () => toggleMenu());
   press('sidebarBackdrop', () => toggleMenu(false));
-  press('sideNav', () => toggleMenu(false));
+  hosted('sideNav')?.addEventListener('click', ({ target }) => {
+    toggleMenu(false);
+    const view = hosted('view');
+    // No other page comes, so nothing else leads there.
+    if (view && target instanceof Element && target.closest('[aria-current]')) enterPage(view);
+  });
   // On a wide screen it always stands beside the page.
   matchMedia(DRAWER).addEventListener('change', () => toggleMenu(false));
   document.addEventListener('keydown', ({ key }) => {

@@ -2,6 +2,7 @@ import { addStyle } from '../../core/add-style.ts';
 import { drawing, icons } from '../../core/icons.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import look from '../../styles/hosted.css';
+import { SKIP_BUTTON } from '../shell-accessibility/pages.ts';
 
 /**
  * The frame of the hosted front end: its menu, its bars and the place of its pages. It is drawn around the page's `view`
@@ -17,6 +18,8 @@ const action = (name: string, label: string) =>
   html`<button type="button" class="btn" data-action="${name}">${label}</button>`;
 
 const BEFORE_VIEW = () => html`
+  ${safeHtml(SKIP_BUTTON)}
+  <p id="pageName" class="sr-only" role="status" data-no-i18n></p>
   <section id="sidebar" class="hosted-side" aria-label="Main menu">
     <div class="hosted-brand">
       <span class="hosted-tile" aria-hidden="true">Z</span>

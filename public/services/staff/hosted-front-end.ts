@@ -10,6 +10,7 @@ import { holdsDraft } from '../live-sale-review.ts';
 import { installRecoveryUI } from '../reviews/pending-submissions.ts';
 import { holdsUnsentWork } from '../session/hosted-sign-out.ts';
 import { adoptSettings } from '../settings/business-settings.ts';
+import { namePages, textOf } from '../shell-accessibility/pages.ts';
 import { offerBusinesses } from './hosted-businesses.ts';
 import { markActive, paintMe, setupChrome, updateLowStockBadge } from './hosted-chrome.ts';
 import { hosted, showFrame } from './hosted-frame.ts';
@@ -32,6 +33,7 @@ export function setUpFrame(platform: Platform): void {
   }
   isSetUp = true;
   setupChrome(platform, () => showBusiness(platform, null));
+  nameHostedPages(platform);
   setupSync(platform);
   // An owner may sign in on this page later.
   setupKeyboardShortcuts(() => !shellOwnsPage());
@@ -58,6 +60,12 @@ export function setUpFrame(platform: Platform): void {
   });
   // Who had a bill in hand when the role changed.
   listen(platform.page, 'focus', () => void takesNewRole(platform));
+}
+
+function nameHostedPages(platform: Platform): void {
+  const [place, line] = [hosted('view'), hosted('pageName')];
+  const nameNow = () => (shellOwnsPage() ? undefined : textOf(place?.querySelector('h1')));
+  if (place && line) namePages(platform, { place, line, nameNow });
 }
 
 /** Somebody has given the person another role meanwhile, which changes every page. Nobody loses what is half entered. */

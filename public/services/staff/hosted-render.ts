@@ -6,6 +6,7 @@ import type { Platform } from '../../platform/platform.ts';
 import { signedIn } from '../../shared/owner-snapshot.ts';
 import { get } from '../api.ts';
 import { moduleForRoute } from '../module-routes.ts';
+import { enterPage } from '../shell-accessibility/pages.ts';
 import { type OwnedView, ownedView } from '../view-workflow.ts';
 import { closeMenus, markActive, updateLowStockBadge } from './hosted-chrome.ts';
 import { hosted } from './hosted-frame.ts';
@@ -39,9 +40,11 @@ export async function render(platform: Pick<Platform, 'clock'>): Promise<void> {
   if (isClosedToCounter(path)) return showRestricted(view, path);
 
   const started = clock.elapsed();
+  const isFollowing = view.querySelector('.page--enter') !== null;
   const look = KEEPS_BILL.includes(path) ? 'page--enter' : 'page--enter page on';
   view.innerHTML = html`<div class="${look}"></div><div class="page-wait">${safeHtml(ui.skeleton(6))}</div>`;
   const [page, wait] = view.children as unknown as [HTMLElement, HTMLElement];
+  if (isFollowing) enterPage(view, page);
   try {
     const routes = globalThis.ZarlenModules?.routes;
     // Who may see no figures isn't led to them.

@@ -1,5 +1,6 @@
 import type { Platform } from '../../../platform/platform.ts';
 import { listen } from '../../../shared/events.ts';
+import { namePages, textOf } from '../../shell-accessibility/pages.ts';
 import { PHONE_SCREEN } from '../forest-ledger-page.ts';
 import { glyph } from './icons.ts';
 import { markPlace } from './top-bar.ts';
@@ -123,31 +124,24 @@ function searchToggle(bar: Element, phone: MediaQueryList, closeMore: () => void
   return { close: () => show(false) };
 }
 
-/** Keeps the name of the screen in the bar, as the screen itself writes it. */
-function nameScreen({ page, timers }: Platform, root: Element, bar: Element): void {
+/** Keeps the name of the screen in the bar: as the menu calls it, or a record's page itself. */
+function nameScreen(platform: Platform, root: HTMLElement, bar: Element): void {
   const line = bar.querySelector('#dodevaVcreenTitle');
-  const main = root.querySelector('#main');
-  let isDue = false;
+  const place = root.querySelector('#main');
+  const frame = root.querySelector('.shell');
+  if (!line || !place) return;
 
-  function paint(): void {
-    isDue = false;
+  function nameNow(): string | undefined {
+    // Staff have a frame of their own.
+    if (root.style.display === 'none') return undefined;
+    if (frame?.classList.contains('locked')) return '';
     const screen = root.querySelector('.page.on');
-    const heading = screen?.querySelector('.phead h1') ?? screen?.querySelector('h1');
-    const name = textOf(heading) || textOf(root.querySelector('#workspaceBusiness'));
-    if (line && line.textContent !== name) line.textContent = name;
+    const own = screen?.querySelector('.page-head:has([data-act="back"]) .page-title, #mh-selectedrecord .page-title');
+    const heading = own ?? screen?.querySelector('.phead h1') ?? screen?.querySelector('h1');
+    return textOf(heading) || textOf(root.querySelector('#workspaceBusiness'));
   }
 
-  const paintSoon = () => {
-    if (isDue) return;
-    isDue = true;
-    timers.nextFrame(paint);
-  };
-  paint();
-  listen(page, 'zarlen:route-change', paintSoon);
-  if (main) {
-    const options = { subtree: true, childList: true, characterData: true, attributeFilter: ['class'] };
-    new MutationObserver(paintSoon).observe(main, options);
-  }
+  const nameSoon = namePages(platform, { place, line, nameNow });
+  listen(platform.page, 'zarlen:route-change', nameSoon);
+  if (frame) new MutationObserver(nameSoon).observe(frame, { attributeFilter: ['class'] });
 }
-
-const textOf = (element: Element | null | undefined) => element?.textContent.replace(/\s+/g, ' ').trim() ?? '';
