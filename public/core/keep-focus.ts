@@ -36,15 +36,28 @@ export function keepingFocus(place: Element, draw: () => void): void {
  * Finds what stands for a control once its part has been drawn anew. Among several that look alike it is the one in the same
  * place, unless one has come or gone: nobody may press the wrong one with Enter.
  */
-function finderOf(control: Element, before: Element): (now: Element) => HTMLElement | undefined {
+export function finderOf(control: Element, before: Element): (now: Element) => HTMLElement | undefined {
   const way = wayTo(control, before);
   const alike = [...before.querySelectorAll(way)];
   const at = alike.indexOf(control);
+  const own = control.closest(ROWS) ? '' : ownName(control);
+  const isOnly = own !== '' && before.querySelectorAll(own).length === 1;
   return (now) => {
     const found = now.querySelectorAll<HTMLElement>(way);
-    return found.length === alike.length ? found[at] : undefined;
+    if (found.length === alike.length) return found[at];
+    // A tab may have changed what is around it.
+    const [only, another] = isOnly ? now.querySelectorAll<HTMLElement>(own) : [];
+    return another ? undefined : only;
   };
 }
+
+/** There a button of the same name belongs to another record. */
+const ROWS = 'tr, li, [role="row"], [data-id]';
+
+const ownName = (control: Element) => {
+  const names = namesOf(control);
+  return names.length > 0 ? control.localName + names.join('') : '';
+};
 
 /** By the names of the element and of all around it: the second button of a row has a row of its own name. */
 function wayTo(element: Element, host: Element): string {

@@ -7,6 +7,7 @@ import { equip, holderOf, pressByKey } from './shell-accessibility/control-roles
 import { createHoverNames, ICON_CONTROLS } from './shell-accessibility/hover-names.ts';
 import { controlsOf, isOpenLayer, isVisible, topLayer } from './shell-accessibility/layers.ts';
 import { bindSkipButtons } from './shell-accessibility/pages.ts';
+import { keepPressed } from './shell-accessibility/pressed.ts';
 
 /** So many elements that arrive together are looked through as one part of the page. */
 const MANY = 20;
@@ -147,6 +148,7 @@ export function installAccessibility(platform: Platform): void {
   new MutationObserver(followChanges).observe(document.body, { ...everywhere, attributeFilter: opening });
   new MutationObserver(nameSoon).observe(document.body, { ...everywhere, attributeFilter: ['aria-label'] });
   bindSkipButtons();
+  keepPressed(platform);
   refresh([document]);
   hoverNames.apply();
 }
