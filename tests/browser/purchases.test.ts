@@ -35,12 +35,13 @@ test('what is ordered comes in two deliveries, each posted once and taxed as on 
   await form.getByLabel('Supplier', { exact: true }).selectOption({ label: 'Ravi Mills' });
   await form.getByLabel('Tax code').selectOption('STD');
   expect(await form.getByLabel('Tax rate (%)').inputValue()).toBe('18');
-  // Chosen twice, it is one line.
   const add = form.getByLabel('Add product');
   await add.selectOption(rice);
-  await add.focus();
-  await add.selectOption(rice);
   const line = form.getByRole('group', { name: 'Line 1' });
+  // A key comes by other goods on its way. Chosen twice, it is one line.
+  await add.press('ArrowDown');
+  expect(await line.getByLabel('Order Qty').inputValue()).toBe('1');
+  await add.press('Enter');
   expect(await line.getByLabel('Order Qty').inputValue()).toBe('2');
   await line.getByLabel('Order Qty').fill('10');
   await line.getByLabel('Unit Cost').fill('65.5');
