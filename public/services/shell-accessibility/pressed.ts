@@ -61,7 +61,9 @@ export function keepPressed({ clock, timers }: Pick<Platform, 'clock' | 'timers'
     pressed = undefined;
   }
 
-  function remember({ target }: Event): void {
+  function remember({ target, isTrusted }: Event): void {
+    // A file is saved by a press of our own.
+    if (!isTrusted) return;
     forget();
     const control = target instanceof Element ? target.closest<HTMLElement>(CONTROLS) : null;
     if (!control || control !== document.activeElement) return;
