@@ -1,6 +1,5 @@
 import { type OfflineExpense, writeOfflineExpense } from '../../packages/database/offline/expense.ts';
 import { isReplay, type Posting } from '../../packages/database/offline/frame.ts';
-import { qtyToScaled } from '../../packages/database/offline/frame-amounts.ts';
 import { refuseStock } from '../../packages/database/offline/journal.ts';
 import { writeOfflinePurchase } from '../../packages/database/offline/purchase.ts';
 import { pricePurchase, type TaxRules } from '../../packages/database/offline/purchase-pricing.ts';
@@ -22,8 +21,6 @@ import { postingOf } from './posting.ts';
 import { checkCounterCredit, checkCounterLimits } from './sales/counter-limits.ts';
 import { keepLineNets, keepLineTaxes } from './sales/returnable.ts';
 import { pushedSaleReferences, saleReferences } from './sales/sale-references.ts';
-import { deliveredGoods, mainPlace } from './stock/stock.ts';
-import { needStock } from './stock/stock-moves.ts';
 import { keepTaxSnapshot } from './tax/tax-snapshot.ts';
 import { needSame } from './versions.ts';
 
@@ -39,8 +36,6 @@ interface SaleSource {
   readonly hlc?: string | undefined;
   /** Nobody at the counter could choose its prices. */
   readonly isPricedByBusiness?: boolean | undefined;
-  /** The goods have left with an order already. */
-  readonly isDelivered?: boolean | undefined;
   /** What it is checked against, where that isn't what every sale is. */
   readonly references?: SaleReferences | undefined;
 }
@@ -51,14 +46,13 @@ interface SaleSource {
  * which a device takes from the last purchase until it has the server's.
  */
 export function postSale(call: LedgerCall, sale: OfflineSale, source: SaleSource = {}): Posted {
-  const { hlc, isPricedByBusiness, isDelivered } = source;
+  const { hlc, isPricedByBusiness } = source;
   const known = findDocument(call, 'sale', sale.id);
   if (known) return repeated(known, { customer_id: sale.customerId ?? null, total_minor: priceSale(sale).totalMinor });
   if (!isPricedByBusiness) checkCounterLimits(call, sale, hlc);
   // What a device pushes was sold already, perhaps before it could know what else the customer owes.
   if (hlc === undefined) {
     checkCounterCredit(call, sale.customerId, priceSale(sale).totalMinor - (sale.receipt?.amountMinor ?? 0));
-    if (!isDelivered) needUndelivered(call, sale);
   }
   const receipts = sale.receipt?.splits ?? [];
   const references = source.references ?? (hlc === undefined ? saleReferences(call) : pushedSaleReferences(call, sale));
@@ -68,16 +62,6 @@ export function postSale(call: LedgerCall, sale: OfflineSale, source: SaleSource
   keepDetails(call, posted.id, { payment_method: tenderOf(sale) });
   for (const { id } of receipts) publishDocument(call, 'payment', id);
   return posted;
-}
-
-/** What was delivered to one customer isn't sold to another. Whatever else is missing, the engine says. */
-function needUndelivered(call: LedgerCall, { items, warehouseId }: OfflineSale): void {
-  const wanted = new Map<string, bigint>();
-  for (const { productId, qty } of items ?? []) wanted.set(productId, (wanted.get(productId) ?? 0n) + qtyToScaled(qty));
-  for (const [productId, qty] of wanted) {
-    const placeId = warehouseId || mainPlace(call);
-    if (deliveredGoods(call, productId, placeId) > 0n) needStock(call, productId, placeId, qty);
-  }
 }
 
 /** How a sale was settled at once, as lists say it. Who is named and paid nothing owes it. */

@@ -143,7 +143,11 @@ test('goods that were delivered from another location are taken out of its stock
   await deliver('Godown', '19');
   expect(await invoicedFrom('3'), 'what left first').toBe(main.id);
   await expect(invoicedFrom('19')).rejects.toThrow('There is not enough of Rice in Godown: 19 were delivered');
-  expect(await invoicedFrom('18')).toBe(godown);
+  // A new count knows that they are gone: on its shelves there is nothing.
+  const count = { warehouse_id: godown, items: [{ product_id: rice, counted_qty: '0', expected_qty: '-1' }] };
+  await owner.post('/stock-adjustments', { reason: 'Count', ...count });
+  expect(await invoicedFrom('19')).toBe(godown);
+  await expectAgreement(owner);
 });
 
 test('what was delivered from several locations is invoiced from them, and comes back to them', async ({ server }) => {

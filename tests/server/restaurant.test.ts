@@ -104,6 +104,11 @@ test('an order is paid as it was reviewed, into an open till, by whom the till i
   const settle = (terms?: object, client = cashier) => client.post(`/orders/${id}/settle`, payment(till, terms));
   await expect(settle({ expected_version: 1 })).rejects.toMatchObject({ code: 'ORDER_NOT_SERVED' });
   await serve(waiter, id);
+  // What was eaten is paid for, also where the book says that the rest was delivered to others.
+  const [tea] = await owner.get('/menu?q=tea');
+  const order = { items: [{ product_id: tea.product_id, ordered_qty: '99', unit_price: '60' }] };
+  const { id: delivered } = await owner.post('/customer-pos', order);
+  await owner.post(`/customer-pos/${delivered}/deliver`, { items: [{ product_id: tea.product_id, qty: '99' }] });
 
   for (const [terms, code] of [
     [{ expected_version: 4 }, 'RECORD_CHANGED'],

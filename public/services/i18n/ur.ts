@@ -129,8 +129,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     '{number} کی تاریخ {date} ہے۔ اس کا مال اسی دن سے بھیجا جا سکتا ہے۔',
   'There is not enough of {name} in {place}: {count} are delivered to customers and wait for their invoice.':
     '{place} میں {name} کافی نہیں: {count} گاہکوں کو بھیجے جا چکے ہیں اور بل کے منتظر ہیں۔',
-  'There is not enough of {name} in {place}: {count} were delivered from there for {number}. If they were counted out of stock since, take that count back, then invoice.':
-    '{place} میں {name} کافی نہیں: {number} کے لیے وہاں سے {count} بھیجے گئے تھے۔ اگر بعد میں گنتی میں نکال دیے گئے ہوں تو وہ گنتی واپس لیں، پھر بل بنائیں۔',
+  'There is not enough of {name} in {place}: {count} were delivered from there for {number}. Count what is there now under Stock Adjustments, then invoice.':
+    '{place} میں {name} کافی نہیں: {number} کے لیے وہاں سے {count} بھیجے گئے تھے۔ «مال کی درستیاں» میں موجودہ مال گنیں، پھر بل بنائیں۔',
   'The period for which this was asked is closed. Reject it, so that it is entered again with a date in an open period.':
     'جس مدت کے لیے یہ مانگی گئی تھی وہ بند ہے۔ اسے نامنظور کریں تاکہ کھلی مدت کی تاریخ کے ساتھ دوبارہ لکھی جائے۔',
   '{number} is used up already.': '{number} پہلے ہی پورا استعمال ہو چکا ہے۔',

@@ -28,8 +28,6 @@ interface BillingSource {
   readonly name: string;
   /** Its prices are the business's own, and the work is done: a cashier may take them, whatever the goods cost by now. */
   readonly isPricedByBusiness?: boolean;
-  /** Its goods have left already. */
-  readonly isDelivered?: boolean;
 }
 
 /**
@@ -82,8 +80,7 @@ export function billSource(
   confirmDate(call, terms.saleDate);
   const id = terms.id ?? String(present?.id ?? uuidv7());
   const references = billReferences(call, terms.saleDate);
-  const { isPricedByBusiness, isDelivered } = source;
-  const { replayed } = postSale(call, { ...sale, id }, { isPricedByBusiness, isDelivered, references });
+  const { replayed } = postSale(call, { ...sale, id }, { isPricedByBusiness: source.isPricedByBusiness, references });
   if (replayed) needSame(present !== undefined);
   else {
     insert(call.book, 'server_billings', { sale_id: id, kind: source.kind, source_id: source.id });

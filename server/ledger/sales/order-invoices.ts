@@ -163,7 +163,7 @@ export function invoiceOrder(call: Call, order: CustomerOrder, invoice: OrderInv
     payment_method: invoice.method.toLowerCase(),
     amount_received: invoice.received,
   });
-  billSource(call, { ...sourceOf(order), isDelivered: true }, { ...sale, receipt });
+  billSource(call, sourceOf(order), { ...sale, receipt });
   const taken = lines.map(
     ({ line, now }, at): BilledLine => ({
       ...{ line_id: line.id, qty: textOf(now), net_minor: Number(part.nets[at]) },
@@ -189,7 +189,7 @@ function mostFrom(goods: readonly PlacedGoods[]): string {
   return most;
 }
 
-/** The form doesn't show where the goods have left from, nor that somebody has counted them out of the stock since. */
+/** They may have been counted out of the stock, or sold once more: a new count knows that they are gone, and puts that right. */
 function needDelivered(call: LedgerCall, { number }: CustomerOrder, goods: readonly PlacedGoods[]): void {
   const wanted = new Map<string, PlacedGoods>();
   for (const part of goods) {
@@ -202,7 +202,7 @@ function needDelivered(call: LedgerCall, { number }: CustomerOrder, goods: reado
     if (localStockOnHandScaled(call.book, productId, call.tenant.id, placeId) >= qty) continue;
     const place = call.book.get('SELECT name FROM warehouses WHERE id = ?', [placeId]);
     refuse(409, 'INSUFFICIENT_STOCK', [
-      'There is not enough of {name} in {place}: {count} were delivered from there for {number}. If they were counted out of stock since, take that count back, then invoice.',
+      'There is not enough of {name} in {place}: {count} were delivered from there for {number}. Count what is there now under Stock Adjustments, then invoice.',
       { name: String(product.name), place: String(place?.name), count: textOf(qty), number },
     ]);
   }
