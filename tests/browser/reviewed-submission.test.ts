@@ -213,7 +213,7 @@ test('a paid sale is taken back only with a word about its receipts', async ({ s
   await submit.click();
   await page
     .getByText(
-      'INV-<7> · PKR 1,180.00 · reversal date Mar 10, 2026. Wrong customer. Also reverse receipts belonging wholly to this sale. No replacement sale will be posted.',
+      'INV-<7> · PKR 1,180.00 · reversal date Mar 02, 2026. Wrong customer. Also reverse receipts belonging wholly to this sale. No replacement sale will be posted.',
     )
     .waitFor();
   await page.getByRole('button', { name: 'Reverse sale' }).click();
@@ -222,7 +222,7 @@ test('a paid sale is taken back only with a word about its receipts', async ({ s
   expect(await status.textContent()).toBe(
     'Sale INV-<7> is reversed. Its original record remains visible; no replacement was posted.',
   );
-  expect(bodies).toEqual([{ reason: 'Wrong customer', with_payments: true, expected_reversal_date: '2026-03-10' }]);
+  expect(bodies).toEqual([{ reason: 'Wrong customer', with_payments: true, expected_reversal_date: '2026-03-02' }]);
 });
 
 test('a reversal that waits for a manager is no refusal and is not asked for again', async ({ shop }) => {
