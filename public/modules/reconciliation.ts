@@ -23,6 +23,7 @@ import { newDocumentId } from '../services/document-identity.ts';
 import { decimalString } from '../services/exact-input.ts';
 import { financialDate } from '../services/financial-summary.ts';
 import { fiscalToday } from '../services/fiscal-date.ts';
+import { confirmReviewedAction } from '../services/owned-confirmation.ts';
 import { printReviewedReport } from '../services/reviewed-report-print.ts';
 import { fieldsOf, isText, must, readFields } from '../services/values/answer-reading.ts';
 import { markSaved } from '../shared/dismissal.ts';
@@ -139,6 +140,8 @@ export const reconciliationPage = definePage(async (page) => {
     if (!summary.balanced) {
       throw new Error('The statement and cleared register differ. Review the unmatched items.');
     }
+    const presumed = register.rows.filter((row) => row.is_presumed && !row.cleared);
+    if (presumed.length > 0 && !(await confirmReviewedAction(page.active, wasOnItsWay(presumed, bank)))) return;
     const record = {
       bank_account_id: bank.id,
       statement_date: date.value,
@@ -261,6 +264,23 @@ function showSummary(
   place.innerHTML = html`${ownText(fmt.money(difference, currency))} ${balanced ? inMarkup('(Balanced)') : ''}`;
   part<HTMLButtonElement>(root, '#finishRecBtn').disabled = !balanced;
 }
+
+/** What is locked can't be opened again, and other entries may fit as well. */
+const wasOnItsWay = (rows: readonly RegisterRow[], { currency }: BankAccount) => ({
+  title: say('Had this not reached the bank yet?'),
+  message: [
+    'The first statement fits your books if the bank did not have this yet when it began: {entries}. If that isn’t so, import the statement before it, too, or correct your books first.',
+    {
+      entries: rows
+        .map((row) => {
+          const amount = /[1-9]/.test(row.in) ? row.in : `-${row.out}`;
+          return [fmt.date(row.entry_date), row.ref, fmt.money(amount, currency)].filter(Boolean).join(' ');
+        })
+        .join(' · '),
+    },
+  ] satisfies Phrase,
+  confirmText: say('Yes, finish'),
+});
 
 const lockedMarkup = ({ name, currency }: BankAccount, balance: string, day: string) =>
   html`<section class="card empty" role="status">

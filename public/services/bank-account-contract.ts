@@ -54,6 +54,8 @@ export interface RegisterRow {
   cleared: boolean;
   /** The day of the statement by which it had cleared, where the server tells it. */
   cleared_on?: string | undefined;
+  /** No line says whether it had reached the bank: the server goes by what fits the first statement. */
+  is_presumed?: true;
   /** What of its entry no statement has shown yet: signed, in minor units. */
   match_remaining_minor?: string | undefined;
 }
@@ -149,6 +151,7 @@ function readRegisterRow(row: Fields, currency: string, isNew: (id: string) => b
     ...amounts,
     cleared: row.cleared === 1,
     cleared_on: optional(entryDay)(row.cleared_on) ?? undefined,
+    ...(row.is_presumed === true && { is_presumed: true }),
     match_remaining_minor: optional(must(isSignedDigits, INEXACT))(row.match_remaining_minor) ?? undefined,
     ...readFields(row, { entry_id: bankId, ref: optionalText, memo: optionalText }),
   };

@@ -494,7 +494,7 @@ test('books that were kept for a while are locked with their first statement, wh
     ...{ id: uuid(), bank_account_id: bank.id, statement_date: '2026-02-28', statement_balance: '1780', notes: '' },
     cleared_line_ids: cleared.map(({ line_id }: Answer) => line_id),
   });
-  expect(rows.filter((row: Answer) => !row.cleared)).toMatchObject([{ out: '35.00' }]);
+  expect(rows.filter((row: Answer) => !row.cleared)).toMatchObject([{ out: '35.00', is_presumed: true }]);
 });
 
 test('a statement that was read wrongly is taken out and comes in anew, unless something leans on it', async ({

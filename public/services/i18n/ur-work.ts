@@ -2554,6 +2554,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The net movement of the paper statement is not that of this file.':
     'کاغذی سٹیٹمنٹ کا خالص فرق اس فائل سے نہیں ملتا۔',
   'This day has not come yet. Choose another date format.': 'یہ دن ابھی آیا نہیں۔ تاریخ کی دوسری شکل چنیں۔',
+  'Had this not reached the bank yet?': 'کیا یہ اس وقت تک بینک نہیں پہنچا تھا؟',
+  'The first statement fits your books if the bank did not have this yet when it began: {entries}. If that isn’t so, import the statement before it, too, or correct your books first.':
+    'پہلی سٹیٹمنٹ آپ کے کھاتوں سے تب ملتی ہے جب اس کے شروع میں یہ ابھی بینک نہ پہنچا ہو: {entries}۔ اگر ایسا نہیں تو اس سے پہلے کی سٹیٹمنٹ بھی لائیں، یا پہلے اپنے کھاتے درست کریں۔',
+  'Yes, finish': 'جی ہاں، مکمل کریں',
   '{count} row(s) are dated in days that are reconciled': '{count} سطریں ان دنوں کی ہیں جو ملائے جا چکے ہیں',
   'The bank has added them since. They are imported, and count when you reconcile next. What is locked stays as it is.':
     'بینک نے انہیں بعد میں شامل کیا ہے۔ یہ لائی جائیں گی اور اگلی بار ملاتے وقت گنی جائیں گی۔ جو بند ہے، ویسا ہی رہے گا۔',

@@ -14,7 +14,7 @@ export interface Clearing {
   readonly left: bigint;
   /** The day of the statement line that completed it; nothing while it is outstanding. */
   readonly clearedOn: string | undefined;
-  /** It has cleared if the entries that fit were on their way. A line may still show that it was this one. */
+  /** Whether it has cleared, or was on its way, goes by which entries fit. A line, or somebody who knows, may say otherwise. */
   readonly isPresumed?: boolean;
 }
 
@@ -109,12 +109,14 @@ export function clearings(
   const beyond = (list: typeof entries) => sum(list.map(({ net }) => net)) - (first?.opening ?? 0n);
   const isExact = beyond(early) === 0n || beyond(lasting) === 0n;
   const moved = lasting.filter(({ isOpening }) => !isOpening);
-  const onTheirWay = isExact ? [] : explain(moved, beyond(lasting));
-  const brought = new Set(beyond(early) === 0n ? early : onTheirWay ? lasting : []);
-  for (const entry of onTheirWay ?? []) brought.delete(entry);
+  const fitting = isExact ? [] : explain(moved, beyond(lasting));
+  const onTheirWay = new Set(fitting);
+  const brought = new Set(
+    beyond(early) === 0n ? early : fitting ? lasting.filter((entry) => !onTheirWay.has(entry)) : [],
+  );
 
   return new Map(
-    entries.map((entry) => {
+    entries.map((entry): [string, Clearing] => {
       const { date, reference, memo, net, matched, day, lockedOn, isOpening } = entry;
       const about = { date, reference, memo, net };
       if (lockedOn) return [entry.id, { ...about, left: 0n, clearedOn: lockedOn }];
@@ -128,7 +130,8 @@ export function clearings(
           return [entry.id, { ...about, left: isExact ? 0n : left, clearedOn, isPresumed: !isExact }];
         }
       }
-      return [entry.id, { ...about, left, clearedOn: left === 0n ? (day ?? date) : settled.get(entry.id) }];
+      const clearedOn = left === 0n ? (day ?? date) : settled.get(entry.id);
+      return [entry.id, { ...about, left, clearedOn, isPresumed: onTheirWay.has(entry) }];
     }),
   );
 }

@@ -4,6 +4,7 @@ import { businessDay } from '../../../packages/shared/business-day.ts';
 import { exponentOf } from '../../../packages/shared/currency.ts';
 import { sum, writeDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { isFarAhead } from '../../../public/shared/far-date.ts';
 import { fillMessage } from '../../../public/shared/fill-message.ts';
 import { recordChange } from '../../business/audit.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -188,7 +189,8 @@ function planImport(call: Call, asked: StatementImport) {
   const locked = lockedThrough(call, account.bank.id);
   // Banks date some rows back, such as a fee of the last evening. What was locked had none of them, and stays as it is.
   const late = sorted.fresh.filter(({ date }) => date <= locked);
-  const toCome = file.rows.filter(({ date }) => date > call.today);
+  // Banks list some rows by the next working day.
+  const toCome = file.rows.filter(({ date }) => isFarAhead(date, call.today));
   const problems: RowProblem[] = [
     ...file.problems,
     ...toCome.map(({ line }) => ({

@@ -166,7 +166,7 @@ export function readRegister(
   let balance = opening;
   const rows = lines.map((line) => {
     const [debit, credit] = [String(line.debit), String(line.credit)];
-    const { clearedOn = null, left = 0n } = atBank.get(String(line.journal_entry_id)) ?? {};
+    const { clearedOn = null, left = 0n, isPresumed = false } = atBank.get(String(line.journal_entry_id)) ?? {};
     balance += BigInt(debit) - BigInt(credit);
     return {
       line_id: line.id,
@@ -179,6 +179,7 @@ export function readRegister(
       balance: amount(balance),
       cleared: clearedOn ? 1 : 0,
       cleared_on: clearedOn,
+      is_presumed: isPresumed,
       match_remaining_minor: String(left),
     };
   });
