@@ -4538,6 +4538,17 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Return date': 'واپسی کی تاریخ',
   'Nothing is taxed under {tax_code}. Choose the code of this tax, or enter 0 as its rate.':
     '{tax_code} کے تحت کوئی ٹیکس نہیں لگتا۔ اس ٹیکس کا کوڈ چنیں، یا شرح میں 0 لکھیں۔',
+  'Take the depreciation of {name} back in the journal first.': 'پہلے جرنل میں {name} کی گھسائی واپس لیں۔',
+  'This entry takes another one back. Enter that one anew instead.':
+    'یہ اندراج کسی دوسرے اندراج کو واپس لیتا ہے۔ اس کے بجائے وہ اندراج نئے سرے سے کریں۔',
+  'This entry brought opening stock. Correct its quantity with a stock adjustment.':
+    'اس اندراج سے ابتدائی اسٹاک آیا تھا۔ اس کی مقدار اسٹاک کی درستی سے ٹھیک کریں۔',
+  'Only an entry that was written by hand is corrected here.': 'یہاں صرف ہاتھ سے لکھے گئے اندراج کی تصحیح ہوتی ہے۔',
+  '{order} is closed. Take back its last finished goods first.': '{order} بند ہے۔ پہلے اس کا آخری تیار مال واپس لیں۔',
+  'Finished goods of {order} took this cost with them. Take back their completion first.':
+    'یہ لاگت {order} کے تیار مال میں جا چکی ہے۔ پہلے اس مال کی تکمیل واپس لیں۔',
+  '{order} has costs already. Take them back in the journal first, then cancel it.':
+    '{order} پر لاگت آ چکی ہے۔ پہلے اسے جرنل میں واپس لیں، پھر آرڈر منسوخ کریں۔',
   'The reversal would be dated {date}. Review it again.': 'واپسی کی تاریخ {date} ہو گی۔ اسے دوبارہ دیکھیں۔',
   '{number} was taxed by the {code} rate that starts on {date}. Take it back first, or choose another day.':
     '{number} پر {code} کی وہی شرح لگی ہے جو {date} سے شروع ہوتی ہے۔ پہلے اسے واپس لیں، یا کوئی اور دن چنیں۔',
