@@ -36,6 +36,8 @@ interface SaleSource {
   readonly hlc?: string | undefined;
   /** Nobody at the counter could choose its prices. */
   readonly isPricedByBusiness?: boolean | undefined;
+  /** Whoever sells chooses them now: they weren't agreed on before, and nobody has paid them yet. */
+  readonly hasNewPrices?: boolean | undefined;
   /** What it is checked against, where that isn't what every sale is. */
   readonly references?: SaleReferences | undefined;
 }
@@ -46,10 +48,10 @@ interface SaleSource {
  * which a device takes from the last purchase until it has the server's.
  */
 export function postSale(call: LedgerCall, sale: OfflineSale, source: SaleSource = {}): Posted {
-  const { hlc, isPricedByBusiness } = source;
+  const { hlc, isPricedByBusiness, hasNewPrices } = source;
   const known = findDocument(call, 'sale', sale.id);
   if (known) return repeated(known, { customer_id: sale.customerId ?? null, total_minor: priceSale(sale).totalMinor });
-  if (!isPricedByBusiness) checkCounterLimits(call, sale, hlc);
+  if (!isPricedByBusiness) checkCounterLimits(call, sale, hasNewPrices);
   // What a device pushes was sold already, perhaps before it could know what else the customer owes.
   if (hlc === undefined) {
     checkCounterCredit(call, sale.customerId, priceSale(sale).totalMinor - (sale.receipt?.amountMinor ?? 0));

@@ -68,7 +68,7 @@ export default defineRoutes(
     const sale = { ...saleFromBody(call, body), id: asked };
     if (!body.customer_id && body.amount_received !== undefined) needFullPayment(call, sale, body.amount_received);
     needUndelivered(call, sale);
-    const { id: saleId, replayed } = postSale(call, sale);
+    const { id: saleId, replayed } = postSale(call, sale, { hasNewPrices: true });
     if (!replayed) recordChange(call, { entity: 'sale', id: saleId, action: 'post' });
     return { ...readSale(call, saleId), replayed };
   }),

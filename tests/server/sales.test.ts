@@ -117,19 +117,32 @@ test('a cashier may give a tenth of prices that hold their tax, and no more', as
   await expect(sell('11.81')).rejects.toMatchObject({ code: 'DISCOUNT_LIMIT' });
 });
 
-test('a till sells for a day at the price that it shows, when the owner has raised it meanwhile', async ({
-  server,
-}) => {
+test('a price counts as a discount only where a cashier types it lower than it was on that day', async ({ server }) => {
   const owner = await server.signUp();
   const { rice } = await openShop(owner);
   const cashier = await server.hire(owner, 'cashier');
-  const sell = () =>
-    cashier.post('/sales', { items: [{ product_id: rice, qty: '1', unit_price: '150' }], payment_method: 'Cash' });
+  const order = await owner.post('/customer-pos', {
+    items: [{ product_id: rice, ordered_qty: '1', unit_price: '120' }],
+  });
+  await owner.post(`/customer-pos/${order.id}/deliver`, { items: [{ product_id: rice, qty: '1' }] });
+  const sell = (sale_date?: string) => {
+    const items = [{ product_id: rice, qty: '1', unit_price: '150' }];
+    return cashier.post('/sales', { items, payment_method: 'Cash', sale_date });
+  };
   server.pass({ days: 3 });
   await owner.put(`/products/${rice}`, { name: 'Rice', selling_price: '200' });
-  await sell();
+  // The till shows the old price.
+  const { sale_date } = await sell();
   server.pass({ days: 2 });
   await expect(sell()).rejects.toMatchObject({ code: 'DISCOUNT_LIMIT' });
+  // Its answer was lost, and the till sends it again two days later.
+  await sell(sale_date);
+  // The owner has agreed on this one.
+  const items = [{ line_id: order.items[0].id, qty: '1' }];
+  const invoice = await cashier.post(`/customer-pos/${order.id}/invoice`, {
+    ...{ items, payment_method: 'Cash', amount_received: '120' },
+  });
+  expect(invoice).toMatchObject({ total_exact: '120.00' });
 });
 
 test('at the counter the limits of the business hold', async ({ server }) => {

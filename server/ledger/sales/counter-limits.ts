@@ -1,9 +1,9 @@
 import { priceWithoutTax } from '../../../packages/accounting-core/calculators/purchase-line.ts';
 import { exactMoneyTimesQty, qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
 import { priceSale } from '../../../packages/database/offline/sale-pricing.ts';
-import { type OfflineSale, type ProductLine, taxCodeOf } from '../../../packages/database/offline/sale-terms.ts';
+import type { OfflineSale, ProductLine } from '../../../packages/database/offline/sale-terms.ts';
+import { calendarShift } from '../../../packages/shared/calendar-day.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
-import { decodeHlc } from '../../../packages/shared/hlc.ts';
 import type { Phrase } from '../../../public/shared/fill-message.ts';
 import { worksAtCounter } from '../../../public/shared/roles.ts';
 import { storedSetting } from '../../business/settings.ts';
@@ -12,19 +12,15 @@ import type { LedgerCall } from '../feed.ts';
 import { findMaster } from '../masters.ts';
 import { owedByCustomer } from '../parties.ts';
 import { readGoods } from '../stock/stock-moves.ts';
-import { taxRuleOn } from '../tax/tax-rates.ts';
 
 const DEFAULT_DISCOUNT_BPS = 1000;
-/** For so long a till may go on selling at a price that it shows and that has been raised since. */
-const OLD_PRICE_MS = 24 * 60 * 60 * 1000;
 
-/** Holds whoever sells at the counter to the business's limits, from wherever the sale comes. `hlc` is that of the device that sold. */
-export function checkCounterLimits(call: LedgerCall, sale: OfflineSale, hlc?: string): void {
+/** Holds whoever sells at the counter to the business's limits, from wherever the sale comes. A new lower price is a discount, too. */
+export function checkCounterLimits(call: LedgerCall, sale: OfflineSale, hasNewPrices = false): void {
   if (!worksAtCounter(call.session?.role)) return;
   const { subtotalMinor, discountMinor, lines } = priceSale(sale);
-  const soldAt = decodeHlc(hlc ?? '')?.physical ?? call.now.getTime();
-  // A lower price is a discount, too.
-  const lowered = sum((sale.items ?? []).map((line) => BigInt(belowPrice(call, sale, line, soldAt))));
+  const typed = hasNewPrices ? (sale.items ?? []) : [];
+  const lowered = sum(typed.map((line) => BigInt(belowPrice(call, line, sale.saleDate ?? call.today))));
   // A discount is given on the prices that people read, also where these hold their tax.
   const atPrices = sum(lines.map((line) => BigInt(line.subtotalMinor))) + lowered;
   const maxBps = Number(storedSetting(call.book, 'counter_max_discount_bps') ?? DEFAULT_DISCOUNT_BPS);
@@ -50,19 +46,16 @@ export function checkCounterLimits(call: LedgerCall, sale: OfflineSale, hlc?: st
 }
 
 /** What the goods of a line would come to more at their own price. */
-function belowPrice(call: LedgerCall, sale: OfflineSale, line: ProductLine, soldAt: number): number {
-  const own = priceAt(call, line.productId, soldAt);
-  if (own <= line.unitPriceMinor) return 0;
-  // What was agreed before prices held their tax, or after, has it on top.
-  const rule = taxRuleOn(call, taxCodeOf(sale, line), sale.saleDate ?? call.today);
-  const isWithoutTax = rule?.mode === 'inclusive' && (line.priceMode ?? sale.priceMode) !== 'inclusive';
-  const terms = { taxRatePpm: BigInt(Number(rule?.rate_ppm ?? 0)), priceMode: 'inclusive' as const };
-  const less = (isWithoutTax ? Number(priceWithoutTax(BigInt(own), terms)) : own) - line.unitPriceMinor;
-  return less > 0 ? exactMoneyTimesQty(less, qtyToScaled(line.qty)) : 0;
+function belowPrice(call: LedgerCall, { productId, qty, unitPriceMinor }: ProductLine, date: string): number {
+  const less = lowestPrice(call, productId, calendarShift(date, -1)) - unitPriceMinor;
+  return less > 0 ? exactMoneyTimesQty(less, qtyToScaled(qty)) : 0;
 }
 
-/** The lowest price that a product had shortly before it was sold. */
-function priceAt({ book, tenant }: LedgerCall, productId: string, soldAt: number): number {
+/**
+ * The lowest price that a product had since that day. A till may show one that has been raised meanwhile, and a sale without an
+ * answer, or from a pile of paper, comes later than it was made.
+ */
+function lowestPrice({ book, tenant }: LedgerCall, productId: string, since: string): number {
   const { price } =
     book.get(
       `SELECT MIN(price) AS price FROM (
@@ -71,7 +64,7 @@ function priceAt({ book, tenant }: LedgerCall, productId: string, soldAt: number
          SELECT CAST(json_extract(payload, '$.selling_price_minor') AS INTEGER) FROM server_feed
          WHERE kind = 'product' AND entity_id = ?1 AND seq >= COALESCE(
            (SELECT MAX(seq) FROM server_feed WHERE kind = 'product' AND entity_id = ?1 AND received_at <= ?3), 0))`,
-      [productId, tenant.id, new Date(soldAt - OLD_PRICE_MS).toISOString()],
+      [productId, tenant.id, since],
     ) ?? {};
   return Number(price ?? 0);
 }
