@@ -145,14 +145,6 @@ export function levelOf(text: string | number): number {
 export const productBySku = ({ book, tenant }: LedgerCall, sku: string): SqlRow | undefined =>
   book.get('SELECT id, name, cost_price_minor FROM products WHERE tenant_id = ? AND sku = ?', [tenant.id, sku]);
 
-/** What a till finds by a printed code. */
-export const productByCode = ({ book, tenant }: LedgerCall, code: string): SqlRow | undefined =>
-  book.get(
-    `SELECT id, name FROM products
-     WHERE tenant_id = ?1 AND (barcode = ?2 OR sku = ?2) AND active = 1 AND sync_state <> 'deleted'`,
-    [tenant.id, code],
-  );
-
 /** The product that a device means by a code, or else the code that its new product gets. */
 export function meantBySku(call: LedgerCall, sku: string, name: string): { known?: SqlRow; sku: string } {
   const known = productBySku(call, sku);

@@ -90,7 +90,11 @@ export function addBillingSchedule(
   const textOf = (items: readonly Partial<BillingLine>[]) => JSON.stringify(items.map(({ id: _, ...line }) => line));
   // Whoever heard no answer enters it again, and the customer would get each invoice twice.
   if (same.some(({ items }) => textOf(JSON.parse(String(items))) === textOf(lines))) {
-    refuse(409, 'SCHEDULE_EXISTS', 'This very schedule is there already. Look for it in the list.');
+    refuse(
+      409,
+      'SCHEDULE_EXISTS',
+      'This very schedule is there already. Give a second one a number template of its own.',
+    );
   }
   insert(book, 'server_recurring_billing', {
     ...terms,

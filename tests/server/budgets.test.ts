@@ -148,6 +148,23 @@ test("a month's own budget holds instead of that of the year before it", async (
   await pay('2');
 });
 
+test('of two budgets the one that was approved last holds, whichever was begun first', async ({ server }) => {
+  const { owner, limitRent, pay, approve } = await openShop(server);
+  const { plan_id: march } = await limitRent('100');
+  const { revision: expected_revision } = await owner.get(`/budget-plans/${march}`);
+  const days = { period_start: '2026-03-01', period_end: '2026-12-31' };
+  const year = await owner.post('/budget-plans/copy', {
+    ...{ source_plan_id: march, expected_revision, name: 'Year', ...days },
+  });
+  await approve(year.id, 'block');
+  const [cap] = (await owner.get(`/budgets?period=2026-03&plan_id=${march}`)).budgets;
+  await limitRent('300', { id: cap.id, plan_id: march });
+  await expect(pay('150')).rejects.toMatchObject({ code: 'BUDGET_EXCEEDED' });
+  await approve(march, 'block');
+  await pay('150');
+  expect((await owner.get('/budgets?period=2026-03')).budgets).toMatchObject([{ limit_amount: '300.00' }]);
+});
+
 test('what was entered wrongly can be corrected to less in a month that is over its budget', async ({ server }) => {
   const { owner, limitRent, approve, account } = await openShop(server);
   const rent = (amount: string) => ({

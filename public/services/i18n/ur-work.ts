@@ -3034,7 +3034,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Payment batches': 'بینک ادائیگیاں',
   'A payment batch for these wages is at the bank. Record it under "Payment batches"; what is paid here besides, employees get twice.':
     'ان تنخواہوں کی ادائیگی بینک کے پاس ہے۔ اسے "بینک ادائیگیاں" میں درج کریں؛ جو یہاں الگ سے ادا ہو گا وہ ملازمین کو دوبارہ ملے گا۔',
-  'This very schedule is there already. Look for it in the list.': 'یہی شیڈول پہلے سے موجود ہے۔ فہرست میں دیکھیں۔',
+  'This very schedule is there already. Give a second one a number template of its own.':
+    'یہی شیڈول پہلے سے موجود ہے۔ دوسرا چاہیے تو اس کے نمبر کا نمونہ الگ رکھیں۔',
   'Withholding schedule': 'ٹیکس کٹوتی کا شیڈول',
   'Active employees': 'موجودہ ملازم',
   'Latest run': 'آخری حساب',

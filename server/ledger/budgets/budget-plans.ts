@@ -39,15 +39,20 @@ export const tellPlan = (plan: SqlRow) => ({
 export function addPlan(call: Call, { name, start, end }: { name: string; start: string; end: string }): SqlRow {
   const { book } = call;
   const id = uuidv7();
-  const latest = book.get(
-    'SELECT MAX(version_no) AS no FROM server_budget_plans WHERE period_start <= ? AND period_end >= ?',
-    [end, start],
-  );
-  const terms = { version_no: Number(latest?.no ?? 0) + 1, name, period_start: start, period_end: end };
+  const terms = { version_no: latestNo(call, start, end) + 1, name, period_start: start, period_end: end };
   insert(book, 'server_budget_plans', { id, ...terms });
   recordChange(call, { entity: 'budget_plan', id, action: 'create', reference: name, after: terms });
   return readPlan(call, id);
 }
+
+const latestNo = ({ book }: LedgerCall, start: string, end: string, status = '%'): number =>
+  Number(
+    book.get(
+      `SELECT COALESCE(MAX(version_no), 0) AS no FROM server_budget_plans
+       WHERE period_start <= ? AND period_end >= ? AND status LIKE ?`,
+      [end, start, status],
+    )?.no,
+  );
 
 /** Nobody needs a budget for longer, and a slip in the year would write thousands of months. */
 const MOST_MONTHS = 60;
@@ -113,6 +118,11 @@ export function changePlan(
     // Whoever is about to approve another draft has seen that it replaces the version before this one.
     const terms = other.status === 'approved' ? { status: 'archived' } : {};
     changeVersion(call, { ...PLAN, name: String(other.name) }, other, terms, { seen: undefined });
+  }
+  // What is approved last holds, also over one for a part of these days that was begun later.
+  const [start, end] = [String(plan.period_start), String(plan.period_end)];
+  if (latestNo(call, start, end, 'approved') > Number(plan.version_no)) {
+    book.run('UPDATE server_budget_plans SET version_no = ? WHERE id = ?', [latestNo(call, start, end) + 1, id]);
   }
 }
 

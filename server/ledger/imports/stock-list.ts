@@ -5,7 +5,7 @@ import { refuse } from '../../http/refusal.ts';
 import { amount, priceOf } from '../amounts.ts';
 import { categoryNamed } from '../categories.ts';
 import type { LedgerCall } from '../feed.ts';
-import { createProduct, levelOf, productByCode, productBySku, productWithZeros } from '../products.ts';
+import { createProduct, levelOf, productBySku, productWithZeros } from '../products.ts';
 import { keepAlias } from '../sync/aliases.ts';
 import { exactQuantity, openStock } from './items.ts';
 import { rowImport } from './row-import.ts';
@@ -28,6 +28,7 @@ const stocked = record({
 /** Goods as they lay on the shelves when the book began. An item that is known gets its first stock, and keeps its terms. */
 export const importStockList = rowImport(stocked, (call) => {
   let uncoded: ReturnType<typeof productsByName> | undefined;
+  let scanned: ReturnType<typeof namesByCode> | undefined;
   return (item) => {
     const name = item.name.trim();
     const [sku, barcode, category] = [item.sku, item.barcode, item.category_name].map((given) => given?.trim() || null);
@@ -43,11 +44,12 @@ export const importStockList = rowImport(stocked, (call) => {
       ]);
     }
     // Its name was corrected, or two things bear one code: the till would sell neither.
-    const scanned = barcode && !known ? productByCode(call, barcode) : undefined;
-    if (barcode && scanned) {
+    scanned ??= namesByCode(call);
+    const bearer = barcode && !known ? scanned.get(barcode) : undefined;
+    if (barcode && bearer) {
       refuse(409, 'BARCODE_TAKEN', [
         'The barcode {code} belongs to {name}. Write that name in the file, or leave the barcode out.',
-        { code: barcode, name: String(scanned.name) },
+        { code: barcode, name: bearer },
       ]);
     }
     const cost = priceOf(call, item.purchase_price);
@@ -61,6 +63,7 @@ export const importStockList = rowImport(stocked, (call) => {
         category_id: category ? categoryNamed(call, category) : null,
       });
       if (!sku) keepAlias(call, broughtName(name), productId);
+      for (const code of [sku, barcode]) if (code) scanned.set(code, name);
     }
     const { opening_qty: qty, opening_date: date } = item;
     const isOpened = openStock(call, productId, {
@@ -83,6 +86,16 @@ const productsByName = ({ book, tenant }: LedgerCall) =>
         [tenant.id],
       )
       .map((row) => [nameKey(row.name), row]),
+  );
+
+/** What a till finds by a printed code. */
+const namesByCode = ({ book, tenant }: LedgerCall) =>
+  new Map(
+    book
+      .all(`SELECT sku, barcode, name FROM products WHERE tenant_id = ? AND active = 1 AND sync_state <> 'deleted'`, [
+        tenant.id,
+      ])
+      .flatMap(({ sku, barcode, name }) => [sku, barcode].map((code) => [String(code ?? ''), String(name)])),
   );
 
 const broughtName = (name: string) => `goods:${nameKey(name)}`;

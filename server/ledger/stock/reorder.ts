@@ -47,7 +47,9 @@ function lastPurchases(call: LedgerCall) {
        MAX(p.purchase_date || p.created_at) AS latest
      FROM purchases p JOIN purchase_items i ON i.tenant_id = p.tenant_id AND i.purchase_id = p.id
      JOIN parties s ON s.id = p.supplier_id
-     WHERE p.tenant_id = ? AND p.status <> 'void' AND p.sync_state <> 'deleted' GROUP BY i.product_id`,
+     WHERE p.tenant_id = ? AND p.status <> 'void' AND p.sync_state <> 'deleted'
+       -- Pieces that the supplier added for free say nothing of the price.
+       AND i.unit_cost_minor > 0 GROUP BY i.product_id`,
     [call.tenant.id],
   );
   const mode = orderedPriceMode(call);
