@@ -97,3 +97,22 @@ test('books that were restored with a circle of accounts, or entries due since t
   expect(moved).toMatchObject({ parent_id: one.id });
   expect((await owner.get('/recurring')).executed).toHaveLength(500);
 });
+
+test('entries typed into 1,900 different years, or the year 0, keep nobody waiting for the fiscal years', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const { tenant_id } = await owner.get('/auth/me');
+  const spend = (expense_date: string) =>
+    owner.post('/expenses', { amount: '5', payment_method: 'cash', description: 'Tea', expense_date });
+  await spend('0000-05-05');
+  await spend('2026-03-01');
+  const book = openSqlite(join(server.dataDir, 'businesses', `${tenant_id}.sqlite`));
+  const columns = book.all("SELECT name FROM pragma_table_info('journal_entries')").map(({ name }) => String(name));
+  const own: Record<string, string> = { id: "'y' || year", entry_date: "printf('%04d-05-05', year)" };
+  const values = columns.map((name) => own[name] ?? `e.${name}`);
+  book.exec(`WITH RECURSIVE years (year) AS (VALUES (100) UNION ALL SELECT year + 1 FROM years WHERE year < 1999)
+    INSERT INTO journal_entries (${columns}) SELECT ${values} FROM years, journal_entries e WHERE e.entry_date = '2026-03-01'`);
+  book.close();
+  expect(await owner.get('/fiscal-periods')).toHaveLength(1901);
+});

@@ -57,29 +57,34 @@ export function hasYears(call: LedgerCall): boolean {
   const { start, end } = yearOf(call);
   const year = currentYear(call);
   const isWanted = year !== undefined && ((year.start === start && year.end === end) || !isUntouched(call, year));
-  return isWanted && lastOutside(call) === undefined;
+  return isWanted && daysOutside(call).next().done === true;
 }
 
 /** Opens the year that today lies in, and those before it that have entries: their books are closed, too. */
 export function openYears(call: LedgerCall): void {
   openCurrentYear(call);
-  for (let day = lastOutside(call); day; day = lastOutside(call)) addYear({ ...call, today: day });
+  for (const day of daysOutside(call)) addYear({ ...call, today: day });
 }
 
-/** The last day with entries up to today that lies in no year. */
-function lastOutside(call: LedgerCall): string | undefined {
+/** A day with entries up to today out of each year that isn't open yet, the latest first. */
+function* daysOutside(call: LedgerCall): Generator<string> {
   let until = call.today;
-  const years = listPeriods(call).filter(({ kind, start }) => kind === 'year' && start <= until);
-  for (const { start, end } of [...years, { start: '', end: '' }]) {
-    const day = call.book.get(
-      'SELECT MAX(entry_date) AS day FROM journal_entries WHERE tenant_id = ? AND entry_date > ? AND entry_date <= ?',
-      [call.tenant.id, end, until],
-    )?.day;
-    if (day) return String(day);
-    if (start) until = shift(start, { days: -1 });
+  // No year begins before the first one there is: entries of a year 0 belong to none.
+  for (const { start, end } of [...yearsWithin(call, FIRST_DAY, until), { start: FIRST_DAY, end: FIRST_DAY }]) {
+    const lastDay = () =>
+      call.book.get(
+        'SELECT MAX(entry_date) AS day FROM journal_entries WHERE tenant_id = ? AND entry_date > ? AND entry_date <= ?',
+        [call.tenant.id, end, until],
+      )?.day;
+    for (let day = lastDay(); day; day = lastDay()) {
+      until = shift(yearOf({ ...call, today: String(day) }).start, { days: -1 });
+      yield String(day);
+    }
+    until = shift(start, { days: -1 });
   }
-  return undefined;
 }
+
+const FIRST_DAY = '0001-01-01';
 
 /** One that nobody has used yet follows the setting of the year's end. */
 function openCurrentYear(call: LedgerCall): void {
@@ -178,8 +183,16 @@ export function startOfYear(call: LedgerCall, day: string): string {
   return currentYear(then)?.start ?? yearOf(then).start;
 }
 
-const currentYear = (call: LedgerCall): Period | undefined =>
-  listPeriods(call).find(({ kind, start, end }) => kind === 'year' && start <= call.today && call.today <= end);
+const currentYear = (call: LedgerCall): Period | undefined => yearsWithin(call, call.today, call.today)[0];
+
+/** The years that have days between these two, the latest first. */
+const yearsWithin = ({ book, tenant }: LedgerCall, from: string, to: string): Period[] =>
+  book
+    .all(
+      `${SELECT} WHERE p.tenant_id = ? AND s.kind = 'year' AND p.end_date >= ? AND p.start_date <= ? ORDER BY p.start_date DESC`,
+      [tenant.id, from, to],
+    )
+    .map(periodOf);
 
 const isUntouched = (call: LedgerCall, year: Period) => year.status === 'open' && monthsOf(call, year.id).length === 0;
 
@@ -199,7 +212,7 @@ function yearOf(call: LedgerCall): { start: string; end: string } {
   const endOf = (year: number) => `${String(year).padStart(4, '0')}-${lastDay}`;
   const start = shift(endOf(endsIn - 1), { days: 1 });
   // Once the year ends on another day, the first one is shorter: no day lies in two years.
-  const years = listPeriods(call).filter(({ kind }) => kind === 'year');
+  const years = yearsWithin(call, start, endOf(endsIn));
   const before = years.find(({ end }) => start <= end && end < today);
   const after = years.findLast((year) => today < year.start && year.start <= endOf(endsIn));
   return {
