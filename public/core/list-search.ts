@@ -1,4 +1,4 @@
-import { normalizeSearch } from '../shared/search-text.ts';
+import { normalizeSearch, searchedPhone } from '../shared/search-text.ts';
 import { element } from './element.ts';
 import { say, tell } from './phrases.ts';
 
@@ -43,13 +43,15 @@ export function openListSearch<Row>(frame: Element, view: { typed?: string }, ch
       readTexts = () => textsOf(list).map(normalizeSearch);
     },
     find() {
-      const words = normalizeSearch(field.value).split(/\s+/).filter(Boolean);
+      const typed = normalizeSearch(field.value);
+      const [words, phone] = [typed.split(/\s+/).filter(Boolean), searchedPhone(typed)];
       if (words.length === 0) {
         tell(count, '');
         return rows;
       }
       texts ??= readTexts();
-      const found = rows.filter((_, at) => words.every((word) => texts?.[at]?.includes(word)));
+      const isFound = (text = '') => text.includes(phone) || words.every((word) => text.includes(word));
+      const found = rows.filter((_, at) => isFound(texts?.[at]));
       tell(count, ['{found} of {count} found', { found: found.length, count: rows.length }]);
       return found;
     },

@@ -1,6 +1,6 @@
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { decodeHlc } from '../../packages/shared/hlc.ts';
-import { normalizeSearch, searchDigits } from '../../public/shared/search-text.ts';
+import { normalizeSearch, searchedPhone } from '../../public/shared/search-text.ts';
 import { mayRead } from '../business/access.ts';
 import { oneOf, optional, record, text } from '../http/read.ts';
 import { type Call, defineRoutes, get } from '../http/route.ts';
@@ -162,7 +162,7 @@ function find({ book, tenant }: Call, source: Source, query: string): SqlRow[] {
     ${label} || ' ' || COALESCE(${secondary}, '') || ' ' || COALESCE(${more}, '') AS searched
     FROM ${from} WHERE r.tenant_id = ? AND ${where}`;
   // Telephone numbers are typed and kept with all sorts of marks between the digits.
-  const wanted = [query, /^[+(]*\d[-+() .\d]+$/.test(query) ? searchDigits(query) : query];
+  const wanted = [query, searchedPhone(query)];
 
   const found = book.all(
     `SELECT * FROM (${records}) WHERE trim(label) <> '' AND (searched LIKE ? ESCAPE '\\' OR searched LIKE ? ESCAPE '\\')

@@ -50,6 +50,7 @@ test.for([
   ['ali', 'accountant', ['Ali Traders', 'Bilal', 'INV-0', 'INV-1', 'INV-2', 'INV-3', 'INV-4']],
   ['ali', 'cashier', []],
   ['0300 1234', 'owner', ['Ali Traders']],
+  ['+92 300 1234567', 'owner', ['Ali Traders']],
   ['0321765', 'owner', ['Bilal']],
   ['a', 'owner', []],
 ] as const)('on this device "%s" finds for the %s %j', ([query, role, expected]) => {

@@ -1,6 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { fullBookAllowed } from '../../shared/offline-access.ts';
-import { normalizeSearch, phoneText, searchDigits } from '../../shared/search-text.ts';
+import { normalizeSearch, phoneText, searchDigits, searchedPhone } from '../../shared/search-text.ts';
 import { isDocumentId } from '../document-identity.ts';
 
 /** The kinds of records that are searched, with the title under which each is shown. */
@@ -129,7 +129,7 @@ const pathOf = (kind: SearchKind) => (kind === 'invoices' ? '/sales' : `/${kind}
 function findIn(kind: SearchKind, records: readonly Record<string, unknown>[], query: string): SearchResultRow[] {
   const found: SearchResultRow[] = [];
   const isParty = kind === 'customers' || kind === 'suppliers';
-  const digits = searchDigits(query);
+  const digits = searchDigits(searchedPhone(query));
   for (const { c, ...known } of records) {
     if (found.length === MOST_OF_A_KIND) break;
     // The book writes the id where there is no code, and that says nothing to anybody.
