@@ -4356,6 +4356,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Choose whether that is the price of one, or of all.': 'چنیں کہ یہ ایک کی قیمت ہے یا سب کی۔',
   'A price is far from the usual one. Check the quantity, the unit and the price.':
     'ایک قیمت عام قیمت سے بہت مختلف ہے۔ مقدار، اکائی اور قیمت دیکھ لیں۔',
+  'Say what has happened, for example "paid 5000 for rent". What is posted already is corrected in its own entry, under Journal.':
+    'بتائیں کیا ہوا، مثلاً "paid 5000 for rent"۔ جو پہلے درج ہو چکا ہے، اسے جرنل میں اسی کے اندراج سے درست کریں۔',
+  'Choose whether the business bears this cost. What the family spends is taken out by the owner.':
+    'چنیں کہ یہ خرچہ کاروبار کا ہے یا نہیں۔ گھر والوں کا خرچ مالک کی نکالی ہوئی رقم ہے۔',
   'Say whether it is paid, for example "paid 5000 for rent" or "rent 5000 on credit".':
     'بتائیں ادائیگی ہو گئی ہے یا نہیں، مثلاً "کرایہ 5000 دیا" یا "rent 5000 on credit"۔',
   'Write each quantity in what the product is counted in, for example pieces or kilos.':

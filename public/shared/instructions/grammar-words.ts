@@ -73,6 +73,7 @@ export const JOINS = new Set(['and', 'aur', ',', ';']);
 
 /** In Latin letters, so that one grammar reads both scripts. Names stay as they are. */
 const SCRIPT: readonly (readonly [words: string, roman: string])[] = [
+  ['(?:رکشے|رکشہ|رکشا|ٹیکسی|گاڑی|ٹرک|بس) (?:کا )?کرایہ', 'fare'],
   ['واپس (?:کر )?(?:کیے|کئے|کیا|کی|دیے|دیئے|دیا|دی)', 'wapis kiye'],
   ['(?:ادائیگی|پیمنٹ) (?:کی|کر دی)(?= \\d|$)', 'payment kar di'],
   ['ڈالے|ڈالا|ڈال (?:دیے|دیئے|دیا)', 'dale'],
@@ -162,7 +163,7 @@ const FOLDS = [
     ['sirf|poora|pura|kul', ' '],
     [`(?<=\\d )(?:rs|rupees?|rupay[ae]?|rupe|روپے)(?= (?:${UNIT_WORDS})(?:$|\\s))`, 'per'],
     [`(?:an? )?(?:half(?: an?)?|1/2|aa?dh[ai]|آدھا|آدھی)(?= (?:${UNIT_WORDS})(?:$|\\s))`, '0.5'],
-    ['(?:ek )?pao(?: bhar)?|پاؤ(?: بھر)?', '0.25 kg'],
+    ['(?<![\\d.] )(?:pao(?: bhar)?|پاؤ(?: بھر)?)|(?:ek|1) (?:pao|پاؤ)', '0.25 kg'],
     // What was done to the end is said with a second verb.
     ['jama (?:kar|karwa|karva|kara) (?:diy[ae]|di|liy[ae])', 'jama'],
     ['nikal(?:wa)? (?:liy[ae]|li)', 'nikale'],

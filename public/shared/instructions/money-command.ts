@@ -22,6 +22,9 @@ const ASK_PURPOSE = 'Say whom you paid or what it was for, for example "paid 500
 const ASK_COST = 'Choose whether this is an expense. Goods for sale are entered as a purchase.';
 const ASK_AHEAD = 'Choose whether this is an expense of now, or paid ahead for later months.';
 const ASK_PAID = 'Say whether it is paid, for example "paid 5000 for rent" or "rent 5000 on credit".';
+const ASK_CHANGE =
+  'Say what has happened, for example "paid 5000 for rent". What is posted already is corrected in its own entry, under Journal.';
+const ASK_PRIVATE = 'Choose whether the business bears this cost. What the family spends is taken out by the owner.';
 const ASK_METHOD = 'Say either cash or bank. Enter a payment that was split as two entries.';
 
 /** Receipts, payments, expenses, and money that moves between the business's own accounts. */
@@ -29,10 +32,11 @@ export function readMoney({ original, text }: Sentence): Answer {
   const plain = withVerb(settling(activeVoice(text)));
   if (GOODS_BACK.test(text)) return ASK_RETURNED;
   if (NO_MONEY.test(text)) return ASK_DIRECTION;
+  if (TO_CHANGE.test(text)) return ASK_CHANGE;
   // "Ali paid 3000 for me": to whom?
   if (/ (?:for|on behalf of) (?:mein|me|us)$/.test(text)) return ASK_DIRECTION;
   // Who pays for somebody else, or passes money on, tells two things.
-  if (new Set(text.match(/\S+_(?=\s|$)/g)).size > 1) return ASK_ONE;
+  if (new Set(text.match(/\S+_(?=$|[\s'’])/g)).size > 1) return ASK_ONE;
   const charge = CHARGED.map((words) => words.exec(text)?.[1]).find(Boolean);
   if (charge) return { ...blankCommand('bank.charge'), total: charge.replaceAll(',', '') };
   const interest =
@@ -65,7 +69,8 @@ export function readMoney({ original, text }: Sentence): Answer {
   const isAhead = operation === 'expense.create' && AHEAD.test(text);
   if (operation !== 'expense.create' && /\bon credit\b/.test(text)) return ASK_PAID;
   if (operation === 'expense.create' && whole.verbs.length === 0 && UNPAID.test(text)) return ASK_PAID;
-  const question = isAhead ? ASK_AHEAD : (movement.question ?? null);
+  const isPrivate = operation === 'expense.create' && FAMILY.test(text);
+  const question = isAhead ? ASK_AHEAD : isPrivate ? ASK_PRIVATE : (movement.question ?? null);
   const way = method ?? (movement.source ? (/\bcash\b/.test(movement.source) ? 'cash' : 'bank') : null);
   const isOwed = operation === 'expense.create' && ON_CREDIT.test(text);
   const isRefund = operation === 'payment.create' && /\brefund/.test(text);
@@ -84,6 +89,11 @@ const ON_CREDIT = alone('(?:on |in )?(?:credit(?! (?:card|se))|udh?a+r)(?: (?:pa
 /** A bill that came, and what something costs. */
 const UNPAID =
   /\b(?:to be|to pay|due|outstanding|unpaid|pending|payable|ba+qi|baqaya|is|are|was|were|now|price|rate|increased?|decreased?|raised|reduced|went|goes|barha?i?|badha?i?|mehng\w*|expected|estimated?|budget|next|every|monthly|agl[aei]y?|hoga|hogi|honge)\b/;
+/** "Change the rent to 40000", "kiraya 40000 kar do": a second one would be posted beside the first. */
+const TO_CHANGE =
+  /^(?:please )?(?:change|correct|update|edit|fix|amend|modify|adjust|replace|delete|remove|reverse|void)\b|(?:\b(?:delete|remove|change|update|theek|thik|sahi|badal|khatam|hata)(?: kar)?|\d kar) (?:do|dein|den)$/;
+const FAMILY =
+  /\bmy (?:own )?(?:son|daughter|wife|husband|mother|father|mum|mom|dad|kids?|child(?:ren)?|family|parents?)\b/;
 /** Cups and pieces, rather than money. */
 const FEW = 20;
 
@@ -149,7 +159,8 @@ export const comesFrom = (text: string, { operation, settlement }: Command): str
     : null;
 
 /** What would pass for money that went the other way. */
-export const leavesOpen = (text: string): boolean => NO_MONEY.test(text) || BANK_GAVE.test(text);
+export const leavesOpen = (text: string): boolean =>
+  NO_MONEY.test(text) || TO_CHANGE.test(text) || BANK_GAVE.test(text);
 
 /** What is owed anyway: whoever clears it pays. */
 const OWED = '(?:bills?|invoices?|balance|dues|payments?|khata|udh?a+r|baqaya|instal?ments?|qist|hisaa?b)';

@@ -436,6 +436,10 @@ sold sugar 5 kg cash => sale.create cash [5 kg sugar]
 sold bilal 5 kg cash => ?
 AC repair for Haji Karim 3000 => ?
 delivery for Haji Karim 500 on credit => ?
+correct rent to 40000 => ?
+kal wala kiraya 40000 kar do => ?
+delete petrol 500 => ?
+petrol 500 delete kar do => ?
 `;
 
 const DAY = { today: '2026-12-28', currency: 'PKR', isOwnBank: (name: string) => name.toLowerCase() === 'hbl' };
