@@ -126,6 +126,10 @@ test('what the chart calls cash and bank is money in every list, also if it was 
   await server.restart(async () => {
     const book = openSqlite(join(server.dataDir, 'businesses', `${tenant_id}.sqlite`));
     book.run("UPDATE accounts SET parent_id = NULL WHERE code LIKE '109_'");
+    // Somebody may have put both heads under another one.
+    book.run(
+      "UPDATE accounts SET parent_id = (SELECT id FROM accounts WHERE code = '1500') WHERE code IN ('1000', '1010')",
+    );
     book.run("DELETE FROM server_migrations WHERE id LIKE '%money under its heads'");
     book.close();
   });

@@ -9,6 +9,7 @@ import { createMaster, editMaster, type FieldStamps, findMaster } from '../maste
 import { minor } from '../read-amounts.ts';
 import { keepAlias } from '../sync/aliases.ts';
 import { hasUseForType, renameInSchedules, useOfAccount } from './account-uses.ts';
+import { accountsAbove } from './accounts-above.ts';
 
 export interface NewAccount {
   readonly code: string;
@@ -198,13 +199,7 @@ export const hasAccountsBelow = ({ book }: LedgerCall, id: string): boolean =>
 export function checkParent(call: LedgerCall, parentId: string, type: AccountType, id?: string): void {
   const parent = liveAccount(call, parentId);
   if (parent.type !== type) refuse(422, 'PARENT_TYPE_MISMATCH', 'An account stands under one of its own type.');
-  const above = call.book.all(
-    // Books that were restored may hold a circle already: each account is looked at once.
-    `WITH RECURSIVE above (id) AS (VALUES (?) UNION SELECT a.parent_id FROM accounts a JOIN above ON a.id = above.id)
-     SELECT id FROM above`,
-    [parentId],
-  );
-  if (id && above.some((account) => account.id === id)) {
+  if (id && accountsAbove(call.book, parentId).includes(id)) {
     refuse(422, 'PARENT_CIRCLE', 'An account cannot stand under itself.');
   }
 }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { SqliteLike, SqlRow } from '../../../packages/database/sqlite-like.ts';
 import type { Migration } from '../../store/migrations.ts';
+import { accountsAbove } from './accounts-above.ts';
 
 /** The heads of the chart under which cash and bank accounts stand. */
 export const CASH = '1000';
@@ -33,14 +34,15 @@ export function standWithMoney(book: SqliteLike, id: string, groupBefore?: unkno
 const isHead = (code: unknown) => code === CASH || code === BANK;
 
 /** What isn't called cash in some way is at a bank. People may choose the other head as its parent. */
-function headFor(book: SqliteLike, { tenant_id, name }: SqlRow): string | undefined {
+function headFor(book: SqliteLike, { id, tenant_id, name }: SqlRow): string | undefined {
   const called = String(name);
   const code = CASH_WORDS.test(called) && !BANK_WORDS.test(called) ? CASH : BANK;
-  const head = book.get(
-    "SELECT id FROM accounts WHERE tenant_id = ? AND code = ? AND parent_id IS NULL AND sync_state <> 'deleted'",
-    [tenant_id ?? null, code],
-  );
-  return head && String(head.id);
+  const head = book.get("SELECT id FROM accounts WHERE tenant_id = ? AND code = ? AND sync_state <> 'deleted'", [
+    tenant_id ?? null,
+    code,
+  ]);
+  // Both heads may stand under others, and this may be one of those.
+  return head && !accountsAbove(book, String(head.id)).includes(id) ? String(head.id) : undefined;
 }
 
 const CASH_WORDS = /(?<!\p{L})(?:cash|petty|till|drawer|gall[ae]h?|naqdi?|نقدی?|کیش|گلہ|غلہ)(?!\p{L})/iu;
