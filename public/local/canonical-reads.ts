@@ -273,7 +273,7 @@ export function canonicalReads(
       return owedToSuppliers(db, identity.tenantId);
     },
 
-    cashFlow: (range) => readCashFlow(rememberingBook(), range),
+    cashFlow: (range) => readCashFlow({ ...rememberingBook(), groupOf: groupsOnPage() }, range),
     cashFlowSeries: (days) => readCashFlowSeries(rememberingBook(), days),
     journalLines(entryId) {
       const { db, identity } = canonicalBook();

@@ -10,6 +10,7 @@ interface ClassOfAccounts {
 
 /** Chosen when the account of a loan is opened. */
 export const LOAN_ACCOUNT = 'Long-term Loan';
+export const FIXED_ASSETS = 'Fixed Asset';
 
 /** Accounts that were opened before anybody asked for their purpose are known by what they are called. */
 export const isLoanAccount = (sub: unknown, name: string): boolean => sub === LOAN_ACCOUNT || LOAN_NAME.test(name);
@@ -19,7 +20,7 @@ export const CLS: Readonly<Record<AccountClass, ClassOfAccounts>> = {
   asset: {
     label: 'Asset',
     base: 1000,
-    sub: ['Bank & Cash', 'Accounts Receivable', 'Inventory', 'Fixed Asset', 'Other Current Asset'],
+    sub: ['Bank & Cash', 'Accounts Receivable', 'Inventory', FIXED_ASSETS, 'Other Current Asset'],
   },
   liability: {
     label: 'Liability',

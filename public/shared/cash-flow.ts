@@ -2,6 +2,7 @@ import { CodedError } from '../../packages/shared/coded-error.ts';
 import { magnitude, sum } from '../../packages/shared/decimal.ts';
 import { isSignedDigits } from '../../packages/shared/exact-text.ts';
 import { type Fraction, fraction, plus } from '../../packages/shared/fraction.ts';
+import { FIXED_ASSETS, LOAN_ACCOUNT } from './account-classes.ts';
 
 /** Minor units: a big integer, a safe whole number or its digits. */
 export type ExactMinor = bigint | number | string;
@@ -53,7 +54,11 @@ export interface CashFlowOptions {
   cashCodes?: readonly string[] | undefined;
   from?: string | undefined;
   to?: string | undefined;
+  groupOf?: GroupOf | undefined;
 }
+
+/** Under what the business has put an account in its chart, by its code. */
+export type GroupOf = (code: string) => unknown;
 
 /** Opening and closing count all cash, whatever moved it; the bands hold the movements of the period. */
 export interface CashFlowStatement extends Record<CashFlowBand, CashFlowTotals> {
@@ -101,9 +106,10 @@ export function cashFlowFromRows(
   const { openingMinor, closingMinor, entries } = readPeriod(rows, options);
   const bands = { Operating: noFlow(), Investing: noFlow(), Financing: noFlow() };
   const doubts = new Map<string, string>();
+  const bandOf = (account: FlowAccount) => cashFlowBand(account, options.groupOf);
   for (const entry of entries.values()) {
     try {
-      addFlow(bands, entry);
+      addFlow(bands, entry, bandOf);
     } catch (error) {
       if (!(error instanceof CashFlowError) || error.code !== CLASSIFICATION_REQUIRED) throw error;
       doubts.set(entry.id, error.message);
@@ -122,16 +128,21 @@ export function cashFlowFromRows(
 }
 
 /** What money on this account is for; nothing for a control account, which only says who owes. */
-export function cashFlowBand(account: FlowAccount): CashFlowBand | undefined {
+export function cashFlowBand(account: FlowAccount, groupOf?: GroupOf): CashFlowBand | undefined {
   const kind = String(account.type).toLowerCase();
   const code = String(account.code);
   const name = String(account.name);
   if (account.control === true || code === '1100' || code === '2000' || TRADE_CONTROL.test(name)) return undefined;
   if (kind === 'equity') return 'Financing';
-  if (kind === 'liability' && (code.startsWith('25') || FINANCING.test(name))) return 'Financing';
-  if (kind === 'asset' && (code.startsWith('15') || INVESTING.test(name))) return 'Investing';
+  // Accounts that were opened before anybody asked for their purpose are known by what they are called.
+  const group = groupOf?.(code);
+  if (kind === 'liability' && (group === LOAN_ACCOUNT || code.startsWith('25') || FINANCING.test(name)))
+    return 'Financing';
+  if (kind === 'asset' && (group === FIXED_ASSETS || code.startsWith('15') || INVESTING.test(name))) return 'Investing';
   return 'Operating';
 }
+
+type BandOf = (account: FlowAccount) => CashFlowBand | undefined;
 
 const CLASSIFICATION_REQUIRED = 'CASH_FLOW_CLASSIFICATION_REQUIRED';
 const SOURCE_INVALID = 'CASH_FLOW_SOURCE_INVALID';
@@ -195,7 +206,7 @@ function openEntry({ entryId, flowSources, reversalOf }: CashFlowRow): Entry {
 }
 
 /** Adds the cash that a journal moved to the bands, or fails before it adds anything. */
-function addFlow(bands: Record<CashFlowBand, CashFlowTotals>, entry: Entry): void {
+function addFlow(bands: Record<CashFlowBand, CashFlowTotals>, entry: Entry, bandOf: BandOf): void {
   const { cashIn, cashOut, counterparts } = entry;
   if (cashIn > 0n && cashOut > 0n && counterparts.some(({ net }) => net !== 0n)) {
     throw doubt(
@@ -214,8 +225,8 @@ function addFlow(bands: Record<CashFlowBand, CashFlowTotals>, entry: Entry): voi
 
   const weights: Record<CashFlowBand, Fraction> = { Operating: NOTHING, Investing: NOTHING, Financing: NOTHING };
   for (const { account, amount } of targets) {
-    const band = cashFlowBand(account);
-    const purposes = band ? [{ band, share: ALL }] : settledPurposes(entry.flowSources, account.code, amount);
+    const band = bandOf(account);
+    const purposes = band ? [{ band, share: ALL }] : settledPurposes(entry.flowSources, account.code, amount, bandOf);
     for (const { band: purpose, share } of purposes) {
       weights[purpose] = plus(weights[purpose], fraction(amount * share.part, share.whole));
     }
@@ -237,6 +248,7 @@ function settledPurposes(
   evidence: FlowSources | null | undefined,
   code: string,
   amount: bigint,
+  bandOf: BandOf,
 ): { band: CashFlowBand; share: Fraction }[] {
   const sources = evidence?.sources;
   if (!Array.isArray(sources) || sources.length === 0) {
@@ -252,17 +264,20 @@ function settledPurposes(
     const allocation = exactMinor(allocationMinor);
     if (allocation <= 0n) throw new CashFlowError(SOURCE_INVALID, 'Cash flow allocation must be positive');
     if (allocated <= 0n) throw new CashFlowError(SOURCE_INVALID, 'Cash flow source weights are invalid');
-    const purposes = sumByPurpose(components);
+    const purposes = sumByPurpose(components, bandOf);
     const document = sum(purposes.map(({ weight }) => weight));
     return purposes.map(({ band, weight }) => ({ band, share: fraction(allocation * weight, allocated * document) }));
   });
 }
 
 /** Adds up what a document was for. Its purposes must be known, and none may be outweighed by a correction. */
-function sumByPurpose(components: readonly SourceComponent[]): { band: CashFlowBand; weight: bigint }[] {
+function sumByPurpose(
+  components: readonly SourceComponent[],
+  bandOf: BandOf,
+): { band: CashFlowBand; weight: bigint }[] {
   const weights = new Map<string | undefined, bigint>();
   for (const { account, band, weightMinor } of components) {
-    const purpose = account ? cashFlowBand(account) : band;
+    const purpose = account ? bandOf(account) : band;
     weights.set(purpose, (weights.get(purpose) ?? 0n) + exactMinor(weightMinor));
   }
   const purposes = [...weights].filter(([, weight]) => weight !== 0n);

@@ -11,6 +11,7 @@ import {
   cashFlowBand,
   cashFlowFromRows,
   type FlowSources,
+  type GroupOf,
 } from './cash-flow.ts';
 import { accountOf, settledPurposes } from './cash-flow-purposes.ts';
 
@@ -38,6 +39,8 @@ export interface CashDay {
 interface Book {
   db: SqliteLike;
   identity: Pick<DeviceIdentity, 'tenantId' | 'functionalCurrency'>;
+  /** The book doesn't keep the groups of its accounts. */
+  groupOf?: GroupOf | undefined;
 }
 
 const BEGINNING = '0000-01-01';
@@ -53,7 +56,7 @@ export function readCashFlow(
 ): CashFlowReport {
   const codes = readCashCodes(book, to, cashCodes);
   const { trade, others } = readMoved(book, { from, to, codes });
-  const flow = cashFlowFromRows(readRows(book, others, codes), { cashCodes: codes, from, to });
+  const flow = cashFlowFromRows(readRows(book, others, codes), { cashCodes: codes, from, to, groupOf: book.groupOf });
   const before = readCashBefore(book, from, codes);
   const { Operating, Investing, Financing, closingMinor } = flow;
   const [incoming, outgoing] = [sum(trade.map((day) => day.incoming)), sum(trade.map((day) => day.outgoing))];
@@ -80,7 +83,10 @@ export function readCashFlowDoubts(
 ): Map<string, string> {
   const codes = readCashCodes(book, to, cashCodes);
   const { others } = readMoved(book, { from, to, codes });
-  const { review } = cashFlowFromRows(readRows(book, others, codes), { cashCodes: codes, from, to, review: true });
+  const { review } = cashFlowFromRows(readRows(book, others, codes), {
+    ...{ cashCodes: codes, from, to, groupOf: book.groupOf },
+    review: true,
+  });
   return new Map(review.map(({ entryId, reason }) => [entryId.replace(PAID, ''), reason]));
 }
 
@@ -140,11 +146,11 @@ interface TradeDay {
  * The entries that touched cash. Most are sales for cash, in which nothing is to be found out: the book adds those up itself,
  * day by day, for line by line they would take ten times as long. The others are given by their ids.
  */
-function readMoved({ db, identity }: Book, { from, to, codes, except = '' }: Movements) {
+function readMoved({ db, identity, groupOf }: Book, { from, to, codes, except = '' }: Movements) {
   const { tenantId, functionalCurrency } = identity;
   const accounts = db.all('SELECT id, code, name, type FROM accounts WHERE tenant_id = ?', [tenantId]);
   const isCash = ({ code }: SqlRow) => codes.includes(String(code));
-  const isTrade = (account: SqlRow) => !isCash(account) && cashFlowBand(accountOf(account)) === 'Operating';
+  const isTrade = (account: SqlRow) => !isCash(account) && cashFlowBand(accountOf(account), groupOf) === 'Operating';
   const idsOf = (wanted: (account: SqlRow) => boolean) => JSON.stringify(accounts.filter(wanted).map(({ id }) => id));
   const days = db.all(MOVED, [tenantId, from, to, except, functionalCurrency, idsOf(isCash), idsOf(isTrade)]);
   return {

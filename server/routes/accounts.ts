@@ -86,7 +86,8 @@ export default defineRoutes(
   put('/accounts/:id', { body: record({ ...head, active: optional(onOff) }) }, (call) => {
     const { code, name, type, parent_id = null, active = true } = call.body;
     const before = liveAccount(call, call.params.id);
-    if (call.body.sub_classification !== before.sub_classification) needOwnGroup(type, call.body.sub_classification);
+    const isRegrouped = call.body.sub_classification !== before.sub_classification || type !== before.type;
+    if (isRegrouped) needOwnGroup(type, call.body.sub_classification);
     moveAccount(call, before, { code: code.trim(), type });
     if (!active && before.active === 1) needUnused(call, before);
     if (parent_id) checkParent(call, parent_id, type, call.params.id);

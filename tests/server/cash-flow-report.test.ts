@@ -9,6 +9,9 @@ installPageMoney('PKR');
 
 test('the cash flow of a month is told once every journal says what its cash was for', async ({ server }) => {
   const owner = await server.signUp({ currency: 'PKR' });
+  // By its purpose, whatever it is called.
+  const lender = { code: '2610', name: 'Uncle Faisal', type: 'Liability', sub_classification: 'Long-term Loan' };
+  await owner.post('/accounts', lender);
   const accounts: Answer[] = await owner.get('/accounts');
   const move = (debit: string, credit: string, amount: string, party_id?: string) =>
     owner.post('/journal', {
@@ -17,7 +20,8 @@ test('the cash flow of a month is told once every journal says what its cash was
         { account_id: accounts.find(({ code }) => code === credit)?.id, debit: '0', credit: amount, party_id },
       ],
     });
-  await move('1000', '3000', '500');
+  await move('1000', '3000', '300');
+  await move('1000', lender.code, '200');
   await owner.post('/expenses', { amount: '30', payment_method: 'cash' });
   const read = async (days: string) => owner.get(`/reports/cash-flow?${days}`);
   const march = { from: '2026-03-01', to: '2026-03-31' };

@@ -3,7 +3,7 @@ import { moneyWriter } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
 import { moneyAccountsEver } from '../money/bank-accounts.ts';
 import { bookOf } from '../posting.ts';
-import { needOrder } from './account-sums.ts';
+import { groupsOf, needOrder } from './account-sums.ts';
 
 interface Period {
   readonly from: string;
@@ -16,7 +16,7 @@ export const cashFlowOf = (call: LedgerCall, period: Period) => readCashFlow(...
 const asked = (call: LedgerCall, { from, to }: Period) => {
   const cashCodes = moneyAccountsEver(call).map(({ code }) => code);
   return [
-    { db: call.book, identity: bookOf(call).identity },
+    { db: call.book, identity: bookOf(call).identity, groupOf: groupsOf(call) },
     { from, to, cashCodes },
   ] as const;
 };
