@@ -7,6 +7,7 @@ test('a visit is booked, kept, and becomes a job that is invoiced once though an
   const { owner } = shop;
   await owner.post('/modules/enable', { modules: ['services', 'appointments'] });
   await owner.post('/customers', { name: 'Ayesha' });
+  await owner.post('/customers', { name: 'Bilal', phone: '0321-7654321' });
   await owner.post('/services', { name: 'Haircut', price: '1500', duration_minutes: 45, taxable: false });
   const page = await shop.open({ timeZone: 'Asia/Karachi' });
   const screen = page.locator('.page.on');
@@ -44,6 +45,9 @@ test('a visit is booked, kept, and becomes a job that is invoiced once though an
   await start.fill(`${day}T15:00`);
   await press('Review action');
   await dialog.getByText('A customer of this name is there already.').waitFor();
+  await dialog.getByLabel('Phone').fill('+92 321 7654321');
+  await press('Review action');
+  await dialog.getByText('Bilal has this telephone already.').waitFor();
   await dialog.getByLabel('Phone').fill('0300 1234567');
   await press('Review action');
   await dialog.getByText('Enter a date and time with Z or an explicit UTC offset.').waitFor();
@@ -54,7 +58,8 @@ test('a visit is booked, kept, and becomes a job that is invoiced once though an
   expect(new Set(bookings).size).toBe(1);
 
   await screen.getByText('10:00 → 10:45 UTC').waitFor();
-  expect(await owner.get('/customers')).toMatchObject([{ phone: null }, { name: 'Ayesha', phone: '0300 1234567' }]);
+  const added = { name: 'Ayesha', phone: '0300 1234567' };
+  expect(await owner.get('/customers')).toMatchObject([{ phone: null }, added, { name: 'Bilal' }]);
   await screen.getByRole('button', { name: 'Open booking' }).click();
   await press('Reschedule booking');
   await dialog.locator('[data-fills="starts_at"]').fill(`${day}T16:00`);

@@ -1,9 +1,10 @@
 import { setHidden } from '../../core/attributes.ts';
 import { part } from '../../core/part.ts';
-import { inMarkup } from '../../core/phrases.ts';
+import { inMarkup, say } from '../../core/phrases.ts';
 import { WrongField } from '../../core/wrong-field.ts';
 import { html, safeHtml } from '../../core.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
+import { normalizeSearch, searchDigits } from '../../shared/search-text.ts';
 import { type Choice, choicesOf, recordChoice } from '../choices.ts';
 import type { Dialog } from '../page.ts';
 
@@ -42,8 +43,9 @@ export async function operationalPartyPicker(dialog: Dialog, chosen?: string) {
       if (!typed.has('is_new_customer')) return { customer_id: String(typed.get('customer_id')) };
       const [name = '', phone = ''] = ['name', 'phone'].map((one) => String(typed.get(`new_customer_${one}`)).trim());
       if (!name) throw new WrongField('new_customer_name', 'Write the name.');
-      const same = customers.find((one) => one.name.trim().toLowerCase() === name.toLowerCase() && isAlike(one, phone));
-      if (same) throw new WrongField('new_customer_phone', ALIKE);
+      const digits = digitsOf(phone);
+      const same = customers.find((one) => (digits ? digitsOf(one.phone) === digits : isCalled(one, name)));
+      if (same) throw new WrongField('new_customer_phone', digits ? say([KNOWN, { name: same.name }]) : ALIKE);
       return { customer_id: newRequestId(), new_customer: { name, phone } };
     },
 
@@ -58,9 +60,12 @@ export async function operationalPartyPicker(dialog: Dialog, chosen?: string) {
 const ALIKE =
   'A customer of this name is there already. Choose them from the list, or enter the telephone of the new one.';
 
-const digitsOf = (phone: unknown) => String(phone ?? '').replace(/\D/g, '');
+/** The same person under another spelling would owe in two places. */
+const KNOWN = '{name} has this telephone already. Choose them from the list.';
 
-const isAlike = ({ phone }: Choice, typed: string) => !digitsOf(typed) || digitsOf(typed) === digitsOf(phone);
+/** A number is the same with and without the code of its country. */
+const digitsOf = (phone: unknown) => searchDigits(phone).slice(-10);
+const isCalled = (one: Choice, name: string) => normalizeSearch(one.name) === normalizeSearch(name);
 
 /** Shows the list or the fields of a new customer, in a form that has them. */
 export function serveCustomerField(form: HTMLFormElement): void {

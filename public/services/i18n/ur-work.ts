@@ -4004,6 +4004,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Customer name': 'گاہک کا نام',
   'A customer of this name is there already. Choose them from the list, or enter the telephone of the new one.':
     'اس نام کا گاہک پہلے سے ہے۔ اسے فہرست سے چنیں، یا نئے گاہک کا فون لکھیں۔',
+  '{name} has this telephone already. Choose them from the list.': 'یہ فون پہلے سے {name} کا ہے۔ انہیں فہرست سے چنیں۔',
   'Take payment: {title}': 'ادائیگی لیں: {title}',
   'This order costs nothing, so there is nothing to pay. Cancel it, and take its goods out of the stock by an adjustment.':
     'اس آرڈر کی کوئی قیمت نہیں، اس لیے کوئی ادائیگی بھی نہیں۔ اسے منسوخ کریں، اور اس کا مال اسٹاک کی درستی سے نکالیں۔',
