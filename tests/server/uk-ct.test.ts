@@ -268,6 +268,8 @@ test('tax that somebody charged by a journal is not charged again', async ({ ser
   const { owner, post, save, step } = await startCompany(server, [YEAR]);
   await post('2026-03-31', '1010', '4000', '10000.37');
   const { entry } = await post('2026-04-10', '6950', '2400', '1900.07');
+  // That of the year before, which the accountant worked out.
+  await post('2025-12-20', '6950', '2400', '500');
   await save(YEAR);
   await step(YEAR, 'review');
   // 19% of 10,000.37 are 1,900.0703.
@@ -275,7 +277,7 @@ test('tax that somebody charged by a journal is not charged again', async ({ ser
   await expect(provide()).rejects.toThrow('posted by a journal which has to be reversed first');
   await owner.post(`/journal/${entry}/reverse`, {});
   await provide();
-  expect(await balances(owner, '6950', '2400')).toEqual(['1900.07', '-1900.07']);
+  expect(await balances(owner, '6950', '2400')).toEqual(['2400.07', '-2400.07']);
 });
 
 const BY_HAND = 'tax_of_this_period_is_posted_by_a_journal_which_has_to_be_reversed_first';

@@ -186,10 +186,11 @@ export function postedTax(
 }
 
 /**
- * What people charged by journals on the account for this tax, from the beginning of a period until its tax is due. The case knows
- * nothing of it, and would charge it again.
+ * What people charged by journals on the account for this tax, until it is due. The case knows nothing of it, and would charge it
+ * again. Before the tax of the year before was due, a journal mostly charged that one.
  */
 export function chargedByHand({ book, tenant }: ReadCall, { expense }: TaxAccounts, { start, end }: DayRange): bigint {
+  const lastDue = shift(start, { months: 9, days: 1 });
   const row = book.get(
     `SELECT CAST(COALESCE(SUM(l.debit_minor - l.credit_minor), 0) AS TEXT) AS charged
      FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id
@@ -197,7 +198,7 @@ export function chargedByHand({ book, tenant }: ReadCall, { expense }: TaxAccoun
        AND e.source_type NOT IN ('${TAX_ENTRY}', 'opening_balance', 'reversal')
        AND NOT EXISTS (SELECT 1 FROM journal_entries r
          WHERE r.tenant_id = ?2 AND r.source_type = 'reversal' AND r.source_id = e.id)`,
-    [expense, tenant.id, start, shift(end, { months: 9, days: 1 })],
+    [expense, tenant.id, lastDue < end ? lastDue : end, shift(end, { months: 9, days: 1 })],
   );
   return BigInt(String(row?.charged));
 }
