@@ -115,8 +115,15 @@ function readStatement(plain: string, original: string, day: ReadingDay): Answer
   if (isSpentOn(answer) && KNOWN_PARTY.test(text)) return ASK_DIRECTION;
   // "5000 from HBL Bank" is the business's own money.
   if (isSettled && isOwnBank(answer.party_name ?? '')) return ASK_ACCOUNTS;
+  // "Paid rent 45000 HBL", "HBL bank charges 250"
+  const isPaidFrom =
+    /^(?:expense\.create|bank\.charge)$/.test(answer.operation) &&
+    !answer.settlement?.source_name &&
+    (answer.payment_method ?? 'bank') === 'bank';
+  const bank = isPaidFrom && text.split(' ').find((word) => /^(?!bank$)[^\d]{3,}$/.test(word) && isOwnBank(word));
   return {
     ...answer,
+    ...(bank && { payment_method: 'bank', settlement: { method: 'bank', source_name: asGiven(original, bank) } }),
     lines: answer.lines.map((line) => ({ ...line, account_name: line.account_name && spaced(line.account_name) })),
     // "For november" is a day, too.
     date: date ?? answer.date,

@@ -440,6 +440,8 @@ correct rent to 40000 => ?
 kal wala kiraya 40000 kar do => ?
 delete petrol 500 => ?
 petrol 500 delete kar do => ?
+paid rent 45000 HBL => expense.create 45000 bank [rent]
+HBL bank charges 250 => bank.charge 250 bank
 `;
 
 const DAY = { today: '2026-12-28', currency: 'PKR', isOwnBank: (name: string) => name.toLowerCase() === 'hbl' };
