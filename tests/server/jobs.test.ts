@@ -101,13 +101,18 @@ test('an invoice charges the tax of its own day, and no other total than the one
     await owner.patch(`/jobs/${id}/status`, { status: 'completed' });
     return `/jobs/${id}`;
   };
+  // A wrong rate is put right on its first day.
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '81', valid_from: '2026-03-10' });
+  const wrong = await jobOf('810');
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '18', valid_from: '2026-03-10' });
+  expect(await owner.get(`${wrong}?invoice_date=2026-03-10`)).toMatchObject({ total: '1180.00' });
   const [usual, typed] = [await jobOf('180'), await jobOf('50')];
   server.pass({ days: 1 });
   await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '20', valid_from: '2026-03-11' });
 
   const bill = { invoice_date: '2026-03-11', expected_revision: (await owner.get(usual)).revision };
   await expect(owner.post(`${usual}/invoice`, { ...bill, expected_total: '1180' })).rejects.toMatchObject({
-    ...{ code: 'AMOUNT_CHANGED', message: 'JOB-000001 comes to 1200.00 now. Review it again.' },
+    ...{ code: 'AMOUNT_CHANGED', message: 'JOB-000002 comes to 1200.00 now. Review it again.' },
   });
   const shown = await owner.get(`${usual}?invoice_date=2026-03-11`);
   expect(shown).toMatchObject({

@@ -1,5 +1,5 @@
 import { PPM, QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
-import { serviceTaxCode } from '../../../packages/accounting-core/tax-review.ts';
+import { coversDay, ratePpm, serviceTaxCode } from '../../../packages/accounting-core/tax-review.ts';
 import { qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
 import { divRound, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { recordChange } from '../../business/audit.ts';
@@ -17,7 +17,7 @@ import { keepLineTaxes } from '../sales/returnable.ts';
 import { type EnteredLine, priceWork } from '../sales/work-line.ts';
 import { findService } from '../services.ts';
 import { worthOf } from '../stock/stock-moves.ts';
-import { rateSince, taxRateOn, taxRates, taxRuleOn } from '../tax/tax-rates.ts';
+import { everyTaxRate, rateSince, taxRates, taxRuleOn } from '../tax/tax-rates.ts';
 import { needLatest, withRevision } from '../versions.ts';
 
 /** Work for a customer. It is billed by itself, once it is completed; until then it posts nothing. */
@@ -129,15 +129,17 @@ function chargedCode(
  * What somebody typed otherwise stays.
  */
 function taxedOn(call: LedgerCall, { date: written, content }: OwnDocument<Content>, date: string): JobLine[] {
+  // A wrong rate may have been put right since.
+  const rates = everyTaxRate(call).filter((rate) => coversDay(rate, written));
+  const former = [workTaxCode(call, written), 'STD'].flatMap((code) => rates.filter((rate) => rate.tax_code === code));
   return content.lines.map((line) => {
     if (line.tax_minor === 0 && findService(call, line.service_id)?.taxable !== true) return line;
     const net = BigInt(worth(line) - line.tax_minor);
     const taxBy = (ppm: bigint) => Number(divRound(net * ppm, PPM));
-    const isCharged = (ppm: bigint) => Math.abs(taxBy(ppm) - line.tax_minor) <= 1;
-    const codes = [workTaxCode(call, written), 'STD'];
-    const code = codes.find((one) => isCharged(BigInt(taxRateOn(call, one, written) ?? 0)));
-    const ppm = line.tax_minor > 0 ? BigInt((code && taxRateOn(call, code, written)) ?? 1) : 0n;
-    const present = line.tax_minor > 0 && code ? code : workTaxCode(call, date);
+    const isTaxed = line.tax_minor > 0;
+    const charged = former.find((rate) => isTaxed && Math.abs(taxBy(ratePpm(rate)) - line.tax_minor) <= 1);
+    const ppm = charged ? ratePpm(charged) : isTaxed ? 1n : 0n;
+    const present = charged?.tax_code ?? workTaxCode(call, date);
     const rate = rateSince(call, { code: present, ppm }, { written, date });
     if (rate === undefined) return line;
     // Prices that hold their tax are worked out with the invoice.
