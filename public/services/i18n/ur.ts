@@ -1610,6 +1610,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Of {name} no more than {count} is delivered and not invoiced.':
     '{name} میں سے زیادہ سے زیادہ {count} بھیجے گئے ہیں جن کی انوائس نہیں بنی۔',
   'All of {document} has come already.': '{document} کا سارا مال آ چکا ہے۔',
+  'A lower price counts as a discount, and you may give up to {percent} per cent. Ask a manager for more.':
+    'کم قیمت بھی رعایت شمار ہوتی ہے، اور آپ {percent} فیصد تک رعایت دے سکتے ہیں۔ زیادہ کے لیے مینیجر سے کہیں۔',
   'You may give a discount of up to {percent} per cent. Ask a manager for more.':
     'آپ {percent} فیصد تک رعایت دے سکتے ہیں۔ زیادہ کے لیے مینیجر سے کہیں۔',
   '{name} would be sold below its cost. Ask a manager to sell it.':

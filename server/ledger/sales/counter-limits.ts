@@ -26,7 +26,9 @@ export function checkCounterLimits(call: LedgerCall, sale: OfflineSale, hasNewPr
   const maxBps = Number(storedSetting(call.book, 'counter_max_discount_bps') ?? DEFAULT_DISCOUNT_BPS);
   if ((BigInt(discountMinor) + lowered) * 10_000n > atPrices * BigInt(maxBps)) {
     refuse(409, 'DISCOUNT_LIMIT', [
-      'You may give a discount of up to {percent} per cent. Ask a manager for more.',
+      lowered > 0n
+        ? 'A lower price counts as a discount, and you may give up to {percent} per cent. Ask a manager for more.'
+        : 'You may give a discount of up to {percent} per cent. Ask a manager for more.',
       { percent: String(maxBps / 100) },
     ]);
   }
