@@ -27,7 +27,7 @@ const STYLES = ['app', 'dismissal', 'confirmation'].map((name) => `<link rel="st
  */
 export async function openBarePage(shop: Shop, markup: string, view: View = {}): Promise<Page> {
   const page = await shop.open({ ...view, path: '/healthz' });
-  const body = `<!doctype html><meta name="viewport" content="width=device-width">${STYLES.join('')}${markup}`;
+  const body = `<!doctype html><meta name="viewport" content="width=device-width"><link rel="icon" href="data:,">${STYLES.join('')}${markup}`;
   await page.route('**/bare', (route) => route.fulfill({ contentType: 'text/html; charset=utf-8', body }));
   await page.goto(`/bare${view.path ?? ''}`);
   await addUnits(page);

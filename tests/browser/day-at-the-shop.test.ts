@@ -127,7 +127,7 @@ test('a day at the shop', { timeout: 600_000 }, async ({ shop }) => {
   await ringUp(counter, POWER_CUT);
   await stallSaves(counter);
   await press(counter, 'Complete Sale', { exact: false });
-  await counter.waitForFunction(() => document.title === 'saving');
+  await counter.waitForFunction(() => document.body.dataset.saving !== undefined);
   const till = counter.context();
   await kill(counter);
   counter = await till.newPage();

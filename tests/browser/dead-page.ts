@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 
-/** From now on no save of the book ends: each answer asks the store again. The page is called "saving" once one has begun. */
+/** From now on no save of the book ends: each answer asks the store again. The body is marked `data-saving` once one has begun. */
 export const stallSaves = (page: Page) =>
   page.evaluate(() => {
     const { put } = IDBObjectStore.prototype;
@@ -10,7 +10,7 @@ export const stallSaves = (page: Page) =>
         this.count().onsuccess = goOn;
       };
       goOn();
-      document.title = 'saving';
+      document.body.dataset.saving = '';
       return put.call(this, value, key);
     };
   });

@@ -74,7 +74,7 @@ test.for(['browser', 'phone'] as const)(
     const saving = addCustomer(page, 'Bilal').catch(() => 'dead');
     await page.waitForFunction(async () => {
       const files = await globalThis.ZarlenPhone?.files?.list('DATA', '');
-      return files ? files.some((name) => name.endsWith('.new')) : document.title === 'saving';
+      return files ? files.some((name) => name.endsWith('.new')) : document.body.dataset.saving !== undefined;
     });
     await kill(page);
     expect(await saving).toBe('dead');

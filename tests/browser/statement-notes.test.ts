@@ -73,11 +73,11 @@ test('an accountant writes the notes to the statements, prints a draft and takes
 
   await page.evaluate(() => {
     globalThis.print = () => {
-      document.title = document.getElementById('print-area')?.textContent ?? '';
+      document.body.dataset.printed = document.getElementById('print-area')?.textContent ?? '';
     };
   });
   await page.getByRole('button', { name: 'Print draft statements and notes' }).click();
-  await expect.poll(() => page.title()).toMatch(/DRAFT(.|\n)*Sister of the owner/);
+  await expect.poll(() => page.locator('body').getAttribute('data-printed')).toMatch(/DRAFT(.|\n)*Sister of the owner/);
 
   const saved = page.waitForEvent('download');
   await page.getByLabel('Journal file for your accountant').selectOption('xero');
