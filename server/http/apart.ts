@@ -27,6 +27,8 @@ export interface ReadsApart {
 
 /** So many long reads go on at once. One shop's backup must not keep the others from their reports. */
 const MOST_THREADS = 3;
+/** Whatever one business asks for at once, the others find a thread. */
+const MOST_OF_ONE = 2;
 /** A thread that has read whole books, in bytes, gives their memory back only by ending. */
 const WHOLE_BOOKS = 32 * 1024 * 1024;
 /** The books of years take a few minutes. What takes longer may never end, and three such would keep everybody from their reports. */
@@ -72,20 +74,41 @@ export function openReadsApart(routes: readonly Route[], start?: () => Worker, l
 
   // Whoever signs in first after a start would wait for a thread longer than for its answer.
   open(start());
+  const inLine = openLines(MOST_OF_ONE);
   return {
-    read(asked) {
-      const [freest] = [...threads].sort((one, other) => one.waiting.size - other.waiting.size);
-      const isFree = freest?.waiting.size === 0 || threads.size === MOST_THREADS;
-      const thread = freest && isFree ? freest : open(start());
-      last += 1;
-      const id = last;
-      const limit = setTimeout(() => giveUp(thread, new Error(`${asked.path} took too long.`)), longestMs).unref();
-      return new Promise<Buffer>((resolve, reject) => {
-        thread.waiting.set(id, { resolve, reject });
-        thread.worker.postMessage({ id, asked });
-      }).finally(() => clearTimeout(limit));
-    },
+    read: (asked) =>
+      inLine(asked.tenant.id, () => {
+        const [freest] = [...threads].sort((one, other) => one.waiting.size - other.waiting.size);
+        const isFree = freest?.waiting.size === 0 || threads.size === MOST_THREADS;
+        const thread = freest && isFree ? freest : open(start());
+        last += 1;
+        const id = last;
+        const limit = setTimeout(() => giveUp(thread, new Error(`${asked.path} took too long.`)), longestMs).unref();
+        return new Promise<Buffer>((resolve, reject) => {
+          thread.waiting.set(id, { resolve, reject });
+          thread.worker.postMessage({ id, asked });
+        }).finally(() => clearTimeout(limit));
+      }),
     close: () => Promise.all([...threads].map(({ worker }) => worker.terminate())),
+  };
+}
+
+/** Lets so many works of one business go on at once. Its others wait for those, and for nobody else's. */
+function openLines(most: number) {
+  const lines = new Map<string, { atWork: number; readonly waiting: (() => void)[] }>();
+  return async <T>(businessId: string, work: () => Promise<T>): Promise<T> => {
+    const line = lines.get(businessId) ?? { atWork: 0, waiting: [] };
+    lines.set(businessId, line);
+    if (line.atWork === most) await new Promise<void>((begin) => line.waiting.push(begin));
+    else line.atWork += 1;
+    try {
+      return await work();
+    } finally {
+      const next = line.waiting.shift();
+      if (next) next();
+      else line.atWork -= 1;
+      if (line.atWork === 0) lines.delete(businessId);
+    }
   };
 }
 

@@ -10,9 +10,21 @@ const program = `const { parentPort } = require('node:worker_threads');
 
 test('a report that never ends is given up, and the others are read', async () => {
   const reads = openReadsApart([], () => new Worker(program, { eval: true }), 1500);
-  const read = (path: string) => reads.read({ path } as AskedApart);
-  const endless = Array.from({ length: 3 }, () => expect(read('/endless')).rejects.toThrow('took too long'));
+  const read = (path: string, id = path) => reads.read({ path, tenant: { id } } as AskedApart);
+  const endless = Array.from({ length: 3 }, (_, at) =>
+    expect(read('/endless', `shop ${at}`)).rejects.toThrow('took too long'),
+  );
   await Promise.all(endless);
   expect(String(await read('/short'))).toBe('[]');
+  await reads.close();
+});
+
+test('however much one business asks for, another gets its report', async () => {
+  const reads = openReadsApart([], () => new Worker(program, { eval: true }), 1500);
+  const read = (path: string, id: string) => reads.read({ path, tenant: { id } } as AskedApart);
+  const endless = Array.from({ length: 4 }, () => expect(read('/endless', 'one')).rejects.toThrow('took too long'));
+  expect(String(await read('/short', 'other'))).toBe('[]');
+  await Promise.all(endless);
+  expect(String(await read('/short', 'one'))).toBe('[]');
   await reads.close();
 });
