@@ -57,6 +57,22 @@ test('a document is posted once, whatever is sent again and from where', async (
   expect(rows.find(({ code }: { code: string }) => code === '4000').c).toBe('300.00');
 });
 
+test('what a device sold or sent out is taken, also where the rest was delivered on an order meanwhile', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const { till, sale, buyer, rice } = await openShop(owner);
+  const line = { product_id: rice, ordered_qty: '19', unit_price: '150' };
+  const order = await owner.post('/customer-pos', { customer_id: buyer, items: [line] });
+  await owner.post(`/customer-pos/${order.id}/deliver`, { items: [{ product_id: rice, qty: '19' }] });
+  const samples = { id: randomUUID(), reason: 'Samples', dispatch_date: '2026-03-10', customer_id: null };
+  await till.do(
+    ['sale', sale('2')],
+    ['delivery_challan', { ...samples, items: [{ product_id: rice, qty: '3.0000' }] }],
+  );
+  expect(await owner.get(`/products/${rice}`)).toMatchObject({ stock_qty: '15', sellable_qty: '-4' });
+});
+
 test('what a device sent first is known again when a screen sends it', async ({ server }) => {
   const owner = await server.signUp();
   const { till, sale, buyer, rice } = await openShop(owner);
