@@ -160,7 +160,10 @@ async function openShop(owner: Client): Promise<void> {
   const mill = await owner.post('/suppliers', { name: 'Al Noor Mills', ...opening });
   await owner.post('/bank-accounts', { name: 'HBL', code: '1011', opening_balance: '0' });
   await owner.post('/locations', { name: 'Godown', code: 'GD' });
-  const { id: product_id } = await owner.post('/products', { name: 'Rice', sku: 'RC', selling_price: '100' });
+  const none = { min_stock: '0', opening_qty: '0', opening_date: '2026-01-01' };
+  const rice = { ...none, name: 'Rice', sku: 'RC', unit: 'bag', purchase_price: '60', selling_price: '100' };
+  await owner.post('/products/bulk-import', { products: [rice] });
+  const [{ id: product_id }] = await owner.get('/products?q=Rice');
   await owner.post('/purchases', { supplier_id: mill.id, items: [{ product_id, qty: '20', unit_cost: '60' }] });
   const items = [{ product_id, qty: '5', unit_price: '100' }];
   await owner.post('/sales', { customer_id: bilal.id, payment_method: 'credit', items });
