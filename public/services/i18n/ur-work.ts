@@ -4624,7 +4624,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'بتائیں قرض لیا گیا یا واپس کیا گیا، مثلاً "بلال سے 50000 قرض لیا"۔',
   'Choose a sub-classification of the same type.': 'اسی قسم کی ذیلی قسم چنیں۔',
   'Add an account for the loan first: a Liability, with "Long-term Loan" as its sub-classification.':
-    'پہلے قرض کا کھاتہ بنائیں: قسم واجبات، ذیلی قسم "Long-term Loan"۔',
+    'پہلے قرض کا کھاتہ بنائیں: قسم واجبات، ذیلی قسم "لمبا قرض"۔',
   'Say how much of it was interest; write 0 if there was none.': 'بتائیں اس میں سود کتنا تھا؛ نہ ہو تو 0 لکھیں۔',
   'Say who of the staff it was.': 'بتائیں کون سا ملازم تھا۔',
   'Choose cash or bank for money of the business, or what it owes for their own.':
