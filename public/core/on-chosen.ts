@@ -28,6 +28,7 @@ export function onChosen(list: HTMLSelectElement, choose: () => unknown): void {
     else take();
   });
   list.addEventListener('blur', () => {
+    isPassing = false;
     // Another window has the keys for a while.
     if (isWaiting && document.activeElement !== list) take();
   });

@@ -1,5 +1,6 @@
 import { finderOf } from '../../core/keep-focus.ts';
 import type { Platform } from '../../platform/platform.ts';
+import { isTextEntry } from '../../shared/text-entry.ts';
 import { controlsOf } from './layers.ts';
 
 /** What stays while its content is drawn anew. */
@@ -49,7 +50,7 @@ export function keepPressed({ clock, timers }: Pick<Platform, 'clock' | 'timers'
     for (const [part, at] of places) {
       if (!part.isConnected) continue;
       const beside = part.children[Math.min(at, part.children.length - 1)];
-      const [next] = [...(beside ? controlsOf(beside) : []), ...controlsOf(part)];
+      const next = [...(beside ? controlsOf(beside) : []), ...controlsOf(part)].find(takesNoText);
       next?.focus({ preventScroll: true });
       if (next) return;
     }
@@ -79,6 +80,9 @@ export function keepPressed({ clock, timers }: Pick<Platform, 'clock' | 'timers'
     if (target !== pressed?.control) forget();
   });
 }
+
+/** In a field, the next barcode would become a quantity, and a phone would open its keyboard. */
+const takesNoText = (control: Element) => !isTextEntry(control);
 
 function aroundOf(control: Element, place: Element): [part: Element, at: number][] {
   const around: [Element, number][] = [];
