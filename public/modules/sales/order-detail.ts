@@ -36,6 +36,7 @@ export async function openCustomerPODetail(page: Page, id: string, changed: () =
   }
   const obstacle = whyNotInvoiced(order.currency);
   const end = order.delivered === '0' ? CANCELLING : CLOSING;
+  const mayEnd = end === CANCELLING || mayAdjustStock();
   /** The order is shown again once it has changed. */
   const handOver = (open: (...given: Parameters<typeof openPartialInvoiceModal>) => unknown) => () => {
     modal.close();
@@ -74,7 +75,7 @@ export async function openCustomerPODetail(page: Page, id: string, changed: () =
         isOff: isEnded(order.status) || obstacle !== undefined,
         posts: '/customer-pos/:id/invoice',
       }) +
-      (isEnded(order.status) ? '' : actionButton('end', end.label, { posts: '/customer-pos/:id/status' })),
+      (isEnded(order.status) || !mayEnd ? '' : actionButton('end', end.label, { posts: '/customer-pos/:id/status' })),
     actions: {
       async end() {
         const isSure = await confirmReviewedAction(dialog.active, {
@@ -94,6 +95,10 @@ export async function openCustomerPODetail(page: Page, id: string, changed: () =
     },
   });
 }
+
+/** Goods that left and were never invoiced are given up with the order. */
+const mayAdjustStock = () =>
+  globalThis.ZarlenBusinessAccess?.snapshot()?.permissions?.includes('inventory.adjust') ?? true;
 
 /** An order can't be changed: a wrong one is cancelled and written down anew. */
 const CANCELLING = {
