@@ -85,6 +85,40 @@ test('a return whose answer was lost is sent again as it was, and can be reverse
   expect(await stock(shop, tea)).toBe('17');
 });
 
+test('a half-entered return outlives session and page, of a customer as to a supplier', async ({ shop }) => {
+  shop.expectError(/status of 401/);
+  const { owner } = shop;
+  const { tea, sale } = await openShop(shop);
+  const { id: supplier_id } = await owner.post('/suppliers', { name: 'Tea Traders' });
+  const items = [{ product_id: tea, qty: '9', unit_price: '50' }];
+  const bill = await owner.post('/purchases', { supplier_id, payment_method: 'Credit', items });
+  const page = await openReturns(shop);
+  const open = () => page.getByRole('button', { name: 'Process Return' }).click();
+  const form = page.getByRole('dialog', { name: 'Process Return' });
+  const stored = () => page.evaluate(() => ZarlenCommandDrafts?.loadCommandState('trade:goods-return'));
+  for (const [kind, number, left] of [
+    ['Customer return', sale.invoice_no, '28'],
+    ['Supplier return', bill.bill_no, '26'],
+  ] as const) {
+    await open();
+    await form.getByLabel(kind).check();
+    await form.getByLabel('Find document').fill(number);
+    await form.getByLabel('Return quantity').fill('2');
+    await form.getByLabel('Reason').selectOption('Expired');
+    await expect.poll(async () => JSON.stringify(await stored())).toContain('Expired');
+    await page.evaluate(() => ZarlenTenantSession?.release());
+    await form.waitFor({ state: 'detached' });
+    await page.reload();
+    await open();
+    await page.getByText('You have not finished this entry: Process Return').waitFor();
+    expect(await form.getByLabel('Return quantity').inputValue()).toBe('2');
+    await form.getByRole('button', { name: 'Complete Return' }).click();
+    const view = page.getByRole('dialog', { name: 'Goods return' });
+    await view.getByRole('button', { name: 'Close' }).click();
+    expect([await stored(), await stock(shop, tea)]).toEqual([undefined, left]);
+  }
+});
+
 test('goods are found without their bill, also those of an archived customer, and the next search finds those of another', async ({
   shop,
 }) => {

@@ -21,6 +21,7 @@ import { quantityTotal } from '../../services/pos-cart-values.ts';
 import { pagedList } from '../../services/response-validators.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
+import { type FormDraft, keepForm } from '../../services/reviews/kept-form.ts';
 import { type Fields, fieldsOf, isList } from '../../services/values/answer-reading.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
@@ -94,8 +95,21 @@ export async function returnModal(place: Place, returned: (id: string) => unknow
   const instruction = draft?.chosen ? undefined : draft;
   const calls = held.intent ? held.intent.calls : instruction && reviewedCalls(instruction);
   const dialog = place.dialog(calls);
+  let lines: LineEditor<Line> | undefined;
+  const kept = await keepForm<Line>('trade:goods-return', {
+    of: instruction?.command_review_id ?? undefined,
+    isSent: held.intent !== null,
+    lines: () => lines?.all() ?? [],
+    isMeant: (begun) => !draft || isSameReturn(begun, draft),
+  });
+  dialog.assertActive();
+  const { before } = kept;
   // What is held is only sent again, also when nothing else can be read.
-  const given = held.intent || !draft ? undefined : await readDrafted(dialog, draft);
+  const given = held.intent
+    ? undefined
+    : draft
+      ? await readDrafted(dialog, draft)
+      : before && (await readBegun(dialog, before));
   const listed = held.intent ? [] : await choicesOf(dialog, KINDS[given?.type ?? 'customer'].parties);
   const { chosen = 'nobody' } = given ?? {};
   const isListed = chosen === 'nobody' || listed.some(({ id }) => id === chosen.id);
@@ -105,12 +119,12 @@ export async function returnModal(place: Place, returned: (id: string) => unknow
   }
   const isKept = held.intent !== null;
   let isTakenBack = false;
-  let lines: LineEditor<Line> | undefined;
 
   openHeldForm<GoodsReturnRequest>(dialog, held, {
     title: 'Process Return',
     fields: fieldsMarkup(parties, given),
     note: html`<p class="muted">${inMarkup(VALUE)}</p>`,
+    draft: kept,
     texts: {
       send: 'Complete Return',
       retry: 'Retry same return',
@@ -126,7 +140,8 @@ export async function returnModal(place: Place, returned: (id: string) => unknow
         lines = items.length > 0 ? goodsEditor(goods, items) : undefined;
         if (!lines) tell(goods, 'Choose the original document to load its goods.');
       };
-      show(held.intent?.lines ?? (draft?.chosen ? untouched(draft.items) : given?.items) ?? []);
+      const items = (given?.chosen ? untouched(given.items) : given?.items) ?? [];
+      show(held.intent?.lines ?? countedLines(items, before?.lines));
       if (!isKept) serveChoices(dialog, form, show, given);
     },
     request(fields) {
@@ -199,6 +214,41 @@ async function readDrafted(dialog: Dialog, draft: ReturnDraft): Promise<ReturnDr
   }
   return draft;
 }
+
+const enteredFor = ({ fields }: FormDraft<Line>, field: string) => fields.find(({ name }) => name === field);
+
+/** The same goods of the same document: a lot is sent back by itself. */
+const isSameReturn = (begun: FormDraft<Line>, { source_id, items }: ReturnDraft) =>
+  enteredFor(begun, 'source_id')?.value === source_id &&
+  begun.lines.every(({ product_id }) => items.some((item) => item.product_id === product_id));
+
+/** What somebody had begun, with its document as it is now. One that has nothing left to return has to be chosen anew. */
+async function readBegun(dialog: Dialog, begun: FormDraft<Line>): Promise<ReturnDraft> {
+  const type = enteredFor(begun, 'type')?.value === 'supplier' ? 'supplier' : 'customer';
+  const { value: party_id = '', label = '' } = enteredFor(begun, 'party_id') ?? {};
+  const source_id = enteredFor(begun, 'source_id')?.value ?? '';
+  const start = {
+    type,
+    party_id,
+    date: fiscalToday(),
+    chosen: party_id ? { id: party_id, name: label } : 'nobody',
+  } as const;
+  const nothing = { ...start, source_id: '', source_reference: '', currency: '', items: [] };
+  if (!source_id) return nothing;
+  try {
+    const { reference, ...source } = await readSource(dialog, type, source_id, party_id);
+    return { ...start, ...source, source_id, source_reference: reference };
+  } catch (error) {
+    dialog.toast(reasonOf(error), 'warn');
+    return nothing;
+  }
+}
+
+/** What somebody had counted before an interruption, of what can still be returned. */
+const countedLines = (items: readonly Line[], counted: readonly Line[] | undefined): readonly Line[] =>
+  counted?.length
+    ? items.map((item) => ({ ...item, qty: counted.find((line) => line.product_id === item.product_id)?.qty ?? '' }))
+    : items;
 
 async function readSource(dialog: Dialog, type: Kind, id: string, partyId: string): Promise<ReturnSource> {
   const answer = await dialog.get(`${KINDS[type].documents}/${encodeURIComponent(id)}`);
@@ -406,5 +456,5 @@ function serveChoices(
     // A scanner ends with it.
     if (event.key === 'Enter') event.preventDefault();
   });
-  if (!given) void listDocuments();
+  if (!given?.source_id) void listDocuments();
 }
