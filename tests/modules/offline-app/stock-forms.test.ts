@@ -183,7 +183,7 @@ test.for([
   answer(({ id }) => ({ id, return_no: 'SRN-1', total: '790.00', given_back: 'cash', replayed: false }));
   shell.S.returnInv = 'u:sale';
   shell.openForm('return');
-  write({ 'goods-0': typed, reason: 'Damaged' });
+  write({ 'goods-rice': typed, reason: 'Damaged' });
   await save();
   expect(said()).toBe(message);
   const isPosted = message.startsWith('SRN');
@@ -199,7 +199,7 @@ test('a return that waits for a manager is settled', async () => {
   answer(() => ({ pending_approval: true, approval_id: 'a', message: 'Sent for approval.' }));
   shell.S.returnInv = 'INV-7';
   shell.openForm('return');
-  write({ 'goods-0': '1', reason: 'Damaged' });
+  write({ 'goods-rice': '1', reason: 'Damaged' });
   await save();
   expect([said(), isOpen(), shell.D.unsettled]).toEqual(['Sent for approval.', false, []]);
 });
@@ -352,6 +352,24 @@ test('an unfinished entry goes on with the records that were meant, whoever has 
   shell.D.items = [salt];
   shell.resumeEntry(bought);
   expect(field('item')?.value).toBe('');
+});
+
+test('a half-entered return goes on with its sale and its goods, though others of them came back meanwhile', () => {
+  const { shell, write, field } = openForms([installEntryDraft, installReturnForm]);
+  shell.D.items = ['rice', 'salt'].map((uid) => ({ c: uid.toUpperCase(), n: uid, s: '5', uid, sy: '1' }));
+  const ln = ['RICE', 'SALT'].map((c) => ({ c, q: '2', r: '450' }));
+  shell.D.invoices = ['7', '8'].map((no) => ({ no: `INV-${no}`, uid: `sale-${no}`, sy: '1', party: 'Bilal', ln }));
+  shell.S.returnInv = 'u:sale-7';
+  shell.openForm('return');
+  write({ 'goods-salt': '1', reason: 'Damaged' });
+  const left = JSON.parse(JSON.stringify(shell.entryNow()));
+  shell.closeSheets();
+
+  shell.S.returnInv = 'u:sale-8';
+  shell.D.returns = [{ no: 'SRN-1', saleUid: 'sale-7', back: [{ c: 'RICE', q: '2' }] }] as typeof shell.D.returns;
+  shell.resumeEntry(left);
+  expect(shell.returnInvoice()?.no).toBe('INV-7');
+  expect([field('goods-rice'), field('goods-salt')?.value, field('reason')?.value]).toEqual([null, '1', 'Damaged']);
 });
 
 test('an unfinished entry is no longer offered once it was entered anew', async () => {

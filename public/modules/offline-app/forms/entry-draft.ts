@@ -33,6 +33,8 @@ export interface EntryDraft {
   readonly kind: FormKind;
   /** The record that is edited. */
   readonly edited?: Meant;
+  /** The sale whose goods come back, as `returnInv` names it. */
+  readonly sale?: string;
   /** What stands in the fields, by their ids and in their order; of a record that is edited, what isn't as it was. */
   readonly fields: readonly (readonly [id: string, content: string | boolean, chosen?: Meant | null])[];
 }
@@ -47,17 +49,14 @@ interface Meant {
 const LISTS = ['accounts', 'customers', 'suppliers', 'items'] as const;
 type Named = AccountHead | Party | StockItem;
 
-/**
- * The first belongs to a sale that was chosen before, the second keeps its words itself, and what somebody earns is left on no
- * device that others use.
- */
-const NOT_KEPT = ['return', 'aientry', 'employee'];
+/** The first keeps its words itself, and what somebody earns is left on no device that others use. */
+const NOT_KEPT = ['aientry', 'employee'];
 const NOTE = 'entryDraft';
 /** A storage that gives no answer keeps nobody from saving. */
 const LONGEST_DROP_MS = 2_000;
 
 export function installEntryDraft(shell: Shell): EntryDraftFunctions {
-  const { $, D, FORMS_STATE: FORMS, platform } = shell;
+  const { $, D, S, FORMS_STATE: FORMS, platform } = shell;
   const [sheet, body] = [$('#formSheet'), $('#formBody')];
   let form: { kind: FormKind; edited: object | undefined } | undefined;
   let draft: EntryDraft | undefined;
@@ -81,7 +80,8 @@ export function installEntryDraft(shell: Shell): EntryDraftFunctions {
     const fields = typedFields(body)
       .filter((field) => !edited || isTouched(field))
       .map((field) => [field.id, contentOf(field), chosenIn(field) ?? null] as const);
-    return { kind, ...(record && { edited: record }), fields };
+    const sale = kind === 'return' ? S.returnInv : undefined;
+    return { kind, ...(record && { edited: record }), ...(sale && { sale }), fields };
   }
 
   function meant(isIt: (record: Named) => boolean): Meant | undefined {
@@ -141,12 +141,13 @@ export function installEntryDraft(shell: Shell): EntryDraftFunctions {
     giveUp();
   }
 
-  function resumeEntry({ kind, edited, fields }: EntryDraft): void {
+  function resumeEntry({ kind, edited, sale, fields }: EntryDraft): void {
     const record = edited && recordOf(edited);
     if (edited && !record) {
       shell.toast('That record is no longer here');
       return;
     }
+    if (sale) S.returnInv = sale;
     shell.openForm(kind, record);
     // What was sent before stands there as it was sent.
     const isOpen = form?.kind === kind && body?.dataset.reviewLocked === undefined;

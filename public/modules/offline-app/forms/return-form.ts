@@ -185,22 +185,23 @@ export function installReturnForm(shell: Shell): ReturnFunctions {
   }
 
   function goodsField(sale: SalesInvoice): Field<ReturnedLine[]> {
-    const lines = openLines(sale);
+    // What is typed stays with its goods, also when others of the sale have come back meanwhile.
+    const lines = openLines(sale).map((line, at) => [String(shell.item(line.c)?.uid ?? at), line] as const);
     return {
       draw(id) {
         if (lines.length === 0) return noteField(ALL_BACK).draw(id, shell);
-        return lines.map((line, at) => drawLine(`${id}-${at}`, line, unsettled(sale))).join('');
+        return lines.map(([name, line]) => drawLine(`${id}-${name}`, line, unsettled(sale))).join('');
       },
       read(id) {
         const returned: ReturnedLine[] = [];
-        for (const [at, line] of lines.entries()) {
-          const read = readLine(`${id}-${at}`, line);
+        for (const [name, line] of lines) {
+          const read = readLine(`${id}-${name}`, line);
           if (read === REFUSED) return REFUSED;
           if (read) returned.push(read);
         }
         if (returned.length > 0) return returned;
         const problem = lines.length === 0 ? ALL_BACK : 'Enter a quantity to return';
-        refuseField(shell, `${id.slice(fieldId('').length)}-0`, problem);
+        refuseField(shell, `${id.slice(fieldId('').length)}-${lines[0]?.[0]}`, problem);
         return REFUSED;
       },
     };
