@@ -26,8 +26,6 @@ const STYLES = ['app', 'dismissal', 'confirmation'].map((name) => `<link rel="st
  * be loaded again; then its units have to be put in again.
  */
 export async function openBarePage(shop: Shop, markup: string, view: View = {}): Promise<Page> {
-  // On a busy machine the browser has the time to ask for the icon of a page that has none.
-  shop.expectError(/\/favicon\.ico/);
   const page = await shop.open({ ...view, path: '/healthz' });
   const body = `<!doctype html><meta name="viewport" content="width=device-width">${STYLES.join('')}${markup}`;
   await page.route('**/bare', (route) => route.fulfill({ contentType: 'text/html; charset=utf-8', body }));

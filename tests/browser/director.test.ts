@@ -32,7 +32,7 @@ test('the director sees the month against the targets, and signs off what others
   const page = await shop.open();
   const large = view(page).getByRole('button', { name: '1 entry above PKR 100,000 by others in 7 days' });
   await large.click();
-  await page.locator('.large-entries').getByText('150000.00').waitFor();
+  await page.locator('.large-entries').getByText('150,000.00').waitFor();
   await page.getByRole('button', { name: 'Mark reviewed' }).click();
   await view(page).getByText('No large entries by others in 7 days').waitFor();
 

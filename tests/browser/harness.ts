@@ -80,8 +80,8 @@ export async function openShop(
   const owner = stored ? await server.signIn(stored.account) : await server.signUp();
   const devices: BrowserContext[] = [];
   const errors: string[] = [];
-  // Only a test cuts the connection, and then it knows.
-  const expected = [/net::ERR_INTERNET_DISCONNECTED/];
+  // Only a test cuts the connection, and then it knows. A bare answer of the server has no icon, but may be asked for one.
+  const expected = [/net::ERR_INTERNET_DISCONNECTED/, /\/favicon\.ico/];
 
   const shop: Shop = {
     server,
