@@ -51,10 +51,10 @@ test('the owner sets the tax rate and where the till sells from', async ({ shop 
   // What is in force already is no new rule, which would have to be reviewed.
   await settings.locator('#gstCustom').fill('16.5');
   await page.keyboard.press('Tab');
-  shop.expectError(/409 .*\/api\/tax\/rates/);
+  // Nothing was sold at it yet, so another one takes its place on the same day.
   await settings.getByRole('button', { name: '5%', exact: true }).click();
-  await page.getByText('Sales stay at 16.5%').waitFor();
-  await expect.poll(() => settings.locator('#gstNote b').textContent()).toBe('16.5%');
+  await expect.poll(rates).toEqual(['175000', '50000']);
+  await expect.poll(() => settings.locator('#gstNote b').textContent()).toBe('5%');
 
   const place = settings.getByLabel('This till sells from');
   await place.selectOption('Godown');
