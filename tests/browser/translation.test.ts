@@ -14,7 +14,8 @@ test('Urdu turns the page right to left, also for what comes later, and English 
 }) => {
   const page = await shop.open({ shell: false });
   const asked: string[] = [];
-  page.on('request', (request) => asked.push(request.url()));
+  // The browser asks for the page's icon whenever it has the time.
+  page.on('request', (request) => request.resourceType() === 'script' && asked.push(request.url()));
   await page.evaluate(() => {
     const view = document.getElementById('view');
     if (view) view.innerHTML = '<h1>Welcome back</h1><button>Home</button><p data-no-i18n>Home</p>';
