@@ -26,6 +26,8 @@ export interface OwnDocument<Content = unknown> {
   readonly currency: string;
   readonly status: string;
   readonly revision: number;
+  /** When it was written down: an ISO time. */
+  readonly createdAt: string;
   readonly content: Content;
 }
 
@@ -50,7 +52,10 @@ export type OwnKind =
   | 'booking';
 
 export interface NewDocument<Content>
-  extends Omit<OwnDocument<Content>, 'status' | 'revision' | 'partyId' | 'partyName' | 'sourceId' | 'currency'> {
+  extends Omit<
+    OwnDocument<Content>,
+    'status' | 'revision' | 'createdAt' | 'partyId' | 'partyName' | 'sourceId' | 'currency'
+  > {
   readonly partyId?: string | null | undefined;
   readonly sourceId?: string | null | undefined;
   readonly status?: string;
@@ -204,6 +209,7 @@ export const documentOf = <Content>(row: SqlRow): OwnDocument<Content> => ({
   currency: String(row.currency),
   status: String(row.status),
   revision: Number(row.revision),
+  createdAt: String(row.created_at),
   content: JSON.parse(String(row.content)) as Content,
 });
 

@@ -41,6 +41,12 @@ export const recurringBilling: Migration = {
     );`,
 };
 
+/** By it their lines are known that were entered before a registration was put right. */
+export const recurringSince: Migration = {
+  id: '2026-12-30 when a schedule was entered',
+  sql: 'ALTER TABLE server_recurring_billing ADD COLUMN created_at TEXT',
+};
+
 export const RECURRENCES = ['daily', 'weekly', 'monthly', 'quarterly', 'yearly'] as const;
 
 /** A line as it is kept. */
@@ -77,7 +83,7 @@ export interface BillingTerms {
 }
 
 export function addBillingSchedule(
-  { book, tenant }: LedgerCall,
+  { book, tenant, now }: LedgerCall,
   kind: TradeKind,
   terms: BillingTerms,
   lines: readonly Omit<BillingLine, 'id'>[],
@@ -102,6 +108,7 @@ export function addBillingSchedule(
     currency: tenant.currency,
     items: JSON.stringify(lines.map((line) => ({ id: uuidv7(), ...line }))),
     next_generation_date: terms.start_date,
+    created_at: now.toISOString(),
   });
 }
 
@@ -218,13 +225,14 @@ const linesOf = ({ items }: SqlRow): BillingLine[] => JSON.parse(String(items));
 /** Lines that were taxed by a former rate are taxed by that of their day. */
 function taxedOn(call: LedgerCall, row: SqlRow, date: string): CodedLine[] {
   const lines = linesOf(row).map(withTaxCode(call, row.kind as TradeKind));
+  const written = { date: String(row.start_date), createdAt: String(row.created_at ?? call.now.toISOString()) };
   if (row.kind === 'bill' && isUnregistered(call, date)) return lines;
   return lines.map((line) => {
     const ppm = ppmOf(line);
     if (row.kind === 'bill' && ppm === 0n) return line;
     // Without a tax nothing says what it is for: mostly a service comes again.
     const tax_code = ppm === 0n && taxRateOn(call, SERVICE_TAX_CODE, date) ? SERVICE_TAX_CODE : line.tax_code;
-    const rate = rateSince(call, { code: tax_code, ppm }, { written: String(row.start_date), date });
+    const rate = rateSince(call, { code: tax_code, ppm }, { written, date });
     if (rate === undefined) return line;
     // Who charged none before asks the same price now, if prices hold the tax.
     const price_mode = (ppm === 0n && taxRuleOn(call, tax_code, date)?.mode) || 'exclusive';

@@ -14,6 +14,7 @@ import {
   RECURRENCES,
   readBilling,
   recurringBilling,
+  recurringSince,
   setBillingStatus,
   withTaxCode,
 } from '../ledger/recurring-billing.ts';
@@ -22,7 +23,7 @@ import { priceDraft, type TradeDraft, type TradeKind } from '../ledger/trade-doc
 
 /** Schedules of invoices to customers and of suppliers' bills. Keeping one, or making its draft, posts nothing. */
 
-export const migrations = [recurringBilling];
+export const migrations = [recurringBilling, recurringSince];
 
 /** A text that another reader finds right, as it was written. */
 const written = (check: (value: unknown) => unknown) => (value: unknown) => {

@@ -3,7 +3,7 @@ import { day, digits, emptyOr, flag, id, Misfit, oneOf, optional, record, text, 
 import { country, listCountries } from '../http/read-place.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post, type Reader } from '../http/route.ts';
-import { replacedTaxesMigration } from '../ledger/tax/held-taxes.ts';
+import { replacedTaxesMigration, replacedWhenMigration } from '../ledger/tax/held-taxes.ts';
 import { MAX_PPM, percent, taxCodeName } from '../ledger/tax/read-tax.ts';
 import { addTaxRate, sameTaxRate, saveTaxCode, TAX_TYPES } from '../ledger/tax/set-tax-rates.ts';
 import { REGISTRATIONS, taxLocations } from '../ledger/tax/tax-locations.ts';
@@ -48,7 +48,7 @@ const taxRate = record({
   valid_to: emptyOr(day),
 });
 
-export const migrations = [withholdingRulesMigration, replacedTaxesMigration];
+export const migrations = [withholdingRulesMigration, replacedTaxesMigration, replacedWhenMigration];
 
 const isTrue: Reader<true> = (value) => {
   if (value !== true) throw new Misfit('must be confirmed');

@@ -101,3 +101,40 @@ test.for([
     expect([await agreed.invoiceOffer(), await agreed.invoiceCare()]).toEqual(taxes);
   },
 );
+
+test.for([
+  { mode: 'exclusive', total: '118.00', tax: '18.00' },
+  { mode: 'inclusive', total: '100.00', tax: '15.25' },
+])(
+  'a rate that was put right on its first day is charged on nothing that was agreed by it, at $mode prices',
+  async (prices, { server }) => {
+    const { mode, total, tax } = prices;
+    const owner = await server.signUp();
+    await register(owner, { SVC: '61' });
+    const rate = { tax_code: 'STD', mode, valid_from: TODAY };
+    await owner.post('/tax/rates', { ...rate, rate_percent: '81' });
+    await reviewAll(owner);
+    const agreed = await agree(owner, '81', '61', mode);
+    await owner.post('/tax/rates', { ...rate, rate_percent: '18' });
+    await owner.post('/tax/rates', { tax_code: 'SVC', rate_percent: '16', valid_from: TODAY });
+    await reviewAll(owner);
+
+    expect(await agreed.invoicePiece()).toBe(total);
+    expect([await agreed.invoiceOffer(), await agreed.invoiceCare()]).toEqual([tax, '16.00']);
+    await expect(owner.post(`/invoices/${agreed.draft.id}/post`)).rejects.toMatchObject({ code: 'TAX_RATE_CHANGED' });
+  },
+);
+
+test('what was agreed without tax, before the registration was put right on the same day, is taxed', async ({
+  server,
+}) => {
+  const owner = await server.signUp({ country_code: 'PK', registration_status: 'not_registered' });
+  const agreed = await agree(owner, '0', '0');
+  server.pass({ minutes: 1 });
+  await register(owner, { STD: '18', SVC: '16' });
+  const untaxed = await agree(owner, '0', '0');
+
+  expect([await agreed.invoicePiece(), await untaxed.invoicePiece()]).toEqual(['118.00', '100.00']);
+  expect([await agreed.invoiceOffer(), await agreed.invoiceCare()]).toEqual(['18.00', '16.00']);
+  expect([await untaxed.invoiceOffer(), await untaxed.invoiceCare()]).toEqual(['0.00', '0.00']);
+});

@@ -1,6 +1,6 @@
 import { type OrderPart, orderPart } from '../../../packages/accounting-core/calculators/order-part.ts';
-import { invoicedOrderTax, invoicedTerms } from '../../../packages/accounting-core/order-tax.ts';
-import type { Rows, TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
+import { invoicedOrderTax, invoicedTerms, type OrderTaxRules } from '../../../packages/accounting-core/order-tax.ts';
+import { type Rows, type TaxRateRow, taxRulesOn } from '../../../packages/accounting-core/tax-review.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { wordOptions } from '../../components/filters.ts';
 import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
@@ -205,8 +205,9 @@ export async function openPartialInvoiceModal(page: Page, given: Fields, invoice
   function totalOf(typed: TypedTerms): string {
     if (told?.of === termsIn(typed)) return told.total;
     const further = amountMinor(typedNumber(typed.discount) || '0', currency, orderDay);
-    const ofDay = { rates: rates as Rows<TaxRateRow>, ordered: orderDay, invoiced: typed.day };
-    const { total } = partOf(order, lines.all(), further, currency, ofDay);
+    const agreed = Array.isArray(order.tax_rules) ? order.tax_rules : [];
+    const [present] = taxRulesOn(rates as Rows<TaxRateRow>, 'STD', typed.day);
+    const { total } = partOf(order, lines.all(), further, { currency, day: orderDay, rules: { agreed, present } });
     return pageMoney().format(total, currency, orderDay);
   }
 
@@ -230,20 +231,13 @@ const typedIn = (form: HTMLFormElement): TypedTerms => ({
   discount: entered(form, 'discount').trim(),
 });
 
-interface TaxedDays {
-  readonly rates: Rows<TaxRateRow>;
-  readonly ordered: string;
-  readonly invoiced: string;
-}
-
 function partOf(
   order: Fields,
   lines: readonly Line[],
   further: bigint,
-  currency: string,
-  { rates, ...days }: TaxedDays,
+  { currency, day, rules }: { readonly currency: string; readonly day: string; readonly rules: OrderTaxRules },
 ): OrderPart {
-  const minor = (amount: unknown) => amountMinor(amount, currency, days.ordered);
+  const minor = (amount: unknown) => amountMinor(amount, currency, day);
   const terms = {
     net: minor(order.net),
     invoicedNet: minor(order.invoiced_net),
@@ -257,10 +251,10 @@ function partOf(
       ordered,
       invoiced: scaled(invoiced),
       now: scaled(fulfilmentQuantity(qty, available) ?? '0'),
-      ...invoicedTerms({ ordered, price, discount, tax, isZeroRated }, rates, days),
+      ...invoicedTerms({ ordered, price, discount, tax, isZeroRated }, rules),
     };
   });
-  return orderPart(parts, { ...terms, tax: invoicedOrderTax(terms, rates, days) }, further);
+  return orderPart(parts, { ...terms, tax: invoicedOrderTax(terms, rules) }, further);
 }
 
 /** In ten-thousandths, as the calculators take it. */

@@ -128,11 +128,13 @@ function chargedCode(
  * An invoice charges the tax of its own day, where a line was saved with that of the day on which the job was written down.
  * What somebody typed otherwise stays.
  */
-function taxedOn(call: LedgerCall, { date: written, content }: OwnDocument<Content>, date: string): JobLine[] {
+function taxedOn(call: LedgerCall, written: OwnDocument<Content>, date: string): JobLine[] {
   // A wrong rate may have been put right since.
-  const rates = everyTaxRate(call).filter((rate) => coversDay(rate, written));
-  const former = [workTaxCode(call, written), 'STD'].flatMap((code) => rates.filter((rate) => rate.tax_code === code));
-  return content.lines.map((line) => {
+  const rates = everyTaxRate(call).filter((rate) => coversDay(rate, written.date));
+  const former = [workTaxCode(call, written.date), 'STD'].flatMap((code) =>
+    rates.filter((rate) => rate.tax_code === code),
+  );
+  return written.content.lines.map((line) => {
     if (line.tax_minor === 0 && findService(call, line.service_id)?.taxable !== true) return line;
     const net = BigInt(worth(line) - line.tax_minor);
     const taxBy = (ppm: bigint) => Number(divRound(net * ppm, PPM));

@@ -18,7 +18,7 @@ import { readParty } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
 import { challansOf, deliveredOf } from '../stock/challans.ts';
 import { readGoods } from '../stock/stock-moves.ts';
-import { checkRegistration } from '../tax/tax-rates.ts';
+import { agreedRules, checkRegistration } from '../tax/tax-rates.ts';
 import { needLatest } from '../versions.ts';
 import { keepDelivered } from './delivered-goods.ts';
 import { invoicedOf, invoicesOf, netOf } from './order-invoices.ts';
@@ -264,6 +264,7 @@ export function readCustomerOrder(call: LedgerCall, kind: CustomerOrderKind, id:
     tax_amount: money(content.tax_minor),
     net: money(netOf(content)),
     invoiced_net: money(sum([...invoiced.values()].map(({ net }) => net))),
+    tax_rules: agreedRules(call, order),
     items: content.lines.map((line) => {
       const [ordered, gone, billed] = [qtyToScaled(line.qty), delivered.get(line.id), invoiced.get(line.id)?.qty];
       const [deliveredQty, invoicedQty] = [gone ?? 0n, billed ?? 0n];

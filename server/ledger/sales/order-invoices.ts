@@ -6,8 +6,8 @@ import {
   orderPart,
   type Span,
 } from '../../../packages/accounting-core/calculators/order-part.ts';
-import { invoicedOrderTax, invoicedTerms } from '../../../packages/accounting-core/order-tax.ts';
-import { type TaxRateRow, taxRulesOn } from '../../../packages/accounting-core/tax-review.ts';
+import { invoicedOrderTax, invoicedTerms, type OrderTaxRules } from '../../../packages/accounting-core/order-tax.ts';
+import type { TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
 import { qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
 import { localStockOnHandScaled } from '../../../packages/database/offline/frame-stock.ts';
 import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
@@ -21,7 +21,7 @@ import { findMaster } from '../masters.ts';
 import { needCurrency } from '../money/money-source.ts';
 import { deliveredOf } from '../stock/challans.ts';
 import { isUnregistered, taxLocations } from '../tax/tax-locations.ts';
-import { checkRegistration, taxRates } from '../tax/tax-rates.ts';
+import { agreedRules, checkRegistration, taxRuleOn } from '../tax/tax-rates.ts';
 import { keepTaxSnapshot } from '../tax/tax-snapshot.ts';
 import { billingsOf, billSource, needExpected } from './billing.ts';
 import type { CustomerOrder, OrderContent, OrderLine } from './customer-orders.ts';
@@ -109,6 +109,7 @@ export function invoiceOrder(call: Call, order: CustomerOrder, invoice: OrderInv
     refuse(422, 'REPEATED_LINE', 'Each line of the order can stand on the invoice once.');
   }
 
+  const rules = rulesOn(call, order, invoice.date);
   const lines = invoice.items.map(({ lineId, qty }) => {
     const line = content.lines.find(({ id }) => id === lineId);
     if (!line) refuse(422, 'NOT_ON_DOCUMENT', 'One of these lines is not on this order.');
@@ -121,10 +122,10 @@ export function invoiceOrder(call: Call, order: CustomerOrder, invoice: OrderInv
         { name: line.product_name, count: textOf(left) },
       ]);
     }
-    return { line, before, now, terms: termsOn(call, order, line, invoice.date) };
+    return { line, before, now, terms: termsOn(call, line, rules) };
   });
   const further = BigInt(priceOf(call, invoice.discount));
-  const part = priceOfPart(call, lines, order, { date: invoice.date, invoiced, further });
+  const part = priceOfPart(call, lines, order, { rules, invoiced, further });
   if (invoice.expectedTotal !== undefined) {
     needExpected(call, number, Number(part.total), priceOf(call, invoice.expectedTotal));
   }
@@ -216,17 +217,13 @@ interface Taken {
 }
 
 /** Who has left the tax register since charges nothing: otherwise delivered goods could never be invoiced. */
-function ratesOn(
-  call: LedgerCall,
-  { ordered, invoiced }: { ordered: string; invoiced: string },
-): readonly TaxRateRow[] {
-  const rates = taxRates(call);
-  const [former] = taxRulesOn(rates, 'STD', ordered);
-  if (!former || !isUnregistered(call, invoiced)) return rates;
-  return [{ ...former, rate_ppm: '0', valid_from: invoiced, valid_to: invoiced }, ...rates];
+function rulesOn(call: LedgerCall, order: CustomerOrder, date: string): OrderTaxRules {
+  const untaxed: TaxRateRow = { tax_code: 'STD', rate_ppm: '0', mode: 'exclusive', valid_from: date };
+  const present = isUnregistered(call, date) ? untaxed : taxRuleOn(call, 'STD', date);
+  return { agreed: agreedRules(call, order), present };
 }
 
-const termsOn = (call: LedgerCall, { date: ordered }: CustomerOrder, line: OrderLine, invoiced: string) =>
+const termsOn = (call: LedgerCall, line: OrderLine, rules: OrderTaxRules) =>
   invoicedTerms(
     {
       ordered: qtyToScaled(line.qty),
@@ -235,8 +232,7 @@ const termsOn = (call: LedgerCall, { date: ordered }: CustomerOrder, line: Order
       tax: BigInt(line.tax_minor),
       isZeroRated: isZeroRated(call, line),
     },
-    ratesOn(call, { ordered, invoiced }),
-    { ordered, invoiced },
+    rules,
   );
 
 const isZeroRated = (call: LedgerCall, { product_id }: OrderLine): boolean =>
@@ -263,12 +259,12 @@ const toKeepSpan = ([from, to]: Span): KeptSpan => [String(from), String(to)];
 function priceOfPart(
   call: LedgerCall,
   lines: readonly Taken[],
-  { id, content, date: ordered }: CustomerOrder,
+  { id, content }: CustomerOrder,
   {
-    date,
+    rules,
     invoiced,
     further,
-  }: { readonly date: string; readonly invoiced: ReadonlyMap<string, Billed>; readonly further: bigint },
+  }: { readonly rules: OrderTaxRules; readonly invoiced: ReadonlyMap<string, Billed>; readonly further: bigint },
 ): OrderPart {
   const taken = takenOf(call, id);
   const whole = {
@@ -280,7 +276,7 @@ function priceOfPart(
     ...whole,
     invoicedNet: sum([...invoiced.values()].map(({ net }) => net)),
     taken: taken.order,
-    tax: invoicedOrderTax(whole, ratesOn(call, { ordered, invoiced: date }), { ordered, invoiced: date }),
+    tax: invoicedOrderTax(whole, rules),
   };
   try {
     return orderPart(

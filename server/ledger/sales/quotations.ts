@@ -158,13 +158,14 @@ const statusOf = (call: LedgerCall, { id, status }: Quotation): string =>
 /** An invoice charges the tax of its own day: the figures of the offer hold as long as its rates do. */
 function taxedToday(
   call: Call,
-  { date: written, partyId }: Quotation,
+  written: Quotation,
   offered: { totalMinor: number; content: TradeContent },
 ): typeof offered {
   const { lines, notes, due_date, po_reference } = offered.content;
   const rates = lines.map(({ tax_code: code, tax_percent }) =>
     rateSince(call, { code, ppm: percentUnits(tax_percent, 4) ?? 0n }, { written, date: call.today }),
   );
+  const { partyId } = written;
   if (!partyId || rates.every((rate) => rate === undefined)) return offered;
   return priceDraft(call, 'invoice', {
     ...{ partyId, date: call.today, dueDate: due_date, notes, poReference: po_reference },

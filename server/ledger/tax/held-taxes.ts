@@ -1,5 +1,6 @@
 import { coversDay } from '../../../packages/accounting-core/tax-review.ts';
 import { insert } from '../../../packages/database/insert.ts';
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import type { Migration } from '../../store/migrations.ts';
 import { shift } from '../accounts/periods.ts';
 import type { LedgerCall } from '../feed.ts';
@@ -19,6 +20,12 @@ export const replacedTaxesMigration: Migration = {
     )`,
 };
 
+/** Without it, what was replaced before this step says nothing of what was written down until then. */
+export const replacedWhenMigration: Migration = {
+  id: '2026-12-30 when taxes were replaced',
+  sql: 'ALTER TABLE server_replaced_taxes ADD COLUMN replaced_at TEXT',
+};
+
 export interface HeldTaxes {
   readonly rates: TaxRate[];
   readonly locations: TaxLocation[];
@@ -29,14 +36,27 @@ export const presentTaxes = (call: LedgerCall): HeldTaxes => ({ rates: taxRates(
 /** To be called before a rate or a place gives way by which a till may have sold. */
 export function keepReplacedTaxes(call: LedgerCall): void {
   const { rates, locations } = presentTaxes(call);
-  insert(call.book, 'server_replaced_taxes', { rates: JSON.stringify(rates), locations: JSON.stringify(locations) });
+  insert(call.book, 'server_replaced_taxes', {
+    rates: JSON.stringify(rates),
+    locations: JSON.stringify(locations),
+    replaced_at: call.now.toISOString(),
+  });
 }
 
 /** The latest first. */
 export const replacedTaxes = ({ book }: Pick<LedgerCall, 'book'>): HeldTaxes[] =>
-  book
-    .all('SELECT rates, locations FROM server_replaced_taxes ORDER BY id DESC')
-    .map(({ rates, locations }) => ({ rates: JSON.parse(String(rates)), locations: JSON.parse(String(locations)) }));
+  book.all('SELECT * FROM server_replaced_taxes ORDER BY id DESC').map(readHeld);
+
+const readHeld = ({ rates, locations }: SqlRow): HeldTaxes => ({
+  rates: JSON.parse(String(rates)),
+  locations: JSON.parse(String(locations)),
+});
+
+/** The taxes as they were when something was written down, whatever was put right in them since. */
+export function taxesAt(call: LedgerCall, moment: string): HeldTaxes {
+  const row = call.book.get('SELECT * FROM server_replaced_taxes WHERE replaced_at > ? ORDER BY id LIMIT 1', [moment]);
+  return row ? readHeld(row) : presentTaxes(call);
+}
 
 /**
  * By which taxes a device may have gone on a day: the present ones first, then those from before each change that it may not

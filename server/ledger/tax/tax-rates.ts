@@ -4,12 +4,14 @@ import {
   SERVICE_TAX_CODE,
   type TaxRateRow,
   taxLocationOn,
+  taxRulesOn,
 } from '../../../packages/accounting-core/tax-review.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { LedgerCall } from '../feed.ts';
+import type { OwnDocument } from '../own-documents.ts';
 import { tell } from '../record.ts';
-import { replacedTaxes } from './held-taxes.ts';
+import { replacedTaxes, taxesAt } from './held-taxes.ts';
 import { formerTaxAccounts } from './tax-accounts.ts';
 import { isUnregistered, taxLocations } from './tax-locations.ts';
 
@@ -131,6 +133,18 @@ export function newRateOn(
   return now && !present.some(isFollowed) && rates.some(isFollowed) ? BigInt(now.rate_ppm) : undefined;
 }
 
+/** On which day something was agreed, and when it was entered: the taxes may have been put right after that. */
+type Written = Pick<OwnDocument, 'date' | 'createdAt'>;
+
+/** The rules by which goods may have been taxed on an order: first the one that was known when it was written down. */
+export function agreedRules(call: LedgerCall, { date, createdAt }: Written): TaxRateRow[] {
+  // A page that was open while a rate was put right writes down the wrong one once more. Only tax tells that.
+  const others = everyTaxRate(call).filter((rate) => Number(rate.rate_ppm) > 0);
+  const rules = [taxesAt(call, createdAt).rates, others].flatMap((rates) => taxRulesOn(rates, 'STD', date));
+  const told = rules.map(({ tax_code, rate_ppm, mode, valid_from }) => ({ tax_code, rate_ppm, mode, valid_from }));
+  return [...new Map(told.reverse().map((rule) => [`${rule.rate_ppm} ${rule.mode}`, rule])).values()].reverse();
+}
+
 /**
  * The rate on a day for a line that was written down on an earlier one, such as that of an offer; nothing where its own still
  * holds. Who wasn't registered then wrote no tax, and owes it from the registration on.
@@ -138,12 +152,13 @@ export function newRateOn(
 export function rateSince(
   call: LedgerCall,
   { code, ppm }: { readonly code: string; readonly ppm: bigint },
-  { written, date }: { readonly written: string; readonly date: string },
+  { written, date }: { readonly written: Written; readonly date: string },
 ): bigint | undefined {
   // Nothing may be charged then, whatever rate was agreed.
   if (isUnregistered(call, date)) return ppm > 0n ? 0n : undefined;
   if (ppm > 0n) return newRateOn(call, code, date, (one) => one === ppm);
-  const isOwed = isUnregistered(call, written);
+  const location = taxLocationOn(taxesAt(call, written.createdAt).locations, written.date);
+  const isOwed = location?.registration_status === 'not_registered';
   const rate = isOwed && taxRateOn(call, code, date);
   return rate ? BigInt(rate) : undefined;
 }
