@@ -389,6 +389,7 @@ const POSTED_CREATES = [
   '/expenses',
   '/journal',
   '/opening-balances',
+  '/opening-balances/money',
   '/stock-adjustments',
   '/stock-transfers',
   '/pos/checkout',

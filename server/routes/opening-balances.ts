@@ -12,6 +12,7 @@ import { checkPeriod, confirmDate } from '../ledger/accounts/periods.ts';
 import { postedOpenings } from '../ledger/accounts/posted-openings.ts';
 import { amount, majorText, minorOf, priceOf } from '../ledger/amounts.ts';
 import { type LedgerCall, publishChange } from '../ledger/feed.ts';
+import { moneyOpenings, stateMoneyOpenings } from '../ledger/money/money-openings.ts';
 import { quantity } from '../ledger/read-amounts.ts';
 import { accountSums } from '../ledger/statements/account-sums.ts';
 import { mainPlace } from '../ledger/stock/stock.ts';
@@ -40,6 +41,12 @@ const opening = record({
   reference: optional(text(200)),
   memo: optional(text(2000)),
   lines: list(line, { min: 2, max: 10_000 }),
+});
+
+const moneyStated = record({
+  id,
+  entry_date: optional(day),
+  accounts: list(record({ account_id: id, opening: amount, seen: amount }), { min: 1, max: 100 }),
 });
 
 export default defineRoutes(
@@ -71,6 +78,21 @@ export default defineRoutes(
       lines: posted,
     });
     recordChange(call, { entity: 'journal_entry', id: entryId, action: 'post' });
+    return { id: entryId, replayed: false };
+  }),
+
+  // What was counted in the drawer and stands on the bank's statement.
+  get('/opening-balances/money', (call) => moneyOpenings(call)),
+
+  post('/opening-balances/money', { body: moneyStated }, (call) => {
+    const { id: entryId, entry_date: date = moneyOpenings(call).day, accounts } = call.body;
+    if (askedBefore(call, entryId, call.body)) return { id: entryId, replayed: true };
+    const stated = accounts.map(({ account_id, opening, seen }) => ({
+      accountId: account_id,
+      wanted: minorOf(call, opening),
+      seen: minorOf(call, seen),
+    }));
+    stateMoneyOpenings(call, stated, date);
     return { id: entryId, replayed: false };
   }),
 

@@ -1,9 +1,11 @@
 import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { canBecome, firstLimit, SETTLED } from '../../public/shared/old-debt.ts';
+import { checkPolicy } from '../business/access.ts';
 import { needPartyRight } from '../business/party-access.ts';
 import { day, emptyOr, flag, id, Misfit, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, del, get, post, put, type Reader } from '../http/route.ts';
-import { postPartyOpening } from '../ledger/accounts/openings.ts';
+import { correctPartyOpening, postPartyOpening } from '../ledger/accounts/openings.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, minorOf, priceOf } from '../ledger/amounts.ts';
 import { createMaster, editMaster, stated } from '../ledger/masters.ts';
@@ -15,6 +17,7 @@ import {
   PARTIES,
   PARTIES_OF,
   type PartyType,
+  partyBalances,
   partyHistory,
   readParty,
   restoreParty,
@@ -50,6 +53,8 @@ const profile = record({
   ...contact,
   credit_limit: emptyOr(amount),
   payment_terms_days: emptyOr(days),
+  /** Puts right what was typed wrongly when the party was new. */
+  opening_balance: optional(amount),
   expected_revision: optional(text(64)),
 });
 
@@ -86,6 +91,7 @@ const familyOf = (kind: 'customers' | 'suppliers', type: PartyType) => [
       party_type: type,
       currency: call.tenant.currency,
       opening_balance_minor: opening,
+      ...(type === 'customer' && { credit_limit_minor: firstLimit(opening) }),
     });
     postPartyOpening(call, { id: partyId, type, name: name.trim() }, opening, opening_balance_date);
     return { ...tellProfile(call, readParty(call, partyId)), kind };
@@ -94,7 +100,7 @@ const familyOf = (kind: 'customers' | 'suppliers', type: PartyType) => [
   put(`/${kind}/:id`, { body: profile }, (call) => {
     const { id: partyId } = call.params;
     const before = tellProfile(call, readParty(call, partyId, type));
-    const { name, credit_limit, duplicate_check, expected_revision, ...fields } = call.body;
+    const { name, credit_limit, duplicate_check, expected_revision, opening_balance, ...fields } = call.body;
     if (before.archived) refuse(409, 'PARTY_ARCHIVED', ['{name} is archived.', { name: String(before.name) }]);
     needLatest(before.name, before.revision, expected_revision);
     if (duplicate_check) {
@@ -102,6 +108,7 @@ const familyOf = (kind: 'customers' | 'suppliers', type: PartyType) => [
       refuseDuplicate(call, type, Object.fromEntries(changed.map((field) => [field, call.body[field]])), partyId);
     }
     const limit = credit_limit ? priceOf(call, credit_limit) : credit_limit;
+    if (opening_balance !== undefined) changeOpening(call, partyId, type, minorOf(call, opening_balance));
     editMaster(call, 'party', partyId, stated({ ...fields, display_name: name.trim(), credit_limit_minor: limit }));
     return { ...tellProfile(call, readParty(call, partyId)), kind };
   }),
@@ -140,6 +147,16 @@ export default defineRoutes(
     return tellParty(readParty(call, partyId));
   }),
 );
+
+function changeOpening(call: Call, id: string, type: PartyType, wanted: number): void {
+  const { opening_balance_minor: opening, display_name } = readParty(call, id, type);
+  if (Number(opening) === wanted) return;
+  checkPolicy(call.tenant, call.role, ['accounting.opening.create']);
+  const owed = partyBalances(call, type, id).get(id) ?? 0n;
+  if (!canBecome(BigInt(wanted), { opening: BigInt(Number(opening)), owed })) refuse(409, 'OPENING_SETTLED', SETTLED);
+  editMaster(call, 'party', id, { opening_balance_minor: wanted });
+  correctPartyOpening(call, { id, type, name: String(display_name) }, wanted);
+}
 
 function refuseDuplicate(call: Call, type: PartyType, likeness: Contact, exceptId?: string): void {
   const [match] = findDuplicates(call, type, likeness, exceptId).matches;

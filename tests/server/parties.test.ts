@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
 import { type Answer, test } from './harness.ts';
 import { openShop } from './ledger/device.ts';
+import { balances } from './proved.ts';
 
 const ayesha = { name: 'Ayesha', phone: '0300 1234567', email: 'ayesha@shop.example', address: '' };
 
@@ -34,7 +35,7 @@ test('a customer keeps one balance, from the opening to the last sale', async ({
   );
   expect(await owner.get('/customers?q=ayesha%40')).toMatchObject([
     // What was paid ahead is owed back.
-    { id: made.id, name: 'Ayesha', opening_balance: '250.50', balance: '-450.00', credit_limit: null },
+    { id: made.id, name: 'Ayesha', opening_balance: '250.50', balance: '-450.00', credit_limit: '250.50' },
   ]);
   const { rows, ...statement } = await owner.get(`/customers/${made.id}/history`);
   expect(statement).toEqual({
@@ -152,3 +153,25 @@ test('a customer is written what their receipts say, and what is owed in words',
   await expect(written('payment-reminder')).rejects.toMatchObject({ code: 'NOTHING_OWED' });
   await expect(owner.get(`/whatsapp/supplier/pending-bills/${buyer}`)).rejects.toMatchObject({ status: 404 });
 });
+
+test.for([
+  ['customers', 'receipt', 1],
+  ['suppliers', 'disbursement', -1],
+] as const)(
+  'an old debt of %s is put right where it was typed, until it is settled',
+  async ([kind, direction, side], { server }) => {
+    const owner = await server.signUp();
+    const name = 'Aslam';
+    const { id } = await owner.post(`/${kind}`, { name, opening_balance: '500' });
+    const pay = (amount: string) => owner.post('/payments', { party_id: id, direction, amount });
+    const mend = (opening_balance: string) => owner.put(`/${kind}/${id}`, { name, opening_balance });
+    await pay('200');
+    expect(await mend('5000')).toMatchObject({ opening_balance: '5000.00' });
+    await mend('5000');
+    expect(await owner.get(`/${kind}`)).toMatchObject([{ balance: '4800.00' }]);
+    expect(await balances(owner, '3900')).toEqual([`${-5000 * side}.00`]);
+    await expect(mend('199')).rejects.toMatchObject({ code: 'OPENING_SETTLED' });
+    await pay('4800');
+    await expect(mend('6000')).rejects.toMatchObject({ code: 'OPENING_SETTLED' });
+  },
+);

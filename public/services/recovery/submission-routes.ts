@@ -31,6 +31,7 @@ const SALE = { outcome: ['sale_id'] };
 export const SUBMISSION_ROUTES = [
   // Documents and money
   ...rows({}, '/sales', '/purchases', '/payments', '/expenses', '/journal', '/opening-balances'),
+  ...rows({}, '/opening-balances/money'),
   ...rows({}, '/sales/{id}/pay', '/purchases/{id}/pay'),
   ...rows({}, '/invoices', '/invoices/{id}/post', '/invoices/{id}/payment', '/invoices/{id}/reverse'),
   ...rows({}, '/bills', '/bills/{id}/post', '/bills/{id}/payment', '/bills/{id}/reverse'),

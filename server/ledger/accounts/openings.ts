@@ -7,7 +7,8 @@ import type { Call } from '../../http/route.ts';
 import { type LedgerCall, publishChange, stamp } from '../feed.ts';
 import { needParty } from './control-parties.ts';
 import { postJournalEntry } from './journal.ts';
-import { postedOpenings } from './posted-openings.ts';
+import { datedOpenings, postedOpenings } from './posted-openings.ts';
+import { reversalDay } from './reversal-day.ts';
 
 /** Where the other side of everything goes that a business brings into its new book. */
 const OPENING_EQUITY = '3900';
@@ -26,14 +27,14 @@ export function postPartyOpening(
   postOpening(call, party, control, isCustomer ? amountMinor : -amountMinor, date);
 }
 
-/** Makes up what is missing: somebody mended the amount before they could know that it was posted. */
+/** Makes up what is missing where the amount was typed wrongly, on the day of the first one: both belong to one statement. */
 export function correctPartyOpening(
   call: LedgerCall,
   party: Parameters<typeof postPartyOpening>[1],
   amountMinor: number,
 ): void {
-  const net = postedOpenings(call).get(party.id) ?? 0;
-  postPartyOpening(call, party, amountMinor - (party.type === 'customer' ? net : -net));
+  const { net = 0, date = call.today } = datedOpenings(call).get(party.id) ?? {};
+  postPartyOpening(call, party, amountMinor - (party.type === 'customer' ? net : -net), reversalDay(call, date));
 }
 
 type OpenedAccount = Readonly<Record<'id' | 'code' | 'name' | 'type', string>>;
@@ -73,6 +74,10 @@ export function stateOpening(
   postOpening(call, { id, name }, { account: id }, debit, call.today);
   return true;
 }
+
+/** Posts what lay in a till or at a bank when the book began, or what an amount that was typed wrongly lacks. */
+export const postMoneyOpening = (call: LedgerCall, { id, name }: OpenedAccount, missing: number, date: string): void =>
+  postOpening(call, { id, name }, { account: id }, missing, date);
 
 function needOpenable({ code, name, type }: OpenedAccount): void {
   if (code === STOCK) refuse(422, 'STOCK_VALUE', 'The value of the stock comes with the opening stock of the items.');

@@ -1,5 +1,6 @@
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { firstLimit } from '../../../public/shared/old-debt.ts';
 import { normalizeSearch, searchDigits } from '../../../public/shared/search-text.ts';
 import { emptyOr, id, optional, record, text } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -50,6 +51,7 @@ function partyImport(type: PartyType): RowImport {
           party_type: type,
           currency,
           opening_balance_minor: opening,
+          ...(type === 'customer' && { credit_limit_minor: firstLimit(opening, credit_limit_minor) }),
         });
         postPartyOpening(call, { id: partyId, type, name }, opening);
         keepReference(call, type, row, partyId);

@@ -5,6 +5,7 @@ import { paymentFromPayload } from '../../../packages/database/offline/payment-f
 import { purchaseFromPayload } from '../../../packages/database/offline/purchase-from-payload.ts';
 import type { OperationType } from '../../../packages/database/open-book.ts';
 import { decodeHlc, encodeHlc, type HlcStamp } from '../../../packages/shared/hlc.ts';
+import { firstLimit } from '../../../public/shared/old-debt.ts';
 import { needPermission } from '../../business/roles.ts';
 import { day, flag, id, list, Misfit, oneOf, optional, readBody, record, text, whole } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -250,11 +251,14 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
         refuse(422, 'PARTY_INCOMPLETE', 'A new customer or supplier needs its kind and a name.');
       }
       const { currency } = call.tenant;
+      const limit = party_type === 'customer' && {
+        credit_limit_minor: firstLimit(opening_balance_minor, terms.credit_limit_minor),
+      };
       createMaster(
         call,
         'party',
         id,
-        { ...fields, party_type, currency, opening_balance_minor },
+        { ...fields, ...limit, party_type, currency, opening_balance_minor },
         stampsOf(call, change, fields),
       );
       postPartyOpening(call, { id, type: party_type, name: terms.display_name }, opening_balance_minor);

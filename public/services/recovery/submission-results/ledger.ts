@@ -192,6 +192,7 @@ export const LEDGER_RESULTS: ResultRules = {
   '/receivables/allowance': allowance,
 
   '/opening-balances': saved,
+  '/opening-balances/money': saved,
   '/loans/repayments': saved,
   '/recurring': shows({
     id: sentId(),
