@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
+import { xlsxBytes } from '../../public/services/files/xlsx-writer.ts';
 import type { Answer } from '../server/harness.ts';
 import { type Shop, test, type View } from './harness.ts';
 
@@ -153,14 +154,21 @@ test('a spreadsheet is imported whole or not at all, and once', async ({ shop })
   await button.click();
   await dialog.getByText('2 saved; 1 rejected').waitFor();
   expect(sent).toEqual([sent[0], sent[0]]);
-  expect([await button.textContent(), await button.isDisabled()]).toEqual(['Select a corrected file', true]);
+  await dialog.getByRole('row', { name: '4 Tea Opening stock needs its cost' }).waitFor();
   const goods: Answer[] = await shop.owner.get('/products');
   expect(goods.map(({ name, stock_qty }) => [name, stock_qty])).toEqual([
     ['Ghee', '2'],
     ['Salt', '1'],
   ]);
 
-  await dialog.getByRole('button', { name: 'Cancel' }).click();
+  // The rest comes in from the spreadsheet itself.
+  const [picker] = await Promise.all([page.waitForEvent('filechooser'), button.click()]);
+  const sheet = xlsxBytes([{ rows: [{ Item: 'Tea', Rate: '20.00', 'Purchase Rate': '15.00', Stock: '1' }] }]);
+  await picker.setFiles({ name: 'goods.xlsx', mimeType: '', buffer: Buffer.from(sheet) });
+  await dialog.getByText('1 product ready to import').waitFor();
+  await button.click();
+  await dialog.waitFor({ state: 'detached' });
+  expect((await shop.owner.get('/products')).map(({ name }: Answer) => name)).toContain('Tea');
   // As other screens lead here.
   await page.evaluate(() => {
     location.hash = '#/inventory?stock=low&new=1';

@@ -210,6 +210,20 @@ test('goods whose codes lost their zeros in a spreadsheet are known again by the
   ]);
 });
 
+test('a second list brings the prices that the first one lacked, and changes none that is set', async ({ server }) => {
+  const owner = await server.signUp();
+  const bring = (purchase_price: string, selling_price: string, opening_qty = '0') => {
+    const tea = { name: 'Tea', sku: '', purchase_price, selling_price, opening_qty, ...ON_THE_SHELVES };
+    return owner.post('/products/bulk-import', { products: [tea] }).then(counted);
+  };
+  expect(await bring('0.00', '0.00')).toEqual([1, 0, 0, 0]);
+  expect(await bring('40.00', '50.00', '3')).toEqual([0, 1, 0, 0]);
+  expect(await bring('41.00', '55.00', '3')).toEqual([0, 0, 1, 0]);
+  expect(await owner.get('/products')).toMatchObject([
+    { purchase_price: '40.00', selling_price: '50.00', stock_qty: '3' },
+  ]);
+});
+
 const ON_THE_SHELVES = {
   barcode: '',
   category_name: '',

@@ -6,23 +6,27 @@ import { inMarkup, type Phrase, say, tell } from '../../core/phrases.ts';
 import { saveFile } from '../../core/save-file.ts';
 import { fmt, html, icons, safeHtml } from '../../core.ts';
 import { moneyString, ungrouped } from '../../services/exact-input.ts';
-import { csvText } from '../../services/files/csv-text.ts';
+import { LIST_FILES, listText } from '../../services/files/list-text.ts';
 import { financialDate, summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
+import { alike } from '../../services/imports/alike.ts';
 import { type CsvProblem, type ProductCsv, parseProductCsv } from '../../services/imports/product-csv-import.ts';
 import { writtenAmount } from '../../services/imports/written-amount.ts';
 import { inventoryAmount } from '../../services/inventory-values.ts';
 import { liveSaleReview } from '../../services/live-sale-review.ts';
 import { quantityTotal } from '../../services/pos-cart-values.ts';
+import { fieldsOf } from '../../services/values/answer-reading.ts';
 import { definiteRefusal } from '../../shared/api-error.ts';
 import { signedIn } from '../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import { normalizeSearch } from '../../shared/search-text.ts';
 import {
   type GoodsImport,
   type ImportedRow,
   type ImportResult,
   importOf,
   isSameImport,
+  type RefusedGoods,
   rowsOf,
   sendImport,
 } from './goods-import.ts';
@@ -52,7 +56,7 @@ export function csvImportModal(page: Page, imported: () => unknown): void {
   function draw(): void {
     if (!dialog.active()) return;
     file.disabled = held.busy;
-    button.disabled = held.busy || !chosen;
+    button.disabled = held.busy || !(chosen || isAcknowledged);
     const isRetry = chosen !== null && chosen === held.intent;
     let text = isAcknowledged ? 'Select a corrected file' : 'Import Products';
     if (held.busy) text = 'Importing…';
@@ -92,32 +96,35 @@ export function csvImportModal(page: Page, imported: () => unknown): void {
       return;
     }
     try {
-      const csv = parseProductCsv(csvText(bytes), {
+      const text = await listText(bytes);
+      if (own !== newest || !dialog.active()) return;
+      const csv = parseProductCsv(text, {
         today: fiscalToday(),
         amount: (text) =>
           inventoryAmount(moneyString(ungrouped(writtenAmount(text, currency)), { currency }), currency),
         quantity: (text) => quantityTotal([text]),
         isDate: (text) => financialDate(text) !== undefined,
       });
-      const isEmpty = csv.rows.length === 0 && csv.errors.length === 0;
-      const errors = isEmpty ? [{ line: 1, message: 'No product rows were found in this file.' }] : csv.errors;
+      const isUnvalued = csv.isUnvalued && csv.errors.length === 0 && !(await areValued(dialog, csv.rows));
+      if (own !== newest || !dialog.active()) return;
+      const whole = csv.rows.length === 0 ? 'No product rows were found in this file.' : isUnvalued && UNVALUED;
+      const errors = whole && csv.errors.length === 0 ? [{ line: 1, message: say(whole) }] : csv.errors;
       showProblems(problems, { ...csv, errors });
       if (errors.length > 0) return;
-      const rows = csv.rows.map(({ line: _, ...row }) => row);
-      showRows(rows);
-      const read = importOf(rows);
+      showRows(csv.rows);
+      const read = importOf(csv.rows);
       // The same file again is the same import, as long as nobody knows what became of it.
       chosen = held.intent && isSameImport(held.intent, read) ? held.intent : read;
     } catch (error) {
-      const message = say(['The file could not be read as CSV: {reason}', { reason: reasonOf(error) }]);
-      showProblems(problems, { errors: [{ line: 1, message }], warnings: [], rows: [], records: 0 });
+      problems.innerHTML = html`<p class="report-error">${inMarkup(reasonOf(error))}</p>`;
+      problems.hidden = false;
     }
     draw();
   }
 
   function showResult({ created, updated, skipped, rejected, errors }: ImportResult): void {
     const counts = { created, updated, skipped, rejected };
-    const told = 'Import result: {created} created, {updated} updated, {skipped} skipped, {rejected} rejected';
+    const told = updated + skipped > 0 ? `${RESULT}. ${PRICES_KEPT}` : RESULT;
     dialog.toast([told, counts], rejected > 0 ? 'warn' : 'success');
     if (rejected === 0) {
       close();
@@ -128,6 +135,7 @@ export function csvImportModal(page: Page, imported: () => unknown): void {
     chip.innerHTML = html`${badge('Review rejected rows', 'warn')}`;
     rowsPlace.replaceChildren();
     refusedTable.draw(rowsPlace, { rows: errors.map((error, at) => ({ ...error, id: String(at) })) });
+    tell(part(el, '[data-close]'), 'Done');
   }
 
   async function send(): Promise<void> {
@@ -158,7 +166,7 @@ export function csvImportModal(page: Page, imported: () => unknown): void {
   file.addEventListener('click', () => {
     file.value = '';
   });
-  button.addEventListener('click', send);
+  button.addEventListener('click', () => (isAcknowledged ? file.click() : send()));
   part(el, '[data-template]').addEventListener('click', () => downloadTemplate(dialog));
   if (chosen) showRows(rowsOf(chosen));
   draw();
@@ -178,12 +186,32 @@ async function downloadTemplate(dialog: Dialog): Promise<void> {
   }
 }
 
+const RESULT = 'Import result: {created} created, {updated} updated, {skipped} skipped, {rejected} rejected';
+const PRICES_KEPT = 'What was here before keeps its price: change it with "Edit"';
+const UNVALUED =
+  'This list has stock, but no column with what the goods cost. Write "Purchase price" above that column, or take the stock out, and choose the file again.';
+
+/** Whether this business knows already what the goods of a list cost that doesn't say it. */
+async function areValued(place: Dialog, rows: readonly ImportedRow[]): Promise<boolean> {
+  const answer = await place.get('/products?all=1').catch(() => []);
+  const known = new Set(
+    (Array.isArray(answer) ? answer.map(fieldsOf) : [])
+      .filter(({ purchase_price }) => Number(purchase_price) > 0)
+      .flatMap(({ sku, name }) => [String(sku), normalizeSearch(name)]),
+  );
+  return rows.every(({ sku, name, opening_qty }) => {
+    return opening_qty === '0' || known.has(sku) || known.has(normalizeSearch(name));
+  });
+}
+
 /** What is wrong with the file, line by line, and what is worth knowing about it. */
-function showProblems(place: HTMLElement, { errors, warnings, rows, records }: ProductCsv): void {
+function showProblems(place: HTMLElement, { errors, warnings, rows, records }: Omit<ProductCsv, 'isUnvalued'>): void {
   const list = (kind: string, found: readonly CsvProblem[]) => {
-    const lines = found.slice(0, PROBLEMS_SHOWN).map(({ line, column, message }) => {
+    const lines = alike(found.slice(0, PROBLEMS_SHOWN), kindOf).map(([{ line, column, message }, ...more]) => {
       const at: Phrase = column ? ['Line {line} · {column}:', { line, column }] : ['Line {line}:', { line }];
-      return html`<li data-csv-${kind}-line="${line}">${inMarkup(at)} <bdi>${inMarkup(message)}</bdi></li>`;
+      const places = more.map((other) => other.line).join(', ');
+      const also = more.length > 0 ? inMarkup(['The same in lines {places}.', { places }]) : '';
+      return html`<li data-csv-${kind}-line="${line}">${inMarkup(at)} <bdi>${inMarkup(message)}</bdi> ${also}</li>`;
     });
     return safeHtml(html`<ul>${safeHtml(lines.join(''))}</ul>`);
   };
@@ -199,6 +227,9 @@ function showProblems(place: HTMLElement, { errors, warnings, rows, records }: P
       : '') + (warnings.length > 0 ? html`<h3>${inMarkup('Notes')}</h3>${list('warning', warnings)}` : '');
   place.hidden = count === 0 && warnings.length === 0;
 }
+
+/** What is wrong in many rows in the same way is told once. */
+const kindOf = ({ column, message }: CsvProblem) => `${column} ${message.replace(/".*?"|\d+/g, '')}`;
 
 const ONE_PROBLEM = '{count} problem in this file. Nothing will be imported until it is fixed.';
 const MORE_PROBLEMS = '{count} problems in this file. Nothing will be imported until they are fixed.';
@@ -216,23 +247,21 @@ const previewTable = (currency: string) =>
     { title: 'Stock', cell: ({ opening_qty }) => opening_qty, isFigure: true },
   ]);
 
-const refusedTable = recordTable<{ readonly id: string; readonly row: number; readonly error: string }>(
-  'Rejected rows',
-  [
-    { title: '#', cell: ({ row }) => String(row), isFigure: true },
-    { title: 'Problem', cell: ({ error }) => inMarkup(error) },
-  ],
-);
+const refusedTable = recordTable<RefusedGoods & { readonly id: string }>('Rejected rows', [
+  { title: 'Row', cell: ({ line }) => String(line), isFigure: true },
+  { title: 'Name', cell: ({ name }) => safeHtml(html`<b data-no-i18n><bdi>${name}</bdi></b>`) },
+  { title: 'Problem', cell: ({ error }) => inMarkup(error) },
+]);
 
 const dialogMarkup = () => html`<div class="dialog">
   <div class="dialog__head">
     <h2>${safeHtml(icons.upload)} ${inMarkup('Import Products & Opening Stock via CSV')}</h2>
     <button type="button" class="btn btn--ghost" data-close>${inMarkup('Cancel')}</button>
   </div>
-  <p>${inMarkup('Upload a CSV spreadsheet to create products or post opening stock for existing SKUs. Existing stock counts use stock adjustments; existing prices use the product editor.')}</p>
+  <p>${inMarkup('Choose your price list as it is: a workbook (.xlsx) or a CSV file. New goods are added with their prices and stock; goods that are here already get what they lack.')}</p>
   <p>${inMarkup('Need a sample CSV template?')}
     <button type="button" class="btn" data-template>${safeHtml(icons.download)}${inMarkup('Download Template')}</button></p>
-  <label class="f">${inMarkup('Select or Drop CSV File')}<input type="file" accept=".csv,text/csv"></label>
+  <label class="f">${inMarkup('Select or Drop Your List')}<input type="file" accept="${LIST_FILES}"></label>
   <div role="alert" data-problems hidden></div>
   <section data-preview hidden>
     <p class="totals__row"><span data-summary></span><span data-state></span></p>

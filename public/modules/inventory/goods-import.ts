@@ -7,11 +7,17 @@ import { fieldsOf, refuse } from '../../services/values/answer-reading.ts';
 
 /** Goods of a spreadsheet on their way to the server. */
 
-export type ImportedRow = Omit<ProductCsvRow, 'line'>;
+export type ImportedRow = ProductCsvRow;
 
 export interface ImportResult extends Readonly<Record<(typeof COUNTS)[number], number>> {
-  /** With the number of each refused row in the file. */
-  readonly errors: readonly { readonly row: number; readonly error: string }[];
+  readonly errors: readonly RefusedGoods[];
+}
+
+export interface RefusedGoods {
+  /** Where the file names them. */
+  readonly line: number;
+  readonly name: string;
+  readonly error: string;
 }
 
 /** One file. It goes out part by part, so that nobody at a till waits for it, and each part is taken once. */
@@ -45,19 +51,18 @@ export const rowsOf = ({ parts }: GoodsImport): ImportedRow[] => parts.flatMap((
 /** Sends what has no answer yet. After a failure the same import goes on where it ended. */
 export async function sendImport(place: Pick<Place, 'postOnce'>, { parts }: GoodsImport): Promise<ImportResult> {
   for (const part of parts) {
-    const { key, products } = part;
-    part.result ??= resultOf(await place.postOnce('/products/bulk-import', { products }, key), products.length);
+    const { key, products: rows } = part;
+    const products = rows.map(({ line: _, ...row }) => row);
+    part.result ??= resultOf(await place.postOnce('/products/bulk-import', { products }, key), rows);
   }
   const results = parts.flatMap(({ result = [] }) => result);
   const sums = COUNTS.map((name) => [name, results.reduce((sum, result) => sum + result[name], 0)]);
-  const errors = results.flatMap((result, at) =>
-    result.errors.map(({ row, error }) => ({ row: row + at * PART, error })),
-  );
+  const errors = results.flatMap((result) => result.errors);
   return { ...(Object.fromEntries(sums) as Record<(typeof COUNTS)[number], number>), errors };
 }
 
 /** The answer, once it accounts for every row that was sent. */
-function resultOf(answer: unknown, sent: number): ImportResult {
+function resultOf(answer: unknown, sent: readonly ImportedRow[]): ImportResult {
   const result = validators.requiredObject(answer, 'Product import', [...COUNTS, 'errors', 'products']);
   const created = countOf(result.created);
   const updated = countOf(result.updated);
@@ -65,15 +70,18 @@ function resultOf(answer: unknown, sent: number): ImportResult {
   const rejected = countOf(result.rejected);
   const { errors, products } = result;
   const isWhole =
-    created + updated + skipped + rejected === sent &&
+    created + updated + skipped + rejected === sent.length &&
     Array.isArray(errors) &&
     errors.length === rejected &&
     Array.isArray(products) &&
-    products.length === sent - rejected;
+    products.length === sent.length - rejected;
   if (!isWhole) {
     return refuse('Import confirmation does not account for every row; check inventory before retrying');
   }
-  const refused = errors.map((told) => ({ row: Number(fieldsOf(told).row), error: refusalText(told) ?? '' }));
+  const refused = errors.map((told) => {
+    const { line = 0, name = '' } = sent[Number(fieldsOf(told).row) - 1] ?? {};
+    return { line, name, error: refusalText(told) ?? '' };
+  });
   return { created, updated, skipped, rejected, errors: refused };
 }
 

@@ -20,21 +20,31 @@ export function csvText(bytes: ArrayBuffer): string {
 
 const UNCLEAR = '{amount} could be {small} or {large}. Write amounts with a point, and without commas.';
 
-/** Refuses what an old spreadsheet writes in the letters of one country: names would come in as question marks. */
+/** Letters of Urdu follow each other, and this alphabet doesn't have all of them. */
+const MANY_FOREIGN = /[^ -~\s]{3}/;
+/** Programs that can't write a letter write a question mark. */
+const LOST_WORD = /(?:^|[,;\t" ])\?{3}/m;
+
+/** Spreadsheets that don't save in Unicode write a "½" or an "é" as Windows does in western Europe and English. */
 function decoded(bytes: ArrayBuffer): string {
+  let text: string;
+  let isReadable = true;
   try {
-    return new TextDecoder(encodingOf(bytes), { fatal: true }).decode(bytes);
+    text = new TextDecoder(encodingOf(bytes), { fatal: true }).decode(bytes);
   } catch {
-    throw new CodedError(
-      'CSV_NOT_UTF8',
-      'The letters of this file cannot be read. Save it in the spreadsheet as "CSV UTF-8" and import it again.',
-    );
+    text = new TextDecoder('windows-1252').decode(bytes);
+    isReadable = !MANY_FOREIGN.test(text);
   }
+  if (isReadable && !LOST_WORD.test(text)) return text;
+  throw new CodedError(
+    'CSV_NOT_UTF8',
+    'The letters of this file cannot be read. Save it in the spreadsheet as "CSV UTF-8" and import it again.',
+  );
 }
 
-/** Spreadsheets begin their "Unicode text" with a mark that tells it. */
+/** Spreadsheets begin their "Unicode text" with a mark that tells it; other programs leave it out. */
 function encodingOf(bytes: ArrayBuffer): string {
   const [first, second] = new Uint8Array(bytes);
-  if (first === 0xff && second === 0xfe) return 'utf-16le';
-  return first === 0xfe && second === 0xff ? 'utf-16be' : 'utf-8';
+  if ((first === 0xff && second === 0xfe) || second === 0) return 'utf-16le';
+  return (first === 0xfe && second === 0xff) || first === 0 ? 'utf-16be' : 'utf-8';
 }

@@ -83,10 +83,25 @@ export function parseCSV(text: string): string[][] {
 /** Where the rows stood in their file, blank ones counted: the person looks for them there. */
 const places = new WeakMap<readonly string[], number>();
 
-/** Where the comma is the decimal sign, spreadsheets separate cells by semicolons. The headings hold neither, so they tell. */
+const QUOTED = /(^|[,;\t\n])"(?:[^"]|"")*"/g;
+const LINES_READ = 20;
+
+/**
+ * Where the comma is the decimal sign, spreadsheets separate cells by semicolons or tabs: by what stands in most of the first
+ * lines. A title or an address above the headings may have a comma of its own.
+ */
 export function separatorOf(text: string): string {
-  const [headings = ''] = /\S.*/.exec(text) ?? [];
-  return headings.includes(',') ? ',' : (/[;\t]/.exec(headings)?.[0] ?? ',');
+  const lines = text
+    .slice(0, 50_000)
+    .replace(QUOTED, '$1')
+    .split('\n')
+    .filter((line) => line.trim());
+  const counts = ['\t', ';', ','].map((sign) => ({
+    sign,
+    count: lines.slice(0, LINES_READ).filter((line) => line.includes(sign)).length,
+  }));
+  const most = Math.max(...counts.map(({ count }) => count));
+  return most === 0 ? ',' : (counts.find(({ count }) => count === most)?.sign ?? ',');
 }
 
 /** Gives the cells their names: those of the first row. */

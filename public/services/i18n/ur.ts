@@ -3183,8 +3183,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Start from an empty set of books, or bring your existing lists in from a spreadsheet.':
     'خالی کھاتوں سے شروع کریں، یا اپنی فہرستیں سپریڈ شیٹ سے لے آئیں۔',
   'Import templates': 'امپورٹ کے نمونے',
-  'Download a template, fill it in a spreadsheet, then import it back. Column headings must stay as they are — the importer matches on them. Up to 5,000 rows per file; split a larger file and import each part.':
-    'نمونہ ڈاؤن لوڈ کریں، سپریڈ شیٹ میں بھریں، پھر واپس امپورٹ کریں۔ کالموں کے نام نہ بدلیں — انہی سے پہچان ہوتی ہے۔ ایک فائل میں 5,000 تک قطاریں؛ بڑی فائل کے حصے کر کے ہر حصہ الگ امپورٹ کریں۔',
+  'Download a template, fill it in a spreadsheet, then import it back. Items, customers and suppliers may also come as your own list, with its own headings. Up to 5,000 rows per file; split a larger file and import each part.':
+    'نمونہ ڈاؤن لوڈ کریں، سپریڈ شیٹ میں بھریں، پھر واپس امپورٹ کریں۔ آئٹم، گاہک اور سپلائر کی اپنی فہرست بھی اپنی سرخیوں کے ساتھ آ سکتی ہے۔ ایک فائل میں 5,000 تک قطاریں؛ بڑی فائل کے حصے کر کے ہر حصہ الگ امپورٹ کریں۔',
   'Your lists, in the import format': 'آپ کی فہرستیں، امپورٹ کی شکل میں',
   'Master data': 'بنیادی فہرستیں',
   'Import filled sheets': 'بھری ہوئی شیٹ امپورٹ کریں',
@@ -3223,7 +3223,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     '{kind} امپورٹ ہو گئے: نئے {created}، بدلے {updated}، پہلے سے موجود {skipped}، نامنظور {rejected}',
   '{count} row(s) failed: {reason}': '{count} قطاریں نہیں ہوئیں: {reason}',
   '{count} row(s) were not imported:': '{count} قطاریں امپورٹ نہیں ہوئیں:',
-  'Imported row {row}:': 'قطار {row}:',
+  'Row {row} · {name}:': 'قطار {row} · {name}:',
+  'The same in rows {places}.': 'یہی غلطی قطار {places} میں بھی ہے۔',
+  Row: 'قطار',
   'Row {row}:': 'قطار {row}:',
   'Nothing was imported. Correct this in the file, then import it again:':
     'کچھ امپورٹ نہیں ہوا۔ فائل میں یہ درست کریں، پھر اسے دوبارہ امپورٹ کریں:',
@@ -4891,6 +4893,28 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'فائل خالی ہے۔ نمونہ استعمال کریں: پہلے سرخیوں کی سطر، پھر ہر سطر میں ایک چیز۔',
   'The header row has no name column (name, product or item). Nothing was imported.':
     'سرخیوں میں نام کا خانہ نہیں (name، product یا item)۔ کچھ امپورٹ نہیں ہوا۔',
+  'No column is known as the price at which the goods are sold. If it is "{column}", write "Price" above it and choose the file again.':
+    'پتا نہیں چلا کہ بیچنے کی قیمت کس خانے میں ہے۔ اگر وہ "{column}" ہے تو اس کے اوپر "قیمت" لکھیں اور فائل دوبارہ چنیں۔',
+  'This list has stock, but no column with what the goods cost. Write "Purchase price" above that column, or take the stock out, and choose the file again.':
+    'اس فہرست میں مال ہے، مگر کوئی خانہ نہیں بتاتا کہ چیزیں کتنے میں آئیں۔ اس خانے کے اوپر "قیمت خرید" لکھیں، یا مال کا خانہ نکال دیں، اور فائل دوبارہ چنیں۔',
+  '{name} has no selling price in this file.': '{name} کی فروخت کی قیمت اس فائل میں نہیں ہے۔',
+  '{name} and {count} more have no selling price in this file.':
+    '{name} اور مزید {count} کی فروخت کی قیمت اس فائل میں نہیں ہے۔',
+  'The same in lines {places}.': 'یہی غلطی سطر {places} میں بھی ہے۔',
+  'This file is no list. Save it in the spreadsheet as a workbook (.xlsx) or as "CSV UTF-8".':
+    'یہ فائل فہرست نہیں ہے۔ سپریڈ شیٹ میں اسے ورک بک (.xlsx) یا "CSV UTF-8" کے طور پر محفوظ کریں۔',
+  'This workbook has more than 100,000 rows. Keep the list alone in a sheet of its own.':
+    'اس ورک بک میں 100,000 سے زیادہ سطریں ہیں۔ فہرست کو اکیلا ایک شیٹ میں رکھیں۔',
+  'This browser cannot open a workbook. Save it in the spreadsheet as "CSV UTF-8".':
+    'یہ براؤزر ورک بک نہیں کھول سکتا۔ اسے سپریڈ شیٹ میں "CSV UTF-8" کے طور پر محفوظ کریں۔',
+  'This workbook is too large. Copy the list into a new one, and choose that.':
+    'یہ ورک بک بہت بڑی ہے۔ فہرست کو ایک نئی ورک بک میں نقل کریں اور اسے چنیں۔',
+  'This workbook is damaged. Open it in the spreadsheet, save it again, and choose the new file.':
+    'یہ ورک بک خراب ہے۔ اسے سپریڈ شیٹ میں کھول کر دوبارہ محفوظ کریں اور نئی فائل چنیں۔',
+  'This is an old or locked workbook. Save it in the spreadsheet as .xlsx without a password, or as "CSV UTF-8".':
+    'یہ پرانی یا پاس ورڈ والی ورک بک ہے۔ اسے سپریڈ شیٹ میں بغیر پاس ورڈ .xlsx یا "CSV UTF-8" کے طور پر محفوظ کریں۔',
+  'This is a PDF. Choose the list itself, as the spreadsheet keeps it (.xlsx or .csv).':
+    'یہ PDF ہے۔ خود فہرست چنیں، جیسے سپریڈ شیٹ اسے رکھتی ہے (.xlsx یا .csv)۔',
   'The file has a header but no product rows.': 'فائل میں صرف سرخیاں ہیں، کوئی چیز نہیں۔',
   'A quoted value is never closed, so the rest of the file cannot be read.':
     'کوٹیشن کا ایک نشان بند نہیں ہوا، اس لیے باقی فائل پڑھی نہیں جا سکتی۔',
@@ -4937,9 +4961,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '+ {count} more rows...': 'مزید {count} سطریں…',
   'CSV file could not be read': 'CSV فائل پڑھی نہیں جا سکی',
   'No product rows were found in this file.': 'اس فائل میں کوئی آئٹم نہیں ملا۔',
-  'The file could not be read as CSV: {reason}': 'فائل CSV کے طور پر پڑھی نہیں جا سکی: {reason}',
   'Import result: {created} created, {updated} updated, {skipped} skipped, {rejected} rejected':
     'درآمد کا نتیجہ: {created} نئے، {updated} بدلے، {skipped} چھوڑے، {rejected} رد ہوئے',
+  'Import result: {created} created, {updated} updated, {skipped} skipped, {rejected} rejected. What was here before keeps its price: change it with "Edit"':
+    'درآمد کا نتیجہ: {created} نئے، {updated} بدلے، {skipped} چھوڑے، {rejected} رد ہوئے۔ جو چیز پہلے سے تھی اس کی قیمت وہی ہے: اسے "آئٹم بدلیں" سے بدلیں',
   '{saved} saved; {rejected} rejected': '{saved} محفوظ ہوئے؛ {rejected} رد ہوئے',
   'Review rejected rows': 'رد ہونے والی سطریں دیکھیں',
   'Import failed: {reason}': 'درآمد نہیں ہو سکی: {reason}',
@@ -4956,11 +4981,11 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Rejected rows': 'رد ہونے والی سطریں',
   Problem: 'غلطی',
   'Import Products & Opening Stock via CSV': 'CSV سے آئٹم اور شروع کا مال درآمد کریں',
-  'Upload a CSV spreadsheet to create products or post opening stock for existing SKUs. Existing stock counts use stock adjustments; existing prices use the product editor.':
-    'CSV فائل سے نئے آئٹم بنائیں، یا موجودہ کوڈ کا شروع کا مال درج کریں۔ موجودہ مال کی گنتی مال کی درستی سے اور موجودہ قیمتیں آئٹم کے فارم سے بدلتی ہیں۔',
+  'Choose your price list as it is: a workbook (.xlsx) or a CSV file. New goods are added with their prices and stock; goods that are here already get what they lack.':
+    'اپنی قیمتوں کی فہرست جیسی ہے ویسی ہی چنیں: ورک بک (.xlsx) یا CSV فائل۔ نئی چیزیں اپنی قیمت اور مال کے ساتھ آ جائیں گی؛ جو پہلے سے موجود ہیں ان میں جو کمی ہے وہ پوری ہو جائے گی۔',
   'Need a sample CSV template?': 'نمونے کی CSV فائل چاہیے؟',
   'Download Template': 'نمونہ ڈاؤن لوڈ کریں',
-  'Select or Drop CSV File': 'CSV فائل چنیں یا یہاں چھوڑیں',
+  'Select or Drop Your List': 'اپنی فہرست چنیں یا یہاں چھوڑیں',
   'This import is not confirmed. Retry it as it is: what is there already is not added twice.':
     'اس درآمد کی تصدیق نہیں ہوئی۔ اسے ایسے ہی دوبارہ کریں: جو پہلے سے موجود ہے وہ دو بار شامل نہیں ہوگا۔',
   'Product restored': 'آئٹم بحال ہو گیا',

@@ -3,6 +3,7 @@ import { type CsvRecord, csvRecords } from '../../shared/csv-records.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { ungrouped } from '../exact-input.ts';
 import { cellText, figureText, isShortened, separatorOf } from '../files/shell-csv.ts';
+import { findHeadings, GOODS, isTotal, unknownPrice } from './list-headings.ts';
 
 /** What a valid row of the file says. Prices and quantities are as the checks write them. */
 export type ProductCsvRow = { line: number } & Record<Field, string>;
@@ -30,37 +31,21 @@ export interface ProductCsv {
   /** Nothing may be imported while there is one. */
   errors: CsvProblem[];
   warnings: CsvProblem[];
-  /** How many rows the file has below its header. */
+  /** How many products the file has below its headings, right or wrong. */
   records: number;
+  /** There is stock, and no column that says what it cost. */
+  isUnvalued: boolean;
 }
 
 const MOST_ERRORS = 500;
 const NEVER_CLOSED = 'A quoted value is never closed, so the rest of the file cannot be read.';
 
-/** The headings by which a column is known, by their letters and digits alone: those of forms and other templates among them. */
-const HEADINGS = {
-  name: ['name', 'product', 'productname', 'item'],
-  sku: ['sku', 'code', 'itemcode'],
-  barcode: ['barcode', 'upc', 'ean'],
-  category_name: ['category', 'categoryname'],
-  brand: ['brand', 'manufacturer'],
-  purchase_price: ['purchaseprice', 'cost', 'buyprice'],
-  selling_price: ['sellingprice', 'price', 'sellprice'],
-  opening_qty: ['openingqty', 'openingstock', 'openingquantity', 'stockqty', 'stock', 'quantity', 'qty'],
-  opening_date: ['openingdate', 'openingstockdate'],
-  min_stock: ['minstock', 'min', 'minimumstock'],
-  unit: ['unit'],
-} satisfies Record<string, readonly string[]>;
+const FIELDS = [
+  ...(['name', 'sku', 'barcode', 'category_name', 'brand', 'purchase_price', 'selling_price'] as const),
+  ...(['opening_qty', 'opening_date', 'min_stock', 'unit'] as const),
+];
 
-type Field = keyof typeof HEADINGS;
-
-/** They count where no column has one of those: beside "Price", a "Sale price" is something else. */
-const OTHER_HEADINGS: Readonly<Partial<Record<Field, readonly string[]>>> = {
-  purchase_price: ['unitcost', 'costprice'],
-  selling_price: ['saleprice'],
-};
-
-const FIELDS = Object.keys(HEADINGS) as Field[];
+type Field = (typeof FIELDS)[number];
 
 const LABELS: Readonly<Partial<Record<Field, string>>> = {
   sku: 'SKU',
@@ -84,8 +69,12 @@ const labelOf = (field: Field) => LABELS[field] ?? field;
 
 /** Reads a file of products, with every problem in it by its line and column. */
 export function parseProductCsv(text: string, checks: ProductCsvChecks): ProductCsv {
-  const [header, ...records] = csvRecords(text, separatorOf(text));
-  const file: ProductCsv = { rows: [], errors: [], warnings: [], records: records.length };
+  const lines = csvRecords(text, separatorOf(text)).filter(({ values }) => values.some((value) => value.trim()));
+  const list = lines.map(({ values }) => values);
+  const { at, columns } = findHeadings(list, GOODS);
+  const header = lines[at];
+  const records = lines.slice(at + 1).filter(({ values }) => !isTotal(values));
+  const file: ProductCsv = { rows: [], errors: [], warnings: [], records: records.length, isUnvalued: false };
   const fail = (line: number, message: Phrase, field?: Field) => {
     if (file.errors.length >= (checks.maxErrors ?? MOST_ERRORS)) return;
     file.errors.push({ line, ...(field && { column: labelOf(field) }), message: say(message) });
@@ -98,20 +87,24 @@ export function parseProductCsv(text: string, checks: ProductCsvChecks): Product
     fail(header.line, NEVER_CLOSED);
     return file;
   }
-
-  const headings = header.values.map((heading) => heading.toLowerCase().replace(/[^a-z0-9]/g, ''));
-  const columnOf = (names: readonly string[] = []) => headings.findIndex((heading) => names.includes(heading));
-  const columns = Object.fromEntries(
-    FIELDS.map((field) => {
-      const known = columnOf(HEADINGS[field]);
-      return [field, known < 0 ? columnOf(OTHER_HEADINGS[field]) : known];
-    }),
-  ) as Record<Field, number>;
+  // Each row would only repeat it.
   if (columns.name < 0) {
     fail(header.line, 'The header row has no name column (name, product or item). Nothing was imported.');
+    return file;
   }
   if (records.length === 0) fail(header.line, 'The file has a header but no product rows.');
-  file.warnings.push(...leftOut(header, records, Object.values(columns)));
+  const unknown = unknownPrice(list);
+  if (unknown) {
+    fail(header.line, unknown);
+    return file;
+  }
+  file.warnings.push(
+    ...leftOut(
+      header,
+      records,
+      FIELDS.map((field) => columns[field]),
+    ),
+  );
 
   const checkDuplicates = duplicateFinder();
   for (const record of records) {
@@ -120,8 +113,8 @@ export function parseProductCsv(text: string, checks: ProductCsvChecks): Product
       fail(line, NEVER_CLOSED);
       break;
     }
-    if (values.slice(headings.length).some((value) => value.trim() !== '')) {
-      const counts = { values: values.length, columns: headings.length };
+    if (values.slice(header.values.length).some((value) => value.trim() !== '')) {
+      const counts = { values: values.length, columns: header.values.length };
       fail(line, ['Has {values} values but the header has {columns} columns. Check for an unquoted comma.', counts]);
     }
     const row = rowOf(record, columns, checks.today);
@@ -139,8 +132,20 @@ export function parseProductCsv(text: string, checks: ProductCsvChecks): Product
     checkDuplicates(row, failRow);
     if (isValid) file.rows.push(row);
   }
+  file.isUnvalued = columns.purchase_price < 0 && file.rows.some((row) => row.opening_qty !== '0');
+  const [free, ...more] = file.rows.filter((row) => isZero(row.selling_price));
+  if (free) {
+    const message = more.length === 0 ? ONE_UNPRICED : MORE_UNPRICED;
+    const values = { name: free.name, count: more.length };
+    file.warnings.push({ line: free.line, column: labelOf('selling_price'), message: say([message, values]) });
+  }
   return file;
 }
+
+const ONE_UNPRICED = '{name} has no selling price in this file.';
+const MORE_UNPRICED = '{name} and {count} more have no selling price in this file.';
+
+const isZero = (amount: string) => !/[1-9]/.test(amount);
 
 /** True for text that a spreadsheet would run, or take for a number. */
 export const formulaLike = (value: unknown): boolean => /^[=+\-@\t\r]/.test(String(value ?? ''));

@@ -7,6 +7,7 @@ import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shel
 import type { FiscalPeriod } from '../../shared/shell-records.ts';
 import { documentLease } from '../document-delivery.ts';
 import { type CsvRow, csvTable } from '../files/shell-csv.ts';
+import { rowsOfKind } from './shell-import/kinds.ts';
 import { type ImportOutcome, unreached, whyStopped } from './shell-import/outcome.ts';
 import { askUntilAnswered, type RefusedRow } from './shell-import/parts.ts';
 import { problemOf } from './shell-import/read-file.ts';
@@ -72,7 +73,7 @@ const openingModule = (platform: Platform) =>
         };
         let file: readonly CsvRow[];
         try {
-          file = csvTable(needs.parseCSV(text)).rows;
+          file = csvTable(rowsOfKind('opening', needs.parseCSV(text))).rows;
         } catch (error) {
           return refuse(whyStopped(error));
         }

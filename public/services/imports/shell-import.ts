@@ -7,9 +7,9 @@ import { documentLease } from '../document-delivery.ts';
 import { type CsvRow, type CsvTable, csvTable } from '../files/shell-csv.ts';
 import type { DayOrder } from './shell-import/days.ts';
 import type { ImportFile, ImportGround, ImportRow, Kept, Rename } from './shell-import/kind.ts';
-import { importKind } from './shell-import/kinds.ts';
+import { importKind, rowsOfKind } from './shell-import/kinds.ts';
 import { type ImportOutcome, noteOf, unreached, whyStopped } from './shell-import/outcome.ts';
-import { postInParts } from './shell-import/parts.ts';
+import { postInParts, type RefusedRow } from './shell-import/parts.ts';
 import { readFile } from './shell-import/read-file.ts';
 import { importProgress, showFileProblems, showImportRefusals } from './shell-import/refusals.ts';
 import { type ImportReview, ROW_LIMIT, reviewImport } from './shell-import/review.ts';
@@ -100,7 +100,10 @@ const importModule = (platform: Platform) =>
 
         let table: CsvTable;
         try {
-          table = csvTable(needs.parseCSV(text));
+          const rows = rowsOfKind(kind, needs.parseCSV(text));
+          const refusal = importer.refusal?.(rows);
+          if (refusal) return refuse(refusal);
+          table = csvTable(rows);
         } catch (error) {
           return refuse(whyStopped(error));
         }
@@ -146,7 +149,7 @@ const importModule = (platform: Platform) =>
         file.complete?.();
         const notes = [noteOf(reply, requests.length), say(file.remark?.() ?? '')];
         const outcome = finish(needs, kind, counts, notes.filter(Boolean).join('; '));
-        showImportRefusals(needs.root, kind, refused, typed.map(cellsOf(table.head)));
+        showImportRefusals(needs.root, kind, refused.map(inFile(table.head, typed)));
         return outcome;
       },
   );
@@ -159,10 +162,15 @@ export const installImport = (platform: Platform) =>
 
 export const CANCELLED = 'Import cancelled: nothing was saved';
 
-/** A refused row goes back to the person as it was typed: corrected, it can be imported again. */
-const cellsOf = (head: readonly string[]) => {
+/** A refused row goes back to the person as it was typed, with its place in the file: corrected, it can be imported again. */
+const inFile = (head: readonly string[], typed: readonly CsvRow[]) => {
   const columns = head.filter((column) => column !== 'row' && column !== 'error');
-  return (row: CsvRow) => Object.fromEntries(columns.map((column) => [column, row.cell(column)]));
+  return (refused: RefusedRow): RefusedRow => {
+    const row = typed[(refused.row ?? 0) - 1];
+    if (!row) return refused;
+    const values = Object.fromEntries(columns.map((column) => [column, row.cell(column)]));
+    return { ...refused, row: row.number, name: row.cell('name', 'narration'), values };
+  };
 };
 
 /** A chart of accounts has names and codes as a list of parties has, and a list of parties has the names of items. */

@@ -13,7 +13,7 @@ declare global {
   var DodevaVhellPartyShapedFile: ShellFunctionModule<PartyNeeds, ShapeCheck> | undefined;
 }
 
-const ITEM_COLUMNS = ['sku', 'sale_price', 'opening_qty'];
+const ITEM_COLUMNS = ['sku', 'sale_price', 'selling_price', 'purchase_price', 'opening_qty'];
 
 const partyModule = shellFunctionModule(
   { D: true, normName: true },

@@ -1,3 +1,4 @@
+import { LIST_FILES } from '../files/list-text.ts';
 import { icons } from './icons.ts';
 import { alternatives, block, button, field, lines, note, option, page, sentence } from './parts.ts';
 
@@ -197,7 +198,7 @@ const newBusiness = block(
   )}
   <div class="lbl">Import templates</div>
   ${note(
-    '<p>Download a template, fill it in a spreadsheet, then import it back. Column headings must stay as they are — the importer matches on them. Up to 5,000 rows per file; split a larger file and import each part.</p>',
+    '<p>Download a template, fill it in a spreadsheet, then import it back. Items, customers and suppliers may also come as your own list, with its own headings. Up to 5,000 rows per file; split a larger file and import each part.</p>',
   )}
   ${buttons('tpl', templates)}
   <div class="lbl">Your lists, in the import format</div>
@@ -208,7 +209,7 @@ const newBusiness = block(
   ${buttons('imp', imports, 'btn btn--primary')}
   <div class="lbl">Master data</div>
   ${buttons('imp', masterImports, 'btn btn--primary')}
-  <input type="file" id="csvFile" accept=".csv,text/csv" hidden>`,
+  <input type="file" id="csvFile" accept="${LIST_FILES}" hidden>`,
 );
 
 const clearData = block(

@@ -2,10 +2,12 @@ import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { nameKey } from '../../../public/shared/own-codes.ts';
 import { day, emptyOr, record, text } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
+import type { Call } from '../../http/route.ts';
 import { amount, priceOf } from '../amounts.ts';
 import { categoryNamed } from '../categories.ts';
 import type { LedgerCall } from '../feed.ts';
-import { createProduct, levelOf, productBySku, productWithZeros } from '../products.ts';
+import { findMaster } from '../masters.ts';
+import { createProduct, editProduct, levelOf, productBySku, productWithZeros } from '../products.ts';
 import { keepAlias } from '../sync/aliases.ts';
 import { exactQuantity, openStock } from './items.ts';
 import { rowImport } from './row-import.ts';
@@ -25,7 +27,7 @@ const stocked = record({
   opening_date: (value) => day(typeof value === 'string' ? value.slice(0, 10) : value),
 });
 
-/** Goods as they lay on the shelves when the book began. An item that is known gets its first stock, and keeps its terms. */
+/** Goods as they lay on the shelves when the book began. An item that is known gets its first stock and the prices that it lacks, and keeps its terms. */
 export const importStockList = rowImport(stocked, (call) => {
   let uncoded: ReturnType<typeof productsByName> | undefined;
   let scanned: ReturnType<typeof namesByCode> | undefined;
@@ -53,12 +55,13 @@ export const importStockList = rowImport(stocked, (call) => {
       ]);
     }
     const cost = priceOf(call, item.purchase_price);
+    const price = priceOf(call, item.selling_price);
     const productId = known ? String(known.id) : uuidv7();
     if (!known) {
       createProduct(call, productId, {
         ...{ name, sku: sku ?? null, barcode: barcode ?? null, tax_class: 'standard' },
         ...{ unit: item.unit?.trim() || 'pcs', brand: item.brand?.trim() || null },
-        ...{ cost_price_minor: cost, selling_price_minor: priceOf(call, item.selling_price) },
+        ...{ cost_price_minor: cost, selling_price_minor: price },
         reorder_level: levelOf(item.min_stock),
         category_id: category ? categoryNamed(call, category) : null,
       });
@@ -73,9 +76,17 @@ export const importStockList = rowImport(stocked, (call) => {
       cost: cost || Number(known?.cost_price_minor ?? 0),
     });
     if (!known) return 'created';
-    return isOpened ? 'updated' : 'skipped';
+    const isPriced = addPrices(call, productId, { cost_price_minor: cost, selling_price_minor: price });
+    return isOpened || isPriced ? 'updated' : 'skipped';
   };
 });
+
+/** An earlier list may have come without them. A price that somebody has set stays. */
+function addPrices(call: Call, productId: string, prices: Readonly<Record<string, number>>): boolean {
+  const product = findMaster(call, 'product', productId);
+  const missing = Object.entries(prices).filter(([field, price]) => price > 0 && !Number(product?.[field]));
+  return missing.length > 0 && product?.active !== 0 && editProduct(call, productId, Object.fromEntries(missing));
+}
 
 /** Who types no codes means an item by its name, and one that is archived only where no other bears it. */
 const productsByName = ({ book, tenant }: LedgerCall) =>

@@ -45,7 +45,7 @@ test('a spreadsheet of products is read by its headings, with what it leaves ope
   );
   const open = { sku: '', barcode: '', category_name: '', brand: '', opening_date: '2026-03-02', unit: 'pcs' };
   expect(errors).toEqual([]);
-  expect(warnings).toMatchObject([{ line: 1, column: 'Shelf' }]);
+  expect(warnings).toMatchObject([{ line: 1, column: 'Shelf' }, { column: 'selling price' }]);
   expect(rows).toEqual([
     {
       ...open,
@@ -87,7 +87,7 @@ test('every problem is told by its line and column, and only sound rows come thr
     'name,sku,price,qty,opening_date',
     'Mouse,A-1,=SUM(A1),1,2026-03-01',
     'mouse,A-1,1.005,-1,31/02/2026',
-    ',,,,',
+    ',A-9,,,',
     'Cable,B-2,1,1,,,too much',
     'Soap,a-1,1,1,',
     'Pen,8.90123E+11,1,1,',
@@ -113,7 +113,7 @@ test('names that begin like a formula are names, and come back from our own file
   const { rows, errors, warnings } = read(toCSV(['name', 'sku'], [['-Discount-', '+92 300']]));
   expect(errors).toEqual([]);
   expect(rows).toMatchObject([{ name: '-Discount-', sku: '+92 300' }]);
-  expect(warnings).toMatchObject([{ line: 2, column: 'name' }, { column: 'SKU' }]);
+  expect(warnings).toMatchObject([{ line: 2, column: 'name' }, { column: 'SKU' }, {}]);
   expect(warnings[0]?.message).toMatch(/^"-Discount-" begins like a spreadsheet formula\./);
 });
 

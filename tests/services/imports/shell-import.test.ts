@@ -67,7 +67,7 @@ describe('a file with a wrong row is refused whole, with the row', () => {
     ['customers', 'name,code', 'Ali,C-1\nNoor,C-1', 'duplicate code C-1'],
     ['customers', 'name,phone', 'Ali,0300-1\nALI,03001', 'row 3: ALI is in this file before'],
     ['customers', 'name,phone', 'Ali,9.23001E+11', 'row 2: the spreadsheet has shortened a number to 9.23001E+11'],
-    ['customers', 'customer,phone', 'Ali,0300-1', 'this file has no column "name"'],
+    ['customers', 'who,phone', 'Ali,0300-1', 'this file has no column "name"'],
     ['customers', 'name,opening_balance', 'Ali,"12,50"', 'Ali opening is not a number or valid amount'],
     ['customers', 'name,credit_limit', 'Ali,-5', 'Ali credit limit cannot be negative'],
     ['accounts', accounts, '4000,Sales Revenue,revenue,100', '4000 is revenue; conversion openings belong'],
@@ -134,6 +134,19 @@ test('the cost of opening stock comes from its whole value, and lakhs are read a
     { sku: 'SKU-1002', purchase_price: '3744.00', opening_qty: '1', selling_price: '0.00', tax_class: 'zero' },
   ]);
   expect(shell.D.items).toEqual([]);
+});
+
+test('a shop’s own list of customers with their old debts comes in by its own headings', async () => {
+  shell.S.cur = 'PKR';
+  const people = answerImports('/import/customers');
+  const file = 'Khata 2026\n\nS.No;Customer Name;Mobile No;Balance\n1;Ali;0300-1;"Rs. 1,250/-"\n;Total;;"1,250"';
+  await shell.importCSV('customers', file);
+  expect(people).toMatchObject([{ name: 'Ali', phone: '0300-1', opening_balance_minor: 125_000 }]);
+  expect(people).toHaveLength(1);
+  const goods = answerImports('/products/bulk-import');
+  expect(await shell.importCSV('items', 'Item,Wholesale\nTea,50\nSalt,20')).toMatchObject({ ok: false });
+  await shell.importCSV('items', 'Item Name,Purchase Rate,Sale Rate,Stock\nTea,40,50,3');
+  expect(goods).toMatchObject([{ name: 'Tea', purchase_price: '40.00', selling_price: '50.00', opening_qty: '3' }]);
 });
 
 describe('records that are there already', () => {
@@ -312,7 +325,7 @@ describe('a long import', () => {
     expect(toast()).toContain(
       '(1 row(s) failed: Too long; stopped: 200 row(s) not sent, from imported row 1001 (Your role may not do this.). Import those rows again to finish)',
     );
-    expect(shell.$('.import-refusals li')?.textContent).toBe('Imported row 507: Too long');
+    expect(shell.$('.import-refusals li')?.textContent).toBe('Row 508 · C506: Too long');
     expect(shell.$('.import-line')).toBeNull();
   });
 
@@ -338,12 +351,8 @@ test('a refused row goes out as it was typed: corrected, it comes in with its am
 });
 
 test('refused rows go out as a file that no spreadsheet runs', () => {
-  const refused = [{ row: 2, error: 'Unknown, sorry' }];
-  const sent = [
-    { name: 'Ali', phone: null },
-    { name: '=1+1', phone: '"x"' },
-  ];
-  expect(refusedFile(refused, sent)).toBe('name,phone,row,error\n\'=1+1,"""x""",2,"Unknown, sorry"\n');
+  const refused = [{ row: 2, error: 'Unknown, sorry', values: { name: '=1+1', phone: '"x"' } }];
+  expect(refusedFile(refused)).toBe('name,phone,row,error\n\'=1+1,"""x""",2,"Unknown, sorry"\n');
 });
 
 describe('opening balances', () => {

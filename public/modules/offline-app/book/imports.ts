@@ -1,7 +1,7 @@
-import { csvText } from '../../../services/files/csv-text.ts';
+import { listText } from '../../../services/files/list-text.ts';
 import { parseCSV } from '../../../services/files/shell-csv.ts';
 import { LEDGER_NAMES } from '../../../services/imports/shell-chart-shaped-file.ts';
-import { importKind, TEMPLATES } from '../../../services/imports/shell-import/kinds.ts';
+import { importKind, rowsOfKind, TEMPLATES } from '../../../services/imports/shell-import/kinds.ts';
 import { CANCELLED, type ImportCSV } from '../../../services/imports/shell-import.ts';
 import { applyPartyEdit } from '../../../services/parties/shell-party-edit.ts';
 import { listen } from '../../../shared/events.ts';
@@ -67,8 +67,8 @@ export function installImports(shell: Shell): ImportFunctions {
     let text: string;
     let rows: string[][];
     try {
-      text = csvText(bytes);
-      rows = parseCSV(text);
+      text = await listText(bytes);
+      rows = rowsOfKind(kind, parseCSV(text));
     } catch (error) {
       return toast(reasonOf(error, ''), 8_000);
     }

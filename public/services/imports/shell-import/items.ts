@@ -3,6 +3,7 @@ import { isOnServer } from '../../../shared/on-server.ts';
 import { isOtherItem, itemWithZeros } from '../../../shared/own-codes.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import { documentMoney } from '../../values/shell-document-money.ts';
+import { GOODS, unknownPrice } from '../list-headings.ts';
 import {
   archivedLeft,
   codeKeeper,
@@ -26,6 +27,8 @@ export const items: ImportKind = {
   ],
   path: '/products/bulk-import',
   bodyKey: 'products',
+  headings: GOODS,
+  refusal: unknownPrice,
   open: itemFile,
 };
 
@@ -141,7 +144,7 @@ function itemFile(ground: ImportGround): ImportFile {
       }
       const cost = costOf(ground, sku, { quantity: quantity ?? 0n, unitCost, total });
       const read: ItemRow = {
-        ...{ sku, isCodeless: !typed, name, category: row.cell('category'), price, cost, quantity },
+        ...{ sku, isCodeless: !typed, name, category: row.cell('category', 'category_name'), price, cost, quantity },
         taxClass: taxClassOf(row.figure('tax_rate'), sku),
         ...{ item: undefined, id: '' },
       };

@@ -1,6 +1,7 @@
 import type { Phrase } from '../../../core/phrases.ts';
 import type { AccountHead, Party, ShellBook, ShellSettings, SyncMarks } from '../../../shared/shell-records.ts';
 import type { CsvRow } from '../../files/shell-csv.ts';
+import type { Headings } from '../list-headings.ts';
 import { writtenAmount } from '../written-amount.ts';
 import type { DayReader } from './days.ts';
 
@@ -13,6 +14,10 @@ export interface ImportKind {
   /** The server's route, and the name under which it takes the rows. */
   readonly path: string;
   readonly bodyKey: 'rows' | 'products';
+  /** What else its columns may be called. */
+  readonly headings?: Headings<string>;
+  /** Why such a list isn't taken at all. */
+  refusal?(rows: readonly (readonly string[])[]): Phrase | undefined;
   /** The column that holds dates. */
   readonly dates?: string;
   /** Said offline when the file holds opening balances that this device can't keep until it is online. */

@@ -1,3 +1,4 @@
+import { likeTemplate, OPENINGS } from '../list-headings.ts';
 import { accounts } from './accounts.ts';
 import { items } from './items.ts';
 import { journal } from './journal.ts';
@@ -23,6 +24,12 @@ export const IMPORT_KINDS = {
 
 export const importKind = (name: string): ImportKind | undefined =>
   Object.hasOwn(IMPORT_KINDS, name) ? IMPORT_KINDS[name as keyof typeof IMPORT_KINDS] : undefined;
+
+/** The rows of such a list from its headings on, which get our names. */
+export function rowsOfKind(name: string, rows: string[][]): string[][] {
+  const known = name === 'opening' ? OPENINGS : importKind(name)?.headings;
+  return known ? likeTemplate(rows, known) : rows;
+}
 
 /** Every template. Opening balances have an import of their own. */
 export const TEMPLATES: Readonly<Record<string, Pick<ImportKind, 'file' | 'columns' | 'examples'>>> = {

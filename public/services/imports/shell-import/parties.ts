@@ -2,6 +2,7 @@ import { isOnServer } from '../../../shared/on-server.ts';
 import { searchDigits } from '../../../shared/search-text.ts';
 import type { Party } from '../../../shared/shell-records.ts';
 import type { CsvRow } from '../../files/shell-csv.ts';
+import { CUSTOMERS, SUPPLIERS } from '../list-headings.ts';
 import { findParties, type Wanted } from './find-parties.ts';
 import {
   archivedLeft,
@@ -32,6 +33,7 @@ export const customers: ImportKind = {
   ],
   path: '/import/customers',
   bodyKey: 'rows',
+  headings: CUSTOMERS,
   open: (ground) => partyFile(ground, 'customers'),
 };
 
@@ -44,6 +46,7 @@ export const suppliers: ImportKind = {
   ],
   path: '/import/suppliers',
   bodyKey: 'rows',
+  headings: SUPPLIERS,
   open: (ground) => partyFile(ground, 'suppliers'),
 };
 

@@ -16,10 +16,12 @@ export interface ImportReply {
 }
 
 export interface RefusedRow {
-  /** Its number among the rows that were sent; null when the server doesn't say. */
+  /** Its number among the rows that were sent, or in the file; null when the server doesn't say. */
   readonly row: number | null;
   readonly error: string;
-  /** What the row said, where it isn't among those that were sent. */
+  /** Whom or what the row is about. */
+  readonly name?: string;
+  /** What the row said. */
   readonly values?: object;
 }
 

@@ -16,6 +16,9 @@ export interface FileProblem {
   /** As the person counts it; null where the problem is that of no single row, or says itself which one it is. */
   readonly row: number | null;
   readonly error: string;
+  /** The same for all rows that are wrong in the same way; `at` is then the row's number in any case. */
+  readonly kind?: string;
+  readonly at?: number;
 }
 
 export type ReadFile =
@@ -62,7 +65,8 @@ export async function readFile(
       if (shortened) refuseRow([SHORTENED, { number: row.number, value: shortened }]);
       return [file.read(row, at)];
     } catch (error) {
-      problems.push({ row: namesItsRow(error) ? null : row.number, error: problemOf(error) });
+      const kind = error instanceof RowProblem ? { kind: error.message, at: row.number } : {};
+      problems.push({ row: namesItsRow(error) ? null : row.number, error: problemOf(error), ...kind });
       return [];
     }
   });

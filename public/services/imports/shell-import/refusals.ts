@@ -3,6 +3,7 @@ import { html } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say, tell } from '../../../core/phrases.ts';
 import { BYTE_ORDER_MARK, csvCell } from '../../../shared/csv-cell.ts';
 import { handOverExport } from '../../files/export-file.ts';
+import { alike } from '../alike.ts';
 import type { ImportProgress, RefusedRow } from './parts.ts';
 import type { FileProblem } from './read-file.ts';
 
@@ -28,32 +29,23 @@ export function importProgress(root: Element, total: number): ImportProgress {
   };
 }
 
-/** Names the rows that were not imported, and offers them as a file to correct. `typed` holds all rows of the import. */
-export function showImportRefusals(
-  root: Element,
-  kind: string,
-  refused: readonly RefusedRow[],
-  typed: readonly object[] = [],
-): void {
+/** Names the rows that were not imported, and offers them as a file to correct. */
+export function showImportRefusals(root: Element, kind: string, refused: readonly RefusedRow[]): void {
   root.querySelector('.import-refusals')?.remove();
   if (refused.length === 0) return;
   const download = element('button', { type: 'button', class: 'btn btn--primary', 'data-rows': '' });
   tell(download, 'Download the refused rows');
   download.addEventListener('click', () => {
-    void handOverExport(BYTE_ORDER_MARK + refusedFile(refused, typed), 'text/csv', `${kind}-refused-rows.csv`);
+    void handOverExport(BYTE_ORDER_MARK + refusedFile(refused), 'text/csv', `${kind}-refused-rows.csv`);
   });
   const heading: Phrase = ['{count} row(s) were not imported:', { count: refused.length }];
-  openPanel(root, heading, refused.map(lineOf('Imported row {row}:')), download);
+  openPanel(root, heading, linesOf(refused), download);
 }
 
 /** Names all that is wrong with a file of which nothing was imported: told one by one, each would take another try. */
 export function showFileProblems(root: Element, problems: readonly FileProblem[]): void {
   root.querySelector('.import-refusals')?.remove();
-  openPanel(
-    root,
-    'Nothing was imported. Correct this in the file, then import it again:',
-    problems.map(lineOf('Row {row}:')),
-  );
+  openPanel(root, 'Nothing was imported. Correct this in the file, then import it again:', linesOf(problems));
 }
 
 function openPanel(root: Element, heading: Phrase, lines: readonly HTMLElement[], ...buttons: HTMLElement[]): void {
@@ -67,22 +59,31 @@ function openPanel(root: Element, heading: Phrase, lines: readonly HTMLElement[]
   root.append(panel);
 }
 
-const lineOf =
-  (placeOf: string) =>
-  ({ row, error }: FileProblem): HTMLElement => {
-    const reason = element('bdi', { 'data-no-i18n': '' }, error || say('refused'));
-    if (row === null) return element('li', {}, reason);
-    const place = element('b', {});
-    tell(place, [placeOf, { row }]);
-    return element('li', {}, place, ' ', reason);
-  };
+/** What is wrong with many rows in the same way is told once. */
+const linesOf = (problems: readonly (FileProblem & { readonly name?: string })[]) =>
+  alike(problems, ({ error, kind }) => kind ?? error).map(([{ row, name, error }, ...more]) => {
+    const line = element('li', {});
+    if (row !== null) {
+      const place = element('b', {});
+      tell(place, name ? ['Row {row} · {name}:', { row, name }] : ['Row {row}:', { row }]);
+      line.append(place, ' ');
+    }
+    line.append(element('bdi', { 'data-no-i18n': '' }, error || say('refused')));
+    const places = more.flatMap((other) => other.at ?? other.row ?? []).join(', ');
+    if (places) {
+      const also = element('span', {});
+      tell(also, ['The same in rows {places}.', { places }]);
+      line.append(' ', also);
+    }
+    return line;
+  });
 
 /** The refused rows with their cells, their number and the reason. */
-export function refusedFile(refused: readonly RefusedRow[], typed: readonly object[]): string {
-  const columns = Object.keys(typed[0] ?? refused[0]?.values ?? {});
-  const rows = refused.map(({ row, error, values: own }) => {
-    const values = new Map<string, unknown>(Object.entries(own ?? (row && typed[row - 1]) ?? {}));
-    return [...columns.map((column) => values.get(column)), row, error];
+export function refusedFile(refused: readonly RefusedRow[]): string {
+  const columns = Object.keys(refused[0]?.values ?? {});
+  const rows = refused.map(({ row, error, values = {} }) => {
+    const cells = new Map<string, unknown>(Object.entries(values));
+    return [...columns.map((column) => cells.get(column)), row, error];
   });
   return [[...columns, 'row', 'error'], ...rows].map((cells) => `${cells.map(csvCell).join(',')}\n`).join('');
 }

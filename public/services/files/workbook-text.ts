@@ -1,0 +1,146 @@
+import { CodedError } from '../../../packages/shared/coded-error.ts';
+import { powerOfTen, scaleDecimal, writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { unzipper } from './unzip.ts';
+import { type Tag, tagsOf } from './xml-tags.ts';
+
+/**
+ * The first sheet of a workbook that has rows, as the text of a CSV file, each row in its own line: what reads lists then needs
+ * to know nothing of workbooks. Figures stand there as the spreadsheet shows them.
+ */
+export async function workbookText(bytes: ArrayBuffer): Promise<string> {
+  const { names, read } = unzipper(bytes);
+  if (!names.has('xl/workbook.xml')) throw new CodedError('WORKBOOK_UNREADABLE', NO_WORKBOOK);
+  const tags = async (name: string) => tagsOf(names.has(name) ? await read(name) : '');
+  const parts = new Map<string, string>();
+  for (const { name, terms } of await tags('xl/_rels/workbook.xml.rels')) {
+    if (name === 'Relationship') parts.set(terms.Id ?? '', (terms.Target ?? '').replace(/^(?:\/xl)?\/?/, 'xl/'));
+  }
+  const strings = stringsOf(await tags('xl/sharedStrings.xml'));
+  const formats = formatsOf(await tags('xl/styles.xml'));
+  let firstDay = FIRST_DAY;
+  for (const { name, terms } of await tags('xl/workbook.xml')) {
+    if (name === 'workbookPr' && /^(?:1|true)$/.test(terms.date1904 ?? '')) firstDay = FIRST_DAY_OF_OLD_MACS;
+    if (name !== 'sheet' || /hidden/i.test(terms.state ?? '')) continue;
+    const sheet = await tags(parts.get(terms['r:id'] ?? '') ?? '');
+    const lines = linesOf(sheet, { strings, formats, firstDay });
+    if (lines.some(Boolean)) return lines.join('\n');
+  }
+  return '';
+}
+
+const NO_WORKBOOK = 'This file is no list. Save it in the spreadsheet as a workbook (.xlsx) or as "CSV UTF-8".';
+
+const DAY_MS = 86_400_000;
+const FIRST_DAY = Date.UTC(1899, 11, 30);
+const FIRST_DAY_OF_OLD_MACS = Date.UTC(1904, 0, 1);
+/** What lists have. A file that says more is made to fill the memory. */
+const MOST_ROWS = 100_000;
+const MOST_COLUMNS = 200;
+/** So many digits a spreadsheet knows of a number; what follows is the noise of its arithmetic. */
+const DIGITS = 15;
+
+interface Ground {
+  readonly strings: readonly string[];
+  /** By the number of a cell's style. */
+  readonly formats: readonly string[];
+  readonly firstDay: number;
+}
+
+/** Texts that stand in many cells are kept apart. */
+function stringsOf(tags: Iterable<Tag>): string[] {
+  const strings: string[] = [];
+  /** How a text is spoken stands beside it in some languages. */
+  let isSpoken = false;
+  for (const { name, isEnd, text } of tags) {
+    if (name === 'rPh') isSpoken = !isEnd;
+    else if (name === 'si' && !isEnd) strings.push('');
+    else if (name === 't' && !isEnd && !isSpoken) strings[strings.length - 1] += text;
+  }
+  return strings;
+}
+
+const OWN_FORMATS: Readonly<Record<string, string>> = {
+  ...{ 1: '0', 2: '0.00', 3: '0', 4: '0.00', 9: '0%', 10: '0.00%', 37: '0', 38: '0', 39: '0.00', 40: '0.00' },
+  ...{ 14: 'd', 15: 'd', 16: 'd', 17: 'd', 22: 'd', 41: '0', 42: '0', 43: '0.00', 44: '0.00' },
+};
+
+function formatsOf(tags: Iterable<Tag>): string[] {
+  const codes = new Map(Object.entries(OWN_FORMATS));
+  const formats: string[] = [];
+  let isOfCells = false;
+  for (const { name, isEnd, terms } of tags) {
+    if (name === 'cellXfs') isOfCells = !isEnd;
+    else if (name === 'numFmt') codes.set(terms.numFmtId ?? '', plainFormat(terms.formatCode));
+    else if (name === 'xf' && isOfCells && !isEnd) formats.push(codes.get(terms.numFmtId ?? '') ?? '');
+  }
+  return formats;
+}
+
+/** How numbers above zero are written, without the words and colours around them. */
+const plainFormat = (code = ''): string =>
+  code
+    .replace(/"[^"]*"|\\.|_.|\*.|\[[^\]]*\]/g, '')
+    .split(';', 1)
+    .join('')
+    .trim();
+
+function linesOf(tags: Iterable<Tag>, ground: Ground): string[] {
+  const lines: string[] = [];
+  let cells: string[] = [];
+  let row = 0;
+  let column = -1;
+  let cell: Tag['terms'] = {};
+  for (const { name, isEnd, terms, text } of tags) {
+    if (name === 'row') {
+      if (!isEnd) {
+        row = Math.max(row + 1, Number(terms.r) || 0);
+        cells = [];
+        column = -1;
+      } else if (cells.some((text) => text?.trim())) {
+        // Rows that only have a colour may follow to the end of the sheet.
+        if (row > MOST_ROWS) throw new CodedError('WORKBOOK_TOO_LONG', TOO_LONG);
+        lines[row - 1] = Array.from(cells, quoted).join(',');
+      }
+    } else if (name === 'c' && !isEnd) {
+      cell = terms;
+      column = terms.r ? columnOf(terms.r) : column + 1;
+    } else if ((name === 'v' || name === 't') && !isEnd && column < MOST_COLUMNS) {
+      cells[column] = (cells[column] ?? '') + shown(text, cell, ground);
+    }
+  }
+  return Array.from(lines, (line) => line ?? '');
+}
+
+const TOO_LONG = 'This workbook has more than 100,000 rows. Keep the list alone in a sheet of its own.';
+
+const quoted = (cell = ''): string => cell && `"${cell.replace(/\s*[\r\n]+\s*/g, ' ').replaceAll('"', '""')}"`;
+
+/** "C7" stands in the third column. */
+function columnOf(place: string): number {
+  let column = 0;
+  for (const letter of /^[A-Z]{1,3}/.exec(place)?.[0] ?? 'A') column = column * 26 + letter.charCodeAt(0) - 64;
+  return column - 1;
+}
+
+function shown(text: string, { t: type = 'n', s: style = '' }: Tag['terms'], { strings, formats, firstDay }: Ground) {
+  if (type === 's') return strings[Number(text)] ?? '';
+  if (type !== 'n' || text.trim() === '' || !Number.isFinite(Number(text))) return text;
+  return written(Number(text), formats[Number(style)] ?? '', firstDay);
+}
+
+/** A number as its format shows it: a day, a share, or rounded. Where that would hide digits of a code, they are all told. */
+function written(value: number, format: string, firstDay: number): string {
+  if (/[dmy]/i.test(format) && !/[0#]/.test(format)) {
+    const day = new Date(firstDay + Math.floor(value) * DAY_MS);
+    return Number.isNaN(day.getTime()) ? String(value) : day.toISOString().slice(0, 10);
+  }
+  const exact = value.toPrecision(DIGITS);
+  if (Math.abs(value) >= 1e21) return exact;
+  const isShare = format.includes('%');
+  const [, zeros = '', decimals] = /^(0*)[#0?,]*(?:\.([0#?]+))?%?$/.exec(format) ?? [];
+  const isRounded = /^[#0?,]*[#0?](?:\.[0#?]+)?%?$/.test(format);
+  const places = isRounded ? (decimals?.length ?? 0) : DIGITS;
+  const units = scaleDecimal(exact, powerOfTen(places + (isShare ? 2 : 0)));
+  const figure = writeShortDecimal(units, places);
+  return isShare ? `${figure}%` : figure.padStart(zeros.length, '0');
+}

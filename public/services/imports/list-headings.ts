@@ -1,0 +1,134 @@
+import type { Phrase } from '../../core/phrases.ts';
+import { normalizeSearch, plainNumber } from '../../shared/search-text.ts';
+
+/** By which headings each column of a list is known, the surest first. They are compared by their letters and digits alone. */
+export type Headings<Field extends string> = Readonly<Record<Field, readonly string[]>>;
+
+const headings = <Field extends string>(names: Readonly<Record<Field, string>>): Headings<Field> =>
+  Object.fromEntries(
+    Object.entries<string>(names).map(([field, list]) => [field, list.split(', ').map(folded)]),
+  ) as unknown as Headings<Field>;
+
+/** As forms and templates call them, as other programs do, and as shops write them themselves. */
+export const GOODS = headings({
+  name: 'name, item name, product name, product, item, products, items, narration, description, item description, particulars, article, نام, آئٹم کا نام, چیز کا نام, آئٹم, چیز, پروڈکٹ, اشیاء, سامان, تفصیل',
+  sku: 'sku, code, item code, product code, item no, کوڈ',
+  barcode: 'barcode, upc, ean, bar code no, بارکوڈ',
+  category_name: 'category, category name, item category, group, item group, کیٹیگری, قسم, زمرہ',
+  brand: 'brand, manufacturer, company, company name, برانڈ, کمپنی',
+  purchase_price:
+    'purchase price, cost, buy price, unit cost, cost price, purchase rate, purchase, cost rate, buying price, buying rate, trade price, tp, قیمت خرید, خرید قیمت, خرید ریٹ, خریداری ریٹ, خرید, لاگت',
+  selling_price:
+    'selling price, price, sell price, sale price, sale rate, sales price, sales rate, selling rate, retail price, retail rate, retail, mrp, rp, rate, unit price, قیمت فروخت, فروخت قیمت, فروخت ریٹ, سیل ریٹ, فروخت, قیمت, ریٹ, نرخ',
+  total_value: 'total value, stock value, total cost',
+  opening_qty:
+    'opening qty, opening stock, opening quantity, stock qty, stock, quantity, qty, stock in hand, current stock, closing stock, in stock, on hand, available, تعداد, مقدار, اسٹاک, سٹاک',
+  opening_date: 'opening date, opening stock date',
+  min_stock: 'min stock, min, minimum stock, minimum qty, reorder level, کم از کم اسٹاک',
+  unit: 'unit, uom, units, یونٹ, اکائی',
+  tax_rate: 'tax rate, gst, gst rate, sales tax, tax, vat, vat rate',
+});
+
+const PARTY = {
+  code: 'code, account no, account code, کوڈ',
+  phone:
+    'phone, phone no, phone number, mobile, mobile no, mobile number, cell, cell no, contact, contact no, contact number, telephone, whatsapp, فون, فون نمبر, موبائل, موبائل نمبر, رابطہ',
+  opening_balance:
+    'opening balance, balance, old balance, previous balance, outstanding, due, dues, amount due, balance due, old debt, udhar, baqaya, بقایا, بقایا رقم, پرانا بقایا, ادھار, بیلنس',
+};
+
+const ANY_PARTY =
+  'customer name, customer, customers, گاہک, گاہک کا نام, کسٹمر, supplier name, supplier, suppliers, vendor, سپلائر';
+const PERSON = 'name, party name, party, account name, full name, narration, نام, پارٹی, پارٹی کا نام';
+
+export const CUSTOMERS = headings({
+  ...PARTY,
+  name: `${PERSON}, customer name, customer, customers, گاہک, گاہک کا نام, کسٹمر`,
+  code: `${PARTY.code}, customer code`,
+  opening_balance: `${PARTY.opening_balance}, receivable, to receive, لینا ہے`,
+  credit_limit: 'credit limit, limit, ادھار کی حد, حد',
+});
+
+export const SUPPLIERS = headings({
+  ...PARTY,
+  name: `${PERSON}, supplier name, supplier, suppliers, vendor, vendor name, سپلائر, سپلائر کا نام`,
+  code: `${PARTY.code}, supplier code`,
+  opening_balance: `${PARTY.opening_balance}, payable, to pay, دینا ہے`,
+});
+
+export const OPENINGS = headings({ ...PARTY, name: `${PERSON}, ${ANY_PARTY}`, type: 'type, kind, قسم' });
+
+/** "Sale Rate (Rs.)" and "sale_rate" are one heading. */
+export function folded(heading: string): string {
+  const named = normalizeSearch(heading).replace(/(?<=.)\(.*?\)|(?<=.)\b(?:rs|pkr)\b/g, '');
+  return named.replace(/[^\p{L}\p{N}]/gu, '');
+}
+
+/** Titles and addresses may stand above the headings. */
+const DEEPEST = 20;
+
+export interface FoundHeadings<Field extends string> {
+  /** In which row they stand. */
+  readonly at: number;
+  /** The place of each column; -1 for what the list doesn't have. */
+  readonly columns: Readonly<Record<Field, number>>;
+}
+
+/** Finds the row that heads the list: of the first ones, that which names most columns. */
+export function findHeadings<Field extends string>(
+  rows: readonly (readonly string[])[],
+  known: Headings<Field>,
+): FoundHeadings<Field> {
+  const found = rows.slice(0, DEEPEST).map((row, at) => {
+    const cells = row.map(folded);
+    const place = (names: readonly string[]) =>
+      names.map((name) => cells.indexOf(name)).find((column) => column >= 0) ?? -1;
+    const columns = Object.fromEntries(
+      Object.entries<readonly string[]>(known).map(([field, names]) => [field, place(names)]),
+    ) as Record<Field, number>;
+    return { at, columns, count: Object.values<number>(columns).filter((column) => column >= 0).length };
+  });
+  const most = Math.max(...found.map(({ count }) => count));
+  return found.find(({ count }) => count === most) ?? { at: 0, columns: {} as Record<Field, number> };
+}
+
+const TOTAL =
+  /^(?:grand|sub|net)?totals?(?:items?|products?|qty|quantity|amount|value|stock|balance)*$|^(?:ٹوٹل|میزان|مجموعہ|کل|کلرقم)$/;
+const FIGURE = /^(?:rs\.?|pkr|₨)?\s*[-\d.,()/%\s]+$/i;
+
+const isFigure = (cell: string): boolean => FIGURE.test(plainNumber(cell.trim()));
+
+/** The line that adds up the others is nothing of the list itself. */
+export function isTotal(row: readonly string[]): boolean {
+  const cells = row.filter((cell) => cell.trim() !== '' && !isFigure(cell));
+  return cells.length > 0 && cells.every((cell) => TOTAL.test(folded(cell).replace(/\d/g, '')));
+}
+
+/** The list as our own template has it: with our names for its headings, and nothing above them. */
+export function likeTemplate(rows: string[][], known: Headings<string>): string[][] {
+  const { at, columns } = findHeadings(rows, known);
+  const [first, ...list] = rows.slice(at);
+  if (!first || Number(columns.name) < 0) return rows;
+  const names = new Map(Object.entries(columns).map(([field, column]) => [column, field]));
+  return [first.map((heading, column) => names.get(column) ?? heading), ...list.filter((row) => !isTotal(row))];
+}
+
+/**
+ * Why a list of goods without a column for their prices isn't taken: a column that nobody knows holds figures, which may be
+ * just that. One that only numbers the rows doesn't count.
+ */
+export function unknownPrice(rows: readonly (readonly string[])[]): Phrase | undefined {
+  const { at, columns } = findHeadings(rows, GOODS);
+  if (columns.selling_price >= 0) return undefined;
+  const known = Object.values(columns);
+  const [head = [], ...list] = rows.slice(at);
+  const column = head.findIndex((_, place) => {
+    const cells = list.map((row) => plainNumber(row[place]?.trim() ?? '')).filter(Boolean);
+    const isNumbering = cells.every((cell, row) => Number(cell) === Number(cells[0]) + row);
+    return !known.includes(place) && cells.length > 0 && cells.every(isFigure) && !isNumbering;
+  });
+  return column < 0 ? undefined : [PRICE_UNKNOWN, { column: head[column]?.trim() || String(column + 1) }];
+}
+
+const PRICE_UNKNOWN =
+  'No column is known as the price at which the goods are sold. If it is "{column}", write "Price" above it and choose the file again.';
