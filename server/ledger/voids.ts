@@ -176,14 +176,16 @@ export function keepLatestCost(call: LedgerCall, productId: string): void {
  * the next document. One that was taken back before keeps what it had settled: past days are aged by it, on devices too.
  */
 function releasePayments(call: LedgerCall, kind: Voidable, id: string): void {
-  if (kind !== 'sale' && kind !== 'purchase') return;
+  if (kind === 'payment') return;
+  const [table, column] =
+    kind === 'expense' ? ['payment_document_allocations', 'document_id'] : ['payment_allocations', `${kind}_id`];
   const parts = call.book.all(
-    `SELECT a.id, a.payment_id FROM payment_allocations a
-     JOIN payments p ON p.id = a.payment_id AND p.sync_state <> 'deleted' WHERE a.${kind}_id = ?`,
+    `SELECT a.id, a.payment_id FROM ${table} a
+     JOIN payments p ON p.id = a.payment_id AND p.sync_state <> 'deleted' WHERE a.${column} = ?`,
     [id],
   );
   for (const part of parts) {
-    call.book.run('DELETE FROM payment_allocations WHERE id = ?', [String(part.id)]);
+    call.book.run(`DELETE FROM ${table} WHERE id = ?`, [String(part.id)]);
     for (const entry of entriesOf(call, 'advance_applied', String(part.id))) reverseJournalEntry(call, entry);
   }
   for (const payment of new Set(parts.map(({ payment_id }) => String(payment_id)))) {

@@ -21,6 +21,7 @@ import {
 } from '../ledger/money/payments.ts';
 import { postPayment } from '../ledger/money/post-payment.ts';
 import { type AllocatedPayment, openDocuments, postAllocatedPayment } from '../ledger/money/settlements.ts';
+import { unpaidExpenses } from '../ledger/money/unpaid-expenses.ts';
 import { readParty } from '../ledger/parties.ts';
 import { reversePayment, tellReversal } from '../ledger/reversals.ts';
 import { deduction, deductionOf, withheld } from '../ledger/tax/read-withholding.ts';
@@ -72,6 +73,7 @@ const paymentsOf = (kind: 'customers' | 'suppliers', type: 'customer' | 'supplie
   });
 
 export const migrations = [
+  unpaidExpenses,
   {
     id: '2026-12-27 payments by day',
     sql: 'CREATE INDEX server_payments_by_day ON payments (tenant_id, payment_date)',

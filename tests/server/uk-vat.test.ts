@@ -453,6 +453,41 @@ test('under cash accounting an expense on account counts with the money that its
   ]);
 });
 
+test('under cash accounting a payment that names an expense on account brings the VAT of that one', async ({
+  server,
+}) => {
+  const { owner, review, working, report, supplier, idOf } = await openBusiness(server, {
+    ...{ scheme: 'cash', ...TURNOVER },
+  });
+  const owe = (amount: string, tax_amount: string, expense_date: string) =>
+    owner.post('/expenses', {
+      ...{ amount, tax_amount, expense_date, tax_code: 'STDP', account_code: '6900' },
+      ...{ payment_method: 'ap', party_id: supplier },
+    });
+  await owe('100', '20', '2026-04-10');
+  const { id: document_id } = await owe('50', '10', '2026-05-10');
+  for (const { entry_id } of (await working()).exceptions) await review(entry_id, ['standard_20']);
+  const pay = (payment_date: string, more: object) =>
+    owner.post('/payments', {
+      ...{ party_id: supplier, direction: 'disbursement', payment_date, amount: '60', cash_account_id: idOf('1010') },
+      ...more,
+    });
+  const quarters = async () => {
+    const both = [await working(), await working({ from: '2026-07-01', to: '2026-09-30' })];
+    expect(both.map(codesOf)).toEqual([[], []]);
+    return both.map((quarter) => boxesOf(quarter)[3]);
+  };
+  const allocations = [{ kind: 'bill', document_id, amount: '60' }];
+  const { id } = await pay('2026-06-01', { allocation_policy: 'selected', allocations });
+  expect(await quarters()).toEqual([10, 0]);
+  await report();
+  await owner.post(`/payments/${id}/reverse`, {});
+  expect(await quarters()).toEqual([10, -10]);
+  // Half of the older one.
+  await pay('2026-07-03', { allocation_policy: 'on_account' });
+  expect(await quarters()).toEqual([10, 0]);
+});
+
 test('what was supplied before the flat rate, and is paid under it, has its own VAT', async ({ server }) => {
   const { owner, post, review, working, idOf } = await openBusiness(server, { scheme: 'cash', ...TURNOVER });
   const flat = { flat_rate_ppm: '145000', flat_rate_category: 'Design', turnover_basis: 'cash' };

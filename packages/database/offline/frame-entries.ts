@@ -152,6 +152,9 @@ export const cashFlowSources = (
     allocationMinor: amount,
   }));
 
+/** Under which source a document of this kind may have been posted, too. */
+const ALSO: Partial<Record<CashFlowSource['kind'], string>> = { sale: 'service_sale', bill: 'expense' };
+
 function documentEntry(
   db: SqliteLike,
   tenantId: string,
@@ -163,7 +166,7 @@ function documentEntry(
     `SELECT id, currency FROM journal_entries
      WHERE tenant_id = ? AND source_id = ? AND source_type IN (?, ?) AND state <> 'superseded'
      ORDER BY state = 'final' DESC, id LIMIT 1`,
-    [tenantId, documentId, kind, kind === 'sale' ? 'service_sale' : kind],
+    [tenantId, documentId, kind, ALSO[kind] ?? kind],
   );
   if (!entry) return { entryId: null, components: [] };
   if (entry.currency !== currency) return { entryId: String(entry.id), components: [] };

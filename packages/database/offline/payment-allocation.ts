@@ -1,62 +1,103 @@
 import { uuidv7 } from '../../shared/uuid.ts';
 import { insert } from '../insert.ts';
 import { OutboxError } from '../outbox-error.ts';
-import type { SqliteLike } from '../sqlite-like.ts';
+import { compareText } from '../reads/ageing-values.ts';
+import type { SqliteLike, SqlRow } from '../sqlite-like.ts';
 import { exactToNumber } from './frame-amounts.ts';
 
-/** What a payment settles of one document. */
+/** What a payment settles of one document. An expense that is owed to a supplier is a bill of theirs. */
 export interface Allocation {
   sale_id?: string;
   purchase_id?: string;
+  bill_id?: string;
   amount_minor: number;
 }
 
+type Column = Exclude<keyof Allocation, 'amount_minor'>;
+
 export interface OutstandingDocument {
   id: string;
+  /** By which an allocation names it. */
+  column: Column;
+  number: string;
+  notes: string | null;
+  date: string;
   outstandingMinor: number;
 }
 
-type DocumentTable = 'sales' | 'purchases';
+/**
+ * Expenses that are owed to a supplier. Those whose entry doesn't name itself as a bill are older than that: whatever was paid on
+ * account has paid them, and no payment can name them.
+ */
+export const OWED_EXPENSES = `
+  SELECT x.id, x.tenant_id, x.expense_no AS number, NULL AS notes, x.expense_date AS date, l.party_id, x.currency, x.amount_minor AS total_minor,
+    x.created_at
+  FROM expenses x
+  JOIN journal_entries e ON e.tenant_id = x.tenant_id AND e.source_type = 'expense' AND e.source_id = x.id
+  JOIN journal_aging_context c ON c.entry_id = e.id AND c.context ->> 'target_id' = x.id
+  JOIN journal_lines l ON l.journal_entry_id = e.id AND +l.party_id IS NOT NULL
+  WHERE x.sync_state <> 'deleted'`;
 
-/** What is owed on a document: void and deleted ones owe nothing, deleted payments settled nothing. */
-const due = (table: DocumentTable, idColumn: string) => `
-  SELECT d.id, CAST(d.total_minor AS TEXT) AS total, CAST(COALESCE((
-    SELECT SUM(a.amount_minor) FROM payment_allocations a
+/** Void and deleted documents owe nothing. */
+const OF_SALES = `SELECT id, tenant_id, invoice_no AS number, notes, sale_date AS date, customer_id AS party_id, currency, total_minor,
+  created_at FROM sales WHERE status <> 'void' AND sync_state <> 'deleted'`;
+const OF_PURCHASES = `SELECT id, tenant_id, bill_no AS number, NULL AS notes, purchase_date AS date, supplier_id AS party_id, currency,
+  total_minor, created_at FROM purchases WHERE status <> 'void' AND sync_state <> 'deleted'`;
+
+const SOURCES: Readonly<Record<Column, string>> = {
+  sale_id: OF_SALES,
+  purchase_id: OF_PURCHASES,
+  bill_id: OWED_EXPENSES,
+};
+
+/** What is owed on a document: deleted payments settled nothing. */
+const due = (column: Column) => {
+  const [table, condition] =
+    column === 'bill_id'
+      ? ['payment_document_allocations', "a.document_kind = 'bill' AND a.document_id = d.id"]
+      : ['payment_allocations', `a.${column} = d.id`];
+  return `
+  SELECT d.id, d.number, d.notes, d.date, d.created_at, CAST(d.total_minor AS TEXT) AS total, CAST(COALESCE((
+    SELECT SUM(a.amount_minor) FROM ${table} a
     JOIN payments p ON p.id = a.payment_id AND p.tenant_id = a.tenant_id AND p.sync_state <> 'deleted'
-    WHERE a.tenant_id = d.tenant_id AND a.${idColumn} = d.id
+    WHERE a.tenant_id = d.tenant_id AND ${condition}
   ), 0) AS TEXT) AS allocated
-  FROM ${table} d
-  WHERE d.tenant_id = ? AND d.status <> 'void' AND d.sync_state <> 'deleted'`;
+  FROM (${SOURCES[column]}) d WHERE d.tenant_id = ?`;
+};
 
-/** The documents on which a party still owes or is owed, oldest first. */
+const outstandingOf = ({ total, allocated }: SqlRow) =>
+  exactToNumber(BigInt(String(total)) - BigInt(String(allocated)), 'An outstanding balance');
+
+/** The documents on which a customer still owes, or a supplier is owed, oldest first. */
 export function outstandingDocuments(
   db: SqliteLike,
-  table: DocumentTable,
-  partyColumn: 'customer_id' | 'supplier_id',
   partyId: string,
-  idColumn: 'sale_id' | 'purchase_id',
+  isCustomer: boolean,
   tenantId: string,
   currency: string,
 ): OutstandingDocument[] {
-  const date = table === 'sales' ? 'sale_date' : 'purchase_date';
-  return db
-    .all(`${due(table, idColumn)} AND d.${partyColumn} = ? AND d.currency = ? ORDER BY d.${date}, d.created_at, d.id`, [
-      tenantId,
-      partyId,
-      currency,
-    ])
-    .map(({ id, total, allocated }) => ({
-      id: String(id),
-      outstandingMinor: exactToNumber(BigInt(String(total)) - BigInt(String(allocated)), 'An outstanding balance'),
+  const columns: Column[] = isCustomer ? ['sale_id'] : ['purchase_id', 'bill_id'];
+  const asked = [tenantId, partyId, currency];
+  return columns
+    .flatMap((column) =>
+      db.all(`${due(column)} AND d.party_id = ? AND d.currency = ?`, asked).map((row) => ({ ...row, column })),
+    )
+    .map((row: SqlRow & { column: Column }) => ({
+      document: {
+        ...{ id: String(row.id), column: row.column, outstandingMinor: outstandingOf(row) },
+        ...{ number: String(row.number), notes: row.notes == null ? null : String(row.notes), date: String(row.date) },
+      },
+      place: [row.date, row.created_at, row.id].map(String),
     }))
-    .filter(({ outstandingMinor }) => outstandingMinor > 0);
+    .filter(({ document }) => document.outstandingMinor > 0)
+    .sort((one, other) => one.place.reduce((order, part, at) => order || compareText(part, other.place[at] ?? ''), 0))
+    .map(({ document }) => document);
 }
 
 /** Settles the documents in their order until nothing is left of the amount; first of all what it settled before. */
 export function spread(
   amountMinor: number,
-  documents: readonly OutstandingDocument[],
-  idColumn: 'sale_id' | 'purchase_id',
+  documents: readonly Pick<OutstandingDocument, 'id' | 'column' | 'outstandingMinor'>[],
   before: ReadonlyMap<string, number> = new Map(),
 ): Allocation[] {
   let left = amountMinor;
@@ -66,20 +107,22 @@ export function spread(
     return part;
   };
   const again = documents.map(({ id, outstandingMinor }) => take(Math.min(before.get(id) ?? 0, outstandingMinor)));
-  return documents.flatMap(({ id, outstandingMinor }, at) => {
+  return documents.flatMap(({ id, column, outstandingMinor }, at) => {
     const settled = again[at] ?? 0;
     const part = settled + take(outstandingMinor - settled);
-    return part > 0 ? [{ [idColumn]: id, amount_minor: part }] : [];
+    return part > 0 ? [{ [column]: id, amount_minor: part }] : [];
   });
 }
 
 /** What is due on a document at this moment. */
-export function dueOn(db: SqliteLike, tenantId: string, { sale_id, purchase_id }: Omit<Allocation, 'amount_minor'>) {
-  const document = sale_id
-    ? db.get(`${due('sales', 'sale_id')} AND d.id = ?`, [tenantId, sale_id])
-    : db.get(`${due('purchases', 'purchase_id')} AND d.id = ?`, [tenantId, purchase_id ?? null]);
-  if (!document) return 0;
-  return exactToNumber(BigInt(String(document.total)) - BigInt(String(document.allocated)), 'An outstanding balance');
+export function dueOn(
+  db: SqliteLike,
+  tenantId: string,
+  { sale_id, purchase_id, bill_id }: Omit<Allocation, 'amount_minor'>,
+) {
+  const column = sale_id ? 'sale_id' : bill_id ? 'bill_id' : 'purchase_id';
+  const document = db.get(`${due(column)} AND d.id = ?`, [tenantId, sale_id ?? bill_id ?? purchase_id ?? null]);
+  return document ? outstandingOf(document) : 0;
 }
 
 /** Writes an allocation against what is due on its document at this moment. */
@@ -95,13 +138,13 @@ export function allocate(
       'This allocation exceeds the current amount due; review the payment or record the excess separately',
     );
   }
-  insert(db, 'payment_allocations', {
-    id: uuidv7(),
-    tenant_id: tenantId,
-    payment_id: payment.id,
-    sale_id: document.sale_id ?? null,
-    purchase_id: document.purchase_id ?? null,
-    amount_minor,
-    currency: payment.currency,
+  const { sale_id = null, purchase_id = null, bill_id } = document;
+  const [table, named] = bill_id
+    ? ['payment_document_allocations', { document_kind: 'bill', document_id: bill_id }]
+    : ['payment_allocations', { sale_id, purchase_id }];
+  insert(db, table, {
+    ...{ id: uuidv7(), tenant_id: tenantId, payment_id: payment.id },
+    ...named,
+    ...{ amount_minor, currency: payment.currency },
   });
 }

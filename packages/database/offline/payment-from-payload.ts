@@ -16,7 +16,7 @@ export function paymentFromPayload(payload: unknown): OfflinePayment {
     direction: payment.oneOf('direction', 'receipt', 'disbursement'),
     partyId: payment.text('party_id'),
     saleId: named?.text('sale_id'),
-    purchaseId: named?.text('purchase_id'),
+    purchaseId: named?.text('purchase_id') ?? named?.text('bill_id'),
     amountMinor: payment.whole('amount_minor') ?? 0,
     method: payment.oneOf('method', 'cash', 'bank'),
     cashAccountId: payment.text('cash_account_id'),
@@ -26,7 +26,10 @@ export function paymentFromPayload(payload: unknown): OfflinePayment {
     allocationPolicy: policy === 'none' ? 'none' : 'oldest-first',
     isTaken: true,
     spreadBefore: new Map(
-      settled.map((one) => [one.text('sale_id') ?? one.text('purchase_id') ?? '', one.whole('amount_minor') ?? 0]),
+      settled.map((one) => [
+        one.text('sale_id') ?? one.text('purchase_id') ?? one.text('bill_id') ?? '',
+        one.whole('amount_minor') ?? 0,
+      ]),
     ),
   };
 }

@@ -24,7 +24,7 @@ export interface OfflinePayment {
   partyId?: string | null | undefined;
   /** The one sale that a receipt settles. */
   saleId?: string | null | undefined;
-  /** The one purchase that a disbursement settles. */
+  /** The one purchase that a disbursement settles, or the expense that is owed. */
   purchaseId?: string | null | undefined;
   amountMinor: number;
   /** "cash" when absent. */
@@ -50,17 +50,11 @@ const DIRECTIONS = {
     partyType: 'customer',
     control: '1100',
     numberPrefix: 'RCP',
-    table: 'sales',
-    partyColumn: 'customer_id',
-    idColumn: 'sale_id',
   },
   disbursement: {
     partyType: 'supplier',
     control: '2000',
     numberPrefix: 'PAY',
-    table: 'purchases',
-    partyColumn: 'supplier_id',
-    idColumn: 'purchase_id',
   },
 } as const;
 
@@ -88,8 +82,8 @@ export function writeOfflinePayment<Written>(
   if (!isMoneyHead(book, cashAccountId)) {
     throw badSource('The selected cash/bank source is unavailable or not verified locally');
   }
-  const documentId = namedDocument(direction, input);
-  const partyId = documentId ? partyOfDocument(book, direction, documentId, input, currency) : input.partyId;
+  const named = namedDocument(book, direction, input, currency);
+  const partyId = named?.partyId ?? input.partyId;
   if (!partyId || !isParty(book, partyId, side.partyType, currency)) {
     throw new OutboxError('MISSING_PARTY', 'Payment requires a customer or supplier in this tenant');
   }
@@ -111,15 +105,14 @@ export function writeOfflinePayment<Written>(
   if (existing) return repeatOfPayment(book, existing, intent);
 
   const allocations = (): Allocation[] => {
-    if (documentId) {
-      const document = { [side.idColumn]: documentId };
+    if (named) {
+      const { document } = named;
       const most = input.isTaken ? Math.max(0, dueOn(book.raw(), tenantId, document)) : amountMinor;
       return most > 0 ? [{ ...document, amount_minor: Math.min(amountMinor, most) }] : [];
     }
     if (allocationPolicy === 'none') return [];
-    const { table, partyColumn, idColumn } = side;
-    const open = outstandingDocuments(book.raw(), table, partyColumn, partyId, idColumn, tenantId, currency);
-    return spread(amountMinor, open, idColumn, input.spreadBefore);
+    const open = outstandingDocuments(book.raw(), partyId, direction === 'receipt', tenantId, currency);
+    return spread(amountMinor, open, input.spreadBefore);
   };
   const payload = {
     id,
@@ -131,7 +124,7 @@ export function writeOfflinePayment<Written>(
     method,
     cash_account_id: cashAccountId,
     reference,
-    allocation_policy: documentId ? 'named' : allocationPolicy,
+    allocation_policy: named ? 'named' : allocationPolicy,
     allocations: allocations(),
   };
   const number = book.numberFor(side.numberPrefix, id);
@@ -220,32 +213,31 @@ function isMoneyHead(book: Book, accountId: string): boolean {
   return known !== undefined;
 }
 
-/** The document that the payment settles, if it names one. */
-function namedDocument(direction: keyof typeof DIRECTIONS, { saleId, purchaseId }: OfflinePayment) {
-  const [own, other] = direction === 'receipt' ? [saleId, purchaseId] : [purchaseId, saleId];
-  if (other) throw new OutboxError('BAD_ALLOCATION', 'Payment direction does not match the document');
-  return own || undefined;
-}
+/** By which column each is named, and whose it is, also when it was taken back meanwhile. */
+const NAMED = {
+  receipt: { sale_id: 'SELECT customer_id AS party_id FROM sales WHERE id = ? AND tenant_id = ? AND currency = ?' },
+  disbursement: {
+    purchase_id: 'SELECT supplier_id AS party_id FROM purchases WHERE id = ? AND tenant_id = ? AND currency = ?',
+    bill_id: `SELECT l.party_id FROM journal_entries e JOIN journal_lines l ON l.journal_entry_id = e.id AND l.party_id IS NOT NULL
+      WHERE e.source_type = 'expense' AND e.source_id = ? AND e.tenant_id = ? AND e.currency = ?`,
+  },
+} as const;
 
-function partyOfDocument(
+/** The document that the payment settles, if it names one. */
+function namedDocument(
   book: Book,
-  direction: keyof typeof DIRECTIONS,
-  documentId: string,
-  { partyId }: OfflinePayment,
+  direction: keyof typeof NAMED,
+  { saleId, purchaseId, partyId }: OfflinePayment,
   currency: string,
-): string {
-  const { table, partyColumn } = DIRECTIONS[direction];
-  const row = book
-    .raw()
-    .get(`SELECT ${partyColumn} AS party_id FROM ${table} WHERE id = ? AND tenant_id = ? AND currency = ?`, [
-      documentId,
-      book.identity.tenantId,
-      currency,
-    ]);
-  if (!row?.party_id || (partyId && partyId !== row.party_id)) {
-    throw new OutboxError('BAD_ALLOCATION', "Payment requires the document's party and currency");
+): { document: Omit<Allocation, 'amount_minor'>; partyId: string } | undefined {
+  const [id, other] = direction === 'receipt' ? [saleId, purchaseId] : [purchaseId, saleId];
+  if (other) throw new OutboxError('BAD_ALLOCATION', 'Payment direction does not match the document');
+  if (!id) return undefined;
+  for (const [column, sql] of Object.entries(NAMED[direction])) {
+    const owner = book.raw().get(sql, [id, book.identity.tenantId, currency])?.party_id;
+    if (owner && (!partyId || partyId === owner)) return { document: { [column]: id }, partyId: String(owner) };
   }
-  return String(row.party_id);
+  throw new OutboxError('BAD_ALLOCATION', "Payment requires the document's party and currency");
 }
 
 function isParty(book: Book, id: string, type: string, currency: string): boolean {

@@ -29,6 +29,8 @@ const SETTLED_AS: Readonly<Record<string, AgeingTarget['kind']>> = {
   invoice: 'invoice',
   purchase: 'purchase',
   bill: 'bill',
+  // One that is owed to a supplier is a bill of theirs.
+  expense: 'bill',
 };
 
 export const isDocument = (sourceType: string | null): sourceType is string =>

@@ -5,7 +5,7 @@ import type { LedgerCall } from '../feed.ts';
 export interface AgeingFacts {
   /** From when what stands on a customer's or supplier's account is late; without it, from the entry's date. */
   readonly dueDate?: string | null;
-  /** The one document that this credit settles; payments say it by their allocations. */
+  /** The one document that this credit settles; payments say it by their allocations. An expense that is owed names itself. */
   readonly settles?: { readonly kind: DocumentKind; readonly id: string };
 }
 

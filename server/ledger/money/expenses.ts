@@ -134,6 +134,8 @@ function postFullExpense(call: LedgerCall, expense: Expense, spentOn: string): P
     reference: number,
     memo: notes,
     source: { type: 'expense', id },
+    // By this name payments settle it.
+    ...(!paidFrom && { settles: { kind: 'bill', id } }),
     lines: [
       { account: spentOn, debit: costMinor },
       { account: '1300', debit: netMinor + taxMinor - costMinor },

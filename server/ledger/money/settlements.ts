@@ -1,4 +1,5 @@
 import { insert } from '../../../packages/database/insert.ts';
+import { OWED_EXPENSES } from '../../../packages/database/offline/payment-allocation.ts';
 import { compareText } from '../../../packages/database/reads/ageing-values.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { calledSale, receiptNumberIn } from '../../../public/shared/receipt-number.ts';
@@ -11,7 +12,7 @@ import { readParty } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
 import { askedBefore } from '../versions.ts';
 
-/** What can be owed, and so be paid. */
+/** What can be owed, and so be paid. An expense that is owed to a supplier counts as a bill of theirs. */
 export type PayableKind = 'sale' | 'purchase' | 'invoice' | 'bill';
 
 export interface Allocation {
@@ -39,7 +40,10 @@ const SOURCES: Readonly<Record<PayableKind, string>> = {
   purchase:
     "SELECT id, bill_no AS reference, NULL AS notes, purchase_date AS date, supplier_id AS party_id, status, total_minor, created_at FROM purchases WHERE sync_state <> 'deleted'",
   invoice: ownSource('invoice'),
-  bill: ownSource('bill'),
+  bill: `${ownSource('bill')}
+    UNION ALL SELECT id, number, notes, date, party_id, 'posted', total_minor, created_at FROM (${OWED_EXPENSES}
+    -- Their entries have an index that begins with it.
+    AND e.tenant_id = (SELECT tenant_id FROM accounts LIMIT 1))`,
 };
 
 function ownSource(kind: string): string {
@@ -302,10 +306,10 @@ export function allocateTo(
   return allocationId;
 }
 
-/** An invoice or a bill says itself whether it is paid. */
+/** An invoice or a bill says itself whether it is paid; an expense doesn't. */
 export function keepStatus(call: LedgerCall, kind: 'invoice' | 'bill', id: string): void {
   const { totalMinor, paidMinor, status } = findPayable(call, kind, id);
-  if (status === 'void' || status === 'draft') return;
+  if (status === 'void' || status === 'draft' || status === 'posted') return;
   const unpaid = kind === 'invoice' ? 'sent' : 'received';
   const now = paidMinor === 0 && totalMinor > 0 ? unpaid : paidMinor < totalMinor ? 'partial' : 'paid';
   if (now === status) return;

@@ -35,8 +35,8 @@ interface Supplier {
 }
 
 /**
- * Nobody can set a payment against an expense on account. So what a supplier was paid, and is set against nothing, has paid their
- * expenses, the oldest first. All goes as it happened: what is taken back later leaves the earlier days as they were reported.
+ * What a supplier was paid, and is set against nothing, has paid those of their expenses that no payment names, the oldest first:
+ * for a long time none could. All goes as it happened: what is taken back later leaves the earlier days as they were reported.
  */
 export function owedExpenses({ book, tenant }: Pick<ReadCall, 'book' | 'tenant'>): OwedExpenses {
   const suppliers = new Map<unknown, Supplier>();
@@ -105,11 +105,13 @@ const EVENTS = `
     SELECT source_id AS id, entry_date AS day FROM journal_entries WHERE tenant_id = ?1 AND source_type = 'reversal'
   ), owed AS (
     SELECT l.party_id, iif(e.source_type = 'expense', e.source_id, e.id) AS id, e.entry_date AS day, e.rowid AS place,
-      SUM(l.credit_minor - l.debit_minor) AS amount, e.source_type AS kind, t.day AS gone_on
+      SUM(l.credit_minor - l.debit_minor)
+        - (SELECT COALESCE(SUM(amount_minor), 0) FROM payment_document_allocations WHERE document_id = e.source_id) AS amount,
+      e.source_type AS kind, t.day AS gone_on
     FROM journal_entries e JOIN journal_lines l ON l.journal_entry_id = e.id AND l.party_id IS NOT NULL
       JOIN accounts a ON a.id = l.account_id AND a.code = '2000' LEFT JOIN taken t ON t.id = e.id
     WHERE e.tenant_id = ?1 AND e.source_type IN ('expense', 'opening_balance', 'refund') AND e.state <> 'superseded'
-    GROUP BY e.id, l.party_id HAVING amount > 0
+    GROUP BY e.id, l.party_id HAVING SUM(l.credit_minor - l.debit_minor) > 0
   ), loose AS (
     SELECT p.party_id, p.id, p.payment_date AS day, p.rowid AS place, t.day AS gone_on, p.amount_minor
       - (SELECT COALESCE(SUM(amount_minor), 0) FROM payment_allocations WHERE payment_id = p.id)
@@ -126,7 +128,11 @@ const EVENTS = `
     WHERE p.tenant_id = ?1 AND p.direction = 'disbursement' AND (p.sync_state <> 'deleted' OR t.day IS NOT NULL)
       AND p.method <> ?2 AND d.details ->> 'is_advance' IS NOT 1 AND p.party_id IS NOT NULL
   )
-  SELECT iif(kind = 'refund', 3, 1) AS step, 'owed' AS event, party_id, id, day, amount, kind, place FROM owed
+  SELECT iif(kind = 'refund', 3, 1) AS step, 'owed' AS event, party_id, id, day, amount, kind, place FROM owed WHERE amount > 0
+  -- Once the payment that named it is taken back, other money may pay it.
+  UNION ALL SELECT 1, 'owed', o.party_id, o.id, t.day, a.amount_minor, o.kind, o.place FROM owed o
+    JOIN payment_document_allocations a ON a.document_id = o.id
+    JOIN journal_entries e ON e.tenant_id = ?1 AND e.source_type = 'payment' AND e.source_id = a.payment_id JOIN taken t ON t.id = e.id
   UNION ALL SELECT 2, 'paid', party_id, id, day, amount, NULL, place FROM loose WHERE amount > 0
   UNION ALL SELECT 4, 'gone', party_id, id, gone_on, 0, NULL, place FROM owed WHERE gone_on IS NOT NULL
   UNION ALL SELECT 5, 'gone', party_id, id, gone_on, 0, NULL, place FROM loose WHERE gone_on IS NOT NULL

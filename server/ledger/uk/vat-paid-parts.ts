@@ -23,7 +23,8 @@ export interface PaidPart {
 export function paidParts(call: Reading, to: string): PartsOf | undefined {
   const bases = basesOf(call);
   if (!bases.some(({ from, basis }) => basis !== 'invoice' && from <= to)) return undefined;
-  const settled = new Map<string, readonly Settled[]>([...settledOn(call), ...owedExpenses(call).paid]);
+  const settled: Map<string, readonly Settled[]> = settledOn(call);
+  for (const [id, paid] of owedExpenses(call).paid) settled.set(id, [...(settled.get(id) ?? []), ...paid]);
   const returned = returnedCredits(call);
   return (evidence) => {
     const entry = call.book.get(ENTRY, [evidence.source_entry_id]);

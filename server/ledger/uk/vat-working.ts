@@ -289,7 +289,7 @@ function openPayments(call: Reading, { from, to }: VatDays, basis: Basis): VatEx
              WHERE a.payment_id = p.id AND (s.sale_date <= ?3 OR ?6)
          ) + (
            SELECT COALESCE(SUM(a.amount_minor), 0) FROM payment_document_allocations a
-             JOIN server_documents s ON s.id = a.document_id WHERE a.payment_id = p.id AND (s.document_date <= ?3 OR ?6)
+             LEFT JOIN server_documents s ON s.id = a.document_id WHERE a.payment_id = p.id AND (s.document_date <= ?3 OR ?6)
          ) + (
            SELECT COALESCE(SUM(part.value ->> 'amount_minor'), 0) FROM server_documents r, json_each(r.content, '$.refunded') part
              WHERE r.party_id = p.party_id AND r.kind = 'refund' AND r.status <> 'void' AND part.value ->> 'payment_id' = p.id
