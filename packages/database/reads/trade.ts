@@ -51,17 +51,25 @@ const sumsOf = (table: Lines, id: string, cost: string, which: string) => `
 type Lines = 'sale_items' | 'sale_service_items';
 
 /**
- * Where prices hold their tax, the lines of a sale come to its subtotal and that tax; elsewhere to the subtotal alone. Goods
- * and services have each a tax of their own, so the prices of one may hold it and those of the other not.
+ * Where prices hold their tax, the lines of a sale come to its subtotal and that tax; elsewhere to the subtotal alone. One bill may
+ * have both kinds.
  */
-const ofLines = (table: Lines, amount: 'line_total_minor' | 'tax_minor') =>
-  `COALESCE((SELECT SUM(${amount}) FROM ${table} l WHERE l.tenant_id = s.tenant_id AND l.sale_id = s.id), 0)`;
-const hasTaxInside = (table: Lines, some: string) => `sale_id IN (
-  WITH taxed AS MATERIALIZED (
-    SELECT id, tenant_id, tax_minor, ${ofLines('sale_items', 'line_total_minor')}
-      + ${ofLines('sale_service_items', 'line_total_minor')} - subtotal_minor AS inside
+const totalOf = (table: Lines) =>
+  `COALESCE((SELECT SUM(line_total_minor) FROM ${table} l WHERE l.tenant_id = s.tenant_id AND l.sale_id = s.id), 0)`;
+const withTaxInside = (some: string, condition: string) => `
+  SELECT id, tenant_id, inside, discount_minor AS discount FROM (
+    SELECT id, tenant_id, tax_minor, discount_minor, ${totalOf('sale_items')} + ${totalOf('sale_service_items')} - subtotal_minor AS inside
     FROM sales s WHERE ${some} AND tax_minor > 0)
-  SELECT id FROM taxed s WHERE inside > 0 AND (inside = tax_minor OR inside = ${ofLines(table, 'tax_minor')}))`;
+  WHERE inside > 0 AND ${condition}`;
+const hasAllInside = (some: string) => `sale_id IN (SELECT id FROM (${withTaxInside(some, 'inside = tax_minor')}))`;
+const linesOfMixed = (some: string) => {
+  const linesIn = (table: Lines, id: string) => `
+    SELECT m.id, inside, m.discount, ${id} AS item, line_total_minor AS amount, l.discount_minor AS off, l.tax_minor AS tax
+    FROM mixed m JOIN ${table} l ON l.tenant_id = m.tenant_id AND l.sale_id = m.id`;
+  return `WITH mixed AS MATERIALIZED (${withTaxInside(some, 'inside <> tax_minor')})
+    SELECT json_group_array(json_array(id, inside, discount, item, amount, off, tax)) AS lines
+    FROM (${linesIn('sale_items', 'product_id')} UNION ALL ${linesIn('sale_service_items', 'service_id')})`;
+};
 const taxesOf = (table: Lines, id: string, which: string) => `
   SELECT json_group_object(id, tax) AS taxes FROM (
     SELECT ${id} AS id, SUM(tax_minor) AS tax FROM ${table} WHERE ${which} GROUP BY ${id})`;
@@ -79,6 +87,57 @@ function serviceName(description: string, notes: string): string {
   const about = ` · ${notes}`;
   const said = notes && description.endsWith(about) ? description.slice(0, -about.length) : description;
   return said.replace(/ · \d{1,2} [A-Z][a-z]+ \d{4}\b.*$/s, '');
+}
+
+type MixedLine = [
+  sale: string,
+  inside: number,
+  allDiscounts: number,
+  item: string,
+  amount: number,
+  discount: number,
+  tax: number,
+];
+
+/**
+ * The tax in the prices of each item, of bills on which only some prices hold it. How much it is in all was posted. Which lines it
+ * is of show their rates: a tax of 5 is 5% of 100, or in 105.
+ */
+function taxInMixed(lines: readonly MixedLine[]): Map<string, number> {
+  const bills = new Map<string, MixedLine[]>();
+  for (const line of lines) {
+    const bill = bills.get(line[0]);
+    if (bill) bill.push(line);
+    else bills.set(line[0], [line]);
+  }
+  const taxes = new Map<string, number>();
+  for (const bill of bills.values()) {
+    const [[, inside, allDiscounts] = ['', 0, 0]] = bill;
+    const before = bill.reduce((total, [, , , , amount, discount]) => total + amount - discount, 0);
+    const after = before - allDiscounts + bill.reduce((total, [, , , , , discount]) => total + discount, 0);
+    let left = inside;
+    const byRate = bill
+      .map(([, , , item, amount, discount, tax]) => {
+        const paid = ((amount - discount) * after) / before;
+        return { item, tax, likely: oddness(tax, paid) - oddness(tax, paid - tax) };
+      })
+      .sort((one, other) => other.likely - one.likely);
+    for (const { item, tax } of byRate) {
+      if (tax > left) continue;
+      left -= tax;
+      taxes.set(item, (taxes.get(item) ?? 0) + tax);
+    }
+    // Of very small amounts no rate can be told. The sum is right all the same.
+    const [first] = byRate;
+    if (first) taxes.set(first.item, (taxes.get(first.item) ?? 0) + left);
+  }
+  return taxes;
+}
+
+/** How far a tax is from what the nearest half of a percent would be. */
+function oddness(tax: number, base: number): number {
+  const halves = base > 0 ? Math.round((tax / base) * 200) : 0;
+  return Math.abs((base * halves) / 200 - tax);
 }
 
 /** Of all time, or of some days, both ends included. */
@@ -106,14 +165,15 @@ export function goodsSold(db: SqliteLike, tenantId: string, days?: { from: strin
   );
   const taxInside = listed - minorColumn(all?.subtotal);
   if (taxInside !== 0n) {
-    const taxed = (table: Lines) =>
-      taxInside === minorColumn(all?.tax) ? which : `${which} AND ${hasTaxInside(table, some)}`;
+    const isEverywhere = taxInside === minorColumn(all?.tax);
+    const taxed = isEverywhere ? which : `${which} AND ${hasAllInside(some)}`;
+    const mixed = isEverywhere ? undefined : taxInMixed(JSON.parse(String(db.get(linesOfMixed(some), given)?.lines)));
     const leaveOutTax = (lines: readonly Sums[], question: string) => {
       const taxes: Readonly<Record<string, number>> = JSON.parse(String(db.get(question, given)?.taxes));
-      for (const sums of lines) sums[REVENUE] -= taxes[sums[0]] ?? 0;
+      for (const sums of lines) sums[REVENUE] -= (taxes[sums[0]] ?? 0) + (mixed?.get(sums[0]) ?? 0);
     };
-    leaveOutTax(goods, taxesOf('sale_items', 'product_id', taxed('sale_items')));
-    leaveOutTax(services, taxesOf('sale_service_items', 'service_id', taxed('sale_service_items')));
+    leaveOutTax(goods, taxesOf('sale_items', 'product_id', taxed));
+    leaveOutTax(services, taxesOf('sale_service_items', 'service_id', taxed));
   }
   const productName = productNames(db);
   // As plain numbers they are put in order in a fraction of the time.

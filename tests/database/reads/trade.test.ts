@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest';
+import { offlineSalesKeys } from '../../../packages/accounting-core/offline-sales-context.ts';
+import { offlineSale } from '../../../packages/database/offline/sale.ts';
+import { goodsSold, salesOn } from '../../../packages/database/reads/trade.ts';
+import { idOf, SHOP } from '../book.ts';
+import { DAY, openTill, remember } from '../offline/till.ts';
+
+test.each([
+  ['PKR', 1],
+  ['KWD', 10],
+  ['JPY', 1],
+])(
+  'on a bill in %s that mixes prices with and without tax, each item brings what was posted without tax',
+  (currency, scale) => {
+    const till = openTill(currency);
+    till.db.run("UPDATE products SET negative_stock = 'allow'");
+    const line =
+      (tax_code: string, mode: 'inclusive' | 'exclusive') =>
+      (item: string, price: number, discount = 0) => ({
+        ...{ productId: idOf(item), qty: '1', unitPriceMinor: price * scale, discountMinor: discount * scale },
+        ...{ taxCode: tax_code, priceMode: mode },
+      });
+    const [holding, without] = [line('SVC', 'inclusive'), line('STD', 'exclusive')];
+    const sell = (percent: number, discountMinor: number, ...items: ReturnType<typeof holding>[]) => {
+      const taxRatePpm = percent * 10_000;
+      const rule = { rate_ppm: String(taxRatePpm), valid_from: '2026-01-01', review_state: 'recorded' };
+      remember(till, offlineSalesKeys.context(SHOP), {
+        ...{ version: 1, tenantId: SHOP, settings: { timezone: 'Asia/Karachi' } },
+        rates: [
+          { ...rule, tax_code: 'SVC', mode: 'inclusive' },
+          { ...rule, tax_code: 'STD', mode: 'exclusive' },
+        ],
+        location: { history: [{ effective_from: '2026-01-01', registration_status: 'registered' }] },
+      });
+      const taxed = items.map((item) => ({ ...item, taxRatePpm }));
+      offlineSale(till, { saleDate: DAY, calculationVersion: 2, discountMinor: discountMinor * scale, items: taxed });
+    };
+    const brought = () => {
+      const { items, revenue } = goodsSold(till.db, SHOP);
+      expect(revenue).toBe(salesOn(till.db, DAY));
+      const nets = new Map(items.map(({ id, revenue: net }) => [id, Number(net) / scale]));
+      return ['rice', 'tea', 'salt'].map((name) => nets.get(idOf(name)) ?? 0);
+    };
+
+    // The same tax on both.
+    sell(5, 0, holding('rice', 10_500), without('tea', 10_000));
+    expect(brought()).toEqual([10_000, 10_000, 0]);
+    sell(18, 0, holding('salt', 12_800, 1000), without('rice', 20_000), without('tea', 500));
+    expect(brought()).toEqual([30_000, 10_500, 10_000]);
+    // Half of it as a discount on the whole, which no item bears.
+    sell(20, 11_000, holding('salt', 12_000), without('tea', 10_000));
+    expect(brought()).toEqual([30_000, 20_500, 21_000]);
+  },
+);
