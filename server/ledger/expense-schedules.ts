@@ -14,6 +14,7 @@ import { checkExpense, checkTaxCode, type Expense, recordExpense } from './money
 import { moneySource } from './money/money-source.ts';
 import { tell } from './record.ts';
 import { type FrequencyWord, keptDay, type Recurrence, recurrence } from './recurrence.ts';
+import { changePause, pausesOf } from './schedule-pauses.ts';
 import { isUnregistered } from './tax/tax-locations.ts';
 import { newRateOn } from './tax/tax-rates.ts';
 import { needLatest, withRevision } from './versions.ts';
@@ -152,7 +153,7 @@ export function postOccurrence(call: Call, id: string, { day, seen }: { readonly
   }
   if (isClosed(call, day)) {
     refuse(409, 'PERIOD_CLOSED', [
-      'The fiscal period of {date} is closed. Reopen it to post this expense, or pause and resume the schedule to leave out all its dates before today.',
+      'The fiscal period of {date} is closed. Reopen it to post this expense, or pause and resume the schedule to leave out its dates in closed periods.',
       { date: day },
     ]);
   }
@@ -161,7 +162,7 @@ export function postOccurrence(call: Call, id: string, { day, seen }: { readonly
   recordExpense(call, { ...expenseOf(call, termsOf(row)), id: expenseId, date: day, description: title });
   recordChange(call, { entity: 'expense', id: expenseId, action: 'post', after: { schedule: title } });
   insert(call.book, 'server_expense_runs', { schedule_id: id, scheduled_for: day, expense_id: expenseId });
-  const next = recurrenceOf(row).after(day);
+  const next = recurrenceOf(call, row).after(day);
   call.book.run(
     `UPDATE server_expense_schedules
      SET generation_count = generation_count + 1, next_run_date = ?, status = ? WHERE id = ?`,
@@ -202,8 +203,7 @@ export function setScheduleStatus(
     refuse(409, 'SCHEDULE_ENDED', ['{name} has ended. Save a new schedule instead.', { name: title }]);
   }
   const due = String(row.next_run_date);
-  const isResumed = before === 'paused' && status === 'active';
-  const next = isResumed ? recurrenceOf(row).resumed(due, call.today) : due;
+  const next = changePause(call, id, { before, status, due }) ? openFrom(call, row, due) : due;
   const now = status === 'active' ? activeUntilEnd(row, next) : status;
   call.book.run('UPDATE server_expense_schedules SET status = ?, next_run_date = ? WHERE id = ?', [now, next, id]);
   recordChange(call, {
@@ -216,8 +216,12 @@ export function setScheduleStatus(
   return readSchedule(call, id);
 }
 
-const recurrenceOf = ({ frequency, start_date }: SqlRow): Recurrence =>
-  recurrence(String(frequency) as FrequencyWord, keptDay(String(start_date)));
+/** Nobody could ever post what was due in books that are closed. */
+const openFrom = (call: Call, row: SqlRow, due: string): string =>
+  recurrenceOf(call, row).from(due, (day) => day < call.today && isClosed(call, day));
+
+const recurrenceOf = (call: Call, { id, frequency, start_date }: SqlRow): Recurrence =>
+  recurrence(String(frequency) as FrequencyWord, keptDay(String(start_date)), pausesOf(call, String(id)));
 
 const activeUntilEnd = ({ end_date }: SqlRow, next: string) =>
   end_date !== null && next > String(end_date) ? 'completed' : 'active';

@@ -5,8 +5,14 @@ import { shift } from './accounts/periods.ts';
 export interface Recurrence {
   /** The time after this one. */
   after(day: string): string;
-  /** Where it goes on after a pause. What has come due by then and was not done is left out. */
-  resumed(next: string, today: string): string;
+  /** This day, or the time after it that isn't left out. */
+  from(day: string, isLeftOut?: (day: string) => boolean): string;
+}
+
+/** What comes due from the one day on until before the other is left out; what was due before stays due. */
+export interface Pause {
+  readonly since: string;
+  readonly until: string;
 }
 
 const STEPS = {
@@ -25,17 +31,16 @@ export type FrequencyWord = Frequency | Capitalize<Frequency>;
 /** The day of the month that a schedule keeps to, also after shorter months: the 31st, or 29 February. */
 export const keptDay = (first: string): number => Number(first.slice(8));
 
-export function recurrence(frequency: FrequencyWord, kept: number): Recurrence {
+export function recurrence(frequency: FrequencyWord, kept: number, pauses: readonly Pause[] = []): Recurrence {
   const step = STEPS[frequency.toLowerCase() as Frequency];
-  const after = (day: string) => ('days' in step ? calendarShift(day, step.days) : inMonth(day, step.months, kept));
-  return {
-    after,
-    resumed(next, today) {
-      let day = next;
-      while (day < today) day = after(day);
-      return day;
-    },
+  const following = (day: string) => ('days' in step ? calendarShift(day, step.days) : inMonth(day, step.months, kept));
+  const isInPause = (day: string) => pauses.some(({ since, until }) => since <= day && day < until);
+  const from: Recurrence['from'] = (first, isLeftOut) => {
+    let day = first;
+    while (isInPause(day) || isLeftOut?.(day)) day = following(day);
+    return day;
   };
+  return { after: (day) => from(following(day)), from };
 }
 
 /** In a month that is too short for the kept day, it is the last one. */

@@ -11,6 +11,7 @@ import type { Migration } from '../store/migrations.ts';
 import { isClosed } from './accounts/periods.ts';
 import type { LedgerCall } from './feed.ts';
 import { type FrequencyWord, keptDay, type Recurrence, recurrence } from './recurrence.ts';
+import { changePause, pausesOf } from './schedule-pauses.ts';
 import { isUnregistered } from './tax/tax-locations.ts';
 import { codeOfRate, rateSince, taxRateOn, taxRuleOn } from './tax/tax-rates.ts';
 import { addDraft, type TradeDraft, type TradeKind } from './trade-documents.ts';
@@ -170,8 +171,8 @@ export function setBillingStatus(
   needLatest(row.template, readBilling(call, kind, id).revision, seen);
   if (row.status === 'cancelled') refuseCancelled(row);
   const due = String(row.next_generation_date);
-  const isResumed = row.status === 'paused' && status === 'active';
-  const next = isResumed ? recurrenceOf(row).resumed(due, call.today) : due;
+  const isResumed = changePause(call, id, { before: String(row.status), status, due });
+  const next = isResumed ? recurrenceOf(call, row).from(due) : due;
   call.book.run('UPDATE server_recurring_billing SET status = ?, next_generation_date = ? WHERE id = ?', [
     status,
     next,
@@ -206,7 +207,7 @@ export function generateDraft(
   );
   addDraft(call, kind, documentId, draft, numberOf(call, kind, String(row.template), { date, count }));
   call.book.run('UPDATE server_recurring_billing SET next_generation_date = ?, generation_count = ? WHERE id = ?', [
-    recurrenceOf(row).after(day),
+    recurrenceOf(call, row).after(day),
     count,
     id,
   ]);
@@ -244,8 +245,8 @@ function taxedOn(call: LedgerCall, row: SqlRow, date: string): CodedLine[] {
 const TAX_DECIMALS = 4;
 const ppmOf = ({ tax_percent }: Pick<BillingLine, 'tax_percent'>) => decimalUnits(tax_percent, TAX_DECIMALS) ?? 0n;
 
-const recurrenceOf = ({ recurrence_type, start_date }: SqlRow): Recurrence =>
-  recurrence(String(recurrence_type) as FrequencyWord, keptDay(String(start_date)));
+const recurrenceOf = (call: LedgerCall, { id, recurrence_type, start_date }: SqlRow): Recurrence =>
+  recurrence(String(recurrence_type) as FrequencyWord, keptDay(String(start_date)), pausesOf(call, String(id)));
 
 /** The template with its day and its count. Where another document has that number already, one more is counted behind it. */
 function numberOf(

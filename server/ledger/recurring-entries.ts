@@ -10,6 +10,7 @@ import { isClosed } from './accounts/periods.ts';
 import { dayText } from './day-text.ts';
 import type { LedgerCall } from './feed.ts';
 import { type FrequencyWord, type Recurrence, recurrence } from './recurrence.ts';
+import { changePause, pausesOf } from './schedule-pauses.ts';
 
 /** Entries that come again: rent, interest, the share of something paid ahead. */
 
@@ -110,8 +111,10 @@ export function setRunning(call: LedgerCall, id: string, isRunning: boolean): vo
   if (isRunning && isComplete(row))
     refuse(409, 'SCHEDULE_COMPLETED', ['{name} has run as often as it should.', { name: String(row.title) }]);
   const due = String(row.next_run_date);
-  const next = isRunning ? recurrenceOf(row).resumed(due, call.today) : due;
   const status = isRunning ? 'active' : 'paused';
+  const next = changePause(call, id, { before: String(row.status), status, due })
+    ? recurrenceOf(call, row).from(due)
+    : due;
   call.book.run('UPDATE server_recurring SET status = ?, next_run_date = ? WHERE id = ?', [status, next, id]);
 }
 
@@ -121,8 +124,8 @@ const find = ({ book }: LedgerCall, id: string): SqlRow =>
 
 const isComplete = ({ max_runs, run_count }: SqlRow) => max_runs !== null && Number(run_count) >= Number(max_runs);
 
-const recurrenceOf = ({ frequency, kept_day }: SqlRow): Recurrence =>
-  recurrence(String(frequency) as FrequencyWord, Number(kept_day));
+const recurrenceOf = (call: LedgerCall, { id, frequency, kept_day }: SqlRow): Recurrence =>
+  recurrence(String(frequency) as FrequencyWord, Number(kept_day), pausesOf(call, String(id)));
 
 function postRun(call: LedgerCall, row: SqlRow, onDay?: string): Posted {
   const text = (name: string) => String(row[name]);
@@ -146,7 +149,13 @@ function postRun(call: LedgerCall, row: SqlRow, onDay?: string): Posted {
     const run_count = Number(row.run_count) + 1;
     call.book.run(
       'UPDATE server_recurring SET next_run_date = ?, last_run_date = ?, run_count = ?, status = ? WHERE id = ?',
-      [recurrenceOf(row).after(due), date, run_count, isComplete({ ...row, run_count }) ? 'paused' : 'active', id],
+      [
+        recurrenceOf(call, row).after(due),
+        date,
+        run_count,
+        isComplete({ ...row, run_count }) ? 'paused' : 'active',
+        id,
+      ],
     );
     return run;
   });

@@ -10,10 +10,11 @@ import {
   SCHEDULES,
   setScheduleStatus,
 } from '../ledger/expense-schedules.ts';
+import { schedulePauses } from '../ledger/schedule-pauses.ts';
 
 /** Rent, utilities and whatever else is spent again and again. */
 
-export const migrations = [expenseSchedules];
+export const migrations = [expenseSchedules, schedulePauses];
 
 const terms = record({
   account_code: text(20, { min: 1 }),

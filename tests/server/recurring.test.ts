@@ -122,8 +122,8 @@ test('each draft of a subscription is made once, with its own number, and only w
   await expect(generate()).rejects.toMatchObject({ code: 'NOTHING_DUE' });
   expect(await read()).toMatchObject({ next_generation_date: '2026-03-31', generation_count: 2 });
 
-  server.pass({ days: 25 });
   await owner.post(`${path}/pause-reviewed`, { expected_revision: (await read()).revision });
+  server.pass({ days: 25 });
   await expect(generate()).rejects.toMatchObject({ code: 'NOTHING_DUE' });
   await owner.post(`${path}/resume-reviewed`, { expected_revision: (await read()).revision });
   // What came due during the pause is left out, and then the schedule has ended.
@@ -204,6 +204,51 @@ test('rent is posted once for each month, on its day, through a pause and a clos
   ]);
   expect(await balances(owner, '6000')).toEqual(['1100.00']);
 }, 60_000);
+
+test('a pause leaves out what came due in it, and of what was due before only what is closed', async ({ server }) => {
+  const { owner, account } = await openOffice(server);
+  const { id: party_id } = await owner.post('/customers', { name: 'Ayesha' });
+  const [{ id: cash_account_id }] = await owner.get('/payment-sources');
+  const terms = {
+    ...{ account_code: '6000', category: 'rent', amount: '100', tax_amount: '0', tax_code: 'STD' },
+    ...{ payment_method: 'cash', cash_account_id, notes: 'Shop 4' },
+  };
+  const rent = { title: 'Rent', frequency: 'Monthly', start_date: '2026-01-15', terms };
+  const expense = `/expense-schedules/${(await owner.post('/expense-schedules', rent)).id}`;
+  const line = { description: 'Care', quantity: '1', unit_price: '100', tax_percent: '0', account_id: account('4000') };
+  const care = await owner.post('/recurring-invoices', {
+    ...{ party_id, recurrence_type: 'monthly', start_date: '2026-01-15', due_days_offset: 0 },
+    ...{ invoice_number_template: 'CARE', items: [{ ...line, discount_percent: '0' }] },
+  });
+  const invoice = `/recurring-invoices/${care.id}`;
+  const seen = async (path: string) => ({ expected_revision: (await owner.get(path)).revision });
+  const change = async (isRunning: boolean) => {
+    await owner.post(`${expense}/status`, { ...(await seen(expense)), status: isRunning ? 'active' : 'paused' });
+    await owner.post(`${invoice}/${isRunning ? 'resume' : 'pause'}-reviewed`, await seen(`${invoice}/review`));
+  };
+  const next = async () => [
+    (await owner.get(expense)).next_run_date,
+    (await owner.get(`${invoice}/review`)).next_generation_date,
+  ];
+  const [year] = await owner.get('/fiscal-periods');
+  await owner.post(`/fiscal-periods/${year.id}/months`, {});
+  await owner.post(`/fiscal-periods/${(await periodOf(owner, '2026-01-01')).id}/close`, {});
+  await change(false);
+  await change(true);
+  // A draft that is late bears today's date.
+  expect(await next()).toEqual(['2026-02-15', '2026-01-15']);
+
+  await change(false);
+  for (let day = 0; day < 40; day += 5) {
+    server.pass({ days: 5 });
+    await owner.get('/auth/me');
+  }
+  await change(true);
+  expect(await next()).toEqual(['2026-02-15', '2026-01-15']);
+  await owner.post(`${expense}/run`, { ...(await seen(expense)), scheduled_for: '2026-02-15' });
+  for (const _ of [1, 2]) await owner.post(`${invoice}/generate`, await seen(`${invoice}/review`));
+  expect(await next()).toEqual(['2026-05-15', '2026-05-15']);
+});
 
 test('work that is invoiced every day is taxed as services are', async ({ server }) => {
   const { owner, account } = await openOffice(server);

@@ -127,7 +127,7 @@ function act(place: Place, names: KindNames, begun: Begun, changed: () => unknow
           ? 'Only this saved schedule will generate one draft. No journal or payment is posted.'
           : 'Existing documents and posted balances are kept.',
       )}</p>
-      ${safeHtml(leavesOut ? html`<p>${inMarkup('Drafts that were due before today and were not made are left out.')}</p>` : '')}`,
+      ${safeHtml(leavesOut ? html`<p>${inMarkup('Drafts that came due during the pause are left out.')}</p>` : '')}`,
     texts: {
       send: makes ? 'Generate draft' : 'Confirm',
       retry: 'Retry same action',

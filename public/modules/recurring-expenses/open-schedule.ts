@@ -164,7 +164,7 @@ function changeStatus(
     describe: () => [
       `${title} · ${say(scheduleWord(status))}`,
       'Posted expenses remain unchanged.',
-      ...(status === 'active' ? ['Dates before today that were not posted are left out.'] : []),
+      ...(status === 'active' ? ['Dates during the pause, and those in closed periods, are left out.'] : []),
     ],
     accepts: (answer) => fieldsOf(answer).id === id,
     unconfirmed: UNCONFIRMED,

@@ -5496,14 +5496,13 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Expense posted: {number}': 'خرچہ درج ہو گیا: {number}',
   'Change expense schedule': 'بار بار کے خرچے میں تبدیلی',
   'Posted expenses remain unchanged.': 'درج شدہ خرچے ویسے ہی رہیں گے۔',
-  'Dates before today that were not posted are left out.':
-    'آج سے پہلے کی جو تاریخیں درج نہیں ہوئیں وہ چھوڑ دی جائیں گی۔',
-  'Drafts that were due before today and were not made are left out.':
-    'آج سے پہلے کے جو مسودے نہیں بنے وہ چھوڑ دیے جائیں گے۔',
+  'Dates during the pause, and those in closed periods, are left out.':
+    'وقفے کے دوران کی تاریخیں اور بند حساب کی تاریخیں چھوڑ دی جائیں گی۔',
+  'Drafts that came due during the pause are left out.': 'وقفے کے دوران کے مسودے چھوڑ دیے جائیں گے۔',
   'The schedule must not end before it starts.': 'آخری تاریخ شروع کی تاریخ سے پہلے نہیں ہو سکتی۔',
   'Nothing of {name} is due on {date}.': '{date} کو {name} کا کچھ درج نہیں ہونا۔',
-  'The fiscal period of {date} is closed. Reopen it to post this expense, or pause and resume the schedule to leave out all its dates before today.':
-    '{date} کا حساب بند ہے۔ یہ خرچہ درج کرنے کے لیے اسے دوبارہ کھولیں، یا آج سے پہلے کی تمام تاریخیں چھوڑنے کے لیے اس خرچے کو روک کر پھر چلائیں۔',
+  'The fiscal period of {date} is closed. Reopen it to post this expense, or pause and resume the schedule to leave out its dates in closed periods.':
+    '{date} کا حساب بند ہے۔ یہ خرچہ درج کرنے کے لیے اسے دوبارہ کھولیں، یا بند حساب کی تاریخیں چھوڑنے کے لیے اس خرچے کو روک کر پھر چلائیں۔',
   'The tax on {number} is {former}%, but on {date} it is {rate}%. Correct the draft, then post it.':
     '{number} پر ٹیکس {former}% ہے، لیکن {date} کو یہ {rate}% ہے۔ پہلے مسودہ درست کریں، پھر درج کریں۔',
   'The tax rate has changed: on {date} it comes to {due}, not {tax}. Cancel this schedule and save a new one from that day.':

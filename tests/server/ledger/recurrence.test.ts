@@ -8,10 +8,17 @@ test.for<[FrequencyWord, string, string[]]>([
   ['weekly', '2028-02-24', ['2028-03-02', '2028-03-09']],
   ['daily', '2028-02-28', ['2028-02-29', '2028-03-01']],
 ])('%s from %s on keeps its day, also after shorter months', ([frequency, first, days]) => {
-  const { after, resumed } = recurrence(frequency, keptDay(first));
+  const { after, from } = recurrence(frequency, keptDay(first));
   const reached = [first];
   for (const _ of days) reached.push(after(reached.at(-1) ?? ''));
   expect(reached.slice(1)).toEqual(days);
-  const last = days.at(-1) ?? '';
-  expect([resumed(first, last), resumed(first, first)]).toEqual([last, first]);
+  // A pause leaves out what came due in it, and nothing before.
+  const [since = '', until = ''] = [days[0], days.at(-1)];
+  const paused = recurrence(frequency, keptDay(first), [{ since, until }]);
+  expect([from(first), paused.from(first), paused.from(since), paused.after(first)]).toEqual([
+    first,
+    first,
+    until,
+    until,
+  ]);
 });
