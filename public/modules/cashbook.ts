@@ -34,7 +34,8 @@ import { fieldsOf } from '../services/values/answer-reading.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import look from '../styles/money-pages.css';
 import figures from '../styles/staff-dashboard.css';
-import { bankModal, openingModal } from './cashbook/bank-account-form.ts';
+import { bankModal } from './cashbook/bank-account-form.ts';
+import { openMoneyOpenings } from './cashbook/money-openings-form.ts';
 import { bankingTxModal, moveModal } from './cashbook/movement-forms.ts';
 
 export { bankModal };
@@ -120,10 +121,7 @@ export const cashbookPage = definePage(async (page) => {
   serveActions(page, root, {
     add: () => bankModal(page, undefined, accounts.reload),
     edit: () => bankModal(page, selected(), accounts.reload),
-    opening() {
-      const account = selected();
-      if (account) openingModal(page, account, accounts.reload);
-    },
+    opening: () => openMoneyOpenings(page, accounts.reload),
     record: () => bankingTxModal(page, { banks: list?.rows ?? [] }, accounts.reload),
     transfer: () => moveModal(page, { banks: list?.rows ?? [] }, accounts.reload),
     async link(id) {
@@ -135,10 +133,11 @@ export const cashbookPage = definePage(async (page) => {
       if (answer.account_id !== id) {
         throw new Error('The link was not confirmed. Reload the accounts before trying again.');
       }
-      // What comes next is its opening balance, which mustn't go to the account that was chosen before.
       chosen = String(answer.id);
       keep('account', chosen);
       await accounts.reload();
+      // It held something before the first entry.
+      await openMoneyOpenings(page, accounts.reload);
     },
   });
   const { signal } = page;
@@ -281,12 +280,7 @@ function drawRegister(host: HTMLElement, account: Account | undefined, retry: ()
     ],
   });
   if (rows.length === 0) {
-    const opening = actionButton('opening', 'Enter the opening balance', { posts: '/opening-balances' });
-    const isOwn = currency === summaryCurrency();
-    host.insertAdjacentHTML(
-      'beforeend',
-      html`<p>${inMarkup('No recorded movements in this account.')}</p>${safeHtml(isOwn ? opening : '')}`,
-    );
+    host.insertAdjacentHTML('beforeend', html`<p>${inMarkup('No recorded movements in this account.')}</p>`);
   }
 }
 
@@ -336,6 +330,7 @@ function pageMarkup(): string {
         <h2>${inMarkup('Accounts')} <small class="muted" data-count></small></h2>
         <div data-accounts></div>
         <div data-linkable></div>
+        <p>${safeHtml(actionButton('opening', 'What do you have today?', { posts: '/opening-balances/money' }))}</p>
       </section>
       <section class="card">
         <div class="page-head">

@@ -18,6 +18,8 @@ const choices = record({
   dashboard_operations: fold,
   dashboard_trends: fold,
   interface_mode: optional(oneOf('simple', 'professional')),
+  /** The steps of a business's setup that they don't need, such as "<business>/people". */
+  setup_aside: optional(text(10_000)),
 });
 
 export default defineRoutes(

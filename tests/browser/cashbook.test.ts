@@ -19,13 +19,13 @@ test('an account is opened, cash goes in, and money moves on with its fee, each 
   await shot('empty');
   await page.getByRole('button', { name: 'Link this account' }).first().click();
   await page.getByText('Ledger accounts not listed here yet:').waitFor();
-  const cash = await cutFirstAnswer(page, '**/api/opening-balances');
-  await press('Enter the opening balance');
-  const opening = page.getByRole('dialog', { name: 'Opening balance' });
-  await opening.getByLabel('Opening balance *').fill('500');
-  await opening.getByRole('button', { name: 'Post Entry' }).click();
+  // What lay there before the first entry is asked for at once.
+  const cash = await cutFirstAnswer(page, '**/api/opening-balances/money');
+  const opening = page.getByRole('dialog', { name: 'What do you have today?' });
+  await opening.getByLabel('Cash in Hand').fill('500');
+  await opening.getByRole('button', { name: 'Save' }).click();
   await shot('opening');
-  await opening.getByRole('button', { name: 'Retry same entry' }).click();
+  await opening.getByRole('button', { name: 'Save again' }).click();
   await page.locator('[data-funds]').getByText('500.00').waitFor();
   expect(new Set(cash).size).toBe(1);
 

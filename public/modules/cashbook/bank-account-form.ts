@@ -6,7 +6,6 @@ import { isOffline } from '../../core/state.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
 import { html, safeHtml } from '../../core.ts';
 import { type BankAccount, bankAmount, readBanks } from '../../services/bank-account-contract.ts';
-import { newDocumentId } from '../../services/document-identity.ts';
 import { typedNumber } from '../../services/exact-input.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
@@ -91,40 +90,6 @@ function openExisting(place: Place, existing: BankAccount, changed: () => unknow
   });
 }
 
-/** For an account of the chart that was only linked here: what lay in it before the first entry. */
-export function openingModal(
-  place: Place,
-  { account_id, account_code, currency }: BankAccount,
-  changed: () => unknown,
-) {
-  openHeldForm(place.dialog(), heldRecord(`account-opening:${account_id}`), {
-    title: 'Opening balance',
-    fields: html`<div class="grid2">${balanceFields()}</div>
-      <p class="hint">${inMarkup('Enter what was there on this day, before the first entry in these books.')}</p>`,
-    texts: {
-      send: 'Post Entry',
-      retry: 'Retry same entry',
-      offline: RECONNECT,
-      unconfirmed: 'Posting result is unverified. Retry this same entry; do not enter it again.',
-    },
-    request(typed) {
-      const entry_date = String(typed.get('opening_balance_date'));
-      const balance = checked('opening_balance', () =>
-        bankAmount(typedNumber(String(typed.get('opening_balance'))), currency, entry_date),
-      );
-      if (!/[1-9]/.test(balance)) throw new WrongField('opening_balance', 'Enter an amount greater than zero');
-      const lines = [
-        { account_id, account_code, debit: balance, credit: '0' },
-        { account_code: OPENING_EQUITY, debit: '0', credit: balance },
-      ];
-      return { path: '/opening-balances', body: { id: newDocumentId(), entry_date, lines } };
-    },
-    accepts: (answer, { body }) => fieldsOf(answer).id === body.id,
-    saved: () => ({ notice: 'Entry posted', after: changed }),
-  });
-}
-
-const OPENING_EQUITY = '3900';
 const RECONNECT = 'Reconnect before saving to the book.';
 const NOT_CONFIRMED =
   'Save not confirmed. Check the account list and register before creating another opening or movement.';

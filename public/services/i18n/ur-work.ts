@@ -724,21 +724,58 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Business setup is available to the signed-in owner.': 'کاروبار کی تیاری صرف مالک سائن اِن کر کے کر سکتا ہے۔',
   'Business identity is unavailable. Reconnect and sign in before continuing setup.':
     'کاروبار کی پہچان نہیں ملی۔ انٹرنیٹ سے جڑ کر سائن اِن کریں، پھر آگے بڑھیں۔',
-  'Choose the steps your business needs. Optional steps can wait; no example transactions are added.':
-    'جو قدم آپ کے کاروبار کو چاہییں وہی چنیں۔ باقی بعد میں ہو سکتے ہیں؛ کوئی نمونے کا اندراج نہیں ڈالا جاتا۔',
-  '1. Review your business': '1. اپنا کاروبار دیکھ لیں',
-  'Review business type, tax status and fiscal dates. Logo and contact details are optional.':
-    'کاروبار کی قسم، ٹیکس اور مالی سال کی تاریخیں دیکھ لیں۔ لوگو اور فون نمبر ضروری نہیں۔',
-  '2. Record genuine opening balances': '2. شروع کا اصل حساب لکھیں',
-  'Enter the cash, bank, stock and party balances you actually start with, using their opening dates. Review opening equity after all opening entries are posted.':
-    'آج آپ کے پاس جتنا نقد، بینک میں پیسہ اور مال ہے، اور جس سے جتنا لینا دینا ہے، وہی لکھیں۔ سب لکھنے کے بعد مالک کا سرمایہ دیکھ لیں۔',
-  'Opening balance controls': 'شروع کے حساب کی جانچ',
-  '3. Add the records you use': '3. گاہک، سپلائر اور چیزیں شامل کریں',
-  'Add a real customer or supplier. Add items or services only when your business uses them.':
-    'کوئی اصل گاہک یا سپلائر شامل کریں۔ چیزیں یا خدمات تبھی ڈالیں جب آپ کا کاروبار انہیں بیچتا ہو۔',
-  '4. Record your first transaction': '4. پہلا لین دین لکھیں',
-  'Review the party, date, currency, quantities, amounts and payment source before saving a real sale or purchase. Read the resulting statement and sync status afterwards.':
-    'اصل فروخت یا خریداری محفوظ کرنے سے پہلے نام، تاریخ، مقدار، رقم اور ادائیگی کا طریقہ دیکھ لیں۔ بعد میں کھاتہ اور سنک کا حال دیکھیں۔',
+  'Tell your books what is there today. Each step takes a minute, in any order.':
+    'کھاتوں کو بتائیں کہ آج کیا کچھ ہے۔ ہر قدم میں ایک منٹ لگتا ہے، جو چاہیں پہلے کریں۔',
+  'Everything is set up.': 'سب تیار ہے۔',
+  'Your business': 'آپ کا کاروبار',
+  'Its kind, its taxes and its year. Logo and contact details are optional.':
+    'کاروبار کی قسم، ٹیکس اور مالی سال۔ لوگو اور فون نمبر ضروری نہیں۔',
+  'Money in the drawer and at the bank': 'گلّے اور بینک میں پیسے',
+  'Count it once. From then on your books know what lies there.':
+    'ایک بار گن لیں۔ اس کے بعد کھاتوں کو معلوم رہتا ہے کہ وہاں کتنا ہے۔',
+  'Goods on the shelf': 'دکان میں مال',
+  'Enter each thing with how many of it there are, or bring in a list that you have.':
+    'ہر چیز لکھیں اور یہ بھی کہ کتنی ہے، یا اپنی بنی ہوئی فہرست لے آئیں۔',
+  'Add an item': 'چیز شامل کریں',
+  'Bring in a list': 'فہرست لے آئیں',
+  'What you do for customers': 'گاہکوں کے لیے آپ کا کام',
+  'Enter each service with its price.': 'ہر کام اس کی قیمت کے ساتھ لکھیں۔',
+  'Who owes you, and whom you owe': 'کس سے لینا ہے، کس کو دینا ہے',
+  'Enter each with what is owed today.': 'ہر ایک کو لکھیں اور یہ بھی کہ آج کتنا باقی ہے۔',
+  'Your first sale': 'پہلی فروخت',
+  'Sell something, and see on Home how the day goes.': 'کچھ بیچیں، اور ہوم پر دیکھیں کہ دن کیسا جا رہا ہے۔',
+  'Not needed': 'ضرورت نہیں',
+
+  // What lies in the drawer and at the bank
+  'What do you have today?': 'آج آپ کے پاس کتنا ہے؟',
+  'Count the drawer, and look up what lies at the bank. Leave empty what you don’t use.':
+    'گلّہ گن لیں اور دیکھ لیں کہ بینک میں کتنا ہے۔ جو استعمال نہیں کرتے اسے خالی چھوڑ دیں۔',
+  '{name}: how much is there now?': '{name}: ابھی کتنا ہے؟',
+  '{name}: how much was there when you began?': '{name}: شروع کرتے وقت کتنا تھا؟',
+  'The day you began': 'جس دن آپ نے شروع کیا',
+  'Your books have counted {amount} there since you began.': 'تب سے کھاتوں میں وہاں {amount} گنے گئے ہیں۔',
+  'So {amount} was there before.': 'یعنی اس سے پہلے وہاں {amount} تھے۔',
+  'Then your books count {amount} there today.': 'پھر آج کھاتوں میں وہاں {amount} ہیں۔',
+  'Accounts in another currency than {currency} aren’t asked for here.':
+    '{currency} کے سوا دوسری کرنسی کے اکاؤنٹ یہاں نہیں پوچھے جاتے۔',
+  'The books count more there than you found. First enter what was taken out, such as an expense, then count again.':
+    'کھاتوں میں وہاں اس سے زیادہ ہے جتنا آپ کو ملا۔ پہلے وہ لکھیں جو نکالا گیا، جیسے کوئی خرچہ، پھر دوبارہ گنیں۔',
+  'Some records of this device are still on their way to the books. Wait until all are uploaded, then save again.':
+    'اس فون کے کچھ اندراج ابھی کھاتوں تک نہیں پہنچے۔ سب اپ لوڈ ہونے تک ٹھہریں، پھر دوبارہ محفوظ کریں۔',
+  'Write what lies there. Nothing at all is 0.': 'لکھیں کہ وہاں کتنا ہے۔ کچھ نہ ہو تو 0 لکھیں۔',
+  'Save again': 'دوبارہ محفوظ کریں',
+  'Connect before you enter this.': 'یہ لکھنے سے پہلے انٹرنیٹ سے جڑیں۔',
+  'Nobody knows yet whether this was saved. Save again: it is never counted twice.':
+    'ابھی معلوم نہیں کہ یہ محفوظ ہوا یا نہیں۔ دوبارہ محفوظ کریں: دو بار نہیں گنا جاتا۔',
+  'Saved. Your books count it from the day you began.': 'محفوظ ہو گیا۔ کھاتے اسے آپ کے پہلے دن سے گنتے ہیں۔',
+  'What lies in the drawer and at the bank is unavailable': 'گلّے اور بینک کا حساب نہیں مل سکا',
+  'Choose today or an earlier day.': 'آج یا اس سے پہلے کا دن چنیں۔',
+  'Somebody has entered {amount} for {name} meanwhile. Open this again.':
+    'اس دوران کسی نے {name} کے لیے {amount} لکھ دیا ہے۔ اسے دوبارہ کھولیں۔',
+  'There can’t have been less than nothing in {name}.': '{name} میں صفر سے کم نہیں ہو سکتا۔',
+  'Some of this old balance is settled already, so it can’t become less than that. Correct it with a journal entry.':
+    'اس پرانے بقایا کا کچھ حصہ ادا ہو چکا ہے، اس لیے یہ اس سے کم نہیں ہو سکتا۔ اسے جرنل اندراج سے درست کریں۔',
+
   'New purchase': 'نئی خریداری',
   'Continue to Home': 'ہوم پر جائیں',
 
@@ -984,7 +1021,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'A cash or bank account has no balance yet. Sync the account and try again.':
     'نقد یا بینک کے ایک کھاتے کا بقایا ابھی معلوم نہیں۔ اسے سنک کریں اور پھر دیکھیں۔',
   'Pending sync: no balance yet': 'سنک ہونا باقی ہے: ابھی کوئی بقایا نہیں',
-  'Pending sync: aging unavailable': 'سنک ہونا باقی ہے: بقایا کی مدت معلوم نہیں',
+  'Just added: counted once it is uploaded': 'ابھی شامل ہوا: اپ لوڈ ہونے پر گنا جائے گا',
   'Totals unavailable: {count} parties are pending sync.': 'کل رقم معلوم نہیں: {count} نام سنک ہونے باقی ہیں۔',
   'Current / up to 30 overdue': 'تازہ / 30 دن تک دیر',
   '31–60 overdue': '31 سے 60 دن دیر',

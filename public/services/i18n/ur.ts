@@ -4255,10 +4255,12 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'نام، فون اور ادھار کی حد بدلتی ہے۔ بقایا نہیں بدلتا۔',
   'Changes the name and phone. The balance is not touched.': 'نام اور فون بدلتا ہے۔ بقایا نہیں بدلتا۔',
   'Opening balance (0–30 days)': 'پرانا بقایا (0 تا 30 دن)',
-  'This opening balance is already posted. Correct it with a journal entry.':
-    'یہ پرانا بقایا درج ہو چکا ہے۔ اسے جرنل اندراج سے درست کریں۔',
-  'This balance is already posted to the ledger. Correct it with a journal entry so the books and the ledger keep agreeing.':
-    'یہ بقایا کھاتے میں درج ہو چکا ہے۔ اسے جرنل اندراج سے درست کریں تاکہ حساب برابر رہے۔',
+  'This old balance is settled. Correct it with a journal entry.':
+    'یہ پرانا بقایا ادا ہو چکا ہے۔ اسے جرنل اندراج سے درست کریں۔',
+  'This can be put right once all your books are on this device.':
+    'جب آپ کے سب کھاتے اس فون پر آ جائیں گے تو یہ درست ہو سکے گا۔',
+  'Up to this, the customer can buy on account. Left empty, it is what they owe already: write more, and they can buy today.':
+    'گاہک اتنے تک ادھار لے سکتا ہے۔ خالی چھوڑیں تو یہ اس کے پرانے ادھار جتنی رہتی ہے: زیادہ لکھیں تو وہ آج بھی ادھار لے سکے گا۔',
   'Another customer is already called "{name}"': '"{name}" نام کا گاہک پہلے سے موجود ہے',
   'Another supplier is already called "{name}"': '"{name}" نام کا سپلائر پہلے سے موجود ہے',
   'Payment date uses a different currency scale; use a dated payment workflow.':
@@ -5906,9 +5908,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Bank / institution (optional)': 'بینک / ادارہ (ضروری نہیں)',
   'Ledger code *': 'لیجر کوڈ *',
   'Currency *': 'کرنسی *',
-  'Enter the opening balance': 'ابتدائی بقایا لکھیں',
-  'Enter what was there on this day, before the first entry in these books.':
-    'لکھیں کہ ان کھاتوں کے پہلے اندراج سے پہلے اس تاریخ کو یہاں کتنی رقم تھی۔',
   'Opening date *': 'ابتدائی تاریخ *',
   'Opening balance *': 'ابتدائی بیلنس *',
   'Use the genuine balance on this date. A nonzero foreign-currency opening requires an explicit FX journal.':

@@ -1,5 +1,6 @@
 import { html } from '../../core/markup.ts';
 import { inMarkup, type Phrase } from '../../core/phrases.ts';
+import { canBecome, SETTLED } from '../../shared/old-debt.ts';
 import type { Party, ShellBook } from '../../shared/shell-records.ts';
 import { type ExactAmount, type Field, type FormGround, moneyField, refuseField } from '../forms/shell-form-runtime.ts';
 
@@ -9,6 +10,8 @@ export interface PartyEdit {
   phone: string;
   /** Undefined where the form only showed it. */
   opening: ExactAmount | undefined;
+  /** What is owed by now, where the device knows all of it. */
+  owed?: bigint | undefined;
 }
 
 export interface PartyEditGround extends Pick<FormGround, '$' | 'toast'> {
@@ -17,15 +20,23 @@ export interface PartyEditGround extends Pick<FormGround, '$' | 'toast'> {
   editRecord(party: Party, edit: Partial<Party>): boolean;
 }
 
-const POSTED = 'This opening balance is already posted. Correct it with a journal entry.';
-const POSTED_NOTE =
-  'This balance is already posted to the ledger. Correct it with a journal entry so the books and the ledger keep agreeing.';
+const SETTLED_NOTE = 'This old balance is settled. Correct it with a journal entry.';
+const UNREAD_NOTE = 'This can be put right once all your books are on this device.';
 
 const isPosted = (party: Party | undefined): boolean => Boolean(party?.sy || party?.srv);
 
-/** Once the server has the party it has posted the balance too: from then on the field only shows it. */
-export function openingField(party: Party | undefined, value: string): Field<ExactAmount | undefined> {
-  const isShown = isPosted(party);
+/** Whether it can become `wanted`; nothing while nobody knows what is owed by now. */
+const mayBecome = (wanted: bigint, { obm }: Party, owed: bigint | undefined): boolean | undefined =>
+  owed === undefined ? undefined : canBecome(wanted, { opening: BigInt(obm ?? 0), owed });
+
+/** What was typed wrongly is put right here, until it is settled: from then on the field only shows it. */
+export function openingField(
+  party: Party | undefined,
+  value: string,
+  owed: bigint | undefined,
+): Field<ExactAmount | undefined> {
+  const isOpen = !party || !isPosted(party) || mayBecome(BigInt(party.obm ?? 0), party, owed);
+  const isShown = !isOpen;
   const field = moneyField('Opening balance (0–30 days)', {
     called: 'Opening balance',
     allowNegative: true,
@@ -33,7 +44,8 @@ export function openingField(party: Party | undefined, value: string): Field<Exa
     disabled: isShown,
   });
   const draw: typeof field.draw = (id, ground) =>
-    field.draw(id, ground) + (isShown ? html`<p class="hint">${inMarkup(POSTED_NOTE)}</p>` : '');
+    field.draw(id, ground) +
+    (isShown ? html`<p class="hint">${inMarkup(isOpen === undefined ? UNREAD_NOTE : SETTLED_NOTE)}</p>` : '');
   return { draw, read: isShown ? () => undefined : field.read };
 }
 
@@ -41,7 +53,7 @@ export function openingField(party: Party | undefined, value: string): Field<Exa
 export function applyPartyEdit(
   ground: PartyEditGround,
   party: Party,
-  { name, phone, opening }: PartyEdit,
+  { name, phone, opening, owed }: PartyEdit,
   list: 'customers' | 'suppliers',
   more: Partial<Party> = {},
 ): boolean {
@@ -50,8 +62,9 @@ export function applyPartyEdit(
   const isRenamed = normName(name) !== normName(party.n);
   // Its documents and those of the other one could no longer be told apart.
   if (isRenamed && D[list].some(isNamed(name))) return refuseField(ground, 'name', takenBy(list, name));
-  // The server took the party while the form was open.
-  if (opening && isPosted(party)) return refuseField(ground, 'opening', POSTED);
+  const isMended = opening && String(opening.minor) !== party.obm;
+  const isAllowed = !isMended || !isPosted(party) || mayBecome(opening.minor, party, owed);
+  if (!isAllowed) return refuseField(ground, 'opening', isAllowed === undefined ? UNREAD_NOTE : SETTLED);
 
   if (isRenamed) {
     // Payments of older books name only the person, and another customer or supplier may have that name.
@@ -65,7 +78,7 @@ export function applyPartyEdit(
     for (const document of [...documents.filter((document) => isOwn(document[link])), ...payments])
       document.party = name;
   }
-  const balance = opening && {
+  const balance = isMended && {
     a: [opening.major, 0, 0, 0],
     obm: String(opening.minor),
   };

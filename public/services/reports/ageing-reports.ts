@@ -46,7 +46,7 @@ const ageing =
         ...owing.map(({ party, buckets, total: owed = 0n }) =>
           buckets
             ? lateRow(() => [nameOf(party), ...[...buckets, owed].map(plain)], SIDES[list].prefix + party.c)
-            : warning(nameOf(party), say('Pending sync: aging unavailable'), NONE, NONE, NONE, NONE),
+            : warning(nameOf(party), say('Just added: counted once it is uploaded'), NONE, NONE, NONE, NONE),
         ),
         ...(owing.length === 0 ? [row(say('No balances'), NONE, NONE, NONE, NONE, NONE)] : []),
         total(say('Total'), ...[...totals, all].map((minor) => (unavailable > 0 ? NONE : plain(minor)))),

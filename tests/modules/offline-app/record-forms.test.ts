@@ -102,7 +102,7 @@ test('an account that the server knows is deleted there too, also with an edit u
 
 // Customers and suppliers
 
-test('a customer is entered with what they owe, which is fixed once the server has posted it', async () => {
+test('a customer is entered with what they owe, which is put right in the same place while the books can tell what is owed', async () => {
   const { shell, write, save, said, field, isOpen } = open();
   shell.openForm('customer');
   write({ name: ' Bilal ', opening: '1,250.5' });
@@ -115,8 +115,8 @@ test('a customer is entered with what they owe, which is fixed once the server h
       p: '—',
       a: ['1250.50', 0, 0, 0],
       obm: '125050',
-      lim: '0.00',
-      clm: null,
+      lim: '1250.50',
+      clm: '125050',
       fresh: true,
     },
   });
@@ -127,10 +127,7 @@ test('a customer is entered with what they owe, which is fixed once the server h
   write({ opening: '-20', limit: '5000' });
   Object.assign(bilal ?? {}, { sy: 'now', uid: 'b' });
   await save();
-  expect([said(), isOpen()]).toEqual([
-    'This opening balance is already posted. Correct it with a journal entry.',
-    true,
-  ]);
+  expect([said(), isOpen()]).toEqual(['This can be put right once all your books are on this device.', true]);
 
   shell.openEditor('customer', 'CUST-001');
   expect(field('opening')?.disabled).toBe(true);
@@ -138,6 +135,21 @@ test('a customer is entered with what they owe, which is fixed once the server h
   await save();
   expect(bilal).toMatchObject({ p: '0300 1234567', obm: '125050', clm: '500000', srv: 'now', fresh: true });
   expect(bilal).not.toHaveProperty('sy');
+
+  // He has paid 250.50 of it.
+  const reader = { partyBalance: () => 100_000 };
+  Object.assign(shell, { bookExtent: () => 'whole', canonicalRead: () => reader });
+  const mend = async (opening: string) => {
+    shell.openEditor('customer', 'CUST-001');
+    write({ opening });
+    await save();
+    return bilal?.obm;
+  };
+  expect(await mend('250')).toBe('125050');
+  expect(await mend('12505')).toBe('1250500');
+  reader.partyBalance = () => 0;
+  shell.openEditor('customer', 'CUST-001');
+  expect(field('opening')?.disabled).toBe(true);
 });
 
 test('a new name follows into the own documents of a party, and into nobody else’s', async () => {

@@ -67,7 +67,7 @@ export function installDailyHome(shell: Shell): DailyHomeFunctions {
   function workMarkup(role: string): string {
     const work = WORK[currentRole(role)] ?? workOfOthers;
     const begun = work(shell.merchantHasModule('pos') ? 'pos' : 'salesnew');
-    const ways = [...begun, ...(shell.isUnbegun() ? [SETUP] : [])].filter(isOpen);
+    const ways = [...begun, ...(shell.isSetupOpen() ? [SETUP] : [])].filter(isOpen);
     if (ways.length === 0) return '';
     const buttons = ways.map(([label, page]) => shell.dailyButton(label, 'go', page).markup).join('');
     const standing = S.online ? 'Connected' : 'Offline · records queue on this device';

@@ -59,6 +59,16 @@ export function cashHeld(shell: Shell): MoneyHeld[] {
     .filter(({ name, balance }) => name === undefined || balance !== 0n);
 }
 
+/** Whether somebody has said what lay in a drawer or at a bank when the shop began. */
+export function hasMoneyOpening(shell: Shell): boolean {
+  const codes = shell.cashCodes();
+  const { rows } = shell.canonicalRead().financialReport({ to: shell.isoToday() });
+  return rows.some(
+    ({ code, debitMinor, creditMinor, periodNetDebitMinor }) =>
+      codes.includes(code) && BigInt(debitMinor) - BigInt(creditMinor) !== BigInt(periodNetDebitMinor),
+  );
+}
+
 export const owed = (shell: Shell): Pick<HomeFigures, 'toReceive' | 'toPay'> => ({
   toReceive: balanceOn(shell, RECEIVABLES),
   toPay: -balanceOn(shell, PAYABLES),

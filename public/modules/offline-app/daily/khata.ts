@@ -74,7 +74,11 @@ export function installKhata(shell: Shell): KhataFunctions {
 
   function drawPeople(kind: Kind): void {
     const work = workWith(kind);
-    writePeople($('[data-khata-list]'), shell.dailyParties(kind === 'suppliers'), {
+    const all = shell.dailyParties(kind === 'suppliers');
+    // Whoever was just written down is seen at once.
+    const isNew = ({ party }: DailyParty) => party.fresh === true;
+    const rows = [...all.filter(isNew).reverse(), ...all.filter((one) => !isNew(one))];
+    writePeople($('[data-khata-list]'), rows, {
       markupOf: (one) => rowMarkup(one, work),
       textOf: ({ party }) => `${party.n} ${phoneText(party.p)} ${party.c}`,
       // Their list comes with the first download.

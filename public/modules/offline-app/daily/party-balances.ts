@@ -49,7 +49,7 @@ interface ServerBalances {
   readonly isBehind: boolean;
 }
 
-type Book = Pick<CanonicalReader, 'partyBalance'>;
+type Book = Pick<CanonicalReader, 'partyBalance' | 'partyStatement'>;
 
 interface Sources {
   /** The device's book, where it can be trusted. */
@@ -83,7 +83,11 @@ export function installPartyBalances(shell: Shell): PartyBalanceFunctions {
   }
 
   function balanceIn(book: Book, { party, isSupplier }: DailyParty): string {
-    const balance = documentMoney.whole(book.partyBalance(party.uid ?? ''));
+    const { uid = '', fresh, obm } = party;
+    const balance = documentMoney.whole(book.partyBalance(uid));
+    // The server has just taken the old debt, and its entry is still on the way to this device.
+    const isComing = balance === 0n && fresh && obm && book.partyStatement(uid).length === 0;
+    if (isComing) return shell.majorOf(obm);
     return shell.majorOf(isSupplier ? -balance : balance);
   }
 
@@ -121,7 +125,8 @@ export function installPartyBalances(shell: Shell): PartyBalanceFunctions {
 
     dailyBalance(open) {
       const { party, isSupplier } = open;
-      if (!isOnServer(party)) return unknown('Pending sync');
+      if (!isOnServer(party))
+        return party.obm ? balanceOf(shell.majorOf(party.obm), isSupplier) : unknown('Pending sync');
       const { book, isPartial, server } = sourcesNow();
       const answer = server.get(isSupplier);
       const { balances, isBehind } = answer === 'failed' || !answer ? {} : answer;

@@ -1,16 +1,20 @@
+import { anyPlace, fromServer } from '../../../components/page.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText } from '../../../core/phrases.ts';
 import { write } from '../../../core/write-list.ts';
 import { readyBook } from '../../../services/book/whole-book.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
 import { owns } from '../../../shared/roles.ts';
 import type { Shell } from '../context.ts';
+import type { DailyActions } from './daily-actions.ts';
+import { hasMoneyOpening } from './home-figures.ts';
 import { noteMarkup } from './party-markup.ts';
 
-/** From empty books to the first sale: where each step is taken. Nothing is stored, and none is ever ticked off. */
+/** From empty books to the first sale: where each step is taken. The books themselves say which are done. */
 export interface SetupGuideFunctions {
   renderDailySetup(): void;
-  /** The owner has entered nothing yet, so the home leads here. */
-  isUnbegun(): boolean;
+  /** Some step is neither done nor put aside yet, so the owner's home leads here. */
+  isSetupOpen(): boolean;
 }
 
 declare module '../context.ts' {
@@ -19,21 +23,107 @@ declare module '../context.ts' {
 
 type Way = readonly [label: string, page: string, action?: string];
 
-export function installSetupGuide(shell: Shell): SetupGuideFunctions {
-  const { $, dailyButton, merchantHasModule, dailyMayCreate } = shell;
+interface Step {
+  readonly key: string;
+  readonly title: string;
+  readonly note: string;
+  readonly ways: readonly (Way | false)[];
+  readonly isDone: () => boolean;
+}
 
-  function stepMarkup(title: string, note: string, ways: readonly (Way | false)[], about = ''): string {
+export function installSetupGuide(shell: Shell): SetupGuideFunctions {
+  const { $, D, DAILY_ACTIONS_STATE: ACTIONS, dailyButton, merchantHasModule, dailyMayCreate } = shell;
+
+  const offered = (): readonly (Step | false)[] => [
+    {
+      key: 'business',
+      title: 'Your business',
+      note: 'Its kind, its taxes and its year. Logo and contact details are optional.',
+      ways: [
+        ['Business settings', 'systemsettings'],
+        ['Capabilities', 'capabilities'],
+      ],
+      // Who signs up has said it.
+      isDone: () => true,
+    },
+    {
+      key: 'money',
+      title: 'Money in the drawer and at the bank',
+      note: 'Count it once. From then on your books know what lies there.',
+      ways: [['What do you have today?', '', 'money-openings']],
+      isDone: () => hasMoneyOpening(shell),
+    },
+    merchantHasModule('inventory') && {
+      key: 'goods',
+      title: 'Goods on the shelf',
+      note: 'Enter each thing with how many of it there are, or bring in a list that you have.',
+      ways: [
+        ['Add an item', 'item', 'form'],
+        ['Bring in a list', 'inventoryregister'],
+      ],
+      isDone: () => D.items.some(({ so, s }) => so || Number(s)),
+    },
+    !merchantHasModule('inventory') &&
+      merchantHasModule('services') && {
+        key: 'services',
+        title: 'What you do for customers',
+        note: 'Enter each service with its price.',
+        ways: [['Services', 'services']],
+        isDone: () => D.invoices.length > 0,
+      },
+    {
+      key: 'people',
+      title: 'Who owes you, and whom you owe',
+      note: 'Enter each with what is owed today.',
+      ways: [
+        ['Customers', 'customers', 'kind'],
+        ['Suppliers', 'suppliers', 'kind'],
+      ],
+      isDone: () => D.customers.length + D.suppliers.length > 0,
+    },
+    {
+      key: 'sale',
+      title: 'Your first sale',
+      note: 'Sell something, and see on Home how the day goes.',
+      ways: [dailyMayCreate('sale') && ['New sale', merchantHasModule('pos') ? 'pos' : 'salesnew']],
+      isDone: () => D.invoices.length > 0,
+    },
+  ];
+  const steps = () => offered().filter((step) => step !== false);
+
+  // What somebody doesn't need is put aside, on all their devices
+
+  const business = () => globalThis.ZarlenTenantSession?.context()?.tenantId ?? '';
+  const aside = () => (shell.ownChoice('setup_aside') ?? '').split(' ').filter(Boolean);
+  const isAside = ({ key }: Pick<Step, 'key'>) => aside().includes(`${business()}/${key}`);
+
+  function putAside(keys: readonly string[]): void {
+    const all = new Set([...aside(), ...keys.map((key) => `${business()}/${key}`)]);
+    shell.chooseOwn('setup_aside', [...all].join(' '));
+    shell.exchangeOwnChoices();
+    renderDailySetup();
+  }
+
+  function stepMarkup(step: Step): string {
+    const { key, title, note, ways } = step;
+    const isDone = step.isDone();
     const buttons = ways.flatMap((way) => {
       if (!way || (!way[2] && shell.callIfThere('hasScreen', way[1]) === false)) return [];
       const [label, value, action = 'go'] = way;
       return dailyButton(label, action, value).markup;
     });
-    return html`<section class="card">
-      <h2>${inMarkup(title)}</h2>
-      ${safeHtml(about && html`<p><b>${ownText(about)}</b></p>`)}
-      <p>${inMarkup(note)}</p>
+    if (!isDone && !isAside(step)) buttons.push(dailyButton('Not needed', 'setup-aside', key).markup);
+    const mark = isDone ? 'Done' : isAside(step) && 'Not needed';
+    return html`<section class="card" data-step="${key}">
+      <h2>${inMarkup(title)} ${mark ? safeHtml(html`<span class="pill">${isDone ? '✓\u00a0' : ''}${inMarkup(mark)}</span>`) : ''}</h2>
+      <p>${key === 'business' ? ownText(aboutBusiness()) : inMarkup(note)}</p>
       <div class="daily-actions">${safeHtml(buttons.join(''))}</div>
     </section>`;
+  }
+
+  function aboutBusiness(): string {
+    const { businessName = '', currency = '' } = globalThis.ZarlenTenantSession?.context() ?? {};
+    return `${businessName} · ${currency}`;
   }
 
   function guideMarkup(): string {
@@ -44,59 +134,38 @@ export function installSetupGuide(shell: Shell): SetupGuideFunctions {
     if (!businessName.trim() || !/^[A-Z]{3}$/.test(currency)) {
       return alertMarkup('Business identity is unavailable. Reconnect and sign in before continuing setup.');
     }
-    const steps = [
-      stepMarkup(
-        '1. Review your business',
-        'Review business type, tax status and fiscal dates. Logo and contact details are optional.',
-        [
-          ['Settings', 'settings'],
-          ['Business settings', 'systemsettings'],
-          ['Capabilities', 'capabilities'],
-        ],
-        `${businessName} · ${currency}`,
-      ),
-      stepMarkup(
-        '2. Record genuine opening balances',
-        'Enter the cash, bank, stock and party balances you actually start with, using their opening dates. Review opening equity after all opening entries are posted.',
-        [
-          ['Cash & bank', 'cashregisters'],
-          ['Opening balance controls', 'controls'],
-        ],
-      ),
-      stepMarkup(
-        '3. Add the records you use',
-        'Add a real customer or supplier. Add items or services only when your business uses them.',
-        [
-          ['Customers', 'customers', 'kind'],
-          ['Suppliers', 'suppliers', 'kind'],
-          merchantHasModule('inventory') && ['Items', 'stock'],
-          merchantHasModule('services') && ['Services', 'services'],
-        ],
-      ),
-      stepMarkup(
-        '4. Record your first transaction',
-        'Review the party, date, currency, quantities, amounts and payment source before saving a real sale or purchase. Read the resulting statement and sync status afterwards.',
-        [
-          dailyMayCreate('sale') && ['New sale', merchantHasModule('pos') ? 'pos' : 'salesnew'],
-          dailyMayCreate('purchase') && shell.moduleIsEnabled('purchasing') && ['New purchase', 'purchases'],
-        ],
-      ),
-    ];
+    const left = steps().filter((step) => !step.isDone() && !isAside(step));
     return `<div class="daily-page">
-      ${noteMarkup('Choose the steps your business needs. Optional steps can wait; no example transactions are added.')}
-      ${steps.join('')}
+      ${noteMarkup(left.length > 0 ? 'Tell your books what is there today. Each step takes a minute, in any order.' : 'Everything is set up.')}
+      ${steps().map(stepMarkup).join('')}
       ${dailyButton('Continue to Home', 'go', 'dashboard').markup}
     </div>`;
   }
 
+  const renderDailySetup = () => write($('#dailySetup'), guideMarkup());
+
+  Object.assign(ACTIONS, {
+    'setup-aside': (key) => putAside([key]),
+    async 'money-openings'() {
+      const { openMoneyOpenings } = await import('../../cashbook/money-openings-form.ts');
+      const saved = () => {
+        // An empty drawer leaves nothing in the books that would tell.
+        putAside(['money']);
+        return shell.pullNow();
+      };
+      await openMoneyOpenings(anyPlace(fromServer()), saved).catch((error) => shell.toast(reasonOf(error)));
+    },
+  } satisfies DailyActions);
+
   return {
-    renderDailySetup: () => write($('#dailySetup'), guideMarkup()),
-    isUnbegun() {
-      if (!owns(shell.dailyRole()) || !shell.bookIsEmpty()) return false;
+    renderDailySetup,
+    isSetupOpen() {
+      if (!owns(shell.dailyRole())) return false;
       try {
-        return !readyBook(shell.canonicalRead()).isPartial;
-      } catch {
         // On a new device of a running business, the lists are only on their way.
+        if (readyBook(shell.canonicalRead()).isPartial) return false;
+        return steps().some((step) => !isAside(step) && !step.isDone());
+      } catch {
         return false;
       }
     },

@@ -152,7 +152,7 @@ export function simpleHome(shell: Shell): SimpleHome {
       may('pay') && tile('Money out', moneyIcons.out, 'money', 'out'),
       buys && tile('Buy stock', icons.box, 'go', 'quickpurchase'),
       may('expense') && tile('Shop expense', icons.wallet, 'go', 'quickexpense'),
-      shell.isUnbegun() && tile('Business setup', icons.store, 'go', 'setup'),
+      shell.isSetupOpen() && tile('Business setup', icons.store, 'go', 'setup'),
     ].filter((markup) => markup !== false);
   }
 

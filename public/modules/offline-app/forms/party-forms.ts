@@ -9,6 +9,7 @@ import {
   textField,
 } from '../../../services/forms/shell-form-runtime.ts';
 import { applyPartyEdit, openingField, type PartyEdit } from '../../../services/parties/shell-party-edit.ts';
+import { firstLimit } from '../../../shared/old-debt.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
 import type { Party } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
@@ -46,6 +47,12 @@ export function installPartyForms(shell: Shell): object {
   const { $, D, FORMS_STATE: FORMS, toast, editRecord } = shell;
   const ground = { $, D, toast, editRecord, normName };
 
+  function owed(party: Party): bigint | undefined {
+    if (!party.uid || shell.bookExtent() !== 'whole') return undefined;
+    const balance = BigInt(shell.canonicalRead().partyBalance(party.uid));
+    return D.suppliers.includes(party) ? -balance : balance;
+  }
+
   const fieldsOf = (list: PartyList, party: Party | undefined) => {
     const { label, examples, needs } = PARTIES[list];
     const opening = party && (party.obm == null ? String(party.a?.[0] ?? 0) : shell.majorOf(party.obm));
@@ -57,7 +64,7 @@ export function installPartyForms(shell: Shell): object {
         type: 'tel',
         max: 40,
       }),
-      opening: openingField(party, opening ?? ''),
+      opening: openingField(party, opening ?? '', party && owed(party)),
     };
   };
 
@@ -66,7 +73,7 @@ export function installPartyForms(shell: Shell): object {
     const { name, phone, opening } = edit;
     const code = party?.c ?? shell.nextCode(D[list], prefix);
     if (party) {
-      if (!applyPartyEdit(ground, party, edit, list, more)) return false;
+      if (!applyPartyEdit(ground, party, { ...edit, owed: owed(party) }, list, more)) return false;
     } else {
       D[list].push({
         c: code,
@@ -78,10 +85,14 @@ export function installPartyForms(shell: Shell): object {
         fresh: true,
       });
     }
+    if (party) return finishSave(shell, { message: ['{name} updated', { name }] });
+    // Who keeps a Khata goes on there: the next debt may be waiting.
+    const isInKhata = shell.callIfThere('shownPage') === 'parties' || shell.callIfThere('phoneSimple') === true;
+    if (isInKhata) shell.DAILY_STATE.dailyPartyKind = list;
     return finishSave(shell, {
-      message: [party ? '{name} updated' : added, { name }],
-      page: party ? undefined : page,
-      added: party ? undefined : [kind, code],
+      message: [isInKhata ? '{name} added' : added, { name }],
+      page: isInKhata ? 'parties' : page,
+      added: [kind, code],
     });
   }
 
@@ -94,11 +105,12 @@ export function installPartyForms(shell: Shell): object {
     fields: (customer?: Party) => ({
       ...fieldsOf('customers', customer),
       limit: moneyField('Credit limit', { value: customer && limitOf(shell, customer) }),
-      noLimit: noteField('Without a credit limit, the counter sells nothing to this customer on account.'),
+      noLimit: noteField(customer ? NO_LIMIT : FIRST_LIMIT),
       note: noteField(PARTIES.customers.note),
       ...archiveField('customers', customer),
     }),
-    save: ({ limit, ...edit }, customer) => saveParty('customers', edit, customer, limitTerms(limit, customer)),
+    save: ({ limit, ...edit }, customer) =>
+      saveParty('customers', edit, customer, limitTerms(shell, limit, customer, edit.opening)),
   });
 
   FORMS.supplier = fieldForm(shell, {
@@ -127,10 +139,20 @@ const archiveField = (list: PartyList, party: Party | undefined) =>
       }
     : {};
 
+const NO_LIMIT = 'Without a credit limit, the counter sells nothing to this customer on account.';
+const FIRST_LIMIT =
+  'Up to this, the customer can buy on account. Left empty, it is what they owe already: write more, and they can buy today.';
+
 /** No limit and a limit of zero both mean that nothing is sold on credit; an edit tells the server so. */
-function limitTerms({ minor, major }: ExactAmount, customer: Party | undefined): Partial<Party> {
-  if (customer && String(minor) === String(customer.clm ?? 0)) return {};
-  return { lim: major, clm: minor > 0n || customer ? String(minor) : null };
+function limitTerms(
+  shell: Shell,
+  { minor, major }: ExactAmount,
+  customer: Party | undefined,
+  opening: ExactAmount | undefined,
+): Partial<Party> {
+  if (customer) return String(minor) === String(customer.clm ?? 0) ? {} : { lim: major, clm: String(minor) };
+  const limit = firstLimit(opening?.minor ?? 0n, minor);
+  return { lim: shell.majorOf(limit ?? 0n), clm: limit === null ? null : String(limit) };
 }
 
 const limitOf = (shell: Shell, { clm, lim }: Party) =>

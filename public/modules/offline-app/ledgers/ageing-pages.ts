@@ -74,7 +74,7 @@ export function installAgeingPages(shell: Shell): AgeingPageFunctions {
     const figures =
       buckets && !isNew
         ? figureCells([...buckets.map((minor) => (minor === 0n ? NONE : amount(minor))), amount(total)], AGES)
-        : statusCell(isNew ? 'Pending sync: no balance yet' : 'Pending sync: aging unavailable', COLUMNS - 1);
+        : statusCell(isNew ? 'Pending sync: no balance yet' : 'Just added: counted once it is uploaded', COLUMNS - 1);
     return html`<tr data-led="${key}">
       <td><button type="button" class="link" data-led="${key}">${ownText(party.n)}</button> ${pill}<br><small>${codeMarkup(party.c)}</small></td>
       ${figures}</tr>`;

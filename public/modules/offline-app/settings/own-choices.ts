@@ -20,7 +20,7 @@ declare module '../context.ts' {
   interface ShellFunctions extends OwnChoiceFunctions {}
 }
 
-export type OwnChoice = 'dashboard_operations' | 'dashboard_trends' | 'interface_mode';
+export type OwnChoice = 'dashboard_operations' | 'dashboard_trends' | 'interface_mode' | 'setup_aside';
 
 type Choices = Readonly<Record<string, string>>;
 
