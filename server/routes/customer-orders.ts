@@ -12,13 +12,14 @@ import {
   type CustomerOrderKind,
   endOrder,
   findOrder,
+  linkSale,
   type NewCustomerOrder,
   readCustomerOrder,
   SALES_ORDERS,
   salesOrderWord,
   setOrderStatus,
 } from '../ledger/sales/customer-orders.ts';
-import { deliveredGoodsMigration } from '../ledger/sales/delivered-goods.ts';
+import { deliveredGoodsMigration, waitingOrders } from '../ledger/sales/delivered-goods.ts';
 import { deliverOrder } from '../ledger/sales/order-deliveries.ts';
 import { invoiceOrder } from '../ledger/sales/order-invoices.ts';
 import { readSale } from '../ledger/sales/sales.ts';
@@ -95,6 +96,9 @@ export const migrations = [deliveredGoodsMigration];
 
 export default defineRoutes(
   get('/customer-pos', { query: CUSTOMER_ORDERS.query }, (call) => CUSTOMER_ORDERS.page(call, call.query)),
+  get('/customer-pos/waiting', { query: record({ customer_id: optional(id), location: optional(id) }) }, (call) =>
+    waitingOrders(call, call.query),
+  ),
   get('/customer-pos/:id', (call) => readCustomerOrder(call, 'customer_po', call.params.id)),
 
   post('/customer-pos', { body: customerOrder }, (call) => {
@@ -132,6 +136,11 @@ export default defineRoutes(
       return readCustomerOrder(call, 'customer_po', call.params.id);
     },
   ),
+
+  post('/customer-pos/:id/billed', { body: record({ sale_id: id }) }, (call) => {
+    linkSale(call, call.params.id, call.body.sale_id);
+    return readCustomerOrder(call, 'customer_po', call.params.id);
+  }),
 
   post('/customer-pos/:id/invoice', { body: invoice }, (call) => {
     const { params, body, today } = call;

@@ -45,7 +45,7 @@ test('a count by scanning goes on after a break and a reload, and every differen
     await owner.post('/products', terms);
   }
   const page = await openPage(shop, '/stock-adjustments', { width: 360 });
-  const dialog = page.getByRole('dialog', { name: 'New Stock Adjustment' });
+  const dialog = page.getByRole('dialog', { name: 'Count stock' });
   const lines = dialog.locator('[data-lines] [role="group"]');
   /** Begins a sitting, or goes on with it. */
   const count = async (from: number, to: number) => {
@@ -83,7 +83,7 @@ test('a count by scanning goes on after a break and a reload, and every differen
   };
   await breakOne('S-1');
   await dialog.getByLabel('Reason *').fill('Annual stock take');
-  const post = dialog.getByRole('button', { name: 'Post Adjustment' });
+  const post = dialog.getByRole('button', { name: 'Post count' });
   await post.click();
   await dialog.getByText('Stock has moved since the count began: Item 1 (S-1).').waitFor();
   await post.click();
@@ -243,7 +243,7 @@ test('an owner corrects stock without a connection, and it is posted once', asyn
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
   await go(page, '/stock-adjustments');
   const shown = page.locator('.page.on');
-  const form = page.getByRole('dialog', { name: 'New Stock Adjustment' });
+  const form = page.getByRole('dialog', { name: /^(Count stock|New Stock Adjustment)$/ });
   const open = async (button: string) => {
     await shown.getByRole('button', { name: button }).click();
     await form.getByLabel('Reason *').fill('Broken');
@@ -253,7 +253,7 @@ test('an owner corrects stock without a connection, and it is posted once', asyn
   await form.getByLabel('Counted quantity').fill('9');
   await page.context().setOffline(true);
   await expect.poll(() => page.evaluate(() => globalThis.networkManager?.isOnline)).toBe(false);
-  const post = form.getByRole('button', { name: 'Post Adjustment' });
+  const post = form.getByRole('button', { name: /^Post / });
   await post.click();
   await form.getByText('A physical count needs a connection').waitFor();
   await page.keyboard.press('Escape');

@@ -218,6 +218,52 @@ test('what was delivered from several locations is invoiced from them, and comes
   await expectAgreement(owner);
 });
 
+test('delivered goods that a sale of its own has billed are charged once, and wait no longer', async ({ server }) => {
+  const owner = await server.signUp(TAXES);
+  const { customer_id, rice, tea } = await openShop(owner);
+  const [main] = await owner.get('/locations');
+  const { id: godown } = await owner.post('/locations', { name: 'Godown', code: 'GD' });
+  const moved = [{ product_id: rice, qty: '8' }];
+  await owner.post('/stock-transfers', {
+    ...{ from_warehouse_id: main.id, to_warehouse_id: godown, reason: 'Room', items: moved },
+  });
+  const lying = async () =>
+    Promise.all(
+      [main.id, godown].map(async (place) => {
+        const rows: Answer[] = await owner.get(`/products?location=${place}`);
+        return rows.find((row) => row.id === rice)?.sellable_qty;
+      }),
+    );
+  const line = { product_id: rice, ordered_qty: '8', unit_price: '100' };
+  const order = await owner.post('/customer-pos', { customer_id, discount: '80', items: [line] });
+  const path = `/customer-pos/${order.id}`;
+  const deliver = (warehouse: string, qty: string) =>
+    owner.post(`${path}/deliver`, { warehouse, items: [{ product_id: rice, qty }] });
+  await deliver('Godown', '5');
+  const sell = (product_id: string, qty: string, buyer: string | undefined = customer_id) =>
+    owner.post('/sales', { customer_id: buyer, items: [{ product_id, qty, unit_price: '90' }], amount_received: '0' });
+  const { id: other } = await owner.post('/customers', { name: 'Bilal' });
+  await sell(tea, '5');
+  await sell(rice, '1', other);
+  const sale = await sell(rice, '6');
+  expect(await lying()).toEqual(['5', '3']);
+
+  const [found, ...others] = (await owner.get(path)).sales_apart;
+  expect([found, others]).toMatchObject([{ id: sale.id, items: [{ product_name: 'Rice', qty: '5' }] }, []]);
+  const linked = await proved(owner, `${path}/billed`, { sale_id: sale.id });
+  expect([quantities(linked), linked.sales_apart]).toEqual([[['5', '5', '0']], []]);
+  // One of the six was from the shelf.
+  expect(await lying()).toEqual(['10', '3']);
+  await deliver('Godown', '3');
+  const rest = { payment_method: 'Credit', items: [{ line_id: order.items[0].id, qty: '3' }] };
+  expect((await owner.post(`${path}/invoice`, rest)).total, 'less its share of the discount').toBe('270.00');
+  await expectAgreement(owner);
+
+  await owner.post(`/sales/${sale.id}/reverse`, { reason: 'Wrong price' });
+  expect([await lying(), quantities(await owner.get(path))]).toEqual([['11', '0'], [['8', '3', '5']]]);
+  await expectAgreement(owner);
+});
+
 test('an invoice follows the rate of its day where the tax was agreed as one amount, and says how its goods are taxed', async ({
   server,
 }) => {

@@ -1,4 +1,5 @@
 import { keepingFocus } from '../../core/keep-focus.ts';
+import { oneStop } from '../../core/one-stop.ts';
 import { debounce } from '../../core.ts';
 import { printedCode } from '../../shared/printed-code.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
@@ -178,6 +179,7 @@ export function createGoods(
 
   const focusFirstTile = () => tiles.querySelector<HTMLElement>('.tile:enabled')?.focus();
 
+  oneStop(tiles);
   tiles.addEventListener('click', ({ target }) => {
     const tile = target instanceof Element ? target.closest<HTMLElement>('[data-product]') : null;
     if (!tile || !bill.isOpen()) return;

@@ -1,5 +1,5 @@
 import { dayOnPaper, type GoodsNote, openGoodsNote, unitsOf } from '../../components/goods-note.ts';
-import type { Page } from '../../components/page.ts';
+import type { Place } from '../../components/page.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { type GoodsDispatchedNote, readGoodsDispatchedNote } from '../../services/papers/goods-dispatched-note.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
@@ -25,7 +25,7 @@ const DETAILS = [
 ] as const;
 
 /** Shows the note that travels with goods, as it is printed. */
-export async function openDeliveryChallanDetail(page: Page, id: string): Promise<void> {
+export async function openDeliveryChallanDetail(page: Place, id: string): Promise<void> {
   const dialog = page.dialog();
   try {
     const note = readGoodsDispatchedNote(await dialog.get(`/delivery-challans/${encodeURIComponent(id)}`), id);

@@ -2,7 +2,7 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import { actionButton, serveActions } from '../../components/actions.ts';
 import { wordOptions } from '../../components/filters.ts';
 import { type Chat, messageReviewMarkup, serveMessageReview } from '../../components/message-review.ts';
-import type { Dialog, Page } from '../../components/page.ts';
+import type { Dialog, Place } from '../../components/page.ts';
 import { recordTable } from '../../components/record-table.ts';
 import { factList, openRecordView } from '../../components/record-view.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
@@ -46,7 +46,7 @@ export const PAPER_CHOICES = [
 
 /** Shows a saved sale as the server has it, with its papers and the way to take it back. */
 export async function openInvoice(
-  page: Page,
+  page: Place,
   id: string,
   { print = false, changed = () => undefined }: InvoiceOptions = {},
 ): Promise<void> {
@@ -76,7 +76,7 @@ async function readSale({ get }: Dialog, id: string): Promise<{ sale: Sale; prob
 }
 
 function showInvoice(
-  page: Page,
+  page: Place,
   dialog: Dialog,
   sale: Sale,
   { problem, print, changed }: Required<InvoiceOptions> & { readonly problem: string },

@@ -1,6 +1,7 @@
 import { serveActions } from '../../components/actions.ts';
 import { definePage } from '../../components/page.ts';
 import { addStyle } from '../../core/add-style.ts';
+import { oneStop } from '../../core/one-stop.ts';
 import { part } from '../../core/part.ts';
 import { tell } from '../../core/phrases.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
@@ -22,7 +23,7 @@ import { bindCheckout } from '../pos/checkout.ts';
 import { createGoods } from '../pos/goods.ts';
 import { bindKeys } from '../pos/keys.ts';
 import type { TillPage } from '../pos/page.ts';
-import { isService, type PosSaleIntent } from '../pos/ticket.ts';
+import { isService, type PosSaleIntent, soldId } from '../pos/ticket.ts';
 import { openServiceEditor } from '../services/service-editor.ts';
 import { answerShower, mark } from './new-sale/answers.ts';
 import { showInvoiceSaved } from './new-sale/done.ts';
@@ -36,6 +37,7 @@ import { previewDraft } from './new-sale/preview.ts';
 import { readReferences } from './new-sale/references.ts';
 import { narrowServices, readService, serviceLine, servicesNamed } from './new-sale/services.ts';
 import { bindStatus } from './new-sale/status.ts';
+import { tellWaiting } from './waiting-goods.ts';
 
 /**
  * An invoice for goods and services, to a known customer or whoever comes in, with or without a connection. It is the till of
@@ -89,6 +91,7 @@ const drawNewSale = definePage(async (opened) => {
   page.assertActive();
   mark('sale-draft-checked');
 
+  const followWaiting = tellWaiting(page, part(root, '[data-waiting]'), WAITING);
   const bill = createBill(page, {
     ...fields.form,
     check() {
@@ -103,6 +106,8 @@ const drawNewSale = definePage(async (opened) => {
       if (preview) preview.disabled = !isComputed || !bill.isOpen() || ticket.cart.length === 0;
       part(root, '[data-act="edit-unposted"]').hidden = !drafts?.isResumed || !review.intent || review.busy;
       fields.drawn(ticket);
+      const { customerId, cart } = ticket;
+      followWaiting(customerId && `customer_id=${customerId}`, cart.map(soldId));
       changed();
     },
   });
@@ -150,7 +155,9 @@ const drawNewSale = definePage(async (opened) => {
 
   // Chosen by the shell, the customer is only changed, not typed.
   part(root, '#saleCustomer').addEventListener('change', () => review.refresh?.());
-  root.querySelector('#serviceResults')?.addEventListener('click', ({ target }) => {
+  const serviceTiles = root.querySelector<HTMLElement>('#serviceResults');
+  if (serviceTiles) oneStop(serviceTiles);
+  serviceTiles?.addEventListener('click', ({ target }) => {
     const tile = target instanceof Element ? target.closest<HTMLElement>('[data-service]') : null;
     const service = services().find(({ id }) => id === tile?.dataset.service);
     if (service && bill.isOpen()) bill.add(serviceLine(service));
@@ -218,6 +225,8 @@ const drawNewSale = definePage(async (opened) => {
 
 export const newSalePage = resumedBySignIn(drawNewSale);
 
+const WAITING =
+  '{goods} were delivered to this customer with {order} and are not invoiced yet. Is this sale for them? Then invoice the order instead.';
 const NO_MODULES =
   'Business capabilities are unavailable. Reconnect and synchronize this business configuration before posting; this draft is kept.';
 const NEEDS_SERVICES =

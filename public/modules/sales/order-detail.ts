@@ -1,5 +1,5 @@
 import { actionButton, rowAction, rowActions } from '../../components/actions.ts';
-import type { Page } from '../../components/page.ts';
+import type { Place } from '../../components/page.ts';
 import { recordTable } from '../../components/record-table.ts';
 import { factList, openRecordView } from '../../components/record-view.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
@@ -22,7 +22,7 @@ import { openPartialInvoiceModal } from './partial-invoice.ts';
 import { dueBadge, methodBadge } from './sale-states.ts';
 
 /** Shows what a customer has ordered, and what was delivered and invoiced of it. */
-export async function openCustomerPODetail(page: Page, id: string, changed: () => unknown): Promise<void> {
+export async function openCustomerPODetail(page: Place, id: string, changed: () => unknown): Promise<void> {
   const dialog = page.dialog();
   let given: Fields;
   let order: OrderRecord;
@@ -38,12 +38,13 @@ export async function openCustomerPODetail(page: Page, id: string, changed: () =
   const end = order.delivered === '0' ? CANCELLING : CLOSING;
   const mayEnd = end === CANCELLING || mayAdjustStock();
   /** The order is shown again once it has changed. */
+  const showAgain = async () => {
+    await changed();
+    await openCustomerPODetail(page, id, changed);
+  };
   const handOver = (open: (...given: Parameters<typeof openPartialInvoiceModal>) => unknown) => () => {
     modal.close();
-    return open(page, given, async () => {
-      await changed();
-      await openCustomerPODetail(page, id, changed);
-    });
+    return open(page, given, showAgain);
   };
 
   const modal = openRecordView(dialog, {
@@ -59,6 +60,11 @@ export async function openCustomerPODetail(page: Page, id: string, changed: () =
       if (order.invoices.length > 0) {
         addHeading(body, 'Linked Sales Invoices ({count})', order.invoices.length);
         invoicesOf(order).draw(body, { rows: order.invoices });
+      }
+      if (order.apart.length > 0 && mayAdjustStock()) {
+        addHeading(body, 'Was the delivery billed by another sale? ({count})', order.apart.length);
+        body.insertAdjacentHTML('beforeend', html`<p class="muted">${inMarkup(ABOUT_APART)}</p>`);
+        salesApart(order).draw(body, { rows: order.apart });
       }
       addOrderPapers(dialog, body, order, {
         path: '/customer-pos',
@@ -85,8 +91,19 @@ export async function openCustomerPODetail(page: Page, id: string, changed: () =
         const path = `/customer-pos/${encodeURIComponent(id)}/status`;
         await dialog.put(path, { status: end.status, expected_revision: given.revision });
         modal.close();
-        await changed();
-        await openCustomerPODetail(page, id, changed);
+        await showAgain();
+      },
+      async billed(sale) {
+        const { number = '', goods = '' } = order.apart.find((one) => one.id === sale) ?? {};
+        const isSure = await confirmReviewedAction(dialog.active, {
+          title: say('Billed by this sale?'),
+          message: say([BILLED, { number, goods }]),
+          confirmText: say('Yes, it billed them'),
+        });
+        if (!isSure) return;
+        await dialog.post(`/customer-pos/${encodeURIComponent(id)}/billed`, { sale_id: sale });
+        modal.close();
+        await showAgain();
       },
       deliver: handOver(openPartialDeliveryModal),
       invoice: handOver(openPartialInvoiceModal),
@@ -99,6 +116,11 @@ export async function openCustomerPODetail(page: Page, id: string, changed: () =
 /** Goods that left and were never invoiced are given up with the order. */
 const mayAdjustStock = () =>
   globalThis.ZarlenBusinessAccess?.snapshot()?.permissions?.includes('inventory.adjust') ?? true;
+
+const ABOUT_APART =
+  'These sales to the same customer have goods that were delivered with this order and are not invoiced yet. Until they are, nobody else can buy them and no count expects them.';
+const BILLED =
+  '{number} was the bill for {goods} of this order. Nothing more is charged for them, and the rest of the order stays open.';
 
 /** An order can't be changed: a wrong one is cancelled and written down anew. */
 const CANCELLING = {
@@ -163,6 +185,27 @@ const challans = recordTable<OrderRecord['challans'][number]>('Linked delivery c
   { title: 'Status', cell: challanBadge },
   { title: 'Actions', isCode: true, cell: () => rowActions(rowAction('view-challan', 'View Challan')) },
 ]);
+
+const salesApart = ({ currency }: OrderRecord) =>
+  recordTable<OrderRecord['apart'][number]>('Sales without the order', [
+    {
+      title: 'Invoice #',
+      cell: ({ number }) => number,
+      isCode: true,
+      below: { title: 'Date', cell: ({ date }) => dateMarkup(date) },
+    },
+    { title: 'Delivered goods', cell: ({ goods }) => goods },
+    { title: 'Total', cell: ({ total }) => fmt.money(total, currency), isFigure: true },
+    {
+      title: 'Actions',
+      isCode: true,
+      cell: () =>
+        rowActions(
+          rowAction('view-invoice', 'View Invoice'),
+          rowAction('billed', 'It billed them', { posts: '/customer-pos/:id/billed' }),
+        ),
+    },
+  ]);
 
 const invoicesOf = ({ currency }: OrderRecord) =>
   recordTable<OrderRecord['invoices'][number]>('Linked sales invoices', [

@@ -1,5 +1,6 @@
 import type { Place } from '../../components/page.ts';
 import { say } from '../../core/phrases.ts';
+import { fmt } from '../../core.ts';
 import { quantityTotal } from '../../services/pos-cart-values.ts';
 import { validators } from '../../services/response-validators.ts';
 import {
@@ -77,6 +78,13 @@ export function readOrder(order: Fields) {
       vehicle: optionalText(row.vehicle_no),
       carrier: optionalText(row.carrier_name),
       status: optionalText(row.status),
+    })),
+    apart: linked(order.sales_apart, (row) => ({
+      id: text(row.id),
+      number: text(row.invoice_no),
+      date: row.sale_date,
+      total: String(row.total),
+      goods: linked(row.items, ({ product_name: name, qty }) => `${fmt.qty(String(qty))} × ${name}`).join(', '),
     })),
     invoices: linked(order.invoices, (row) => ({
       id: text(row.id),

@@ -1,6 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
-import type { Page } from '../../components/page.ts';
+import type { Place } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
@@ -30,7 +30,7 @@ interface DeliveryRequest extends ReviewedRequest {
 }
 
 /** Sends part of a customer's order on its way. `order` is the order as the server has it. */
-export async function openPartialDeliveryModal(page: Page, order: Fields, delivered: () => unknown): Promise<void> {
+export async function openPartialDeliveryModal(page: Place, order: Fields, delivered: () => unknown): Promise<void> {
   const id = String(order.id);
   const held = heldRecord<DeliveryRequest>(`customer-delivery:${id}`);
   const open = Array.isArray(order.items) ? order.items.filter(isRecord).map(readLine) : [];

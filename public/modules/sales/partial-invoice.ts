@@ -4,7 +4,7 @@ import { type Rows, type TaxRateRow, taxRulesOn } from '../../../packages/accoun
 import { isRecord } from '../../../packages/shared/record.ts';
 import { wordOptions } from '../../components/filters.ts';
 import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
-import type { Page } from '../../components/page.ts';
+import type { Place } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, tell } from '../../core/phrases.ts';
 import { WrongField } from '../../core/wrong-field.ts';
@@ -57,7 +57,7 @@ const SETTLEMENTS: Readonly<Record<string, string>> = {
 };
 
 /** Bills what was delivered of a customer's order, as one sale. `order` is the order as the server has it. */
-export async function openPartialInvoiceModal(page: Page, given: Fields, invoiced: () => unknown): Promise<void> {
+export async function openPartialInvoiceModal(page: Place, given: Fields, invoiced: () => unknown): Promise<void> {
   const held = heldRecord<InvoiceRequest>(`order-invoice:${given.id}`);
   if (held.busy) {
     page.toast('An invoice submission is already pending.', 'warn');

@@ -23,6 +23,7 @@ export function adjustmentFields({ isCount, placeField, goods, reason = '', date
       placeholder="e.g. Annual stock take, ramadan damage, found in back store"></label>
     <div class="field-row">${safeHtml(picker + actionButton('scan', 'Scan', { icon: 'camera' }))}</div>
     <div data-lines></div>
+    <div data-waiting></div>
     <p class="muted" data-no-lines>${inMarkup('No lines yet — add a product above.')}</p>
     ${safeHtml(isCount ? html`<div>${safeHtml(actionButton('clear', 'Start over', { icon: 'restore' }))}</div>` : '')}`;
 }

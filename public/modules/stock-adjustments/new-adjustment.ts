@@ -29,6 +29,7 @@ import type { Transport } from '../../shared/http-client.ts';
 import { printedCode } from '../../shared/printed-code.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { openCameraBarcodeScanner } from '../cameraScanner.ts';
+import { tellWaiting } from '../sales/waiting-goods.ts';
 import { type AdjustedLine, adjustedColumns, adjustedLine, followStock, itemOf, nameOf } from './adjusted-line.ts';
 import { adjustmentFields } from './adjustment-fields.ts';
 import { type Count, keepCount } from './kept-count.ts';
@@ -54,6 +55,7 @@ const MOST_LINES = 2_000;
 export async function adjustmentModal(page: Place, start: AdjustmentStart, done: () => unknown): Promise<void> {
   const { isCount, instruction } = start;
   const kind = isCount ? 'stock-count' : 'stock-adjustment';
+  const isOwnCount = isCount && !instruction;
   // An instruction is an adjustment of its own: the one that was open before waits.
   const held = heldRecord<AdjustmentRequest>(instruction ? `${kind}:${instruction.command_review_id}` : kind);
   const isHeld = held.intent !== null;
@@ -66,6 +68,7 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
   let lines: LineEditor<AdjustedLine>;
   let isReady = true;
   let sent: string | undefined;
+  let followWaiting: ReturnType<typeof tellWaiting> | undefined;
   const typed = (name: string) => form?.querySelector<HTMLInputElement>(`[name="${name}"]`)?.value ?? '';
   const place = () => typed('warehouse_id');
   const readCount = (): Count | undefined =>
@@ -75,7 +78,7 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
 
   const [locations, count, draft] = await Promise.all([
     dialog.get('/locations'),
-    isCount && !instruction ? keepCount(dialog, readCount) : undefined,
+    isOwnCount ? keepCount(dialog, readCount) : undefined,
     isCount
       ? undefined
       : keepForm<AdjustedLine>('stock-change-form', {
@@ -183,20 +186,32 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
     return list.value;
   }
 
-  /** A count is of the moment: posted as it is, it would undo what was sold or bought since. Gives the names of what moved. */
-  async function follow(): Promise<string[]> {
+  /** The lines of which there is more or less now than they say, each with what there is. */
+  async function readMoved(): Promise<(readonly [line: AdjustedLine, now: string])[]> {
     const path = `/products?fields=stock${place() && `&location=${encodeURIComponent(place())}`}`;
     const stock = validators.array(await dialog.get(path), 'GET /products').map(fieldsOf);
     const now = new Map(stock.map(({ id, sellable_qty_exact: here }) => [id, here]));
-    const moved = lines.all().filter(({ product_id, on_hand }) => {
-      const here = now.get(product_id);
-      return here !== undefined && movementQuantity(here) !== on_hand;
+    return lines.all().flatMap((line) => {
+      const here = now.get(line.product_id);
+      return here === undefined || movementQuantity(here) === line.on_hand ? [] : [[line, movementQuantity(here)]];
     });
-    if (moved.length === 0) return [];
-    for (const line of moved) followStock(line, movementQuantity(now.get(line.product_id)));
+  }
+
+  /** An order's goods are billed, or it was closed: more is expected, though nothing has come, so no count follows that. */
+  async function expectMore(): Promise<void> {
+    for (const [line, now] of await readMoved()) if (Number(now) > Number(line.on_hand)) line.on_hand = now;
     lines.refresh();
     await keep();
-    const names = moved.slice(0, MOST_NAMED).map(({ name }) => name);
+  }
+
+  /** A count is of the moment: posted as it is, it would undo what was sold or bought since. Gives the names of what moved. */
+  async function follow(): Promise<string[]> {
+    const moved = await readMoved();
+    if (moved.length === 0) return [];
+    for (const [line, now] of moved) followStock(line, now);
+    lines.refresh();
+    await keep();
+    const names = moved.slice(0, MOST_NAMED).map(([{ name }]) => name);
     if (moved.length > MOST_NAMED) names.push(say(['{count} more', { count: moved.length - MOST_NAMED }]));
     return names;
   }
@@ -215,12 +230,12 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
   };
 
   const { el } = openHeldForm<AdjustmentRequest>(counting, held, {
-    title: 'New Stock Adjustment',
+    title: isOwnCount ? 'Count stock' : 'New Stock Adjustment',
     draft,
     fields: adjustmentFields({ isCount, placeField, goods, reason: before?.reason, date: instruction?.date }),
     note: html`<p class="muted">${inMarkup(isCount ? ABOUT_COUNT : ABOUT_CHANGE)}</p>`,
     texts: {
-      send: 'Post Adjustment',
+      send: isOwnCount ? 'Post count' : 'Post Adjustment',
       retry: 'Retry same stock change',
       unconfirmed: 'Stock change is unconfirmed. Retry the original intent.',
       ...(isCount && { offline: NEEDS_CONNECTION }),
@@ -231,6 +246,7 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
     ready(opened) {
       form = opened;
       drawLines(held.intent?.lines ?? (isCount ? before?.lines : before?.lines.map(upToDate)) ?? instructed);
+      followWaiting = tellWaiting(dialog, part(opened, '[data-waiting]'), WAITING, expectMore);
       const picker = part<HTMLSelectElement>(opened, '[name="add_product"]');
       const pick = (id: string) => add(goods.find((one) => one.id === id));
       pickLines(picker, pick, offered(goods, { textOf: nameOf }), find());
@@ -242,7 +258,13 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
       opened.addEventListener('input', () => void keep());
     },
     preview(shown) {
-      setHidden(part(shown, '[data-no-lines]'), lines.all().length > 0);
+      const all = lines.all();
+      setHidden(part(shown, '[data-no-lines]'), all.length > 0);
+      if (isCount)
+        followWaiting?.(
+          `location=${place() || mainOf(locations)}`,
+          all.map(({ product_id }) => product_id),
+        );
       return isReady;
     },
     async request(fields) {
@@ -310,6 +332,8 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
   });
 }
 
+const WAITING =
+  '{goods} left with {order} and are not invoiced yet, so they are not expected here. If they were billed by another sale, say so in the order.';
 const ABOUT_COUNT =
   'Enter the absolute physical count. The server calculates the difference against locked current stock when confirmed.';
 const ABOUT_CHANGE =

@@ -2168,6 +2168,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'گنتی شروع ہونے کے بعد مال بدلا ہے: {names}۔ گنتی اسی حساب سے بدل دی گئی ہے: اسے دیکھ لیں، پھر دوبارہ درج کریں۔',
   'New Stock Adjustment': 'مال کی نئی درستی',
   'Post Adjustment': 'درستی درج کریں',
+  'Post count': 'گنتی درج کریں',
   'Retry same stock change': 'وہی درستی دوبارہ بھیجیں',
   'Stock change is unconfirmed. Retry the original intent.': 'مال کی درستی کی تصدیق نہیں ہوئی۔ وہی دوبارہ بھیجیں۔',
   'Add at least one product line': 'کم از کم ایک چیز شامل کریں',

@@ -121,6 +121,23 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'اب اس میں سے کچھ نہ بھیجا جائے گا اور نہ بل بنے گا۔ اس کی جگہ نیا آرڈر لکھا جا سکتا ہے۔',
   'Nothing more of it is delivered or invoiced. Do this only if what was delivered is invoiced already, here or by a sale of its own.':
     'اس میں سے اور کچھ نہ بھیجا جائے گا اور نہ بل بنے گا۔ یہ تبھی کریں جب بھیجے گئے مال کا بل یہاں یا الگ فروخت سے بن چکا ہو۔',
+  'Was the delivery billed by another sale? ({count})': 'کیا اس مال کا بل کسی اور فروخت میں بن چکا ہے؟ ({count})',
+  'These sales to the same customer have goods that were delivered with this order and are not invoiced yet. Until they are, nobody else can buy them and no count expects them.':
+    'اسی گاہک کی ان فروختوں میں وہ مال ہے جو اس آرڈر پر جا چکا ہے اور جس کا بل ابھی نہیں بنا۔ بل بننے تک یہ مال کسی اور کو نہیں بکتا اور گنتی میں نہیں آتا۔',
+  'Sales without the order': 'آرڈر کے بغیر فروختیں',
+  'Delivered goods': 'بھیجا ہوا مال',
+  'It billed them': 'یہی بل تھا',
+  'Billed by this sale?': 'کیا بل یہی فروخت ہے؟',
+  '{number} was the bill for {goods} of this order. Nothing more is charged for them, and the rest of the order stays open.':
+    '{number} اس آرڈر کے {goods} کا بل تھا۔ ان کا مزید کوئی بل نہیں بنے گا، اور باقی آرڈر کھلا رہے گا۔',
+  'Yes, it billed them': 'ہاں، یہی بل تھا',
+  'That sale has none of the goods that were delivered and not invoiced.':
+    'اس فروخت میں ایسا کوئی مال نہیں جو بھیجا گیا ہو اور جس کا بل باقی ہو۔',
+  '{goods} were delivered to this customer with {order} and are not invoiced yet. Is this sale for them? Then invoice the order instead.':
+    '{goods} اس گاہک کو {order} پر جا چکے ہیں اور ان کا بل ابھی نہیں بنا۔ کیا یہ فروخت انہی کی ہے؟ تو اس کی جگہ آرڈر کا بل بنائیں۔',
+  '{goods} left with {order} and are not invoiced yet, so they are not expected here. If they were billed by another sale, say so in the order.':
+    '{goods} {order} پر جا چکے ہیں اور ان کا بل ابھی نہیں بنا، اس لیے یہاں نہیں گنے جاتے۔ اگر ان کا بل کسی اور فروخت میں بن چکا ہے تو آرڈر میں بتائیں۔',
+  'Open the order': 'آرڈر کھولیں',
   'Some of {number} is delivered already. Close it instead.':
     '{number} میں سے کچھ بھیجا جا چکا ہے۔ اس کے بجائے اسے بند کریں۔',
   '{number} is of {date}. It can be invoiced from that day on.':

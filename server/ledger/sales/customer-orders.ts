@@ -20,6 +20,7 @@ import { challansOf, deliveredOf } from '../stock/challans.ts';
 import { readGoods } from '../stock/stock-moves.ts';
 import { agreedRules, checkRegistration } from '../tax/tax-rates.ts';
 import { needLatest } from '../versions.ts';
+import { billedApart, salesApart } from './billed-apart.ts';
 import { keepDelivered } from './delivered-goods.ts';
 import { invoicedOf, invoicesOf, netOf } from './order-invoices.ts';
 
@@ -192,6 +193,15 @@ export function endOrder(call: Call, id: string, status: 'Closed' | 'Cancelled',
   keepDelivered(call, id);
 }
 
+/** Links a sale that was made without the order, but was the bill for what it had delivered. */
+export function linkSale(call: Call, id: string, saleId: string): void {
+  needPermission(call.role, 'inventory.adjust');
+  const order = findOrder(call, 'customer_po', id);
+  if (billedApart(call, order, saleId)) {
+    recordChange(call, { entity: 'sale', id: saleId, action: 'update', after: { billed: order.number } });
+  }
+}
+
 /** What is delivered says by itself how far the order has come. */
 export function keepDeliveryStatus(call: LedgerCall, order: CustomerOrder): void {
   const delivered = deliveredOf(call, order.id);
@@ -289,5 +299,9 @@ export function readCustomerOrder(call: LedgerCall, kind: CustomerOrderKind, id:
     }),
     challans: challansOf(call, id),
     invoices: invoicesOf(call, order),
+    sales_apart: salesApart(call, order).map(({ id: saleId, number, date, totalMinor, goods }) => ({
+      ...{ id: saleId, invoice_no: number, sale_date: date, total: moneyWriter(call)(totalMinor) },
+      items: [...goods.values()].map(({ name, qty }) => ({ product_name: name, qty: textOf(qty) })),
+    })),
   };
 }

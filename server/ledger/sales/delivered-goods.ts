@@ -31,6 +31,22 @@ export const deliveredGoodsMigration: Migration = {
   },
 };
 
+/** The orders of a customer, or those that went out from a place, of which goods wait for their invoice. */
+export function waitingOrders(
+  { book }: Pick<LedgerCall, 'book'>,
+  { customer_id, location }: { readonly customer_id?: string | undefined; readonly location?: string | undefined },
+) {
+  const rows = book.all(
+    `SELECT d.id, d.number AS order_no, c.display_name AS customer_name, g.product_id, p.name AS product_name, SUM(g.qty) AS qty
+     FROM server_delivered_goods g JOIN server_documents d ON d.id = g.order_id JOIN products p ON p.id = g.product_id
+       LEFT JOIN parties c ON c.id = d.party_id
+     WHERE (?1 IS NULL OR d.party_id = ?1) AND (?2 IS NULL OR g.place_id = ?2)
+     GROUP BY d.id, g.product_id ORDER BY d.document_date, d.rowid, p.name`,
+    [customer_id ?? null, location ?? null],
+  );
+  return rows.map(({ qty, ...row }) => ({ ...row, qty: writeShortDecimal(BigInt(Number(qty)), QTY_DECIMALS) }));
+}
+
 /** Goods that left from one place, or come back there. */
 export interface PlacedGoods {
   readonly productId: string;

@@ -59,7 +59,7 @@ interface Billed {
   readonly net: bigint;
 }
 
-const sourceOf = ({ id, kind, number: name }: CustomerOrder) => ({ id, kind, name });
+export const sourceOf = ({ id, kind, number: name }: CustomerOrder) => ({ id, kind, name });
 
 /** What was invoiced of each line. An invoice that was taken back counts no more. */
 export function invoicedOf(call: LedgerCall, { id }: CustomerOrder): ReadonlyMap<string, Billed> {
@@ -165,14 +165,7 @@ export function invoiceOrder(call: Call, order: CustomerOrder, invoice: OrderInv
     amount_received: invoice.received,
   });
   billSource(call, sourceOf(order), { ...sale, receipt });
-  const taken = lines.map(
-    ({ line, now }, at): BilledLine => ({
-      ...{ line_id: line.id, qty: textOf(now), net_minor: Number(part.nets[at]) },
-      at: part.spans.lines[at]?.map(toKeepSpan),
-      places: goods[at]?.map(toKeep),
-    }),
-  );
-  keepDetails(call, invoice.id, { order_lines: taken, order_at: part.spans.order.map(toKeepSpan) });
+  keepBilled(call, invoice.id, lines, part, goods);
   keepCharged(call, invoice.id, part.charged);
   // The papers say of each line how its goods are taxed.
   const isUntaxed = (at: number) => part.charged[at]?.tax === 0n && !isUnregistered(call, invoice.date);
@@ -180,6 +173,24 @@ export function invoiceOrder(call: Call, order: CustomerOrder, invoice: OrderInv
   const items = sale.items.map((item, at) => ({ ...item, taxCode: codes[at] }));
   keepTaxSnapshot(call, invoice.id, { saleDate: invoice.date, items }, taxLocations(call));
   keepDelivered(call, order.id);
+}
+
+/** Notes what of the order a sale bills, and from where those goods had left. */
+export function keepBilled(
+  call: LedgerCall,
+  saleId: string,
+  lines: readonly Taken[],
+  { nets, spans }: OrderPart,
+  goods: readonly (readonly PlacedGoods[])[],
+): void {
+  const order_lines = lines.map(
+    ({ line, now }, at): BilledLine => ({
+      ...{ line_id: line.id, qty: textOf(now), net_minor: Number(nets[at]) },
+      at: spans.lines[at]?.map(toKeepSpan),
+      places: goods[at]?.map(toKeep),
+    }),
+  );
+  keepDetails(call, saleId, { order_lines, order_at: spans.order.map(toKeepSpan) });
 }
 
 /** An invoice has one place: the one from which most of its goods have left. */
@@ -217,13 +228,13 @@ interface Taken {
 }
 
 /** Who has left the tax register since charges nothing: otherwise delivered goods could never be invoiced. */
-function rulesOn(call: LedgerCall, order: CustomerOrder, date: string): OrderTaxRules {
+export function rulesOn(call: LedgerCall, order: CustomerOrder, date: string): OrderTaxRules {
   const untaxed: TaxRateRow = { tax_code: 'STD', rate_ppm: '0', mode: 'exclusive', valid_from: date };
   const present = isUnregistered(call, date) ? untaxed : taxRuleOn(call, 'STD', date);
   return { agreed: agreedRules(call, order), present };
 }
 
-const termsOn = (call: LedgerCall, line: OrderLine, rules: OrderTaxRules) =>
+export const termsOn = (call: LedgerCall, line: OrderLine, rules: OrderTaxRules) =>
   invoicedTerms(
     {
       ordered: qtyToScaled(line.qty),
@@ -256,7 +267,7 @@ function takenOf(call: LedgerCall, orderId: string) {
 
 const toKeepSpan = ([from, to]: Span): KeptSpan => [String(from), String(to)];
 
-function priceOfPart(
+export function priceOfPart(
   call: LedgerCall,
   lines: readonly Taken[],
   { id, content }: CustomerOrder,

@@ -1,6 +1,7 @@
 import { anyPlace } from '../../../components/page.ts';
 import { icons } from '../../../core/icons.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
+import { oneStop } from '../../../core/one-stop.ts';
 import { inMarkup } from '../../../core/phrases.ts';
 import { isNarrow } from '../../../core/widths.ts';
 import { write, writeText } from '../../../core/write-list.ts';
@@ -300,6 +301,7 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
     shell.toast('Bill cleared');
   });
 
+  if (grid) oneStop(grid);
   grid?.addEventListener('scroll', () => {
     isScrolled = true;
   });

@@ -105,6 +105,7 @@ function invoice({ goods, othersGoods }: SaleRights, today: string): string {
       <label class="f">${inMarkup('Due date')}<input type="date" id="saleDueDate" name="due"></label>
     </div>
     <div id="cartRows" data-cart></div>
+    <div data-waiting role="status"></div>
     <div>
       <label class="totals__row">${inMarkup('Discount')}${safeHtml(amount('discount', 'saleDiscount'))}</label>
       ${safeHtml(figures('subtotal', 'Subtotal', 'tSub') + figures('discount', 'Discount', 'tDisc'))}
