@@ -86,7 +86,7 @@ function pageMarkup(): string {
     title: 'Stock Adjustments',
     about: 'Stock takes, write-offs and found stock — reason required, fully reversible',
     buttons:
-      actionButton('count', 'Count stock', { icon: 'check', posts: '/stock-adjustments' }) +
+      actionButton('count', 'Count stock', { icon: 'check', posts: '/stock-counts' }) +
       actionButton('new', 'New Adjustment', { icon: 'plus', isMain: true, posts: '/stock-adjustments' }),
   });
   const figure = (name: string, label: string) =>

@@ -443,6 +443,7 @@ const EXTRA_KEYS: ExtraKeys[] = [
   { method: 'GET', route: /^\/sales\/[^/]+\/print$/, keys: ['sales.printing.print'] },
   { method: 'GET', route: /^\/sales\/[^/]+\/export$/, keys: ['sales.printing.export'] },
   { route: DISCOUNTED, when: givesDiscount, keys: ['sales.discounts.create'] },
+  { method: 'POST', route: /^\/stock-adjustments$/, when: countsStock, keys: ['inventory.counts.create'] },
   { route: /^\/(sales|invoices|pos\/checkout|customer-pos\/[^/]+\/invoice)$/, when: takesMoney, keys: RECEIPT },
   {
     method: 'POST',
@@ -554,6 +555,11 @@ const isDiscounted = (sent: Record<string, unknown>) =>
 function givesDiscount(sent: Record<string, unknown>): boolean {
   const lines = LINES.flatMap((name) => sent[name] ?? []);
   return [sent, ...lines].some((part) => isDiscounted(fields(part)));
+}
+
+/** A count says what is there, and no change. */
+function countsStock({ items }: Record<string, unknown>): boolean {
+  return [items ?? []].flat().some((item) => fields(item).counted_qty !== undefined);
 }
 
 function takesMoney(sent: Record<string, unknown>): boolean {

@@ -81,6 +81,12 @@ test.each<[method: string, path: string, body: object | undefined, keys: string[
   ['GET', '/sales/5/print', undefined, ['sales.invoices.print', 'sales.printing.print']],
   ['GET', '/sales/5/export', undefined, ['sales.invoices.export', 'sales.printing.export']],
   ['POST', '/returns', { purchase_id: '7' }, ['purchases.returns.create']],
+  [
+    'POST',
+    '/stock-adjustments',
+    { items: [{ counted_qty: '3' }] },
+    ['inventory.adjustments.create', 'inventory.adjustments.post', 'inventory.counts.create'],
+  ],
   ['POST', '/quotations/5/convert', undefined, ['sales.quotations.create', 'sales.invoices.create']],
   [
     'POST',
