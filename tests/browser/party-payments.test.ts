@@ -175,3 +175,20 @@ test('a supplier is paid, and a payment whose storing failed stands in the way u
     .toEqual(['Ravi Mills: 500.00', 'Ravi Mills: 70.00']);
   expect(await page.evaluate(() => globalThis.D?.payments.length)).toBe(2);
 });
+
+test('an expense that is owed to a supplier is offered where they are paid', async ({ shop }) => {
+  const { supplier_id: party_id } = await openKhata(shop);
+  const { owner } = shop;
+  await owner.post('/expenses', { party_id, amount: '250', account_code: '6000', payment_method: 'ap' });
+  const page = await openDevice(shop);
+  await openForm(page, 'pay', 'Ravi Mills');
+  const expense = page.locator('#form-document option', { hasText: 'EXP-' });
+  await expect.poll(() => expense.textContent()).toContain('PKR 250.00');
+  await page.selectOption('#form-document', (await expense.getAttribute('value')) ?? '');
+  await page.fill('#form-amount', '250');
+  await page.click('#formSave');
+  await page.click('#formSave');
+  await expect.poll(() => paymentsOnServer(shop), UPLOAD).toEqual(['Ravi Mills: 250.00']);
+  const { documents } = await owner.get(`/parties/${party_id}/open-documents`);
+  expect(documents).toMatchObject([{ kind: 'purchase', outstanding: '3000.00' }]);
+});
