@@ -67,7 +67,7 @@ export const lowStockPage = definePage(async (page) => {
       if (!found) return;
       const { all, out } = found;
       const low = all - out;
-      tell(about, [all === 1 ? SUMMARY_ONE : SUMMARY, { total: all, out, low }]);
+      tell(about, [SUMMARY, { total: all, out, low }]);
       for (const [name, count] of Object.entries({ out, low, all })) {
         part(root, `[data-figure="${name}"]`).textContent = fmt.num(count);
       }
@@ -78,7 +78,6 @@ export const lowStockPage = definePage(async (page) => {
 });
 
 const SUMMARY = '{total} items require replenishment ({out} out of stock, {low} low threshold)';
-const SUMMARY_ONE = '{total} item require replenishment ({out} out of stock, {low} low threshold)';
 
 function pageMarkup(categories: readonly Fields[]): string {
   const link = (path: string, label: string, kind: string) =>

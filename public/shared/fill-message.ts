@@ -28,10 +28,28 @@ const SLOT = /\{([a-z_]+)\}/g;
 /** Fills a translated message. Fails rather than drop a value: a receipt without its amount is worse than none. */
 export function fillMessage(english: string, translation: string, values: MessageValues | undefined): string {
   if (slotsOf(english) !== slotsOf(translation)) throw new Error('Translated message placeholders differ');
-  return translation.replace(SLOT, (_slot, name: string) => {
+  const message = english === translation ? forOne(english, values) : translation;
+  return message.replace(SLOT, (_slot, name: string) => {
     const value = values && Object.hasOwn(values, name) ? values[name] : undefined;
     if (typeof value !== 'string' && !Number.isSafeInteger(value)) throw new Error('Message value is unavailable');
     return withoutOverrides(String(value));
+  });
+}
+
+const THINGS =
+  'accounts|characters|changes|codes|customers|days|decimals|devices|documents|drafts|employees|entries|expenses|invoices|items|journals|lines|lots|minutes|months|occurrences|operations|orders|parties|payments|payroll runs|products|purchases|records|rows|stores|suppliers|units';
+const COUNTED = new RegExp(
+  `(\\{([a-z_]+)\\} (?:(?!ha[sd]|have|with)[a-z-]+ ){0,3}?)(${THINGS}|[a-z]+\\(s\\))(?: (were|are|have|need|require|look|wait|stay))?(?![a-z]| that)`,
+  'g',
+);
+const VERBS: Readonly<Record<string, string>> = { were: 'was', are: 'is', have: 'has' };
+
+/** Messages are written for several things: "{count} items need review". One of them "needs review". */
+function forOne(message: string, values: MessageValues = {}): string {
+  return message.replace(COUNTED, (_whole, before: string, name: string, things: string, verb?: string) => {
+    const thing = things.replace(/\(s\)$/, 's');
+    if (String(values[name]) !== '1') return before + thing + (verb ? ` ${verb}` : '');
+    return before + thing.replace(/ies$/, 'y').replace(/s$/, '') + (verb ? ` ${VERBS[verb] ?? `${verb}s`}` : '');
   });
 }
 

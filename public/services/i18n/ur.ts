@@ -4351,8 +4351,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'یہ فہرست ہے، بیک اپ نہیں۔ اسے ترتیبات میں "بھری ہوئی شیٹ امپورٹ کریں" کے نیچے امپورٹ کریں۔',
   'This is a list, not a backup. Import it below, under "Import filled sheets".':
     'یہ فہرست ہے، بیک اپ نہیں۔ اسے نیچے "بھری ہوئی شیٹ امپورٹ کریں" میں امپورٹ کریں۔',
-  '{count} archived record(s) left as they are, such as {name}': '{count} غیر فعال اندراج ویسے ہی رہے، جیسے {name}',
-  '{count} new item(s) have no tax_rate and are sold without tax':
+  '{count} archived record(s) left unchanged, such as {name}': '{count} غیر فعال اندراج ویسے ہی رہے، جیسے {name}',
+  '{count} new item(s) have no tax_rate: sold without tax':
     '{count} نئی اشیا میں tax_rate نہیں لکھا، یہ بغیر ٹیکس کے بکیں گی',
   '{count} new item(s) have no selling price': '{count} نئی اشیا کی قیمتِ فروخت نہیں ہے',
   '{count} opening balance(s) or stock left out: they need a connection. Go online, then import the file again':
@@ -4429,8 +4429,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   // Goods in, out and back
   'Books goods in from a supplier: raises stock and the amount you owe.':
     'سپلائر سے آیا مال درج کریں: مال اور آپ کا ادھار بڑھتا ہے۔',
-  'Quantity received': 'وصول ہوئی مقدار',
-  'Cost per unit': 'فی عدد لاگت',
   'Supplier tax amount': 'سپلائر کے ٹیکس کی رقم',
   'Add a supplier first — stock has to be received from someone.': 'پہلے سپلائر شامل کریں — مال کسی سے ہی آتا ہے۔',
   'Add a stock item first, or import your item list from Settings.':
@@ -4444,8 +4442,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Enter a valid tax rate from 0 to 100%': 'ٹیکس کی درست شرح لکھیں، 0 سے 100% تک',
   'Supplier tax differs from the calculated tax {currency} {tax}. Check the rate and amount before posting.':
     'سپلائر کا ٹیکس ہمارے حساب ({currency} {tax}) سے مختلف ہے۔ شرح اور رقم دیکھ لیں۔',
-  'Tax {rate}% {tax} · owed {owed} · debit {accounts} · credit 2000':
-    'ٹیکس {rate}% {tax} · ادھار {owed} · ڈیبٹ {accounts} · کریڈٹ 2000',
+  'Tax at {rate}%: {tax}. The goods are in your stock at {value}.':
+    'ٹیکس {rate}%: {tax}۔ مال آپ کے اسٹاک میں {value} کا ہے۔',
   'Purchase was not posted: {reason}': 'خریداری درج نہیں ہوئی: {reason}',
   'The cost of the goods is unavailable': 'مال کی لاگت معلوم نہیں',
   'The cost of the item is unavailable': 'آئٹم کی لاگت معلوم نہیں',
@@ -4934,6 +4932,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'یہ پرانی یا پاس ورڈ والی ورک بک ہے۔ اسے سپریڈ شیٹ میں بغیر پاس ورڈ .xlsx یا "CSV UTF-8" کے طور پر محفوظ کریں۔',
   'This is a PDF. Choose the list itself, as the spreadsheet keeps it (.xlsx or .csv).':
     'یہ PDF ہے۔ خود فہرست چنیں، جیسے سپریڈ شیٹ اسے رکھتی ہے (.xlsx یا .csv)۔',
+  'Fill this in.': 'یہ خانہ بھریں۔',
+  'Choose one.': 'ایک چنیں۔',
+  'Tick this box to go on.': 'آگے بڑھنے کے لیے اس پر نشان لگائیں۔',
   'The file has a header but no product rows.': 'فائل میں صرف سرخیاں ہیں، کوئی چیز نہیں۔',
   'A quoted value is never closed, so the rest of the file cannot be read.':
     'کوٹیشن کا ایک نشان بند نہیں ہوا، اس لیے باقی فائل پڑھی نہیں جا سکتی۔',
@@ -5140,7 +5141,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The history could not be loaded: {reason}': 'تبدیلیوں کی تفصیل نہیں مل سکی: {reason}',
   'No changes recorded yet.': 'ابھی کوئی تبدیلی درج نہیں۔',
   // Goods that came in
-  'Stock value': 'مال کی مالیت',
   '{no} · {quantity} × {name} at {price} = {value} · owed {owed}':
     '{no} · {name} کے {quantity}، فی عدد {price} = {value} · ادھار {owed}',
   '{no} · {quantity} × {name} at {price} = {value} · owed {owed} with tax':
@@ -5443,8 +5443,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Search delivery notes': 'وصولی کی رسیدیں تلاش کریں',
   'Search delivery notes by DN #, PO #, carrier...': 'رسید نمبر، آرڈر نمبر یا ٹرانسپورٹر سے تلاش کریں…',
   'Purchase Orders & Deliveries': 'خریداری کے آرڈر اور وصولی',
-  'Manage supplier orders, receive partial stock shipments, and track delivery notes':
-    'سپلائر کے آرڈر، قسطوں میں آنے والا مال اور وصولی کی رسیدیں',
+  'What you bought, what you ordered from suppliers, and what has come':
+    'کیا خریدا، سپلائر سے کیا منگوایا، اور کیا آ چکا ہے',
   'New Purchase': 'نئی خریداری',
   'New Purchase Order': 'خریداری کا نیا آرڈر',
   'Selected purchase order identifier is invalid.': 'یہ آرڈر نہیں پہچانا گیا۔',
@@ -5517,7 +5517,14 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Purchase order {number} created': 'خریداری کا آرڈر {number} بن گیا',
   'No purchase orders found': 'خریداری کا کوئی آرڈر نہیں',
   'Create your first purchase order to get started': 'خریداری کا پہلا آرڈر بنا کر شروع کریں',
-  'Goods that were bought at once are in the supplier’s account': 'سیدھا خریدا ہوا مال سپلائر کے کھاتے میں ہے',
+  'Goods that were bought are under Purchases': 'خریدا ہوا مال "خریداری" میں ہے',
+  'Search purchases': 'خریداری تلاش کریں',
+  'Search bill # or supplier...': 'بل نمبر یا سپلائر تلاش کریں…',
+  'Nothing bought yet': 'ابھی کچھ نہیں خریدا',
+  'What you buy from suppliers stands here': 'سپلائروں سے جو خریدیں گے وہ یہاں ہوگا',
+  'Purchases unavailable': 'خریداری دستیاب نہیں',
+  'Still to pay': 'باقی دینا ہے',
+  'Total to pay': 'کل دینا ہے',
   'Purchase orders unavailable': 'خریداری کے آرڈر نہیں کھلے',
   'The selected purchase order is unavailable': 'خریداری کا یہ آرڈر نہیں ملا',
   'Received Progress': 'کتنا مال آیا',
@@ -5559,7 +5566,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Select product to add...': 'آئٹم چنیں…',
   'Add service': 'سروس شامل کریں',
   'Select service to add...': 'سروس چنیں…',
-  'Calculated by server': 'سرور حساب کرے گا',
   'No items added yet. Select a product or service above.': 'ابھی کوئی آئٹم نہیں۔ اوپر سے آئٹم یا سروس چنیں۔',
   'Purchase discount': 'خریداری پر رعایت',
   'Order Notes / Supplier Instructions': 'نوٹ / سپلائر کے لیے ہدایات',

@@ -179,7 +179,7 @@ describe('records that are there already', () => {
       { c: 'CUST-002', p: '0321-1', obm: '1200' },
       { c: 'CUST-003', n: 'Noor', p: '0333-2' },
     ]);
-    expect(toast()).toContain('1 opening balance(s) or stock left out');
+    expect(toast()).toContain('1 opening balance or stock left out');
   });
 
   test('keep their stock, price and cost when a list says nothing of them', async () => {
@@ -193,7 +193,7 @@ describe('records that are there already', () => {
       { ...known, p: '55.00', s: '9', oq: '12' },
       { ...known, c: 'B', n: 'Rice', p: '60.00' },
     ]);
-    expect(toast()).toContain('1 opening balance(s) or stock left out');
+    expect(toast()).toContain('1 opening balance or stock left out');
     // By the device book, just that was posted.
     const book = { available: () => true, openedStock: () => new Map([['b', 990_000n]]) };
     vi.stubGlobal('__ZarlenCanonicalRead', book);
@@ -203,7 +203,7 @@ describe('records that are there already', () => {
     shell.D.items.push({ ...known, c: 'C', n: 'Salt', oso_id: 'sent' });
     await shell.importCSV('items', 'name,sku,opening_qty\nSalt,C,12');
     expect(shell.D.items[2]).toMatchObject({ s: '7', oq: '10' });
-    expect(toast()).toContain('1 opening balance(s) or stock left out');
+    expect(toast()).toContain('1 opening balance or stock left out');
   });
 
   test('stay archived, and get no twin under their code', async () => {
@@ -213,7 +213,7 @@ describe('records that are there already', () => {
       expect(await shell.importCSV('items', file)).toMatchObject({ skipped: 1 });
       expect(shell.D.items).toEqual([salt]);
     }
-    expect(toast()).toContain('1 archived record(s) left as they are, such as Salt');
+    expect(toast()).toContain('1 archived record left unchanged, such as Salt');
   });
 
   test('stay archived as customers, too, and owe nothing anew', async () => {
@@ -223,7 +223,7 @@ describe('records that are there already', () => {
     const file = 'name,code,phone,opening_balance\nAli,C-1,03001234567,50\nAli,C-2,0321-7654321,7';
     expect(await shell.importCSV('customers', file)).toMatchObject({ created: 1, skipped: 1 });
     expect(shell.D.customers).toMatchObject([ali, { c: 'C-2', obm: '700' }]);
-    expect(toast()).toContain('1 archived record(s) left as they are, such as Ali');
+    expect(toast()).toContain('1 archived record left unchanged, such as Ali');
   });
 
   test('are known by code and name with another number, also where the code was never seen', async () => {
@@ -323,7 +323,7 @@ describe('a long import', () => {
     });
     expect(await importing).toMatchObject({ ok: true, n: 999, created: 999, rejected: 1 });
     expect(toast()).toContain(
-      '(1 row(s) failed: Too long; stopped: 200 row(s) not sent, from imported row 1001 (Your role may not do this.). Import those rows again to finish)',
+      '(1 row failed: Too long; stopped: 200 rows not sent, from imported row 1001 (Your role may not do this.). Import those rows again to finish)',
     );
     expect(shell.$('.import-refusals li')?.textContent).toBe('Row 508 · C506: Too long');
     expect(shell.$('.import-line')).toBeNull();

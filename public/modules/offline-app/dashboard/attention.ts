@@ -109,13 +109,9 @@ export function installAttention(shell: Shell): AttentionFunctions {
     const pending = shell.pendingCount();
     // While the books are opening, that is what it says.
     const held = isBookOpening() ? 0 : heldNow();
-    const lines: Alert[] = [
-      {
-        count: pending ?? 0,
-        label: pending === 1 ? 'record waiting to sync' : 'records waiting to sync',
-        page: 'sync',
-      },
-      { count: held, label: held === 1 ? 'sync item needs review' : 'sync items needs review', page: 'sync' },
+    const lines = [
+      counted(pending ?? 0, ['record waiting to sync', 'records waiting to sync'], 'sync'),
+      counted(held, ['sync item needs review', 'sync items need review'], 'sync'),
     ];
     const shown = lines.filter(({ count }) => count > 0);
     return pending === null
@@ -186,22 +182,34 @@ export function installAttention(shell: Shell): AttentionFunctions {
   };
 }
 
+const counted = (count: number, [one, many]: readonly [string, string], page: string): Alert => {
+  return { count, label: count === 1 ? one : many, page };
+};
+
 const count = (sums: Settled<DueSums>, bucket: keyof DueSums) => (sums.ok ? sums.value[bucket].parties : 0);
 
 /** Nobody is late there, and nobody may forget them: they are named, and ring no bell. */
 const undatedOf = ({ customers, suppliers }: Sources): Alert[] =>
   [
-    { count: count(customers, 'undated'), label: 'customers owe without a due date', page: 'collections' },
-    { count: count(suppliers, 'undated'), label: 'suppliers to be paid without a due date', page: 'payables' },
+    counted(
+      count(customers, 'undated'),
+      ['customer owes without a due date', 'customers owe without a due date'],
+      'collections',
+    ),
+    counted(
+      count(suppliers, 'undated'),
+      ['supplier to be paid without a due date', 'suppliers to be paid without a due date'],
+      'payables',
+    ),
   ].filter((alert) => alert.count > 0);
 
 /** Those that have something to say. */
 function alertsOf({ customers, suppliers, stock }: Sources): Alert[] {
   return [
-    { count: count(customers, 'overdue'), label: 'overdue customers', page: 'collections' },
-    { count: count(suppliers, 'due_today'), label: 'suppliers due today', page: 'payables' },
-    { count: count(suppliers, 'overdue'), label: 'overdue suppliers', page: 'payables' },
-    { count: stock.ok ? stock.value.length : 0, label: 'items below reorder level', page: 'lowstock' },
+    counted(count(customers, 'overdue'), ['overdue customer', 'overdue customers'], 'collections'),
+    counted(count(suppliers, 'due_today'), ['supplier due today', 'suppliers due today'], 'payables'),
+    counted(count(suppliers, 'overdue'), ['overdue supplier', 'overdue suppliers'], 'payables'),
+    counted(stock.ok ? stock.value.length : 0, ['item below reorder level', 'items below reorder level'], 'lowstock'),
   ].filter((alert) => alert.count > 0);
 }
 

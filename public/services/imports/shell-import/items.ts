@@ -163,9 +163,7 @@ function itemFile(ground: ImportGround): ImportFile {
       return (
         archivedLeft(archived) ??
         leftOut(openingsLeft) ??
-        (untaxed > 0
-          ? ['{count} new item(s) have no tax_rate and are sold without tax', { count: untaxed }]
-          : undefined) ??
+        (untaxed > 0 ? ['{count} new item(s) have no tax_rate: sold without tax', { count: untaxed }] : undefined) ??
         (count > 0 ? ['{count} new item(s) have no selling price', { count }] : undefined)
       );
     },

@@ -111,7 +111,7 @@ export const leftOut = (count: number): Phrase | undefined =>
 export const archivedLeft = ([name, ...more]: readonly string[]): Phrase | undefined =>
   name === undefined
     ? undefined
-    : ['{count} archived record(s) left as they are, such as {name}', { count: more.length + 1, name }];
+    : ['{count} archived record(s) left unchanged, such as {name}', { count: more.length + 1, name }];
 
 /** Lakhs and crores: "1,25,000". In thousands, the shell reads grouped amounts by itself. */
 const LAKHS = /^-?\d{1,2}(?:,\d{2})*,\d{3}(?:\.\d+)?$/;
