@@ -36,6 +36,7 @@ import { installVoiceEntry } from './services/commands/voice-entry.ts';
 import { installVoiceInput } from './services/commands/voice-input.ts';
 import { installVoiceRecommendations } from './services/commands/voice-recommendations.ts';
 import { installDeviceDate } from './services/device-date.ts';
+import { installEmptyFields } from './services/dialogs/empty-fields.ts';
 import { installNarrowChoices } from './services/dialogs/narrow-choices.ts';
 import { installNumberKeys } from './services/dialogs/number-keys.ts';
 import { installSecondTap } from './services/dialogs/second-tap.ts';
@@ -236,6 +237,7 @@ installInOrder(browserPlatform(), [
   installVoiceRecommendations,
   installNarrowChoices,
   installNumberKeys,
+  installEmptyFields,
   installSecondTap,
   installDismissal,
   installUndo,

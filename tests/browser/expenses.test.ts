@@ -26,8 +26,11 @@ test('an expense is entered with the tax of its day, and taken back for the righ
   await page.getByRole('button', { name: 'Add Expense' }).click();
   const form = page.getByRole('dialog', { name: 'Add Expense' });
   const field = (name: string) => form.locator(`[name="${name}"]`);
-  await field('account_id').selectOption({ index: 1 });
+  expect(await field('account_id').locator('option:checked').textContent()).toContain('Rent');
+  await form.getByRole('button', { name: 'Add Expense' }).click();
+  await field('description').locator('..').getByRole('alert').getByText('Fill this in.').waitFor();
   await field('description').fill('March');
+  expect(await form.getByText('Fill this in.').count()).toBe(1);
   await field('amount').fill('1250.50');
   expect(await field('tax_amount').inputValue(), 'most receipts bear no tax').toBe('0.00');
   await field('tax_code').selectOption('LOW');

@@ -272,14 +272,21 @@ function matchAccount(form: HTMLFormElement, heads: readonly Choice[]): void {
   const category = part<HTMLSelectElement>(form, '[name="category"]');
   const account = part<HTMLSelectElement>(form, '[name="account_id"]');
   const chosen = new Set(account.value ? [category, account] : []);
-  const propose = (from: HTMLSelectElement, other: HTMLSelectElement, proposed: () => string | undefined) =>
-    from.addEventListener('input', () => {
-      chosen.add(from);
+  const follow = (from: HTMLSelectElement, other: HTMLSelectElement, proposed: () => string | undefined) => {
+    const propose = () => {
       const value = proposed();
       if (!chosen.has(other) && [...other.options].some((option) => option.value === value)) other.value = value ?? '';
+    };
+    from.addEventListener('input', () => {
+      chosen.add(from);
+      propose();
     });
-  propose(category, account, () => headOf(category.value, heads)?.id);
-  propose(account, category, () => categoryAt(heads.find(({ id }) => id === account.value)));
+    return propose;
+  };
+  const proposeAccount = follow(category, account, () => headOf(category.value, heads)?.id);
+  follow(account, category, () => categoryAt(heads.find(({ id }) => id === account.value)));
+  // The form begins with a category, which nobody has chosen.
+  proposeAccount();
 }
 
 /** The tax comes to the amount by itself, and its field may be out of sight: what is paid altogether stands by the amount. */

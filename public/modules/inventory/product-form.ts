@@ -66,7 +66,7 @@ export function productFields({ currency, categories, product = {}, opening = ''
     </div>
     ${safeHtml(isUntaxed ? html`<p class="muted">${inMarkup(UNTAXED)}</p>` : '')}
     <div class="fields">
-      ${safeHtml(amount('purchase_price', 'Purchase price ({currency})') + amount('selling_price', 'Selling price ({currency})'))}
+      ${safeHtml(amount('purchase_price', 'Purchase price ({currency}) *') + amount('selling_price', 'Selling price ({currency}) *'))}
     </div>
     <div>
       <p class="totals__row">${inMarkup('Profit Margin Estimator')}<span data-margin-state></span></p>

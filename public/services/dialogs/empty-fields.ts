@@ -1,0 +1,51 @@
+import { describe, endDescription } from '../../core/described-by.ts';
+import { element } from '../../core/element.ts';
+import { say } from '../../core/phrases.ts';
+
+type Control = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
+
+const CONTROLS = ':is(input, select, textarea)';
+
+/**
+ * What a form misses stands below its fields, as what it refuses later does: the browser's own bubbles are in its language, name
+ * one field at a time and are gone with the next touch.
+ */
+export function installEmptyFields(): void {
+  document.addEventListener('invalid', tellBelow, { capture: true });
+  // Before whoever reads the field, and may find something else wrong with it.
+  for (const event of ['input', 'change']) document.addEventListener(event, ({ target }) => clear(target), true);
+}
+
+function tellBelow(event: Event): void {
+  const field = event.target;
+  if (!(field instanceof HTMLElement) || !field.matches(CONTROLS)) return;
+  event.preventDefault();
+  clear(field);
+  const control = field as Control;
+  last += 1;
+  const id = `refused-${last}`;
+  const note = element('small', { id, role: 'alert' }, say(problemOf(control)));
+  (control.closest('.f, .fld, .check') ?? control.parentElement)?.append(note);
+  control.ariaInvalid = 'true';
+  describe(control, id);
+  notes.set(control, note);
+  if (control.form?.querySelector(`${CONTROLS}:invalid`) === control) control.focus();
+}
+
+let last = 0;
+const notes = new WeakMap<EventTarget, HTMLElement>();
+
+function clear(field: EventTarget | null): void {
+  const note = field && notes.get(field);
+  if (!note || !(field instanceof HTMLElement)) return;
+  notes.delete(field);
+  endDescription(field, note.id);
+  note.remove();
+  field.ariaInvalid = null;
+}
+
+function problemOf({ validity, validationMessage, type }: Control): string {
+  if (!validity.valueMissing) return validationMessage;
+  if (type === 'checkbox') return 'Tick this box to go on.';
+  return type.startsWith('select') || type === 'radio' ? 'Choose one.' : 'Fill this in.';
+}
