@@ -18,15 +18,18 @@ import { orderList } from './purchases/order-list.ts';
 import { fetchOrder, isReceivable } from './purchases/order-record.ts';
 import { ORDER_STATE_WORDS } from './purchases/order-states.ts';
 import { viewPOModal } from './purchases/order-view.ts';
+import { purchaseList } from './purchases/purchase-list.ts';
 import { purchaseDetailPage } from './purchases/purchase-page.ts';
 import { receivePOModal } from './purchases/receive-order.ts';
 
 const TABS = [
+  ['bought', 'Purchases'],
   ['pos', 'Purchase Orders'],
   ['dns', 'Delivery Notes'],
 ] as const;
 
 const LISTS = {
+  bought: { open: purchaseList, filters: () => searchField('Search purchases', 'Search bill # or supplier...') },
   pos: {
     open: orderList,
     filters: () =>
@@ -51,7 +54,7 @@ export const purchasesPage = definePage(async (page) => {
 
   const head = pageHead({
     title: pageName('purchases'),
-    about: 'Manage supplier orders, receive partial stock shipments, and track delivery notes',
+    about: 'What you bought, what you ordered from suppliers, and what has come',
     buttons:
       actionButton('new-purchase', 'New Purchase', { icon: 'plus', isMain: true, posts: '/purchases' }) +
       actionButton('new-order', 'New Purchase Order', { icon: 'plus', posts: '/purchase-orders' }),
@@ -62,26 +65,28 @@ export const purchasesPage = definePage(async (page) => {
   let list: Register;
   const reload = () => list.reload();
   const show = (tab: string) => {
-    const { open, filters } = LISTS[tab === 'dns' ? 'dns' : 'pos'];
+    const { open, filters } = LISTS[tab as keyof typeof LISTS];
     const host = part(root, '[data-list]');
     host.innerHTML = html`${safeHtml(filterBar(filters()))}<section class="card"></section>`;
     const asked = watchFilters(part(host, 'form'), () => list.load());
     list = open(page, part(host, '.card'), asked);
     return list.load();
   };
+  /** What was just bought or ordered is where one looks for it. */
+  const shows = (tab: keyof typeof LISTS) => () => part(root, `[data-tab="${tab}"]`).click();
   serveActions(page, root, {
-    'new-purchase': () => createPOModal(page, { isDirect: true }, reload),
-    'new-order': () => createPOModal(page, { isDirect: false }, reload),
+    'new-purchase': () => createPOModal(page, { isDirect: true }, shows('bought')),
+    'new-order': () => createPOModal(page, { isDirect: false }, shows('pos')),
   });
   await openTabs(part(root, '.tabs'), show);
   showOfflineChanges(page, { purchase: 'new-purchase', 'purchase order': 'new-order' }, reload);
   if (!page.active()) return;
   // The list is there, whatever becomes of what was asked for besides.
-  await openAsked(page, reload).catch((error) => page.toast(reasonOf(error), 'error'));
+  await openAsked(page, shows).catch((error) => page.toast(reasonOf(error), 'error'));
 }, fromServer);
 
 /** What other screens send people here for. A page that is drawn anew doesn't open it again. */
-async function openAsked(page: Page, reload: () => unknown): Promise<void> {
+async function openAsked(page: Page, shows: (tab: keyof typeof LISTS) => () => void): Promise<void> {
   const take = (name: string) => {
     const value = page.params.get(name);
     page.params.delete(name);
@@ -91,16 +96,17 @@ async function openAsked(page: Page, reload: () => unknown): Promise<void> {
   const given = take('sessionGeneration');
   if (orderId) {
     if (!isDocumentId(orderId)) throw new Error('Selected purchase order identifier is invalid.');
-    viewPOModal(page, await fetchOrder(page, orderId), reload);
+    viewPOModal(page, await fetchOrder(page, orderId), shows('pos'));
   }
   const generation = globalThis.ZarlenTenantSession?.generation();
   if (supplierId && (generation === undefined || String(generation) === given)) {
-    await createPOModal(page, { isDirect: mode === 'purchase', supplierId }, reload);
+    const isDirect = mode === 'purchase';
+    await createPOModal(page, { isDirect, supplierId }, shows(isDirect ? 'bought' : 'pos'));
   }
   if (action !== 'new') return;
   // Whoever asks for a new purchase again gets one.
   page.root.dataset.readingFailed = '';
-  await createPOModal(page, { isDirect: true }, reload);
+  await createPOModal(page, { isDirect: true }, shows('bought'));
 }
 
 /** The form that an instruction was made for, and nothing else. */
@@ -108,7 +114,8 @@ async function finishInstruction(page: Page, instruction: PurchaseInstruction): 
   page.root.innerHTML = html`<h1 class="page-title">${inMarkup('Review purchase draft')}</h1>
     <p class="muted">${inMarkup('Nothing records until you confirm the existing purchase form.')}</p>`;
   const { operation, order_id } = instruction;
-  const done = () => location.assign('#/purchases');
+  const tab: keyof typeof LISTS = /order|receive/.test(operation) ? 'pos' : 'bought';
+  const done = () => location.assign(`#/purchases?tab=${tab}`);
   if (operation === 'purchase.receive') {
     const order = await fetchOrder(page, String(order_id));
     const isSame = order.order_no === instruction.source_reference && order.currency === instruction.currency;

@@ -196,16 +196,16 @@ test('one of many items is found by its code or name, and comes from a supplier 
   await page.getByText('More actions').click();
   await page.click('#createSheet [data-sheet="grn"]');
 
-  await page.getByLabel('Received from').selectOption({ index: 1 });
-  const search = page.getByLabel('Item: Search…');
-  const item = page.getByLabel('Item', { exact: true });
+  await page.getByLabel('Supplier', { exact: true }).selectOption({ index: 1 });
+  const search = page.getByLabel('Product: Search…');
+  const item = page.getByLabel('Product', { exact: true });
   await search.fill('soap 11');
   expect(await item.locator('option:not([hidden])').count()).toBe(10);
   expect(await item.inputValue()).toBe('');
   await search.fill('8961006117');
   expect(await item.inputValue()).toBe('SKU117');
-  await page.getByLabel('Quantity received').fill('3');
-  await page.getByLabel('Quoted unit price').fill('5');
+  await page.getByLabel('Qty').fill('3');
+  await page.getByLabel('Unit Cost').fill('5');
   await page.click('#formSave');
   await toast(page, /^GRN-43 · 3 × Soap 117/);
   await expect.poll(async () => (await owner.get('/purchases')).length, { timeout: 20_000 }).toBe(1);

@@ -20,6 +20,8 @@ async function openPurchases({ owner, server, open }: Shop, role: 'owner' | 'man
   await page.evaluate(() => {
     location.hash = '#/purchases';
   });
+  await page.getByText('Nothing bought yet').waitFor();
+  await page.getByRole('tab', { name: 'Purchase Orders' }).click();
   await page.getByText('No purchase orders found').waitFor();
   return { page, mill, rice };
 }
@@ -232,12 +234,12 @@ test('goods that an owner buys without a connection are in stock at once, and re
   await page.evaluate(() => ZarlenOpeningBooks?.go?.('parties'));
   await page.locator('[data-daily="kind"][data-value="suppliers"]').click();
   await page.getByRole('button', { name: 'Purchase', exact: true }).click();
-  const form = page.getByRole('dialog', { name: 'Receive Stock' });
-  const supplier = form.getByLabel('Received from');
+  const form = page.getByRole('dialog', { name: 'New Purchase' });
+  const supplier = form.getByLabel('Supplier', { exact: true });
   await expect.poll(() => supplier.locator('option:checked').textContent()).toBe('Ravi Mills');
-  await form.getByLabel('Item', { exact: true }).selectOption({ index: 1 });
-  await form.getByLabel('Quantity received').fill('5');
-  await form.getByLabel('Quoted unit price').fill('60');
+  await form.getByLabel('Product', { exact: true }).selectOption({ index: 1 });
+  await form.getByLabel('Qty').fill('5');
+  await form.getByLabel('Unit Cost').fill('60');
   // The server would refuse it, when the goods have long been sold.
   await form.getByLabel('Tax rate (%)').fill('17');
   await form.getByRole('button', { name: 'Save' }).click();
@@ -287,7 +289,12 @@ test('a reviewed instruction buys with its payment, and another receives what wa
   await page.getByRole('button', { name: 'Post purchase and payment' }).click();
   await form.getByText('BILL-000001 · PKR 118.00').waitFor();
   await form.getByText('Supplier payment posted; remainder PKR 100.00').waitFor();
-  await form.getByRole('button', { name: 'Close' }).click();
+  expect(await form.locator('[data-total]').textContent()).toBe('PKR 118.00');
+  await form.getByRole('button', { name: 'Done' }).click();
+  await page
+    .locator('.page.on')
+    .getByRole('row', { name: /BILL-000001 .* 100\.00/ })
+    .waitFor();
   expect(await owner.get('/purchases')).toMatchObject([{ paid: '18.00', outstanding: '100.00' }]);
 
   const items = [{ product_id: rice, qty: '5', unit_price: '50' }];

@@ -6,11 +6,8 @@ import { ApiError } from '../../shared/api-error.ts';
 
 export const PAGE_SIZE = '30';
 
-/** A purchase that is posted at once is neither an order nor a bill of its own. */
-export const BOUGHT_AT_ONCE = {
-  href: '#/suppliers',
-  text: 'Goods that were bought at once are in the supplier’s account',
-} as const;
+/** A purchase that is posted at once is no bill of its own. */
+export const BOUGHT_AT_ONCE = { href: '#/purchases', text: 'Goods that were bought are under Purchases' } as const;
 
 /** Who may not see a list needs no retry. */
 export const failureOf =

@@ -21,13 +21,13 @@ import { readProfile } from '../parties/party-kind.ts';
 import { openServiceEditor } from '../services/service-editor.ts';
 import { instructedLines, isPaymentPosted, paymentTerms } from './instruction.ts';
 import { fieldsFor, priceOf } from './purchase-fields.ts';
-import { type PurchaseLine, productLine, purchaseColumns, serviceLine } from './purchase-line.ts';
+import { type PurchaseLine, productLine, purchaseColumns, serviceLine, soFar } from './purchase-line.ts';
 import { expensesOf, type PurchaseStart, readLists } from './purchase-lists.ts';
-import { dayOf, purchaseTerms } from './purchase-terms.ts';
+import { billTotal, dayOf, purchaseTerms } from './purchase-terms.ts';
 import { type PurchaseRequest, posted, questionOf, toldOf, waitingOf } from './purchase-words.ts';
 import { followSupplierTax } from './supplier-tax.ts';
 
-/** Buys from a supplier, or orders there. `saved` follows an order. */
+/** Buys from a supplier, or orders there. `saved` follows, once the form has closed. */
 export async function createPOModal(page: Page, start: PurchaseStart, saved: () => unknown): Promise<void> {
   const { isDirect, supplierId, instruction } = start;
   const dialog = page.dialog(instruction && commandReviewTransport(instruction.command_review_id, instruction));
@@ -108,6 +108,9 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
     },
     preview(shown) {
       setHidden(part(shown, '[data-no-lines]'), lines.all().length > 0);
+      // Also of a form whose fields are frozen while it is on its way.
+      const typed = (name: string) => shown.querySelector<HTMLInputElement>(`[name="${name}"]`)?.value.trim() ?? '';
+      part(shown, '[data-total]').textContent = soFar(() => billTotal(lines.all(), currency, typed));
       return true;
     },
     async request(fields) {
@@ -137,7 +140,7 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
       return true;
     },
     saved(answer, { body }) {
-      if (isDirect) return posted(fieldsOf(answer), body, currency);
+      if (isDirect) return { ...posted(fieldsOf(answer), body, currency), after: saved };
       const number = orderConfirmation(answer, String(body.id));
       return { notice: ['Purchase order {number} created', { number }], after: saved };
     },

@@ -19,7 +19,7 @@ import {
 } from '../../services/values/answer-reading.ts';
 import { signedIn } from '../../shared/owner-snapshot.ts';
 import { cancelPOModal } from './cancel-order.ts';
-import { BOUGHT_AT_ONCE, failureOf, PAGE_SIZE } from './list.ts';
+import { failureOf, PAGE_SIZE } from './list.ts';
 import { fetchOrder, isReceivable } from './order-record.ts';
 import { stateBadge } from './order-states.ts';
 import { viewPOModal } from './order-view.ts';
@@ -40,7 +40,6 @@ export function orderList(page: Page, host: HTMLElement, filters: () => Filters)
       icon: 'truck',
       title: 'No purchase orders found',
       hint: 'Create your first purchase order to get started',
-      elsewhere: BOUGHT_AT_ONCE,
     }),
     failure: failureOf('truck', 'Purchase orders unavailable'),
     actions: {

@@ -1,3 +1,4 @@
+import { calculateSale } from '../../../packages/accounting-core/calculators/sale.ts';
 import type { Choice } from '../../components/choices.ts';
 import type { LineColumn } from '../../components/line-editor.ts';
 import { say } from '../../core/phrases.ts';
@@ -80,4 +81,23 @@ export const purchaseColumns = ({
     field: 'unit_price',
     check: ({ unit_price: price }) => purchaseAmount(price, currency, day()),
   },
+  {
+    label: 'Line Total',
+    show: (line) => soFar(() => pageMoney().format(lineTotal(line, currency, day()), currency, day())),
+  },
 ];
+
+/** Quantity times cost, as the supplier's bill has it. Fails while one of them is missing or wrong. */
+export function lineTotal({ qty, unit_price }: PurchaseLine, currency: string, day: string): bigint {
+  const unitPriceMinor = amountMinor(purchaseAmount(unit_price, currency, day), currency, day);
+  return calculateSale({ lines: [{ quantity: saleQuantity(qty), unitPriceMinor }] }).subtotalMinor;
+}
+
+/** A figure that follows what somebody types. */
+export function soFar(read: () => string): string {
+  try {
+    return read();
+  } catch {
+    return '—';
+  }
+}

@@ -1,13 +1,17 @@
+import { sum } from '../../../packages/shared/decimal.ts';
 import { percentUnits } from '../../../packages/shared/exact-text.ts';
 import { say } from '../../core/phrases.ts';
 import { isOffline } from '../../core/state.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
+import { fmt } from '../../core.ts';
 import { newDocumentId } from '../../services/document-identity.ts';
-import { financialDate } from '../../services/financial-summary.ts';
+import { amountMinor, financialDate } from '../../services/financial-summary.ts';
 import { saleQuantity } from '../../services/pos-cart-values.ts';
 import { otherPriceMode, otherTaxRate } from '../../services/purchase-values.ts';
+import { quoteReceipt } from '../../services/stock/stock-receipt.ts';
 import type { Fields } from '../../services/values/answer-reading.ts';
-import { isWork, type PurchaseLine, purchaseAmount } from './purchase-line.ts';
+import { pageMoney } from '../../shared/money.ts';
+import { isWork, lineTotal, type PurchaseLine, purchaseAmount } from './purchase-line.ts';
 import { reviewPhrases, type SupplierTaxes } from './supplier-tax.ts';
 
 interface Entered {
@@ -78,6 +82,19 @@ export function purchaseTerms({ isDirect, currency, lines, taxes, typed }: Enter
       ...{ service_id, qty, unit_cost, expense_account_id },
     })),
   };
+}
+
+/** What the supplier's bill comes to. Fails while something is missing. */
+export function billTotal(lines: readonly PurchaseLine[], currency: string, typed: Entered['typed']): string {
+  const day = dayOf(typed('day'));
+  const discount = amountMinor(purchaseAmount(typed('discount') || '0', currency, day), currency, day);
+  const { owed } = quoteReceipt({
+    goods: sum(lines.map((line) => lineTotal(line, currency, day))) - discount,
+    ratePpm: Number(rateOf(typed('tax_rate'), true)),
+    priceMode: typed('price_mode') === 'inclusive' ? 'inclusive' : 'exclusive',
+    rule: undefined,
+  });
+  return fmt.money(pageMoney().format(owed, currency, day), currency, day);
 }
 
 /** Only work has an account of its own. */

@@ -173,9 +173,9 @@ export async function live(page: Page, happening: Happening): Promise<void> {
       await told(page, happening.from);
       await allSent(page);
       await openForm(page, 'Receive Stock');
-      await choose(page, 'Received from', happening.from);
-      await choose(page, 'Item', name);
-      await fill(page, { 'Quantity received': String(happening.qty), 'Quoted unit price': happening.cost });
+      await choose(page, 'Supplier', happening.from);
+      await choose(page, 'Product', name);
+      await fill(page, { Qty: String(happening.qty), 'Unit Cost': happening.cost });
       await press(page, 'Save');
       return told(page, 'GRN-');
     }

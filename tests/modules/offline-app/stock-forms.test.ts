@@ -235,11 +235,11 @@ test('goods are received at what the book posted, and the average cost follows',
   shell.openForm('grn');
   write(bought);
   expect([field('value')?.textContent, field('posts')?.textContent]).toEqual([
-    ...['4,000.00', 'Tax 17% 680.00 · owed 4,680.00 · debit 1200 + 1300 · credit 2000'],
+    ...['4,680.00', 'Tax at 17%: 680.00. The goods are in your stock at 4,000.00.'],
   ]);
   write({ priceMode: 'inclusive' });
   expect([field('value')?.textContent, field('posts')?.textContent]).toEqual([
-    ...['3,418.80', 'Tax 17% 581.20 · owed 4,000.00 · debit 1200 + 1300 · credit 2000'],
+    ...['4,000.00', 'Tax at 17%: 581.20. The goods are in your stock at 3,418.80.'],
   ]);
   write({ priceMode: 'exclusive', claimedTax: '660' });
   expect(field('posts')?.textContent).toMatch(/^Supplier tax differs from the calculated tax PKR 680\.00\./);
@@ -256,8 +256,8 @@ test('goods are received at what the book posted, and the average cost follows',
 });
 
 test.for([
-  [{ price: '' }, 'Cost per unit: enter an amount'],
-  [{ quantity: '0' }, 'Quantity: must be more than zero'],
+  [{ price: '' }, 'Unit Cost: enter an amount'],
+  [{ quantity: '0' }, 'Qty: must be more than zero'],
   [{ rate: '100.1' }, 'Enter a valid tax rate from 0 to 100%'],
   [{ claimedTax: '-1' }, 'Supplier tax amount: cannot be negative'],
   [{ rate: '0' }, /^Purchase was not posted: "Rice" is marked zero-rated/],

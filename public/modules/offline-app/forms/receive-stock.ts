@@ -184,7 +184,7 @@ export function installReceiveStock(shell: Shell): object {
       const rule = ruleFor(item);
       const priceMode = typed('priceMode') as PriceMode;
       const quote = quoteReceipt({ goods: goods ?? 0n, ratePpm, priceMode, rule });
-      if (goods !== null) show(quote.stockValue);
+      if (goods !== null) show(quote.owed);
       tell(remark, remarkOn(quote));
     } catch (error) {
       tell(remark, reasonOf(error, String(error)));
@@ -210,7 +210,7 @@ export function installReceiveStock(shell: Shell): object {
 
   const grouped = (minor: bigint) => documentMoney.amount(shell.majorOf(minor));
 
-  function remarkOn({ tax, owed, isClaimedBack }: ReceiptQuote): Phrase {
+  function remarkOn({ tax, stockValue }: ReceiptQuote): Phrase {
     const claimed = typed('claimedTax');
     if (claimed && shell.exactMoneyText(claimed) !== tax) {
       return [
@@ -218,15 +218,8 @@ export function installReceiveStock(shell: Shell): object {
         { currency: S.cur, tax: grouped(tax) },
       ];
     }
-    return [
-      'Tax {rate}% {tax} · owed {owed} · debit {accounts} · credit 2000',
-      {
-        rate: typed('rate'),
-        tax: grouped(tax),
-        owed: grouped(owed),
-        accounts: tax > 0n && isClaimedBack ? '1200 + 1300' : '1200',
-      },
-    ];
+    const values = { rate: typed('rate'), tax: grouped(tax), value: grouped(stockValue) };
+    return ['Tax at {rate}%: {tax}. The goods are in your stock at {value}.', values];
   }
 
   // Posting
@@ -344,7 +337,7 @@ export function installReceiveStock(shell: Shell): object {
 
   // The form
 
-  const goodsField = itemField('Item', {
+  const goodsField = itemField('Product', {
     text: ({ n, s }) => say(['{name} — {quantity} on hand', { name: n, quantity: String(s ?? 0) }]),
   });
 
@@ -360,18 +353,18 @@ export function installReceiveStock(shell: Shell): object {
   };
 
   const form = fieldForm(shell, {
-    t: 'Receive Stock',
+    t: 'New Purchase',
     s: 'Books goods in from a supplier: raises stock and the amount you owe.',
     fields: () => ({
-      supplier: partyField('Received from', 'suppliers'),
+      supplier: partyField('Supplier', 'suppliers'),
       item: goodsField,
       quantity: {
-        draw: quantityField('Quantity received').draw,
-        read: (id) => shell.readQtyField(id, 'Quantity') ?? REFUSED,
+        draw: quantityField('Qty').draw,
+        read: (id) => shell.readQtyField(id, 'Qty') ?? REFUSED,
       } satisfies Field<Receipt['quantity']>,
       price: {
-        draw: moneyField('Quoted unit price').draw,
-        read: (id) => shell.readMoneyField(id, 'Cost per unit', { required: true, positive: true }) ?? REFUSED,
+        draw: moneyField('Unit Cost').draw,
+        read: (id) => shell.readMoneyField(id, 'Unit Cost', { required: true, positive: true }) ?? REFUSED,
       } satisfies Field<ExactAmount>,
       priceMode: choiceField('Price includes tax', PRICE_MODES),
       rate: rateField,
@@ -383,7 +376,7 @@ export function installReceiveStock(shell: Shell): object {
       } satisfies Field<bigint | undefined>,
       note: noteField('Choose the supplier’s price basis. Tax and recoverability follow the configured dated rule.'),
       preview: markupField(html`<div role="status">
-        <p class="other-road">${inMarkup('Stock value')} <b class="num" id="${fieldId('value')}"></b></p>
+        <p class="other-road">${inMarkup('Total to pay')} <b class="num" id="${fieldId('value')}"></b></p>
         <p class="hint" id="${fieldId('posts')}"></p>
       </div>`),
     }),
